@@ -29,6 +29,12 @@ public:
         after_[blocks.count] = vertexCount;
         for (z64s i = 0; i < blocks.count; ++i) before_[i + 1] = std::max(before_[i], blocks[i].end);
         for (z64s i = blocks.count; i > 0; --i) after_[i - 1] = std::min(after_[i], blocks[i - 1].begin);
+        TRY(within_.allocate(blocks.count + 1));
+        for (z64s i = 0, begin = 0, end = 0; i <= blocks.count; ++i) {
+            while (after_[begin] < before_[i]) ++begin;
+            while (end < blocks.count && before_[end + 1] <= after_[i]) ++end;
+            within_[i] = {begin, end};
+        }
         return 1;
     }
 
@@ -74,23 +80,19 @@ private:
         });
     }
 
-    // The vertices that no other blocks of facets use, and the blocks that use no other vertices.
+    // The vertices that no other blocks of facets use.
     Range verticesWithin(Range blocks) const { return {before_[blocks.begin], after_[blocks.end]}; }
-    Range blocksWithin(Range vertices) const {
-        return {std::lower_bound(after_.begin(), after_.end(), vertices.begin) - after_.begin(),
-                std::upper_bound(before_.begin(), before_.end(), vertices.end) - before_.begin() - 1};
-    }
     Range blocksOfPiece(z64s piece, z64s pieces, z64s round) const {
         const z64s count = before_.size() - 1;
         Range blocks = {piece * count / pieces, (piece + 1) * count / pieces};
-        for (; round > 0; --round) blocks = blocksWithin(verticesWithin(blocks));
+        for (; round > 0; --round) blocks = {within_[blocks.begin].begin, within_[blocks.end].end};
         return blocks;
     }
     // As many as something of each is left in the last round. 0 when the mesh is too small, or its numbers
     // are in no order.
     z64s piecesFor(z64s rounds) const {
         const z64s fewest = 2 * RvoJobQueue_ThreadCount(queue_), blocks = before_.size() - 1;
-        constexpr z64s usual = 64; // blocks
+        constexpr z64s usual = 128; // blocks
         const auto lasts = [&](z64s pieces) {
             for (z64s piece = 0; piece < pieces; ++piece) {
                 const Range facets = blocksOfPiece(piece, pieces, rounds - 1),
@@ -99,7 +101,8 @@ private:
             }
             return true;
         };
-        for (z64s pieces = blocks / usual; fewest > 0 && pieces >= fewest; pieces = pieces * 3 / 4)
+        for (z64s pieces = std::max(fewest, blocks / usual); fewest > 0 && pieces >= fewest;
+             pieces = pieces * 3 / 4)
             if (lasts(pieces)) return pieces;
         return 0;
     }
@@ -108,4 +111,6 @@ private:
     z64s facetCount_ = 0, vertexCount_ = 0;
     // For each block of facets: where the vertices of those before it end, and where those from it on begin.
     Buffer<z64s> before_, after_;
+    // The blocks that use no other vertices than those of the blocks from here on, or up to here, alone.
+    Buffer<Range> within_;
 };

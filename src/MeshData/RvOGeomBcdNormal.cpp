@@ -7,6 +7,7 @@
 #include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
+#include "Utilities/PointLanes.h"
 
 #include <atomic>
 
@@ -41,29 +42,32 @@ z32f product(zPoint3d32f a, zPoint3d32f b) { return a.x * b.x + a.y * b.y + a.z 
 
 // Twice the facet's area as a vector along its normal.
 zPoint3d32f areaOf(const MeshArrays& s, const RvoBcdFacet& facet) {
-    const zPoint3d32f a = s.vertices[facet.a], b = s.vertices[facet.b], c = s.vertices[facet.c];
-    const zPoint3d32f u = {b.x - a.x, b.y - a.y, b.z - a.z}, v = {c.x - a.x, c.y - a.y, c.z - a.z};
-    return {u.y * v.z - u.z * v.y, u.z * v.x - u.x * v.z, u.x * v.y - u.y * v.x};
+    using Order [[gnu::vector_size(16)]] = z32s;
+    const auto turned = [](PointLanes p) { return __builtin_shuffle(p, Order{1, 2, 0, 3}); };
+    const PointLanes a = lanesOf(s.vertices[facet.a]), u = lanesOf(s.vertices[facet.b]) - a,
+                     v = lanesOf(s.vertices[facet.c]) - a;
+    return pointOf(turned(u * turned(v) - turned(u) * v));
 }
 
 zPoint3d32f divided(zPoint3d32f vector, z64f length) {
     return {z32f(vector.x / length), z32f(vector.y / length), z32f(vector.z / length)};
 }
 
-zPoint3d32f cornerNormals(const MeshArrays& s, const RvoBcdFacet& facet) {
-    return sum(sum(s.vertexNormals[facet.a], s.vertexNormals[facet.b]), s.vertexNormals[facet.c]);
+PointLanes cornerNormals(const MeshArrays& s, const RvoBcdFacet& facet) {
+    return lanesOf(s.vertexNormals[facet.a]) + lanesOf(s.vertexNormals[facet.b]) +
+           lanesOf(s.vertexNormals[facet.c]);
 }
 
 // To length 1, several side by side. Vectors without a length become zero.
 WIDEST_LOOPS void normalise(zPoint3d32f* vectors, z64s count) {
     constexpr z64s lanes = 16;
-    constexpr z64f least = std::numeric_limits<z64f>::min();
+    constexpr z64f least = std::numeric_limits<z64f>::min(); // changes no other length than 0
     z64f x[lanes] = {}, y[lanes] = {}, z[lanes] = {};
     for (z64s first = 0; first < count; first += lanes, vectors += lanes) {
         const z64s used = std::min(lanes, count - first);
         for (z64s i = 0; i < used; ++i) x[i] = vectors[i].x, y[i] = vectors[i].y, z[i] = vectors[i].z;
         for (z64s i = 0; i < lanes; ++i) {
-            const z64f length = std::max(std::sqrt(x[i] * x[i] + y[i] * y[i] + z[i] * z[i]), least);
+            const z64f length = std::sqrt(x[i] * x[i] + y[i] * y[i] + z[i] * z[i]) + least;
             x[i] /= length;
             y[i] /= length;
             z[i] /= length;
@@ -107,7 +111,7 @@ void computeFacets(const MeshArrays& s, z64s begin, z64s end, RvoGeomBcdJobRecor
             continue;
         }
         const zPoint3d32f normal = divided(area, length);
-        const bool opposed = s.vertexNormals && product(normal, cornerNormals(s, facet)) < 0;
+        const bool opposed = s.vertexNormals && product(normal, pointOf(cornerNormals(s, facet))) < 0;
         s.normals[f] = opposed ? negative(normal) : normal;
         record.area += length;
         ++record.count;
@@ -131,7 +135,8 @@ zResult computeAllFacets(RvoGeomBcd* mesh, const MeshArrays& s) {
 // ---- vertices
 
 bool isOpposed(const MeshArrays& s, z64s f) { // to the normals of its corners
-    return isValid(s.facets[f], s.vertexCount) && product(s.normals[f], cornerNormals(s, s.facets[f])) < 0;
+    return isValid(s.facets[f], s.vertexCount) &&
+           product(s.normals[f], pointOf(cornerNormals(s, s.facets[f]))) < 0;
 }
 
 zResult turnOpposedFacets(RvoJobQueue* queue, const MeshArrays& s) {
@@ -205,16 +210,16 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
 [[gnu::flatten]] WIDEST_LOOPS void smoothFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
     for (z64s f = begin; f < end; ++f)
         if (isValid(s.facets[f], s.vertexCount))
-            s.normals[f] = sum(s.normals[f], cornerNormals(s, s.facets[f]));
+            s.normals[f] = pointOf(lanesOf(s.normals[f]) + cornerNormals(s, s.facets[f]));
     normalise(s.normals + begin, end - begin);
 }
 
 [[gnu::flatten]] WIDEST_LOOPS void addFacetNormals(const MeshArrays& s, const VertexFacets& around,
                                                    z64s begin, z64s end) {
     for (z64s i = begin; i < end; ++i) {
-        zPoint3d32f normal = s.vertexNormals[i];
-        for (const z32s facet : around.of(z32s(i))) normal = sum(normal, s.normals[facet]);
-        s.vertexNormals[i] = normal;
+        PointLanes normal = lanesOf(s.vertexNormals[i]);
+        for (const z32s facet : around.of(z32s(i))) normal += lanesOf(s.normals[facet]);
+        s.vertexNormals[i] = pointOf(normal);
     }
     normalise(s.vertexNormals + begin, end - begin);
 }

@@ -13,6 +13,7 @@
 #include "MeshData/RvoGeomBcdMode.h"
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
+#include "Utilities/PointLanes.h"
 
 namespace {
 
@@ -37,18 +38,19 @@ template <class Pass>
 [[gnu::flatten]] WIDE_LOOPS void sumOffsets(const Vertices& v, const MeshNormals& mesh, z64s begin,
                                             z64s end) {
     for (z64s i = begin; i < end; ++i) {
-        const zPoint3d64f p = toDouble(v.positions[i]), normal = toDouble(v.normals[i]);
+        const auto p = WidePoint(v.positions[i]).lanes, normal = WidePoint(v.normals[i]).lanes;
         RvoBcdVertexRecord record = {0, 0, 0, 0, v.records[i].State & ~facetMask};
         for (const z32s facet : mesh.rounds.around.of(z32s(i))) {
-            const RvoBcdFacet f = mesh.arrays.facets[facet];
+            const RvoBcdFacet& f = mesh.arrays.facets[facet];
             if (f.a == f.b || (record.State & facetMask) == facetMask) continue;
-            const zPoint3d64f next = toDouble(v.positions[f.a == i ? f.b : f.a]),
-                              last = toDouble(v.positions[f.c == i ? f.b : f.c]);
-            const zPoint3d64f toCentre = 1 / 3.0 * ((next - p) + (last - p));
-            const z64f offset = -dot(toCentre, normal);
+            const auto toA = WidePoint(v.positions[f.a]).lanes - p,
+                       toB = WidePoint(v.positions[f.b]).lanes - p,
+                       toC = WidePoint(v.positions[f.c]).lanes - p; // one of them is zero
+            const auto toCentre = 1 / 3.0 * (toA + toB + toC), along = toCentre * normal;
+            const z64f offset = -(along[0] + along[1] + along[2]);
             record.Value += z32f(offset);
             ++record.State;
-            Pass::keep(record, toCentre, offset);
+            Pass::keep(record, {toCentre[0], toCentre[1], toCentre[2]}, offset);
         }
         v.records[i] = record;
     }

@@ -61,11 +61,14 @@ void release(void* memory) { std::free(memory); }
 
 #endif
 
+// Loops may load a whole register where the last item begins.
+constexpr z64u roomBehind = 16;
+
 }
 
 void* allocateFrom(zAlloc* allocator, z64u size) {
     if (size > largestBlock) return nullptr;
-    if (size == 0) size = 1;
+    size += roomBehind;
     return allocator ? allocator->allocate(allocator, size) : allocateZeroed(size);
 }
 

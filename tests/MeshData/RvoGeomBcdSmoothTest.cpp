@@ -137,6 +137,93 @@ TEST(MeshSmoothingTest, GivesTheSameWithAnyNumberOfJobs) {
     }
 }
 
+// The same, facet by facet.
+struct PlainMesh {
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets; // all of them with an area, facing the same way
+    std::vector<zPoint3d32f> normals{facets.size()}, vertexNormals{vertices.size()};
+
+    static zPoint3d32f sum(zPoint3d32f a, zPoint3d32f b) { return {a.x + b.x, a.y + b.y, a.z + b.z}; }
+    static zPoint3d32f difference(zPoint3d32f a, zPoint3d32f b) { return {a.x - b.x, a.y - b.y, a.z - b.z}; }
+    static zPoint3d32f unit(zPoint3d32f p) {
+        const z64f length = lengthOf(toDouble(p));
+        return {z32f(p.x / length), z32f(p.y / length), z32f(p.z / length)};
+    }
+
+    void addUpNormals() {
+        for (size_t i = 0; i < facets.size(); ++i)
+            for (const z32s corner : {facets[i].a, facets[i].b, facets[i].c})
+                vertexNormals[corner] = sum(vertexNormals[corner], normals[i]);
+        for (zPoint3d32f& normal : vertexNormals) normal = unit(normal);
+    }
+    void setNormals() {
+        for (size_t i = 0; i < facets.size(); ++i) {
+            const zPoint3d32f a = vertices[facets[i].a], u = difference(vertices[facets[i].b], a),
+                              v = difference(vertices[facets[i].c], a);
+            normals[i] = unit({u.y * v.z - u.z * v.y, u.z * v.x - u.x * v.z, u.x * v.y - u.y * v.x});
+        }
+        std::fill(vertexNormals.begin(), vertexNormals.end(), zPoint3d32f{});
+        addUpNormals();
+    }
+    void smoothNormals() {
+        for (size_t i = 0; i < facets.size(); ++i) {
+            const RvoBcdFacet f = facets[i];
+            normals[i] =
+                unit(sum(normals[i], sum(sum(vertexNormals[f.a], vertexNormals[f.b]), vertexNormals[f.c])));
+        }
+        addUpNormals();
+    }
+    void smooth(z64f weight, z64f mostStep) {
+        std::vector<z32f> offsets(vertices.size());
+        std::vector<z32s> counts(vertices.size());
+        for (const RvoBcdFacet f : facets)
+            for (const auto [corner, next, last] :
+                 {RvoBcdFacet{f.a, f.b, f.c}, RvoBcdFacet{f.b, f.c, f.a}, RvoBcdFacet{f.c, f.a, f.b}}) {
+                const zPoint3d64f p = toDouble(vertices[corner]);
+                const zPoint3d64f toCentre =
+                    1 / 3.0 * ((toDouble(vertices[next]) - p) + (toDouble(vertices[last]) - p));
+                offsets[corner] += z32f(-dot(toCentre, toDouble(vertexNormals[corner])));
+                ++counts[corner];
+            }
+        for (size_t i = 0; i < vertices.size(); ++i) {
+            const z64f step = std::clamp(offsets[i] / counts[i] * weight, -mostStep, mostStep);
+            vertices[i] = toFloat(toDouble(vertices[i]) - step * toDouble(vertexNormals[i]));
+        }
+        setNormals();
+    }
+};
+
+template <class T> bool areSame(const std::vector<T>& a, const std::vector<T>& b) {
+    return a.size() == b.size() && std::memcmp(a.data(), b.data(), a.size() * sizeof(T)) == 0;
+}
+
+TEST(MeshSmoothingTest, GivesTheSameToTheLastBit) {
+    for (const z64u jobs : {1, 3}) {
+        const Owned<RvoGeomBcd> mesh = gridMesh(211, 190, dunes, RvoBcdContent_FacetNormals, 1);
+        Owned<RvoJobQueue> queue;
+        if (jobs > 1) RvoJobQueue_Construct(queue.out(), jobs, nullptr);
+        RvoGeomBcd_SetJobQueue(mesh, queue);
+        PlainMesh plain = {verticesOf(mesh), facetsOf(mesh)};
+        const auto vertexNormals = [&] {
+            const auto all = items<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh));
+            return std::vector(all.begin(), all.end());
+        };
+
+        plain.setNormals();
+        for (z32s i = 0; i < 4; ++i) plain.smoothNormals();
+        ASSERT_EQ(RvoGeomBcd_SmoothNormal(mesh, 4), 1);
+        EXPECT_TRUE(areSame(vertexNormals(), plain.vertexNormals));
+
+        plain.setNormals();
+        for (z32s i = 0; i < 3; ++i) plain.smooth(0.75, 0.05);
+        RvoGeomBcd_SetMaxSmooth(mesh, 0.05);
+        ASSERT_EQ(RvoGeomBcd_UpdateNormal(mesh), 1);
+        ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, 3, 0.75, 0), 1);
+        EXPECT_TRUE(areSame(verticesOf(mesh), plain.vertices));
+        EXPECT_TRUE(areSame(vertexNormals(), plain.vertexNormals));
+    }
+}
+
 TEST(MeshSmoothingTest, SmoothsNormalsAlone) {
     const auto roof = [](z32s x, z32s) { return -std::abs(x - 10); };
     const Owned<RvoGeomBcd> mesh = gridMesh(21, 9, roof);
