@@ -2,6 +2,7 @@
 
 #include "Filtering/LabelGrowth.h"
 #include "InfoManage/Items/CircleItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/RoundWall.h"
@@ -492,6 +493,19 @@ struct NominalRadius {
     }
 };
 
+// Small slots look like ovals. On a slanting surface circles do, too.
+zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const FittedConic& e,
+                   const RvoElementItem& item) {
+    constexpr z64f most = 0.05, fewest = 1; // of the diameter; pixels
+    const z64f length = 2 * e.major,
+               width = 2 * e.minor * std::hypot(1, std::hypot(search.slopeX, search.slopeY));
+    if (length - width < std::max(most * length, fewest) || !item.links.GlobalParams) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        item.links.GlobalParams, RvoMessageKind_Info,
+        "\"%s\" isn't round, but %.3g by %.3g mm wide. Its diameter is the mean of these.", item.block.Label,
+        length * run.maps.scale.x, width * run.maps.scale.x);
+}
+
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, const zPoint3d64f& place,
                     RvoElementItem* item) {
     const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
@@ -557,8 +571,10 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         zPoint3d64f centre = {};
         bool hasSurface = false;
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface));
-        if (hasSurface && nominal.allows(measuredRadius(run, circle)))
+        if (hasSurface && nominal.allows(measuredRadius(run, circle))) {
+            if (!run.isRing()) TRY(tellOfOval(run, search, circle.outline, *item));
             return writeCircle(run, circle, centre, item);
+        }
         const RoundArea* const left =
             std::remove_if(circles.begin(), circles.end(), [&](const RoundArea& other) {
                 return &other == chosen || doCross(run, other.outline, circle.outline);

@@ -7,6 +7,7 @@
 
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RegionItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -276,6 +277,22 @@ PlaneSearch searchFor(RvoElementItem* plane, RvoElementItem* group, z64s index) 
     return search;
 }
 
+// Without regions the largest faces are measured. On a plate without its step the next one is the ground of a
+// hole, which looks like any low face.
+zResult tellOfSmallFace(const PlaneRun& run, const PlaneSearch& plane, const RvoElementItem& first) {
+    constexpr z64f small = 0.1;
+    const RvoElementItem& item = *plane.item;
+    const z64f share = z64f(item.block.PixelCount) / std::max(first.block.PixelCount, 1);
+    const bool isWhole =
+        plane.region.width() == run.whole.width() && plane.region.height() == run.whole.height();
+    if (!isWhole || plane.minArea > 0 || !(share < small) || !item.links.GlobalParams) return 1;
+    return RvoGlobalParams_SetErrorMessage(item.links.GlobalParams, RvoMessageKind_Info,
+                                           "\"%s\" is only %.2g %% as large as \"%s\", like the ground of a "
+                                           "hole. A \"Minimum Area\" leaves such "
+                                           "faces out.",
+                                           item.block.Label, 100 * share, first.block.Label);
+}
+
 // Later tools find the planes in the surface's mask: ID + 2 in their pixels, the start value in all other
 // ones.
 zResult labelSurface(const PlaneRun& run, const Buffer<z16s>& labels) {
@@ -335,6 +352,8 @@ zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementIt
         TRY(labels.append(z16s(std::clamp(z16s(member->block.ID) + 2, 1, 32767))));
         TRY(measure(
             plane, run, [&] { return searchFor(member, item, index); }, search));
+        if (index > 0 && RvoElementItem_IsMeasured(member) && RvoElementItem_IsMeasured(planes[0]))
+            TRY(tellOfSmallFace(run, search, *planes[0]));
         if (index == 0) first = std::move(search);
     }
     if (first.isAligned && RvoSinglePlane_Success(first.fitter)) TRY(alignHeights(run, first));

@@ -16,6 +16,17 @@ SimulatedScan scanOf(const Relief& relief) {
     return scan;
 }
 
+// The distance between the two largest faces.
+RvoElemFeature* addTwoPlanes(RvoElement* job) {
+    Owned<RvoPlaneParams> planes;
+    EXPECT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
+    RvoPlaneParams_SetCount(planes, 2, 2);
+    RvoPlaneParams_SetOutputDistance(planes, 1);
+    EXPECT_EQ(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
+    return GetElement_FeatureItem(job, 0);
+}
+
 // What the job isn't told otherwise is a hole.
 TEST(HeightMapSweep, Holes) {
     const auto face = [](z64f, z64f) { return 0.0; };
@@ -264,19 +275,33 @@ TEST(HeightMapSweep, HolesInTurnedMaps) {
     }
 }
 
+// What a user takes for a circle, or for the step of a plate, may be something else.
+TEST(HeightMapSweep, SaysWhatMayBeMeant) {
+    const Hardship asItIs{.name = "as it is"};
+    const auto hole = [](z64f length) {
+        return Relief{[=](z64f x, z64f y) { return std::hypot(2 * x / length, y) < 1 ? -3.0 : 0.0; }};
+    };
+    for (const z64f length : {2.0, 2.3}) {
+        SCOPED_TRACE(length);
+        SweptJob job(asItIs, scanOf(hole(length)), nullptr);
+        RvoElementItem* const circle = job.add(RvoItemType_Circle, RvoCommand_CircleHole);
+        job.apply();
+        EXPECT_TRUE(RvoElementItem_IsMeasured(circle));
+        EXPECT_EQ(job.message.find("isn't round") != std::string::npos, length > 2) << job.message;
+    }
+    SweptJob plate(asItIs, scanOf(hole(2)), nullptr);
+    addTwoPlanes(plate);
+    plate.apply();
+    EXPECT_NE(plate.message.find("like the ground of a hole"), std::string::npos) << plate.message;
+}
+
 // Two levels of a plate, and how far they are apart.
 TEST(HeightMapSweep, Planes) {
     const auto plate = [](z64f x, z64f) { return x > 3 ? 0.8 : 0.0; };
     const auto face = [](z64f, z64f) { return 0.0; };
     Sweep sweep(scanOf(Relief{plate}), scanOf(Relief{face}));
     sweep.run([](SweptJob& job) {
-        Owned<RvoPlaneParams> planes;
-        ASSERT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
-        RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
-        RvoPlaneParams_SetCount(planes, 2, 2);
-        RvoPlaneParams_SetOutputDistance(planes, 1);
-        ASSERT_EQ(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
-        RvoElemFeature* const step = GetElement_FeatureItem(job, 0);
+        RvoElemFeature* const step = addTwoPlanes(job);
         job.apply();
         job.expect("step", step, 0.8, 0.003);
     });

@@ -205,6 +205,8 @@ zResult CylinderForm::findEnds() {
         for (z64s column = 0; column < columns; ++column)
             if (part_.radiiOf(row)[column] > 0 && !isHidden_[row * columns + column])
                 ends_[column] = {std::min(ends_[column].first, row), row};
+    const auto isUnseen = [](const Span& span) { return span.first > span.last; };
+    unseen = z64f(std::count_if(ends_.begin(), ends_.end(), isUnseen)) / z64f(columns);
     return 1;
 }
 

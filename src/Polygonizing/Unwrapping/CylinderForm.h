@@ -21,6 +21,7 @@ public:
     bool hasNeighbour = false;   // something beside the cylinder was left out
     bool hasRim = false;         // at an end, higher than the cylindricity, which doesn't contain it
     bool isGroundHidden = false; // of a hollow in it
+    z64f unseen = 0;             // share of the way around it where no sensor saw anything
     bool isUnclear = false;      // something rises so far that it may be a finger in view
 
     zResult measure(z64f strays);

@@ -200,6 +200,12 @@ private:
                 "The cylindricity doesn't contain the rim at an end of the cylinder, such as a burr.");
         if (shape_.hasNeighbour)
             return tell(RvoMessageKind_Info, "What stands beside the cylinder was left out.");
+        constexpr z64f mostUnseen = 0.05;
+        if (shape_.unseen > mostUnseen)
+            return RvoGlobalParams_SetErrorMessage(
+                params_, RvoMessageKind_Info,
+                "Of the way around the cylinder, %.0f %% weren't seen. Its values are those of the rest.",
+                100 * shape_.unseen);
         return 1;
     }
     zResult outputDeviations() {

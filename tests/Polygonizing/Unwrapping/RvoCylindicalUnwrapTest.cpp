@@ -302,7 +302,13 @@ TEST_F(CylinderUnwrap, MeasuresMachinedShafts) {
         ASSERT_EQ(run(c.shape, {.X = 0.3, .A = 0.5}), 1);
         EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), radius, 0.003);
         EXPECT_NEAR(valueOf(RvoFeatureType_Cylindricity), c.cylindricity, 0.03);
+        EXPECT_FALSE(RvoGlobalParams_HasErrorMessage(job.params()));
     }
+    look({-90, 30});
+    ASSERT_EQ(run([](z64f, z64f) { return radius; }), 1);
+    EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), radius, 0.003);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find("weren't seen"),
+              std::string::npos);
 }
 
 // A hole whose ground no sensor sees has no depth. Whoever asks for more to be left out gets that.
