@@ -301,6 +301,74 @@ zResult shiftToReference(Frames& frames, const Elements& elements) {
     return 1;
 }
 
+// The turn and the shift in the plane that lay the ends of the lines on their references, and the circles,
+// too. The directions of short lines are rough: two that lie apart tell more by where they are.
+class InPlaneFit {
+public:
+    // `measured` moves along `normal` by the distance from its reference.
+    void add(zPoint3d64f measured, zPoint3d64f reference, zPoint3d64f normal, z64f weight) {
+        const z64f terms[] = {normal.x, normal.y, (measured.x * normal.y - measured.y * normal.x) / size_};
+        const z64f distance = dot(normal, reference - measured);
+        for (z32s i = 0; i < 3; ++i) {
+            right_[i] += weight * terms[i] * distance;
+            for (z32s k = 0; k < 3; ++k) matrix_[3 * i + k] += weight * terms[i] * terms[k];
+        }
+    }
+    // Leaves out the directions that the elements leave open, and counts them.
+    zResult solve(RvoTransform3D& motion, z32s& open) {
+        constexpr z64f leastWeight = 0.003;
+        z64f v[9], x[3] = {};
+        TRY(RvoGeomMath_JacobiEigen(matrix_, v, 1e-15, 3, 1000));
+        open = 0;
+        for (z32s i = 0; i < 3; ++i) {
+            if (!(matrix_[4 * i] > leastWeight)) {
+                ++open;
+                continue;
+            }
+            const z64f way =
+                (v[i] * right_[0] + v[3 + i] * right_[1] + v[6 + i] * right_[2]) / matrix_[4 * i];
+            for (z32s k = 0; k < 3; ++k) x[k] += way * v[3 * k + i];
+        }
+        motion = aboutZ(x[2] / size_);
+        motion.tx = x[0];
+        motion.ty = x[1];
+        return 1;
+    }
+    explicit InPlaneFit(z64f size) : size_(size) {}
+
+private:
+    z64f size_; // by which turns count as lengths
+    z64f matrix_[9] = {}, right_[3] = {};
+};
+
+zResult fitInPlane(Frames& frames, const Elements& elements, z32s& open) {
+    constexpr z32s rounds = 3;
+    z64f size = 1e-3;
+    for (const ElementItems* items : {&elements.lines, &elements.circles})
+        for (const RvoElementItem* item : *items)
+            size = std::max(size, lengthOf(frames.pointInside(positionOf(item)).measured));
+    for (const RvoElementItem* line : elements.lines) size = std::max(size, 0.5 * lineOf(*line).length);
+    for (z32s round = 0; round < rounds; ++round) {
+        InPlaneFit fit(size);
+        for (const RvoElementItem* line : elements.lines) {
+            const Pair position = frames.pointInside(positionOf(line)), along = directionInside(frames, line);
+            const zPoint3d64f normal = {-along.reference.y, along.reference.x, 0};
+            for (const z64f half : {-0.5, 0.5})
+                fit.add(position.measured + half * lineOf(*line).length * along.measured, position.reference,
+                        normal, 0.5 * lineWeight);
+        }
+        for (const RvoElementItem* circle : elements.circles) {
+            const Pair position = frames.pointInside(positionOf(circle));
+            for (const zPoint3d64f axis : {zPoint3d64f{1, 0, 0}, zPoint3d64f{0, 1, 0}})
+                fit.add(position.measured, position.reference, axis, 1);
+        }
+        RvoTransform3D motion;
+        TRY(fit.solve(motion, open));
+        frames.measured = frames.measured * rigidInverse(motion);
+    }
+    return 1;
+}
+
 // Opposite faces don't cancel each other out.
 Pair sumOfNormals(const ElementItems& planes) {
     Pair sum;
@@ -311,7 +379,8 @@ Pair sumOfNormals(const ElementItems& planes) {
     return normalized(sum);
 }
 
-zResult alignPlanes(Frames& frames, const Elements& elements) {
+// `open` is the number of directions in the plane that its other elements don't tell.
+zResult alignPlanes(Frames& frames, const Elements& elements, z32s& open) {
     const auto position = [](const RvoElementItem* item) { return positionOf(item); };
     if (elements.isOnePlane) {
         const RvoElementItemParams& plane = elements.planes[0]->block;
@@ -329,7 +398,9 @@ zResult alignPlanes(Frames& frames, const Elements& elements) {
         origin.measured.z = origin.reference.z = 0;
         frames.moveBy(origin);
     }
-    return shiftToReference(frames, elements);
+    TRY(shiftToReference(frames, elements));
+    const bool isInPlane = elements.planes.size() == 1 && !anchors.empty();
+    return isInPlane ? fitInPlane(frames, elements, open) : 1;
 }
 
 // How far an element lies beside its reference, in the directions that it fixes.
@@ -437,8 +508,9 @@ zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
         Elements elements;
         TRY(findElements(item, elements));
         Frames frames;
+        z32s open = 0;
         const bool isFound = elements.planes.empty() ? alignPoints(frames, elements.points) == 1
-                                                     : alignPlanes(frames, elements) == 1;
+                                                     : alignPlanes(frames, elements, open) == 1;
         if (!elements.isComplete || (isFound && !fits(frames, elements))) {
             RvoGlobalParams_SetErrorMessage(
                 item->links.GlobalParams, RvoMessageKind_Error,
@@ -451,6 +523,10 @@ zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
                                                 "Error: \"%s\" has no template.", item->block.Label);
             return RvoElementItem_SetProcessStatus(item, 1);
         }
+        if (open > 0)
+            RvoGlobalParams_SetErrorMessage(
+                item->links.GlobalParams, RvoMessageKind_Warning,
+                "The part can slide or turn on its template: %d of 6 directions are not measured.", open);
         tool->transform = frames.reference * rigidInverse(frames.measured);
         motion = RvoGeomCommon_CoordinateParams(tool->transform);
     }

@@ -8,6 +8,7 @@
 #include "MeshData/Meshes.h"
 
 #include <functional>
+#include <numbers>
 #include <random>
 
 namespace {
@@ -185,8 +186,8 @@ static Owned<RvoGeomBcd> seenFromAbove(const RvoTransform3D& pose, z32s columns,
         gridMesh(columns, rows, [&](z32s x, z32s y) { return heightAt(x - left, y - front); });
     const Items<zPoint3d32f> vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
     for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) {
-        const z32f z = vertices[f.a].z;
-        if (z == nothing || vertices[f.b].z != z || vertices[f.c].z != z) f = {};
+        const auto [low, high] = std::minmax({vertices[f.a].z, vertices[f.b].z, vertices[f.c].z});
+        if (low == nothing || high > low) f = {};
     }
     for (zPoint3d32f& p : vertices)
         p = toFloat(pointToOuter(pose, {p.x - left, p.y - front, p.z + noise(random)}));
@@ -223,6 +224,94 @@ TEST(MeshMatchingTest, FindsTheBracketFromAbove) {
             EXPECT_LT(errorOf(item, pose), 0.4);
             EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
         }
+}
+
+// Only the small hole tells how the disc is turned.
+TEST(MeshMatchingTest, TurnsADiscByItsHole) {
+    constexpr z64f radius = 40, height = 10, centre = 25, half = 3;
+    constexpr z32s corners = 96;
+    Shape disc;
+    const auto cornerAt = [&](z32s i, bool isInner, bool isTop) -> zPoint3d64f {
+        const z64f turn = 2 * std::numbers::pi * i / corners, x = std::cos(turn), y = std::sin(turn);
+        const z64f way = isInner ? half / std::max(std::abs(x), std::abs(y))
+                                 : -centre * x + std::sqrt(radius * radius - centre * centre * y * y);
+        return {centre + way * x, way * y, isTop ? height : 0};
+    };
+    for (z32s i = 0; i < corners; ++i) {
+        const auto face = [&](std::initializer_list<zPoint3d64f> p) {
+            add(disc, p.begin()[0], p.begin()[1], p.begin()[2], 200);
+            add(disc, p.begin()[0], p.begin()[2], p.begin()[3], 200);
+        };
+        const auto at = [&](z32s next, bool isInner, bool isTop) {
+            return cornerAt(i + next, isInner, isTop);
+        };
+        face({at(0, true, true), at(0, false, true), at(1, false, true), at(1, true, true)});
+        face({at(0, true, false), at(1, true, false), at(1, false, false), at(0, false, false)});
+        face({at(0, false, false), at(1, false, false), at(1, false, true), at(0, false, true)});
+        face({at(0, true, false), at(0, true, true), at(1, true, true), at(1, true, false)});
+    }
+    const Owned<RvoGeomBcd> reference = meshFrom(disc);
+    RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.03);
+    pose.tx = 1.2, pose.ty = -0.8, pose.tz = 0.6;
+    // It lies 40 mm aside on the scan's grid, which begins at -20.
+    const RvoTransform3D aside = {1, 0, 0, -radius, 0, 1, 0, -radius, 0, 0, 1, 0};
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose * aside, 121, 121, [](z64f x, z64f y) -> z64f {
+        x -= radius, y -= radius;
+        const bool isHole = std::max(std::abs(x - centre), std::abs(y)) < half;
+        return std::hypot(x, y) < radius && !isHole ? height : nothing;
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(item)) * pose;
+    for (const zPoint3d64f p : {zPoint3d64f{radius, 0, 0}, {0, radius, 0}})
+        EXPECT_LT(lengthOf(pointToOuter(moved, p) - p), 0.3);
+}
+
+// Most of each lies on the template. Damaged parts are still compared, and so is a piece of one.
+TEST(MeshMatchingTest, RefusesVariantsOfThePart) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    const auto isAbove = [](zPoint3d64f, zPoint3d64f normal) { return normal.z > 0.5; };
+    using Change = void (*)(zPoint3d64f & p);
+    const struct {
+        const char* name;
+        Change change;
+        bool isRight;
+        Keep keep = [](zPoint3d64f, zPoint3d64f) { return true; };
+    } parts[] = {
+        {"dented",
+         [](zPoint3d64f& p) {
+             if (std::hypot(p.x - 30, p.y - 30) < 9 && p.z == 10) p.z -= 2;
+         },
+         true},
+        {"a corner is gone", [](zPoint3d64f& p) { p.x -= std::max(p.x + p.y - 122, 0.0); }, true},
+        {"half of it", [](zPoint3d64f&) {}, true, [](zPoint3d64f p, zPoint3d64f) { return p.x < 45; }},
+        {"shorter", [](zPoint3d64f& p) { p.x *= 0.8; }, false},
+        {"shorter, from above", [](zPoint3d64f& p) { p.x *= 0.8; }, false, isAbove},
+        {"mirrored", [](zPoint3d64f& p) { p.y = 50 - p.y; }, false},
+        {"mirrored, from above", [](zPoint3d64f& p) { p.y = 50 - p.y; }, false, isAbove},
+    };
+    for (const auto& part : parts) {
+        SCOPED_TRACE(part.name);
+        Shape shape = bracket(4);
+        for (zPoint3d64f& p : shape.vertices) part.change(p);
+        if (const std::string_view name = part.name; name.starts_with("mirrored"))
+            for (RvoBcdFacet& f : shape.facets) std::swap(f.b, f.c);
+        Scan scan{.noise = 0.01, .keep = part.keep};
+        scan.pose = aboutX(0.02) * aboutZ(0.03);
+        scan.pose.tx = 1.5;
+        for (const z32s searches : {0, 1}) {
+            const Owned<RvoGeomBcd> mesh = meshFrom(shape, scan);
+            RvoElementItem* item = nullptr;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+            RvoElementItem_SetDecision(item, searches);
+            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            EXPECT_EQ(RvoElementItem_IsMeasured(item), part.isRight) << searches;
+            EXPECT_EQ(RvoGlobalParams_HasErrorMessage(RvoGeomBcd_GlobalParams(mesh)) != 0, !part.isRight)
+                << RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        }
+    }
 }
 
 // A panel that stands on the table. Until the table is left out, it passes for the panel's wide side, which

@@ -214,6 +214,33 @@ TEST(GeomTransTest, BringsThePartBack) {
     }
 }
 
+// Short edges are found in their place, but their directions are a degree off.
+TEST(GeomTransTest, TurnsByWhereLinesAre) {
+    MovedPart part({.motion = motionOf(0, 0, 20, {3, 4, 5})});
+    part.addPlane({0, 0, 0}, {0, 0, 1});
+    part.addGroup(lines);
+    for (const zPoint3d64f at : {zPoint3d64f{-40, -30, 0}, {40, -30, 0}})
+        part.addSurfaceLine(at, {1, 0, 0})->block.Coordinate.C += 1;
+    part.addSurfaceLine({50, 0, 0}, {0, 1, 0});
+    EXPECT_LT(part.run(), 0.05);
+}
+
+// One hole tells where the part is, but not how it is turned.
+TEST(GeomTransTest, WarnsOfWhatStaysOpen) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    for (const z32s count : {1, 2}) {
+        RvoGlobalParams_ResetErrorMessage(params);
+        MovedPart part({.motion = motionOf(0, 0, 0, {3, 4, 5})});
+        part.item()->links.GlobalParams = params;
+        part.addPlane({0, 0, 0}, {0, 0, 1});
+        part.addGroup(circles);
+        for (z32s i = 0; i < count; ++i) part.addCircle({40.0 - 70 * i, 20, 0});
+        EXPECT_LT(part.run(), 1e-6);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params) != 0, count == 1);
+    }
+}
+
 // What a row of points can't tell is how the part is tilted about it.
 TEST(GeomTransTest, TurnsNothingAboutARowOfPoints) {
     const struct {

@@ -9,14 +9,15 @@ namespace {
 
 struct EdgePoint {
     zPoint3d64f point, outwards; // from the surface, along it
+    bool isOutline;
 };
 struct Edges {
     Buffer<EdgePoint> points;
     z64f spacing = 0; // mm
 
-    // Of long borders: the others are holes in the scan.
+    // Short borders may be holes in the part or in the scan.
     zResult find(RvoGeomBcd* mesh, const ScanTable& table) {
-        constexpr z64s fewest = 40, reach = 3;
+        constexpr z64s fewest = 16, fewestAround = 40, reach = 3;
         constexpr z64f leastShare = 0.1; // of the longest one
         TRY(RvoGeomBcd_CheckVertexNormal(mesh));
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
@@ -25,7 +26,9 @@ struct Edges {
         TRY(borders.find(mesh->JobQueue, vertices, facetsOf(mesh)));
         z64f length = 0;
         for (const MeshBorder& border : borders.borders) {
-            if (border.count < std::max(fewest, z64s(leastShare * z64f(borders.borders[0].count)))) break;
+            if (border.count < fewest) break;
+            const bool isOutline =
+                border.count >= std::max(fewestAround, z64s(leastShare * z64f(borders.borders[0].count)));
             const auto vertexAt = [&](z64s i) {
                 return borders.vertices[border.begin + (i + border.count) % border.count];
             };
@@ -36,7 +39,7 @@ struct Edges {
                 const zPoint3d64f outwards =
                     cross(toDouble(normals[vertex]), placeAt(i + reach) - placeAt(i - reach));
                 if (!(lengthOf(outwards) > 0)) continue;
-                TRY(points.append({placeAt(i), normalized(outwards)}));
+                TRY(points.append({placeAt(i), normalized(outwards), isOutline}));
                 length += lengthOf(placeAt(i + 1) - placeAt(i));
             }
         }
@@ -116,7 +119,12 @@ private:
             return surface_.find(at, own, limit, &nearest) ||
                    surface_.find(at, -1.0 * own, 2 * limit, &nearest);
         };
-        return z64f(std::ranges::count_if(edges_.points, isBesideSide)) >= least * z64f(edges_.points.size());
+        z64s count = 0, explained = 0;
+        for (const EdgePoint& edge : edges_.points) {
+            count += edge.isOutline;
+            explained += edge.isOutline && isBesideSide(edge);
+        }
+        return count > 0 && z64f(explained) >= least * z64f(count);
     }
     // Whether most edges have others that face the opposite way.
     bool hasBothSides() const {

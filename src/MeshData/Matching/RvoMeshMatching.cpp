@@ -4,6 +4,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/Matching/EdgeFit.x.h"
 #include "MeshData/Matching/MeshMatch.x.h"
+#include "MeshData/Matching/PartCheck.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Accessors.h"
@@ -80,26 +81,37 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         const z32s open = fit.open.count;
         settings.leavesLoose = false;
         if (isAtEdges) settings.reach = near * reference.size;
+        const RvoTransform3D before = moved;
+        const StepEquations::Open loose = fit.open;
         TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+        if (!fit.isHeld) {
+            moved = before;
+            settings.fixed = &loose;
+            TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+            fit.open.count = loose.loose;
+        }
         if (isAtEdges) fit.open.count = open;
     }
     constexpr z64f leastShare = 0.5, worst = 0.02; // another part may share a corner with the template
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
+    if (isFound) TRY(isLikeTemplate(mesh, table, templateMesh, reference, moved, isFound));
     return 1;
+}
+
+// Without the table, which may pass for a face of the part. But what looks like one may be the part itself.
+zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
+                  RvoElementItem* item, Match& found) {
+    ScanTable table;
+    TRY(table.find(mesh, reference.size));
+    TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
+    return !found.isFound && table.isFound() ? tryMatch(mesh, {}, templateMesh, reference, item, found) : 1;
 }
 
 zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
     Match found;
-    ScanTable table;
-    TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
-    if (!found.isFound || found.fit.open.count > 0) {
-        TRY(table.find(mesh, reference.size));
-        Match other{.isFound = false};
-        if (table.isFound()) TRY(tryMatch(mesh, table, templateMesh, reference, item, other));
-        if (other.isFound && (!found.isFound || other.fit.open.count < found.fit.open.count)) found = other;
-    }
+    TRY(findMatch(mesh, templateMesh, reference, item, found));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));

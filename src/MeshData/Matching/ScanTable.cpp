@@ -54,8 +54,30 @@ z64s ScanTable::guess(const Buffer<SurfacePoint>& points) {
     return count;
 }
 
+// From one end to the other, but for single points: they may be strays.
+zResult ScanTable::measureLength(const Buffer<SurfacePoint>& points, z64f& length) const {
+    struct Place {
+        z64f distance;
+        zPoint3d64f point;
+    };
+    Buffer<Place> places;
+    zPoint3d64f end = centre_;
+    for (z32s i = 0; i < 2; ++i) {
+        places.clear();
+        for (const SurfacePoint& p : points)
+            if (isOn(p)) TRY(places.append({lengthOf(toDouble(p.point) - end), toDouble(p.point)}));
+        if (places.empty()) return 1;
+        Place* const far = places.begin() + places.size() * 199 / 200;
+        std::nth_element(places.begin(), far, places.end(),
+                         [](const Place& a, const Place& b) { return a.distance < b.distance; });
+        end = far->point;
+        length = far->distance;
+    }
+    return 1;
+}
+
 zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
-    constexpr z64f thickness = 0.01, farther = 1.15, mostBelow = 0.01, leastAbove = 0.02;
+    constexpr z64f thickness = 0.01, farther = 1.03, mostBelow = 0.01, leastAbove = 0.02;
     constexpr z32s rounds = 3;
     isFound_ = false;
     thickness_ = thickness * size;
@@ -73,20 +95,17 @@ zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
         normal_ = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
     }
 
-    Buffer<z64f> distances; // from the middle
     z64s below = 0, above = 0;
     for (const SurfacePoint& p : points) {
-        const zPoint3d64f way = toDouble(p.point) - centre_;
-        if (isOn(p)) TRY(distances.append(lengthOf(way)));
-        const z64f height = dot(normal_, way);
+        const z64f height = dot(normal_, toDouble(p.point) - centre_);
         below += height < -2 * thickness_;
         above += height > 2 * thickness_;
     }
-    if (distances.empty()) return 1;
-    z64f* const far = distances.begin() + distances.size() * 19 / 20; // the rest may be strays
-    std::nth_element(distances.begin(), far, distances.end());
+    z64f length = 0;
+    TRY(measureLength(points, length));
     const z64f all = z64f(points.size());
-    isFound_ = *far > farther * size && z64f(below) <= mostBelow * all && z64f(above) >= leastAbove * all;
+    isFound_ =
+        length > 2 * farther * size && z64f(below) <= mostBelow * all && z64f(above) >= leastAbove * all;
     return 1;
 }
 

@@ -19,6 +19,7 @@ public:
 private:
     bool isOn(const SurfacePoint& p) const;
     z64s guess(const Buffer<SurfacePoint>& points);
+    zResult measureLength(const Buffer<SurfacePoint>& points, z64f& length) const;
 
     zPoint3d64f centre_ = {}, normal_ = {};
     z64f thickness_ = 0;

@@ -46,9 +46,9 @@ struct StepEquations {
     }
 
     struct Open {
-        Terms directions[6] = {};
-        z32s loose = 0; // how many are listed: those that are open, and those that a few points hold
-        z32s count = 0; // of those that are open
+        Terms directions[6] = {}; // loose ones first
+        z32s loose = 0;           // how many are: those that are open, and those that a few points hold
+        z32s count = 0;           // of those that are open
     };
     // The step leaves out the directions that are open, or all loose ones.
     Open solve(Terms& step, bool leavesLoose = false) const {
@@ -60,6 +60,7 @@ struct StepEquations {
         RvoGeomMath_JacobiEigen(matrix, vectors, 1e-15, 6, 1000);
         step = {};
         Open open;
+        z32s firm = 6;
         for (size_t i = 0; i < 6; ++i) {
             const z64f whole = matrix[7 * i];
             Terms direction;
@@ -67,7 +68,7 @@ struct StepEquations {
             z64f both = 0;
             for (size_t r = 0; r < 6; ++r) both += direction[r] * dot(agreed[r], direction) / weight;
             const bool isOpen = !(whole >= held && both >= leastAgreed * whole);
-            if (isOpen || whole < loose) open.directions[open.loose++] = direction;
+            open.directions[isOpen || whole < loose ? open.loose++ : --firm] = direction;
             open.count += isOpen;
             if (isOpen || (leavesLoose && whole < loose)) continue;
             const z64f way = dot(right, direction) / weight / (whole + held);

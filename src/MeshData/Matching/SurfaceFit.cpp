@@ -9,6 +9,7 @@
 namespace {
 
 constexpr z64f farAway = 1e30; // of points without a pair
+constexpr z64f nearby = 0.02;  // of the surface's size
 
 struct Pair {
     zPoint3d64f point, normal; // on the facet
@@ -47,6 +48,7 @@ public:
             step_ = 1; // once more, with all points
         }
         result.isFitted = true;
+        TRY(checkHold(result));
         return measureShare(result.share);
     }
 
@@ -122,6 +124,36 @@ private:
         return 1;
     }
 
+    // Where a scan ends, its facets lean to any side. Of many such points some lie on a side of the surface
+    // wherever the part is, and seem to hold it there. So do some of a dent.
+    zResult checkHold(SurfaceFitResult& result) {
+        constexpr z64f leastShare = 0.5, farther = 4;
+        constexpr z64f rough = 0.003; // of the size: facets of round faces lie beside them
+        const z64f near = std::max(lastLimit_, rough * settings_.size),
+                   reach = std::max(farther * near, nearby * settings_.size);
+        TRY(findPairs(reach));
+        z64f on[6] = {}, all[6] = {};
+        for (z64s i = 0; i < points_.size(); i += step_) {
+            const Pair& pair = distances_[i];
+            if (!(std::abs(pair.distance) <= reach)) continue;
+            const zPoint3d64f arm = pointToOuter(moved_, toDouble(points_[i].point)) - middle_;
+            const StepEquations::Terms terms = stepTerms(arm, pair.normal, settings_.size);
+            for (size_t k = 0; k < 6; ++k) {
+                const z64f along = StepEquations::dot(terms, result.open.directions[k]);
+                all[k] += along * along;
+                if (std::abs(pair.distance) <= near) on[k] += along * along;
+            }
+        }
+        StepEquations::Open& open = result.open;
+        for (z32s k = open.loose; k < 6; ++k)
+            if (on[k] < leastShare * all[k]) {
+                result.isHeld = false;
+                std::swap(open.directions[open.loose++], open.directions[k]);
+            }
+        for (z32s k = 0; k < open.loose; ++k) result.isHeld &= on[k] >= leastShare * all[k];
+        return 1;
+    }
+
     // Takes a step. Its way is negative when there is nothing to go by.
     zResult improve(SurfaceFitResult& result, z64f& way) {
         way = -1;
@@ -134,10 +166,18 @@ private:
         result.deviation = std::sqrt(equations.squares / equations.weight);
         StepEquations::Terms x;
         result.open = equations.solve(x, settings_.leavesLoose);
+        if (settings_.fixed) leaveOut(*settings_.fixed, x);
         moved_ = stepMotion(x, settings_.size, middle_) * moved_;
         result.middle = middle_;
         way = lengthOf({x[0], x[1], x[2]}) + lengthOf({x[3], x[4], x[5]});
         return 1;
+    }
+
+    static void leaveOut(const StepEquations::Open& fixed, StepEquations::Terms& x) {
+        for (z32s k = 0; k < fixed.loose; ++k) {
+            const z64f along = StepEquations::dot(x, fixed.directions[k]);
+            for (size_t r = 0; r < 6; ++r) x[r] -= along * fixed.directions[k][r];
+        }
     }
 
     void addPair(z64s i, StepEquations& equations) const {

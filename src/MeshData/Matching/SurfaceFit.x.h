@@ -19,8 +19,9 @@ struct SurfaceFitSettings {
     z64f size = 0;  // of the surface, mm
     z64f reach = 0; // the farthest pairs of the first round, mm
     z32s rounds = 100;
-    z64s samples = 20000;     // of the first rounds; the last ones take all points
-    bool leavesLoose = false; // directions that only a few points hold
+    z64s samples = 20000;                       // of the first rounds; the last ones take all points
+    bool leavesLoose = false;                   // directions that only a few points hold
+    const StepEquations::Open* fixed = nullptr; // its loose directions stay as they are
     z64f excluded = 0; // share of the pairs that the last rounds leave out at either end of the distances
 };
 struct SurfaceFitResult {
@@ -28,6 +29,7 @@ struct SurfaceFitResult {
     z64f share = 0;     // of the points that lie near the surface
     z32s rounds = 0;
     StepEquations::Open open; // directions in which the points can slide or turn about this middle
+    bool isHeld = true;       // in the loose directions that aren't open, too
     zPoint3d64f middle = {};
     bool isFitted = false;
 };

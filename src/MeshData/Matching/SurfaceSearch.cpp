@@ -220,16 +220,18 @@ zResult findViews(const Buffer<SurfacePoint>& points, z64s most, Buffer<View>& v
     return 1;
 }
 
-// What a sensor sees from one side lies on what the surface shows to a side.
+// What a sensor sees from one side lies on what the surface shows to a side. Round faces have no main axes.
 zResult addViews(const Buffer<SurfacePoint>& surface, const Buffer<SurfacePoint>& part,
                  Buffer<Candidate>& candidates) {
+    constexpr z32s turns = 12;
     Buffer<View> ofSurface, ofPart;
     TRY(findViews(surface, 8, ofSurface));
     TRY(findViews(part, 1, ofPart));
     for (const View& seen : ofPart)
         for (const View& side : ofSurface)
-            for (const z64f half : {0.0, 0.5})
-                TRY(candidates.append({side.frame * aboutZ(half * fullTurn) * rigidInverse(seen.frame), 0}));
+            for (z32s turn = 0; turn < turns; ++turn)
+                TRY(candidates.append(
+                    {side.frame * aboutZ(turn * fullTurn / turns) * rigidInverse(seen.frame), 0}));
     return 1;
 }
 

@@ -1,0 +1,127 @@
+// A part that is too short, mirrored or another one lies on most of the template, too. But some of its faces
+// are where the template has none, and some of the template's are missing. Where the scan just shows a piece
+// of the part, or has shadows, faces are missing, too, yet nothing contradicts.
+//
+// Dents, burrs and broken corners are what the comparison is to show: they hardly count.
+#include "MeshData/Matching/PartCheck.x.h"
+
+#include "MeshData/Matching/SurfaceSearch.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr z64f nearReach = 0.01, farReach = 0.04; // faces that lie within; of the template's size
+
+// Single points beside their neighbours are strays.
+z64s countStrays(const Buffer<SurfacePoint>& points, const Buffer<z8u>& isOff, z64f reach) {
+    constexpr z64s fewest = 3;
+    z64s strays = 0;
+    for (z64s i = 0; i < points.size(); ++i) {
+        if (!isOff[i]) continue;
+        z64s on = 0, off = 0;
+        for (z64s k = 0; k < points.size(); ++k)
+            if (k != i && lengthBetween(points[i].point, points[k].point) < reach) ++(isOff[k] ? off : on);
+        strays += on + off >= fewest && on > 3 * off;
+    }
+    return strays;
+}
+
+// How much of the faces that look one way a scan shows, measured by what it shows at all.
+zResult findShown(const Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected,
+                  Buffer<z64f>& shown) {
+    constexpr z64s step = 8;
+    constexpr z64f alike = 0.9, fewest = 0.02; // the latter of all points
+    TRY(shown.allocate(expected.size()));
+    for (z64s i = 0; i < expected.size(); ++i) {
+        const zPoint3d64f normal = toDouble(expected[i].normal);
+        const auto shareOf = [&](const Buffer<SurfacePoint>& points) {
+            z64s count = 0;
+            for (z64s k = 0; k < points.size(); k += step)
+                count += dot(toDouble(points[k].normal), normal) > alike;
+            return z64f(count * step) / z64f(points.size());
+        };
+        shown[i] = shareOf(seen) / std::max(shareOf(expected), fewest);
+    }
+    return 1;
+}
+
+// Models of several bodies have faces where these touch.
+zResult removeTouching(Buffer<SurfacePoint>& expected, const MatchTemplate& reference) {
+    constexpr z64f close = 1e-3; // of the size
+    const SurfacePoint* const end =
+        std::remove_if(expected.begin(), expected.end(), [&](const SurfacePoint& p) {
+            NearestPoint other;
+            return reference.surface.find(toDouble(p.point), -1.0 * toDouble(p.normal),
+                                          close * reference.size, &other);
+        });
+    return expected.resize(end - expected.begin());
+}
+
+// Puts the points of the scan onto the template, and tells which have no face there.
+zResult findOff(Buffer<SurfacePoint>& seen, const MatchTemplate& reference, const RvoTransform3D& moved,
+                Buffer<z8u>& isOff) {
+    TRY(isOff.allocate(seen.size()));
+    for (z64s i = 0; i < seen.size(); ++i) {
+        const zPoint3d64f point = pointToOuter(moved, toDouble(seen[i].point)),
+                          normal = vectorToOuter(moved, toDouble(seen[i].normal));
+        NearestPoint nearest;
+        isOff[i] = !reference.surface.find(point, normal, nearReach * reference.size, &nearest);
+        seen[i] = {toFloat(point), toFloat(normal)};
+    }
+    return 1;
+}
+
+// The shares of the template's faces that are missing, of those that the scan can show.
+struct Missing {
+    z64f near = 0, far = 0; // without a like face within either distance
+
+    zResult find(RvoGeomBcd* mesh, const Buffer<SurfacePoint>& expected, const Buffer<z64f>& shown, z64f size,
+                 const RvoTransform3D& moved) {
+        constexpr z64f leastShown = 0.5; // of the side that is shown best
+        SurfaceIndex scan;
+        TRY(scan.build(mesh));
+        const z64f least = leastShown * *std::max_element(shown.begin(), shown.end());
+        z64s all = 0, isNear = 0, isFar = 0;
+        for (z64s i = 0; i < expected.size(); ++i) {
+            if (shown[i] < least) continue;
+            ++all;
+            NearestPoint nearest;
+            if (!scan.find(pointToInner(moved, toDouble(expected[i].point)),
+                           vectorToInner(moved, toDouble(expected[i].normal)), farReach * size, &nearest))
+                continue;
+            ++isFar;
+            isNear += nearest.squaredDistance <= nearReach * nearReach * size * size;
+        }
+        near = 1 - z64f(isNear) / z64f(all);
+        far = 1 - z64f(isFar) / z64f(all);
+        return 1;
+    }
+};
+
+}
+
+zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                       const MatchTemplate& reference, const RvoTransform3D& moved, bool& isLike) {
+    constexpr z64s sampleCount = 3000;
+    constexpr z64f mostMissing = 0.05, mostOff = 0.08; // the latter for each missing one
+    isLike = true;
+    Buffer<SurfacePoint> seen, expected;
+    TRY(samplePoints(mesh, sampleCount, seen));
+    TRY(table.removeFrom(seen));
+    TRY(samplePoints(templateMesh, sampleCount, expected));
+    TRY(removeTouching(expected, reference));
+    if (seen.empty() || expected.empty()) return 1;
+    Buffer<z8u> isOff;
+    TRY(findOff(seen, reference, moved, isOff));
+    Buffer<z64f> shown;
+    TRY(findShown(seen, expected, shown));
+    Missing missing;
+    TRY(missing.find(mesh, expected, shown, reference.size, moved));
+    if (missing.far <= mostMissing) return 1;
+    const z64s off =
+        std::count(isOff.begin(), isOff.end(), 1) - countStrays(seen, isOff, 2 * farReach * reference.size);
+    isLike = z64f(off) <= mostOff * missing.near * z64f(seen.size());
+    return 1;
+}
