@@ -348,6 +348,30 @@ TEST(ColumnAlignment, RefusesSensorsThatAreConfiguredAmidTwoSides) {
     }
 }
 
+// Then it looks the same, but for the ball, which never stands quite on the axis.
+TEST(ColumnAlignment, RefusesSensorsThatAreConfiguredASixthOff) {
+    const struct {
+        z64f turn, beside;
+    } cases[] = {{60, 0.01}, {-60, 0.04}, {180, 0.02}, {120, 0}}; // the last one: as the third sensor stands
+    for (const auto& [turn, beside] : cases) {
+        SCOPED_TRACE(turn);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+        arrangeColumn(job, scan);
+        useColumn(job, scan, {9, 7}, {6}, 8, {0.8 * beside, -0.6 * beside});
+        job.start();
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        RvoCoordinate pose = RvoSensorConfig_SensorPoseCoordinate(config, 1);
+        pose.B += turn, pose.C += turn;
+        RvoSensorConfig_SetSensorPoseCoordinate(config, 1, pose);
+        feedColumn(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Uncertainty"), notMeasured) << errorOfColumn(job);
+        EXPECT_NE(job.message().find("doesn't stand as its pose says"), std::string::npos) << job.message();
+    }
+}
+
 // Posts must not hide a face from the only sensors that see it.
 TEST(ColumnAlignment, AmongOtherThings) {
     tryRigs([](Chance& chance) -> RigResult {
