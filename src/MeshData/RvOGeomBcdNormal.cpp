@@ -76,19 +76,6 @@ WIDEST_LOOPS void normalise(zPoint3d32f* vectors, z64s count) {
     }
 }
 
-struct AddNormal {
-    const MeshArrays& s;
-
-    void operator()(z32s vertex, z32s, z32s, z64s facet) const { add(vertex, s.normals[facet]); }
-    void operator()(const RvoBcdFacet& f, z64s facet) const {
-        const zPoint3d32f normal = s.normals[facet];
-        for (const z32s vertex : {f.a, f.b, f.c}) add(vertex, normal);
-    }
-    void add(z32s vertex, zPoint3d32f normal) const {
-        s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], normal);
-    }
-};
-
 // ---- facets
 
 // Computes normals and areas of the slice, takes facets without area out of use, and adds up areas. With
@@ -182,7 +169,9 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
     const bool turns = repair && mesh->OrientationCheck;
     TRY(corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
         std::fill(s.vertexNormals + begin, s.vertexNormals + end, zPoint3d32f{});
-        eachCorner(AddNormal{s});
+        eachCorner([&](z32s vertex, z64s facet) {
+            s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
+        });
         if (!turns) normalise(s.vertexNormals + begin, end - begin);
     }));
     if (turns) {
@@ -209,7 +198,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
 
 [[gnu::flatten]] WIDEST_LOOPS void smoothFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
     for (z64s f = begin; f < end; ++f)
-        if (isValid(s.facets[f], s.vertexCount))
+        if (s.facets[f].a != s.facets[f].b) // others are out of use
             s.normals[f] = pointOf(lanesOf(s.normals[f]) + cornerNormals(s, s.facets[f]));
     normalise(s.normals + begin, end - begin);
 }

@@ -246,7 +246,7 @@ public:
     }
 
     // Calls work(begin, end, eachCorner) for each range of vertices. eachCorner(use) then calls
-    // use(vertex, next, last, facet) for the corners there of valid facets.
+    // use(vertex, next, last, facet) for the corners there of valid facets, or faster, use(vertex, facet).
     template <class Work> zResult run(Work&& work) const {
         return runInBands(queue_, jobs_, 0, vertexCount_, [&](z64s begin, z64s end) -> zResult {
             work(begin, end, [&](auto&& use) {
@@ -282,15 +282,19 @@ private:
             const bool a = z32u(f.a) - first < count, b = z32u(f.b) - first < count,
                        c = z32u(f.c) - first < count;
             if (!(a | b | c) || !isValid(f, z32s(vertexCount_))) continue;
-            if constexpr (requires { use(f, i); }) {
-                if (a & b & c) {
-                    use(f, i);
+            if constexpr (requires { use(f.a, i); }) {
+                if (a & b & c) { // nearly always
+                    use(f.a, i), use(f.b, i), use(f.c, i);
                     continue;
                 }
+                if (a) use(f.a, i);
+                if (b) use(f.b, i);
+                if (c) use(f.c, i);
+            } else {
+                if (a) use(f.a, f.b, f.c, i);
+                if (b) use(f.b, f.c, f.a, i);
+                if (c) use(f.c, f.a, f.b, i);
             }
-            if (a) use(f.a, f.b, f.c, i);
-            if (b) use(f.b, f.c, f.a, i);
-            if (c) use(f.c, f.a, f.b, i);
         }
     }
 
@@ -300,8 +304,7 @@ private:
     Buffer<Range> blocks_;
 };
 
-// Calls use(vertex, next, last, facet) for all corners. When it can also be called with (corners, facet), it
-// is, for facets of which it gets all three.
+// Calls use(vertex, next, last, facet) or use(vertex, facet) for all corners.
 template <class Use>
 zResult eachCorner(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount,
                    Use&& use) {

@@ -14,9 +14,7 @@ public:
     }
     zResult setUp(const FacetCorners& corners) {
         const auto each = [&](auto&& use) {
-            return corners.run([&](z64s, z64s, auto&& eachCorner) {
-                eachCorner([&](z32s vertex, z32s, z32s, z64s facet) { use(z64s(vertex), facet); });
-            });
+            return corners.run([&](z64s, z64s, auto&& eachCorner) { eachCorner(use); });
         };
         TRY(starts_.allocate(corners.vertexCount() + 2));
         TRY(each([&](z64s vertex, z64s) { ++starts_[vertex + 2]; }));
