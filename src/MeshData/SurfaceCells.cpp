@@ -41,19 +41,20 @@ zResult FacetPlaces::setUp(RvoGeomBcd* mesh) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     for (const zPoint3d32f& vertex : vertices) box_.include(toDouble(vertex));
-    TRY(starts_.allocate(side * side * side + 2));
-    const auto each = [&](auto&& use) {
-        for (z64s i = 0; i < facets.count; ++i) {
-            if (!isValid(facets[i], z32s(vertices.count))) continue;
-            z32s cell[3];
-            findCell(placeOf(facets[i], vertices).centre, cell);
-            use(cellOf(cell[0], cell[1], cell[2]), i);
-        }
-    };
-    each([&](z32s cell, z64s) { ++starts_[cell + 2]; });
+    constexpr z32s none = side * side * side; // for invalid facets
+    Buffer<z32s> cells;
+    TRY(cells.allocate(facets.count));
+    TRY(runInBands(mesh->JobQueue, facets.count, [&](z64s i) {
+        z32s cell[3];
+        const bool isUsed = isValid(facets[i], z32s(vertices.count));
+        if (isUsed) findCell(placeOf(facets[i], vertices).centre, cell);
+        cells[i] = isUsed ? cellOf(cell[0], cell[1], cell[2]) : none;
+    }));
+    TRY(starts_.allocate(none + 3));
+    for (const z32s cell : cells) ++starts_[cell + 2];
     std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
-    TRY(facets_.allocate(starts_[starts_.size() - 1]));
-    each([&](z32s cell, z64s i) { facets_[starts_[cell + 1]++] = z32s(i); });
+    TRY(facets_.allocate(facets.count));
+    for (z64s i = 0; i < facets.count; ++i) facets_[starts_[cells[i] + 1]++] = z32s(i);
     return 1;
 }
 
