@@ -64,6 +64,20 @@ TEST_F(HeightMapMergeTest, FramesOfACycleGiveOneMap) {
     }
 }
 
+TEST_F(HeightMapMergeTest, TellsWhichFrameShowsNothing) {
+    RvoSensorConfig_SetOutputRange(config, {22, 16, 0});
+    for (const z32s blind : {1, 2, 3}) {
+        RvoGlobalParams_ResetErrorMessage(params);
+        for (z32s frame = 0; frame < 3; ++frame) {
+            isMissed = [=](z32s, z64f, z64f) { return frame == blind; };
+            ASSERT_EQ(runFrame(frame), 1);
+        }
+        const std::string message = RvoGlobalParams_ErrorMessage(params);
+        EXPECT_EQ(message.find("Frame " + std::to_string(blind + 1)) != std::string::npos, blind < 3)
+            << message;
+    }
+}
+
 // A host may come in amid a cycle. The map of the last one would lie where the new scan does.
 TEST_F(HeightMapMergeTest, NoMapOutlastsItsCycle) {
     RvoSensorConfig_SetOutputRange(config, {22, 16, 0});
