@@ -280,8 +280,9 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
                    std::max(meanOf(across.rows, across), meanOf(along.rows, along))));
     SampleSpreader spreader;
     const z64s spreadRows = rowCount + 2 * margin();
-    TRY(spreader.setUp(weights, columnCount, spreadRows,
-                       {.hasIntensity = hasIntensity, .hasShares = true, .isRing = true}));
+    TRY(spreader.setUp(
+        weights, columnCount, spreadRows,
+        {.hasIntensity = hasIntensity, .hasShares = true, .isRing = true, .endsAtRims = endsAtRims}));
     spreader.setThreshold(leastWeight);
 
     const auto samplesOf = [&](const Sensor& sensor, z8u state) {

@@ -46,6 +46,9 @@ public:
     z64s columnCount = 0;
     z64s closedRows = 0; // the last of that many rows lies beside the first one. 0: as many as are needed.
     z64f tolerance = 0;  // mm. Points that lie further off are left out.
+    // Else surfaces go on for up to a step beyond their rims, which closes sections where two sensors hardly
+    // meet.
+    bool endsAtRims = false;
 
     z64s rowCount = 0;
     z64f firstRow = 0; // the place of row 0

@@ -54,7 +54,7 @@ struct SpreadOptions {
     bool hasShares = false;
     bool isRing = false; // the last column lies beside the first one
     // Weights reach further than half the way to the next sample, so that no cell between two is empty. With
-    // this the cells are left out by which a surface would grow beyond its rim. Not for rings.
+    // this the cells are left out by which a surface would grow beyond its rim.
     bool endsAtRims = false;
 };
 
@@ -159,7 +159,7 @@ public:
     template <class Visit> zResult forEachMean(RvoJobQueue* queue, Visit&& visit) const {
         return runInBands(queue, jobsOf(queue), 0, rows_, [&](z64s begin, z64s end) -> zResult {
             for (z64s i = begin * columns_; i < end * columns_; ++i)
-                if (hasMean(i))
+                if (isShown(i))
                     visit(i, meanOf(heights_, i), intensities_.empty() ? 0 : meanOf(intensities_, i));
             return 1;
         });
@@ -172,7 +172,7 @@ public:
         TRY(runInBands(queue, jobs, 0, std::min(rows, rows_), [&](z64s begin, z64s end, z64s job) -> zResult {
             MeanRange found;
             for (z64s i = begin * columns_; i < end * columns_; ++i) {
-                const bool isKnown = hasMean(i) && !(options_.endsAtRims && isBeyondRim(i));
+                const bool isKnown = isShown(i);
                 if (heights) {
                     const z32s mean = isKnown ? meanOf(heights_, i) : noMean;
                     heights.data[i] = mean;
@@ -285,11 +285,14 @@ private:
 
     bool hasMean(z64s i) const { return weights_[i] > 0 && coverageOf(i) > threshold_; }
     z64s coverageOf(z64s i) const { return options_.hasShares ? coverage_[i] : weights_[i]; }
+    bool isShown(z64s i) const { return hasMean(i) && !(options_.endsAtRims && isBeyondRim(i)); }
     // A surface ends where samples cover a cell half as much as inside it.
     bool isBeyondRim(z64s cell) const {
         const z64s x = cell % columns_, y = cell / columns_;
         const auto endsAt = [&](z64s next) { return !hasMean(next) || !isSameSurface(cell, next, 1); };
-        const bool isBesideEnd = (x > 0 && endsAt(cell - 1)) || (x + 1 < columns_ && endsAt(cell + 1)) ||
+        const bool isRing = options_.isRing;
+        const bool isBesideEnd = ((x > 0 || isRing) && endsAt(cell - x + columnAt(x - 1))) ||
+                                 ((x + 1 < columns_ || isRing) && endsAt(cell - x + columnAt(x + 1))) ||
                                  (y > 0 && endsAt(cell - columns_)) ||
                                  (y + 1 < rows_ && endsAt(cell + columns_));
         return isBesideEnd && !holdsSample(cell) && isBeyondRim(x, y);
@@ -301,21 +304,26 @@ private:
     bool isSameSurface(z64s a, z64s b, z64s distance) const {
         return depth_ == 0 || std::abs(z64s(limits_[a]) - limits_[b]) < depth_ * distance;
     }
+    // Around the seam of a ring.
+    z64s columnAt(z64s x) const { return options_.isRing ? (x % columns_ + columns_) % columns_ : x; }
     bool isBeyondRim(z64s x, z64s y) const {
-        const z64s left = std::max<z64s>(x - kernel_.reachX, 0), top = std::max<z64s>(y - kernel_.reachY, 0);
-        const z64s right = std::min(x + kernel_.reachX, columns_ - 1),
+        const bool isRing = options_.isRing;
+        const z64s left = isRing ? x - kernel_.reachX : std::max<z64s>(x - kernel_.reachX, 0),
+                   right = isRing ? x + kernel_.reachX : std::min(x + kernel_.reachX, columns_ - 1);
+        const z64s top = std::max<z64s>(y - kernel_.reachY, 0),
                    bottom = std::min(y + kernel_.reachY, rows_ - 1);
+        const auto coverageAt = [&](z64s i, z64s j) { return coverageOf(j * columns_ + columnAt(i)); };
         z64s most = 0;
         for (z64s j = top; j <= bottom; ++j)
-            for (z64s i = left; i <= right; ++i) most = std::max(most, coverageOf(j * columns_ + i));
+            for (z64s i = left; i <= right; ++i) most = std::max(most, coverageAt(i, j));
         z64s sum = 0, covered = 0; // samples lie unevenly, or are missing: the mean inside tells
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i)
-                if (const z64s coverage = coverageOf(j * columns_ + i); coverage >= most / 3)
-                    sum += coverage, ++covered;
+                if (const z64s coverage = coverageAt(i, j); coverage >= most / 3) sum += coverage, ++covered;
         const z64s half = sum / (2 * covered);
         const auto isInside = [&](z64s i, z64s j) {
-            const z64s cell = j * columns_ + i, distance = std::max(std::abs(i - x), std::abs(j - y));
+            const z64s cell = j * columns_ + columnAt(i),
+                       distance = std::max(std::abs(i - x), std::abs(j - y));
             return coverageOf(cell) >= half && isSameSurface(y * columns_ + x, cell, distance);
         };
         if (isInside(x, y)) return false;

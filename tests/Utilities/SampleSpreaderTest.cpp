@@ -2,6 +2,8 @@
 
 #include "Utilities/SampleSpreader.h"
 
+#include <numbers>
+
 namespace {
 
 struct Spread {
@@ -135,6 +137,32 @@ TEST(SampleSpreaderTest, RingsHaveNoSeamAndMapsNoBorder) {
         EXPECT_EQ(map.at(0, 0), isRing ? 6 : SampleSpreader::noMean);
         EXPECT_EQ(map.range.count, isRing ? 2 : 1);
     }
+}
+
+// A hole across the seam is as large as one amid the map, and single missing samples leave none.
+TEST(SampleSpreaderTest, HolesKeepTheirSizeOnRings) {
+    constexpr z64f radius = 12;
+    for (const z64f ratio : {0.5, 1.0, 1.25, 2.5})
+        for (const z64f centre : {0., 50.3}) {
+            Spread map(ratio, 100, 60, {.isRing = true, .endsAtRims = true});
+            const z64s columns = z64s(std::round(100 / ratio)), rows = z64s(60 / ratio) + 1;
+            const auto isHole = [&](z64f x, z64f y) {
+                const z64f beside = std::abs(x - centre);
+                return std::hypot(std::min(beside, 100 - beside), y - 30) < radius;
+            };
+            ASSERT_EQ(map.spreader.add(nullptr, rows, columns,
+                                       [&](z64s row, z64s begin, z64s end, auto&& add) {
+                                           for (z64s i = begin; i < end; ++i) {
+                                               const z64f x = z64f(i) * ratio, y = z64f(row) * ratio;
+                                               const bool isMissing = i % 11 == 0 && row % 7 == 0;
+                                               if (!isHole(x, y) && !isMissing) add({x, y, 1000});
+                                           }
+                                       }),
+                      1);
+            map.finish();
+            const z64f found = std::sqrt(z64f(100 * 60 - map.range.count) / std::numbers::pi);
+            EXPECT_NEAR(found, radius, 0.3 * std::max(ratio, 1.)) << ratio << " " << centre;
+        }
 }
 
 TEST(SampleSpreaderTest, DroppedRowsMakeRoomForNewOnes) {
