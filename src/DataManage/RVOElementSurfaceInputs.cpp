@@ -11,7 +11,7 @@ zResult RVOElementSurfaceData_SetupExternalHeightmap(RVOElementSurfaceData* surf
     const RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();
     if (!sensor.InputHeight) return frame.HeightMap ? 1 : refuseEmptyInput(surface);
-    beginScan(surface);
+    surface->Refusal = nullptr;
     frame.ImageSizeX = sensor.InputSizeX;
     frame.ImageSizeY = sensor.InputSizeY;
     return buildUniform(surface, addItem);
@@ -21,7 +21,7 @@ zResult RVOElementSurfaceData_SetupExternalRawSurface(RVOElementSurfaceData* sur
     CHECK(surface);
     const RvoSurfaceDataSensor& sensor = surface->sensor();
     if (!sensor.PointCloud) return 1;
-    beginScan(surface);
+    surface->Refusal = nullptr;
     surface->frame().useWholeInput(sensor.InputPCSizeX, sensor.InputPCSizeY);
     TRY(RVOElementSurfaceData_CheckPointCloudInputScale(surface, surface->SensorIndex));
     if (taskReadsClouds(surface)) return 1;
