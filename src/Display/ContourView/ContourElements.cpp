@@ -127,3 +127,16 @@ void TouchPlace::keep(RvoElementItem* point) const {
     touchPoint::y.in(point->block) = place.y;
     touchPoint::direction.in(point->block) = RvoGeomMath_Atan2InDeg(direction.y, direction.x);
 }
+
+static const RvoElementItem* findContourPoint(const RvoElementItem& item, z32s depth) {
+    if (contourPoint::contourOf(item).count > 0) return &item;
+    for (const RvoElementItem* source : referencesOf(item))
+        if (const auto* found = source && depth > 0 ? findContourPoint(*source, depth - 1) : nullptr)
+            return found;
+    return nullptr;
+}
+z64f partTurnSince(const RvoElementItem& drawn) {
+    constexpr z32s deepest = 4; // the foot of a perpendicular, from an intersection of lines from picks
+    const RvoElementItem* const point = findContourPoint(drawn, deepest);
+    return point ? contourPoint::turn.in(point->block) : 0;
+}

@@ -30,6 +30,10 @@ zResult measurePerpendicular(const RvoElementItem& line, const RvoElementItem& p
 // A point in the contour's plane, with its outward direction there.
 ElementValues pointInPlane(const RvoTransform3D& plane, zPoint64f place, zPoint64f direction);
 
+// By how many degrees the part has turned, as the last run found it, since an item was drawn on it. 0 when
+// that is made of nothing that remembers the part.
+z64f partTurnSince(const RvoElementItem& drawn);
+
 // A touch point remembers where the user has set it.
 struct TouchPlace {
     zPoint64f place, direction;

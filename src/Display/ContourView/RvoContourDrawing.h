@@ -104,7 +104,7 @@ struct RvoDrawingRecord {
     z32f angle = 0;
     zPoint32f centre = {};
     zPoint32f direction = {}; // the dimension line runs across it
-    z32s reserved = 0;
+    z32f turn = 0; // degrees that the part had turned since its first item was drawn, when this one was
     z32s featureId = 0;
     z32s lineCount = 0, referenceLineCount = 0;
     zPoint32f referencePoint = {};

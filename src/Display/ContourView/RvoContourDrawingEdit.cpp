@@ -1,4 +1,5 @@
 // The mouse on drawn dimensions: new ones follow it until they are put down, old ones can be moved.
+#include "Display/ContourView/ContourElements.h"
 #include "Display/ContourView/RvoContourDrawing.x.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Features/RVOElementFeature.h"
@@ -80,7 +81,9 @@ zResult addFeature(RvoContourDrawing* drawing, const DimensionKind& kind) {
     if (!feature) return 1;
     setMeasured(*feature, active.label.value);
     active.featureId = z16s(feature->block.ID);
-    for (RvoElementItem* item : itemsOf<RvoElementItem*>(drawing->selection))
+    const Items<RvoElementItem*> items = itemsOf<RvoElementItem*>(drawing->selection);
+    active.turn = items.count > 0 && items[0] ? z32f(partTurnSince(*items[0])) : 0;
+    for (RvoElementItem* item : items)
         if (item) TRY(linkFeature(feature, item));
     RvoElementItem* const contour = drawing->activeItem.in(drawing->element);
     if (!contour) return 1;

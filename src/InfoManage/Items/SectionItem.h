@@ -37,6 +37,9 @@ namespace contourPoint {
 // How far away it had something that looks like what the point is on, mm. 0: there is none.
 inline constexpr ItemField lookalike = ITEM_FIELD(FilterWidth);
 
+// By how many degrees the part has turned since then, as the last run found it.
+inline constexpr ItemField turn = ITEM_FIELD(HighThreshold);
+
 // A few hundred samples of the whole contour, in its plane.
 inline Items<RvoProfilePoint> contourOf(const RvoElementItem& point) {
     const bool isOne = point.block.Command == RvoCommand_PointContourStart ||

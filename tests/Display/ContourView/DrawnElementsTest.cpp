@@ -268,6 +268,45 @@ TEST(DrawnDimensionsOnPartsTest, TurnWithThePart) {
     }
 }
 
+// What a user adds while another part lies there in its own way, keeps to that.
+TEST(DrawnDimensionsOnPartsTest, KeepThePartThatTheyWereDrawnOn) {
+    const auto part = [](z64f turn) {
+        const Outline edge = {{-31, -18, 0}, {28, -21, 0}, {30, 19, 0}, {-28, 22, 0}};
+        return walls({edge, circle(2.6, 500, {4, -9, 0}), circle(3.3, 500, {17, 8, 0})},
+                     aboutZ(turn * radiansPerDegree));
+    };
+    ContourHost host;
+    RvoElementItem_SetDimension(host.section, {95, 95, 0});
+    host.measure(part(0));
+    ASSERT_EQ(host.show(), 1);
+    std::vector<RvoElementItem*> bores;
+    for (const zPoint64f side : {zPoint64f{6.6, -9}, {20.3, 8}}) {
+        host.pick(RvoDrawMode_PickSegment, {side});
+        bores.push_back(host.make(RvoDrawMode_CircleFromPicks).at(0));
+    }
+    struct Way {
+        RvoElemFeature* feature;
+        z64f drawnAt; // degrees
+    };
+    std::vector<Way> ways;
+    for (const z64f turn : {0., 20., -8., 20., 0., 3.}) {
+        host.measure(part(turn));
+        ASSERT_EQ(host.show(), 1);
+        for (const auto& [feature, drawnAt] : ways) { // to the right, there
+            const z64f truth = std::abs(13 * std::cos(drawnAt * radiansPerDegree) -
+                                        17 * std::sin(drawnAt * radiansPerDegree));
+            ASSERT_TRUE(RvoElemFeature_IsMeasured(feature)) << drawnAt << " " << turn;
+            EXPECT_NEAR(RvoElemFeature_Value(feature), truth, 0.01) << drawnAt << " " << turn;
+        }
+        if (ways.size() < 3) {
+            host.pick(RvoDrawMode_PickShorter, {{0, -20}, {5, -20}}); // remembers this part
+            host.make(RvoDrawMode_LineFromEachPick);
+            ways.push_back(
+                {host.dimension(RvoDrawMode_LineDistance, {bores[0], bores[1]}, {700, 300}), turn});
+        }
+    }
+}
+
 // No run measures points that the user has set on the mesh itself.
 TEST(DrawnElementsElsewhereTest, StayWhereTheyWereSet) {
     ContourHost host;
