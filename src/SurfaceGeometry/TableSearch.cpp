@@ -4,6 +4,7 @@
 #include "SurfaceGeometry/HeightClusters.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -75,5 +76,37 @@ zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
         table = {sight.isOnAllSides(), last, middle - reach, middle + reach, limit};
         return 1;
     }
+    return 1;
+}
+
+zResult leaveOutSides(const Map<z32s>& heights, const FittedPlane& table, const zPoint3d64f& scale,
+                      z64s parts, const Map<z16s>& labels) {
+    const z64f x = table.slopeX / scale.x * scale.z, y = table.slopeY / scale.y * scale.z,
+               slope = std::hypot(x, y);
+    if (!(slope > 0)) return 1;
+    const z64s stepX = z64s(std::round(x / slope)), stepY = z64s(std::round(y / slope)); // up the slope
+    // From pixel to pixel a side falls by the pitch over the slope; at its ends there is less of it.
+    const z64f pitch = std::hypot(z64f(stepX) * scale.x, z64f(stepY) * scale.y);
+    const z64f steepest = 0.5 * pitch / slope / scale.z;
+    const auto isSide = [&](z64s row, z64s column) {
+        const z64s innerRow = row - stepY, inner = column - stepX;
+        return innerRow >= 0 && innerRow < labels.rows && inner >= 0 && inner < labels.columns &&
+               heights.at(row, column) != 0 &&
+               z64f(heights.at(innerRow, inner)) - heights.at(row, column) > steepest;
+    };
+    struct Count {
+        z64s pixels = 0, sides = 0;
+    };
+    Buffer<Count> counts;
+    TRY(counts.allocate(parts + 1));
+    const auto forEachPixel = [&](auto&& visit) {
+        for (z64s row = 0; row < labels.rows; ++row)
+            for (z64s column = 0; column < labels.columns; ++column)
+                if (z16s& label = labels.at(row, column); label > 0) visit(label, isSide(row, column));
+    };
+    forEachPixel([&](z16s label, bool side) { ++counts[label].pixels, counts[label].sides += side; });
+    forEachPixel([&](z16s& label, bool side) {
+        if (side && 2 * counts[label].sides < counts[label].pixels) label = 0;
+    });
     return 1;
 }

@@ -16,3 +16,9 @@ struct Table {
 // The lowest plane, if it is seen on all sides of what lies on it: the sides of a part aren't taken for it.
 // The mask is 0 for pixels without data.
 zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, Table& table);
+
+// On a table that leans, the sensor sees the sides of parts that lie up the slope. They belong to no top:
+// their pixels lose the part's label, 1 to `parts`. Heights count from the table. What is steep all over
+// stays.
+zResult leaveOutSides(const Map<z32s>& heights, const FittedPlane& table, const zPoint3d64f& scale,
+                      z64s parts, const Map<z16s>& labels);
