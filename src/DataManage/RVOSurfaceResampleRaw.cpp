@@ -13,6 +13,7 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/Median.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
 
 #include <atomic>
@@ -38,15 +39,23 @@ struct Cloud {
 };
 
 // The frame's part of the current sensor's points.
+struct CloudPart {
+    z64s left, right, top, bottom;
+};
+CloudPart partOf(RVOElementSurfaceData* surface) {
+    const RvoSurfaceDataSensor& sensor = surface->sensor();
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    const z64s left = std::clamp<z64s>(frame.PartColumn, 0, sensor.InputPCSizeX),
+               top = std::clamp<z64s>(frame.PartRow, 0, sensor.InputPCSizeY);
+    return {left, std::clamp<z64s>(z64s(frame.PartColumn) + frame.PartColumns, left, sensor.InputPCSizeX),
+            top, std::clamp<z64s>(z64s(frame.PartRow) + frame.PartRows, top, sensor.InputPCSizeY)};
+}
+
 zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
     constexpr z64s pieceLength = 128;
     const RvoSurfaceDataSensor& sensor = surface->sensor();
-    const RvoSurfaceDataFrame& frame = surface->frame();
+    const auto [left, right, top, bottom] = partOf(surface);
     const z64s width = sensor.InputPCSizeX;
-    const z64s left = std::clamp<z64s>(frame.PartColumn, 0, width);
-    const z64s right = std::clamp<z64s>(z64s(frame.PartColumn) + frame.PartColumns, left, width);
-    const z64s top = std::clamp<z64s>(frame.PartRow, 0, sensor.InputPCSizeY);
-    const z64s bottom = std::clamp<z64s>(z64s(frame.PartRow) + frame.PartRows, top, sensor.InputPCSizeY);
     const z64s piecesInRow = (right - left + pieceLength - 1) / pieceLength;
     cloud.points = sensor.PointCloud;
     cloud.intensity = sensor.pointIntensity();
@@ -83,7 +92,33 @@ z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
     return std::max(std::abs(high + shift), std::abs(low + shift)) * scale * 2.01;
 }
 
-zPoint3d64f workingPitch(RVOElementSurfaceData* surface) {
+// How many counts neighbours lie apart along most rows, or columns; 0 when that can't be told.
+zResult findSpacing(RVOElementSurfaceData* surface, const Cloud& cloud, bool isAlongRows, z64f& spacing) {
+    constexpr z64s lines = 64;
+    const z64s width = surface->sensor().InputPCSizeX;
+    const CloudPart part = partOf(surface);
+    const z64s firstLine = isAlongRows ? part.top : part.left,
+               endLine = isAlongRows ? part.bottom : part.right;
+    const z64s begin = isAlongRows ? part.left : part.top, end = isAlongRows ? part.right : part.bottom;
+    Buffer<z32f> spacings;
+    for (z64s i = 0; i < lines && firstLine < endLine; ++i) {
+        const z64s line = firstLine + (endLine - firstLine) * i / lines;
+        const auto countAt = [&](z64s place) -> z32s {
+            const zPoint3d16s p = cloud.points[isAlongRows ? line * width + place : place * width + line];
+            return p.x == noHeight || p.y == noHeight ? noHeight : isAlongRows ? p.x : p.y;
+        };
+        z64s first = begin, last = end - 1;
+        while (first < last && countAt(first) == noHeight) ++first;
+        while (first < last && countAt(last) == noHeight) --last;
+        if (first < last)
+            TRY(spacings.append(z32f(std::abs(countAt(last) - countAt(first))) / z32f(last - first)));
+    }
+    spacing = spacings.empty() ? 0 : medianOf(spacings);
+    return 1;
+}
+
+// `spacing` is that of the points, in mm.
+zPoint3d64f workingPitch(RVOElementSurfaceData* surface, zPoint64f spacing) {
     const RvoSurfaceDataSensor& sensor = surface->sensor();
     const zPoint3d64f input = sensor.InputScale, points = sensor.CloudScale;
     if (surface->ResampleMode == RvoResolutionMode_Customized &&
@@ -101,8 +136,13 @@ zPoint3d64f workingPitch(RVOElementSurfaceData* surface) {
     // Points as dense as their counts: their true distance follows from the field.
     if (std::abs(points.x - input.x) < points.z && std::abs(points.y - input.y) < points.z) {
         const z32s columns = std::clamp(surface->frame().PartColumns, 1, sensor.InputPCSizeX); // its own ones
-        const z64f x = surface->InputRegion.size.x / columns;
-        const z64f y = surface->InputRegion.size.y / sensor.InputPCSizeY;
+        // Unless the points lie to one side of the origin, or fill a part of the field only.
+        const auto choose = [](z64f usual, z64f measured) {
+            constexpr z64f same = 0.1;
+            return measured > 0 && std::abs(measured - usual) > same * usual ? measured : usual;
+        };
+        const z64f x = choose(surface->InputRegion.size.x / columns, spacing.x);
+        const z64f y = choose(surface->InputRegion.size.y / sensor.InputPCSizeY, spacing.y);
         const z64f pitch = std::max(std::sqrt(std::abs(x * y)) * rate, finest);
         return {pitch, pitch, points.z};
     }
@@ -128,7 +168,11 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     field.x = fieldLength(minX, maxX, scale.x, sensor.CloudOffset.x);
     field.y = fieldLength(minY, maxY, scale.y, sensor.CloudOffset.y);
 
-    const zPoint3d64f pitch = workingPitch(surface);
+    zPoint64f spacing = {};
+    TRY(findSpacing(surface, cloud, true, spacing.x));
+    TRY(findSpacing(surface, cloud, false, spacing.y));
+    const zPoint3d64f pitch =
+        workingPitch(surface, {spacing.x * std::abs(scale.x), spacing.y * std::abs(scale.y)});
     const z64f columns = field.x / pitch.x, rows = field.y / pitch.y;
     if (!(columns >= 1 && rows >= 1 && columns * rows < 2e9)) return refuseInput(surface);
     frame.ImageSizeX = (z32s(columns) + 3) / 4 * 4;

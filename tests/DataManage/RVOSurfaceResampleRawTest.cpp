@@ -286,14 +286,13 @@ TEST_F(SurfaceResampleRawTest, ChoosesThePitch) {
         EXPECT_NEAR(pitchWith(4, 1).y, expected * pitch.y, 1e-12) << share;
     }
 
-    // Points as far apart as their counts: what they cover tells the pitch.
+    // Points as far apart as their counts: these tell the pitch, also where they lie to one side.
     hand(cloud);
     surface->sensor().InputScale = scale;
     surface->ResampleMode = 0;
     surface->OutputResampleRate = 1;
     ASSERT_EQ(resample(), 1);
-    const z64f fieldX = (1490 * 0.01 + 3) * 2.01, fieldY = 59 * 6 * 0.02 - 2;
-    EXPECT_NEAR(surface->frame().Scale.x, std::sqrt(fieldX / 150 * fieldY * 2.01 / 60), 1e-12);
+    EXPECT_NEAR(surface->frame().Scale.x, std::sqrt(pitch.x * pitch.y), 1e-6);
 }
 
 TEST_F(SurfaceResampleRawTest, CloudsWithoutExtent) {

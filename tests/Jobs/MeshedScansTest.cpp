@@ -92,6 +92,29 @@ const bool added = add({
      true},
 });
 
+// Some sensors count X from a place beside their field, and some parts fill little of it.
+TEST(MeshedScansTest, MakeNoCoarserMeshesOfCloudsThatLieAside) {
+    for (const z64f aside : {0, 100})
+        for (const z64f radius : {50, 5}) {
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+            job.start();
+            RvoGlobalParams_SetSensorCount(job.params(), 1);
+            SimulatedScan scan;
+            scan.add(Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < radius ? dome(x, y) : missed; }});
+            scan.sensors = {{.pose = {.X = -aside}, .columns = 250, .rows = 200, .pitch = {0.1, 0.1, 0.001}}};
+            scan.sensors[0].startX = scan.sensors[0].offset().x + aside;
+            scan.feed(job, true);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)),
+                                 [=](zPoint3d64f p) { return p.z - dome(p.x - aside, p.y); });
+            const z64f area = radius > 10 ? 24.9 * 19.9 : std::numbers::pi * radius * radius;
+            EXPECT_NEAR(mesh.facets, area / (0.1 * 0.1 / 2), 0.1 * area / (0.1 * 0.1 / 2))
+                << aside << ", " << radius;
+            EXPECT_LT(mesh.worst, 0.02);
+        }
+}
+
 TEST(MeshedScansTest, MakeNothingOfSinglePixels) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);

@@ -558,6 +558,27 @@ TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
     EXPECT_LE(wrong, top / 100);
 }
 
+// Where the scan goes down from the plate to the table, it leans, and the table's last points face the
+// plate's side.
+TEST(MeshDifferenceTest, LeavesOutTheTableAtTheFootOfThePart) {
+    Shape plate;
+    addBox(plate, {20.4, 20.3, 0}, {100.4, 70.3, 3}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    const Owned<RvoGeomBcd> mesh =
+        gridMesh(121, 91, [](z32s x, z32s y) { return x > 20 && x < 101 && y > 20 && y < 71 ? 3 : 0; });
+    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+    RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+    RvoGeomBcd_UpdateNormal(mesh);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    z32s most = 0; // micrometres
+    for (const RvoBcdViewPoint& point : items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)))
+        if (point.State > 0) most = std::max(most, std::abs(point.Value));
+    EXPECT_LT(most, 300);
+}
+
 // A sheet above a smaller one, whose border facets give all their corners a value, and a wedge that is too
 // long: its sides have one deviation, its edge another.
 TEST(MeshDifferenceTest, KnowsBordersFromEdges) {

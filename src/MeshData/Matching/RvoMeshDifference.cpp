@@ -91,7 +91,7 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
     const z64f step = RvoGeomBcd_Scale(mesh).z, reach = reference.size / 3;
-    constexpr z64f beside = 0.02; // of the template's size
+    constexpr z64f beside = 0.005; // of the template's size
     ScanTable table;
     TRY(table.find(mesh, reference.size));
     TRY(across.allocate(vertices.count));
