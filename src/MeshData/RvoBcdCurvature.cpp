@@ -63,7 +63,7 @@ struct Vertices {
         Buffer<Mean> before;
         TRY(before.allocate(count));
         for (z32s pass = 0; pass < passes; ++pass) {
-            TRY(zMemCopy(before.data(), means.data(), z64u(count) * sizeof(Mean)));
+            TRY(each([&](z64s i) { before[i] = means[i]; }));
             TRY(eachCorner(queueWhen(mesh->ParallelGeneral, mesh), mesh, facetsOf(mesh), count,
                            [&](z32s at, z32s next, z32s last, z64s) {
                                add(means[at], before[at], before[next], before[last]);
