@@ -387,6 +387,29 @@ Points trimEnds(const ContourCircle& circle, Points points, z64f limit) {
     return {first, end};
 }
 
+// Of a model's round faces only the edges lie on the circle. Between them the outline is straight, and its
+// points lie a twelfth of the facet's square over the radius too far inside, in the mean. An edge is as far
+// outside of the circle that fits best.
+z64f insideOf(const ContourCircle& circle, Points points) {
+    constexpr z64f straight = 0.2, mostly = 0.6; // of the circle's own turn; of the points
+    constexpr z64f widest = 0.7;                 // facet, of the radius: nine to a turn
+    Buffer<z64f> facets;
+    z64f facet = 0, straightCount = 0;
+    for (z64u i = 1; i + 1 < points.size(); ++i) {
+        const zPoint64f before = points[i] - points[i - 1], after = points[i + 1] - points[i];
+        const z64f step = lengthOf(before), turn = std::atan2(cross(before, after), dot(before, after));
+        if (std::abs(turn) < straight * step / circle.radius) {
+            facet += step, ++straightCount;
+            continue;
+        }
+        if (facet > 0 && facets.append(facet + 2 * step) != 1) return 0; // it ends between points
+        facet = 0;
+    }
+    if (facets.empty() || straightCount < mostly * z64f(points.size())) return 0;
+    const z64f usual = medianOf(facets);
+    return usual < widest * circle.radius ? usual * usual / (12 * circle.radius) : 0;
+}
+
 }
 
 bool fitCircle(ContourPoints& given, ContourCircle* circle) {
@@ -399,6 +422,7 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     if (all.size() < fewest || misses.allocate(given.points.size()) != 1) return false;
     Points points = all;
     const auto miss = [&](zPoint64f p) { return missOf(*circle, p); };
+    const z64f edges = 1.2 * insideOf(*circle, all);
     bool isArc = false;
     for (z32s round = 0; round < rounds; ++round) {
         if (points.size() < fewestLeft || !solveCircle(points, *circle)) return false;
@@ -410,9 +434,10 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
         circle->spread = meanOver(points, miss);
         const z64u before = points.size();
         if (isArc)
-            points = trimEnds(*circle, points, 1.5 * circle->spread);
+            points = trimEnds(*circle, points, std::max(1.5 * circle->spread, edges));
         else
-            points = keep(points, [&](zPoint64f p) { return miss(p) <= 1.8 * circle->spread; });
+            points =
+                keep(points, [&](zPoint64f p) { return miss(p) <= std::max(1.8 * circle->spread, edges); });
         if (points.size() == before) break;
     }
     if (points.size() < fewestLeft) return false;
@@ -423,7 +448,7 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     if (isArc) {
         if (chosen.allocate(z64s(points.size())) != 1) return false;
         for (z32s choice = 0; choice < choices; ++choice) {
-            const z64f limit = 5 * medianMiss(*circle, points, misses) + 0.00001;
+            const z64f limit = std::max(5 * medianMiss(*circle, points, misses) + 0.00001, edges);
             const z64u before = choice > 0 ? left.size() : 0;
             const auto end = std::copy_if(points.begin(), points.end(), chosen.begin(),
                                           [&](zPoint64f p) { return miss(p) <= limit; });
@@ -436,7 +461,9 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     const auto distance = [&](zPoint64f p) { return lengthOf(p - circle->centre); };
     const auto [nearest, farthest] = std::ranges::minmax_element(left, {}, distance);
     circle->roundness = distance(*farthest) - distance(*nearest);
-    return isBent(*circle, left) && (!isArc || isRound(*circle, left));
+    const bool isCircle = isBent(*circle, left) && (!isArc || isRound(*circle, left));
+    circle->radius += insideOf(*circle, left);
+    return isCircle;
 }
 
 bool fitCircleThrough(std::span<const zPoint64f> points, ContourCircle* circle) {
