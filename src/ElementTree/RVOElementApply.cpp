@@ -229,7 +229,10 @@ zResult RvoElement_Apply(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
     takeEdits(element);
-    TRY(RvoElement_CheckStoreBcdTemplate(element));
+    if (const zResult status = RvoElement_CheckStoreBcdTemplate(element); status != 1) {
+        TRY(RvoElement_ResetElementItems(element)); // the results are those of another part
+        return status;
+    }
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     if (!RvoGlobalParams_StartEenabled(params)) {
         if (element->CameraCheckerCal) TRY(RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal));

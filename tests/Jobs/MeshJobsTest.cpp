@@ -1,6 +1,7 @@
 // Jobs on a mesh: an L-shaped block, 40 x 30 x 15 mm, with facets of 1 mm.
 #include "Jobs/JobTruth.h"
 #include "MeshData/Meshes.h"
+#include "Scratch.h"
 
 namespace {
 
@@ -115,6 +116,18 @@ TEST(MeshJobsTest, SayWhatMeshesLack) {
         EXPECT_EQ(matching.value("Standard Deviation") != notMeasured, searches);
         EXPECT_EQ(matching.message().ends_with("finds it wherever it lies."), !searches);
     }
+
+    // A stored job brings its results, but no template.
+    const Scratch scratch;
+    const std::string path = scratch.path("matching.job");
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(matching, path.c_str()), 1);
+    MadeJob loaded;
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+    loaded.start();
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(loaded, block().release(), 0), 1);
+    EXPECT_NE(RvoElement_Apply(loaded), 1);
+    loaded.expectNothing();
+    EXPECT_NE(loaded.message(), "");
 }
 
 }
