@@ -140,6 +140,14 @@ zResult RvoElement_StoreSensorConfigration(RvoElement* element, z32s withDatedCo
         RvoGlobalParams_ResetCalibCoreNameChanged(params) != 1)
         return 0;
     if (!withDatedCopy) return 1;
-    return RvoElement_SetCalibrationFileName(element, 1) == 1 &&
-           storeFile(element, element->DatedCalibFilePath);
+    const char* const path = element->DatedCalibFilePath;
+    bool isOurs = false;
+    for (z32s tries = 0; tries < 100 && !isOurs; ++tries) { // another job may store its own meanwhile
+        if (RvoElement_SetCalibrationFileName(element, 1) != 1) return 0;
+        isOurs = zFile_Claim(path) == 1;
+        if (!isOurs && !zFile_Exists(path)) break; // storing it will say why
+    }
+    if (storeFile(element, path)) return 1;
+    if (isOurs) TRY(zFile_Delete(path));
+    return 0;
 }

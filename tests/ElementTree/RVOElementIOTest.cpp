@@ -12,6 +12,7 @@
 #include "Simulator/RvoSimulator.h"
 
 #include <set>
+#include <thread>
 
 namespace {
 
@@ -76,6 +77,16 @@ TEST_F(JobInputTest, JobsStoreTheirCalibrationsInOneSecond) {
     constexpr z64u count = 5;
     for (z64u i = 0; i < count; ++i) ASSERT_EQ(RvoElement_StoreSensorConfigration(job, 1), 1);
     EXPECT_EQ(files("settings").size(), 1 + count);
+
+    std::vector<std::thread> hosts; // and at once
+    for (z64u i = 0; i < count; ++i)
+        hosts.emplace_back([this] {
+            Job other;
+            settle(other);
+            EXPECT_EQ(RvoElement_StoreSensorConfigration(other, 1), 1);
+        });
+    for (std::thread& host : hosts) host.join();
+    EXPECT_EQ(files("settings").size(), 1 + 2 * count);
 }
 
 TEST_F(JobInputTest, ADamagedCalibrationFileIsAFailure) {
