@@ -72,7 +72,4 @@ struct ChamberOutline {
     bool isCut = false; // what lies in the middle of the map runs out of it
 
     zResult find(Map<z8u> levels); // gives cells that were missed the level of both sides
-    // How much the largest chip or tool that lies in the chamber takes of it, in heights x cells. A cell is
-    // `width` heights wide.
-    zResult measureLoose(Map<z32s> heights, z64f width, z64f& volume) const;
 };

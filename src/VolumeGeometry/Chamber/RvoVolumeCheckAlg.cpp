@@ -4,6 +4,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
+#include "VolumeGeometry/Chamber/ForeignThings.x.h"
 #include "VolumeGeometry/HiddenVolume.h"
 
 #include <numbers>
@@ -182,7 +183,7 @@ private:
 
 // Whether a wall's shadow hides so much that the volume would be a guess.
 bool isHidden(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline) {
-    constexpr z64f mostShare = 0.05; // of the volume
+    constexpr z64f mostShare = 0.003; // of the volume
     const Map<z32s> heights = alg->heights();
     const Map<z8u> known = mapOf<z8u>(alg->known.get());
     z64f all = 0;
@@ -194,12 +195,24 @@ bool isHidden(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline) {
 }
 
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
-zResult findLoose(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f mostShare = 0.002; // of the volume
-    z64f loose = 0, all = 0;
-    TRY(outline.measureLoose(alg->heights(), alg->stepsPerCell(), loose));
+zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
+    constexpr z64f mostShare = 0.001; // of the volume
+    constexpr z64f seat = 1.2;        // with its chamfers, in radii of the valve
+    const Map<z32s> heights = alg->heights();
+    Buffer<z8u> parts;
+    TRY(parts.allocate(heights.count()));
+    for (z64s i = 0; i < parts.size(); ++i) parts[i] = outline.isInside[i] ? inChamber : besideChamber;
+    TRY(forEachOpenValve(alg, [&](const RvoVolumeCheckValveAlg& valve) -> zResult {
+        valve.lid().forEachCell(
+            heights.rows, heights.columns, alg->cell(), seat,
+            [&](z64s y, z64s x, z64f, z64f) { parts[y * heights.columns + x] = onOpenValve; });
+        return 1;
+    }));
+    z64f things = 0, all = 0;
+    TRY(measureForeignThings(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),
+                             things));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
-    *isThere = loose > mostShare * std::abs(all);
+    *isThere = things > mostShare * std::abs(all);
     return 1;
 }
 
@@ -286,9 +299,10 @@ zResult RvoVolumeCheckAlg_Construct(RvoVolumeCheckAlg** alg, RvoSubPixLut*, zAll
 zResult RvoVolumeCheckAlg_SetInputData(RvoVolumeCheckAlg* alg, zArray2* scan) {
     CHECK(alg);
     if (!scan) return 0;
-    const ChamberSettings& settings = alg->settings;
-    TRY(RvoVolumeCheckAlign_SetInputData(alg->align, scan, settings.InputScale.x, settings.InputScale.z,
-                                         settings.RotationMode));
+    constexpr z64f mostStretched = 10;
+    const auto [x, y, z] = alg->settings.InputScale;
+    const bool hasRowPitch = y * mostStretched > x && y < mostStretched * x; // many hosts know only one pitch
+    TRY(alg->align->read(scan, {x, hasRowPitch ? y : x}, z, alg->settings.RotationMode));
     alg->input = scan;
     alg->settings.OutputScale.z = alg->align->RangeScale;
     return 1;
@@ -336,12 +350,12 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     if (outline.isCut) return zFailure_NoInput; // the grid is too small
     TRY(GapFilling(alg->heights(), mapOf<z8u>(alg->known.get()), outline).run());
     if (isHidden(alg, outline)) return zFailure_NoInput;
-    bool hasLoose = false;
-    TRY(findLoose(alg, outline, &hasLoose));
-    if (hasLoose) return zFailure_NoInput;
     tell(&ChamberTimes::SparkTime);
 
     if (settings.OutlierFilterUsed) TRY(dropOutliers(alg));
+    bool hasThings = false;
+    TRY(findForeignThings(alg, outline, &hasThings));
+    if (hasThings) return zFailure_NoInput;
     TRY(trimToOutline(alg, outline));
     if (settings.SmoothFilterUsed) TRY(smooth(alg));
     tell(&ChamberTimes::FilterTime);

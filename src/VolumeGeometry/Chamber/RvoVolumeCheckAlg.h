@@ -18,8 +18,9 @@ SXL_CLASS(RvoVolumeCheckAlg);
 SXL_API zResult RvoVolumeCheckAlg_Construct(RvoVolumeCheckAlg** alg, RvoSubPixLut* table, zAlloc* allocator);
 // As RvoVolumeCheckAlign_SetInputData takes it. Borrowed, for RvoVolumeCheckAlg_ResampleInputData.
 SXL_API zResult RvoVolumeCheckAlg_SetInputData(RvoVolumeCheckAlg* alg, zArray2* scan);
-// Fails when the scan shows no deck, when it doesn't show the whole chamber or much of its walls lies in
-// shadow, when a chip or a tool lies in it, and when an open port has no seat as wide as its valve.
+// Fails when the scan shows no deck, when it doesn't show the whole chamber or its walls lie in shadow and no
+// template shows them, when a chip or a tool lies in it, and when an open port has no seat as wide as its
+// valve.
 SXL_API zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg);
 
 #define SETTING(Type, Name, ...) DECLARE_SETTING(RvoVolumeCheckAlg, Type, Name)

@@ -25,7 +25,7 @@ template <class Cell> auto heightOf(const Cell& cell) {
 }
 
 template <class Cell>
-zResult convert(RvoVolumeCheckAlign* align, const zArray2* scan, z64f pitch, z64f step, z32s turn) {
+zResult convert(RvoVolumeCheckAlign* align, const zArray2* scan, zPoint64f pitch, z64f step, z32s turn) {
     using Number = decltype(heightOf(Cell()));
     constexpr z64f floatScale = 0.0003125, mostSteps = 1 << 28;
     const z64f perStep = sizeof(Number) == 2 ? 8 : 1; // room for angles
@@ -40,8 +40,8 @@ zResult convert(RvoVolumeCheckAlign* align, const zArray2* scan, z64f pitch, z64
             const Cell& cell = cells.at(row, column);
             zPoint3d32s& point = points.at(row, column);
             const Number height = heightOf(cell);
-            z64f x = z64f(column - cells.columns / 2) * pitch / align->RangeScale,
-                 y = z64f(row - cells.rows / 2) * pitch / align->RangeScale;
+            z64f x = z64f(column - cells.columns / 2) * pitch.x / align->RangeScale,
+                 y = z64f(row - cells.rows / 2) * pitch.y / align->RangeScale;
             if constexpr (isPoint<Cell>) x = z64f(cell.x) * factor, y = z64f(cell.y) * factor;
             const z64f z = z64f(height) * factor;
             const bool isThere = height != std::numeric_limits<Number>::lowest() && std::abs(z) < mostSteps &&
@@ -187,27 +187,30 @@ zResult RvoVolumeCheckAlign_Construct(RvoVolumeCheckAlign** align, zAlloc* alloc
     return construct(align, allocator);
 }
 
-zResult RvoVolumeCheckAlign_SetInputData(RvoVolumeCheckAlign* align, const zArray2* scan, z64f pitch,
-                                         z64f step, z32s turn) {
-    CHECK(align);
-    if (!scan) return 0;
+zResult RvoVolumeCheckAlign::read(const zArray2* scan, zPoint64f pitch, z64f step, z32s turn) {
     const zType* const type = zArray_ItemType(scan);
-    zResult (*read)(RvoVolumeCheckAlign*, const zArray2*, z64f, z64f, z32s) = nullptr;
+    zResult (*read)(RvoVolumeCheckAlign*, const zArray2*, zPoint64f, z64f, z32s) = nullptr;
     bool isScaled = true; // as far as the type needs it
     const auto look = [&]<class Cell>(Cell) {
         if (type != typeOf<Cell>()) return;
         read = convert<Cell>;
-        isScaled = (isPoint<Cell> || pitch > 0) &&
+        isScaled = (isPoint<Cell> || (pitch.x > 0 && pitch.y > 0)) &&
                    (std::is_floating_point_v<decltype(heightOf(Cell()))> || step > 0);
     };
     look(z16s()), look(z32s()), look(z32f()), look(z64f());
     look(zPoint3d16s()), look(zPoint3d32s()), look(zPoint3d32f()), look(zPoint3d64f());
     if (!read) return zFailure_NoInput;
     if (!isScaled) return zFailure_BadArgument;
-    TRY(makeMap<zPoint3d32s>(align->Scan, zArray_Length(scan, 0), zArray_Length(scan, 1)));
-    TRY(read(align, scan, pitch, step, turn));
-    align->spacing = spacingOf(mapOf<zPoint3d32s>(align->Scan.get()));
-    return align->startOver();
+    TRY(makeMap<zPoint3d32s>(Scan, zArray_Length(scan, 0), zArray_Length(scan, 1)));
+    TRY(read(this, scan, pitch, step, turn));
+    spacing = spacingOf(mapOf<zPoint3d32s>(Scan.get()));
+    return startOver();
+}
+
+zResult RvoVolumeCheckAlign_SetInputData(RvoVolumeCheckAlign* align, const zArray2* scan, z64f pitch,
+                                         z64f step, z32s turn) {
+    CHECK(align);
+    return scan ? align->read(scan, {pitch, pitch}, step, turn) : 0;
 }
 
 zResult RvoVolumeCheckAlign_CheckValidRange(RvoVolumeCheckAlign* align) {
@@ -278,7 +281,12 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
 static bool isRimHidden(const Map<zPoint3d32s>& points, const Map<z8u>& states, const ChamberOutline& outline,
                         z64f highest) {
     constexpr z64f mostHidden = 0.012;
-    const auto isInTheWay = [&](z64s i) { return states.data[i] && points.data[i].z > highest; };
+    constexpr z64s reach = 3; // points; round things pass the deck's height beside their edge
+    const auto isInTheWay = [&](z64s i, z64s outwards) {
+        for (z64s step = 0; step <= reach; ++step, i += outwards)
+            if (i >= 0 && i < points.count() && states.data[i] && points.data[i].z > highest) return true;
+        return false;
+    };
     z64s rim = 0, hidden = 0;
     for (z64s y = 0; y + 1 < points.rows; ++y)
         for (z64s x = 0; x + 1 < points.columns; ++x)
@@ -286,9 +294,19 @@ static bool isRimHidden(const Map<zPoint3d32s>& points, const Map<z8u>& states, 
                 const z64s i = y * points.columns + x, next = i + step;
                 if (!outline.isInside[i] == !outline.isInside[next]) continue;
                 ++rim;
-                hidden += isInTheWay(i) || isInTheWay(next);
+                hidden += outline.isInside[i] ? isInTheWay(i, step) : isInTheWay(next, -step);
             }
     return z64f(hidden) > mostHidden * z64f(rim);
+}
+
+// Whether the plane that was taken for the deck is a part of the chamber's floor, as a good part of the scan
+// lies above it. Then the deck was hardly seen.
+static bool isFloor(const Map<zPoint3d32s>& points, const Map<z8u>& states, z64f highest) {
+    constexpr z64f mostAbove = 0.1;
+    z64s all = 0, above = 0;
+    for (z64s i = 0; i < points.count(); ++i)
+        if (states.data[i]) ++all, above += points.data[i].z > highest;
+    return z64f(above) > mostAbove * z64f(all);
 }
 
 zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPoint64f offset) {
@@ -306,7 +324,8 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
                                                                   : belowDeck;
     ChamberOutline outline;
     TRY(outline.find({levels.data(), points.rows, points.columns}));
-    align->isCut = outline.isCut || (outline.size > 0 && isRimHidden(points, states, outline, highest));
+    align->isCut = outline.isCut || (outline.size > 0 ? isRimHidden(points, states, outline, highest)
+                                                      : isFloor(points, states, highest));
     align->hasChamber = outline.size > 0 && !align->isCut;
     if (!align->hasChamber) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;

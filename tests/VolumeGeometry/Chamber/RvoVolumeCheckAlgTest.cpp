@@ -36,6 +36,16 @@ protected:
             RvoVolumeCheckAlg_SetSparkSoftCover(alg, 1, i);
         }
     }
+    // A quarter as many pixels and cells.
+    void setUpCoarse(const Chamber& chamber) {
+        scan.sensors[0].columns = scan.sensors[0].rows = 220;
+        scan.sensors[0].pitch = {0.4, 0.4, 0.001};
+        setUp(chamber);
+        RvoVolumeCheckAlg_SetOutputSizeX(alg, 500);
+        RvoVolumeCheckAlg_SetOutputSizeY(alg, 500);
+        RvoVolumeCheckAlg_SetOutputScale(alg, {0.2, 0.2, 1});
+        RvoVolumeCheckAlg_SetOutlierFilterWindow(alg, 5);
+    }
     void see(const Chamber& chamber) {
         scan.clear();
         scan.add(Relief{[&](z64f x, z64f y) { return chamber.height(x, y, false); }});
@@ -142,6 +152,29 @@ TEST_F(ChamberCheck, TakesScansOfAnyType) {
     EXPECT_EQ(RvoVolumeCheckAlg_SetInputData(alg, map), zFailure_NoInput);
 }
 
+TEST_F(ChamberCheck, RowsMayLieFartherApartThanColumns) {
+    const Chamber chamber;
+    const z64f truth = chamber.volume();
+    setUpCoarse(chamber);
+    const z64f columnPitch = scan.sensors[0].pitch.x;
+    for (const z64f rowPitch : {1.5 * columnPitch, 0.95 * columnPitch}) {
+        SCOPED_TRACE(rowPitch);
+        scan.sensors[0].pitch.y = rowPitch;
+        setUp(chamber);
+        see(chamber);
+        ASSERT_EQ(run(), 1);
+        expectVolume(truth, 0.002);
+    }
+    scan.sensors[0].pitch.y = columnPitch;
+    see(chamber);
+    for (const z64f unknown : {0., 1e-300, -1., std::numeric_limits<z64f>::quiet_NaN()}) {
+        SCOPED_TRACE(unknown);
+        RvoVolumeCheckAlg_SetInputScale(alg, {columnPitch, unknown, 0.001});
+        ASSERT_EQ(run(), 1);
+        expectVolume(truth, 0.002);
+    }
+}
+
 TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
     const Chamber chamber;
     setUp(chamber);
@@ -149,6 +182,11 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
     see(chamber);
     EXPECT_NE(run(), 1);
     EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+
+    // One side of the roof is the largest plane.
+    loseWhere([](z64f, z64f y) { return std::abs(y) > 32; });
+    see(chamber);
+    EXPECT_NE(run(), 1);
 
     // Half of the wall lies in shadow, and a part of the floor with it.
     for (const Chamber& shaded :
@@ -159,6 +197,12 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
         EXPECT_NE(run(), 1);
         EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
     }
+
+    // Nothing shows how steep the wall is on one side.
+    loseWhere([](z64f x, z64f y) { return std::hypot(x, y) < 38 && std::hypot(x + 3, y) > 38; });
+    setUp({.wallAngle = 80});
+    see({.wallAngle = 80});
+    EXPECT_NE(run(), 1);
 
     scan.spoil = nullptr;
     setUp(withValves);
@@ -190,6 +234,7 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
         {"wires", [](z64f x, z64f y) { return std::abs(y) < 0.75 || std::abs(x) < 0.75; }, 8, false},
         {"hose", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 3; }, 10, false},
         {"clamp", [](z64f x, z64f y) { return x > 25 && std::abs(y) < 4.5; }, 12, false},
+        {"finger", [](z64f x, z64f y) { return x > 22 && std::abs(y) < 8; }, 4, false},
         {"chip in the chamber", [](z64f x, z64f y) { return std::abs(x) < 3 && std::abs(y) < 4.5; }, 2,
          false},
         {"chip on the deck", [](z64f x, z64f y) { return std::abs(x - 39) < 2 && std::abs(y) < 4; }, 2,
@@ -207,38 +252,57 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     }
 }
 
-// What a chip hides can't be told. Valves in their seats and bridges between them belong to the chamber.
-TEST_F(ChamberCheck, TellsChipsFromShapesOfTheChamber) {
+// What a chip hides can't be told. Valves in their seats, bridges between them and tongues of the deck belong
+// to the chamber.
+TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
+    const auto slab = [](z64f x0, z64f y0, z64f width, z64f length, z64f height) {
+        return [=](z64f x, z64f y, z64f) {
+            return std::abs(x - x0) < width / 2 && std::abs(y - y0) < length / 2 ? height : missed;
+        };
+    };
+    const auto disc = [](z64f x0, z64f y0, z64f radius, z64f height) {
+        return [=](z64f x, z64f y, z64f) { return std::hypot(x - x0, y - y0) < radius ? height : missed; };
+    };
     const struct {
         const char* name;
-        std::function<bool(z64f x, z64f y)> isThere;
-        z64f height;
-        bool isChip;
-    } things[] = {
-        {"chip", [](z64f x, z64f y) { return std::abs(x + y) < 5 && std::abs(x - y - 12) < 7; }, 2, true},
-        {"key", [](z64f x, z64f y) { return std::abs(x) < 2 && std::abs(y - 3) < 20; }, 6, true},
-        {"valve", [](z64f x, z64f y) { return std::hypot(x - 12, y + 2) < 14; }, 1.5, false},
-        {"bridge", [](z64f x, z64f) { return std::abs(x) < 3; }, 3, false}};
-    setUp(chamber);
-    for (const auto& thing : things) {
-        SCOPED_TRACE(thing.name);
+        std::function<z64f(z64f x, z64f y, z64f own)> heightAt;
+        bool isForeign;
+    } shapes[] = {{"chip", slab(7, -4, 6, 10, -6), true},
+                  {"flat chip", slab(7, -4, 8, 10, -7), true},
+                  {"chip at the wall", slab(28, 0, 8, 8, -5), true},
+                  {"key", slab(0, 3, 4, 40, -2), true},
+                  {"wire", slab(0, 0, 2, 66, -6), true},
+                  {"washer", disc(-10, 8, 5, -6), true},
+                  {"drop",
+                   [](z64f x, z64f y, z64f own) {
+                       const z64f r = std::hypot(x + 3, y - 5);
+                       return r < 6 ? own + 2 * (1 - r * r / 36) : missed;
+                   },
+                   true},
+                  {"remains of a gasket", disc(33, 0, 7, 0.2), true},
+                  {"valve", disc(12, -2, 14, -6.5), false},
+                  {"bridge", slab(0, 0, 6, 66, -5), false},
+                  {"tongue of the deck", slab(33, 0, 20, 10, 0), false}};
+    setUpCoarse(chamber);
+    for (const auto& shape : shapes) {
+        SCOPED_TRACE(shape.name);
         const auto heightAt = [&](z64f x, z64f y) {
             const z64f own = chamber.height(x, y, false);
-            return own < 0 && thing.isThere(x, y) ? std::max(own, thing.height - chamber.depth) : own;
+            return std::max(own, shape.heightAt(x, y, own));
         };
         scan.clear();
         scan.add(Relief{heightAt});
         heights = scan.heightsOf(0);
         give<z16s>([](z16s height, z64s, z64s) { return height; });
-        EXPECT_EQ(run() != 1, thing.isChip);
-        if (thing.isChip) {
+        EXPECT_EQ(run() != 1, shape.isForeign);
+        if (shape.isForeign) {
             EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
             continue;
         }
         z64f truth = 0;
         for (z64f y = -33.95; y < 34; y += 0.1)
-            for (z64f x = -33.95; x < 34; x += 0.1) truth -= heightAt(x, y) * 1e-5;
+            for (z64f x = -33.95; x < 34; x += 0.1) truth -= std::min(heightAt(x, y), 0.) * 1e-5;
         expectVolume(truth, 0.003);
     }
 }

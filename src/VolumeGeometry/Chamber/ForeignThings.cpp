@@ -1,0 +1,193 @@
+// A thing rises above all that surrounds it and is narrower than the shapes of a chamber. Those of a
+// chamber's own shapes that are as narrow can be told: valves are round, bridges between valves run from wall
+// to wall, and tongues of the deck lie as high as the deck. A thing that looks like one of these, or like a
+// bulge of the wall, goes unnoticed.
+#include "VolumeGeometry/Chamber/ForeignThings.x.h"
+
+#include "Platform/Numbers.h"
+#include "Utilities/ConnectedAreas.h"
+#include "Utilities/RoundFit.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+// Lengths as shares of the chamber's radius, and that in coarse cells.
+constexpr z64f widest = 0.4;     // half of a thing's width
+constexpr z64f thinnest = 0.045; // half of a bridge's width. Thinner ones would glow.
+constexpr z64f lowest = 0.006;   // height of a thing
+constexpr z64f finest = 60;
+constexpr z64f flattest = 0.25; // of a thing's height: how far the deck may bow
+
+constexpr z32s notThere = std::numeric_limits<z32s>::max();
+
+// Takes all cells of a disk around each one together. Cells beyond the border don't count.
+template <class Choose> void gather(Map<z32s> from, Map<z32s> to, z64f radius, Choose&& choose) {
+    std::copy_n(from.data, from.count(), to.data);
+    const z64s reach = z64s(radius);
+    for (z64s down = -reach; down <= reach; ++down) {
+        const z64s half = z64s(std::sqrt(radius * radius - z64f(down * down)));
+        for (z64s y = std::max<z64s>(0, -down); y < std::min(from.rows, from.rows - down); ++y)
+            for (z64s right = -half; right <= half; ++right) {
+                const z32s* const other = from.row(y + down) + right;
+                z32s* const own = to.row(y);
+                const z64s end = std::min(from.columns, from.columns - right);
+                for (z64s x = std::max<z64s>(0, -right); x < end; ++x) own[x] = choose(own[x], other[x]);
+            }
+    }
+}
+
+// The heights without what is narrower than a disk.
+zResult dropNarrow(Map<z32s> heights, z64f radius, z64f slack, Buffer<z32s>& result) {
+    Buffer<z32s> least;
+    TRY(least.allocate(heights.count()));
+    TRY(result.allocate(heights.count()));
+    const Map<z32s> low = {least.data(), heights.rows, heights.columns};
+    gather(heights, low, radius, [](z32s a, z32s b) { return std::min(a, b); });
+    std::replace(least.begin(), least.end(), notThere, std::numeric_limits<z32s>::min());
+    gather(low, {result.data(), heights.rows, heights.columns}, radius + slack,
+           [](z32s a, z32s b) { return std::max(a, b); });
+    return 1;
+}
+
+struct Thing {
+    z64f volume = 0;
+    z64f onDeck = 0, deckHeight = 0; // cells, sum
+    z64f squares = 0;                // of the edge's distances from the circle
+    RoundSums<2> edge;
+    FittedRound<2> circle;
+};
+
+class CoarseChamber {
+public:
+    zResult read(Map<z32s> heights, Map<z8u> parts, z64f width) {
+        z64s top = parts.rows, bottom = 0, left = parts.columns, right = 0, count = 0;
+        for (z64s y = 0; y < parts.rows; ++y)
+            for (z64s x = 0; x < parts.columns; ++x) {
+                if (parts.at(y, x) == besideChamber) continue;
+                top = std::min(top, y), bottom = y + 1, ++count;
+                left = std::min(left, x), right = std::max(right, x + 1);
+            }
+        if (count == 0) return 1;
+        const z64f radius = std::sqrt(z64f(count) / std::numbers::pi);
+        const z64s margin = toInt64(radius / 2); // wider than a thing
+        top = std::max<z64s>(top - margin, 0), bottom = std::min(bottom + margin, parts.rows);
+        left = std::max<z64s>(left - margin, 0), right = std::min(right + margin, parts.columns);
+
+        block_ = std::max<z64s>(toInt64(radius / finest), 1);
+        radius_ = radius / z64f(block_);
+        least_ = lowest * radius * width;
+        rows_ = (bottom - top) / block_, columns_ = (right - left) / block_;
+        TRY(heights_.allocate(rows_ * columns_));
+        TRY(parts_.allocate(rows_ * columns_));
+        for (z64s i = 0; i < heights_.size(); ++i) {
+            const z64s row = top + i / columns_ * block_, column = left + i % columns_ * block_;
+            z64s sum = 0;
+            for (z64s y = row; y < row + block_; ++y)
+                for (z64s x = column; x < column + block_; ++x) sum += heights.at(y, x);
+            heights_[i] = z32s(sum / (block_ * block_));
+            parts_[i] = parts.at(row + block_ / 2, column + block_ / 2);
+        }
+        return 1;
+    }
+
+    zResult measure(z64f& volume) {
+        TRY(dropNarrow(map(heights_), thinnest * radius_, 0, sturdy_));
+        Buffer<z32s> around; // without valves, whose seats lie lower than the roof between them
+        TRY(around.allocate(heights_.size()));
+        for (z64s i = 0; i < around.size(); ++i)
+            around[i] = parts_[i] == onOpenValve ? notThere : heights_[i];
+        TRY(dropNarrow(map(around), widest * radius_, 1, ground_));
+        TRY(areas_.find(rows_, columns_, [&](z64s y, z64s x) { return rise(y * columns_ + x) > least_; }));
+        TRY(owners_.allocate(heights_.size()));
+        TRY(things_.allocate(areas_.count()));
+        forEachCell([&](z64s y, z64s x, z64s area) { owners_[y * columns_ + x] = z32s(area + 1); });
+        forEachCell([&](z64s y, z64s x, z64s area) { add(things_[area], y, x); });
+        for (Thing& thing : things_)
+            if (!thing.edge.solve(&thing.circle)) thing.circle.radius = 0;
+        forEachCell([&](z64s y, z64s x, z64s area) {
+            Thing& thing = things_[area];
+            const z64f* const centre = thing.circle.centre;
+            const z64f miss =
+                std::hypot(fromMiddle(x, columns_) - centre[0], fromMiddle(y, rows_) - centre[1]) -
+                thing.circle.radius;
+            if (isEdge(y, x)) thing.squares += miss * miss;
+        });
+        volume = 0;
+        for (const Thing& thing : things_)
+            if (!isValve(thing) && !isTongue(thing)) volume += thing.volume * z64f(block_ * block_);
+        return 1;
+    }
+
+private:
+    Map<z32s> map(Buffer<z32s>& cells) const { return {cells.data(), rows_, columns_}; }
+    static z64f fromMiddle(z64s i, z64s count) { return z64f(i - count / 2); }
+    z64f rise(z64s i) const { return z64f(heights_[i]) - ground_[i]; }
+    template <class Visit> void forEachCell(Visit&& visit) const {
+        areas_.forEachStretch(0, rows_, [&](z64s y, z64s begin, z64s end, z64s area) {
+            for (z64s x = begin; x < end; ++x) visit(y, x, area);
+        });
+    }
+    void add(Thing& thing, z64s y, z64s x) const {
+        const z64s i = y * columns_ + x;
+        if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
+            thing.onDeck += 1, thing.deckHeight += heights_[i];
+        if (parts_[i] == besideChamber || !isBridge(y, x)) thing.volume += rise(i);
+        if (isEdge(y, x)) thing.edge.add({fromMiddle(x, columns_), fromMiddle(y, rows_)});
+    }
+    // Where it ends with a step, and doesn't run out into a slope.
+    bool isEdge(z64s y, z64s x) const {
+        const z64s i = y * columns_ + x;
+        if (y < 1 || y >= rows_ - 1 || x < 1 || x >= columns_ - 1 || rise(i) < 1.5 * least_) return false;
+        const z32s own = owners_[i];
+        return owners_[i - 1] != own || owners_[i + 1] != own || owners_[i - columns_] != own ||
+               owners_[i + columns_] != own;
+    }
+    // Whether a straight line leads from wall to wall without going down.
+    bool isBridge(z64s y, z64s x) const {
+        constexpr z32s directions = 60;
+        const z64f floor = heights_[y * columns_ + x] - least_;
+        if (sturdy_[y * columns_ + x] < floor) return false;
+        const auto reachesWall = [&](z64f right, z64f down) {
+            for (z64s step = 1;; ++step) {
+                const z64s row = y + std::lround(z64f(step) * down),
+                           column = x + std::lround(z64f(step) * right);
+                if (row < 0 || row >= rows_ || column < 0 || column >= columns_) return true;
+                const z64s i = row * columns_ + column;
+                if (parts_[i] == besideChamber) return true;
+                if (sturdy_[i] < floor) return false;
+            }
+        };
+        for (z32s i = 0; i < directions; ++i) {
+            const z64f angle = i * std::numbers::pi / directions, c = std::cos(angle), s = std::sin(angle);
+            if (reachesWall(c, s) && reachesWall(-c, -s)) return true;
+        }
+        return false;
+    }
+    bool isValve(const Thing& thing) const {
+        constexpr z64f smallest = 0.25, largest = 0.6, roundest = 0.1;
+        const z64f radius = thing.circle.radius;
+        return thing.onDeck == 0 && radius > smallest * radius_ && radius < largest * radius_ &&
+               thing.squares < roundest * roundest * radius * radius * thing.edge.weight();
+    }
+    // Remains of a gasket lie higher.
+    bool isTongue(const Thing& thing) const {
+        return thing.onDeck > 0 && thing.deckHeight < flattest * least_ * thing.onDeck;
+    }
+
+    z64s rows_ = 0, columns_ = 0, block_ = 1;
+    z64f radius_ = 0, least_ = 0;
+    Buffer<z32s> heights_, ground_, sturdy_, owners_; // by cell; the last one from 1
+    Buffer<z8u> parts_;
+    ConnectedAreas areas_{Corners::Apart};
+    Buffer<Thing> things_;
+};
+
+}
+
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume) {
+    CoarseChamber chamber;
+    TRY(chamber.read(heights, parts, width));
+    return chamber.measure(volume);
+}

@@ -1,0 +1,9 @@
+// What lies in a chamber and doesn't belong to it: chips, tools, wires, drops of oil.
+#pragma once
+
+#include "Platform/Class.h"
+
+enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve };
+
+// How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume);
