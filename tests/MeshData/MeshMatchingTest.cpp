@@ -310,6 +310,12 @@ TEST(MeshMatchingTest, RefusesVariantsOfThePart) {
             EXPECT_EQ(RvoElementItem_IsMeasured(item), part.isRight) << searches;
             EXPECT_EQ(RvoGlobalParams_HasErrorMessage(RvoGeomBcd_GlobalParams(mesh)) != 0, !part.isRight)
                 << RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+            if (!searches) continue;
+            const Owned<RvoGeomBcd> again = meshFrom(shape, scan);
+            ASSERT_EQ(
+                RvoGeomBcd_CreateTransformElement(again, &item, nullptr, RvoCommand_CoarseMatchingInBox), 1);
+            ASSERT_EQ(RvoGeomMesh_RunCoarseMatching(again, reference, item), 1);
+            EXPECT_EQ(RvoElementItem_IsMeasured(item), part.isRight) << "coarse";
         }
     }
 }

@@ -62,7 +62,8 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         moved = found.moved;
         isAmbiguous = found.isAmbiguous;
     }
-    if (!isFound || (searches && rounds == 0)) return 1;
+    if (!isFound) return 1;
+    if (searches && rounds == 0) return isLikeTemplate(mesh, table, templateMesh, reference, moved, isFound);
     Buffer<SurfacePoint> points;
     TRY(takePoints(mesh, matchingItem::stepMode.of(item), points));
     TRY(table.removeFrom(points));
