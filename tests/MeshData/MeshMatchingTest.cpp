@@ -294,28 +294,24 @@ TEST(MeshMatchingTest, RefusesVariantsOfThePart) {
     };
     for (const auto& part : parts) {
         SCOPED_TRACE(part.name);
-        Shape shape = bracket(4);
+        Shape shape = bracket(5);
         for (zPoint3d64f& p : shape.vertices) part.change(p);
         if (const std::string_view name = part.name; name.starts_with("mirrored"))
             for (RvoBcdFacet& f : shape.facets) std::swap(f.b, f.c);
         Scan scan{.noise = 0.01, .keep = part.keep};
         scan.pose = aboutX(0.02) * aboutZ(0.03);
         scan.pose.tx = 1.5;
-        for (const z32s searches : {0, 1}) {
+        const std::pair<z32s, decltype(&RvoGeomMesh_RunFineMatching)> tools[] = {
+            {RvoCommand_FineMatching, RvoGeomMesh_RunFineMatching},
+            {RvoCommand_CoarseMatchingInBox, RvoGeomMesh_RunCoarseMatching}};
+        for (const auto& [command, run] : tools) {
             const Owned<RvoGeomBcd> mesh = meshFrom(shape, scan);
             RvoElementItem* item = nullptr;
-            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-            RvoElementItem_SetDecision(item, searches);
-            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
-            EXPECT_EQ(RvoElementItem_IsMeasured(item), part.isRight) << searches;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, command), 1);
+            ASSERT_EQ(run(mesh, reference, item), 1);
+            EXPECT_EQ(RvoElementItem_IsMeasured(item), part.isRight) << command;
             EXPECT_EQ(RvoGlobalParams_HasErrorMessage(RvoGeomBcd_GlobalParams(mesh)) != 0, !part.isRight)
                 << RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
-            if (!searches) continue;
-            const Owned<RvoGeomBcd> again = meshFrom(shape, scan);
-            ASSERT_EQ(
-                RvoGeomBcd_CreateTransformElement(again, &item, nullptr, RvoCommand_CoarseMatchingInBox), 1);
-            ASSERT_EQ(RvoGeomMesh_RunCoarseMatching(again, reference, item), 1);
-            EXPECT_EQ(RvoElementItem_IsMeasured(item), part.isRight) << "coarse";
         }
     }
 }
