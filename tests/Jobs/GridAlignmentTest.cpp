@@ -136,6 +136,24 @@ TEST(GridAlignment, BearsAPlateWithoutEnd) {
         RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.01, 0.1, 0.01);
 }
 
+// All sensors would seem to stand over the same one.
+TEST(GridAlignment, RefusesPyramidsThatStandInOneAnother) {
+    for (const z64f distance : {-1, 0}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+        arrangePlate(job, scan);
+        RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
+        record.PyramidDistanceX = distance;
+        ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
+        job.start();
+        feedSensors(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
+        EXPECT_NE(job.message().find("Error"), std::string::npos) << job.message();
+    }
+}
+
 TEST(GridAlignment, IsRightOrAbsent) {
     const struct {
         const char* name;

@@ -45,6 +45,7 @@ public:
         if (!config_) return report_.refuse(jobMessage::noTools);
         if (!tool_.body) return refuse(calibrationError::noBody);
         TRY(faces_.read(tool_.body));
+        if (faces_.all().empty()) return refuse(calibrationError::noBody);
         TRY(findFaces());
         if (hiddenFrom_ >= 0) {
             TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));

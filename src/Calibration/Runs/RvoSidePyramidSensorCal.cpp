@@ -100,8 +100,8 @@ private:
 
 zResult SidePyramidCalibration::start() {
     TRY(RvoElementItem_SetMeasureStatus(item_, 0));
-    if (tool_.plate) return faces_.read(tool_.plate);
-    error_ = calibrationError::noBody;
+    if (tool_.plate) TRY(faces_.read(tool_.plate));
+    if (faces_.all().empty()) error_ = calibrationError::noBody;
     return 1;
 }
 

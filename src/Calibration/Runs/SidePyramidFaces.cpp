@@ -23,8 +23,18 @@ zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces) {
     return 1;
 }
 
+static bool hasRoomForPyramids(RvoSidePyramid* body) {
+    const z64f least = RvoSidePyramid_PyramidBottomWidth(body) / 2;
+    const auto hasRoom = [=](z32s count, z64f distance) { return count < 2 || distance > least; };
+    return hasRoom(RvoSidePyramid_PyramidCountX(body), RvoSidePyramid_PyramidDistanceX(body)) &&
+           hasRoom(RvoSidePyramid_PyramidCountY(body), RvoSidePyramid_PyramidDistanceY(body)) &&
+           hasRoom(RvoSidePyramid_PyramidCountZ(body), RvoSidePyramid_PyramidDistanceZ(body));
+}
+
 zResult SidePyramidFaces::read(RvoSidePyramid* body) {
     faces_.clear();
+    std::ranges::fill(starts_, 0);
+    if (!hasRoomForPyramids(body)) return 1;
     TRY(RvoSidePyramid_CreateCalibrationPlanes(body));
     for (z32s side = 0; side < sides; ++side) {
         TRY(addSideFaces(body, side, faces_));

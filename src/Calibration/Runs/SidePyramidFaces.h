@@ -11,7 +11,7 @@ zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces);
 // Those of all sides.
 class SidePyramidFaces {
 public:
-    zResult read(RvoSidePyramid* body);
+    zResult read(RvoSidePyramid* body); // none when its pyramids would stand in one another
     std::span<const BodyFace> all() const { return {faces_.data(), z64u(faces_.size())}; }
     const BodyFace& operator[](z64s face) const { return faces_[face]; }
     z32s sideOf(z32s face) const {
