@@ -57,27 +57,34 @@ TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
     EXPECT_NEAR(item->block.Deviation, 0, 0.001);
 }
 
-// Two boxes, of which one may show its inside: beside each other, touching, one in the other.
+// Two boxes, of which one may show its inside: beside each other, touching, one in the other. What overlaps
+// would count twice; a body within another could as well be a cavity.
 TEST_F(BodyVolume, TellsBodiesFromCavities) {
     const struct {
-        z64f size, x;
+        zPoint3d64f size, at;
         bool isTurned;
-        z64f volume;
-    } others[] = {{10, 30, false, 2000}, {10, 30, true, 2000}, {10, 10, true, 2000}, {4, 0, true, 1000 - 64}};
-    for (const auto& [size, x, isTurned, volume] : others) {
+        z64f volume; // 0: none
+    } others[] = {{{10, 10, 10}, {30, 0, 0}, false, 2000}, {{10, 10, 10}, {30, 0, 0}, true, 2000},
+                  {{10, 10, 10}, {10, 0, 0}, true, 2000},  {{10, 10, 10}, {0, 0, 10}, false, 2000},
+                  {{4, 4, 4}, {0, 0, 3}, true, 1000 - 64}, {{4, 4, 4}, {0, 0, 3}, false, 0},
+                  {{10, 10, 10}, {8, 8, 8}, false, 0},     {{30, 4, 4}, {0, 0, 0}, false, 0}};
+    for (const auto& [size, place, isTurned, volume] : others) {
+        SCOPED_TRACE(testing::Message() << size.x << " at " << place.x << ", " << place.z);
         std::vector<zPoint3d32f> vertices;
         std::vector<RvoBcdFacet> facets;
-        const auto add = [&](z64f edge, zPoint3d64f at, bool turns) {
-            const Owned<RvoGeomBcd> box = boxMesh({edge, edge, edge});
+        const auto add = [&](zPoint3d64f edges, zPoint3d64f at, bool turns) {
+            const Owned<RvoGeomBcd> box = boxMesh(edges);
             const z32s first = z32s(vertices.size());
             for (const zPoint3d32f& p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box)))
                 vertices.push_back(toFloat(toDouble(p) + at));
             for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
                 facets.push_back({first + f.a, first + (turns ? f.c : f.b), first + (turns ? f.b : f.c)});
         };
-        add(10, {}, false);
-        add(size, {x, 0, size < 10 ? 3. : 0}, isTurned);
+        add({10, 10, 10}, {}, false);
+        add(size, place, isTurned);
         run(meshOf(vertices, facets));
+        EXPECT_EQ(!!RvoElementItem_IsMeasured(item), volume > 0);
+        if (volume == 0) continue;
         expect(volume, 0.01);
         EXPECT_NEAR(item->block.Deviation, 0, 0.001);
     }
