@@ -357,13 +357,12 @@ TEST(HeightMapSweep, ShaftsThatAreNotRound) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.outOfRound << ", " << c.lobes << ", " << c.turn);
         const auto heightAt = [=](z64f x, z64f) {
-            z64f low = 0, high = 2 * radius; // of the place where the outline is crossed
-            while (high - low > 1e-6) {
-                const z64f z = (low + high) / 2,
-                           wave = std::cos(c.lobes * (std::atan2(x, z) - c.turn)) * c.outOfRound / 2;
-                (std::hypot(x, z) < radius * (1 + wave) ? low : high) = z;
+            z64f z = std::sqrt(std::max(radius * radius - x * x, 0.0));
+            for (z32s i = 0; i < 5; ++i) { // the radius depends on the place that it leads to
+                const z64f wave = std::cos(c.lobes * (std::atan2(x, z) - c.turn)) * c.outOfRound / 2;
+                z = std::sqrt(std::max(std::pow(radius * (1 + wave), 2) - x * x, 0.0));
             }
-            return low;
+            return z;
         };
         SweptJob job(asItIs, scanOf(Relief{heightAt}), nullptr);
         RvoElementItem* const shaft = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);

@@ -122,7 +122,7 @@ zResult CylinderForm::widenToPlaces(const Buffer<z32f>& deviations, Range usual,
     const z64s first = cylinder_.firstRow, rows = cylinder_.rowCount, columns = part_.map.columnCount;
     const z32f farAbove = 2 * usual.high - usual.low, farBelow = 2 * usual.low - usual.high;
     const auto isGap = [&](z64s row, z64s column) {
-        return !(part_.radiiOf(first + row)[column] > 0) && isOnCylinder(first + row);
+        return !(part_.radiiOf(first + row)[column] > 0) && isOnCylinder(first + row) && !isBlind_[column];
     };
     ConnectedAreas areas;
     TRY(areas.find(
@@ -199,14 +199,33 @@ zResult CylinderForm::findHidden() {
 
 zResult CylinderForm::findEnds() {
     const z64s first = cylinder_.firstRow, end = first + cylinder_.rowCount, columns = part_.map.columnCount;
+    Buffer<z64s> seen; // cells of each column
+    TRY(seen.allocate(columns));
     TRY(ends_.allocate(columns));
     std::fill(ends_.begin(), ends_.end(), Span{end, first - 1});
     for (z64s row = first; row < end; ++row)
         for (z64s column = 0; column < columns; ++column)
             if (part_.radiiOf(row)[column] > 0 && !isHidden_[row * columns + column])
-                ends_[column] = {std::min(ends_[column].first, row), row};
-    const auto isUnseen = [](const Span& span) { return span.first > span.last; };
-    unseen = z64f(std::count_if(ends_.begin(), ends_.end(), isUnseen)) / z64f(columns);
+                ends_[column] = {std::min(ends_[column].first, row), row}, ++seen[column];
+    return findBlind(seen);
+}
+
+// Gaps of an eighth of the turn are no hollows: nobody looked there. Beside them sensors only just see the
+// surface, and miss a part of it.
+zResult CylinderForm::findBlind(const Buffer<z64s>& seen) {
+    const z64s columns = seen.size(), least = std::max<z64s>(columns / 8, 1), beside = columns / 36;
+    const auto isUnseen = [&](z64s column) { return 2 * seen[column % columns] < cylinder_.rowCount; };
+    TRY(isBlind_.allocate(columns));
+    z64s count = 0;
+    for (z64s begin = 0; begin < columns; ++begin) {
+        count += isUnseen(begin);
+        if (!isUnseen(begin) || isUnseen(begin + columns - 1)) continue; // not where a gap begins
+        z64s end = begin;
+        while (isUnseen(end)) ++end;
+        for (z64s i = begin - beside; i < end + beside && end - begin >= least; ++i)
+            isBlind_[(i + columns) % columns] = 1;
+    }
+    unseen = z64f(count) / z64f(columns);
     return 1;
 }
 

@@ -33,6 +33,7 @@ private:
         z64s first, last;
     };
     zResult findEnds();
+    zResult findBlind(const Buffer<z64s>& seen); // cells of each column
     zResult findHidden();
     bool isOnCylinder(z64s row) const {
         return row >= cylinder_.firstRow && row < cylinder_.firstRow + cylinder_.rowCount &&
@@ -49,5 +50,6 @@ private:
     const PartMap& part_;
     const PartCylinder& cylinder_;
     Buffer<z8u> isHidden_;
-    Buffer<Span> ends_; // of each column: its outermost cells on the cylinder
+    Buffer<Span> ends_;   // of each column: its outermost cells on the cylinder
+    Buffer<z8u> isBlind_; // columns where no sensor looked
 };

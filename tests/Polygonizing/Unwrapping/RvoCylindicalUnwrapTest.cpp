@@ -293,8 +293,9 @@ TEST_F(CylinderUnwrap, MeasuresMachinedShafts) {
         {"a part that isn't round", [](z64f a, z64f) { return 12 + 0.06 * std::cos(2 * a); }, 0.12},
     };
     set(cylinderUnwrapItem::mode, 2);
-    set(cylinderUnwrapItem::angleStep, 0.5);
-    for (SimulatedSensor& sensor : scan.sensors) sensor.columns = 300, sensor.pitch.x = 0.1;
+    set(cylinderUnwrapItem::angleStep, 1);
+    for (SimulatedSensor& sensor : scan.sensors)
+        sensor.columns = 160, sensor.rows = 100, sensor.pitch = {0.2, 0.15, 0.001};
     scan.noise = 0.002;
     feature(RvoFeatureType_UnwrapRadius), feature(RvoFeatureType_Cylindricity);
     for (const auto& c : cases) {
@@ -307,8 +308,8 @@ TEST_F(CylinderUnwrap, MeasuresMachinedShafts) {
     look({-90, 30});
     ASSERT_EQ(run([](z64f, z64f) { return radius; }), 1);
     EXPECT_NEAR(valueOf(RvoFeatureType_UnwrapRadius), radius, 0.003);
-    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find("weren't seen"),
-              std::string::npos);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find("weren't seen"), std::string::npos)
+        << RvoGlobalParams_ErrorMessage(job.params());
 }
 
 // A hole whose ground no sensor sees has no depth. Whoever asks for more to be left out gets that.
