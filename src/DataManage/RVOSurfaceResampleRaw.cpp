@@ -142,7 +142,9 @@ zPoint3d64f workingPitch(RVOElementSurfaceData* surface, zPoint64f spacing) {
             return measured > 0 && std::abs(measured - usual) > same * usual ? measured : usual;
         };
         const z64f x = choose(surface->InputRegion.size.x / columns, spacing.x);
-        const z64f y = choose(surface->InputRegion.size.y / sensor.InputPCSizeY, spacing.y);
+        const z64f y = sensor.InputPCSizeY > 1
+                           ? choose(surface->InputRegion.size.y / sensor.InputPCSizeY, spacing.y)
+                           : x;
         const z64f pitch = std::max(std::sqrt(std::abs(x * y)) * rate, finest);
         return {pitch, pitch, points.z};
     }
@@ -175,8 +177,9 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
         workingPitch(surface, {spacing.x * std::abs(scale.x), spacing.y * std::abs(scale.y)});
     const z64f columns = field.x / pitch.x, rows = field.y / pitch.y;
     if (!(columns >= 1 && rows >= 1 && columns * rows < 2e9)) return refuseInput(surface);
-    frame.ImageSizeX = (z32s(columns) + 3) / 4 * 4;
-    frame.ImageSizeY = (z32s(rows) + 3) / 4 * 4;
+    constexpr z32s least = 12; // points need room around them, also those of a few rows
+    frame.ImageSizeX = std::max((z32s(columns) + 3) / 4 * 4, least);
+    frame.ImageSizeY = std::max((z32s(rows) + 3) / 4 * 4, least);
     if (!canCount(frame.ImageSizeX, frame.ImageSizeY)) return refuseInput(surface);
     frame.Scale = pitch;
     frame.Offset = {-(frame.ImageSizeX / 2) * pitch.x, -(frame.ImageSizeY / 2) * pitch.y, 0};
@@ -452,8 +455,10 @@ public:
     zResult removeOutliers(z64s mostDistance);
     // Writes heights, mask and intensities.
     zResult divide();
-    // Then gives pixels at jumps the height of their side.
+    // Then gives pixels at jumps the height of their side,
     zResult sharpen();
+    // or all the height of the nearest point: means over neighbours would be too smooth.
+    zResult takeNearest(z64s mostDistance);
 
 private:
     using Sum = typename Grid<Height, Weight>::Sum;
@@ -652,6 +657,63 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
     return edges.store(surface_->JobQueue);
 }
 
+// Where the surface slopes, points beside a pixel are higher or lower than what lies on it. The slope is that
+// of the mean heights over several pixels, so that short waves have no part in it, and beside jumps the lower
+// one.
+template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(z64s mostDistance) {
+    constexpr z64s reach = 8;
+    const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
+    const z64s parts = kernels_.positions; // of a pixel along each axis, in which ways count
+    const auto slopeAt = [&](z64s pixel, z64s step, z64s before, z64s behind) {
+        const auto rise = [&](z64s to) { return z64f(map_.data[to] - map_.data[pixel]) / reach; };
+        const bool hasBefore = before >= reach && mask.data[pixel - reach * step],
+                   hasNext = behind >= reach && mask.data[pixel + reach * step];
+        const z64f last = hasBefore ? -rise(pixel - reach * step) : 0,
+                   next = hasNext ? rise(pixel + reach * step) : 0;
+        if (!hasBefore || !hasNext) return last + next;
+        return last * next < 0 ? 0 : std::abs(last) < std::abs(next) ? last : next;
+    };
+    struct Nearest {
+        z64s square; // of the distance
+        z32f above;  // the mean height
+    };
+    Buffer<Nearest> nearest;
+    TRY(nearest.allocate(map_.count()));
+    std::fill(nearest.begin(), nearest.end(), Nearest{std::numeric_limits<z64s>::max(), 0});
+    TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
+        forEachSample(begin, end, [&](const Sample& sample, z64s) {
+            const z64s own = sample.row * map_.columns + sample.column;
+            if (!mask.data[own]) return;
+            const z64f slopeX = slopeAt(own, 1, sample.column, map_.columns - 1 - sample.column),
+                       slopeY = slopeAt(own, map_.columns, sample.row, map_.rows - 1 - sample.row);
+            const z64s height = projection_.signZ * (z64s(sample.height) + projection_.shiftZ);
+            const z64s partX = sample.kernel % parts - parts / 2, partY = sample.kernel / parts - parts / 2;
+            for (z64s y = std::max(sample.row - kernels_.reachY, begin);
+                 y < std::min(sample.row + kernels_.reachY + 1, end); ++y)
+                for (z64s x = sample.column - kernels_.reachX; x <= sample.column + kernels_.reachX; ++x) {
+                    const z64s pixel = y * map_.columns + x, wayX = (x - sample.column) * parts - partX,
+                               wayY = (y - sample.row) * parts - partY, square = wayX * wayX + wayY * wayY;
+                    if (square >= nearest[pixel].square || !mask.data[pixel]) continue;
+                    const z64f above = z64f(height - map_.data[pixel]) +
+                                       (slopeX * z64f(wayX) + slopeY * z64f(wayY)) / z64f(parts);
+                    if (std::abs(above) <= z64f(mostDistance)) nearest[pixel] = {square, z32f(above)};
+                }
+        });
+        return 1;
+    }));
+    TRY(runInBands(surface_->JobQueue, map_.count(),
+                   [&](z64s pixel) { map_.data[pixel] += toInt32(std::round(nearest[pixel].above)); }));
+    surface_->frame().measureHeights();
+    ++surface_->frame().ValidMinZ; // the next step takes it from the lowest height
+    return 1;
+}
+
+bool measuresRoughness(const RVOElementSurfaceData* surface) {
+    const z32s task = surface->GlobalParams ? RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) : 0;
+    return task == RvoCommand_SurfaceRoughness || task == RvoCommand_WireRoughness ||
+           task == RvoCommand_ProfileRoughness;
+}
+
 // `fits` is false when the sums need more digits.
 template <class Height, class Weight>
 zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const Kernels& kernels,
@@ -661,9 +723,10 @@ zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const Kerne
     Sums<Height, Weight> sums(surface, cloud, kernels, projection);
     TRY(sums.add(fits));
     if (!*fits) return 1;
-    TRY(sums.removeOutliers(z64s(std::min(tenPixels, 65536.0)))); // heights have 16 bits
+    const z64s mostDistance = z64s(std::min(tenPixels, 65536.0)); // heights have 16 bits
+    TRY(sums.removeOutliers(mostDistance));
     TRY(sums.divide());
-    return sums.sharpen();
+    return measuresRoughness(surface) ? sums.takeNearest(mostDistance) : sums.sharpen();
 }
 
 // The columns of the cloud that other tools read for this sensor.

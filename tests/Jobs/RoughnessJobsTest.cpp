@@ -84,4 +84,68 @@ TEST(RoughnessJobs, MeasureNothingBetweenCrossedFilters) {
         }
 }
 
+// Points that lie between the pixels, on a slope, with waves that are hardly longer than four of them. Few
+// rows are enough for a profile.
+TEST(RoughnessJobs, MeasureCloudsAsTheyAre) {
+    const struct {
+        z32s command, rows;
+    } cases[] = {{RvoCommand_SurfaceRoughness, 150},
+                 {RvoCommand_ProfileRoughness, 20},
+                 {RvoCommand_ProfileRoughness, 4},
+                 {RvoCommand_ProfileRoughness, 1}};
+    for (const auto& [command, rows] : cases) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 400, scan.sensors[0].rows = rows;
+        scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
+        scan.add(
+            Relief{[](z64f x, z64f y) { return 0.002 * std::sin(turn * x / 0.0419) + 0.1 * x + 0.05 * y; }});
+        scan.feed(job, true);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect(command == RvoCommand_SurfaceRoughness ? "Sa1(um)" : "Ra(um)", 0.001273, 0.00005);
+    }
+}
+
+// Seen down to 64 degrees beside the crown, as a map and as a cloud, along and across the rows.
+TEST(RoughnessJobs, MeasureThinWires) {
+    for (const z64f radius : {0.25, 1.0})
+        for (const bool isCloud : {false, true}) {
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_WireRoughness), 1);
+            job.start();
+            SimulatedScan scan;
+            scan.sensors[0].columns = scan.sensors[0].rows = 400;
+            scan.sensors[0].pitch = {0.005, 0.005, 0.00002};
+            scan.add(Relief{[=](z64f x, z64f y) {
+                const z64f across = isCloud ? x : y, along = isCloud ? y : x;
+                if (std::abs(across) > 0.9 * radius) return missed;
+                const z64f crown = std::sqrt(radius * radius - across * across);
+                return crown - radius + 0.002 * std::sin(turn * along / 0.0519) * radius / crown;
+            }});
+            scan.feed(job, isCloud);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            job.expect("Sa1(um)", 0.001273, 0.00006);
+        }
+}
+
+// Such as micrometres given as millimetres.
+TEST(RoughnessJobs, RefuseCutOffsBelowThePixels) {
+    for (const z32s command : {RvoCommand_SurfaceRoughness, RvoCommand_ProfileRoughness}) {
+        const bool isArea = command == RvoCommand_SurfaceRoughness;
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        RvoElementItem_SetAngleMax(job.item(isArea ? RvoItemType_Plane : RvoItemType_Contour), 0.0008);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
+        scan.add(Relief{[](z64f x, z64f) { return 0.002 * std::sin(turn * x / 0.1); }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.value(isArea ? "Sa1(um)" : "Ra(um)"), notMeasured);
+        EXPECT_NE(job.message().find("below two pixels"), std::string::npos) << job.message();
+    }
+}
+
 }

@@ -268,6 +268,9 @@ zResult measure(ProfileRun& run) {
     const z32s sensor = RVOElementSurfaceData_SensorIndex(run.surface);
     zPoint3d64f& scale = run.tool->scale;
     scale = RVOElementSurfaceData_Scale(run.surface, sensor);
+    constexpr z32s primary = 2; // needs no filter
+    if (run.reserved(roughProfileItem::kind) != primary && roughnessItem::isTooFine(run.contour, scale.x))
+        return refuse(run, "has a cut-off below two pixels.");
     scale.z *= run.tool->factor;
     run.tool->offset = RVOElementSurfaceData_Offset(run.surface, sensor);
 

@@ -1,0 +1,12 @@
+// The round form of wires: the quadric that lies nearest to the surface. It may be a cylinder in any
+// direction, thicker at one end, or bent.
+#pragma once
+
+#include "Filtering/SurfaceFit.h"
+#include "Platform/Class.h"
+#include "Utilities/RvoJobQueue.h"
+
+// Writes how far the heights lie above it, along its normal: beside the crown a wire's roughness looks higher
+// along the sensor's axis. Heights and distances count in steps. What the mask leaves out has no distance.
+zResult unrollWire(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, const PixelGrid& grid,
+                   z64f step, Map<z32f> distances);
