@@ -98,7 +98,8 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     constexpr z32s skewness = 5;          // may well be 0
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
-    if (!isAnyWanted || std::ranges::count(run.rows.mask, z16s(0)) == 0) return 1;
+    const z64f gaps = z64f(std::ranges::count(run.rows.mask, z16s(0)));
+    if (!isAnyWanted || gaps == 0) return 1;
     ProfileRows filled, moved;
     TRY(takeFilled(run.rows, filled));
     TRY(moveGaps(run.rows, filled, moved));
@@ -107,12 +108,14 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     TRY(measureRows(run.of(filled), settings, whole, ratio));
     TRY(measureRows(run.of(moved), settings, withGaps, ratio));
 
+    // What was filled is smooth: only the rest shows what gaps do.
+    const z64f share = 1 - gaps / z64f(run.rows.mask.size());
     Warning warning(run, settings);
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];
         if (statistic.count > 0) {
             const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);
-            if (deviationOf(whole, withGaps, i, run.rows.count) <= mostDeviation * size) continue;
+            if (deviationOf(whole, withGaps, i, run.rows.count) <= share * mostDeviation * size) continue;
         } else if (std::ranges::none_of(whole,
                                         [=](const RowValues& row) { return std::isfinite(row.of[i]); })) {
             continue; // such profiles have none
