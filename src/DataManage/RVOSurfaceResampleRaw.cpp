@@ -674,12 +674,12 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(
         return last * next < 0 ? 0 : std::abs(last) < std::abs(next) ? last : next;
     };
     struct Nearest {
-        z64s square; // of the distance
+        z32f square; // of the distance
         z32f above;  // the mean height
     };
     Buffer<Nearest> nearest;
     TRY(nearest.allocate(map_.count()));
-    std::fill(nearest.begin(), nearest.end(), Nearest{std::numeric_limits<z64s>::max(), 0});
+    std::fill(nearest.begin(), nearest.end(), Nearest{std::numeric_limits<z32f>::max(), 0});
     TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
         forEachSample(begin, end, [&](const Sample& sample, z64s) {
             const z64s own = sample.row * map_.columns + sample.column;
@@ -692,7 +692,8 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(
                  y < std::min(sample.row + kernels_.reachY + 1, end); ++y)
                 for (z64s x = sample.column - kernels_.reachX; x <= sample.column + kernels_.reachX; ++x) {
                     const z64s pixel = y * map_.columns + x, wayX = (x - sample.column) * parts - partX,
-                               wayY = (y - sample.row) * parts - partY, square = wayX * wayX + wayY * wayY;
+                               wayY = (y - sample.row) * parts - partY;
+                    const z32f square = z32f(wayX * wayX + wayY * wayY);
                     if (square >= nearest[pixel].square || !mask.data[pixel]) continue;
                     const z64f above = z64f(height - map_.data[pixel]) +
                                        (slopeX * z64f(wayX) + slopeY * z64f(wayY)) / z64f(parts);
