@@ -288,6 +288,7 @@ private:
     bool isShown(z64s i) const { return hasMean(i) && !(options_.endsAtRims && isBeyondRim(i)); }
     // A surface ends where samples cover a cell half as much as inside it.
     bool isBeyondRim(z64s cell) const {
+        if (holdsSample(cell)) return false;
         const z64s x = cell % columns_, y = cell / columns_;
         const auto endsAt = [&](z64s next) { return !hasMean(next) || !isSameSurface(cell, next, 1); };
         const bool isRing = options_.isRing;
@@ -295,7 +296,7 @@ private:
                                  ((x + 1 < columns_ || isRing) && endsAt(cell - x + columnAt(x + 1))) ||
                                  (y > 0 && endsAt(cell - columns_)) ||
                                  (y + 1 < rows_ && endsAt(cell + columns_));
-        return isBesideEnd && !holdsSample(cell) && isBeyondRim(x, y);
+        return isBesideEnd && isBeyondRim(x, y);
     }
     // Known when surfaces were found, and samples are about as dense as cells.
     bool holdsSample(z64s cell) const {
