@@ -280,9 +280,8 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
                    std::max(meanOf(across.rows, across), meanOf(along.rows, along))));
     SampleSpreader spreader;
     const z64s spreadRows = rowCount + 2 * margin();
-    TRY(spreader.setUp(
-        weights, columnCount, spreadRows,
-        {.hasIntensity = hasIntensity, .hasShares = true, .isRing = true, .endsAtRims = endsAtRims}));
+    TRY(spreader.setUp(weights, columnCount, spreadRows,
+                       {.hasIntensity = hasIntensity, .hasShares = true, .isRing = true}));
     spreader.setThreshold(leastWeight);
 
     const auto samplesOf = [&](const Sensor& sensor, z8u state) {
@@ -321,10 +320,12 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
     const z64s cells = rowCount * columnCount, skipped = margin() * columnCount;
     TRY(radii.allocate(cells));
     TRY(intensities.allocate(hasIntensity ? cells : 0));
-    return spreader.forEachMean(queue, [&](z64s cell, z32s radius, z32s intensity) {
+    TRY(isBeyondRim_.allocate(cells));
+    return spreader.forEachMean(queue, [&](z64s cell, z32s radius, z32s intensity, bool isBeyondRim) {
         cell -= skipped;
         if (cell < 0 || cell >= cells) return;
         radii[cell] = z32f(radius * unit);
+        isBeyondRim_[cell] = isBeyondRim;
         if (hasIntensity) intensities[cell] = z8u(std::clamp(intensity, 2, 255));
     });
 }

@@ -46,9 +46,6 @@ public:
     z64s columnCount = 0;
     z64s closedRows = 0; // the last of that many rows lies beside the first one. 0: as many as are needed.
     z64f tolerance = 0;  // mm. Points that lie further off are left out.
-    // Else surfaces go on for up to a step beyond their rims, which closes sections where two sensors hardly
-    // meet.
-    bool endsAtRims = false;
 
     z64s rowCount = 0;
     z64f firstRow = 0; // the place of row 0
@@ -94,6 +91,12 @@ public:
     }
     // -997 when there is no point, or when the points need an absurdly large map.
     zResult fill(RvoJobQueue* queue);
+    // Surfaces go on for up to a step beyond their rims, which closes sections where two sensors hardly meet.
+    // From now on they don't, so that holes have their size.
+    void endAtRims() {
+        for (z64s i = 0; i < radii.size(); ++i)
+            if (isBeyondRim_[i]) radii[i] = 0;
+    }
 
     template <class Visit> void forEachOutlier(Visit&& visit) const { // in the order of the sensors
         for (z32s s = 0; s < sensorCount; ++s)
@@ -146,4 +149,5 @@ private:
     z64s margin() const { return closedRows > 0 ? 32 : 0; }
 
     z64s reach_ = 1; // pixels along a row from which slopes are taken
+    Buffer<z8u> isBeyondRim_;
 };

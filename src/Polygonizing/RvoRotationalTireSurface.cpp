@@ -190,7 +190,6 @@ zResult findCentre(TireRun& run, bool onlyGood) {
 zResult layOutMap(TireRun& run) {
     constexpr z64s fewest = 64;
     run.map.tolerance = 4 * run.scale.x;
-    run.map.endsAtRims = true;
     run.map.columnCount = quartersOf(360 / run.scale.y);
     // The distances count from a centre that is known only after the first time, and strays after the second.
     TRY(findCentre(run, false));
@@ -205,7 +204,9 @@ zResult layOutMap(TireRun& run) {
     fillDirections(run.turns.data(), columns);
     fillDirections(run.directions.data(), rows);
     TRY(locate(run));
-    return run.map.fill(run.queue);
+    TRY(run.map.fill(run.queue));
+    run.map.endAtRims();
+    return 1;
 }
 
 // ---- outputs

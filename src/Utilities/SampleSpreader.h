@@ -155,12 +155,13 @@ public:
         });
     }
 
-    // Calls visit(index, height, intensity) for the cells that have a mean, on several threads.
+    // Calls visit(index, height, intensity, isBeyondRim) for the cells that have a mean, on several threads.
     template <class Visit> zResult forEachMean(RvoJobQueue* queue, Visit&& visit) const {
         return runInBands(queue, jobsOf(queue), 0, rows_, [&](z64s begin, z64s end) -> zResult {
             for (z64s i = begin * columns_; i < end * columns_; ++i)
-                if (isShown(i))
-                    visit(i, meanOf(heights_, i), intensities_.empty() ? 0 : meanOf(intensities_, i));
+                if (hasMean(i))
+                    visit(i, meanOf(heights_, i), intensities_.empty() ? 0 : meanOf(intensities_, i),
+                          isBeyondRim(i));
             return 1;
         });
     }
@@ -172,7 +173,7 @@ public:
         TRY(runInBands(queue, jobs, 0, std::min(rows, rows_), [&](z64s begin, z64s end, z64s job) -> zResult {
             MeanRange found;
             for (z64s i = begin * columns_; i < end * columns_; ++i) {
-                const bool isKnown = isShown(i);
+                const bool isKnown = hasMean(i) && !(options_.endsAtRims && isBeyondRim(i));
                 if (heights) {
                     const z32s mean = isKnown ? meanOf(heights_, i) : noMean;
                     heights.data[i] = mean;
@@ -285,7 +286,6 @@ private:
 
     bool hasMean(z64s i) const { return weights_[i] > 0 && coverageOf(i) > threshold_; }
     z64s coverageOf(z64s i) const { return options_.hasShares ? coverage_[i] : weights_[i]; }
-    bool isShown(z64s i) const { return hasMean(i) && !(options_.endsAtRims && isBeyondRim(i)); }
     // A surface ends where samples cover a cell half as much as inside it.
     bool isBeyondRim(z64s cell) const {
         if (holdsSample(cell)) return false;

@@ -42,4 +42,39 @@ const bool added = add({
      }},
 });
 
+// A tube with a hole through its wall, in which nothing is seen.
+struct DrilledTube {
+    z64f radius, height, holeRadius;
+    z64f top(zPoint3d64f from, zPoint3d64f up) const {
+        const z64f t = Cylinder{radius, height}.top(from, up);
+        const zPoint3d64f p = from + t * up;
+        const bool isHole = std::hypot(std::atan2(p.y, p.x) * radius, p.z) < holeRadius;
+        return t > missed && isHole ? missed : t;
+    }
+};
+
+TEST(UnwrapJob, HolesKeepTheirSize) {
+    for (const z64f radius : {1.5, 2.}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderUnwrap), 1);
+        lookFromThreeSides(scan, 80);
+        scan.add(DrilledTube{20, 12, radius});
+        RvoElementItemParams& item = job.item(RvoItemType_Transform)->block;
+        cylinderUnwrapItem::mode.in(item) = 2;
+        cylinderUnwrapItem::angleStep.in(item) = 0.5;
+        job.start();
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
+        const zPoint3d64f offset = RvoElement_OutputOffset(job, 0), scale = RvoElement_OutputScale(job, 0);
+        z64s cells = 0;
+        for (z64s row = 0; row < map.rows; ++row)
+            for (z64s column = 0; column < map.columns; ++column)
+                cells +=
+                    std::abs(offset.y + z64f(row) * scale.y) < radius + 1 && map.at(row, column) == noHeight;
+        EXPECT_NEAR(std::sqrt(z64f(cells) * scale.x * scale.y / std::numbers::pi), radius, 0.65 * scale.y);
+    }
+}
+
 }
