@@ -31,6 +31,20 @@ void set(RvoElemDefine* shown, z64f value) {
     }
 }
 
+TEST(SettingLimits, AnglesHaveADirection) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FiveAxesAlignExternal), 1);
+    job.start();
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    const auto direction = [&] { return RvoSensorConfig_AxisCoordinate(config, RvoAxisSlot_R).B; };
+    const z64f before = direction();
+    for (const z64f angle : {1e30, 400.0}) {
+        set(settingOf(job, "R Direction Angle"), angle);
+        RvoElement_UpdateInputs(job);
+        EXPECT_EQ(direction(), angle > 1e12 ? before : angle);
+    }
+}
+
 TEST(SettingLimits, NothingWrongIsMeasured) {
     const struct {
         z32s command;
