@@ -1,7 +1,7 @@
 // A thing rises above all that surrounds it and is narrower than the shapes of a chamber. Those of a
 // chamber's own shapes that are as narrow can be told: valves are round, bridges between valves run from wall
-// to wall, and tongues of the deck lie as high as the deck. A thing that looks like one of these, or like a
-// bulge of the wall, goes unnoticed.
+// to wall, tongues of the deck lie as high as the deck, and bosses hold a plug. A thing that looks like one
+// of these, or like a bulge of the wall, goes unnoticed.
 #include "VolumeGeometry/Chamber/ForeignThings.x.h"
 
 #include "Platform/Numbers.h"
@@ -53,6 +53,7 @@ zResult dropNarrow(Map<z32s> heights, z64f radius, z64f slack, Buffer<z32s>& res
 
 struct Thing {
     z64f volume = 0;
+    bool hasPlug = false;
     z64f onDeck = 0, deckHeight = 0; // cells, sum
     z64f squares = 0;                // of the edge's distances from the circle
     RoundSums<2> edge;
@@ -61,7 +62,7 @@ struct Thing {
 
 class CoarseChamber {
 public:
-    zResult read(Map<z32s> heights, Map<z8u> parts, z64f width) {
+    zResult read(Map<z32s> heights, Map<z8u> parts, Map<z32s> model, z64f width) {
         z64s top = parts.rows, bottom = 0, left = parts.columns, right = 0, count = 0;
         for (z64s y = 0; y < parts.rows; ++y)
             for (z64s x = 0; x < parts.columns; ++x) {
@@ -81,12 +82,17 @@ public:
         rows_ = (bottom - top) / block_, columns_ = (right - left) / block_;
         TRY(heights_.allocate(rows_ * columns_));
         TRY(parts_.allocate(rows_ * columns_));
+        TRY(model_.allocate(model ? rows_ * columns_ : 0));
         for (z64s i = 0; i < heights_.size(); ++i) {
             const z64s row = top + i / columns_ * block_, column = left + i % columns_ * block_;
-            z64s sum = 0;
-            for (z64s y = row; y < row + block_; ++y)
-                for (z64s x = column; x < column + block_; ++x) sum += heights.at(y, x);
-            heights_[i] = z32s(sum / (block_ * block_));
+            const auto mean = [&](Map<z32s> map) {
+                z64s sum = 0;
+                for (z64s y = row; y < row + block_; ++y)
+                    for (z64s x = column; x < column + block_; ++x) sum += map.at(y, x);
+                return z32s(sum / (block_ * block_));
+            };
+            heights_[i] = mean(heights);
+            if (model) model_[i] = mean(model);
             parts_[i] = parts.at(row + block_ / 2, column + block_ / 2);
         }
         return 1;
@@ -99,6 +105,7 @@ public:
         for (z64s i = 0; i < around.size(); ++i)
             around[i] = parts_[i] == onOpenValve ? notThere : heights_[i];
         TRY(dropNarrow(map(around), widest * radius_, 1, ground_));
+        for (z64s i = 0; i < model_.size(); ++i) ground_[i] = std::max(ground_[i], model_[i]);
         TRY(areas_.find(rows_, columns_, [&](z64s y, z64s x) { return rise(y * columns_ + x) > least_; }));
         TRY(owners_.allocate(heights_.size()));
         TRY(things_.allocate(areas_.count()));
@@ -116,7 +123,8 @@ public:
         });
         volume = 0;
         for (const Thing& thing : things_)
-            if (!isValve(thing) && !isTongue(thing)) volume += thing.volume * z64f(block_ * block_);
+            if (!thing.hasPlug && !isValve(thing) && !isTongue(thing))
+                volume += thing.volume * z64f(block_ * block_);
         return 1;
     }
 
@@ -131,6 +139,7 @@ private:
     }
     void add(Thing& thing, z64s y, z64s x) const {
         const z64s i = y * columns_ + x;
+        thing.hasPlug = thing.hasPlug || parts_[i] == onPlug;
         if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
             thing.onDeck += 1, thing.deckHeight += heights_[i];
         if (parts_[i] == besideChamber || !isBridge(y, x)) thing.volume += rise(i);
@@ -178,7 +187,7 @@ private:
 
     z64s rows_ = 0, columns_ = 0, block_ = 1;
     z64f radius_ = 0, least_ = 0;
-    Buffer<z32s> heights_, ground_, sturdy_, owners_; // by cell; the last one from 1
+    Buffer<z32s> heights_, model_, ground_, sturdy_, owners_; // by cell; the last one from 1
     Buffer<z8u> parts_;
     ConnectedAreas areas_{Corners::Apart};
     Buffer<Thing> things_;
@@ -186,8 +195,8 @@ private:
 
 }
 
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume) {
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, Map<z32s> model, z64f width, z64f& volume) {
     CoarseChamber chamber;
-    TRY(chamber.read(heights, parts, width));
+    TRY(chamber.read(heights, parts, model, width));
     return chamber.measure(volume);
 }

@@ -3,7 +3,8 @@
 
 #include "Platform/Class.h"
 
-enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve };
+enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onPlug };
 
-// How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume);
+// How much such things take of the chamber, in heights x cells. A cell is `width` heights wide. What `model`
+// shows, too, is no thing; there may be none.
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, Map<z32s> model, z64f width, z64f& volume);

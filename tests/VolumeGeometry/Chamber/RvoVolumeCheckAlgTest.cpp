@@ -307,6 +307,31 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
     }
 }
 
+// The end of a plug looks like a nut that fell into the chamber.
+TEST_F(ChamberCheck, KnowsPlugsByTheirPlaceOrFromATemplate) {
+    const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
+    setUpCoarse(chamber);
+    scan.add(Relief{[&](z64f x, z64f y) {
+        return std::max(chamber.height(x, y, false), std::hypot(x - 9, y + 6) < 6 ? -6.5 : missed);
+    }});
+    heights = scan.heightsOf(0);
+    give<z16s>([](z16s height, z64s, z64s) { return height; });
+    const z64f truth = chamber.volume() - 1.5 * 36 * std::numbers::pi / 1000;
+    EXPECT_NE(run(), 1);
+
+    RvoVolumeCheckAlg_SetSparkCount(alg, 1);
+    RvoVolumeCheckAlg_SetSparkCenter(alg, {9, -6, -6.5}, 0);
+    RvoVolumeCheckAlg_SetSparkDiameter(alg, 12, 0);
+    EXPECT_EQ(run(), 1);
+    expectVolume(truth, 0.003);
+
+    RvoVolumeCheckAlg_SetSparkCount(alg, 0);
+    EXPECT_NE(run(), 1);
+    ASSERT_EQ(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1);
+    EXPECT_EQ(run(), 1);
+    expectVolume(truth, 0.003);
+}
+
 TEST_F(ChamberCheck, TemplatesShowWhatTheScanDoesNot) {
     const Chamber chamber;
     setUp(chamber);
