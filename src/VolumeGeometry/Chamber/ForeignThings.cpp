@@ -123,7 +123,7 @@ public:
         });
         volume = 0;
         for (const Thing& thing : things_)
-            if (!thing.hasPlug && !isValve(thing) && !isTongue(thing))
+            if (hasSteps(thing) && !thing.hasPlug && !isValve(thing) && !isTongue(thing))
                 volume += thing.volume * z64f(block_ * block_);
         return 1;
     }
@@ -173,6 +173,11 @@ private:
             if (reachesWall(c, s) && reachesWall(-c, -s)) return true;
         }
         return false;
+    }
+    // Where the roof and valves lean, parts of them rise above all around, too.
+    static bool hasSteps(const Thing& thing) {
+        constexpr z64f fewest = 5; // cells at its edge
+        return thing.edge.weight() >= fewest;
     }
     bool isValve(const Thing& thing) const {
         constexpr z64f smallest = 0.25, largest = 0.6, roundest = 0.1;

@@ -198,7 +198,7 @@ bool isHidden(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline) {
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
     constexpr z64f mostShare = 0.001; // of the volume
     constexpr z64f seat = 1.2;        // with its chamfers, in radii of the valve
-    constexpr z64f middle = 0.4;      // of a plug or a valve that is in its place
+    constexpr z64f middle = 0.4;      // of a plug
     const Map<z32s> heights = alg->heights();
     Buffer<z8u> parts;
     TRY(parts.allocate(heights.count()));
@@ -208,10 +208,10 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                         [&](z64s y, z64s x, z64f, z64f) { parts[y * heights.columns + x] = part; });
     };
     for (z32u i = 0; i < alg->settings.SparkCount; ++i) mark(alg->sparks[i]->lid(), middle, onPlug);
-    for (z32u i = 0; i < alg->settings.ValveCount; ++i) {
-        const bool isOpen = alg->valves[i]->ValveHoleExists;
-        mark(alg->valves[i]->lid(), isOpen ? seat : middle, isOpen ? onOpenValve : onPlug);
-    }
+    TRY(forEachOpenValve(alg, [&](const RvoVolumeCheckValveAlg& valve) -> zResult {
+        mark(valve.lid(), seat, onOpenValve);
+        return 1;
+    }));
     const Map<z32s> model = alg->hasTemplate() ? mapOf<z32s>(alg->templateMap.get()) : Map<z32s>();
     z64f things = 0, all = 0;
     TRY(measureForeignThings(heights, {parts.data(), heights.rows, heights.columns}, model,
