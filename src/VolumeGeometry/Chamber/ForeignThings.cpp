@@ -72,9 +72,11 @@ public:
             }
         if (count == 0) return 1;
         const z64f radius = std::sqrt(z64f(count) / std::numbers::pi);
-        const z64s margin = toInt64(radius / 2); // wider than a thing
-        top = std::max<z64s>(top - margin, 0), bottom = std::min(bottom + margin, parts.rows);
-        left = std::max<z64s>(left - margin, 0), right = std::min(right + margin, parts.columns);
+        const z64s margin = toInt64(radius / 2); // wider than a thing. The deck goes on beyond the map.
+        top -= margin, bottom += margin, left -= margin, right += margin;
+        const auto isOnMap = [&](z64s y, z64s x) {
+            return y >= 0 && y < parts.rows && x >= 0 && x < parts.columns;
+        };
 
         block_ = std::max<z64s>(toInt64(radius / finest), 1);
         radius_ = radius / z64f(block_);
@@ -88,12 +90,14 @@ public:
             const auto mean = [&](Map<z32s> map) {
                 z64s sum = 0;
                 for (z64s y = row; y < row + block_; ++y)
-                    for (z64s x = column; x < column + block_; ++x) sum += map.at(y, x);
+                    for (z64s x = column; x < column + block_; ++x) sum += isOnMap(y, x) ? map.at(y, x) : 0;
                 return z32s(sum / (block_ * block_));
             };
             heights_[i] = mean(heights);
             if (model) model_[i] = mean(model);
-            parts_[i] = parts.at(row + block_ / 2, column + block_ / 2);
+            const z64s middleRow = row + block_ / 2, middleColumn = column + block_ / 2;
+            parts_[i] = besideChamber;
+            if (isOnMap(middleRow, middleColumn)) parts_[i] = parts.at(middleRow, middleColumn);
         }
         return 1;
     }
@@ -187,7 +191,8 @@ private:
     }
     // Remains of a gasket lie higher.
     bool isTongue(const Thing& thing) const {
-        return thing.onDeck > 0 && thing.deckHeight < flattest * least_ * thing.onDeck;
+        const bool isWide = thing.onDeck > thing.edge.weight() / 2; // not just a thing that touches the rim
+        return isWide && thing.deckHeight < flattest * least_ * thing.onDeck;
     }
 
     z64s rows_ = 0, columns_ = 0, block_ = 1;
