@@ -28,5 +28,5 @@ private:
     bool namesCameras_ = false;
 };
 
-// "Picture 3", or "Pictures 3, 5, 8".
+// "Picture 3", or "Pictures 3, 5, 8". Of many only the first ones.
 void printNumbers(zText256& text, const char* word, std::span<const z32s> numbers);

@@ -388,7 +388,7 @@ private:
     }
 
     static constexpr char contradiction[] =
-        "The camera constant is %.2f mm by %s, and %.2f mm by %s: one of them is wrong.";
+        "The camera constant is %.2f mm by %s, but %.2f mm by %s: one is wrong.";
 
     // Says what may be wrong with the camera. `free` is the fit without the way of the axis.
     zResult judge(z32s camera, z32s mode, const CameraFit& fit, const CameraFit& free,
@@ -398,6 +398,15 @@ private:
         const auto isScattered = [=](const CameraFit& one) {
             return one.scatter > std::max(mostScatter * constant, 2 * one.uncertainty);
         };
+        constexpr z64f mostBeside = 0.15; // as a share: focal lengths are often rounded
+        const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
+        const bool isUncertain = fit.uncertainty > mostUncertain * constant;
+        const z64f known = std::max({3 * free.uncertainty, 3 * free.scatter, mostUncertain * constant});
+        const bool isBesideExpected = (isByAxis || isUncertain) && fit.expected > 0 &&
+                                      std::abs(constant / fit.expected - 1) > mostBeside;
+        const bool isBesideTilt =
+            free.problem == CameraProblem::None && std::abs(constant - free.lens.constant) > known;
+
         const RvoMessageKind kind = isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error;
         const char* const outcome = isVerified ? "" : "Error: Not calibrated. ";
         if (pictures.size() == 1 && pixels > mostPixels) {
@@ -410,24 +419,21 @@ private:
             const auto worst = std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
                 return picture.isForeign ? 0 : picture.deviation;
             });
+            const bool isReasonKnown = isVerified && (isBesideExpected || isBesideTilt); // said below
             TRY(remarks_.add(
                 camera, kind,
                 "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
-                "most in picture %d. Is the board flat, the lens unchanged, every picture of this "
-                "camera?",
+                "most in picture %d.%s",
                 outcome, pixels, 100 * std::max(fit.scatter, free.scatter) / constant,
-                tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1));
+                tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1,
+                isReasonKnown ? ""
+                              : " Is the board flat, the lens unchanged, every picture of this camera?"));
         }
-        constexpr z64f mostBeside = 0.15; // as a share: focal lengths are often rounded
-        const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
-        const bool isUncertain = fit.uncertainty > mostUncertain * constant;
-        const bool isBesideExpected = fit.expected > 0 && std::abs(constant / fit.expected - 1) > mostBeside;
-        const z64f known = std::max({3 * free.uncertainty, 3 * free.scatter, mostUncertain * constant});
-        if ((isByAxis || isUncertain) && isBesideExpected)
+        if (isBesideExpected)
             TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant,
                              isByAxis ? "the way of the axis" : "the boards", fit.expected,
                              "the focal length"));
-        else if (free.problem == CameraProblem::None && std::abs(constant - free.lens.constant) > known)
+        else if (isBesideTilt)
             TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant, "the way of the axis",
                              free.lens.constant, "the tilt of the boards"));
         if (isUncertain)

@@ -315,6 +315,7 @@ TEST_F(CameraCalibration, SpoiltPicturesOnAnAxisAreNoticed) {
                 EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning ||
                             (status == 1 && missOfRays(boardsOnAxis({400, 440}, 8)).onBoards < 0.2))
                     << mode << " " << spoilt << " " << flaw;
+                EXPECT_LT(zStrLength(RvoGlobalParams_ErrorMessage(params)), 255) << "cut in a sentence";
             }
 }
 
