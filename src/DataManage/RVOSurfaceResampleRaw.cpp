@@ -92,9 +92,11 @@ z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
     return std::max(std::abs(high + shift), std::abs(low + shift)) * scale * 2.01;
 }
 
-// How many counts neighbours lie apart along most rows, or columns; 0 when that can't be told.
+// How far neighbours lie apart along most rows, or columns, in mm. These may run in any direction, and around
+// a part that turns. 0 when that can't be told.
 zResult findSpacing(RVOElementSurfaceData* surface, const Cloud& cloud, bool isAlongRows, z64f& spacing) {
-    constexpr z64s lines = 64;
+    constexpr z64s lines = 64, chords = 8; // of each line
+    const zPoint3d64f scale = surface->sensor().CloudScale;
     const z64s width = surface->sensor().InputPCSizeX;
     const CloudPart part = partOf(surface);
     const z64s firstLine = isAlongRows ? part.top : part.left,
@@ -103,15 +105,23 @@ zResult findSpacing(RVOElementSurfaceData* surface, const Cloud& cloud, bool isA
     Buffer<z32f> spacings;
     for (z64s i = 0; i < lines && firstLine < endLine; ++i) {
         const z64s line = firstLine + (endLine - firstLine) * i / lines;
-        const auto countAt = [&](z64s place) -> z32s {
-            const zPoint3d16s p = cloud.points[isAlongRows ? line * width + place : place * width + line];
-            return p.x == noHeight || p.y == noHeight ? noHeight : isAlongRows ? p.x : p.y;
+        const auto pointAt = [&](z64s place) {
+            return cloud.points[isAlongRows ? line * width + place : place * width + line];
         };
-        z64s first = begin, last = end - 1;
-        while (first < last && countAt(first) == noHeight) ++first;
-        while (first < last && countAt(last) == noHeight) --last;
-        if (first < last)
-            TRY(spacings.append(z32f(std::abs(countAt(last) - countAt(first))) / z32f(last - first)));
+        z64s before = -1, steps = 0;
+        z64f length = 0;
+        for (z64s place = begin; place < end; ++place) {
+            const zPoint3d16s point = pointAt(place);
+            if (point.x == noHeight || point.y == noHeight) continue;
+            if (before >= 0 && place - before < (end - begin) / chords) continue;
+            if (before >= 0) {
+                const zPoint3d16s from = pointAt(before);
+                length += std::hypot((point.x - from.x) * scale.x, (point.y - from.y) * scale.y);
+                steps += place - before;
+            }
+            before = place;
+        }
+        if (steps > 0) TRY(spacings.append(z32f(length / z64f(steps))));
     }
     spacing = spacings.empty() ? 0 : medianOf(spacings);
     return 1;
@@ -173,8 +183,7 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     zPoint64f spacing = {};
     TRY(findSpacing(surface, cloud, true, spacing.x));
     TRY(findSpacing(surface, cloud, false, spacing.y));
-    const zPoint3d64f pitch =
-        workingPitch(surface, {spacing.x * std::abs(scale.x), spacing.y * std::abs(scale.y)});
+    const zPoint3d64f pitch = workingPitch(surface, spacing);
     const z64f columns = field.x / pitch.x, rows = field.y / pitch.y;
     if (!(columns >= 1 && rows >= 1 && columns * rows < 2e9)) return refuseInput(surface);
     constexpr z32s least = 12; // points need room around them, also those of a few rows

@@ -293,6 +293,33 @@ TEST_F(SurfaceResampleRawTest, ChoosesThePitch) {
     surface->OutputResampleRate = 1;
     ASSERT_EQ(resample(), 1);
     EXPECT_NEAR(surface->frame().Scale.x, std::sqrt(pitch.x * pitch.y), 1e-6);
+
+    // Rows may run in any direction,
+    Cloud turned = cloud;
+    for (const z64f degrees : {37, 90}) {
+        const zPoint3d64f along = vectorToOuter(aboutZ(degrees * radiansPerDegree), {0.1, 0, 0}),
+                          across = vectorToOuter(aboutZ(degrees * radiansPerDegree), {0, 0.12, 0});
+        for (z32s i = 0; i < z32s(turned.points.size()); ++i) {
+            const zPoint3d64f at = z64f(i % turned.columns) * along + z64f(i / turned.columns) * across;
+            turned.points[z64u(i)].x = z16s(std::lround(at.x / scale.x));
+            turned.points[z64u(i)].y = z16s(std::lround(at.y / scale.y));
+        }
+        hand(turned);
+        surface->sensor().InputScale = scale;
+        ASSERT_EQ(resample(), 1);
+        EXPECT_NEAR(surface->frame().Scale.x, std::sqrt(pitch.x * pitch.y), 0.002) << degrees;
+    }
+    // and columns around a part that turns.
+    for (z32s i = 0; i < z32s(turned.points.size()); ++i) {
+        const z64f radius = 10 + 0.1 * (i % turned.columns),
+                   angle = 2 * std::numbers::pi * (i / turned.columns) / turned.rows;
+        turned.points[z64u(i)].x = z16s(std::lround(radius * std::cos(angle) / scale.x));
+        turned.points[z64u(i)].y = z16s(std::lround(radius * std::sin(angle) / scale.y));
+    }
+    hand(turned);
+    surface->sensor().InputScale = scale;
+    ASSERT_EQ(resample(), 1);
+    EXPECT_GT(surface->frame().Scale.x, 0.1);
 }
 
 TEST_F(SurfaceResampleRawTest, CloudsWithoutExtent) {
