@@ -99,8 +99,8 @@ zResult outputDifferences(const PlaneRun& run, const PlaneSearch& plane) {
 
 namespace {
 
-// Whether a pixel without data lies in a row or column that was lost. Those reach from border to border,
-// but the surface goes on beside them.
+// Whether a pixel without data lies in a row or column that was lost, or where two of them cross. Those reach
+// from border to border, but the surface goes on beside them.
 bool isInLostLine(const Map<z16s>& mask, z64s y, z64s x) {
     constexpr z64s widest = 3; // pixels
     const auto isNarrow = [&](z64s stepY, z64s stepX) {
@@ -114,7 +114,7 @@ bool isInLostLine(const Map<z16s>& mask, z64s y, z64s x) {
         }
         return true;
     };
-    return isNarrow(1, 0) || isNarrow(0, 1);
+    return isNarrow(1, 0) || isNarrow(0, 1) || (isNarrow(1, 1) && isNarrow(1, -1));
 }
 
 // The border of the data ends where the surface begins. `trimmed` is below 0 there, and in lost lines.

@@ -165,6 +165,11 @@ const Made allMade[] = {
      }},
     {"cut paint", [](Mesh m) { paint(m, 90, 120), cut(m, RvoCommand_CutPaint); }},
     {"crop to paint", [](Mesh m) { paint(m, 120, 150), cut(m, RvoCommand_CropPaint); }},
+    {"crop to paint after a plane", // which marks its facets, too
+     [](Mesh m) {
+         paint(m, 112, 120), create(m, RvoItemType_Plane, RvoCommand_PlaneFromPaint);
+         paint(m, 120, 150), cut(m, RvoCommand_CropPaint);
+     }},
 };
 
 // ---- what comes out

@@ -1,5 +1,6 @@
 // A host's way from a scan to measured planes.
 #include "ElementTree/StepsJob.h"
+#include "Maps.h"
 #include "Sweep.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
@@ -137,6 +138,18 @@ TEST_F(PlaneMeasurement, ASecondRunOnAScanFindsTheSame) {
     RVOElementSurfaceData_ReverseHeightmaps(surface, 59, 0);
     ASSERT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NEAR(value("Normal X1"), -first[0], 0.0001);
+
+    // No run takes what the host has put into a slot for what a tool has left there.
+    constexpr z32s slot = 1;
+    RVOElementSurfaceData_SetSurfaceOutCount(surface, 2);
+    Owned<zArray2> drawn = mapFrom<z16s>(rows, columns, [](z64s, z64s x) { return z16s(x); });
+    RVOElementSurfaceData_SetSurfaceOutputMap(surface, drawn.release(), slot);
+    RVOElementSurfaceData_SetOutputExists(surface, 1, slot);
+    for (z32s run = 0; run < 3; ++run) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_TRUE(RVOElementSurfaceData_OutputExists(surface, slot)) << run;
+        EXPECT_EQ(mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, slot)).at(7, 9), 9);
+    }
 }
 
 TEST_F(PlaneMeasurement, NothingIsReportedFromAnEarlierScan) {

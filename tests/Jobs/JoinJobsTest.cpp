@@ -62,7 +62,7 @@ const bool added = add({
 
 // ---- ways of handing over several sensors
 
-enum class Way { Bands, Maps, Clouds, JointCloud, Files, NarrowBands, MissingMap };
+enum class Way { Bands, Maps, Clouds, JointCloud, Files, NarrowBands, MissingMap, MissingFile };
 
 constexpr z64f field = 32; // mm that each sensor sees across
 
@@ -118,11 +118,12 @@ void feedFirstMaps(MadeJob& job, const SimulatedScan& scan, z32s count) {
     RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
 }
 
-void runFiles(MadeJob& job, const SimulatedScan& scan) {
+void runFiles(MadeJob& job, const SimulatedScan& scan, z32s missing = -1) {
     const Scratch scratch;
     Owned<zArrayList> files;
     ASSERT_EQ(makeList<zText256>(files), 1);
     for (z32s s = 0; s < z32s(scan.sensors.size()); ++s) {
+        if (s == missing) continue;
         const SimulatedSensor& sensor = scan.sensors[z64u(s)];
         zText256 path = "";
         zStrCopy(path, sizeof path, scratch.path("sensor" + std::to_string(s) + ".zDat6").c_str());
@@ -167,6 +168,8 @@ void run(MadeJob& job, SimulatedScan& scan, Way way) {
         break;
     case Way::Files:
         return runFiles(job, scan);
+    case Way::MissingFile:
+        return runFiles(job, scan, 1);
     }
     RvoElement_Apply(job);
 }
@@ -211,6 +214,9 @@ TEST(JoinJobsTest, TakeSensorsInAnyWay) {
         {"one cloud of both", Way::JointCloud, 2},
         {"two maps for three", Way::MissingMap, 3, wide},
         {"files", Way::Files, 3},
+        {"files of two", Way::Files, 2},
+        {"the second one of three files is missing", Way::MissingFile, 3, "no input"},
+        {"files again", Way::Files, 3},
         {"a map for each of two", Way::Maps, 2},
         {"one map of both", Way::Bands, 2},
     };

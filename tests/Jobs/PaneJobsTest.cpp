@@ -255,6 +255,21 @@ TEST(PaneJobsTest, KeepPartsApart) {
         }
 }
 
+// A housing without its pane has been evaluated, too. The next one lies elsewhere in its clamps.
+TEST(PaneJobsTest, KeepHousingsApart) {
+    const PaneScene good = {.pane = {.X = 0.06, .Z = 4}};
+    PaneJob job({.hasPane = false});
+    job.scan.part = RvoGeomCommon_Transform3d({.X = 0.15, .Y = -0.1});
+    scanEdges(job, job.scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expectNothing();
+    SimulatedScan next;
+    arrange(next, good);
+    scanEdges(job, next, false);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    expectPane(job, good);
+}
+
 // ---- planes, from above, with the pane in its place
 
 TEST(PaneJobsTest, MeasureStepsBetweenPlanes) {
@@ -393,7 +408,7 @@ TEST(PaneJobsTest, LeaveOutWhatNoSensorShows) {
 
 // ---- single runs, each with the two sensors of one side
 
-void scanSide(PaneJob& job, z32s side) {
+void scanSide(PaneJob& job, z32s side, bool startsAnew = false) {
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
     SimulatedScan pair = job.scan;
     pair.sensors = {job.scan.sensors[z64u(side)], job.scan.sensors[z64u(side) + 4]};
@@ -404,7 +419,7 @@ void scanSide(PaneJob& job, z32s side) {
     }
     RvoGlobalParams_SetSensorCount(job.params(), 8);
     RvoSensorConfig_SetDisplaySensorIndex(config, side, 1);
-    planeLineItem::startsAnew.in(paneItemOf(job)->block) = side == 0;
+    planeLineItem::startsAnew.in(paneItemOf(job)->block) = startsAnew;
     EXPECT_EQ(RvoElement_Apply(job), 1);
 }
 
@@ -417,7 +432,7 @@ TEST(PaneJobsTest, TellOfSidesThatWereNotScannedAgain) {
         EXPECT_EQ(RvoElement_Apply(job), 1);
         planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 0;
     };
-    for (z32s side = 0; side < 4; ++side) scanSide(job, side);
+    for (z32s side = 0; side < 4; ++side) scanSide(job, side, side == 0);
     for (z32s run = 0; run < 2; ++run) {
         evaluate();
         EXPECT_NE(job.message().find("The gaps on all sides"), std::string::npos) << job.message();
@@ -435,7 +450,7 @@ TEST(PaneJobsTest, KeepTheEdgesOfTwoPanesApart) {
     PaneJob jobs[] = {PaneJob(scenes[0], RvoCommand_PlaneLineTransform),
                       PaneJob(scenes[1], RvoCommand_PlaneLineTransform)};
     for (z32s side = 0; side < 4; ++side)
-        for (PaneJob& job : jobs) scanSide(job, side);
+        for (PaneJob& job : jobs) scanSide(job, side, side == 0);
     for (const z32s i : {0, 1}) {
         SCOPED_TRACE(i);
         planeLineItem::isFinalStep.in(paneItemOf(jobs[i])->block) = 1;
@@ -449,7 +464,7 @@ TEST(PaneJobsTest, HandEdgesToTheLoadedJob) {
     const Scratch scratch;
     const PaneScene scene = {.pane = {.X = 0.06, .Z = 4}};
     PaneJob job(scene, RvoCommand_PlaneLineTransform);
-    for (z32s side = 0; side < 4; ++side) scanSide(job, side);
+    for (z32s side = 0; side < 4; ++side) scanSide(job, side, side == 0);
     planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 1;
     const std::string stored = scratch.path("job.bcd");
     ASSERT_EQ(RvoElementMapIO_Store(RvoElement_ElementMapIO(job), stored.c_str()), 1);
@@ -467,8 +482,42 @@ TEST(PaneJobsTest, HandEdgesToTheLoadedJob) {
     ASSERT_EQ(zFile_Shorten(path.c_str(), zFile_Size(path.c_str()) / 2), 1);
     expectLoaded(false);
     PaneJob other(scene, RvoCommand_PlaneLineTransform);
-    for (z32s side = 0; side < 4; ++side) scanSide(other, side);
+    for (z32s side = 0; side < 4; ++side) scanSide(other, side, side == 0);
     expectLoaded(false);
+}
+
+// Its edges must not join those of the next one.
+TEST(PaneJobsTest, TellTheLoadedJobThatAPaneIsDone) {
+    const Scratch scratch;
+    const PaneScene first = {.pane = {.X = 0.06, .Z = 4}}, next = {.pane = {.X = -0.04, .Z = 4}};
+    PaneJob job(first, RvoCommand_PlaneLineTransform);
+    for (z32s side = 0; side < 4; ++side) scanSide(job, side, side == 0);
+    planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 1;
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    expectPane(job, first);
+    const std::string stored = scratch.path("job.bcd");
+    ASSERT_EQ(RvoElementMapIO_Store(RvoElement_ElementMapIO(job), stored.c_str()), 1);
+    PaneJob loaded(next, RvoCommand_PlaneLineTransform);
+    ASSERT_EQ(RvoElement_LoadConfigration(loaded, stored.c_str()), 1);
+    planeLineItem::isFinalStep.in(paneItemOf(loaded)->block) = 0;
+    for (z32s side = 0; side < 4; ++side) scanSide(loaded, side);
+    planeLineItem::isFinalStep.in(paneItemOf(loaded)->block) = 1;
+    EXPECT_EQ(RvoElement_Apply(loaded), 1);
+    expectPane(loaded, next);
+}
+
+// An empty scan has been kept when the sensors still stood nearer.
+TEST(PaneJobsTest, TakeSensorsThatWereMovedApart) {
+    const PaneScene scene = {.pane = {.X = 0.06, .Z = 4}};
+    PaneJob job(scene, RvoCommand_PlaneLineTransform);
+    SimulatedScan empty;
+    arrange(empty, {.hasPane = false, .hasHousing = false});
+    for (SimulatedSensor& sensor : empty.sensors) sensor.pose.X /= 3, sensor.pose.Y /= 3;
+    scanEdges(job, empty);
+    for (z32s run = 0; run < 2; ++run) scanEdges(job, job.scan, false);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    expectPane(job, scene);
+    EXPECT_NE(job.message().find("The gaps on all sides"), std::string::npos) << job.message();
 }
 
 TEST(PaneJobsTest, MeasureAllSidesInOneSingleRun) {
@@ -532,6 +581,38 @@ TEST(PaneJobsTest, CompareHousingAtTwoHeights) {
     job.expect("X Movement", -0.05, 0.002); // from where it is now to where it was
     job.expect("Y Movement", 0.02, 0.002);
     job.expect("Rotation Angle", -0.1, 0.01);
+}
+
+// The gaps there are those of the pane that was evaluated last, but not when it was that of another part.
+TEST(PaneJobsTest, CompareNoHousingWithThePaneBefore) {
+    const PaneScene good = {.pane = {.X = 0.06, .Z = 4}};
+    for (const bool isUnplugged : {false, true})
+        for (const bool isNext : {false, true}) {
+            SCOPED_TRACE(testing::Message() << isUnplugged << isNext);
+            std::list<SimulatedScan> scans;
+            PaneJob job(good);
+            const auto scanHousing = [&] {
+                arrange(scans.emplace_back(), {.hasPane = false});
+                scanEdges(job, scans.back(), false);
+            };
+            scanEdges(job, job.scan);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            if (isUnplugged) {
+                RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+                for (z32s s = 0; s < 8; ++s)
+                    RVOElementSurfaceData_SetRawSurfaceInput(surface, nullptr, nullptr, nullptr, 0, s);
+                RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0);
+                EXPECT_EQ(RvoElement_Apply(job), 1);
+                job.expectNothing();
+            }
+            if (isNext) scanHousing();
+            RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+            RvoSensorConfig_SetFrameProfileStartPosition(config, 0, RvoAxisSlot_Z, -1);
+            RvoSensorConfig_SetFrameProfileEndPosition(config, 0, RvoAxisSlot_Z, -1);
+            scanHousing();
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_EQ(job.gaps("Left")[0] > 0, !isNext && !isUnplugged);
+        }
 }
 
 // ---- the whole job

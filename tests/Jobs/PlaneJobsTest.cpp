@@ -111,6 +111,24 @@ TEST(PlaneStepJob, MeasuresNoPlaneBetweenTwoFaces) {
         }
 }
 
+// A narrow ledge on the one side doesn't hide a large face on the other one.
+TEST(PlaneStepJob, LooksForFacesOnBothSides) {
+    for (const z64f up : {1, -1})
+        for (const z64f width : {4, 0}) { // of that face
+            SCOPED_TRACE(testing::Message() << up << ", " << width);
+            MadePlaneJob job(RvoCommand_PlaneStep);
+            job.setRegion(0, -10, 0, 10, 16);
+            job.setRegion(1, 10, 0, 10, 16);
+            job.run([=](z64f x, z64f) {
+                return x > -9 && x < -8 ? 0.3 * up : x >= -8 && x < -8 + width ? -0.3 * up : 0.0;
+            });
+            if (width == 0)
+                job.expect("Plane-plane Distance 1-2", 0, 0.0005);
+            else
+                job.expectNothing();
+        }
+}
+
 // The user has switched off the first plane's region in the list of settings.
 TEST(PlaneStepJob, MeasuresNoPlaneAcrossTheWholeMap) {
     MadePlaneJob job(RvoCommand_PlaneStep);

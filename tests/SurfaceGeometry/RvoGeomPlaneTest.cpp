@@ -495,8 +495,10 @@ TEST(GeomPlane, OutputsHeightsPlaneAndDifference) {
 
 // The first plane becomes the height 0 of the surface, but all planes are reported as they lay.
 TEST(GeomPlane, LaysTheSurfaceOnTheFirstPlane) {
-    Scene scene(100, 200, 1, [](z64s y, z64s x) {
-        return y < 8 || y >= 97 || x < 8 || x >= 195 ? nullptr : x < 110 ? &base : &upper;
+    const auto isLost = [](z64s y, z64s x) { return y == 50 || x == 60; };
+    Scene scene(100, 200, 1, [&](z64s y, z64s x) {
+        const bool isBorder = y < 8 || y >= 97 || x < 8 || x >= 195;
+        return isBorder || isLost(y, x) ? nullptr : x < 110 ? &base : &upper;
     });
     const z32s aligned = scene.addSlot(2);
     RvoElementItem* group = scene.add(RvoItemType_Group, RvoCommand_GroupPlanesDetected);
@@ -513,6 +515,10 @@ TEST(GeomPlane, LaysTheSurfaceOnTheFirstPlane) {
     for (z64s y = 0; y < 100; ++y)
         for (z64s x = 0; x < 200; ++x) {
             const bool isBorder = y < 8 || y >= 97 || x < 8 || x >= 195;
+            if (isLost(y, x) && !isBorder) {
+                ASSERT_EQ(output.at(y, x), -32768) << y << ", " << x;
+                continue;
+            }
             ASSERT_NEAR(scene.heights().at(y, x), isBorder || x < 110 ? 0 : 200, isBorder ? 0 : 6)
                 << y << ", " << x;
             ASSERT_EQ(output.at(y, x), scene.heights().at(y, x));

@@ -249,9 +249,16 @@ zResult findEdges(const PaneRun& run, Items<View> views) {
                       });
 }
 
+// Frames that compare the housing go by the last evaluation, but not by that of the part before.
+void forgetEvaluation(RvoPlaneLineRaw& tool) {
+    tool.pairs.clear();
+    tool.fitted = tool.result = {};
+}
+
 zResult keepEdges(PaneRun& run, Views& views) {
     EdgeContours& contours = run.tool.contours;
     const bool isNominal = comparesNominalLines(run);
+    if (!isNominal) forgetEvaluation(run.tool);
     contours.beginRun();
     for (View& view : views.views()) {
         if (view.side < 0 || (view.isFromSide && isNominal)) continue;
@@ -424,10 +431,8 @@ zResult takeNewScan(PaneRun& run, bool takesAll, bool& isEmpty) {
     return measureViews(run, views);
 }
 
-// Frames that compare the housing don't go by the part before either.
 zResult leaveNoValues(const PaneRun& run) {
-    run.tool.pairs.clear();
-    run.tool.fitted = run.tool.result = {};
+    forgetEvaluation(run.tool);
     return writeNoValues(run.item);
 }
 
