@@ -13,6 +13,7 @@
 #include "Utilities/PointBox.h"
 
 #include <numeric>
+#include <utility>
 
 struct RvoStitchOffsetHeitmap : zObject {
     RVOElementSurfaceData* surface = nullptr;
@@ -46,12 +47,13 @@ struct Stitching {
 };
 
 // Where the sensor looks.
-void placeSensor(Stitching& run, z32s sensor) {
-    run.places[sensor].pose = placeOfSensor(run.config, sensor);
+void placeSensor(Stitching& run, StitchedSensor& place, z32s sensor) {
+    place.pose = placeOfSensor(run.config, sensor);
     run.isBlended = run.isBlended && hasStraightSeams(run.config, sensor);
-    run.hasIntensity = run.hasIntensity && run.places[sensor].input.intensities;
-    run.places[sensor].setSteepest(run.inputScale);
+    run.hasIntensity = run.hasIntensity && place.input.intensities;
+    place.setSteepest(run.inputScale);
 }
+void placeSensor(Stitching& run, z32s sensor) { placeSensor(run, run.places[sensor], sensor); }
 
 // ---- maps
 
@@ -87,16 +89,35 @@ zResult readMaps(Stitching& run, bool isShared) {
     return anyHasPixels ? 1 : zFailure_NoInput;
 }
 
-// Maps that came from files, without a stream.
+// Maps that came from files, without a stream. The others are joined when a sensor's file is missing.
 zResult readRecordedMaps(Stitching& run) {
-    if (run.count < 1 || run.count > mostSensors) return zFailure_NoInput;
-    for (z32s s = 0; s < run.count; ++s) {
+    const z32s all = std::exchange(run.count, 0);
+    if (all < 1 || all > mostSensors) return zFailure_NoInput;
+    Buffer<z32s> lost;
+    for (z32s s = 0; s < all; ++s) {
         TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, s));
-        TRY(run.places[s].input.readWorking(run.surface));
-        if (s == 0) run.inputScale = run.places[s].input.scale;
-        placeSensor(run, s);
+        StitchedSensor& next = run.places[run.count];
+        if (next.input.readWorking(run.surface) != 1) {
+            TRY(lost.append(s));
+            continue;
+        }
+        if (run.count++ == 0) run.inputScale = next.input.scale;
+        placeSensor(run, next, s);
     }
-    return 1;
+    for (const z32s sensor : lost)
+        if (run.count > 0) TRY(tellOfBlindSensor(run.surface, sensor));
+    return run.count > 0 ? 1 : zFailure_NoInput;
+}
+bool areMapsRecorded(const Stitching& run) {
+    bool hasMap = false;
+    for (z32s s = 0; s < std::min(run.count, mostSensors); ++s) {
+        if (RVOElementSurfaceData_UniformStreamInput(run.surface, s) ||
+            RVOElementSurfaceData_RawSensorInput(run.surface, s))
+            return false;
+        RVOElementSurfaceData_SetSensorIndex(run.surface, s);
+        hasMap = hasMap || RVOElementSurfaceData_HeightMap(run.surface);
+    }
+    return hasMap;
 }
 
 // Sensors in a row stand a little before or behind each other: the map shows the rows that all of them see.
@@ -441,10 +462,7 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
                      .params = RVOElementSurfaceData_GlobalParams(tool->surface),
                      .queue = RVOElementSurfaceData_JobQueue(tool->surface),
                      .count = RvoSensorConfig_SensorCount(tool->config)};
-    const bool isRecorded = !RVOElementSurfaceData_UniformStreamInput(run.surface, 0) &&
-                            !RVOElementSurfaceData_RawSensorInput(run.surface, 0) &&
-                            RVOElementSurfaceData_HeightMap(run.surface);
-    switch (isRecorded ? recordedMaps : RvoSensorConfig_InputSurfaceMode(tool->config)) {
+    switch (areMapsRecorded(run) ? recordedMaps : RvoSensorConfig_InputSurfaceMode(tool->config)) {
     case RvoInputSurfaceMode_Clouds:
     case RvoInputSurfaceMode_SharedClouds:
         TRY(readClouds(run));
@@ -452,10 +470,7 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
         if (run.seesAnything) TRY(stitch(tool, run, true));
         break;
     case recordedMaps:
-        if (const zResult status = readRecordedMaps(run); status != 1) {
-            if (status == zFailure_NoInput) break; // a sensor's file is missing
-            return status;
-        }
+        TRY(readRecordedMaps(run));
         measureMaps(run);
         TRY(stitch(tool, run, false));
         break;

@@ -62,7 +62,7 @@ const bool added = add({
 
 // ---- ways of handing over several sensors
 
-enum class Way { Bands, Maps, Clouds, JointCloud, Files, NarrowBands, MissingMap, MissingFile };
+enum class Way { Bands, Maps, Clouds, JointCloud, Files, NarrowBands, MissingMap };
 
 constexpr z64f field = 32; // mm that each sensor sees across
 
@@ -118,7 +118,7 @@ void feedFirstMaps(MadeJob& job, const SimulatedScan& scan, z32s count) {
     RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
 }
 
-void runFiles(MadeJob& job, const SimulatedScan& scan, z32s missing = -1) {
+void runFiles(MadeJob& job, const SimulatedScan& scan, z32s missing) {
     const Scratch scratch;
     Owned<zArrayList> files;
     ASSERT_EQ(makeList<zText256>(files), 1);
@@ -136,7 +136,7 @@ void runFiles(MadeJob& job, const SimulatedScan& scan, z32s missing = -1) {
     EXPECT_EQ(RvoElement_LoadInputZDatFiles(job, files, 0), 1);
 }
 
-void run(MadeJob& job, SimulatedScan& scan, Way way) {
+void run(MadeJob& job, SimulatedScan& scan, Way way, z32s missingFile = -1) {
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
     RvoGlobalParams_SetSensorCount(job.params(), z32s(scan.sensors.size()));
     RvoSensorConfig_SetOutputRange(config, {}); // all that there is
@@ -167,9 +167,7 @@ void run(MadeJob& job, SimulatedScan& scan, Way way) {
         feedFirstMaps(job, scan, z32s(scan.sensors.size()) - 1);
         break;
     case Way::Files:
-        return runFiles(job, scan);
-    case Way::MissingFile:
-        return runFiles(job, scan, 1);
+        return runFiles(job, scan, missingFile);
     }
     RvoElement_Apply(job);
 }
@@ -215,8 +213,6 @@ TEST(JoinJobsTest, TakeSensorsInAnyWay) {
         {"two maps for three", Way::MissingMap, 3, wide},
         {"files", Way::Files, 3},
         {"files of two", Way::Files, 2},
-        {"the second one of three files is missing", Way::MissingFile, 3, "no input"},
-        {"files again", Way::Files, 3},
         {"a map for each of two", Way::Maps, 2},
         {"one map of both", Way::Bands, 2},
     };
@@ -249,6 +245,35 @@ TEST(JoinJobsTest, TakeSensorsInAnyWay) {
             EXPECT_NE(job.message().find(expected), std::string::npos) << job.message();
             job.expectNothing();
             job.expectNoOutput();
+        }
+    }
+}
+
+// The other sensors are joined, and the user is told. Their places stay as they were.
+TEST(JoinJobsTest, JoinTheOthersWhenAFileIsMissing) {
+    for (const z32s command : {RvoCommand_MergeWide, RvoCommand_MeshStitching}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        job.start();
+        RvoGlobalParams_SetFrameCount(job.params(), 1, 24, 1);
+        std::list<SimulatedScan> scans;
+        for (const z32s missing : {-1, 0, 1, 2, -1}) {
+            SCOPED_TRACE(testing::Message() << missing << ", job " << command);
+            const z32s n = z32s(scans.size());
+            SimulatedScan& scan = scans.emplace_back();
+            arrange(scan, command, n, 3);
+            run(job, scan, Way::Files, missing);
+            const std::string lost = "Sensor " + std::to_string(missing + 1) + " has no usable input data";
+            EXPECT_EQ(job.message().find(lost) != std::string::npos, missing >= 0) << job.message();
+            const auto truth = [n](z64f x, z64f y) { return wavy(x, y) + levelOf(n); };
+            if (command == RvoCommand_MergeWide) {
+                job.expectMap(RvoSurfaceOutputType_Processed, truth, 0.002, 0.01, missing == 1 ? 0.6 : 0.8);
+                continue;
+            }
+            const MeshCheck made(RvoElement_MeasuredBcdFile(job),
+                                 [&](zPoint3d64f p) { return p.z - truth(p.x, p.y); });
+            EXPECT_LT(made.worst, 0.04);
+            EXPECT_GT(RvoGeomBcd_VertexCount(RvoElement_MeasuredBcdFile(job)), 1000);
         }
     }
 }
