@@ -8,6 +8,7 @@
 
 #include "Filtering/MapRegion.h"
 #include "Platform/Numbers.h"
+#include "SurfaceGeometry/RadiusDoubt.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomTransform.h"
@@ -48,9 +49,8 @@ struct Surface {
     }
 
     bool isFree(z64s y, z64s x) const { return mask.at(y, x) > 0 && labels.at(y, x) == label; }
-    // No other surface begins there: its pixels next to an edge may lie on this one by chance.
-    bool isInside(z64s y, z64s x) const {
-        constexpr z64s reach = 2;
+    // No other surface begins within `reach` pixels: those next to an edge may lie on this one by chance.
+    bool isInside(z64s y, z64s x, z64s reach) const {
         const auto isOwn = [&](z64s row, z64s column) {
             return row < 0 || row >= mask.rows || column < 0 || column >= mask.columns ||
                    mask.at(row, column) <= 0 || labels.at(row, column) == label;
@@ -357,6 +357,14 @@ struct Fit {
     z64s pixels = 0;
     z64f doubt = 0;    // of the radius, when the part isn't round
     bool holds = true; // it is a cylinder that is looked for
+
+    // How far a plane that begins where the cylinder ends, such as the flange of a bend, seems to belong to
+    // it, pixels.
+    z64s reach() const {
+        constexpr z64f least = 2, most = 5, ofRadius = 0.14;
+        const z64f beyond = std::min(std::sqrt(2 * cylinder.radius * tolerance), ofRadius * cylinder.radius);
+        return z64s(std::clamp(std::ceil(beyond), least, most));
+    }
 };
 
 // So that about `sampleCount` pixels of the box take part.
@@ -415,10 +423,11 @@ zResult refine(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     z64f count = 0, moved = HUGE_VAL;
     for (z32s round = 0; round < mostRounds && moved > 1e-5; ++round) {
         const MapRegion box = fit.cylinder.box(surface, 2);
+        const z64s reach = fit.reach();
         Pass pass;
         TRY(visitPixels(surface, fit.cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, pass,
                         [&](z64s y, z64s x, const Place& place, Pass& band) {
-                            if (surface.label == 0 || surface.isInside(y, x)) add(place, band);
+                            if (surface.label == 0 || surface.isInside(y, x, reach)) add(place, band);
                         }));
         fit.deviation = pass.fit.rms();
         fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ);
@@ -445,7 +454,7 @@ struct Form {
     LinearFit<5> oval;                        // another radius and place, and two waves around the axis
     z64f count = 0, offsets = 0, squares = 0; // across the axis, in radii
 
-    void add(const Cylinder& cylinder, const Place& place) {
+    void add(const Cylinder& cylinder, const Place& place, bool isInside) {
         const auto cell = [](z64f share, z32s count) {
             return std::clamp(z32s(share * count), 0, count - 1);
         };
@@ -454,7 +463,7 @@ struct Form {
         for (Cell* part : {&profile[j], &parts[i][j / wide]}) part->sum += place.distance, part->count += 1;
         bend.add({1, t, t * t}, place.distance);
         const z64f x = place.sideways, y = place.above;
-        oval.add({1, x, y, x * x - y * y, x * y}, place.distance);
+        if (isInside) oval.add({1, x, y, x * x - y * y, x * y}, place.distance);
         count += 1, offsets += place.sideways, squares += place.sideways * place.sideways;
     }
     void operator+=(const Form& other) {
@@ -483,16 +492,6 @@ struct Form {
         return std::max(wavesOf(profile, around), wavesOf(parts[0], along * around / wide));
     }
 
-    // Beyond what noise may cause, which has patches of some pixels. An arc of less than 130 degrees doesn't
-    // tell whether it is that of an oval.
-    z64f doubt(z64f noise) {
-        constexpr z64f patches = 10, loosest = 50;
-        z64f found[5];
-        const bool isKnown = oval.solve(found) && oval.looseness(0) < loosest * loosest;
-        if (!isKnown) return 0;
-        return std::max(std::abs(found[0]) - patches * noise * std::sqrt(oval.looseness(0) / count), 0.0);
-    }
-
 private:
     static void merge(Cell& cell, const Cell& other) { cell.sum += other.sum, cell.count += other.count; }
 };
@@ -505,13 +504,16 @@ zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     const Cylinder& cylinder = fit.cylinder;
     const z64f length = cylinder.high - cylinder.low, radius = cylinder.radius;
     const MapRegion box = cylinder.box(surface, 2);
+    const z64s reach = fit.reach();
     Form form;
     TRY(visitPixels(surface, cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, form,
-                    [&](z64s, z64s, const Place& place, Form& band) { band.add(cylinder, place); }));
+                    [&](z64s y, z64s x, const Place& place, Form& band) {
+                        band.add(cylinder, place, surface.label > 0 && surface.isInside(y, x, reach));
+                    }));
     z64f bend[3];
     fit.holds = form.bend.solve(bend) && std::abs(2 * bend[2] / (length * length)) * radius < mostBend;
     const z64f arcHeight = form.arcHeight(radius);
-    fit.doubt = form.doubt(std::max(fit.deviation, ofStairs * surface.stair));
+    fit.doubt = doubtOfRadius(form.oval, std::max(fit.deviation, ofStairs * surface.stair));
     fit.holds = fit.holds && fit.deviation < std::min(mostDeviation * arcHeight, roughest * radius) &&
                 form.waves(fit.deviation) <
                     std::max(mostWaves * std::min(arcHeight, radius / 2), ofStairs * surface.stair);

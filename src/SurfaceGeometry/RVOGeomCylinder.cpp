@@ -1,11 +1,11 @@
 #include "SurfaceGeometry/RVOGeomCylinder.h"
 
 #include "ElementTree/RVOElement.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/CylinderSearch.h"
 #include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/RadiusDoubt.h"
 #include "SurfaceGeometry/ShapeMaps.x.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/RvoCommand.h"
@@ -126,22 +126,11 @@ zResult clearCylinder(RvoElementItem* item) {
     return RvoElementItem_SetMeasureStatus(item, 0);
 }
 
-// An oval seen from one side looks like a cylinder of another radius. What isn't round leaves traces of that.
 zResult writeOrRefuse(const RVOGeomCylinder* tool, z64s index, RvoElementItem* item) {
-    constexpr z64f small = 0.003, most = 0.01; // of the radius
     const FoundCylinder& cylinder = tool->cylinders[index];
-    const z64f share = cylinder.doubt / cylinder.radius;
-    TRY(share > most ? clearCylinder(item) : writeCylinder(tool, index, item));
-    RvoGlobalParams* const params = item->links.GlobalParams;
-    if (!(share > small) || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Warning,
-        share > most
-            ? "\"%s\" was not measured: it isn't round, and only one side of it is seen. Its diameter "
-              "could be off by %.2g mm."
-            : "The diameter of \"%s\", which isn't round and is seen from one side, may be off by "
-              "%.2g mm.",
-        item->block.Label, 2 * cylinder.doubt);
+    bool isRefused = false;
+    TRY(tellOfDoubt(item, cylinder.radius, cylinder.doubt, isRefused));
+    return isRefused ? clearCylinder(item) : writeCylinder(tool, index, item);
 }
 
 // An item that lasts until the next run.

@@ -2,6 +2,7 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
+#include "SurfaceGeometry/RadiusDoubt.h"
 #include "SurfaceGeometry/ShapeMaps.x.h"
 #include "SurfaceGeometry/SphereSearch.h"
 #include "Utilities/RvoCommand.h"
@@ -118,6 +119,14 @@ zResult writeSphere(const RvoGeomSphere* tool, z64s index, const NominalRadii& n
     return keepTemplate(item);
 }
 
+zResult writeOrRefuse(const RvoGeomSphere* tool, z64s index, const NominalRadii& nominal,
+                      RvoElementItem* item) {
+    const FoundSphere& sphere = tool->spheres[index];
+    bool isRefused = false;
+    TRY(tellOfDoubt(item, sphere.radius, sphere.doubt, isRefused));
+    return isRefused ? RvoElementItem_SetMeasureStatus(item, 0) : writeSphere(tool, index, nominal, item);
+}
+
 // What is seen from above at (x, y); NaN beside the sphere.
 z64f heightOf(const FoundSphere& sphere, z64f x, z64f y) {
     const z64f u = x - sphere.centre.x, v = y - sphere.centre.y;
@@ -166,7 +175,7 @@ zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementI
     const Items<RvoElementItem*> targets = isSingle ? Items<RvoElementItem*>{&item, 1} : referencesOf(*item);
     for (z64s i = 0; i < targets.count; ++i)
         if (targets[i])
-            TRY(i < tool->spheres.size() ? writeSphere(tool, i, nominal, targets[i])
+            TRY(i < tool->spheres.size() ? writeOrRefuse(tool, i, nominal, targets[i])
                                          : RvoElementItem_SetMeasureStatus(targets[i], 0));
     if (!isSingle) TRY(RvoElementItem_SetMeasureStatus(item, !tool->spheres.empty()));
     TRY(RVOElementSurfaceData_SetCurrentMask(maps.surface, z16u(item->block.ID + 2)));

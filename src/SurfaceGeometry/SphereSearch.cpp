@@ -6,9 +6,11 @@
 #include "SurfaceGeometry/SphereSearch.h"
 
 #include "SurfaceGeometry/FrameNormals.h"
+#include "SurfaceGeometry/RadiusDoubt.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/Median.h"
 #include "Utilities/RoundFit.h"
+#include "Utilities/RvoGeomTransform.h"
 
 #include <numbers>
 #include <numeric>
@@ -214,6 +216,8 @@ private:
     zResult findAround(const Vote& seed, z64s step, Ball* ball, bool& found);
     zResult fit(Ball& ball, z64f band, FoundSphere* sphere, bool& found);
     zResult sumPixels(const Ball& ball, z64f band, z64s stride, BallSums* sums) const;
+    bool isInside(const Ball& ball, z64f band, z64s y, z64s x, z64s reach) const;
+    zResult refine(Ball& ball, z64f band, z64f noise, z64f* doubt) const;
 
     RvoJobQueue* queue_;
     const Votes& source_;
@@ -223,6 +227,19 @@ private:
     Buffer<z64f> distances_;
     z64f band_ = 0;
 };
+
+// No other surface begins within `reach` pixels: those next to an edge may lie on this one by chance.
+bool Search::isInside(const Ball& ball, z64f band, z64s y, z64s x, z64s reach) const {
+    const zPoint3d64f& scale = source_.scale;
+    const auto isOwn = [&](z64s row, z64s column) {
+        if (row < 0 || row >= labels_.rows || column < 0 || column >= labels_.columns) return true;
+        if (source_.mask.at(row, column) <= 0) return true;
+        const zPoint3d64f p = {z64f(column) * scale.x, z64f(row) * scale.y,
+                               source_.heights.at(row, column) * scale.z};
+        return std::abs(lengthOf(p - ball.centre) - std::abs(ball.radius)) <= band;
+    };
+    return isOwn(y - reach, x) && isOwn(y + reach, x) && isOwn(y, x - reach) && isOwn(y, x + reach);
+}
 
 template <class Visit>
 void Search::visitRow(const Ball& ball, z64f band, z64s y, z64s stride, Visit&& visit) const {
@@ -281,6 +298,44 @@ zResult Search::sumPixels(const Ball& ball, z64f band, z64s stride, BallSums* su
             if (count >= fewest) own.rows.add(sum / z64f(count));
         }
     });
+}
+
+// Where the ball ends, a cone or plane may begin with the same slope, which seems to belong to it for some
+// pixels more: the last fit keeps off the edges. An ellipsoid has five waves more than a ball of another
+// radius in another place.
+zResult Search::refine(Ball& ball, z64f band, z64f noise, z64f* doubt) const {
+    constexpr z32s rounds = 3;
+    constexpr z64f least = 2, most = 5, ofRadius = 0.14; // pixels to the edges
+    const auto sumInside = [&](auto& sums, auto&& add) {
+        const z64f radius = std::abs(ball.radius) / source_.scale.x;
+        const z64f beyond = std::min(std::sqrt(2 * radius * band / source_.scale.x), ofRadius * radius);
+        const z64s reach = z64s(std::clamp(std::ceil(beyond), least, most));
+        return sumInBands(queue_, source_.heights.rows, sums, [&](z64s begin, z64s end, auto& own) {
+            for (z64s y = begin; y < end; ++y)
+                visitRow(ball, band, y, 1, [&](z64s x, const zPoint3d64f& p, z64f distance) {
+                    if (isInside(ball, band, y, x, reach)) add(own, p, distance);
+                });
+        });
+    };
+    const z64f size = std::abs(ball.radius);
+    for (z32s round = 0; round < rounds; ++round) {
+        RoundSums<3> points;
+        FittedRound<3> fitted;
+        TRY(sumInside(points, [](auto& own, const zPoint3d64f& p, z64f) { own.add({p.x, p.y, p.z}); }));
+        if (points.weight() < z64f(wanted_.fewestPixels) || !points.solve(&fitted)) break;
+        const zPoint3d64f move = {fitted.centre[0], fitted.centre[1], fitted.centre[2]};
+        if (lengthOf(move) + std::abs(fitted.radius - size) > 0.1 * size) break;
+        ball.centre = ball.centre + move;
+        ball.radius = std::copysign(fitted.radius, ball.radius);
+    }
+    LinearFit<9> form;
+    TRY(sumInside(form, [&](LinearFit<9>& own, const zPoint3d64f& p, z64f distance) {
+        const zPoint3d64f n = (1 / ball.radius) * p;
+        own.add({1, n.x, n.y, n.z, n.x * n.x - n.y * n.y, n.x * n.y, n.y * n.z, n.z * n.x, 3 * n.z * n.z - 1},
+                distance);
+    }));
+    *doubt = doubtOfRadius(form, noise);
+    return 1;
 }
 
 // Fits a ball to the pixels whose votes agree with the seed's.
@@ -364,14 +419,16 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool& found) {
         band = std::max(deviations * sums.deviation(), scale.z);
         if (!wanted_.isSlanting && band > widest * fitted.radius + 2 * scale.x) return 1;
     }
-    const z64f size = std::abs(ball.radius);
+    z64f size = std::abs(ball.radius), doubt = 0;
     const auto describe = [&] {
+        size = std::abs(ball.radius);
         *sphere = {.centre = ball.centre,
                    .radius = size,
                    .isHollow = ball.radius < 0,
                    .deviation = sums.deviation(),
                    .pixels = sums.pixels,
-                   .coverage = sums.area / (4 * std::numbers::pi * size * size)};
+                   .coverage = sums.area / (4 * std::numbers::pi * size * size),
+                   .doubt = doubt};
     };
     describe();
     band_ = band;
@@ -384,7 +441,10 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool& found) {
     if (wanted_.isSlanting) limit = std::max({limit, squeezed * size, coarse * scale.x});
     found = size > wanted_.minRadius && size < wanted_.maxRadius &&
             sphere->coverage >= wanted_.leastCoverage && sphere->deviation < limit && isRound;
-    if (!found || !(wanted_.tolerance > 0)) return 1;
+    if (!found) return 1;
+    if (!wanted_.isSlanting) TRY(refine(ball, band, std::max(noise, sphere->deviation), &doubt));
+    describe();
+    if (!(wanted_.tolerance > 0)) return 1;
     band_ = std::max(wanted_.tolerance * sphere->deviation, scale.z);
     TRY(sumPixels(ball, band_, 1, &sums));
     describe();

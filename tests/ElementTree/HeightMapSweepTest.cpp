@@ -289,10 +289,17 @@ TEST(HeightMapSweep, SaysWhatMayBeMeant) {
         EXPECT_TRUE(RvoElementItem_IsMeasured(circle));
         EXPECT_EQ(job.message.find("isn't round") != std::string::npos, length > 2) << job.message;
     }
-    SweptJob plate(asItIs, scanOf(hole(2)), nullptr);
-    addTwoPlanes(plate);
-    plate.apply();
-    EXPECT_NE(plate.message.find("like the ground of a hole"), std::string::npos) << plate.message;
+    const auto bore = [](z64f x, z64f y) { return std::hypot(x, y) < 5 ? -3.0 : 0.0; };
+    const auto boss = [=](z64f x, z64f y) { return -bore(x, y); };
+    const auto step = [](z64f x, z64f) { return x > 8 ? -3.0 : 0.0; };
+    for (const auto& [relief, isHole] : {std::pair{hole(2), true}, std::pair{Relief{bore}, true},
+                                         std::pair{Relief{boss}, false}, std::pair{Relief{step}, false}}) {
+        SweptJob plate(asItIs, scanOf(relief), nullptr);
+        addTwoPlanes(plate);
+        plate.apply();
+        EXPECT_EQ(plate.message.find("like the ground of a hole") != std::string::npos, isHole)
+            << plate.message;
+    }
 }
 
 // Two levels of a plate, and how far they are apart.
@@ -372,6 +379,58 @@ TEST(HeightMapSweep, ShaftsThatAreNotRound) {
         EXPECT_NE(job.message.find(c.message), std::string::npos) << job.message;
         if (!c.isMeasured) continue;
         EXPECT_NEAR(RvoElementItem_DimensionX(shaft), 2 * radius, 2.5 * c.outOfRound * radius + 0.005);
+    }
+}
+
+// Squashed balls look like larger ones from above. Some balls pass into another shape without an edge.
+TEST(HeightMapSweep, BallsThatAreNotRound) {
+    const Hardship asItIs{.name = "as it is"};
+    const auto squashed = [](z64f share) {
+        return [=](z64f x, z64f y) {
+            const z64f square = 25 - x * x - y * y;
+            return square > 0 ? 5 + (1 - share) * std::sqrt(square) : 0;
+        };
+    };
+    const auto punch = [](z64f x, z64f y) { // a cone of 90 degrees with a round tip
+        const z64f r = std::hypot(x, y), end = std::sqrt(2.0);
+        return r < end ? std::sqrt(4 - r * r) : 2 * end - r;
+    };
+    const struct {
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f diameter; // none for what isn't measured
+        const char* message;
+    } cases[] = {{squashed(0), 10, ""},
+                 {squashed(0.01), 10, "may be off by"},
+                 {squashed(0.03), 0, "isn't round"},
+                 {squashed(-0.03), 0, "isn't round"},
+                 {punch, 4, ""}};
+    for (const auto& c : cases) {
+        SweptJob job(asItIs, scanOf(Relief{c.heightAt}), nullptr);
+        RvoElementItem* const ball = job.add(RvoItemType_Sphere, RvoCommand_SphereDetect);
+        job.apply();
+        SCOPED_TRACE(job.message);
+        EXPECT_EQ(RvoElementItem_IsMeasured(ball), c.diameter > 0);
+        EXPECT_EQ(job.message.empty(), !*c.message);
+        EXPECT_NE(job.message.find(c.message), std::string::npos);
+        if (c.diameter == 0) continue;
+        EXPECT_NEAR(RvoElementItem_DimensionX(ball), c.diameter, *c.message ? 0.06 : 0.01);
+    }
+}
+
+// The flanges of a bent sheet begin where the bend ends, without an edge.
+TEST(HeightMapSweep, BentSheets) {
+    const Hardship asItIs{.name = "as it is"};
+    for (const z64f radius : {1.5, 3.0}) {
+        const z64f end = radius / std::sqrt(2.0);
+        SweptJob job(asItIs, scanOf(Relief{[=](z64f x, z64f) {
+                         return std::abs(x) < end ? std::sqrt(radius * radius - x * x)
+                                                  : 2 * end - std::abs(x);
+                     }}),
+                     nullptr);
+        RvoElementItem* const bend = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+        job.apply();
+        ASSERT_TRUE(RvoElementItem_IsMeasured(bend));
+        EXPECT_NEAR(RvoElementItem_DimensionX(bend), 2 * radius, 0.004);
     }
 }
 
