@@ -425,7 +425,8 @@ z64f innerLevel(const BowlProfile& profile, z64f depth, z64f topArea) {
 }
 
 // Whether the way from the rim to what lies deeper than a level leads over that level nearly everywhere. Then
-// the level is the face around a bowl, and what was taken for the face is a frame that stands higher.
+// the level may be the floor of a pan with a sump, but also the face around a bowl, with a frame that stands
+// higher.
 bool surroundsBowl(const Map<z32s>& heights, const Map<z16s>& mask, z64f level, z64f depth) {
     constexpr z64s fewestPixels = 3; // of the level, beside one another; a wall has fewer
     constexpr z64s nearlyAll = 9;
@@ -486,7 +487,10 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     const BowlProfile levels = itemsOf<zPoint3d64f>(profile.get());
     const z64f inner = innerLevel(levels, depth * scale.z, z64f(top) * scale.x * scale.y);
     if (inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth))
-        return refuse("\"%s\" was not measured: a frame stands higher than the face around it.");
+        TRY(RvoGlobalParams_SetErrorMessage(
+            item->links.GlobalParams, RvoMessageKind_Warning,
+            "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
+            item->block.Label, -inner));
     if (!regular.get() || !levels.count) return 1;
     constexpr z64f mostDoubt = 0.05; // of the volume
     const Map<z16s> isRegular = mapOf<z16s>(regular.get());

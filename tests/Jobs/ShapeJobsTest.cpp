@@ -187,8 +187,9 @@ TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
         }
 }
 
-// A pressed tray, and what is around it and in it. Of a frame above its face nobody knows whether it is the
-// brim.
+// A pressed tray, and what is around it and in it. It ends at the highest face around it. The message tells
+// of a larger one below that, as nobody knows whether this is the face that a frame stands on, or a pan's
+// floor.
 TEST(BowlJob, MeasuresTraysBelowTheirFace) {
     const auto tray = [](z64f x, z64f y) {
         const z64f beside = std::max(std::abs(x) - 12, std::abs(y) - 8);
@@ -204,7 +205,8 @@ TEST(BowlJob, MeasuresTraysBelowTheirFace) {
     const struct {
         const char* name;
         std::function<z64f(z64f x, z64f y)> part;
-        z64f volume;
+        z64f volume, depth = -6;
+        bool hasOtherFace = false;
     } cases[] = {
         {"on a table", [=](z64f x, z64f y) { return isBeyond(x, y, 19) ? -7 : tray(x, y); }, whole},
         {"a clamp",
@@ -222,17 +224,23 @@ TEST(BowlJob, MeasuresTraysBelowTheirFace) {
          whole},
         {"a ledge", [=](z64f x, z64f y) { return std::min(tray(x, y), isBeyond(x, y, 17) ? 0. : -1.); },
          3345},
-        {"a frame", [=](z64f x, z64f y) { return isBeyond(x, y, 27) ? 3 : tray(x, y); }, notMeasured},
+        {"a frame", [=](z64f x, z64f y) { return isBeyond(x, y, 27) ? 3 : tray(x, y); }, whole + 7452, -9,
+         true},
+        {"a pan with a sump",
+         [](z64f x, z64f y) {
+             const z64f wall = std::max(std::abs(x) - 25, std::abs(y) - 21),
+                        sump = std::max(std::abs(x) - 10, std::abs(y) - 8);
+             return -6 * std::clamp(1 - wall / 2, 0., 1.) - 3 * std::clamp(1 - sump / 2, 0., 1.);
+         },
+         14928, -9, true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         MadeJob job;
         measureBowl(job, Relief{c.part});
-        job.expect("Volume", c.volume, 5);
-        if (c.volume == notMeasured)
-            EXPECT_NE(job.message(), "");
-        else
-            job.expect("Lowest Depth", -6, 0.02);
+        job.expect("Volume", c.volume, 0.002 * c.volume);
+        job.expect("Lowest Depth", c.depth, 0.02);
+        EXPECT_EQ(job.message().find("is larger") != std::string::npos, c.hasOtherFace) << job.message();
     }
 }
 
