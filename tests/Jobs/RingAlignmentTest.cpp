@@ -130,6 +130,21 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
              for (const z64f way : {-1, 1}) scan.add(Box{20, 100, 10}, {.X = way * 61, .Z = -6});
          },
          false},
+        {"a side that nobody sees whole",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 z64u i = 0;
+                 for (z32s row = 0; row < sensor.rows; ++row)
+                     for (z32s column = 0; column < sensor.columns; ++column, ++i) {
+                         const z64f x = sensor.offset().x + column * sensor.pitch.x;
+                         const zPoint3d64f seen = pointToOuter(sensor.frameOf(row), {x, 0, heights[i]}),
+                                           place = pointToInner(scan.part, seen);
+                         if (place.x > 49.7 && place.z * sensor.pose.Z < 0) heights[i] = missed;
+                     }
+             };
+         },
+         false},
         {"a plate that sinks while one sensor scans it",
          [](SimulatedScan& scan) {
              scan.add(GaugePlate{});
@@ -198,6 +213,7 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
             EXPECT_LT(errorOf(job), 0.01);
             continue;
         }
+        EXPECT_TRUE(isRefused) << job.message();
         EXPECT_NE(job.message(), "");
         EXPECT_EQ(job.value("Origin X1"), notMeasured);
         for (z32s s = 0; s < 4; ++s) {

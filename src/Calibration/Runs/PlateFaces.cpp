@@ -449,7 +449,8 @@ private:
     z64f seen_ = 0, hidden_ = 0, count_ = 0;
 };
 
-// Something may go on behind some of the sides, or hide them.
+// Something may go on behind some of the sides, or hide them. Shadows take the lower end of some, too, but
+// when the plate is too thin, all sides are.
 zResult hasThickness(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                      std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& isSo) {
     constexpr z64f thicker = 0.3, thinner = 0.7; // samples
@@ -470,7 +471,8 @@ zResult hasThickness(RVOElementSurfaceData* surface, const Buffer<SensorScan>& s
             TRY(less.append(depth.less));
         }
     }
-    isSo = medianOf(more) < thicker && medianOf(less) < thinner;
+    const bool isAnyWhole = std::ranges::any_of(less, [](z64f samples) { return samples < 0; });
+    isSo = medianOf(more) < thicker && (isAnyWhole || medianOf(less) < thinner);
     return 1;
 }
 
