@@ -19,6 +19,7 @@
 namespace {
 
 constexpr z32s directionCount = 1024, mostRegions = 19, valuesPerHarmonic = 4;
+constexpr z64f mostHidden = 0.1; // share of the directions
 
 // What lies in a direction: sums, then means. The heights are those of one region.
 struct Sector {
@@ -47,6 +48,7 @@ struct Outline {
     Owned<zArray1> profile; // z64f: the same in the part's plane, and then its spectrum
     RvoCoordinate plane;    // the height of the middle and the tilt; level, unless that is wanted
     bool isTilted = false;
+    z64f hidden = 0; // share of the directions in which it isn't seen
 
     Items<z64f> radii() const { return itemsOf<z64f>(profile.get()); }
     z64f stretch() const { return run.scale.y / run.scale.x; }
@@ -221,7 +223,7 @@ zResult Outline::findRegions(bool& found) {
 // Finds the radii around the middle, from pixels `step` apart. `found` is false when the outline isn't seen
 // in a tenth of the directions.
 zResult Outline::sample(z64s step, bool& found) {
-    constexpr z64s bandCount = 16, blockSize = 256, mostUnseen = directionCount / 10;
+    constexpr z64s bandCount = 16, blockSize = 256;
     const z32s used = std::min(regions.count, mostRegions);
     const Map<z16s> hasHeight = mapOf<z16s>(regular);
     const z64s rows = run.mask.rows, cells = z64s(used + 1) * directionCount; // first of all, then of regions
@@ -293,11 +295,11 @@ zResult Outline::sample(z64s step, bool& found) {
     }
     leaveOutCuts();
     TRY(leaveOutGaps());
-    const z64s unseen =
-        std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; });
+    hidden = z64f(std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; })) /
+             directionCount;
     const z64s levelled =
         std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return s.heightCount > 0; });
-    found = unseen <= mostUnseen && 2 * levelled > directionCount;
+    found = hidden <= mostHidden && 2 * levelled > directionCount;
     for (z32s i = 0; i < directionCount; ++i) seen[i] = sectors[i].radius * run.scale.x;
     closeGaps(
         directionCount, [&](z64s i) -> z64f& { return seen[i]; },
@@ -323,7 +325,7 @@ void Outline::leaveOutCuts() {
 // Where data is missing out to the border, a few pixels around the middle are seen. The directions beside a
 // gap see a part of what is there, since the middle isn't exact yet.
 zResult Outline::leaveOutGaps() {
-    constexpr z64f hardlyAny = 0.1;
+    constexpr z64f hardlyAny = 0.02; // slender parts have few where the middle lies in their waist
     constexpr z32s beside = 10;
     Buffer<z64f> counts;
     for (const Sector& sector : sectors) TRY(counts.append(sector.count));
@@ -391,15 +393,35 @@ bool Outline::centre() {
 
 // ---- the turn
 
-// Outlines of one part differ by the pixels' grid. A mirrored part, a longer one or one with a large chip
-// would be turned by some angle that fits least badly.
-zResult tellOfAnother(const Outline& outline, z64f difference) {
+zResult tell(const Outline& outline, const char* text, z64f value) {
     const RvoElementItem& item = *outline.run.item;
-    if (!item.links.GlobalParams) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        item.links.GlobalParams, RvoMessageKind_Warning,
-        "\"%s\" was not measured: its outline lies %.2g mm off that of its template, in the mean.",
-        item.block.Label, difference);
+    RvoGlobalParams* const params = item.links.GlobalParams;
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, text, item.block.Label,
+                                                    value)
+                  : 1;
+}
+
+// Outlines of one part differ by the pixels' grid, up to 3 % of the shape. A mirrored part, a longer one or
+// one with a large chip would be turned by some angle that fits least badly. So would one that is partly
+// hidden, which may still be good enough.
+zResult compare(const Outline& outline, z64f apart, z64f shape, bool& found) {
+    constexpr z64f most = 0.15, leastMost = 0.5; // of the template's shape; pixels
+    constexpr z64f usual = 0.045, leastUsual = 0.3;
+    const auto isAbove = [&](z64f share, z64f pixels) {
+        return apart > pixels * outline.run.scale.x && apart > share * shape;
+    };
+    found = found && !isAbove(most, leastMost);
+    if (!found)
+        return tell(
+            outline,
+            "\"%s\" was not measured: its outline lies %.2g mm off that of its template, in the mean.",
+            apart);
+    return isAbove(usual, leastUsual)
+               ? tell(outline,
+                      "The outline of \"%s\" lies %.2g mm off that of its template, in the mean. It may be "
+                      "another part, or partly hidden.",
+                      apart)
+               : 1;
 }
 
 // Degrees from the template's spectrum to the outline's, whose place the correlation takes. Round outlines
@@ -408,7 +430,6 @@ zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> k
                  bool& found) {
     constexpr z64f leastLikeness = 0.8, leastShape = 0.2; // the latter in pixels
     constexpr z64f asHigh = 0.999;
-    constexpr z64f mostApart = 0.15, leastApart = 0.5; // of the template's shape; pixels
     const Items<z64f> values = outline.radii();
     const z32s harmonics = z32s(kept.count / valuesPerHarmonic);
     z64f own = 0, reference = 0;
@@ -427,10 +448,9 @@ zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> k
     const z64f likeness = highest * std::sqrt(directionCount) / std::sqrt(own * reference);
     const z64f squares = own + reference - 2 * highest * std::sqrt(directionCount),
                apart = std::sqrt(std::max(squares, 0.0) / directionCount);
-    const bool isAnother =
-        apart > leastApart * outline.run.scale.x && squares > mostApart * mostApart * reference;
-    found = likeness > leastLikeness && !isAnother;
-    if (!found) return tellOfAnother(outline, apart);
+    found = likeness > leastLikeness;
+    TRY(compare(outline, apart, std::sqrt(reference / directionCount), found));
+    if (!found) return 1;
     // Symmetric outlines match in several places, of which the nearest counts.
     z64s peak = directionCount;
     for (z64s i = -directionCount / 2; i < directionCount / 2; ++i)
@@ -465,6 +485,9 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
             TRY(outline.sample(step, found));
             isDone = harmonics == 0 || outline.centre();
         }
+    if (!found && outline.hidden > mostHidden)
+        TRY(tell(outline, "\"%s\" was not measured: seen from its middle, %.0f %% of its outline is missing.",
+                 100 * outline.hidden));
     if (!found) return 1;
 
     Owned<RVOGeomFftLine> fft;

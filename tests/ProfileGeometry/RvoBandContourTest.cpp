@@ -1,6 +1,9 @@
 #include "ProfileGeometry/FreeContour.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+
+#include <memory>
 
 namespace {
 
@@ -75,6 +78,43 @@ TEST(FreeContourLimits, GiveNoFalseValues) {
         EXPECT_FALSE(RvoElementItem_IsMeasured(item))
             << part.x << " " << part.radius << " " << part.gap << " " << part.second;
     }
+}
+
+// Their middle lies in a waist, in which few pixels are seen to either side.
+TEST(FreeContourLimits, SlenderPartsKeepTheirTurn) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    // A T of 16 x 14 mm, `longer` than its template.
+    const auto scan = [](z64f turn, z64f longer, const HeightScan& how) {
+        return std::make_unique<HeightScene>(
+            [=](z64f x, z64f y) {
+                const z64f c = std::cos(turn * perDegree), s = std::sin(turn * perDegree);
+                const z64f along = std::abs((x - 16) * c + (y - 15) * s) / longer,
+                           up = (y - 15) * c - (x - 16) * s;
+                const bool isPart = (along < 8 && up > 3 && up < 6) || (along < 1.5 && up > -8 && up <= 3);
+                return isPart ? 5 : noHeight;
+            },
+            how);
+    };
+    const auto measure = [](RvoElementItem* item, HeightScene& scene) {
+        RvoElementItem_ClearMeasurement(item);
+        RvoElementItem_SetSurface(item, scene.surface.data);
+        Owned<RvoBandContour> tool;
+        ASSERT_EQ(RvoBandContour_Construct(tool.out(), nullptr), 1);
+        ASSERT_EQ(RvoBandContour_Run1(tool, item, 1, 1), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    };
+    const Owned<RvoElementItem> item = makeContourItem(20);
+    item->links.GlobalParams = params;
+    measure(item, *scan(0, 1, clean));
+    RvoElementItem_SetReferenceStatus(item, 1);
+    for (const z64f turn : {3, 47, -130}) {
+        measure(item, *scan(turn, 1, noisy));
+        EXPECT_NEAR(RvoElementItem_Coordinate(item).C, turn, 0.1);
+    }
+    EXPECT_FALSE(RvoGlobalParams_HasErrorMessage(params));
+    measure(item, *scan(47, 1.06, clean));
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(params)).find("another part"), std::string::npos);
 }
 
 // ---- ridges
