@@ -277,6 +277,18 @@ TEST(DrawnDimensionsOnPartsTest, TurnWithThePart) {
             EXPECT_NEAR(RvoElemFeature_Value(angle), value, 0.002) << turn << " " << next;
         }
     }
+
+    // Older drawings know which line is which by their directions alone, and older items nothing of the part.
+    host.measure(part(0));
+    host.pick(RvoDrawMode_PickSegment, {{20.3, 8}});
+    for (RvoElementItem* item : host.make(RvoDrawMode_CircleFromPicks))
+        RvoElementItem_SetExtraParams(item, nullptr);
+    for (const z64f turn : {100., 0., -70.}) {
+        drawings()[3] = taught[3];
+        for (auto& line : drawings()[3].lines) line.itemType = 0;
+        host.measure(part(turn));
+        EXPECT_NEAR(drawings()[3].label.value, taught[3].label.value, 0.002) << turn;
+    }
 }
 
 // What a user adds while another part lies there in its own way, keeps to that.
