@@ -319,6 +319,23 @@ TEST_F(CameraCalibration, SpoiltPicturesOnAnAxisAreNoticed) {
             }
 }
 
+// Of many pictures some only check the others. Without the way, boards that are square to the camera tell
+// nothing that could excuse one.
+TEST_F(CameraCalibration, ASpoiltPictureAmongManyIsNoticedWithoutTilts) {
+    camera = {240, 180, 0.01, 225, {123, 87.5}, {-0.328, 0.08}};
+    setFocalLength(0);
+    setTravel(40);
+    for (const bool isSpoilt : {false, true}) {
+        std::vector<Shot> shots;
+        for (z32s i = 0; i < 26; ++i) shots.push_back({camera, boardsOnAxis({400 + 1.6 * i}, 0)[0]});
+        if (isSpoilt) shots[5].board.stretch = 0.95;
+        EXPECT_EQ(runEach(2, shots), !isSpoilt) << RvoGlobalParams_ErrorMessage(params);
+        EXPECT_EQ(std::strstr(RvoGlobalParams_ErrorMessage(params), "Picture 6 left out") != nullptr,
+                  isSpoilt)
+            << RvoGlobalParams_ErrorMessage(params);
+    }
+}
+
 // They lie square to the camera. A given focal length is taken for true then.
 TEST_F(CameraCalibration, SaysWhenBoardsDontTellTheConstant) {
     const std::vector<SceneBoard> boards = boardsAnywhere(3, 0.5);
