@@ -477,6 +477,15 @@ TEST_F(CameraCalibration, SaysWhenSquaresHaveAnotherSize) {
     EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the tilt of the boards"));
 }
 
+// Three boards just tell the constant by their tilt, and no two of them do.
+TEST_F(CameraCalibration, SaysWhenTheWayContradictsThreeBoards) {
+    setFocalLength(0);
+    setTravel(40);
+    ASSERT_EQ(run(2, boardsOnAxis({400, 415, 430}, 4.1)), 1);
+    EXPECT_GT(constantOff(), 30);
+    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the tilt of the boards"));
+}
+
 // A single board tells the constant badly: it doesn't win over the focal length without a word.
 TEST_F(CameraCalibration, SaysWhenASingleBoardContradictsTheFocalLength) {
     setFocalLength(6);
