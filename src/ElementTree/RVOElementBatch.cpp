@@ -103,6 +103,23 @@ zResult start(RvoElement* element, z64s points, z32s resample) {
     return RvoElement_Apply(element);
 }
 
+// Measures what `load` takes from files. A part of them is worse than none: when that fails, nothing is left
+// of them, nor of the part before. What is wrong with them says nothing of the next ones.
+template <class Load> zResult runRecordings(RvoElement* element, z32s resample, Load&& load) {
+    TRY(prepareInput(element));
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    TRY(leaveStreams(surface));
+    z64s points = 0;
+    const zResult status = load(points);
+    if (status == 1) return start(element, points, resample);
+    TRY(leaveStreams(surface));
+    for (RvoSurfaceDataSensor& sensor : surface->sensors) sensor.dropOutputs();
+    TRY(RvoElement_ResetElementItems(element));
+    RvoUserMessage& message = element->GlobalParams->message;
+    message.AfterRun = message.Count;
+    return status;
+}
+
 // ---- a list of files
 
 // Of a zString, or of a text that fills the item and may lack its end.
@@ -124,20 +141,19 @@ zResult pathAt(const zArrayList* files, z64s index, zText256& path) {
 zResult RvoElement_LoadInputZDatFiles(RvoElement* element, zArrayList* files, z32s resample) {
     CHECK(element);
     CHECK(files);
-    TRY(prepareInput(element));
-    TRY(leaveStreams(element->SurfaceData));
-    z64s points = 0;
-    for (z64s i = 0; i < zArrayList_Count(files); ++i) {
-        zText256 path;
-        Recording recording;
-        TRY(pathAt(files, i, path));
-        TRY(loadFile(element, path, [&] { return recording.load(path); }));
-        constexpr z32s heightMap = 0;
-        if (!hasSensor(element, recording.sensor) || recording.format != heightMap) continue;
-        TRY(copyToFrame(element->SurfaceData, recording, 0));
-        points += zArray_Count(recording.heights);
-    }
-    return start(element, points, resample);
+    return runRecordings(element, resample, [=](z64s& points) -> zResult {
+        for (z64s i = 0; i < zArrayList_Count(files); ++i) {
+            zText256 path;
+            Recording recording;
+            TRY(pathAt(files, i, path));
+            TRY(loadFile(element, path, [&] { return recording.load(path); }));
+            constexpr z32s heightMap = 0;
+            if (!hasSensor(element, recording.sensor) || recording.format != heightMap) continue;
+            TRY(copyToFrame(element->SurfaceData, recording, 0));
+            points += zArray_Count(recording.heights);
+        }
+        return 1;
+    });
 }
 
 // ---- groups of files
@@ -202,20 +218,19 @@ zResult countGroups(RvoElement* element, Groups& groups) {
     return groups.count > 0;
 }
 
-zResult runGroup(RvoElement* element, const Groups& groups, z32s group, z32s resample) {
-    z64s points = 0;
+zResult loadGroup(RvoElement* element, const Groups& groups, z32s group, z64s& points) {
     for (z32s sensor = 0; sensor < groups.sensors; ++sensor) {
         for (z32s frame = 0; frame < groups.frames; ++frame) {
             zText256 path;
             Recording recording;
             TRY(groups.pathOf(group, sensor, frame, path));
-            TRY(recording.load(path));
+            TRY(loadFile(element, path, [&] { return recording.load(path); }));
             if (!hasSensor(element, recording.sensor)) continue;
             TRY(copyToFrame(element->SurfaceData, recording, recording.frame));
             points += zArray_Count(recording.heights);
         }
     }
-    return start(element, points, resample);
+    return 1;
 }
 
 }
@@ -229,12 +244,11 @@ zResult RvoElement_StartGroupProcessing(RvoElement* element, const char* folder,
     TRY(countGroups(element, groups));
     for (z32s group = 0; group < groups.count; ++group) {
         TRY(restoreJob(element));
-        TRY(prepareInput(element));
-        TRY(leaveStreams(element->SurfaceData));
         RvoGlobalParams* const params = element->GlobalParams;
         TRY(RvoGlobalParams_SetSeriesIndex(params, group));
         TRY(RvoGlobalParams_SetDebugFileName(params, "report.txt"));
-        const zResult status = runGroup(element, groups, group, resample);
+        const zResult status = runRecordings(
+            element, resample, [&](z64s& points) { return loadGroup(element, groups, group, points); });
         TRY(RvoGlobalParams_SetDebugFileName(params, ""));
         TRY(status);
     }

@@ -439,6 +439,28 @@ zResult stitch(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool areCloud
     return fillOutput(run.surface, 0, 0, output);
 }
 
+zResult joinSensors(const RvoStitchOffsetHeitmap* tool, Stitching& run) {
+    switch (areMapsRecorded(run) ? recordedMaps : RvoSensorConfig_InputSurfaceMode(run.config)) {
+    case RvoInputSurfaceMode_Clouds:
+    case RvoInputSurfaceMode_SharedClouds:
+        TRY(readClouds(run));
+        TRY(measureClouds(run));
+        return run.seesAnything ? stitch(tool, run, true) : 1;
+    case recordedMaps:
+        TRY(readRecordedMaps(run));
+        measureMaps(run);
+        return stitch(tool, run, false);
+    case RvoInputSurfaceMode_SharedMap:
+    case RvoInputSurfaceMode_StreamedMaps:
+        TRY(readMaps(run, RvoSensorConfig_InputSurfaceMode(run.config) == RvoInputSurfaceMode_SharedMap));
+        if (run.refusal) return 1;
+        measureMaps(run);
+        return stitch(tool, run, false);
+    default:
+        return zFailure_NoInput;
+    }
+}
+
 }
 
 zResult RvoStitchOffsetHeitmap_Construct(RvoStitchOffsetHeitmap** tool, zAlloc* allocator) {
@@ -462,28 +484,8 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
                      .params = RVOElementSurfaceData_GlobalParams(tool->surface),
                      .queue = RVOElementSurfaceData_JobQueue(tool->surface),
                      .count = RvoSensorConfig_SensorCount(tool->config)};
-    switch (areMapsRecorded(run) ? recordedMaps : RvoSensorConfig_InputSurfaceMode(tool->config)) {
-    case RvoInputSurfaceMode_Clouds:
-    case RvoInputSurfaceMode_SharedClouds:
-        TRY(readClouds(run));
-        TRY(measureClouds(run));
-        if (run.seesAnything) TRY(stitch(tool, run, true));
-        break;
-    case recordedMaps:
-        TRY(readRecordedMaps(run));
-        measureMaps(run);
-        TRY(stitch(tool, run, false));
-        break;
-    case RvoInputSurfaceMode_SharedMap:
-    case RvoInputSurfaceMode_StreamedMaps:
-        TRY(readMaps(run, RvoSensorConfig_InputSurfaceMode(tool->config) == RvoInputSurfaceMode_SharedMap));
-        if (run.refusal) break;
-        measureMaps(run);
-        TRY(stitch(tool, run, false));
-        break;
-    default:
-        return zFailure_NoInput;
-    }
+    if (const zResult status = joinSensors(tool, run); status != 1 && status != zFailure_NoInput)
+        return status;
     for (z32s s = 0; s < run.count && run.seesAnything; ++s)
         if (!run.places[s].input.showsAnything()) TRY(tellOfBlindSensor(tool->surface, s));
     if (run.seesAnything) return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;

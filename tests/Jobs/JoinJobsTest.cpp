@@ -118,7 +118,7 @@ void feedFirstMaps(MadeJob& job, const SimulatedScan& scan, z32s count) {
     RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0);
 }
 
-void runFiles(MadeJob& job, const SimulatedScan& scan, z32s missing) {
+void runFiles(MadeJob& job, const SimulatedScan& scan, z32s missing, bool isDamaged = false) {
     const Scratch scratch;
     Owned<zArrayList> files;
     ASSERT_EQ(makeList<zText256>(files), 1);
@@ -132,8 +132,9 @@ void runFiles(MadeJob& job, const SimulatedScan& scan, z32s missing) {
                                                           sensor.offset(), sensor.pose, path),
                   1);
         zArrayList_Add(files, &path);
+        if (isDamaged && s > 0) scratch.write("sensor" + std::to_string(s) + ".zDat6", "no map");
     }
-    EXPECT_EQ(RvoElement_LoadInputZDatFiles(job, files, 0), 1);
+    EXPECT_EQ(RvoElement_LoadInputZDatFiles(job, files, 0) == 1, !isDamaged);
 }
 
 void run(MadeJob& job, SimulatedScan& scan, Way way, z32s missingFile = -1) {
@@ -275,6 +276,28 @@ TEST(JoinJobsTest, JoinTheOthersWhenAFileIsMissing) {
             EXPECT_LT(made.worst, 0.04);
             EXPECT_GT(RvoGeomBcd_VertexCount(RvoElement_MeasuredBcdFile(job)), 1000);
         }
+    }
+}
+
+// Neither the part before nor the sound files of this one are measured then.
+TEST(JoinJobsTest, LeaveNothingWhenAFileIsDamaged) {
+    for (const z32s command : {RvoCommand_PlaneFit, RvoCommand_MergeWide}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        job.start();
+        SimulatedScan scan;
+        arrange(scan, RvoCommand_MergeWide, 1, 2);
+        run(job, scan, Way::Files);
+        EXPECT_EQ(job.message(), "");
+        runFiles(job, scan, -1, true);
+        for (const char* expected : {"sensor1.zDat6", "The input data are empty"}) {
+            EXPECT_NE(job.message().find(expected), std::string::npos) << job.message();
+            job.expectNothing();
+            job.expectNoOutput();
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+        }
+        run(job, scan, Way::Files);
+        EXPECT_EQ(job.message(), "");
     }
 }
 
