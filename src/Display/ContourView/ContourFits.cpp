@@ -387,12 +387,9 @@ Points trimEnds(const ContourCircle& circle, Points points, z64f limit) {
     return {first, end};
 }
 
-// Of a model's round faces only the edges lie on the circle. Between them the outline is straight, and its
-// points lie a twelfth of the facet's square over the radius too far inside, in the mean. An edge is as far
-// outside of the circle that fits best.
-z64f insideOf(const ContourCircle& circle, Points points) {
+// How long the straight pieces of an outline usually are when it is made of these, such as a model's; else 0.
+z64f facetOf(const ContourCircle& circle, Points points) {
     constexpr z64f straight = 0.2, mostly = 0.6; // of the circle's own turn; of the points
-    constexpr z64f widest = 0.7;                 // facet, of the radius: nine to a turn
     Buffer<z64f> facets;
     z64f facet = 0, straightCount = 0;
     for (z64u i = 1; i + 1 < points.size(); ++i) {
@@ -405,9 +402,16 @@ z64f insideOf(const ContourCircle& circle, Points points) {
         if (facet > 0 && facets.append(facet + 2 * step) != 1) return 0; // it ends between points
         facet = 0;
     }
-    if (facets.empty() || straightCount < mostly * z64f(points.size())) return 0;
-    const z64f usual = medianOf(facets);
-    return usual < widest * circle.radius ? usual * usual / (12 * circle.radius) : 0;
+    return facets.empty() || straightCount < mostly * z64f(points.size()) ? 0 : medianOf(facets);
+}
+// With less than nine sides to a turn, a polygon is meant.
+bool isPolygon(const ContourCircle& circle, z64f facet) { return facet >= 0.7 * circle.radius; }
+
+// Of a model's round faces only the edges lie on the circle. Between them the outline is straight, and its
+// points lie a twelfth of the facet's square over the radius too far inside, in the mean. An edge is as far
+// outside of the circle that fits best.
+z64f insideOf(const ContourCircle& circle, z64f facet) {
+    return isPolygon(circle, facet) ? 0 : facet * facet / (12 * circle.radius);
 }
 
 }
@@ -422,14 +426,16 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     if (all.size() < fewest || misses.allocate(given.points.size()) != 1) return false;
     Points points = all;
     const auto miss = [&](zPoint64f p) { return missOf(*circle, p); };
-    const z64f edges = 1.2 * insideOf(*circle, all);
+    const z64f facet = facetOf(*circle, all), edges = 1.2 * insideOf(*circle, facet);
     bool isArc = false;
     for (z32s round = 0; round < rounds; ++round) {
         if (points.size() < fewestLeft || !solveCircle(points, *circle)) return false;
         if (round == 0) {
             isArc = given.ends.size() == 1 && sweptAngle(*circle, points) < pi;
             // Something else than a circle would look like one without its corners.
-            if (!isArc && medianMiss(*circle, points, misses) > circle->radius / 20) return false;
+            if (!isArc &&
+                (isPolygon(*circle, facet) || medianMiss(*circle, points, misses) > circle->radius / 20))
+                return false;
         }
         circle->spread = meanOver(points, miss);
         const z64u before = points.size();
@@ -462,7 +468,7 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     const auto [nearest, farthest] = std::ranges::minmax_element(left, {}, distance);
     circle->roundness = distance(*farthest) - distance(*nearest);
     const bool isCircle = isBent(*circle, left) && (!isArc || isRound(*circle, left));
-    circle->radius += insideOf(*circle, left);
+    circle->radius += insideOf(*circle, facetOf(*circle, left));
     return isCircle;
 }
 
