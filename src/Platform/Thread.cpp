@@ -1,4 +1,5 @@
 #include "Platform/Class.h"
+#include "Platform/Sleep.h"
 #include "Platform/Type.x.h"
 #include "Platform/zThread.h"
 
@@ -13,6 +14,12 @@
 #include <windows.h>
 #else
 #include <sys/resource.h>
+#endif
+#if defined(__linux__)
+#include <limits>
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 #endif
 
 // ---- threads
@@ -157,6 +164,35 @@ zResult zSemaphore_Wait(zSemaphore* semaphore, z64s timeout) {
     --semaphore->count;
     return 1;
 }
+
+#if defined(__linux__)
+
+void sleepWhile(const std::atomic<z32s>& value, z32s old) {
+    while (value == old) syscall(SYS_futex, &value, FUTEX_WAIT_PRIVATE, old, nullptr, nullptr, 0);
+}
+
+void wakeAll(const std::atomic<z32s>& value) {
+    syscall(SYS_futex, &value, FUTEX_WAKE_PRIVATE, std::numeric_limits<z32s>::max(), nullptr, nullptr, 0);
+}
+
+#else
+
+namespace {
+std::mutex sleepers;
+std::condition_variable changed;
+}
+
+void sleepWhile(const std::atomic<z32s>& value, z32s old) {
+    std::unique_lock guard(sleepers);
+    changed.wait(guard, [&] { return value != old; });
+}
+
+void wakeAll(const std::atomic<z32s>&) {
+    { const std::lock_guard guard(sleepers); } // who has seen the old value is asleep by now
+    changed.notify_all();
+}
+
+#endif
 
 struct zMsgQueue : zObject {
     std::mutex mutex;

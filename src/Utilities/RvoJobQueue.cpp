@@ -1,7 +1,14 @@
+// A batch is a range of tickets. Whoever is free takes the next one in a single atomic step: no job needs a
+// lock or a call to the system. Tools run many short batches in a row, so workers stay awake for a moment
+// after each.
 #include "Utilities/RvoJobQueue.h"
 
 #include "Platform/Class.h"
+#include "Platform/Sleep.h"
 #include "Platform/zThread.h"
+
+#include <atomic>
+#include <limits>
 
 namespace {
 
@@ -12,9 +19,7 @@ struct Job {
 };
 static_assert(sizeof(Job) == 24);
 
-enum class State : z32s { Idle, Running, Quit };
-
-constexpr z64s pollingTime = 100; // microseconds until a worker without a job looks at the state again
+enum class Caller { Waits, Helps };
 
 }
 
@@ -22,14 +27,18 @@ struct RvoJobQueue : zObject {
     ~RvoJobQueue();
 
     OwnedWithItems<zArray1> threads;
-    Owned<zMsgQueue> jobs;
-    Owned<zSemaphore> done; // posted for every job that has returned
-    Owned<zSemaphore> work; // wakes idle workers
+    Owned<zMsgQueue> jobs; // added one by one; End runs them as a batch
+    std::atomic<z32s> added = 0;
 
-    Owned<zLock> lock; // guards what follows
-    State state = State::Idle;
-    zResult status = 1; // what the first failing job of the batch returned
-    z32s pending = 0;   // jobs added that haven't returned
+    Owned<zLock> lock; // held while a batch runs
+    Job first = {};    // of the batch; changes only when all its jobs have returned
+    z64u firstTicket = 0;
+    std::atomic<z64u> nextTicket = 0, endOfTickets = 0;
+    std::atomic<z32s> pending = 0;   // jobs of the batch that haven't returned
+    std::atomic<zResult> status = 1; // what the first failing job of the batch returned
+
+    std::atomic<z32s> calls = 0; // changes when workers have to look what there is to do
+    std::atomic<bool> quits = false;
 };
 DEFINE_CLASS(RvoJobQueue, {zMethod_VInitClone, RvoJobQueue_VInitClone});
 
@@ -45,39 +54,47 @@ private:
     zLock* lock_;
 };
 
-State stateOf(RvoJobQueue& queue) {
-    const Locked locked(queue);
-    return queue.state;
-}
-
-void setState(RvoJobQueue& queue, State state) {
-    const Locked locked(queue);
-    queue.state = state;
+// Returns when the value isn't `old` any more. To fall asleep and be woken takes longer than most pauses
+// between two batches; a single processor has to go to the others at once.
+void waitForChange(const std::atomic<z32s>& value, z32s old) {
+    constexpr z64u patience = 30; // microseconds
+    if (zThread_ProcessorCount() > 1)
+        for (const z64u start = zTimer_Now(); value == old && zTimer_Now() - start < patience;)
+            for (z32s i = 0; i < 16 && value == old; ++i) {
+#if defined(__x86_64__)
+                __builtin_ia32_pause();
+#endif
+            }
+    sleepWhile(value, old);
 }
 
 // ---- workers
 
-// Records what a job returned and gives the number of jobs that are left.
-z32s complete(RvoJobQueue& queue, zResult result) {
-    const Locked locked(queue);
-    if (queue.status == 1) queue.status = result;
-    return --queue.pending;
+void runJobs(RvoJobQueue& queue) {
+    for (z64u ticket = queue.nextTicket; ticket < queue.endOfTickets;) {
+        if (!queue.nextTicket.compare_exchange_weak(ticket, ticket + 1)) continue;
+        const Job& first = queue.first;
+        const zResult result = first.function(first.context, first.index + ticket - queue.firstTicket);
+        zResult none = 1;
+        if (result != 1) queue.status.compare_exchange_strong(none, result);
+        if (--queue.pending == 0) wakeAll(queue.pending);
+        ticket = queue.nextTicket;
+    }
 }
 
-zResult runJobs(void* context) {
+zResult work(void* context) {
     RvoJobQueue& queue = *static_cast<RvoJobQueue*>(context);
     for (;;) {
-        const State state = stateOf(queue);
-        if (state == State::Quit) return 1;
-        if (state == State::Idle) {
-            TRY(zSemaphore_Wait(queue.work, zTimeout_Infinite));
-            continue;
-        }
-        Job job;
-        if (zMsgQueue_Remove(queue.jobs, &job, pollingTime) != 1) continue;
-        if (complete(queue, job.function(job.context, job.index)) < 0) return 0;
-        TRY(zSemaphore_Post(queue.done));
+        const z32s call = queue.calls;
+        if (queue.quits) return 1;
+        runJobs(queue);
+        waitForChange(queue.calls, call);
     }
+}
+
+void callWorkers(RvoJobQueue& queue) {
+    ++queue.calls;
+    wakeAll(queue.calls);
 }
 
 zResult startThread(RvoJobQueue& queue, zThread*& thread, z64s index) {
@@ -88,13 +105,11 @@ zResult startThread(RvoJobQueue& queue, zThread*& thread, z64s index) {
     TRY(xzThread_ConvertLegacyPriorty(0, &priorityClass, &offset));
     TRY(zThread_SetPriority(thread, priorityClass, offset));
     TRY(zThread_SetName(thread, name));
-    return zThread_Start(thread, runJobs, &queue);
+    return zThread_Start(thread, work, &queue);
 }
 
 zResult start(RvoJobQueue& queue, z64u threadCount) {
     TRY(zLock_Construct(queue.lock.out(), nullptr));
-    TRY(zSemaphore_Construct(queue.done.out(), 0, nullptr));
-    TRY(zSemaphore_Construct(queue.work.out(), 0, nullptr));
     TRY(zMsgQueue_Construct(queue.jobs.out(), typeOf<Job>(), nullptr));
     TRY(makeArray<zThread*>(queue.threads, z64s(threadCount)));
     const Items<zThread*> threads = itemsOf<zThread*>(queue.threads);
@@ -102,18 +117,37 @@ zResult start(RvoJobQueue& queue, z64u threadCount) {
     return 1;
 }
 
-// ---- batches
+// ---- batches, with the lock held
 
-zResult wakeWorkers(RvoJobQueue& queue) {
-    for (z64s i = zArray_Count(queue.threads); i > 0; --i) TRY(zSemaphore_Post(queue.work));
-    return 1;
+void runBatch(RvoJobQueue& queue, const Job& first, z32s count, Caller caller) {
+    if (count == 0) return;
+    queue.first = first;
+    queue.firstTicket = queue.endOfTickets;
+    queue.pending += count;
+    queue.endOfTickets += z64u(count);
+    callWorkers(queue);
+    if (caller == Caller::Helps) runJobs(queue);
+    for (z32s left; (left = queue.pending) != 0;) waitForChange(queue.pending, left);
 }
 
-zResult waitForJobs(RvoJobQueue& queue) {
-    while (RvoJobQueue_Count(&queue) != 0) TRY(zSemaphore_Wait(queue.done, zTimeout_Infinite));
-    const Locked locked(queue);
-    queue.state = State::Idle;
+zResult runAddedJob(void* context, z64u) {
+    Job job;
+    TRY(zMsgQueue_Remove(static_cast<RvoJobQueue*>(context)->jobs, &job, 0));
+    return job.function(job.context, job.index);
+}
+
+zResult finish(RvoJobQueue& queue) {
+    runBatch(queue, {runAddedJob, &queue, 0}, queue.added.exchange(0), Caller::Waits);
     return queue.status;
+}
+
+zResult runIndexedBatch(RvoJobQueue& queue, const Job& first, z64u count, Caller caller) {
+    if (count > 0 && !first.function) return zFailure_BadArgument;
+    if (count > z64u(std::numeric_limits<z32s>::max())) return zFailure_BadArgument;
+    const Locked locked(queue);
+    queue.status = 1;
+    runBatch(queue, first, z32s(count), caller);
+    return finish(queue);
 }
 
 }
@@ -121,8 +155,8 @@ zResult waitForJobs(RvoJobQueue& queue) {
 // The workers end first: they use everything else.
 RvoJobQueue::~RvoJobQueue() {
     if (!threads) return;
-    setState(*this, State::Quit);
-    wakeWorkers(*this);
+    quits = true;
+    callWorkers(*this);
     threads.reset();
 }
 
@@ -135,42 +169,34 @@ zResult RvoJobQueue_VInitClone(RvoJobQueue*, RvoJobQueue*, zAlloc*) { return zFa
 
 zResult RvoJobQueue_RunIndexedBatch(RvoJobQueue* queue, RvoJobFunction function, void* context, z64u count) {
     CHECK(queue);
-    TRY(RvoJobQueue_Begin(queue));
-    while (zSemaphore_Wait(queue->work, 0) == 1) {
-    } // what earlier batches left over
-    for (z64u i = 0; i < count; ++i) {
-        TRY(RvoJobQueue_Add(queue, function, context, i));
-        TRY(zSemaphore_Post(queue->work));
-    }
-    return waitForJobs(*queue);
+    return runIndexedBatch(*queue, {function, context, 0}, count, Caller::Waits);
+}
+
+zResult RvoJobQueue_ShareIndexedBatch(RvoJobQueue* queue, RvoJobFunction function, void* context,
+                                      z64u count) {
+    CHECK(queue);
+    return runIndexedBatch(*queue, {function, context, 0}, count, Caller::Helps);
 }
 
 zResult RvoJobQueue_Add(RvoJobQueue* queue, RvoJobFunction function, void* context, z64u index) {
     CHECK(queue);
     if (!function) return zFailure_BadArgument;
-    const auto count = [&](z32s jobs) {
-        const Locked locked(*queue);
-        queue->pending += jobs;
-    };
     const Job job{function, context, index};
-    count(1);
-    const zResult status = zMsgQueue_Add(queue->jobs, &job);
-    if (status != 1) count(-1);
-    return status;
+    TRY(zMsgQueue_Add(queue->jobs, &job));
+    ++queue->added;
+    return 1;
 }
 
 zResult RvoJobQueue_Begin(RvoJobQueue* queue) {
     CHECK(queue);
-    const Locked locked(*queue);
     queue->status = 1;
-    queue->state = State::Running;
     return 1;
 }
 
 zResult RvoJobQueue_End(RvoJobQueue* queue) {
     CHECK(queue);
-    if (RvoJobQueue_Count(queue) != 0) TRY(wakeWorkers(*queue));
-    return waitForJobs(*queue);
+    const Locked locked(*queue);
+    return finish(*queue);
 }
 
 zResult RvoJobQueue_Run(RvoJobQueue* queue) {
@@ -186,12 +212,10 @@ z64s RvoJobQueue_ThreadCount(RvoJobQueue* queue) {
 
 z32s RvoJobQueue_Count(RvoJobQueue* queue) {
     CHECK(queue);
-    const Locked locked(*queue);
-    return queue->pending;
+    return queue->pending + queue->added;
 }
 
 zResult RvoJobQueue_Status(RvoJobQueue* queue) {
     CHECK(queue);
-    const Locked locked(*queue);
     return queue->status;
 }

@@ -16,12 +16,15 @@ SXL_API zResult RvoJobQueue_Construct(RvoJobQueue** queue, z64u threadCount, zAl
 SXL_API zResult RvoJobQueue_VInitClone(RvoJobQueue* queue, RvoJobQueue* source, zAlloc* allocator);
 
 // Calls function(context, i) for every i below `count` on the workers and waits for all of them. Returns 1,
-// or what the first failing job returned; the others run nevertheless. When a job can't be queued the call
-// returns at once, and RvoJobQueue_End waits for the jobs before it.
+// or what the first failing job returned; the others run nevertheless. A job can't run a batch on its own
+// queue.
 SXL_API zResult RvoJobQueue_RunIndexedBatch(RvoJobQueue* queue, RvoJobFunction function, void* context,
                                             z64u count);
+// The same, but the calling thread takes jobs, too, instead of waiting for workers that still wake up.
+SXL_API zResult RvoJobQueue_ShareIndexedBatch(RvoJobQueue* queue, RvoJobFunction function, void* context,
+                                              z64u count);
 
-// The steps of a batch. Jobs may be added before Begin; End waits until all of them have returned.
+// The steps of a batch. Jobs may be added before Begin; End runs them and waits until all have returned.
 SXL_API zResult RvoJobQueue_Add(RvoJobQueue* queue, RvoJobFunction function, void* context, z64u index);
 SXL_API zResult RvoJobQueue_Begin(RvoJobQueue* queue);
 SXL_API zResult RvoJobQueue_End(RvoJobQueue* queue);
@@ -49,11 +52,9 @@ template <class Work> zResult runInBands(RvoJobQueue* queue, z64s jobs, z64s fir
         const z64s begin = first + job * band;
         return call(begin, std::min(begin + band, last), job);
     };
-    const zResult status = RvoJobQueue_RunIndexedBatch(
+    return RvoJobQueue_ShareIndexedBatch(
         queue, [](void* context, z64u job) { return (*static_cast<decltype(runBand)*>(context))(z64s(job)); },
         &runBand, z64u(jobs));
-    if (status != 1) RvoJobQueue_End(queue); // jobs that still run need runBand
-    return status;
 }
 
 // The usual loop over large data: 0 to count - 1, or first to last - 1, in one band for each worker. Work

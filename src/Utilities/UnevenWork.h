@@ -16,13 +16,11 @@ template <class Work> zResult runOneByOne(RvoJobQueue* queue, z64s count, Work&&
         takeAll();
         return 1;
     }
-    const zResult status = RvoJobQueue_RunIndexedBatch(
+    return RvoJobQueue_ShareIndexedBatch(
         queue,
         [](void* context, z64u) -> zResult {
             (*static_cast<decltype(takeAll)*>(context))();
             return 1;
         },
         &takeAll, z64u(jobs));
-    if (status != 1) RvoJobQueue_End(queue); // jobs that still run need takeAll
-    return status;
 }

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <atomic>
+#include <ctime>
 #include <string>
 #include <thread>
 #include <vector>
@@ -96,6 +97,46 @@ TEST(JobQueue, RunsJobsThatWereAddedOneByOne) {
         std::this_thread::sleep_for(std::chrono::microseconds(round * 20)); // workers fall asleep meanwhile
     }
 }
+
+TEST(JobQueue, LetsTheCallerTakeJobsOfBands) {
+    const Owned<RvoJobQueue> queue = makeQueue(1);
+    std::atomic<int> missing = 2;
+    const auto meet = [&](z64s, z64s) -> zResult {
+        --missing;
+        while (missing > 0) std::this_thread::yield(); // hangs unless both run
+        return 1;
+    };
+    EXPECT_EQ(runInBands(queue, 2, 0, 3, meet), 1); // 0 and 1, and 2
+}
+
+// Batches come while workers are still awake, just fall asleep, or sleep; from two threads at once.
+TEST(JobQueue, RunsEachJobOnceHoweverBatchesFollow) {
+    const Owned<RvoJobQueue> queue = makeQueue(3);
+    const auto runMany = [&](int* wrong) {
+        for (int batch = 0; batch < 400; ++batch) {
+            std::array<std::atomic<int>, 7> calls = {};
+            const auto count = [&](z64u i) -> zResult { return ++calls[i], 1; };
+            if (runBatch(queue, calls.size(), count) != 1) ++*wrong;
+            for (const int called : calls) *wrong += called != 1;
+            if (batch % 4 != 0) std::this_thread::sleep_for(std::chrono::microseconds(batch % 50));
+        }
+    };
+    int wrong[2] = {};
+    std::thread other(runMany, &wrong[1]);
+    runMany(&wrong[0]);
+    other.join();
+    EXPECT_EQ(wrong[0] + wrong[1], 0);
+}
+
+#if !defined(_WIN32) // where this clock goes on while a process sleeps
+TEST(JobQueue, SleepsWithoutJobs) {
+    const Owned<RvoJobQueue> queue = makeQueue(4);
+    EXPECT_EQ(runBatch(queue, 4, [](z64u) { return 1; }), 1);
+    const std::clock_t start = std::clock();
+    std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 50);
+}
+#endif
 
 TEST(JobQueue, ComesAndGoes) {
     for (int i = 0; i < 20; ++i) makeQueue(4);
