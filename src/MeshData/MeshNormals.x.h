@@ -27,6 +27,10 @@ public:
     MeshArrays arrays;
     MeshRounds rounds;
 
+    // Computes all normals, as RvoGeomBcd_SetVertexNormal does, and is prepared.
+    zResult compute(RvoGeomBcd* mesh);
+
+    // For a mesh that has its normals.
     zResult prepare(RvoGeomBcd* mesh) {
         TRY(arraysOf(mesh, arrays, true));
         return rounds.prepare(queueWhen(mesh->ParallelSorted, mesh), mesh, arrays.allFacets(),

@@ -5,13 +5,14 @@
 #include "Utilities/UnevenWork.h"
 
 #include <algorithm>
+#include <atomic>
 
 // In each round all facets are worked on, which may need their corners as the last round left them, and then
 // all vertices, which may need the facets around them.
 //
 // Neighbours in a mesh mostly have numbers close together. So a piece of it can go through all rounds by
 // itself, while it is in the processor's cache. In each round it loses those at its ends that need the next
-// piece. These gaps are closed afterwards, in the same order.
+// piece. Such a gap is closed, in the same order, by who is done with the second of the two pieces at it.
 class MeshRounds {
 public:
     VertexFacets around;
@@ -55,18 +56,22 @@ public:
             }
             return 1;
         }
-        TRY(runOneByOne(queue_, pieces, [&](z64s piece) {
-            for (z64s round = 0; round < rounds; ++round) {
-                const Range blocks = blocksOfPiece(piece, pieces, round);
-                work(round, blocks, verticesWithin(blocks));
-            }
-        }));
-        return runOneByOne(queue_, pieces - 1, [&](z64s piece) {
+        const auto closeGapBehind = [&](z64s piece) {
             for (z64s round = 0; round < rounds; ++round) {
                 const Range last = blocksOfPiece(piece, pieces, round),
                             next = blocksOfPiece(piece + 1, pieces, round);
                 work(round, {last.end, next.begin}, {verticesWithin(last).end, verticesWithin(next).begin});
             }
+        };
+        Buffer<z32s> done; // of the two pieces at each gap
+        TRY(done.allocate(pieces + 1));
+        return runOneByOne(queue_, pieces, [&](z64s piece) {
+            for (z64s round = 0; round < rounds; ++round) {
+                const Range blocks = blocksOfPiece(piece, pieces, round);
+                work(round, blocks, verticesWithin(blocks));
+            }
+            for (const z64s gap : {piece, piece + 1}) // before the piece, and behind it
+                if (std::atomic_ref(done[gap])++ == 1) closeGapBehind(gap - 1);
         });
     }
 

@@ -9,7 +9,7 @@
 #include "Platform/WideLoops.h"
 #include "Utilities/PointLanes.h"
 
-#include <atomic>
+#include <algorithm>
 
 zResult arraysOf(RvoGeomBcd* mesh, MeshArrays& arrays, bool withVertexNormals) {
     const RvoGeomBcdCore& core = *mesh->Core;
@@ -126,33 +126,52 @@ bool isOpposed(const MeshArrays& s, z64s f) { // to the normals of its corners
            product(s.normals[f], pointOf(cornerNormals(s, s.facets[f]))) < 0;
 }
 
-zResult turnOpposedFacets(RvoJobQueue* queue, const MeshArrays& s) {
-    std::atomic<bool> isAny = false; // mostly there is none
-    TRY(runInBands(queue, 0, s.facetCount, [&](z64s begin, z64s end) -> zResult {
-        for (z64s f = begin; f < end && !isAny; ++f)
-            if (isOpposed(s, f)) isAny = true;
-        return 1;
+// Goes through the facets in ascending order: each that is turned may leave others opposed, or not. With the
+// facets around each vertex, only blocks that may have such facets are looked through, which mostly are few.
+zResult turnOpposedFacets(RvoJobQueue* queue, const MeshArrays& s, const VertexFacets* around) {
+    constexpr z64s size = FacetCorners::blockSize;
+    Buffer<bool> blocks;
+    TRY(blocks.allocate((s.facetCount + size - 1) / size));
+    TRY(runInBands(queue, blocks.size(), [&](z64s block) {
+        const z64s end = std::min((block + 1) * size, s.facetCount);
+        for (z64s f = block * size; f < end && !blocks[block]; ++f) blocks[block] = isOpposed(s, f);
     }));
-    for (z64s f = 0; isAny && f < s.facetCount; ++f) {
-        if (!isOpposed(s, f)) continue;
+    if (!around) std::fill(std::find(blocks.begin(), blocks.end(), true), blocks.end(), true);
+    for (z64s f = 0; f < s.facetCount; ++f) {
+        if (!blocks[f / size] || !isOpposed(s, f)) continue;
         RvoBcdFacet& facet = s.facets[f];
         const zPoint3d32f normal = s.normals[f] = negative(s.normals[f]);
         std::swap(facet.b, facet.c);
-        for (const z32s vertex :
-             {facet.a, facet.b, facet.c}) // the old normal's share goes, the new one's comes
+        for (const z32s vertex : {facet.a, facet.b, facet.c}) {
+            // the old normal's share goes, the new one's comes
             s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], sum(normal, normal));
+            if (!around) continue;
+            for (const z32s neighbour : around->of(vertex)) blocks[neighbour / size] = true;
+        }
     }
     return 1;
 }
 
-zResult smoothNormals(RvoGeomBcd* mesh, z32s passes) {
-    if (passes <= 0) return 1;
-    MeshNormals normals;
-    TRY(normals.prepare(mesh));
-    return normals.smooth(std::min(passes, mostMeshPasses), [](z64s, z64s) {});
+void sumFacetNormals(const MeshArrays& s, const VertexFacets& around, z64s begin, z64s end) {
+    for (z64s i = begin; i < end; ++i) {
+        PointLanes normal = lanesOf(s.vertexNormals[i]);
+        for (const z32s facet : around.of(z32s(i))) normal += lanesOf(s.normals[facet]);
+        s.vertexNormals[i] = pointOf(normal);
+    }
 }
 
-zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
+zResult sumAllNormals(RvoJobQueue* queue, const RvoGeomBcd* mesh, const MeshArrays& s) {
+    FacetCorners corners;
+    TRY(corners.prepare(queue, mesh, s.allFacets(), s.vertexCount));
+    return corners.run([&](z64s, z64s, auto&& eachCorner) {
+        eachCorner([&](z32s vertex, z64s facet) {
+            s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
+        });
+    });
+}
+
+// `normals` are prepared when there are any.
+zResult computeVertices(RvoGeomBcd* mesh, bool repair, MeshNormals* normals) {
     if (!hasData(*mesh->Core)) return 1;
     RvoJobQueue* const queue = queueWhen(mesh->ParallelSorted, mesh);
     TRY(RvoGeomBcd_InitVertexNormal(mesh));
@@ -164,29 +183,38 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
         TRY(runInBands(queue, s.facetCount, [&](z64s f) {
             if (!isValid(s.facets[f], s.vertexCount)) s.facets[f] = {};
         }));
-    FacetCorners corners;
-    TRY(corners.prepare(queue, mesh, s.allFacets(), s.vertexCount));
-    const bool turns = repair && mesh->OrientationCheck;
-    TRY(corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
-        std::fill(s.vertexNormals + begin, s.vertexNormals + end, zPoint3d32f{});
-        eachCorner([&](z32s vertex, z64s facet) {
-            s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], s.normals[facet]);
-        });
-        if (!turns) normalise(s.vertexNormals + begin, end - begin);
-    }));
-    if (turns) {
-        TRY(turnOpposedFacets(queue, s));
-        mesh->OrientationCheck = 0;
-        TRY(runInBands(queue, 0, s.vertexCount, [&](z64s begin, z64s end) -> zResult {
-            normalise(s.vertexNormals + begin, end - begin);
+    const auto inBands = [&](auto&& work) {
+        return runInBands(queue, 0, s.vertexCount, [&](z64s begin, z64s end) -> zResult {
+            work(begin, end);
             return 1;
-        }));
+        });
+    };
+    if (normals) TRY(normals->prepare(mesh));
+    const VertexFacets* const around = normals ? &normals->rounds.around : nullptr;
+    TRY(inBands([&](z64s begin, z64s end) {
+        std::fill(s.vertexNormals + begin, s.vertexNormals + end, zPoint3d32f{});
+        if (around) sumFacetNormals(s, *around, begin, end);
+    }));
+    if (!around) TRY(sumAllNormals(queue, mesh, s));
+    if (repair && mesh->OrientationCheck) {
+        TRY(turnOpposedFacets(queue, s, around));
+        mesh->OrientationCheck = 0;
     }
+    TRY(inBands([&](z64s begin, z64s end) { normalise(s.vertexNormals + begin, end - begin); }));
     mesh->VertexNormalState = 1;
-    return passes > 1 ? smoothNormals(mesh, passes) : 1;
+    return 1;
+}
+
+zResult computeAndSmooth(RvoGeomBcd* mesh, z32s passes) {
+    if (!hasData(*mesh->Core)) return 1;
+    MeshNormals normals;
+    TRY(normals.compute(mesh));
+    return normals.smooth(std::min(passes, mostMeshPasses), [](z64s, z64s) {});
 }
 
 }
+
+zResult MeshNormals::compute(RvoGeomBcd* mesh) { return computeVertices(mesh, true, this); }
 
 [[gnu::flatten]] WIDEST_LOOPS void setFacetNormals(const MeshArrays& s, z64s begin, z64s end) {
     for (z64s f = begin; f < end; ++f)
@@ -205,11 +233,7 @@ zResult computeVertices(RvoGeomBcd* mesh, bool repair, z32s passes) {
 
 [[gnu::flatten]] WIDEST_LOOPS void addFacetNormals(const MeshArrays& s, const VertexFacets& around,
                                                    z64s begin, z64s end) {
-    for (z64s i = begin; i < end; ++i) {
-        PointLanes normal = lanesOf(s.vertexNormals[i]);
-        for (const z32s facet : around.of(z32s(i))) normal += lanesOf(s.normals[facet]);
-        s.vertexNormals[i] = pointOf(normal);
-    }
+    sumFacetNormals(s, around, begin, end);
     normalise(s.vertexNormals + begin, end - begin);
 }
 
@@ -242,19 +266,17 @@ zResult RvoGeomBcd_CheckFacetNormal(RvoGeomBcd* mesh) {
 
 zResult RvoGeomBcd_SetVertexNormal(RvoGeomBcd* mesh, z32s passes) {
     CHECK(mesh);
-    return computeVertices(mesh, true, passes);
+    return passes > 1 ? computeAndSmooth(mesh, passes) : computeVertices(mesh, true, nullptr);
 }
 
 zResult RvoGeomBcd_SmoothNormal(RvoGeomBcd* mesh, z32s passes) {
     CHECK(mesh);
-    TRY(RvoGeomBcd_SetVertexNormal(mesh, 1));
-    if (!hasData(*mesh->Core)) return 1;
-    return smoothNormals(mesh, passes);
+    return passes > 0 ? computeAndSmooth(mesh, passes) : computeVertices(mesh, true, nullptr);
 }
 
 zResult RvoGeomBcd_CheckNormalDirection(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    return computeVertices(mesh, false, 1);
+    return computeVertices(mesh, false, nullptr);
 }
 
 zResult RvoGeomBcd_CheckFaceNormalFromVertex(RvoGeomBcd* mesh) {

@@ -213,8 +213,8 @@ inline RvoJobQueue* queueWhen(z32s parallel, const RvoGeomBcd* mesh) {
 // Cuts [0, count) into 32 slices and calls work(begin, end, record) for each of them, with a job record of
 // its own. Sums over the slices don't depend on the number of jobs.
 template <class Work> zResult runInSlices(RvoJobQueue* queue, RvoGeomBcd* mesh, z64s count, Work&& work) {
-    const z64s slice = count / bcdJobs + 1;
-    return runInBands(queue, mesh->JobQueueCount, 0, bcdJobs, [&](z64s first, z64s last) -> zResult {
+    const z64s slice = count / bcdJobs + 1, jobs = mesh->JobQueueCount < 2 ? 1 : bcdJobs;
+    return runInBands(queue, jobs, 0, bcdJobs, [&](z64s first, z64s last) -> zResult {
         for (z64s i = first; i < last; ++i)
             work(std::min(i * slice, count), std::min((i + 1) * slice, count), mesh->JobRecords[i]);
         return 1;
@@ -234,23 +234,29 @@ public:
 
     zResult prepare(RvoJobQueue* queue, const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z64s vertexCount) {
         queue_ = queue;
-        jobs_ = queue ? mesh->JobQueueCount : 1;
+        bands_ = queue ? mesh->JobQueueCount : 1;
         facets_ = facets;
         vertexCount_ = vertexCount;
-        if (jobs_ < 2) return 1;
+        if (bands_ < 2) return 1;
         TRY(blocks_.allocate((facets.count + blockSize - 1) / blockSize));
-        return runInBands(queue_, jobs_, 0, blocks_.size(), [&](z64s begin, z64s end) -> zResult {
+        TRY(runInBands(queue_, 4 * bands_, 0, blocks_.size(), [&](z64s begin, z64s end) -> zResult {
             for (z64s i = begin; i < end; ++i) blocks_[i] = verticesOfBlock(i);
             return 1;
-        });
+        }));
+        z64s used = 0;
+        for (const Range& block : blocks_) used += std::max<z64s>(block.end - block.begin, 0);
+        // With some bands to spare nobody waits for a worker that is held up. Those that share many blocks
+        // would take longer.
+        if (used * 16 * bands_ < vertexCount * blocks_.size()) bands_ *= 4;
+        return 1;
     }
 
     // Calls work(begin, end, eachCorner) for each range of vertices. eachCorner(use) then calls
     // use(vertex, next, last, facet) for the corners there of valid facets, or faster, use(vertex, facet).
     template <class Work> zResult run(Work&& work) const {
-        return runInBands(queue_, jobs_, 0, vertexCount_, [&](z64s begin, z64s end) -> zResult {
+        return runInBands(queue_, bands_, 0, vertexCount_, [&](z64s begin, z64s end) -> zResult {
             work(begin, end, [&](auto&& use) {
-                if (jobs_ < 2) return eachIn(0, facets_.count, begin, end, use);
+                if (bands_ < 2) return eachIn(0, facets_.count, begin, end, use);
                 for (z64s i = 0; i < blocks_.size(); ++i)
                     if (blocks_[i].end > begin && blocks_[i].begin < end)
                         eachIn(i * blockSize, endOfBlock(i), begin, end, use);
@@ -260,6 +266,8 @@ public:
     }
 
     z64s vertexCount() const { return vertexCount_; }
+    z64s bands() const { return bands_; }
+    z64s bandOf(z64s vertex) const { return vertex / (vertexCount_ / bands_ + 1); }
     // The range of vertices that each block of facets uses; none for a single job.
     Items<const Range> blocks() const { return {blocks_.data(), blocks_.size()}; }
 
@@ -299,7 +307,7 @@ private:
     }
 
     RvoJobQueue* queue_ = nullptr;
-    z64s jobs_ = 1, vertexCount_ = 0;
+    z64s bands_ = 1, vertexCount_ = 0;
     Items<RvoBcdFacet> facets_ = {};
     Buffer<Range> blocks_;
 };

@@ -127,11 +127,10 @@ struct AlongNormals {
 };
 
 // Smooths the normals, runs the passes, and smooths the normals again after each of them.
-template <class Pass> zResult repeat(RvoGeomBcd* mesh, z32s passes, z32s smoothings) {
+template <class Pass>
+zResult repeat(RvoGeomBcd* mesh, const MeshNormals& normals, z32s passes, z32s smoothings) {
     Vertices v;
     TRY(verticesWithSums(mesh, v));
-    MeshNormals normals;
-    TRY(normals.prepare(mesh));
     passes = std::min(passes, mostMeshPasses);
     z32s done = 0;
     const auto sum = [&](z64s begin, z64s end) {
@@ -174,7 +173,9 @@ zResult RvoGeomBcd_Smooth(RvoGeomBcd* mesh, z32s passes, z32s lateralCorrection,
     TRY(RvoGeomBcd_SetVertexNormal(mesh, 3));
     TRY(RvoGeomBcd_SumVertexAngles(mesh));
     TRY(RvoGeomBcd_SetVertexAngleDefect(mesh));
-    TRY(repeat<ToCentres>(mesh, passes, 0));
+    MeshNormals normals;
+    TRY(normals.prepare(mesh));
+    TRY(repeat<ToCentres>(mesh, normals, passes, 0));
     return finish(mesh, keepDeviations);
 }
 
@@ -185,8 +186,9 @@ zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s k
     mesh->SmoothLevel = passes;
     mesh->OrientationCheck = 1;
     TRY(start(mesh, keepDeviations));
-    TRY(RvoGeomBcd_SetVertexNormal(mesh, 1));
-    TRY(repeat<AlongNormals>(mesh, passes, passes > 3 ? 2 : 0));
+    MeshNormals normals;
+    TRY(normals.compute(mesh));
+    TRY(repeat<AlongNormals>(mesh, normals, passes, passes > 3 ? 2 : 0));
     TRY(finish(mesh, keepDeviations));
     if (keepDeviations) TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
     return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, RvoCommand_MeshSmooth, 0, 0, 0, 0, 0);
@@ -197,7 +199,9 @@ zResult RvoGeomBcd_EliminateSmallMesh(RvoGeomBcd* mesh, z32s rounds) {
     if (rounds <= 0 || !hasData(*mesh->Core)) return RvoGeomBcd_DeleteVertexMap(mesh);
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
     TRY(RvoGeomBcd_DeleteVertexMap(mesh));
-    TRY(repeat<AlongNormals>(mesh, rounds, 0));
+    MeshNormals normals;
+    TRY(normals.prepare(mesh));
+    TRY(repeat<AlongNormals>(mesh, normals, rounds, 0));
     return RvoGeomBcd_DeleteVertexMap(mesh);
 }
 

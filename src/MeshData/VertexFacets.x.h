@@ -13,15 +13,21 @@ public:
         return setUp(corners);
     }
     zResult setUp(const FacetCorners& corners) {
-        const auto each = [&](auto&& use) {
-            return corners.run([&](z64s, z64s, auto&& eachCorner) { eachCorner(use); });
-        };
-        TRY(starts_.allocate(corners.vertexCount() + 2));
-        TRY(each([&](z64s vertex, z64s) { ++starts_[vertex + 2]; }));
-        std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
-        TRY(facets_.allocate(starts_[corners.vertexCount() + 1]));
-        return each([&](z64s vertex, z64s facet) { // moves the starts down into place
-            facets_[starts_[vertex + 1]++] = z32s(facet);
+        TRY(starts_.allocate(corners.vertexCount() + 1));
+        z64s* const ends = starts_.data() + 1;
+        Buffer<z64s> bands; // where their facets start
+        TRY(bands.allocate(corners.bands() + 1));
+        TRY(corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
+            eachCorner([&](z64s vertex, z64s) { ++ends[vertex]; });
+            z64s sum = 0;
+            for (z64s i = begin; i < end; ++i) sum += std::exchange(ends[i], sum);
+            bands[corners.bandOf(begin) + 1] = sum;
+        }));
+        std::partial_sum(bands.begin(), bands.end(), bands.begin());
+        TRY(facets_.allocate(bands[corners.bands()]));
+        return corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
+            for (z64s i = begin; i < end; ++i) ends[i] += bands[corners.bandOf(begin)];
+            eachCorner([&](z64s vertex, z64s facet) { facets_[ends[vertex]++] = z32s(facet); });
         });
     }
     Items<const z32s> of(z32s vertex) const {

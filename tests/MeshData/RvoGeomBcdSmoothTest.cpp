@@ -224,6 +224,39 @@ TEST(MeshSmoothingTest, GivesTheSameToTheLastBit) {
     }
 }
 
+// Where many are turned, those around them may win, or lose once their neighbours have turned.
+TEST(MeshSmoothingTest, TurnsFacetsThatOpposeTheirNeighbours) {
+    const Owned<RvoGeomBcd> mesh = gridMesh(211, 190, dunes, RvoBcdContent_FacetNormals, 1);
+    z32u random = 1;
+    const auto facets = items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+    for (z64s i = 0; i < facets.count; ++i) {
+        random = random * 1664525 + 1013904223;
+        if (i / 2000 % 3 == 1 && random >> 24 < 110) std::swap(facets[i].b, facets[i].c);
+    }
+
+    PlainMesh plain = {verticesOf(mesh), facetsOf(mesh)};
+    plain.setNormals();
+    std::vector<zPoint3d32f> sums(plain.vertices.size());
+    const auto add = [&](const RvoBcdFacet& f, zPoint3d32f normal) {
+        for (const z32s corner : {f.a, f.b, f.c}) sums[corner] = PlainMesh::sum(sums[corner], normal);
+    };
+    for (size_t i = 0; i < plain.facets.size(); ++i) add(plain.facets[i], plain.normals[i]);
+    z32s turned = 0;
+    for (size_t i = 0; i < plain.facets.size(); ++i) {
+        RvoBcdFacet& f = plain.facets[i];
+        const zPoint3d32f around = PlainMesh::sum(PlainMesh::sum(sums[f.a], sums[f.b]), sums[f.c]),
+                          n = plain.normals[i];
+        if (n.x * around.x + n.y * around.y + n.z * around.z >= 0) continue;
+        std::swap(f.b, f.c);
+        add(f, {-2 * n.x, -2 * n.y, -2 * n.z});
+        ++turned;
+    }
+    EXPECT_GT(turned, 1000);
+    RvoGeomBcd_SetFacetNormalState(mesh, 0);
+    ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, 1, 0, 0), 1); // moves nothing
+    EXPECT_TRUE(areSame(facetsOf(mesh), plain.facets));
+}
+
 TEST(MeshSmoothingTest, SmoothsNormalsAlone) {
     const auto roof = [](z32s x, z32s) { return -std::abs(x - 10); };
     const Owned<RvoGeomBcd> mesh = gridMesh(21, 9, roof);
