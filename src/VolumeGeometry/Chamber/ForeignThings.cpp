@@ -98,6 +98,7 @@ public:
             const z64s middleRow = row + block_ / 2, middleColumn = column + block_ / 2;
             parts_[i] = besideChamber;
             if (isOnMap(middleRow, middleColumn)) parts_[i] = parts.at(middleRow, middleColumn);
+            knowsValves_ = knowsValves_ || parts_[i] == onOpenValve || parts_[i] == onClosedValve;
         }
         return 1;
     }
@@ -110,6 +111,7 @@ public:
             around[i] = parts_[i] == onOpenValve ? notThere : heights_[i];
         TRY(dropNarrow(map(around), widest * radius_, 1, ground_));
         for (z64s i = 0; i < model_.size(); ++i) ground_[i] = std::max(ground_[i], model_[i]);
+        TRY(liftToValves());
         TRY(areas_.find(rows_, columns_, [&](z64s y, z64s x) { return rise(y * columns_ + x) > least_; }));
         TRY(owners_.allocate(heights_.size()));
         TRY(things_.allocate(areas_.count()));
@@ -136,6 +138,31 @@ private:
     Map<z32s> map(Buffer<z32s>& cells) const { return {cells.data(), rows_, columns_}; }
     static z64f fromMiddle(z64s i, z64s count) { return z64f(i - count / 2); }
     z64f rise(z64s i) const { return z64f(heights_[i]) - ground_[i]; }
+    // Closed valves whose places are known stand above the roof, each with a face that is about flat. Their
+    // edges may lie beside their places, as the chamber does.
+    zResult liftToValves() {
+        constexpr z64f flat = 0.75; // of the face. The rest may be a thing.
+        ConnectedAreas faces;
+        TRY(faces.find(rows_, columns_,
+                       [&](z64s y, z64s x) { return parts_[y * columns_ + x] == onClosedValve; }));
+        Buffer<z32s> rises;
+        for (z64s face = 0; face < faces.count(); ++face) {
+            const auto forEachOwn = [&](auto&& visit) {
+                faces.forEachStretch(0, rows_, [&](z64s y, z64s begin, z64s end, z64s area) {
+                    for (z64s i = y * columns_ + begin; area == face && i < y * columns_ + end; ++i) visit(i);
+                });
+            };
+            z64s count = 0;
+            TRY(rises.allocate(faces.size(face)));
+            forEachOwn([&](z64s i) { rises[count++] = heights_[i] - ground_[i]; });
+            z32s* const proud = rises.data() + toInt64(flat * z64f(count - 1));
+            std::nth_element(rises.data(), proud, rises.data() + count);
+            forEachOwn([&](z64s i) { ground_[i] += *proud; });
+        }
+        for (z64s i = 0; i < ground_.size(); ++i)
+            if (parts_[i] == onValveEdge) ground_[i] = heights_[i];
+        return 1;
+    }
     template <class Visit> void forEachCell(Visit&& visit) const {
         areas_.forEachStretch(0, rows_, [&](z64s y, z64s begin, z64s end, z64s area) {
             for (z64s x = begin; x < end; ++x) visit(y, x, area);
@@ -186,7 +213,8 @@ private:
     bool isValve(const Thing& thing) const {
         constexpr z64f smallest = 0.25, largest = 0.6, roundest = 0.1;
         const z64f radius = thing.circle.radius;
-        return thing.onDeck == 0 && radius > smallest * radius_ && radius < largest * radius_ &&
+        return !knowsValves_ && thing.onDeck == 0 && radius > smallest * radius_ &&
+               radius < largest * radius_ &&
                thing.squares < roundest * roundest * radius * radius * thing.edge.weight();
     }
     // Remains of a gasket lie higher.
@@ -195,6 +223,7 @@ private:
         return isWide && thing.deckHeight < flattest * least_ * thing.onDeck;
     }
 
+    bool knowsValves_ = false; // where they are; else anything as round as a valve may be one
     z64s rows_ = 0, columns_ = 0, block_ = 1;
     z64f radius_ = 0, least_ = 0;
     Buffer<z32s> heights_, model_, ground_, sturdy_, owners_; // by cell; the last one from 1

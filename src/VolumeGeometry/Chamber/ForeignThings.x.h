@@ -3,7 +3,8 @@
 
 #include "Platform/Class.h"
 
-enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onPlug };
+enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onClosedValve, onValveEdge, onPlug };
+constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed valve, in its radii
 
 // How much such things take of the chamber, in heights x cells. A cell is `width` heights wide. What `model`
 // shows, too, is no thing; there may be none.

@@ -4,8 +4,9 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoGeomMedian.h"
+#include "Utilities/ConnectedAreas.h"
 #include "VolumeGeometry/Chamber/ForeignThings.x.h"
-#include "VolumeGeometry/HiddenVolume.h"
+#include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 
 #include <numbers>
 
@@ -181,17 +182,16 @@ private:
     Buffer<z32s> gaps_; // in the order in which they were filled
 };
 
-// Whether a wall's shadow hides so much that the volume would be a guess.
-bool isHidden(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline) {
-    constexpr z64f mostShare = 0.003; // of the volume
+// Whether what the sensor didn't see makes the volume a guess.
+zResult findHiddenPlaces(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isGuess) {
+    constexpr z64f mostShare = 0.002; // of the volume
     const Map<z32s> heights = alg->heights();
-    const Map<z8u> known = mapOf<z8u>(alg->known.get());
-    z64f all = 0;
+    z64f hidden = 0, all = 0;
+    TRY(measureHiddenPlaces(heights, mapOf<z8u>(alg->known.get()), outline.isInside, hidden));
     for (z64s i = 0; i < heights.count(); ++i)
         all += outline.isInside[i] ? std::abs(z64f(heights.data[i])) : 0;
-    return hiddenVolume(
-               heights, [&](z64s i) { return known.data[i] != 0; },
-               [&](z64s i) { return outline.isInside[i] != 0; }) > mostShare * all;
+    *isGuess = hidden > mostShare * all;
+    return 1;
 }
 
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
@@ -208,16 +208,45 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                         [&](z64s y, z64s x, z64f, z64f) { parts[y * heights.columns + x] = part; });
     };
     for (z32u i = 0; i < alg->settings.SparkCount; ++i) mark(alg->sparks[i]->lid(), middle, onPlug);
-    TRY(forEachOpenValve(alg, [&](const RvoVolumeCheckValveAlg& valve) -> zResult {
-        mark(valve.lid(), seat, onOpenValve);
-        return 1;
-    }));
+    for (z32u i = 0; i < alg->settings.ValveCount; ++i) {
+        const RvoVolumeCheckValveAlg& valve = *alg->valves[i];
+        if (valve.ValveHoleExists)
+            mark(valve.lid(), seat, onOpenValve);
+        else
+            mark(valve.lid(), valveEdge, onValveEdge), mark(valve.lid(), valveFace, onClosedValve);
+    }
     const Map<z32s> model = alg->hasTemplate() ? mapOf<z32s>(alg->templateMap.get()) : Map<z32s>();
     z64f things = 0, all = 0;
     TRY(measureForeignThings(heights, {parts.data(), heights.rows, heights.columns}, model,
                              alg->stepsPerCell(), things));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
     *isThere = things > mostShare * std::abs(all);
+    return 1;
+}
+
+// Grooves that are narrower than the median's window, as between a valve and the wall beside it. Outliers are
+// short.
+zResult findGrooves(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, Buffer<z8u>& isGroove) {
+    struct Extent {
+        z64s top = std::numeric_limits<z64s>::max(), bottom = 0, left = top, right = 0;
+    };
+    ConnectedAreas areas;
+    Buffer<Extent> extents;
+    TRY(areas.find(heights.rows, heights.columns,
+                   [&](z64s y, z64s x) { return z64s(medians.at(y, x)) - heights.at(y, x) > depth; }));
+    TRY(extents.allocate(areas.count()));
+    std::fill(extents.begin(), extents.end(), Extent());
+    TRY(isGroove.allocate(heights.count()));
+    areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        Extent& own = extents[area];
+        own.top = std::min(own.top, y), own.bottom = y + 1;
+        own.left = std::min(own.left, begin), own.right = std::max(own.right, end);
+    });
+    areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        const Extent& own = extents[area];
+        if (std::max(own.bottom - own.top, own.right - own.left) > 2 * window + 1)
+            std::fill_n(isGroove.data() + y * heights.columns + begin, end - begin, z8u(1));
+    });
     return 1;
 }
 
@@ -233,7 +262,11 @@ zResult dropOutliers(RvoVolumeCheckAlg* alg) {
     TRY(RvoGeomMedian_Run(filter, copy, window, window, heightMode));
     const z64s limit = toInt64(settings.OutlierFilterTolerance / alg->unit());
     const Map<z32s> medians = mapOf<z32s>(copy.get()), heights = alg->heights();
+    constexpr z64s share = 10; // of the tolerance, from which on a groove is one
+    Buffer<z8u> isGroove;
+    TRY(findGrooves(heights, medians, window, limit / share, isGroove));
     for (z64s i = 0; i < heights.count(); ++i) {
+        if (isGroove[i] && limit > 0) continue;
         const z64s median = medians.data[i], miss = heights.data[i] - median;
         heights.data[i] =
             z32s(median + (limit > 0 && std::abs(miss) <= limit ? miss * std::abs(miss) / limit : 0));
@@ -354,7 +387,9 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     TRY(outlineOf(alg, outline));
     if (outline.isCut) return zFailure_NoInput; // the grid is too small
     TRY(GapFilling(alg->heights(), mapOf<z8u>(alg->known.get()), outline).run());
-    if (isHidden(alg, outline)) return zFailure_NoInput;
+    bool isGuess = false;
+    TRY(findHiddenPlaces(alg, outline, &isGuess));
+    if (isGuess) return zFailure_NoInput;
     tell(&ChamberTimes::SparkTime);
 
     if (settings.OutlierFilterUsed) TRY(dropOutliers(alg));

@@ -282,9 +282,14 @@ static bool isRimHidden(const Map<zPoint3d32s>& points, const Map<z8u>& states, 
                         z64f highest) {
     constexpr z64f mostHidden = 0.012;
     constexpr z64s reach = 3; // points; round things pass the deck's height beside their edge
+    const auto isHigh = [&](z64s i) {
+        return i >= 0 && i < points.count() && states.data[i] && points.data[i].z > highest;
+    };
     const auto isInTheWay = [&](z64s i, z64s outwards) {
         for (z64s step = 0; step <= reach; ++step, i += outwards)
-            if (i >= 0 && i < points.count() && states.data[i] && points.data[i].z > highest) return true;
+            if (isHigh(i) && (isHigh(i - 1) || isHigh(i + 1) || isHigh(i - points.columns) ||
+                              isHigh(i + points.columns))) // no stray
+                return true;
         return false;
     };
     z64s rim = 0, hidden = 0;

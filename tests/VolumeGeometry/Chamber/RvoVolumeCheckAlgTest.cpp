@@ -307,6 +307,56 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
     }
 }
 
+// Spots that the sensor missed are known from what surrounds them, on walls too.
+TEST_F(ChamberCheck, SpotsThatWereNotSeenCostNoVolume) {
+    const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0, .wallAngle = 60};
+    setUpCoarse(chamber);
+    scan.missing = 0.2;
+    loseWhere([](z64f x, z64f y) {
+        for (const auto& [x0, y0] :
+             {std::pair(31, 0), std::pair(-22, 22), std::pair(5, -8), std::pair(0, -29)})
+            if (std::hypot(x - x0, y - y0) < 2.2) return true;
+        return false;
+    });
+    see(chamber);
+    ASSERT_EQ(run(), 1);
+    expectVolume(chamber.volume(), 0.003);
+}
+
+// Valves nearly touch each other and the wall. What lies between them is narrower than the outlier filter.
+TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
+    const Chamber chamber = {.radius = 33, .depth = 7, .roofAngle = 0};
+    constexpr z64f place = 12.6, size = 11.9, proud = 1.2;
+    const auto heightAt = [&](z64f x, z64f y) {
+        const z64f own = chamber.height(x, y, false);
+        const bool isValve = std::hypot(std::abs(x) - place, std::abs(y) - place) < size;
+        return isValve ? std::max(own, proud - chamber.depth) : own;
+    };
+    const auto look = [&](z64f thing) {
+        scan.clear();
+        scan.add(Relief{[&](z64f x, z64f y) {
+            return std::max(heightAt(x, y), std::hypot(x, y - place) < thing ? -4.5 : missed);
+        }});
+        heights = scan.heightsOf(0);
+        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        return run();
+    };
+    setUp(chamber);
+    RvoVolumeCheckAlg_SetValveCount(alg, 4);
+    for (z32u i = 0; i < 4; ++i) {
+        RvoVolumeCheckAlg_SetValveCenter(alg, {i & 1 ? place : -place, i & 2 ? place : -place, -7}, i);
+        RvoVolumeCheckAlg_SetValveDiameter(alg, 2 * size, i);
+        RvoVolumeCheckAlg_SetValveSlopeAngle(alg, 0, i);
+        RvoVolumeCheckAlg_SetValveSoftCoverMode(alg, 0, i);
+    }
+    z64f truth = 0;
+    for (z64f y = -32.95; y < 33; y += 0.1)
+        for (z64f x = -32.95; x < 33; x += 0.1) truth -= heightAt(x, y) * 1e-5;
+    ASSERT_EQ(look(0), 1);
+    expectVolume(truth, 0.0015);
+    EXPECT_NE(look(9), 1) << "as round as a valve, but no valve is there";
+}
+
 // The end of a plug looks like a nut that fell into the chamber.
 TEST_F(ChamberCheck, KnowsPlugsByTheirPlaceOrFromATemplate) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
