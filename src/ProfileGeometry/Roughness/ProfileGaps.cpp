@@ -84,10 +84,10 @@ z64f deviationOf(const Buffer<RowValues>& whole, const Buffer<RowValues>& withGa
     for (z64s trial = 0; trial < trials; ++trial)
         changes.add(withGaps[trial].of[parameter] - whole[trial % whole.size()].of[parameter]);
     if (2 * changes.count < trials) return HUGE_VAL;
-    // What all changes have in common stays in the mean, the rest becomes less.
-    const z64f spread = changes.deviation() * changes.deviation(),
-               common = std::max(changes.mean() * changes.mean() - spread / changes.count, 0.0);
-    return std::sqrt(common + spread / z64f(profiles));
+    // What all changes have in common stays in the mean, and the trials don't tell it exactly; the rest
+    // becomes less.
+    const z64f spread = changes.deviation() * changes.deviation();
+    return std::sqrt(changes.mean() * changes.mean() + spread / changes.count + spread / z64f(profiles));
 }
 
 }
