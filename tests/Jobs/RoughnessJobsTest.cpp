@@ -130,6 +130,61 @@ TEST(RoughnessJobs, MeasureThinWires) {
         }
 }
 
+// Single reflexes, higher than the surface is rough: on a tilted plate, and on the flanks of a wire.
+TEST(RoughnessJobs, LeaveOutStrays) {
+    for (const z32s command :
+         {RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness, RvoCommand_ProfileRoughness})
+        for (const z64f size : {0.02, 0.3}) {
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+            job.start();
+            SimulatedScan scan;
+            scan.outliers = 0.005, scan.outlierSize = size;
+            scan.sensors[0].columns = 400, scan.sensors[0].rows = 200;
+            scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
+            scan.add(Relief{[=](z64f x, z64f y) {
+                const z64f form =
+                    command == RvoCommand_WireRoughness ? std::sqrt(9 - y * y) - 3 : 0.03 * x + 0.02 * y;
+                return form + 0.002 * std::sin(turn * x / 0.1037);
+            }});
+            scan.feed(job);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            job.expect(command == RvoCommand_ProfileRoughness ? "Ra(um)" : "Sa1(um)", 0.00125, 0.00005);
+        }
+}
+
+// A chip on the plate, a hole in it, a table beside it. Parts of the same size leave open which one is meant.
+TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
+    const struct {
+        std::function<bool(z64f x, z64f y)> isElsewhere;
+        z64f height;
+        bool isMeasured;
+    } scenes[] = {{[](z64f x, z64f y) { return std::abs(x - 0.3) < 0.1 && std::abs(y) < 0.15; }, 0.08, true},
+                  {[](z64f x, z64f y) { return std::hypot(x, y) < 0.25; }, -0.3, true},
+                  {[](z64f x, z64f) { return x > 1.2; }, -0.5, true},
+                  {[](z64f x, z64f y) { return x + 0.2 * y > 0 && x < 1.95; }, -0.2, false}};
+    for (const auto& [isElsewhere, height, isMeasured] : scenes) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceRoughness), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 400, scan.sensors[0].rows = 200;
+        scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
+        scan.add(Relief{[&](z64f x, z64f y) {
+            return isElsewhere(x, y) ? height : 0.02 * x + 0.002 * std::sin(turn * x / 0.1037);
+        }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        if (isMeasured) {
+            job.expect("Sa1(um)", 0.00125, 0.00006);
+            EXPECT_NE(job.message().find("has steps"), std::string::npos) << job.message();
+        } else {
+            EXPECT_EQ(job.value("Sa1(um)"), notMeasured);
+            EXPECT_NE(job.message().find("several surfaces"), std::string::npos) << job.message();
+        }
+    }
+}
+
 // Such as micrometres given as millimetres.
 TEST(RoughnessJobs, RefuseCutOffsBelowThePixels) {
     for (const z32s command : {RvoCommand_SurfaceRoughness, RvoCommand_ProfileRoughness}) {

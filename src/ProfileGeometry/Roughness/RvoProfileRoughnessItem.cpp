@@ -7,6 +7,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
+#include "ProfileGeometry/Roughness/StrayHeights.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
 #include "Utilities/RvoGeomUnits.h"
@@ -119,14 +120,26 @@ zResult takeRows(ProfileRun& run, const RowChoice& choice, const Map<z32s>& heig
     rows.shown = choice.isMean ? 0 : choice.shown - choice.first;
     TRY(rows.heights.allocate(rows.count * length));
     TRY(rows.mask.allocate(rows.count * length));
+    const z64s above = std::min<z64s>(choice.first, 2), // what strays are told by
+        below = std::min<z64s>(heights.rows - choice.last, 2), top = choice.first - above;
+    Owned<zArray2> cutOut, marks;
+    TRY(makeMap<z32s>(cutOut, choice.last + below - top, length));
+    TRY(makeMap<z16s>(marks, choice.last + below - top, length));
+    const Map<z32s> near = mapOf<z32s>(cutOut);
+    const Map<z16s> isSurface = mapOf<z16s>(marks);
+    for (z64s y = 0; y < near.rows; ++y)
+        for (z64s x = 0; x < length; ++x) {
+            near.at(y, x) = heights.at(top + y, firstColumn + x);
+            isSurface.at(y, x) = mask.at(top + y, firstColumn + x) > 0 && limits.hold(near.at(y, x));
+        }
+    TRY(dropStrays(run.queue, near, isSurface));
     Buffer<z32s> counts;
     TRY(counts.allocate(rows.count * length));
     for (z64s y = choice.first; y < choice.last; ++y)
         for (z64s x = 0; x < length; ++x) {
-            const z32s height = heights.at(y, firstColumn + x);
-            if (mask.at(y, firstColumn + x) <= 0 || !limits.hold(height)) continue;
+            if (!isSurface.at(y - top, x)) continue;
             const z64s i = (choice.isMean ? 0 : y - choice.first) * length + x;
-            rows.heights[i] += height;
+            rows.heights[i] += near.at(y - top, x);
             ++counts[i];
         }
     for (z64s i = 0; i < counts.size(); ++i) {

@@ -1,0 +1,119 @@
+#include "ProfileGeometry/Roughness/StrayHeights.h"
+
+#include "Utilities/Median.h"
+
+#include <cmath>
+
+namespace {
+
+template <class Height>
+zResult findChange(const Map<Height>& heights, const Map<z16s>& marks, z64s stepY, z64s stepX, z64f& change) {
+    constexpr z64s enough = 50000, fewest = 20;
+    const z64s rows = heights.rows - stepY, columns = heights.columns - stepX;
+    const z64s each = rows * columns / enough | 1;
+    Buffer<z32f> changes;
+    TRY(changes.reserve(rows * columns / each + 1));
+    for (z64s i = 0; i < rows * columns; i += each) {
+        const z64s y = i / columns, x = i % columns;
+        if (marks.at(y, x) && marks.at(y + stepY, x + stepX))
+            TRY(changes.append(z32f(z64f(heights.at(y + stepY, x + stepX)) - heights.at(y, x))));
+    }
+    change = HUGE_VAL;
+    if (changes.size() < fewest) return 1;
+    const z32f slope = medianOf(changes);
+    for (z32f& value : changes) value = std::abs(value - slope);
+    change = medianOf(changes);
+    return 1;
+}
+
+template <class Height> class StraySearch {
+public:
+    StraySearch(const Map<Height>& heights, const Map<z16s>& marks) : heights_(heights), marks_(marks) {}
+
+    zResult run(RvoJobQueue* queue) {
+        constexpr z64f mostChanges = 6; // beyond all that random heights do
+        UsualChange change;
+        TRY(change.find(heights_, marks_));
+        const z64f usual = std::min(change.across, change.down), step = std::is_integral_v<Height> ? 1 : 0;
+        if (!std::isfinite(usual)) return 1;
+        farthest_ = mostChanges * std::max(usual, step);
+
+        constexpr z32s mostRounds = 3; // strays side by side hide one another
+        Buffer<z8u> strays;
+        TRY(strays.allocate(marks_.count()));
+        for (z32s round = 0; round < mostRounds; ++round) {
+            TRY(runInBands(queue, marks_.rows, [&](z64s y) {
+                for (z64s x = 0; x < marks_.columns; ++x)
+                    strays[y * marks_.columns + x] = marks_.at(y, x) && isStray(y, x);
+            }));
+            bool isAny = false;
+            for (z64s i = 0; i < strays.size(); ++i)
+                if (strays[i]) isAny = true, marks_.data[i] = 0;
+            if (!isAny) break;
+        }
+        return 1;
+    }
+
+private:
+    // Calls visit(height) for what was measured around a pixel, as long as that returns true.
+    template <class Visit> void forEachAround(z64s y, z64s x, z64s reach, Visit&& visit) const {
+        const z64s top = std::max<z64s>(y - reach, 0), bottom = std::min(y + reach, heights_.rows - 1),
+                   left = std::max<z64s>(x - reach, 0), right = std::min(x + reach, heights_.columns - 1);
+        for (z64s row = top; row <= bottom; ++row)
+            for (z64s column = left; column <= right; ++column)
+                if ((row != y || column != x) && marks_.at(row, column) && !visit(heights_.at(row, column)))
+                    return;
+    }
+
+    bool isNear(z64f a, z64f b) const { return std::abs(a - b) <= farthest_; }
+
+    bool isStray(z64s y, z64s x) const {
+        const z64f own = heights_.at(y, x);
+        z32s near = 0;
+        forEachAround(y, x, 1, [&](z64f height) { return (near += isNear(own, height)) < 2; });
+        return near < 2 && sticksOut(y, x, own);
+    }
+
+    // From all of its neighbours, of which one may be a stray, too. Those of a peak have come a third of the
+    // way from the level around it.
+    bool sticksOut(z64s y, z64s x, z64f own) const {
+        z64f beside[8], around[24];
+        z64s besideCount = 0, aroundCount = 0, lower = 0;
+        forEachAround(y, x, 1, [&](z64f height) {
+            beside[besideCount++] = height;
+            lower += height < own;
+            return true;
+        });
+        forEachAround(y, x, 2, [&](z64f height) {
+            around[aroundCount++] = height;
+            return true;
+        });
+        const z64s others = besideCount > 5; // at ends and gaps fewer belong to the same ridge
+        if (besideCount < 2 || std::min(lower, besideCount - lower) > others) return false;
+        const auto isNearer = [=](z64f a, z64f b) { return std::abs(a - own) < std::abs(b - own); };
+        const z64s most = aroundCount * 3 / 4;
+        std::nth_element(beside, beside + others, beside + besideCount, isNearer);
+        std::nth_element(around, around + most, around + aroundCount, isNearer);
+        const z64f nearest = beside[others], level = around[most];
+        return !isNear(own, nearest) && std::abs(own - nearest) > 2 * std::abs(nearest - level);
+    }
+
+    const Map<Height>& heights_;
+    const Map<z16s>& marks_;
+    z64f farthest_ = 0; // that neighbours lie apart
+};
+
+}
+
+template <class Height> zResult UsualChange::find(const Map<Height>& heights, const Map<z16s>& marks) {
+    TRY(findChange(heights, marks, 0, 1, across));
+    return findChange(heights, marks, 1, 0, down);
+}
+template zResult UsualChange::find(const Map<z32f>&, const Map<z16s>&);
+
+zResult dropStrays(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks) {
+    return StraySearch(heights, marks).run(queue);
+}
+zResult dropStrays(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks) {
+    return StraySearch(heights, marks).run(queue);
+}
