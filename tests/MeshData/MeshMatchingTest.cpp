@@ -6,6 +6,7 @@
 #include "MeshData/Matching/RvoMeshDifference.h"
 #include "MeshData/Matching/RvoMeshMatching.h"
 #include "MeshData/Meshes.h"
+#include "Utilities/SeededRandom.h"
 
 #include <functional>
 #include <numbers>
@@ -220,6 +221,70 @@ TEST(MeshMatchingTest, FindsTheBracketFromAbove) {
             ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
             RvoElementItem_SetDecision(item, searches);
             ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+            EXPECT_LT(errorOf(item, pose), 0.4);
+            EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+        }
+}
+
+// The sheet lies on a table, a post stands beside it, a wire runs above, and a fifth of the pixels is
+// missing. The edges still tell where it lies, and only the sheet is compared.
+TEST(MeshMatchingTest, SeesPartsAmongOtherThings) {
+    Shape shape;
+    addBox(shape, {0, 0, 0}, {80, 50, 3}, 200);
+    addBox(shape, {50, 5, 3}, {70, 20, 6}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(shape);
+    RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.03);
+    pose.tx = 1.6, pose.ty = -1.1, pose.tz = 0.5;
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [](z64f x, z64f y) -> z64f {
+        const z64u pixel = z64u(y + 100) * 1000 + z64u(x + 100);
+        if (randomAt(9, pixel) < 0.2) return nothing;
+        if (std::hypot(x - 88, y - 25) < 4) return 18;
+        if (std::abs(y - 33) < 1.1) return 13;
+        if (x < 0 || x > 80 || y < 0 || y > 50) return 0;
+        return x > 50 && x < 70 && y > 5 && y < 20 ? 6 : 3;
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, pose), 0.4);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    z32s most = 0, measured = 0; // micrometres
+    for (const RvoBcdViewPoint& point : items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)))
+        if (point.State > 0) most = std::max(most, std::abs(point.Value)), ++measured;
+    EXPECT_GT(measured, 2500);
+    EXPECT_LT(most, 500);
+    const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+    EXPECT_NE(message.find("above the part"), message.npos) << message;
+}
+
+// Turned by half a turn, the plate differs by a strip of 2 mm. On a table it can't lie on its blocks.
+TEST(MeshMatchingTest, ChoosesAmongLikePoses) {
+    Shape shape;
+    addBox(shape, {0, 0, 0}, {80, 50, 10}, 200);
+    addBox(shape, {5, 5, 10}, {25, 20, 18}, 200);
+    addBox(shape, {55, 30, 10}, {75, 43, 18}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(shape);
+    std::mt19937 random(4);
+    for (const z32s command : {RvoCommand_FineMatching, RvoCommand_CoarseMatchingInBox})
+        for (const bool hasTable : {false, true}) {
+            SCOPED_TRACE(testing::Message() << command << ", table " << hasTable);
+            const RvoTransform3D pose = randomPose(random, 100);
+            const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [&](z64f x, z64f y) -> z64f {
+                if (x < 0 || x > 80 || y < 0 || y > 50) return hasTable ? 0 : nothing;
+                return (x > 5 && x < 25 && y > 5 && y < 20) || (x > 55 && x < 75 && y > 30 && y < 43) ? 18
+                                                                                                      : 10;
+            });
+            RvoElementItem* item = nullptr;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, command), 1);
+            RvoElementItem_SetDecision(item, 1);
+            ASSERT_EQ((command == RvoCommand_FineMatching
+                           ? RvoGeomMesh_RunFineMatching
+                           : RvoGeomMesh_RunCoarseMatching)(mesh, reference, item),
+                      1);
             ASSERT_TRUE(RvoElementItem_IsMeasured(item));
             EXPECT_LT(errorOf(item, pose), 0.4);
             EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");

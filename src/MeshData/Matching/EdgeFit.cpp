@@ -9,22 +9,88 @@ namespace {
 
 struct EdgePoint {
     zPoint3d64f point, outwards; // from the surface, along it
+    zPoint3d64f normal;
     bool isOutline;
 };
+// How strongly a face at `place` holds the part in the directions that a fit has left open or loose.
+z64f holdOf(const SurfaceFitResult& fit, zPoint3d64f place, zPoint3d64f normal, z64f size) {
+    const StepEquations::Terms terms = stepTerms(place - fit.middle, normal, size);
+    z64f squares = 0;
+    for (z32s k = 0; k < fit.open.loose; ++k) {
+        const z64f along = StepEquations::dot(terms, fit.open.directions[k]);
+        squares += along * along;
+    }
+    return std::sqrt(squares);
+}
+
+// What a scan shows of the part's faces, as it lies after a fit to them. Between the edge of a part and what
+// lies below, facets lead down like sides.
+class ShownFaces {
+public:
+    ShownFaces(const ScanTable& table, const SurfaceIndex& surface, const SurfaceFitSettings& settings,
+               const RvoTransform3D& moved, const SurfaceFitResult& fit)
+        : table_(table), surface_(surface), settings_(settings), moved_(moved), fit_(fit) {}
+
+    zResult take(RvoGeomBcd* mesh) {
+        constexpr z64f steep = 0.5;
+        TRY(scan_.build(mesh));
+        const Items<zPoint3d32f> vertices = verticesOf(mesh);
+        const Items<RvoBcdFacet> all = facetsOf(mesh);
+        TRY(facets.resize(all.count));
+        return runInBands(mesh->JobQueue, all.count, [&](z64s i) {
+            facets[i] = {};
+            if (!isValid(all[i], z32s(vertices.count))) return;
+            const zPoint3d64f a = toDouble(vertices[all[i].a]), b = toDouble(vertices[all[i].b]),
+                              c = toDouble(vertices[all[i].c]);
+            if (table_.has(a) || table_.has(b) || table_.has(c)) return;
+            const zPoint3d64f normal = vectorToOuter(moved_, normalized(cross(b - a, c - a)));
+            if (holdOf(fit_, pointToOuter(moved_, a), normal, settings_.size) < steep) facets[i] = all[i];
+        });
+    }
+    // The normal of the face that the point belongs to: those of other things lie higher or lower.
+    bool findNormal(zPoint3d64f point, zPoint3d64f near, zPoint3d64f& normal) const {
+        constexpr z64f beside = 0.01; // of the size
+        NearestPoint on;
+        const zPoint3d64f at = pointToOuter(moved_, point);
+        if (!surface_.find(at, vectorToOuter(moved_, near), settings_.reach, &on)) return false;
+        normal = vectorToInner(moved_, on.normal);
+        return std::abs(dot(at - on.point, on.normal)) < beside * settings_.size;
+    }
+    // Whether the face goes on there, beyond pixels that are missing.
+    bool goesOn(zPoint3d64f point, zPoint3d64f outwards, zPoint3d64f normal, z64f spacing) const {
+        constexpr z64f way = 2.5, around = 1.5, level = 0.3;
+        NearestPoint next;
+        const zPoint3d64f beyond = point + way * spacing * outwards;
+        return scan_.find(beyond, normal, around * spacing, &next) && !table_.has(next.point) &&
+               std::abs(dot(next.point - beyond, normal)) < level * spacing + 4 * fit_.deviation;
+    }
+
+    Buffer<RvoBcdFacet> facets;
+
+private:
+    const ScanTable& table_;
+    const SurfaceIndex& surface_;
+    const SurfaceFitSettings& settings_;
+    const RvoTransform3D& moved_;
+    const SurfaceFitResult& fit_;
+    SurfaceIndex scan_;
+};
+
 struct Edges {
     Buffer<EdgePoint> points;
     z64f spacing = 0; // mm
 
     // Short borders may be holes in the part or in the scan.
-    zResult find(RvoGeomBcd* mesh, const ScanTable& table) {
+    zResult find(RvoGeomBcd* mesh, ShownFaces& faces) {
         constexpr z64s fewest = 16, fewestAround = 40, reach = 3;
         constexpr z64f leastShare = 0.1; // of the longest one
         TRY(RvoGeomBcd_CheckVertexNormal(mesh));
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
         const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
         MeshBorders borders;
-        TRY(borders.find(mesh->JobQueue, vertices, facetsOf(mesh)));
+        TRY(borders.find(mesh->JobQueue, vertices, {faces.facets.begin(), faces.facets.size()}));
         z64f length = 0;
+        z64s steps = 0;
         for (const MeshBorder& border : borders.borders) {
             if (border.count < fewest) break;
             const bool isOutline =
@@ -35,16 +101,22 @@ struct Edges {
             const auto placeAt = [&](z64s i) { return toDouble(vertices[vertexAt(i)]); };
             for (z64s i = 0; i < border.count; ++i) {
                 const z32s vertex = vertexAt(i);
-                if (vertex >= normals.count || table.has(placeAt(i))) continue;
-                const zPoint3d64f outwards =
-                    cross(toDouble(normals[vertex]), placeAt(i + reach) - placeAt(i - reach));
+                zPoint3d64f normal;
+                if (vertex >= normals.count ||
+                    !faces.findNormal(placeAt(i), toDouble(normals[vertex]), normal))
+                    continue;
+                const zPoint3d64f outwards = cross(normal, placeAt(i + reach) - placeAt(i - reach));
                 if (!(lengthOf(outwards) > 0)) continue;
-                TRY(points.append({placeAt(i), normalized(outwards), isOutline}));
+                TRY(points.append({placeAt(i), normalized(outwards), normal, isOutline}));
                 length += lengthOf(placeAt(i + 1) - placeAt(i));
+                ++steps;
             }
         }
-        if (!points.empty()) spacing = length / z64f(points.size());
-        return 1;
+        if (steps > 0) spacing = length / z64f(steps);
+        const EdgePoint* const end = std::remove_if(points.begin(), points.end(), [&](const EdgePoint& p) {
+            return faces.goesOn(p.point, p.outwards, p.normal, spacing);
+        });
+        return points.resize(end - points.begin());
     }
 };
 
@@ -158,8 +230,10 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex&
                    const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit,
                    bool& isFitted) {
     isFitted = false;
+    ShownFaces faces(table, surface, settings, moved, fit);
+    TRY(faces.take(mesh));
     Edges edges;
-    TRY(edges.find(mesh, table));
+    TRY(edges.find(mesh, faces));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     Slide slide(surface, edges, settings.size, fit);
     Slide::Result best = {moved, fit.open.count};

@@ -14,6 +14,16 @@ struct MatchTemplate {
     zResult take(RvoGeomBcd* mesh);
 };
 
+struct MatchSettings {
+    bool searches = false; // the mesh may lie anywhere
+    z32s rounds = 100;     // 0: the search alone tells the pose
+    z32s stepMode = 0;
+    z64f excluded = 0; // share of the points
+};
+// Moves the mesh onto the template, and stores in the item how it lay. Else the user hears why not.
+zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item,
+                  const MatchSettings& settings);
+
 // The item that a host's call without one makes for its command; null for other commands.
 zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item);
 template <class Work>

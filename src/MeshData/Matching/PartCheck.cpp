@@ -59,6 +59,18 @@ zResult removeTouching(Buffer<SurfacePoint>& expected, const MatchTemplate& refe
     return expected.resize(end - expected.begin());
 }
 
+// From where a sensor looked at the part, or 0 when it was seen from all sides.
+zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
+    constexpr z64f away = -0.3, mostAway = 0.02;
+    zPoint3d64f sum = {};
+    for (const SurfacePoint& p : seen) sum += toDouble(p.normal);
+    const zPoint3d64f view = normalized(sum);
+    const z64s behind = std::count_if(seen.begin(), seen.end(), [&](const SurfacePoint& p) {
+        return dot(toDouble(p.normal), view) < away;
+    });
+    return z64f(behind) > mostAway * z64f(seen.size()) ? zPoint3d64f{} : view;
+}
+
 // Puts the points of the scan onto the template, and tells which have no face there.
 zResult findOff(Buffer<SurfacePoint>& seen, const MatchTemplate& reference, const RvoTransform3D& moved,
                 Buffer<z8u>& isOff) {
@@ -70,32 +82,61 @@ zResult findOff(Buffer<SurfacePoint>& seen, const MatchTemplate& reference, cons
         isOff[i] = !reference.surface.find(point, normal, nearReach * reference.size, &nearest);
         seen[i] = {toFloat(point), toFloat(normal)};
     }
+    // Facets that lead to strays or down from edges are as steep as the sensor looks.
+    constexpr z64f steep = 0.5;
+    const zPoint3d64f view = viewOf(seen);
+    if (lengthOf(view) > 0)
+        for (z64s i = 0; i < seen.size(); ++i) isOff[i] &= dot(toDouble(seen[i].normal), view) > steep;
     return 1;
+}
+
+// Whether the part hides that place of its own from the sensor.
+bool isHidden(const MatchTemplate& reference, const SurfacePoint& p, zPoint3d64f view) {
+    if (lengthOf(view) == 0) return false;
+    constexpr z64f step = 0.02, touching = 0.005; // of the size
+    const zPoint3d64f start = toDouble(p.point) + 2 * touching * reference.size * toDouble(p.normal);
+    for (z64f way = step; way < 2;) {
+        NearestPoint nearest;
+        if (!reference.surface.find(start + way * reference.size * view, {}, reference.size, &nearest)) break;
+        const z64f distance = std::sqrt(nearest.squaredDistance) / reference.size;
+        if (distance < touching) return true;
+        way += std::max(distance, touching);
+    }
+    return false;
 }
 
 // The shares of the template's faces that are missing, of those that the scan can show.
 struct Missing {
     z64f near = 0, far = 0; // without a like face within either distance
+    z64f unseen = 0;        // with those that the part itself hides
 
-    zResult find(RvoGeomBcd* mesh, const Buffer<SurfacePoint>& expected, const Buffer<z64f>& shown, z64f size,
-                 const RvoTransform3D& moved) {
+    zResult find(RvoGeomBcd* mesh, const Buffer<SurfacePoint>& expected, const Buffer<z64f>& shown,
+                 const MatchTemplate& reference, const RvoTransform3D& moved, zPoint3d64f view) {
+        const z64f size = reference.size;
         constexpr z64f leastShown = 0.5; // of the side that is shown best
         SurfaceIndex scan;
         TRY(scan.build(mesh));
         const z64f least = leastShown * *std::max_element(shown.begin(), shown.end());
-        z64s all = 0, isNear = 0, isFar = 0;
+        z64s all = 0, isNear = 0, isFar = 0, hidden = 0;
         for (z64s i = 0; i < expected.size(); ++i) {
             if (shown[i] < least) continue;
-            ++all;
             NearestPoint nearest;
-            if (!scan.find(pointToInner(moved, toDouble(expected[i].point)),
-                           vectorToInner(moved, toDouble(expected[i].normal)), farReach * size, &nearest))
+            const bool isFound =
+                scan.find(pointToInner(moved, toDouble(expected[i].point)),
+                          vectorToInner(moved, toDouble(expected[i].normal)), farReach * size, &nearest);
+            const bool isClose = isFound && nearest.squaredDistance <= nearReach * nearReach * size * size;
+            if (!isClose && isHidden(reference, expected[i], view)) {
+                hidden += !isFound;
                 continue;
-            ++isFar;
-            isNear += nearest.squaredDistance <= nearReach * nearReach * size * size;
+            }
+            ++all;
+            isFar += isFound;
+            isNear += isClose;
         }
+        if (all == 0) return 1;
         near = 1 - z64f(isNear) / z64f(all);
         far = 1 - z64f(isFar) / z64f(all);
+        unseen = 1 - z64f(isFar) / z64f(all + hidden);
         return 1;
     }
 };
@@ -103,9 +144,12 @@ struct Missing {
 }
 
 zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                       const MatchTemplate& reference, const RvoTransform3D& moved, bool& isLike) {
+                       const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
+                       bool& isLike) {
     constexpr z64s sampleCount = 3000;
-    constexpr z64f mostMissing = 0.05, mostOff = 0.08; // the latter for each missing one
+    constexpr z64f mostMissing = 0.03, mostOff = 0.08; // the latter for each missing one
+    // A part that was turned over hides what contradicts, but for what sticks out of it then.
+    constexpr z64f mostMissingUnseen = 0.05, mostOffAbove = 0.03;
     isLike = true;
     Buffer<SurfacePoint> seen, expected;
     TRY(samplePoints(mesh, sampleCount, seen));
@@ -117,11 +161,14 @@ zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* tem
     TRY(findOff(seen, reference, moved, isOff));
     Buffer<z64f> shown;
     TRY(findShown(seen, expected, shown));
+    const zPoint3d64f view = viewOf(seen);
     Missing missing;
-    TRY(missing.find(mesh, expected, shown, reference.size, moved));
-    if (missing.far <= mostMissing) return 1;
-    const z64s off =
+    TRY(missing.find(mesh, expected, shown, reference, moved, view));
+    const bool mayHide = mayBeTurnedOver && missing.unseen > mostMissingUnseen;
+    if (missing.far <= mostMissing && !mayHide) return 1;
+    const z64s count =
         std::count(isOff.begin(), isOff.end(), 1) - countStrays(seen, isOff, 2 * farReach * reference.size);
-    isLike = z64f(off) <= mostOff * missing.near * z64f(seen.size());
+    const z64f off = z64f(count) / z64f(seen.size());
+    isLike = !(missing.far > mostMissing && off > mostOff * missing.near) && !(mayHide && off > mostOffAbove);
     return 1;
 }

@@ -3,6 +3,7 @@
 
 #include "MeshData/Matching/MeshMatch.x.h"
 
-// `moved` maps the scan onto the template.
+// `moved` maps the scan onto the template. A search may have laid the part on it upside down.
 zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                       const MatchTemplate& reference, const RvoTransform3D& moved, bool& isLike);
+                       const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
+                       bool& isLike);

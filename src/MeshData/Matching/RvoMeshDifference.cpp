@@ -1,6 +1,7 @@
 #include "MeshData/Matching/RvoMeshDifference.h"
 
 #include "InfoManage/Items/MatchingItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
@@ -35,6 +36,12 @@ bool deviationOf(const MatchTemplate& reference, zPoint3d64f p, const NearestPoi
     if (side != 0) *deviation = side * distance;
     // Where a scan ends, its last facets may face anywhere.
     return isClose || (side != 0 && !reference.surface.isBeyondEnd(p, on));
+}
+
+// Whether the point lies beside the face that is nearest to it.
+bool isAside(zPoint3d64f p, const NearestPoint& on) {
+    constexpr z64f straight = 0.99; // cosine; round faces have facets
+    return std::abs(dot(p - on.point, on.normal)) < straight * std::sqrt(on.squaredDistance);
 }
 
 // Whether a face that doesn't face alike lies much nearer.
@@ -85,8 +92,83 @@ zResult dropStrays(RvoGeomBcd* mesh, const MatchTemplate& reference, const Buffe
     return 1;
 }
 
+// Jaws, posts and wires lie beside the part or above it, and don't grow out of it as burrs do. Neither do
+// single points beside all their neighbours.
+struct OtherThings {
+    Buffer<z8u> isFar, isBeside; // of the template; the latter: no face lies across from it
+    bool areAbove = false;       // some hid the part
+
+    zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
+                     Buffer<z32s>& across) {
+        const Items<zPoint3d32f> vertices = verticesOf(mesh);
+        const Items<RvoBcdFacet> facets = facetsOf(mesh);
+        const bool isJoined = vertices.count < 2 * facets.count;
+        if (!isJoined || std::count(isFar.begin(), isFar.end(), 1) == 0) return 1;
+        constexpr z64f mostAside = 0.05; // of the template's size; parts that are too large lie nearer
+        constexpr z64f steep = 0.5;
+        constexpr z32s fewest = 4;
+        struct Group {
+            z32s held = 0, steep = 0, beside = 0;
+            z64f farthest = 0;
+        };
+        MeshParts parts;
+        Buffer<Group> groups;
+        TRY(parts.setUp(z32s(points.count)));
+        TRY(groups.allocate(points.count));
+        const z64f step = RvoGeomBcd_Scale(mesh).z;
+        const auto eachEdge = [&](auto&& use) {
+            for (const RvoBcdFacet& f : facets) {
+                if (!isValid(f, z32s(points.count))) continue;
+                for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}})
+                    if (isFar[a] || isFar[b]) use(a, b);
+            }
+        };
+        eachEdge([&](z32s a, z32s b) {
+            if (isFar[a] && isFar[b]) parts.join({a, b, b});
+        });
+        parts.count();
+        eachEdge([&](z32s a, z32s b) {
+            if ((isFar[a] && isFar[b]) || points[a].State < 0 || points[b].State < 0) return;
+            Group& group = groups[parts.rootOf(isFar[a] ? a : b)];
+            const z64f rise = std::abs(z64f(points[a].Value) - points[b].Value) * step;
+            ++(rise > steep * lengthBetween(vertices[a], vertices[b]) ? group.steep : group.held);
+        });
+        for (z32s i = 0; i < points.count; ++i) {
+            if (!isFar[i]) continue;
+            Group& group = groups[parts.rootOf(i)];
+            group.beside += isBeside[i];
+            group.farthest = std::max(group.farthest, std::abs(points[i].Value * step));
+        }
+        const z64s known = std::ranges::count_if(points, [](const auto& point) { return point.State > 0; });
+        for (z32s i = 0; i < points.count; ++i) {
+            if (!isFar[i]) continue;
+            const z32s root = parts.rootOf(i), size = parts.sizeOf(root);
+            if (2 * size > known) continue; // that is the part
+            const Group& group = groups[root];
+            const bool isLoose = group.held + group.steep == 0, isAside = 2 * group.beside > size;
+            const bool isOther = (isLoose || isAside) && group.farthest > mostAside * reference.size;
+            if (!isOther && !(size < fewest && group.held == 0)) continue;
+            areAbove |= isOther && !isAside && size >= fewest;
+            points[i].Value = 0;
+            points[i].State = across[i] = -1;
+        }
+        return 1;
+    }
+};
+
+zResult findHeld(RvoGeomBcd* mesh, Buffer<z8u>& isHeld) {
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const z64s count = verticesOf(mesh).count;
+    TRY(isHeld.allocate(count));
+    if (facets.count == 0) std::fill(isHeld.begin(), isHeld.end(), 1);
+    for (const RvoBcdFacet& f : facets)
+        if (isValid(f, z32s(count))) isHeld[f.a] = isHeld[f.b] = isHeld[f.c] = 1;
+    return 1;
+}
+
 // Tells for each vertex the facet of the template that is nearest, or -1. Returns how many have one.
-zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& across, z64s* count) {
+zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& across, z64s* count,
+                bool& areThingsAbove) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
@@ -97,6 +179,11 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     TRY(across.allocate(vertices.count));
     Buffer<z8u> doubts;
     TRY(doubts.allocate(vertices.count));
+    OtherThings others;
+    TRY(others.isFar.allocate(vertices.count));
+    TRY(others.isBeside.allocate(vertices.count));
+    Buffer<z8u> isHeld; // by a facet; single points are strays, but in clouds
+    TRY(findHeld(mesh, isHeld));
     const z64s bands = 12 * RvoJobQueue_ThreadCount(mesh->JobQueue); // some take longer, those at borders
     TRY(runInBands(mesh->JobQueue, bands, 0, points.count, [&](z64s begin, z64s end) -> zResult {
         PointBatch batch;
@@ -107,18 +194,23 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
             for (z32s k = 0; k < batch.count; ++k) {
                 const auto& [point, normal, nearest] = batch.members[k];
                 z64f deviation = 0;
-                const bool isKnown = deviationOf(reference, point, nearest, &deviation) &&
+                const bool isKnown = isHeld[first + k] &&
+                                     deviationOf(reference, point, nearest, &deviation) &&
                                      !(std::abs(deviation) > beside * reference.size && table.has(point));
                 points[first + k].Value = isKnown ? roundInt32(deviation / step) : 0;
                 points[first + k].State = isKnown ? 1 : -1;
                 across[first + k] = isKnown ? nearest.facet : -1;
                 doubts[first + k] = isKnown && hasNearerFace(reference, point, deviation);
+                others.isFar[first + k] = isKnown && std::abs(deviation) > beside * reference.size;
+                others.isBeside[first + k] = isKnown && isAside(point, nearest);
             }
         }
         return 1;
     }));
     if (std::count(doubts.begin(), doubts.end(), 1) > 0)
         TRY(dropStrays(mesh, reference, doubts, points, across));
+    TRY(others.leaveOut(mesh, reference, points, across));
+    areThingsAbove = others.areAbove;
     *count = std::count_if(across.begin(), across.end(), [](z32s facet) { return facet >= 0; });
     return 1;
 }
@@ -130,7 +222,8 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     if (!(RvoGeomBcd_Scale(mesh).z > 0)) return RvoElementItem_SetProcessStatus(item, 1);
     Buffer<z32s> across;
     z64s count = 0;
-    TRY(measure(mesh, reference, across, &count));
+    bool areThingsAbove = false;
+    TRY(measure(mesh, reference, across, &count, areThingsAbove));
     if (count == 0) return RvoElementItem_SetProcessStatus(item, 1);
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -147,6 +240,11 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Reserved));
     TRY(RvoGeomBcd_AddDeviationStatics(mesh, item));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    if (RvoGlobalParams* const params = messagesOf(mesh, item); params && areThingsAbove)
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "Something lies above the part, apart from it. It doesn't count as "
+            "a deviation."));
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
 

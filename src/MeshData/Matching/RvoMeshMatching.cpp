@@ -44,35 +44,23 @@ z64f excludedShare(RvoElementItem* item) {
     return percent > matchingItem::usualOutliers ? std::min(percent, most) / 100 : 0;
 }
 
-struct Match {
-    RvoTransform3D moved = unitTransform;
+struct PartMatch {
+    RvoTransform3D moved = unitTransform; // maps the mesh onto the template
     SurfaceFitResult fit{.isFitted = true};
     bool isFound = true;
     bool isAmbiguous = false; // another pose fits as well
 };
 
-zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                 const MatchTemplate& reference, RvoElementItem* item, Match& match) {
-    const bool searches = matchingItem::searches.of(item) != 0;
-    const z32s rounds = matchingItem::rounds.of(item);
-    auto& [moved, fit, isFound, isAmbiguous] = match = {};
-    if (searches) {
-        FoundPose found;
-        TRY(findPose(mesh->JobQueue, mesh, table, templateMesh, reference.surface, found, isFound));
-        moved = found.moved;
-        isAmbiguous = found.isAmbiguous;
-    }
-    if (!isFound) return 1;
-    if (searches && rounds == 0) return isLikeTemplate(mesh, table, templateMesh, reference, moved, isFound);
-    Buffer<SurfacePoint> points;
-    TRY(takePoints(mesh, matchingItem::stepMode.of(item), points));
-    TRY(table.removeFrom(points));
+// Lays the points onto the template, from where `match` has them. Where the faces leave them open, by edges.
+zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
+                 const MatchSettings& asked, Buffer<SurfacePoint>& points, PartMatch& match) {
+    auto& [moved, fit, isFound, isAmbiguous] = match;
     constexpr z64f near = 0.02, far = 0.15; // of the template's size
     SurfaceFitSettings settings = {.size = reference.size,
-                                   .reach = (searches ? near : far) * reference.size,
-                                   .rounds = rounds > 0 ? rounds : 100,
+                                   .reach = (asked.searches ? near : far) * reference.size,
+                                   .rounds = asked.rounds > 0 ? asked.rounds : 100,
                                    .leavesLoose = true,
-                                   .excluded = excludedShare(item)};
+                                   .excluded = asked.excluded};
     TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
     if (fit.isFitted && fit.open.loose > 0) {
         SurfaceFitSettings ofEdges = settings;
@@ -95,24 +83,79 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     }
     constexpr z64f leastShare = 0.5, worst = 0.02; // another part may share a corner with the template
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
-    if (isFound) TRY(isLikeTemplate(mesh, table, templateMesh, reference, moved, isFound));
     return 1;
+}
+
+// The mean square of the distances from the template; far ones count alike.
+z64f misfitOf(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
+              const RvoTransform3D& moved) {
+    constexpr z64s samples = 20000;
+    const z64f reach = 0.02 * reference.size;
+    const z64s step = points.size() / samples + 1;
+    z64f sum = 0, count = 0;
+    for (z64s i = 0; i < points.size(); i += step, ++count) {
+        NearestPoint nearest;
+        const bool isNear =
+            reference.surface.find(pointToOuter(moved, toDouble(points[i].point)),
+                                   vectorToOuter(moved, toDouble(points[i].normal)), reach, &nearest);
+        sum += isNear ? nearest.squaredDistance : reach * reach;
+    }
+    return sum / std::max(count, 1.0);
+}
+
+// A key or a single hole may tell how a round part is turned: too little for the search, but not for a fit
+// to all points.
+zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                 const MatchTemplate& reference, const MatchSettings& settings, PartMatch& best) {
+    Buffer<RvoTransform3D> poses;
+    if (settings.searches)
+        TRY(findPoses(mesh->JobQueue, mesh, table, templateMesh, reference.surface, poses));
+    else
+        TRY(poses.append(unitTransform));
+    Buffer<SurfacePoint> points;
+    TRY(takePoints(mesh, settings.stepMode, points));
+    TRY(table.removeFrom(points));
+    constexpr z64f alike = 1.2, apart = 0.05; // the latter of the template's size
+    best = {.isFound = false};
+    z64f least = 0;
+    for (const RvoTransform3D& pose : poses) {
+        PartMatch match = {.moved = pose};
+        if (!settings.searches || settings.rounds != 0)
+            TRY(fitMatch(mesh, table, reference, settings, points, match));
+        if (!match.isFound) continue;
+        const z64f misfit = poses.size() > 1 ? misfitOf(reference, points, match.moved) : 0;
+        if (!best.isFound) {
+            best = match, least = misfit;
+            continue;
+        }
+        if (isSamePose(match.moved, best.moved, points, apart * reference.size)) continue;
+        const bool isBetter = misfit < least;
+        match.isAmbiguous = best.isAmbiguous =
+            std::max(misfit, least) < alike * std::min(misfit, least) || (!isBetter && best.isAmbiguous);
+        if (isBetter) best = match, least = misfit;
+    }
+    if (!best.isFound) return 1;
+    return isLikeTemplate(mesh, table, templateMesh, reference, best.moved, settings.searches, best.isFound);
 }
 
 // Without the table, which may pass for a face of the part. But what looks like one may be the part itself.
 zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
-                  RvoElementItem* item, Match& found) {
+                  const MatchSettings& settings, PartMatch& found) {
     ScanTable table;
     TRY(table.find(mesh, reference.size));
-    TRY(tryMatch(mesh, table, templateMesh, reference, item, found));
-    return !found.isFound && table.isFound() ? tryMatch(mesh, {}, templateMesh, reference, item, found) : 1;
+    TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
+    return !found.isFound && table.isFound() ? tryMatch(mesh, {}, templateMesh, reference, settings, found)
+                                             : 1;
 }
 
-zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
+}
+
+zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item,
+                  const MatchSettings& settings) {
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
-    Match found;
-    TRY(findMatch(mesh, templateMesh, reference, item, found));
+    PartMatch found;
+    TRY(findMatch(mesh, templateMesh, reference, settings, found));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));
@@ -125,6 +168,12 @@ zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) 
         found.fit.open.count);
 }
 
+static zResult match(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
+    return matchPart(mesh, templateMesh, item,
+                     {.searches = matchingItem::searches.of(item) != 0,
+                      .rounds = matchingItem::rounds.of(item),
+                      .stepMode = matchingItem::stepMode.of(item),
+                      .excluded = excludedShare(item)});
 }
 
 zResult RvoMeshMatching_Run(RvoMeshMatching* tool, RvoGeomBcd* mesh, RvoGeomBcd* templateMesh,

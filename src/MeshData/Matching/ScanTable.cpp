@@ -18,7 +18,9 @@ zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
     const z64s count = std::min(most, normals.count);
     for (z64s i = 0; i < count; ++i) {
         const z64s vertex = normals.count * i / count;
-        TRY(points.append({vertices[vertex], normals[vertex]}));
+        const zPoint3d64f normal = toDouble(normals[vertex]);
+        if (dot(normal, normal) > 0.5) // else no facet holds it
+            TRY(points.append({vertices[vertex], normals[vertex]}));
     }
     return 1;
 }

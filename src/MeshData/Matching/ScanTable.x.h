@@ -11,9 +11,8 @@ public:
     // the part above it.
     zResult find(RvoGeomBcd* mesh, z64f size);
     bool isFound() const { return isFound_; }
-    bool has(zPoint3d64f point) const {
-        return isFound_ && std::abs(dot(normal_, point - centre_)) < thickness_;
-    }
+    z64f heightOf(zPoint3d64f point) const { return dot(normal_, point - centre_); }
+    bool has(zPoint3d64f point) const { return isFound_ && std::abs(heightOf(point)) < thickness_; }
     zResult removeFrom(Buffer<SurfacePoint>& points) const;
 
 private:

@@ -126,17 +126,6 @@ z64f scoreOf(const SurfaceIndex& surface, const Buffer<SurfacePoint>& points, co
     return score / z64f(points.size());
 }
 
-// Whether both lay the part on about the same place.
-bool isSame(const RvoTransform3D& a, const RvoTransform3D& b, const Buffer<SurfacePoint>& points,
-            z64f tolerance) {
-    z64f farthest = 0;
-    for (z64s i = 0; i < points.size(); i += points.size() / 20 + 1) {
-        const zPoint3d64f p = toDouble(points[i].point);
-        farthest = std::max(farthest, lengthOf(pointToOuter(a, p) - pointToOuter(b, p)));
-    }
-    return farthest < tolerance;
-}
-
 // The frame along the main axes of all points.
 RvoTransform3D mainAxes(const Buffer<SurfacePoint>& points) {
     zPoint3d64f middle = {};
@@ -237,6 +226,16 @@ zResult addViews(const Buffer<SurfacePoint>& surface, const Buffer<SurfacePoint>
 
 }
 
+bool isSamePose(const RvoTransform3D& a, const RvoTransform3D& b, const Buffer<SurfacePoint>& points,
+                z64f tolerance) {
+    z64f farthest = 0;
+    for (z64s i = 0; i < points.size(); i += points.size() / 20 + 1) {
+        const zPoint3d64f p = toDouble(points[i].point);
+        farthest = std::max(farthest, lengthOf(pointToOuter(a, p) - pointToOuter(b, p)));
+    }
+    return farthest < tolerance;
+}
+
 zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -324,7 +323,7 @@ static zResult chooseBest(RvoJobQueue* queue, const SurfaceIndex& surface, const
                      [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
     for (const Candidate& candidate : candidates) {
         const bool isNew = std::none_of(best.begin(), best.end(), [&](const Candidate& other) {
-            return isSame(candidate.moved, other.moved, onPart, 0.1 * size);
+            return isSamePose(candidate.moved, other.moved, onPart, 0.1 * size);
         });
         if (isNew && best.size() < most) TRY(best.append(candidate));
     }
@@ -348,10 +347,21 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
     });
 }
 
-zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
-                 const SurfaceIndex& surface, FoundPose& found, bool& isFound) {
+// Parts that are turned over may fit, too, with what points up on the scan reaching below the table.
+static bool isAboveTable(const ScanTable& table, const Buffer<SurfacePoint>& onSurface,
+                         const RvoTransform3D& moved, z64f size) {
+    constexpr z64f deepest = 0.04, most = 0.01; // the former of the size
+    if (!table.isFound()) return true;
+    const z64s below = std::ranges::count_if(onSurface, [&](const SurfacePoint& p) {
+        return table.heightOf(pointToInner(moved, toDouble(p.point))) < -deepest * size;
+    });
+    return z64f(below) <= most * z64f(onSurface.size());
+}
+
+zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
+                  const SurfaceIndex& surface, Buffer<RvoTransform3D>& poses) {
     constexpr z64s surfaceSamples = 1200, partSamples = 600;
-    isFound = false;
+    poses.clear();
     Buffer<SurfacePoint> onSurface, onPart;
     TRY(samplePoints(surfaceMesh, surfaceSamples, onSurface));
     TRY(samplePart(part, table, partSamples, onPart));
@@ -370,12 +380,16 @@ zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, R
     TRY(findCandidates(queue, onSurface, surfaceAxes, onPart, partAxes, size, candidates));
     TRY(chooseBest(queue, surface, onPart, size, candidates, best));
     TRY(fitAll(queue, surface, onPart, size, best));
-    const Candidate* const first = std::max_element(
-        best.begin(), best.end(), [](const Candidate& a, const Candidate& b) { return a.score < b.score; });
-    found = {first->moved, first->score};
-    isFound = first->score > 0.5;
-    for (const Candidate& other : best)
-        found.isAmbiguous |=
-            other.score > 0.98 * first->score && !isSame(other.moved, first->moved, onPart, 0.05 * size);
+    std::stable_sort(best.begin(), best.end(),
+                     [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
+    constexpr z64f leastShare = 0.5, alike = 0.9;
+    constexpr z64s most = 6;
+    z64f highest = leastShare;
+    for (const Candidate& pose : best) {
+        if (pose.score < highest || poses.size() == most) break;
+        if (!isAboveTable(table, onSurface, pose.moved, size)) continue;
+        if (poses.empty()) highest = std::max(leastShare, alike * pose.score);
+        TRY(poses.append(pose.moved));
+    }
     return 1;
 }

@@ -7,15 +7,14 @@
 
 #include "MeshData/Matching/ScanTable.x.h"
 
-struct FoundPose {
-    RvoTransform3D moved = unitTransform; // maps the part onto the surface
-    z64f share = 0;                       // of the part's points that lie on the surface
-    bool isAmbiguous = false;             // another pose fits as well
-};
+// Maps the part onto the surface: the poses that fit best, up to six, the best one first. None when no pose
+// brings half of the part onto the surface. The table doesn't belong to it, and no part reaches below it.
+zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
+                  const SurfaceIndex& surface, Buffer<RvoTransform3D>& poses);
 
-// False in `isFound` when no pose brings half of the part onto the surface. The table doesn't belong to it.
-zResult findPose(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
-                 const SurfaceIndex& surface, FoundPose& found, bool& isFound);
+// Whether both lay the part on about the same place.
+bool isSamePose(const RvoTransform3D& a, const RvoTransform3D& b, const Buffer<SurfacePoint>& points,
+                z64f tolerance);
 
 // Points evenly spread over the facets.
 zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points);
