@@ -113,6 +113,11 @@ struct Edges {
             }
         }
         if (steps > 0) spacing = length / z64f(steps);
+        // Where a round face turns away from the sensor, the surface goes on.
+        constexpr z64f steep = 0.5;
+        zPoint3d64f view = {};
+        for (const EdgePoint& p : points) view += p.normal;
+        for (EdgePoint& p : points) p.isOutline &= dot(p.normal, normalized(view)) > steep;
         const EdgePoint* const end = std::remove_if(points.begin(), points.end(), [&](const EdgePoint& p) {
             return faces.goesOn(p.point, p.outwards, p.normal, spacing);
         });

@@ -94,57 +94,24 @@ zResult dropStrays(RvoGeomBcd* mesh, const MatchTemplate& reference, const Buffe
 
 // Jaws, posts and wires lie beside the part or above it, and don't grow out of it as burrs do. Neither do
 // single points beside all their neighbours.
-struct OtherThings {
+class OtherThings {
+public:
     Buffer<z8u> isFar, isBeside; // of the template; the latter: no face lies across from it
     bool areAbove = false;       // some hid the part
 
     zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
                      Buffer<z32s>& across) {
-        const Items<zPoint3d32f> vertices = verticesOf(mesh);
-        const Items<RvoBcdFacet> facets = facetsOf(mesh);
-        const bool isJoined = vertices.count < 2 * facets.count;
+        const bool isJoined = verticesOf(mesh).count < 2 * facetsOf(mesh).count;
         if (!isJoined || std::count(isFar.begin(), isFar.end(), 1) == 0) return 1;
+        TRY(findGroups(mesh, points));
         constexpr z64f mostAside = 0.05; // of the template's size; parts that are too large lie nearer
-        constexpr z64f steep = 0.5;
         constexpr z32s fewest = 4;
-        struct Group {
-            z32s held = 0, steep = 0, beside = 0;
-            z64f farthest = 0;
-        };
-        MeshParts parts;
-        Buffer<Group> groups;
-        TRY(parts.setUp(z32s(points.count)));
-        TRY(groups.allocate(points.count));
-        const z64f step = RvoGeomBcd_Scale(mesh).z;
-        const auto eachEdge = [&](auto&& use) {
-            for (const RvoBcdFacet& f : facets) {
-                if (!isValid(f, z32s(points.count))) continue;
-                for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}})
-                    if (isFar[a] || isFar[b]) use(a, b);
-            }
-        };
-        eachEdge([&](z32s a, z32s b) {
-            if (isFar[a] && isFar[b]) parts.join({a, b, b});
-        });
-        parts.count();
-        eachEdge([&](z32s a, z32s b) {
-            if ((isFar[a] && isFar[b]) || points[a].State < 0 || points[b].State < 0) return;
-            Group& group = groups[parts.rootOf(isFar[a] ? a : b)];
-            const z64f rise = std::abs(z64f(points[a].Value) - points[b].Value) * step;
-            ++(rise > steep * lengthBetween(vertices[a], vertices[b]) ? group.steep : group.held);
-        });
-        for (z32s i = 0; i < points.count; ++i) {
-            if (!isFar[i]) continue;
-            Group& group = groups[parts.rootOf(i)];
-            group.beside += isBeside[i];
-            group.farthest = std::max(group.farthest, std::abs(points[i].Value * step));
-        }
         const z64s known = std::ranges::count_if(points, [](const auto& point) { return point.State > 0; });
         for (z32s i = 0; i < points.count; ++i) {
             if (!isFar[i]) continue;
-            const z32s root = parts.rootOf(i), size = parts.sizeOf(root);
+            const z32s root = parts_.rootOf(i), size = parts_.sizeOf(root);
             if (2 * size > known) continue; // that is the part
-            const Group& group = groups[root];
+            const Group& group = groups_[root];
             const bool isLoose = group.held + group.steep == 0, isAside = 2 * group.beside > size;
             const bool isOther = (isLoose || isAside) && group.farthest > mostAside * reference.size;
             if (!isOther && !(size < fewest && group.held == 0)) continue;
@@ -154,8 +121,52 @@ struct OtherThings {
         }
         return 1;
     }
+
+private:
+    struct Group {
+        z32s held = 0, steep = 0; // edges that join it to the part
+        z32s beside = 0;
+        z64f farthest = 0;
+    };
+
+    // Far points that hang together.
+    zResult findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points) {
+        constexpr z64f steep = 0.5;
+        const Items<zPoint3d32f> vertices = verticesOf(mesh);
+        const z64f step = RvoGeomBcd_Scale(mesh).z;
+        TRY(parts_.setUp(z32s(points.count)));
+        TRY(groups_.allocate(points.count));
+        const auto eachEdge = [&](auto&& use) {
+            for (const RvoBcdFacet& f : facetsOf(mesh)) {
+                if (!isValid(f, z32s(points.count))) continue;
+                for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}})
+                    if (isFar[a] || isFar[b]) use(a, b);
+            }
+        };
+        eachEdge([&](z32s a, z32s b) {
+            if (isFar[a] && isFar[b]) parts_.join({a, b, b});
+        });
+        parts_.count();
+        eachEdge([&](z32s a, z32s b) {
+            if ((isFar[a] && isFar[b]) || points[a].State < 0 || points[b].State < 0) return;
+            Group& group = groups_[parts_.rootOf(isFar[a] ? a : b)];
+            const z64f rise = std::abs(z64f(points[a].Value) - points[b].Value) * step;
+            ++(rise > steep * lengthBetween(vertices[a], vertices[b]) ? group.steep : group.held);
+        });
+        for (z32s i = 0; i < points.count; ++i) {
+            if (!isFar[i]) continue;
+            Group& group = groups_[parts_.rootOf(i)];
+            group.beside += isBeside[i];
+            group.farthest = std::max(group.farthest, std::abs(points[i].Value * step));
+        }
+        return 1;
+    }
+
+    MeshParts parts_;
+    Buffer<Group> groups_;
 };
 
+// Whether a facet holds each point. Single ones are strays, but in clouds.
 zResult findHeld(RvoGeomBcd* mesh, Buffer<z8u>& isHeld) {
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const z64s count = verticesOf(mesh).count;
@@ -182,7 +193,7 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     OtherThings others;
     TRY(others.isFar.allocate(vertices.count));
     TRY(others.isBeside.allocate(vertices.count));
-    Buffer<z8u> isHeld; // by a facet; single points are strays, but in clouds
+    Buffer<z8u> isHeld;
     TRY(findHeld(mesh, isHeld));
     const z64s bands = 12 * RvoJobQueue_ThreadCount(mesh->JobQueue); // some take longer, those at borders
     TRY(runInBands(mesh->JobQueue, bands, 0, points.count, [&](z64s begin, z64s end) -> zResult {
@@ -243,8 +254,7 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     if (RvoGlobalParams* const params = messagesOf(mesh, item); params && areThingsAbove)
         TRY(RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
-            "Something lies above the part, apart from it. It doesn't count as "
-            "a deviation."));
+            "Something lies above the part, apart from it. It doesn't count as a deviation."));
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
 
