@@ -126,27 +126,34 @@ bool isOpposed(const MeshArrays& s, z64s f) { // to the normals of its corners
            product(s.normals[f], pointOf(cornerNormals(s, s.facets[f]))) < 0;
 }
 
+// The old normal's share goes, the new one's comes.
+void turn(const MeshArrays& s, z64s f) {
+    RvoBcdFacet& facet = s.facets[f];
+    const zPoint3d32f normal = s.normals[f] = negative(s.normals[f]);
+    std::swap(facet.b, facet.c);
+    for (const z32s vertex : {facet.a, facet.b, facet.c})
+        s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], sum(normal, normal));
+}
+
 // Goes through the facets in ascending order: each that is turned may leave others opposed, or not. With the
 // facets around each vertex, only blocks that may have such facets are looked through, which mostly are few.
 zResult turnOpposedFacets(RvoJobQueue* queue, const MeshArrays& s, const VertexFacets* around) {
     constexpr z64s size = FacetCorners::blockSize;
+    const auto endOf = [&](z64s block) { return std::min((block + 1) * size, s.facetCount); };
     Buffer<bool> blocks;
     TRY(blocks.allocate((s.facetCount + size - 1) / size));
     TRY(runInBands(queue, blocks.size(), [&](z64s block) {
-        const z64s end = std::min((block + 1) * size, s.facetCount);
-        for (z64s f = block * size; f < end && !blocks[block]; ++f) blocks[block] = isOpposed(s, f);
+        for (z64s f = block * size; f < endOf(block) && !blocks[block]; ++f) blocks[block] = isOpposed(s, f);
     }));
     if (!around) std::fill(std::find(blocks.begin(), blocks.end(), true), blocks.end(), true);
-    for (z64s f = 0; f < s.facetCount; ++f) {
-        if (!blocks[f / size] || !isOpposed(s, f)) continue;
-        RvoBcdFacet& facet = s.facets[f];
-        const zPoint3d32f normal = s.normals[f] = negative(s.normals[f]);
-        std::swap(facet.b, facet.c);
-        for (const z32s vertex : {facet.a, facet.b, facet.c}) {
-            // the old normal's share goes, the new one's comes
-            s.vertexNormals[vertex] = sum(s.vertexNormals[vertex], sum(normal, normal));
+    for (z64s block = 0; block < blocks.size(); ++block) {
+        if (!blocks[block]) continue;
+        for (z64s f = block * size; f < endOf(block); ++f) {
+            if (!isOpposed(s, f)) continue;
+            turn(s, f);
             if (!around) continue;
-            for (const z32s neighbour : around->of(vertex)) blocks[neighbour / size] = true;
+            for (const z32s RvoBcdFacet::*corner : facetCorners)
+                for (const z32s neighbour : around->of(s.facets[f].*corner)) blocks[neighbour / size] = true;
         }
     }
     return 1;
