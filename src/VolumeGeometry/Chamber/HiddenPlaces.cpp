@@ -18,15 +18,16 @@ struct Side {
     bool hasSlope = false;
 };
 
-// How much the mean height between two sides may differ from a straight line. `length` leads from one to the
+// How far `mean`, the mean height that a gap was given, may be off. `length` leads from one side to the
 // other.
-z64f doubtBetween(const Side& a, const Side& b, z64f length) {
+z64f doubtBetween(const Side& a, const Side& b, z64f length, z64f mean) {
     const z64f rise = b.height - a.height, anywhere = std::abs(rise) / 2;
-    if (!a.hasSlope || !b.hasSlope) return anywhere;
-    const z64f bend = a.slope + b.slope, meeting = (rise + b.slope * length) / bend;
-    if (meeting > 0 && meeting < length) return std::abs(a.slope - rise / length) * meeting / 2;
+    const z64f miss = mean - (a.height + b.height) / 2; // of a straight line
+    if (!a.hasSlope || !b.hasSlope) return std::abs(miss) + anywhere;
+    const z64f meeting = (rise + b.slope * length) / (a.slope + b.slope);
+    if (meeting > 0 && meeting < length) return std::abs(miss - (a.slope - rise / length) * meeting / 2);
     const z64f misses = std::max(std::abs(rise - a.slope * length), std::abs(rise + b.slope * length));
-    return std::min(misses / 2, anywhere);
+    return std::abs(miss) + std::min(misses / 2, anywhere);
 }
 
 class HiddenPlaces {
@@ -74,11 +75,13 @@ private:
             const z64s row = y + length * down, column = x + length * right;
             return row < heights_.rows && column >= 0 && column < heights_.columns;
         };
-        while (isOnMap() && !known_.at(y + length * down, x + length * right)) ++length;
+        z64f sum = 0;
+        for (; isOnMap() && !known_.at(y + length * down, x + length * right); ++length)
+            sum += heights_.at(y + length * down, x + length * right);
         if (!isOnMap()) return;
-        const z32f doubt = z32f(doubtBetween(sideAt(y - down, x - right, down, right),
-                                             sideAt(y + length * down, x + length * right, -down, -right),
-                                             z64f(length + 1)));
+        const Side before = sideAt(y - down, x - right, down, right),
+                   behind = sideAt(y + length * down, x + length * right, -down, -right);
+        const z32f doubt = z32f(doubtBetween(before, behind, z64f(length + 1), sum / z64f(length)));
         for (z64s i = 0; i < length; ++i) {
             Doubt& own = doubts_[(y + i * down) * heights_.columns + x + i * right];
             own.next = std::min(own.next, std::max(own.least, doubt));
