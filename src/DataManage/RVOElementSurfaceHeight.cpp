@@ -30,12 +30,13 @@ zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window,
     return 1;
 }
 
+// An output of a fit or of differences stays empty when no tool has filled it: the input heights are neither.
 zResult RVOElementSurfaceData_CheckOutputSurface(RVOElementSurfaceData* surface) {
     CHECK(surface);
     const z32s count = std::min(surface->SurfaceOutCount, surfaceSlots);
     for (z32s i = 0; i < count && !surface->OutputTransformed; ++i) {
         const z32s mode = surface->SurfaceOuts[i].Mode;
-        if (mode < RvoSurfaceOutputType_Transformed || mode > RvoSurfaceOutputType_Difference) continue;
+        if (mode != RvoSurfaceOutputType_Transformed && mode != RvoSurfaceOutputType_Processed) continue;
         if (!surface->sensor().slots[i].Exists) TRY(RVOElementSurfaceData_CopyOutputSurface(surface, i));
     }
     return 1;

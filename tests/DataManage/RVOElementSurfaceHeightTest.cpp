@@ -74,6 +74,16 @@ TEST_F(SurfaceCopyTest, FirstEmptySlotIsFilledOnce) {
     }
 }
 
+TEST_F(SurfaceCopyTest, HeightsAreNoDifferences) {
+    RVOElementSurfaceData_SetSurfaceOutCount(surface, 3);
+    const z32s modes[] = {RvoSurfaceOutputType_Difference, RvoSurfaceOutputType_Function,
+                          RvoSurfaceOutputType_Processed};
+    for (const z32s i : {0, 1, 2}) RVOElementSurfaceData_SetSurfaceOutMode(surface, modes[i], i);
+    give({1, 2, 3, 4}, {1, 1, 1, 1}, 2);
+    ASSERT_EQ(RVOElementSurfaceData_CheckOutputSurface(surface), 1);
+    for (const z32s i : {0, 1, 2}) EXPECT_EQ(slot(i).Exists, i == 2);
+}
+
 TEST_F(SurfaceCopyTest, WorkingMapsOnTheOutputGrid) {
     const auto resample = [&](z32s columns, z32s rows, zPoint3d64f scale) {
         surface->sensor().OutputSizeX = columns;
