@@ -316,17 +316,24 @@ zResult takeHeights(RvoRoughnessItem* tool, const MapRegion& part, Evaluation& f
     return found.measured.resize(count);
 }
 
-void findHeights(RvoRoughnessItem* tool, Evaluation& found) {
+// What a mirror shows is taken off. An area that is smoother than the mirror was has no value.
+zResult findHeights(RvoRoughnessItem* tool, Evaluation& found) {
     const HeightValues heights = heightValues(found.measured.data(), found.measured.size());
-    tool->mean = tool->factor * (heights.average - tool->meanBackground);
-    tool->square = tool->factor * (heights.square - tool->squareBackground);
-    found.value(RvoFeatureType_ArealRoughness) = z32f(tool->mean);
+    tool->mean = tool->factor * (heights.average - std::max(tool->meanBackground, 0.0));
+    tool->square = tool->factor * (heights.square - std::max(tool->squareBackground, 0.0));
+    found.value(RvoFeatureType_ArealRoughness) = tool->mean >= 0 ? z32f(tool->mean) : noRoughness;
     found.value(RvoFeatureType_Sz) = z32f(tool->factor * (heights.highest - heights.lowest));
-    found.value(RvoFeatureType_Sq) = z32f(tool->square);
+    found.value(RvoFeatureType_Sq) = tool->square >= 0 ? z32f(tool->square) : noRoughness;
     found.value(RvoFeatureType_Sv) = z32f(std::abs(tool->factor * heights.lowest));
     found.value(RvoFeatureType_Sp) = z32f(std::abs(tool->factor * heights.highest));
     found.value(RvoFeatureType_Sku) = z32f(heights.kurtosis);
     found.value(RvoFeatureType_Ssk) = z32f(heights.skewness);
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(found.area);
+    if ((tool->mean >= 0 && tool->square >= 0) || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                           "\"%s\" is smoother than its background: teach that again, or "
+                                           "correct it",
+                                           found.area->block.Label);
 }
 
 // The material ratio curve goes to the area's item.
@@ -375,7 +382,7 @@ zResult evaluate(RvoRoughnessItem* tool, RvoJobQueue* queue, Evaluation& found) 
     if (!(found.measured.size() > leastMeasured * z64f(part.width() * part.height())))
         return refuse(found.area, "has too few heights for its filter.");
     std::fill(std::begin(found.values), std::end(found.values), noRoughness);
-    findHeights(tool, found);
+    TRY(findHeights(tool, found));
     const z32s families = roughnessItem::parameters.of(found.area);
     const bool hasGaps = z64f(found.measured.size()) < (1 - mostGaps) * z64f(part.width() * part.height());
     if (families & slopes && hasGaps) TRY(warnOfGaps(found.area, "its slopes"));

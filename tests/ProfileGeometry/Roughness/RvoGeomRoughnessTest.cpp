@@ -56,6 +56,10 @@ TEST_F(GeomRoughness, LearnsFromAMirrorAndAStandard) {
     run({5, 3, 1, 0});
     EXPECT_NEAR(square(0), 4 * squareOfSine, 0.02);
     EXPECT_NEAR(square(1), 2 * squareOfSine, 0.02);
+    run({5, 0.5, 1, 0}); // the second is smoother than the mirror was
+    EXPECT_NEAR(square(0), 4 * squareOfSine, 0.02);
+    for (const z32s value : {RvoFeatureType_Sq, RvoFeatureType_ArealRoughness})
+        EXPECT_TRUE(std::isnan(areaValue(areas[1], value)));
 
     RvoElementItem_SetDecision2(group, 1);
     RvoElementItem_SetAngleMax(group, 2 * squareOfSine * um);
