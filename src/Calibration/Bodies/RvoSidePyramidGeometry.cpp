@@ -1,6 +1,7 @@
 // The corners, planes and mesh of a side pyramid.
 #include "Calibration/Bodies/JoinedVertices.x.h"
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -76,9 +77,25 @@ SideStarts startsOf(const RvoSidePyramidParams& params) {
     return starts;
 }
 
+// Names the setting to blame, as the list shows it.
+static zResult refuseCounts(const RvoSidePyramid& body) {
+    const RvoSidePyramidParams& params = body.settings.params;
+    const std::pair<z32s, const char*> counts[] = {{params.PyramidCountX, "X Count"},
+                                                   {params.PyramidCountY, "Y Count"},
+                                                   {params.PyramidCountZ, "Z Count"}};
+    const auto& [count, label] = *std::ranges::max_element(counts, {}, [](const auto& c) { return c.first; });
+    if (body.globalParams)
+        TRY(RvoGlobalParams_SetErrorMessage(
+            body.globalParams, RvoMessageKind_Error,
+            "Error: The calibration body has too many pyramids: check \"%s\", "
+            "which is %d",
+            label, count));
+    return zFailure_BadArgument;
+}
+
 zResult buildNominalPoints(RvoSidePyramid* body) {
     const RvoSidePyramidParams& params = body->settings.params;
-    if (!isPossible(params)) return zFailure_BadArgument;
+    if (!isPossible(params)) return refuseCounts(*body);
     Owned<zArrayList> points, valid;
     TRY(makeList<zPoint3d32f>(points));
     TRY(makeList<z8u>(valid));
@@ -237,7 +254,7 @@ zResult mergeVertices(RvoSidePyramid::Lists& lists, z64f step) {
 zResult RvoSidePyramid_CreateMeshNetwork(RvoSidePyramid* body) {
     CHECK(body);
     const RvoSidePyramidParams& params = body->settings.params;
-    if (!isPossible(params)) return zFailure_BadArgument;
+    if (!isPossible(params)) return refuseCounts(*body);
     RvoSidePyramid::Lists& lists = body->lists;
     TRY(makeList<zPoint3d32f>(lists.vertices));
     TRY(lists.renew());

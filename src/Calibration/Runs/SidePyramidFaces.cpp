@@ -25,10 +25,13 @@ zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces) {
 
 static bool hasRoomForPyramids(RvoSidePyramid* body) {
     const z64f least = RvoSidePyramid_PyramidBottomWidth(body) / 2;
-    const auto hasRoom = [=](z32s count, z64f distance) { return count < 2 || distance > least; };
-    return hasRoom(RvoSidePyramid_PyramidCountX(body), RvoSidePyramid_PyramidDistanceX(body)) &&
-           hasRoom(RvoSidePyramid_PyramidCountY(body), RvoSidePyramid_PyramidDistanceY(body)) &&
-           hasRoom(RvoSidePyramid_PyramidCountZ(body), RvoSidePyramid_PyramidDistanceZ(body));
+    const auto hasRoom = [=](z32s count, z64f distance, z64f plate) {
+        return count < 2 ? plate > least : distance > least && plate > (count - 1) * distance + least;
+    };
+    const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(body);
+    return hasRoom(size.PyramidCountX, size.PyramidDistanceX, size.PlateSizeX) &&
+           hasRoom(size.PyramidCountY, size.PyramidDistanceY, size.PlateSizeY) &&
+           hasRoom(size.PyramidCountZ, size.PyramidDistanceZ, size.PlateSizeZ);
 }
 
 zResult SidePyramidFaces::read(RvoSidePyramid* body) {

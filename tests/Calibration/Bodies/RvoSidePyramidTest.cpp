@@ -47,6 +47,15 @@ protected:
 
 // ---- geometry
 
+TEST_F(SidePyramidTest, NamesTheCountThatIsTooLarge) {
+    size->PyramidCountY = 100000;
+    EXPECT_NE(RvoSidePyramid_CreateCalibrationPlanes(body), 1);
+    EXPECT_NE(message().find("\"Y Count\""), std::string::npos);
+    size->PyramidCountY = 3;
+    build();
+    EXPECT_EQ(message(), "");
+}
+
 TEST_F(SidePyramidTest, SidesLookOutOfThePlate) {
     build();
     // The number of planes; the plane of the base; then, of the pyramid in the second column of the first
