@@ -409,6 +409,26 @@ TEST(RadialAlignment, TellsBallsFromThemselvesBeyondTheAxis) {
     }
 }
 
+// Whether a sensor stands upside down is known from its configured pose alone, which has to be clear then.
+TEST(RadialAlignment, RefusesPosesBetweenUprightAndUpsideDown) {
+    for (const z64f askew : {30, 130}) {
+        MadeJob job = makeJob(bodies[0]);
+        Rig rig(0);
+        rig.place(bodies[0], 1);
+        bodies[0].add(rig.scan);
+        RvoSensorConfig_SetSensorCoordinate(
+            RvoElement_SensorConfig(job), 0,
+            {.X = 50, .B = 90, .C = askew, .Mode = RvoCoordinateMode_AffineYZX});
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(isMeasured(job), askew < 90) << job.message();
+        if (askew < 90)
+            EXPECT_LT(rig.errorOf(job), bodies[0].precision);
+        else
+            EXPECT_NE(job.message().find("Sensor 1 doesn't stand"), std::string::npos) << job.message();
+    }
+}
+
 TEST(RadialAlignment, NeedsAllSensorsAndAKnownBody) {
     Rig rig(0);
     rig.place(bodies[0], 2);

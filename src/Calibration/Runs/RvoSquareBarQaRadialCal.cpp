@@ -116,7 +116,7 @@ private:
                                 .scale = RVOElementSurfaceData_Scale(surface_, i),
                                 .offset = RVOElementSurfaceData_Offset(surface_, i)};
             detected += hasData(sensors_[i].scan);
-            turnUp(sensors_[i].scan);
+            TRY(turnUp(sensors_[i].scan));
             if (hasTurnedBack(config_, 0)) {
                 sensors_[i].scan.scale.y = -sensors_[i].scan.scale.y;
                 sensors_[i].scan.offset.y = -sensors_[i].scan.offset.y;
@@ -131,12 +131,16 @@ private:
         return refuse(RvoMessageKind_Warning, jobMessage::emptyInput);
     }
     // Bodies look the same from below: only the configuration tells that a sensor stands upside down.
-    void turnUp(SensorScan& scan) const {
-        constexpr z64f leastSine = 0.5;
+    // One that says neither would give the mirrored place.
+    zResult turnUp(SensorScan& scan) const {
+        constexpr z64f leastSine = 0.5, clearSine = 0.94;
         const RvoCoordinate configured = RvoSensorConfig_SensorCoordinate(config_, scan.sensor);
-        if (axisX(RvoGeomCommon_SetAffineMatrix(configured)).z < leastSine) return;
+        const z64f sine = axisX(RvoGeomCommon_SetAffineMatrix(configured)).z;
+        if (sine < leastSine) return 1;
+        if (sine < clearSine) return refuse(RvoMessageKind_Error, calibrationError::badPose, scan.sensor + 1);
         scan.scale.x = -scan.scale.x;
         scan.offset.x = -scan.offset.x;
+        return 1;
     }
     static bool hasData(const SensorScan& scan) {
         return scan.heights && scan.labels && scan.heights.rows == scan.labels.rows &&
