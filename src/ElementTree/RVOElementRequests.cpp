@@ -105,6 +105,7 @@ zResult storeItems(RvoElement* element, zText256& path) {
 zResult storeSensors(RvoElement* element, zText256& path) {
     TRY(zPath_Combine(path, sizeof path, RvoGlobalParams_TempPath(element->GlobalParams),
                       "SensorConfig.xml"));
+    zFile_Delete(path); // of an earlier view, which nobody wants to keep
     return RvoSensorConfig_StoreXmlFile(element->SensorConfig, path);
 }
 

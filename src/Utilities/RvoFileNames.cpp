@@ -97,11 +97,15 @@ zResult RvoGeomCommon_ResetOldPath(char* path) {
 
 zBool RvoGeomCommon_FileBackUpUsed() { return 1; }
 
-zResult setAside(const char* path) {
-    char newPath[zPath_NativeCapacity];
+zResult nameAside(char* newPath, z64u capacity, const char* path) {
     zText32 time;
     TRY(RvoGeomCommon_DateTimeCodeNow(time, sizeof time));
-    if (zStrLength(path) + zStrLength(time) + 2 > z64s(sizeof newPath)) return zFailure_TextTooLong;
-    TRY(zStrPrintf(newPath, sizeof newPath, "%s.%s", path, time));
+    if (zStrLength(path) + zStrLength(time) + 2 > z64s(capacity)) return zFailure_TextTooLong;
+    return zStrPrintf(newPath, capacity, "%s.%s", path, time);
+}
+
+zResult setAside(const char* path) {
+    char newPath[zPath_NativeCapacity];
+    TRY(nameAside(newPath, sizeof newPath, path));
     return zFile_Rename(path, newPath);
 }

@@ -28,6 +28,7 @@ SXL_API zResult RvoGeomCommon_SetCoreName(char* core, z32s capacity, const char*
 SXL_API zResult RvoGeomCommon_ResetOldPath(char* path);                                 // / to backslash
 SXL_API zBool RvoGeomCommon_FileBackUpUsed(); // 1: a stored calibration leaves its old file as a backup
 
-// Renames a file that can't be used any more to its name, a dot and the time, so that a new one can take its
-// place.
+// For a file that makes room for a new one: its name, a dot and the time.
+zResult nameAside(char* newPath, z64u capacity, const char* path);
+// Renames a file that can't be used any more in this way.
 zResult setAside(const char* path);

@@ -2,6 +2,7 @@
 //
 // Names are those of existing files, misspelt ones too.
 #include "Calibration/System/RvoSensorConfig.x.h"
+#include "Calibration/System/StoredSystem.h"
 #include "InfoManage/Job/FileMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
@@ -446,12 +447,6 @@ zResult tellLoaded(RvoGlobalParams* params, bool isLoaded, const char* name) {
                                            isLoaded ? fileLoaded : fileNotLoaded, name);
 }
 
-zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* name) {
-    if (!params || (isSaved && params->message.tellsWhyRunFailed())) return 1;
-    return RvoGlobalParams_SetErrorMessage(params, isSaved ? RvoMessageKind_Info : RvoMessageKind_Warning,
-                                           isSaved ? fileSaved : fileNotSaved, name);
-}
-
 }
 
 zResult RvoSensorConfig_LoadXmlFile(RvoSensorConfig* config, const char* path, z32s checkIdentical) {
@@ -484,8 +479,8 @@ zResult RvoSensorConfig_StoreXmlFile(RvoSensorConfig* config, const char* path) 
         TRY(tellSaved(params, false, path));
         return written;
     }
-    const zResult saved = zXml_Save(xml, path);
-    return params ? tellSaved(params, saved == 1, path) : saved;
+    const zResult saved = saveSystem(params, xml, path);
+    return params ? 1 : saved; // the user has been told
 }
 
 zResult RvoSensorConfig_LoadLiveFrameXmlFile(RvoSensorConfig* config, const char* path) {

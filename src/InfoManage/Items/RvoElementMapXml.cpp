@@ -1,5 +1,6 @@
 // The settings of a job as an XML file: those of the measuring system, the job's own, and the values of its
 // items' definitions.
+#include "Calibration/System/StoredSystem.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -166,10 +167,7 @@ zResult RvoElementMapIO_StoreXmlFile(RvoElementMapIO* store, const char* path) {
     if (store->links.SensorConfig) TRY(RvoSensorConfig_WriteXmlFile(store->links.SensorConfig, xml, root));
     TRY(RvoGlobalParams_WriteXmlFile(store->GlobalParams, xml, root));
     TRY(RvoElementMapIO_WriteXmlFile(store, xml, root));
-    if (zXml_Save(xml, path) != 1)
-        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Warning, fileNotSaved, path);
-    else if (!store->GlobalParams->message.tellsWhyRunFailed())
-        RvoGlobalParams_SetErrorMessage(store->GlobalParams, RvoMessageKind_Info, fileSaved, path);
+    saveSystem(store->GlobalParams, xml, path);
     return 1;
 }
 

@@ -308,6 +308,32 @@ TEST_F(ConfigFileTest, UnreadableNumbersChangeNothing) {
     EXPECT_EQ(scratch.read("c.xml"), stored);
 }
 
+TEST_F(ConfigFileTest, SensorsOfALargerMachineAreKept) {
+    const std::string path = scratch.path("c.xml");
+    const auto message = [](const System& system) {
+        return std::string(RvoGlobalParams_ErrorMessage(system.params));
+    };
+    a.setCounts(3, 0, 1);
+    a.block().sensors[2].Pose.X = 7.25;
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(a.config, path.c_str()), 1);
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(a.config, path.c_str()), 1);
+    EXPECT_EQ(message(a).find("kept"), std::string::npos);
+
+    b.setCounts(1, 0, 1);
+    for (const bool isKept : {true, false}) {
+        ASSERT_EQ(RvoSensorConfig_StoreXmlFile(b.config, path.c_str()), 1);
+        const std::string said = message(b);
+        const size_t name = said.find("c.xml.");
+        ASSERT_EQ(name != std::string::npos, isKept) << said;
+        if (!isKept) continue;
+        System c;
+        const std::string kept = scratch.path(said.substr(name, said.find('"', name) - name).c_str());
+        ASSERT_EQ(RvoSensorConfig_LoadXmlFile(c.config, kept.c_str(), 0), 1);
+        EXPECT_EQ(RvoGlobalParams_SensorCount(c.params), 3);
+        EXPECT_EQ(c.block().sensors[2].Pose.X, 7.25);
+    }
+}
+
 TEST_F(ConfigFileTest, GlobalCountsStayWhenAFileHasTheSameOnes) {
     a.setCounts(2, 0, 1);
     RvoGlobalParams_SetActiveSensor(a.params, 1, 1);

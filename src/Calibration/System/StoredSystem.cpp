@@ -1,0 +1,44 @@
+#include "Calibration/System/StoredSystem.h"
+
+#include "InfoManage/Job/FileMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "Platform/Class.h"
+#include "Platform/zFile.h"
+#include "Platform/zXml.h"
+#include "Utilities/RvoFileNames.h"
+
+namespace {
+
+z64s countOf(const zXml* xml, const char* kind) {
+    zXmlItem* const list = zXml_Child(xml, zXml_Root(xml), kind);
+    return list ? zXml_ChildCount(xml, list) : 0;
+}
+
+// `kept` stays empty when the old file has nothing that the new one lacks.
+zResult keepOthers(const zXml* xml, const char* path, zText256& kept) {
+    Owned<zXml> old;
+    if (!zFile_Exists(path) || zXml_Load(old.out(), path, nullptr) != 1) return 1;
+    const auto isFewer = [&](const char* kind) { return countOf(xml, kind) < countOf(old, kind); };
+    if (!isFewer("Sensors") && !isFewer("Cameras")) return 1;
+    char keptPath[zPath_NativeCapacity];
+    TRY(nameAside(keptPath, sizeof keptPath, path));
+    TRY(zXml_Save(old, keptPath));
+    return zPath_BaseName(kept, sizeof kept, keptPath);
+}
+
+}
+
+zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* path, const char* kept) {
+    if (!params || (isSaved && params->message.tellsWhyRunFailed())) return 1;
+    if (!isSaved) return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, fileNotSaved, path);
+    return *kept ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info, fileSavedBeside, path, kept)
+                 : RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info, fileSaved, path);
+}
+
+zResult saveSystem(RvoGlobalParams* params, const zXml* xml, const char* path) {
+    zText256 kept = "";
+    zResult saved = keepOthers(xml, path, kept);
+    if (saved == 1) saved = zXml_Save(xml, path);
+    TRY(tellSaved(params, saved == 1, path, kept));
+    return saved;
+}

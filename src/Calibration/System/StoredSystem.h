@@ -1,0 +1,15 @@
+// Files with a measuring system: what they hold of sensors and cameras took hours to find.
+#pragma once
+
+#include "Platform/Declare.h"
+
+struct RvoGlobalParams;
+struct zXml;
+
+// Tells the user, unless a run that failed has just said why. `kept` is where the sensors of an older file
+// are.
+zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* path, const char* kept = "");
+
+// Saves the file and tells the user. When the file before it has more sensors or cameras, as that of a larger
+// machine, it stays beside the new one, under its name, a dot and the time. Fails when saving does.
+zResult saveSystem(RvoGlobalParams* params, const zXml* xml, const char* path);
