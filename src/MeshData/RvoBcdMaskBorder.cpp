@@ -186,18 +186,23 @@ zResult separate(Items<RvoBcdFacet> facets, z64s vertexCount, Buffer<z32s>& surf
     return 1;
 }
 
-// Selections that were made on a mesh whose facets had other numbers.
+// Selections that were made on a mesh whose facets had other numbers, or lay elsewhere.
 zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const z32s vertexCount = z32s(verticesOf(mesh).count);
     z32s key = 0;
     Buffer<z32s> surfaces;
+    // What was selected goes with a mesh that is moved.
+    const bool wasMoved = RvoGeomCommon_CheckTransformNotZero(RvoGeomBcd_CurrentTransformation(mesh), 0) != 0;
     const auto eachOther = [&](auto&& use) -> zResult {
         for (z32s i = 0; i < items.count; ++i) {
             SurfaceCells cells;
-            if (!items[i] || !cells.read(listedBy(items[i]).cells)) continue;
+            if (!items[i]) continue;
+            const Listed listed = listedBy(items[i]);
+            if (!cells.read(listed.cells)) continue;
             if (key == 0) TRY(SurfaceCells::findKey(mesh, key));
-            if (cells.key != key) TRY(use(i, cells));
+            const bool isKnown = cells.key == key && (wasMoved || cells.areInPlace(mesh, listed.facets));
+            if (!isKnown) TRY(use(i, cells));
         }
         return 1;
     };

@@ -123,18 +123,24 @@ zResult SurfaceCells::take(RvoGeomBcd* mesh, Items<const z32s> selected, const B
 
 // ---- on another mesh
 
-// The selection's cells, and those above and below them: another part may be higher or lower by a twentieth
-// of the selection.
-zResult SurfaceCells::cover(Cover& cover) const {
-    z32s low[3] = {side, side, side}, high[3] = {}, longest = 0;
+// How many cells another part may be higher or lower: a twentieth of the selection, from `low` to `high`.
+z32s SurfaceCells::findReach(z32s (&low)[3], z32s (&high)[3]) const {
+    z32s longest = 0;
     for (const z32s axis : {0, 1, 2}) {
+        low[axis] = side, high[axis] = 0;
         for (const z32s code : codes_) {
             low[axis] = std::min(low[axis], cellOf(code, axis));
             high[axis] = std::max(high[axis], cellOf(code, axis));
         }
         longest = std::max(longest, high[axis] - low[axis] + 1);
     }
-    const z32s off = std::clamp(longest / 20, 1, mostReach);
+    return std::clamp(longest / 20, 1, mostReach);
+}
+
+// The selection's cells, and those above and below them.
+zResult SurfaceCells::cover(Cover& cover) const {
+    z32s low[3], high[3];
+    const z32s off = findReach(low, high);
     const auto placeOf = [&](const z32s(&cell)[3], z32s beside) {
         return toDouble(origin_) + z64f(size_) * zPoint3d64f{z64f(cell[0] + beside), z64f(cell[1] + beside),
                                                              z64f(cell[2] + beside)};
@@ -152,10 +158,37 @@ zResult SurfaceCells::cover(Cover& cover) const {
     return 1;
 }
 
+constexpr z64f facing = 0.5; // cosine: between two sides, noise may have chosen
+
+bool SurfaceCells::areInPlace(RvoGeomBcd* mesh, Items<z32s> facets) const {
+    constexpr z64s mostTried = 100;
+    constexpr z64f leastShare = 0.25; // along the border, half of them lie in cells of the others
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> all = facetsOf(mesh);
+    z32s low[3], high[3];
+    const z32s off = findReach(low, high);
+    const auto isHeld = [&](z32s facet) {
+        if (facet < 0 || facet >= all.count || !isValid(all[facet], z32s(vertices.count))) return false;
+        const auto [centre, normal] = placeOf(all[facet], vertices);
+        z32s cell[3];
+        if (!place(centre, cell)) return false;
+        for (z32s axis = 0; axis < 3; ++axis) {
+            const z64f part = partOf(normal, axis);
+            if (!(std::abs(part) > facing * lengthOf(normal))) continue;
+            const z32s code = codeOf(cell, 2 * axis + (part < 0)), at = cell[axis];
+            for (z32s to = std::max(at - off, 0); to <= std::min(at + off, side - 1); ++to)
+                if (std::ranges::binary_search(codes_, code + (to - at) * (1 << axis * bits))) return true;
+        }
+        return false;
+    };
+    z64s tried = 0, held = 0;
+    for (z64s i = 0; i < facets.count; i += facets.count / mostTried + 1, ++tried) held += isHeld(facets[i]);
+    return held > 0 && z64f(held) >= leastShare * z64f(tried);
+}
+
 bool SurfaceCells::holds(const Cover& cover, zPoint3d64f centre, zPoint3d64f normal) const {
     z32s cell[3];
     if (!place(centre, cell)) return false;
-    constexpr z64f facing = 0.5; // cosine: between two sides, noise may have chosen
     const z64f least = facing * lengthOf(normal);
     for (z32s axis = 0; axis < 3; ++axis) {
         const z64f part = partOf(normal, axis);

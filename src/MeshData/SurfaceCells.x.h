@@ -43,6 +43,8 @@ public:
                  const FacetPlaces& places);
     zResult find(RvoGeomBcd* mesh, Buffer<bool>& isSelected) const;
     zResult find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z32s>& selected) const; // one of many
+    // Whether facets of the selection lie where it was. Scans without gaps have the same numbers.
+    bool areInPlace(RvoGeomBcd* mesh, Items<z32s> facets) const;
 
     // As numbers in the list of an item. False when there are none, or other ones.
     zResult appendTo(zArrayList* list) const;
@@ -58,6 +60,7 @@ private:
         PointBox box;
         Buffer<z64u> cells; // a bit for each code
     };
+    z32s findReach(z32s (&low)[3], z32s (&high)[3]) const;
     zResult cover(Cover& cover) const;
     bool holds(const Cover& cover, zPoint3d64f centre, zPoint3d64f normal) const;
     bool place(zPoint3d64f p, z32s (&cell)[3]) const;
