@@ -120,17 +120,11 @@ zResult writeCylinder(const RVOGeomCylinder* tool, z64s index, RvoElementItem* i
     return keepTemplate(item);
 }
 
-zResult clearCylinder(RvoElementItem* item) {
-    item->block.Coordinate = {};
-    item->block.Dimension = {};
-    return RvoElementItem_SetMeasureStatus(item, 0);
-}
-
 zResult writeOrRefuse(const RVOGeomCylinder* tool, z64s index, RvoElementItem* item) {
     const FoundCylinder& cylinder = tool->cylinders[index];
     bool isRefused = false;
     TRY(tellOfDoubt(item, cylinder.radius, cylinder.doubt, isRefused));
-    return isRefused ? clearCylinder(item) : writeCylinder(tool, index, item);
+    return isRefused ? clearShape(item) : writeCylinder(tool, index, item);
 }
 
 // An item that lasts until the next run.
@@ -151,7 +145,7 @@ zResult writeGroup(const RVOGeomCylinder* tool, RvoElement* element, RvoElementI
         RvoElementItem* item = i < members.count ? members[i] : nullptr;
         if (i >= members.count && element) TRY(addCylinderItem(element, group, i, &item));
         if (!item) continue;
-        TRY(i < tool->cylinders.size() ? writeOrRefuse(tool, i, item) : clearCylinder(item));
+        TRY(i < tool->cylinders.size() ? writeOrRefuse(tool, i, item) : clearShape(item));
     }
     return RvoElementItem_SetMeasureStatus(group, !tool->cylinders.empty());
 }
@@ -217,7 +211,7 @@ zResult RVOGeomCylinder_Run(RVOGeomCylinder* tool, RvoElement* element, RvoEleme
     if (!isSingle)
         TRY(writeGroup(tool, element, item));
     else
-        TRY(tool->cylinders.empty() ? clearCylinder(item) : writeOrRefuse(tool, 0, item));
+        TRY(tool->cylinders.empty() ? clearShape(item) : writeOrRefuse(tool, 0, item));
     return exists ? maps.writeOutputs(tool->cylinders, false, heightOf) : 1;
 }
 

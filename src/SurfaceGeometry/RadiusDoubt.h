@@ -7,9 +7,9 @@
 
 // How far the radius may be off, beyond what noise causes, which has patches of some pixels. `form` explains
 // the distances by another radius, its first unknown, by another place, and by the waves of an oval. 0 when
-// too little is seen to tell, such as an arc of less than 90 degrees.
+// too little is seen to tell, such as the top of a dome.
 template <z32s unknowns> z64f doubtOfRadius(LinearFit<unknowns>& form, z64f noise) {
-    constexpr z64f patches = 10, loosest = 200;
+    constexpr z64f patches = 10, loosest = 600;
     z64f found[unknowns];
     if (!form.solve(found) || !(form.looseness(0) < loosest * loosest)) return 0;
     return std::max(std::abs(found[0]) - patches * noise * std::sqrt(form.looseness(0) / form.weight()), 0.0);

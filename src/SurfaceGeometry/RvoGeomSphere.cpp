@@ -124,7 +124,7 @@ zResult writeOrRefuse(const RvoGeomSphere* tool, z64s index, const NominalRadii&
     const FoundSphere& sphere = tool->spheres[index];
     bool isRefused = false;
     TRY(tellOfDoubt(item, sphere.radius, sphere.doubt, isRefused));
-    return isRefused ? RvoElementItem_SetMeasureStatus(item, 0) : writeSphere(tool, index, nominal, item);
+    return isRefused ? clearShape(item) : writeSphere(tool, index, nominal, item);
 }
 
 // What is seen from above at (x, y); NaN beside the sphere.
@@ -176,7 +176,7 @@ zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementI
     for (z64s i = 0; i < targets.count; ++i)
         if (targets[i])
             TRY(i < tool->spheres.size() ? writeOrRefuse(tool, i, nominal, targets[i])
-                                         : RvoElementItem_SetMeasureStatus(targets[i], 0));
+                                         : clearShape(targets[i]));
     if (!isSingle) TRY(RvoElementItem_SetMeasureStatus(item, !tool->spheres.empty()));
     TRY(RVOElementSurfaceData_SetCurrentMask(maps.surface, z16u(item->block.ID + 2)));
     return exists ? maps.writeOutputs(tool->spheres, true, heightOf) : 1;

@@ -55,3 +55,9 @@ zResult ShapeMaps::writeSlot(zArray2* map, z64f offsetZ, z32s slot) const {
                                                   slot));
     return RVOElementSurfaceData_SetOutputOffset(surface, {offset.x, offset.y, offsetZ}, slot);
 }
+
+zResult clearShape(RvoElementItem* item) {
+    item->block.Coordinate = {};
+    item->block.Dimension = {};
+    return RvoElementItem_SetMeasureStatus(item, 0);
+}

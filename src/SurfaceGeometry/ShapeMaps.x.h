@@ -65,3 +65,6 @@ struct ShapeMaps {
 private:
     zResult writeSlot(zArray2* map, z64f offsetZ, z32s slot) const;
 };
+
+// Leaves nothing of the last part in an item whose shape wasn't found.
+zResult clearShape(RvoElementItem* item);

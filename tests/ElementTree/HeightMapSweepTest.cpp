@@ -380,6 +380,13 @@ TEST(HeightMapSweep, ShaftsThatAreNotRound) {
         if (!c.isMeasured) continue;
         EXPECT_NEAR(RvoElementItem_DimensionX(shaft), 2 * radius, 2.5 * c.outOfRound * radius + 0.005);
     }
+    // The crown of a flattened bar alone looks like a cylinder.
+    const auto bar = [](z64f x, z64f) { return 4 * std::sqrt(std::max(1 - x * x / 25, 0.0)); };
+    SweptJob job(asItIs, scanOf(Relief{bar}), nullptr);
+    RvoElementItem* const shaft = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+    job.apply();
+    EXPECT_FALSE(RvoElementItem_IsMeasured(shaft));
+    EXPECT_NE(job.message.find("isn't round"), std::string::npos) << job.message;
 }
 
 // Squashed balls look like larger ones from above. Some balls pass into another shape without an edge.
