@@ -11,6 +11,8 @@
 // heights stand in the height map.
 #include "DataManage/CloudEdges.x.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
@@ -718,10 +720,24 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(
     return 1;
 }
 
+// Other tools want sharp edges, so a host's job is one of these when it measures nothing else.
 bool measuresRoughness(const RVOElementSurfaceData* surface) {
     const z32s task = surface->GlobalParams ? RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) : 0;
-    return task == RvoCommand_SurfaceRoughness || task == RvoCommand_WireRoughness ||
-           task == RvoCommand_ProfileRoughness;
+    if (task == RvoCommand_SurfaceRoughness || task == RvoCommand_WireRoughness ||
+        task == RvoCommand_ProfileRoughness)
+        return true;
+    if (!surface->ElementMapIO) return false;
+    bool isAny = false;
+    for (const RvoElementItem* const item : itemsIn(surface->ElementMapIO->ElementMap)) {
+        if (!item || item->block.Type == RvoItemType_Group || item->block.Type == RvoItemType_Region ||
+            item->block.Type == RvoItemType_Polynomial || item->block.Type == RvoItemType_Surface)
+            continue;
+        if (item->block.Command != RvoCommand_PlaneRoughness &&
+            item->block.Command != RvoCommand_ContourRoughness)
+            return false;
+        isAny = true;
+    }
+    return isAny;
 }
 
 // `fits` is false when the sums need more digits.

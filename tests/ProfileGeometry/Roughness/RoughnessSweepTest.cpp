@@ -39,7 +39,6 @@ void excuse(Sweep& sweep) {
         sweep.excuse(tilted, "heights count along the sensor's axis");
     sweep.excuse("heights in steps of 2 pixels", "the waves are lower");
     sweep.excuse("smeared edges", "they are smoother");
-    sweep.excuse("a cloud of points", "resampling smooths");
 }
 
 TEST(RoughnessSweep, Areas) {
