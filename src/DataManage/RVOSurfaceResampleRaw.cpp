@@ -125,7 +125,7 @@ zResult findSpacing(RVOElementSurfaceData* surface, const Cloud& cloud, bool isA
         }
         if (steps > 0) TRY(spacings.append(z32f(length / z64f(steps))));
     }
-    spacing = spacings.empty() ? 0 : medianOf(spacings);
+    spacing = medianOf(spacings);
     return 1;
 }
 
