@@ -68,7 +68,9 @@ TEST_F(BatchTest, FilesBecomeTheMapsOfTheirSensors) {
         zArrayList_Add(strings, &string);
     }
     for (zArrayList* const files : {texts.get(), strings.get()}) {
+        RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, dunes).release(), 0);
         ASSERT_EQ(RvoElement_LoadInputZDatFiles(job, files, 0), 1);
+        EXPECT_NE(job->SurfaceData->DataType, RvoInputDataType_Mesh); // the input is another one now
         EXPECT_EQ(value(0, 0), 10);
         EXPECT_EQ(value(1, 0), 20); // always the first frame
     }
