@@ -61,6 +61,12 @@ struct Overlaps {
     SensorView views[RadiusMap::mostSensors];
     bool isLinked[RadiusMap::mostSensors] = {}; // the sensor sees something that others see, too
     z64f radii = 0;                             // sum over all that was compared
+    struct Gap {
+        z32s sensors; // both numbers in one
+        z32f height;
+        auto operator<=>(const Gap&) const = default;
+    };
+    Buffer<Gap> gaps;
 
     struct Surface {
         z64f radius;
@@ -103,19 +109,36 @@ struct Overlaps {
     }
 
     // Each sensor with the one before it that sees the same cell.
-    void compare(TuningFit& fit) {
+    zResult compare(TuningFit& fit) {
         for (z64s row = 1; row < grid.rows - 1; ++row)
             for (z64s column = 0; column < grid.columns; ++column) {
                 z32s last = -1;
-                Surface before, surface;
+                Surface before = {}, surface;
                 for (z32s s = 0; s < sensors; ++s) {
                     if (!see(s, row, column, surface)) continue;
-                    if (last >= 0 && std::abs(surface.radius - before.radius) < tolerance)
+                    const z64f apart = surface.radius - before.radius;
+                    if (last >= 0 && std::abs(apart) < tolerance) {
                         link(fit, last, before, s, surface);
+                        TRY(gaps.append({last * RadiusMap::mostSensors + s, z32f(apart)}));
+                    }
                     last = s;
                     before = surface;
                 }
             }
+        return 1;
+    }
+    // Edges and jaws look different to two sensors, so medians count.
+    z64f widestGap() {
+        constexpr z64s fewest = 20;
+        std::sort(gaps.begin(), gaps.end());
+        z64f widest = 0;
+        for (Gap *pair = gaps.begin(), *next; pair != gaps.end(); pair = next) {
+            next =
+                std::find_if(pair, gaps.end(), [=](const Gap& gap) { return gap.sensors != pair->sensors; });
+            if (next - pair >= fewest)
+                widest = std::max(widest, z64f(std::abs(pair[(next - pair) / 2].height)));
+        }
+        return widest;
     }
     void link(TuningFit& fit, z32s first, const Surface& a, z32s second, const Surface& b) {
         z32s indexes[2 * motionTerms];
@@ -170,14 +193,15 @@ zResult SensorTuning::run(PartMap& part, z32s steps) {
     Buffer<TuningFit> memory; // too much for a stack
     TRY(memory.allocate(1));
     TRY(part.unroll());
-    start = deviation = 0;
+    start = deviation = widestGap = 0;
     z64f moved[mostTerms] = {};
     for (z32s step = 0;; ++step) {
         Overlaps overlaps{part, tolerance};
         if (overlaps.grid.columns < 4 || overlaps.grid.rows < 3) return 1;
         TRY(overlaps.read());
         TuningFit& fit = *std::construct_at(&memory[0], motionTerms * sensors);
-        overlaps.compare(fit);
+        TRY(overlaps.compare(fit));
+        widestGap = overlaps.widestGap();
 
         const z64f last = deviation;
         deviation = fit.rms();
