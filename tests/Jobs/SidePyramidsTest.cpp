@@ -261,6 +261,18 @@ TEST(SidePyramids, AreRightOrAbsent) {
     }
 }
 
+TEST(SidePyramids, NameWhatDoesNotFitOnThePlate) {
+    StageJob job(1);
+    addPlate(job.scan);
+    RvoSidePyramidParams& record = *RvoSidePyramid_PyramidParameter(RvoElement_SidePyramid(job));
+    for (const z32s count : {100000, 4}) {
+        record.PyramidCountX = count;
+        job.run();
+        job.expectNothing();
+        EXPECT_NE(job.message().find("\"X Count\""), std::string::npos) << job.message();
+    }
+}
+
 // Another plate than that of the job, which is told.
 void usePlate(StageJob& job, zPoint3d64f size, const PyramidSolid& pyramid, z64f apartX, z64f apartY) {
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());

@@ -101,7 +101,8 @@ private:
 zResult SidePyramidCalibration::start() {
     TRY(RvoElementItem_SetMeasureStatus(item_, 0));
     if (tool_.plate) TRY(faces_.read(tool_.plate));
-    if (faces_.all().empty()) error_ = calibrationError::noBody;
+    if (tool_.plate) error_ = pyramidMisfit(tool_.plate);
+    if (!error_ && faces_.all().empty()) error_ = calibrationError::noBody;
     return 1;
 }
 

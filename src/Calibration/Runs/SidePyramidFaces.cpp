@@ -23,21 +23,28 @@ zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces) {
     return 1;
 }
 
-static bool hasRoomForPyramids(RvoSidePyramid* body) {
+#define MISFIT(count, distance, size)                                                                        \
+    "Error: The pyramids don't fit on the plate: check \"" count "\", \"" distance "\" and \"" size "\""
+const char* pyramidMisfit(RvoSidePyramid* body) {
     const z64f least = RvoSidePyramid_PyramidBottomWidth(body) / 2;
     const auto hasRoom = [=](z32s count, z64f distance, z64f plate) {
         return count < 2 ? plate > least : distance > least && plate > (count - 1) * distance + least;
     };
     const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(body);
-    return hasRoom(size.PyramidCountX, size.PyramidDistanceX, size.PlateSizeX) &&
-           hasRoom(size.PyramidCountY, size.PyramidDistanceY, size.PlateSizeY) &&
-           hasRoom(size.PyramidCountZ, size.PyramidDistanceZ, size.PlateSizeZ);
+    if (!hasRoom(size.PyramidCountX, size.PyramidDistanceX, size.PlateSizeX))
+        return MISFIT("X Count", "X Distance", "Plate Width");
+    if (!hasRoom(size.PyramidCountY, size.PyramidDistanceY, size.PlateSizeY))
+        return MISFIT("Y Count", "Y Distance", "Plate Length");
+    if (!hasRoom(size.PyramidCountZ, size.PyramidDistanceZ, size.PlateSizeZ))
+        return MISFIT("Z Count", "Z Distance", "Plate Height");
+    return nullptr;
 }
+#undef MISFIT
 
 zResult SidePyramidFaces::read(RvoSidePyramid* body) {
     faces_.clear();
     std::ranges::fill(starts_, 0);
-    if (!hasRoomForPyramids(body)) return 1;
+    if (pyramidMisfit(body)) return 1;
     TRY(RvoSidePyramid_CreateCalibrationPlanes(body));
     for (z32s side = 0; side < sides; ++side) {
         TRY(addSideFaces(body, side, faces_));

@@ -8,6 +8,9 @@
 // The body's planes have to be there.
 zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces);
 
+// Which settings contradict each other, as the user reads it; or null.
+const char* pyramidMisfit(RvoSidePyramid* body);
+
 // Those of all sides.
 class SidePyramidFaces {
 public:
