@@ -41,10 +41,19 @@ const char* pyramidMisfit(RvoSidePyramid* body) {
 }
 #undef MISFIT
 
+// Pyramids may stand on more than the plate that a job describes.
+static bool doPyramidsOverlap(RvoSidePyramid* body) {
+    const z64f least = RvoSidePyramid_PyramidBottomWidth(body) / 2;
+    const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(body);
+    return (size.PyramidCountX > 1 && !(size.PyramidDistanceX > least)) ||
+           (size.PyramidCountY > 1 && !(size.PyramidDistanceY > least)) ||
+           (size.PyramidCountZ > 1 && !(size.PyramidDistanceZ > least));
+}
+
 zResult SidePyramidFaces::read(RvoSidePyramid* body) {
     faces_.clear();
     std::ranges::fill(starts_, 0);
-    if (pyramidMisfit(body)) return 1;
+    if (doPyramidsOverlap(body)) return 1;
     TRY(RvoSidePyramid_CreateCalibrationPlanes(body));
     for (z32s side = 0; side < sides; ++side) {
         TRY(addSideFaces(body, side, faces_));
