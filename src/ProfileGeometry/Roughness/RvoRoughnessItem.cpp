@@ -53,8 +53,9 @@ MapRegion findWindow(RVOElementSurfaceData* surface, const RvoElementItem& regio
     return window.width() < 4 || window.height() < 4 ? MapRegion{} : window;
 }
 
+// An area that keeps its form is taken as it is, with its spikes.
 zResult cutOut(RvoRoughnessItem* tool, RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-               const MapRegion& window) {
+               const MapRegion& window, bool keepsStrays) {
     TRY(makeMap<z32s>(tool->heights, window.height(), window.width()));
     TRY(makeMap<z16s>(tool->mask, window.height(), window.width()));
     const Map<z32s> to = mapOf<z32s>(tool->heights);
@@ -64,7 +65,7 @@ zResult cutOut(RvoRoughnessItem* tool, RvoJobQueue* queue, const Map<z32s>& heig
         const z16s* const source = mask.row(window.y0 + y) + window.x0;
         for (z64s x = 0; x < to.columns; ++x) marks.at(y, x) = source[x] > 0;
     }
-    return dropStrays(queue, to, marks);
+    return keepsStrays ? 1 : dropStrays(queue, to, marks);
 }
 
 // ---- the form
@@ -445,7 +446,7 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     if (isTooSmall(area, window, tool->scale)) return refuse(area, "is too small for its cut-off.");
     tool->offset.x += window.x0 * tool->scale.x;
     tool->offset.y += window.y0 * tool->scale.y;
-    TRY(cutOut(tool, queue, heights, mask, window));
+    TRY(cutOut(tool, queue, heights, mask, window, !roughnessItem::removesForm.of(area)));
 
     const zResult status = removeForm(tool, queue, area);
     if (status == 0) return refuse(area, "has too few heights for its form.");

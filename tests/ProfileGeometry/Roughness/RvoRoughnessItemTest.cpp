@@ -141,7 +141,7 @@ TEST(RoughnessItem, FindsTheCoreUnderSpikes) {
     RvoElementItem_SetSensitivity4(area, 0x100);
     measure(area);
     expectValues(area, {{RvoFeatureType_Sk, 0.774, 0.005},
-                        {RvoFeatureType_Spk, 0.109, 0.001},
+                        {RvoFeatureType_Spk, 0.18, 0.002},
                         {RvoFeatureType_Svk, 0.109, 0.001}});
     const Items<zPoint64f> curve = itemsOf<zPoint64f>(RvoElementItem_ProfileData(area));
     ASSERT_EQ(curve.count, 1001);
