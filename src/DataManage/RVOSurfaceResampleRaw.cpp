@@ -110,19 +110,22 @@ zResult findSpacing(RVOElementSurfaceData* surface, const Cloud& cloud, bool isA
         const auto pointAt = [&](z64s place) {
             return cloud.points[isAlongRows ? line * width + place : place * width + line];
         };
-        z64s before = -1, steps = 0;
+        z64s before = -1, last = -1, steps = 0;
         z64f length = 0;
+        const auto addChord = [&](z64s to) {
+            const zPoint3d16s a = pointAt(before), b = pointAt(to);
+            length += std::hypot((b.x - a.x) * scale.x, (b.y - a.y) * scale.y);
+            steps += to - before;
+        };
         for (z64s place = begin; place < end; ++place) {
             const zPoint3d16s point = pointAt(place);
             if (point.x == noHeight || point.y == noHeight) continue;
+            last = place;
             if (before >= 0 && place - before < (end - begin) / chords) continue;
-            if (before >= 0) {
-                const zPoint3d16s from = pointAt(before);
-                length += std::hypot((point.x - from.x) * scale.x, (point.y - from.y) * scale.y);
-                steps += place - before;
-            }
+            if (before >= 0) addChord(place);
             before = place;
         }
+        if (steps == 0 && last > before) addChord(last); // a narrow part
         if (steps > 0) TRY(spacings.append(z32f(length / z64f(steps))));
     }
     spacing = medianOf(spacings);

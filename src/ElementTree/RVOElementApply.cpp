@@ -200,13 +200,15 @@ zResult RvoElement_UpdateFeatures(RvoElement* element) {
 }
 
 static zResult process(RvoElement* element) {
-    const z32u messages = element->GlobalParams->message.Count;
+    RvoGlobalParams* const params = element->GlobalParams;
+    const z32u messages = params->message.Count;
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
     TRY(RvoElement_ResetElementItems(element));
     TRY(RvoElement_CheckSensorConfig(element));
     TRY(RvoElement_UpdateCalibrationBodyItems(element));
     TRY(RvoElement_RunProcess(element));
-    if (element->GlobalParams->message.Count == messages) TRY(tellMissingResult(element));
+    if (params->message.Count == messages || RvoGlobalParams_HasErrorMessage(params) < RvoMessageKind_Warning)
+        TRY(tellMissingResult(element)); // rather than a hint
     return element->SurfaceData ? RVOElementSurfaceData_CheckOutputSurface(element->SurfaceData) : 1;
 }
 

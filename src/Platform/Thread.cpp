@@ -178,8 +178,9 @@ void wakeAll(const std::atomic<z32s>& value) {
 #else
 
 namespace {
-std::mutex sleepers;
-std::condition_variable changed;
+// Never destroyed: workers of a host that doesn't clean up sleep on when the program ends.
+std::mutex& sleepers = *new std::mutex;
+std::condition_variable& changed = *new std::condition_variable;
 }
 
 void sleepWhile(const std::atomic<z32s>& value, z32s old) {

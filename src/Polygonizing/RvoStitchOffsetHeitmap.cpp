@@ -48,6 +48,7 @@ struct Stitching {
 
 // Where the sensor looks.
 void placeSensor(Stitching& run, StitchedSensor& place, z32s sensor) {
+    place.number = sensor;
     place.pose = placeOfSensor(run.config, sensor);
     run.isBlended = run.isBlended && hasStraightSeams(run.config, sensor);
     run.hasIntensity = run.hasIntensity && place.input.intensities;
@@ -487,7 +488,7 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
     if (const zResult status = joinSensors(tool, run); status != 1 && status != zFailure_NoInput)
         return status;
     for (z32s s = 0; s < run.count && run.seesAnything; ++s)
-        if (!run.places[s].input.showsAnything()) TRY(tellOfBlindSensor(tool->surface, s));
+        if (!run.places[s].input.showsAnything()) TRY(tellOfBlindSensor(tool->surface, run.places[s].number));
     if (run.seesAnything) return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
     TRY(RVOElementSurfaceData_SetSensorIndex(tool->surface, 0)); // whose outputs are shown
     TRY(emptyOutput(tool->surface, 0, 0));

@@ -42,6 +42,7 @@ inline void setSlopes(SampleSpreader::Sample& sample, zPoint3d64f a, zPoint3d64f
 
 struct StitchedSensor {
     SensorPoints input;
+    z32s number = 0;
     RvoTransform3D pose = unitTransform;    // from its own frame to the common one
     z64f startX = 0, endX = 0;              // of its data, in the common frame
     Buffer<z8u> isHidden;                   // for each point of the used part; empty when all count

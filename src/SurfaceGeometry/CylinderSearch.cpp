@@ -49,13 +49,14 @@ struct Surface {
     }
 
     bool isFree(z64s y, z64s x) const { return mask.at(y, x) > 0 && labels.at(y, x) == label; }
-    // No other surface begins within `reach` pixels: those next to an edge may lie on this one by chance.
+    // No other surface begins within `reach` columns: pixels next to an edge may lie on this one by chance.
     bool isInside(z64s y, z64s x, z64s reach) const {
         const auto isOwn = [&](z64s row, z64s column) {
             return row < 0 || row >= mask.rows || column < 0 || column >= mask.columns ||
                    mask.at(row, column) <= 0 || labels.at(row, column) == label;
         };
-        return isOwn(y - reach, x) && isOwn(y + reach, x) && isOwn(y, x - reach) && isOwn(y, x + reach);
+        const z64s rows = std::max<z64s>(2, z64s(std::ceil(z64f(reach) / pitchY)));
+        return isOwn(y - rows, x) && isOwn(y + rows, x) && isOwn(y, x - reach) && isOwn(y, x + reach);
     }
     zPoint3d64f pointAt(z64s y, z64s x) const {
         return {z64f(x), z64f(y) * pitchY, heights.at(y, x) * stepZ};

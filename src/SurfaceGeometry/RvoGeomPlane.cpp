@@ -315,9 +315,10 @@ zResult tellOfOtherFace(const PlaneRun& run, const PlaneSearch& plane, const Rvo
     const bool isWhole =
         plane.region.width() == run.whole.width() && plane.region.height() == run.whole.height();
     if (!isWhole || plane.minArea > 0 || !item.links.GlobalParams) return 1;
-    if (!(share < small) && !isGround(run, plane, first)) return 1;
+    if (!(share < small) && !(share < 1 && isGround(run, plane, first))) return 1;
+    if (RvoGlobalParams_HasErrorMessage(item.links.GlobalParams) >= RvoMessageKind_Warning) return 1;
     return RvoGlobalParams_SetErrorMessage(item.links.GlobalParams, RvoMessageKind_Info,
-                                           "\"%s\" is only %.2g %% as large as \"%s\", like the ground of a "
+                                           "\"%s\" is only %.3g %% as large as \"%s\", like the ground of a "
                                            "hole. A \"Minimum Area\" leaves such "
                                            "faces out.",
                                            item.block.Label, 100 * share, first.block.Label);

@@ -59,5 +59,7 @@ zResult ShapeMaps::writeSlot(zArray2* map, z64f offsetZ, z32s slot) const {
 zResult clearShape(RvoElementItem* item) {
     item->block.Coordinate = {};
     item->block.Dimension = {};
+    item->block.Deviation = 0;
+    item->block.PixelCount = 0;
     return RvoElementItem_SetMeasureStatus(item, 0);
 }

@@ -228,7 +228,7 @@ private:
     z64f band_ = 0;
 };
 
-// No other surface begins within `reach` pixels: those next to an edge may lie on this one by chance.
+// No other surface begins within `reach` columns: pixels next to an edge may lie on this one by chance.
 bool Search::isInside(const Ball& ball, z64f band, z64s y, z64s x, z64s reach) const {
     const zPoint3d64f& scale = source_.scale;
     const auto isOwn = [&](z64s row, z64s column) {
@@ -238,7 +238,8 @@ bool Search::isInside(const Ball& ball, z64f band, z64s y, z64s x, z64s reach) c
                                source_.heights.at(row, column) * scale.z};
         return std::abs(lengthOf(p - ball.centre) - std::abs(ball.radius)) <= band;
     };
-    return isOwn(y - reach, x) && isOwn(y + reach, x) && isOwn(y, x - reach) && isOwn(y, x + reach);
+    const z64s rows = std::max<z64s>(2, z64s(std::ceil(z64f(reach) * scale.x / scale.y)));
+    return isOwn(y - rows, x) && isOwn(y + rows, x) && isOwn(y, x - reach) && isOwn(y, x + reach);
 }
 
 template <class Visit>

@@ -100,8 +100,11 @@ zBool RvoGeomCommon_FileBackUpUsed() { return 1; }
 zResult nameAside(char* newPath, z64u capacity, const char* path) {
     zText32 time;
     TRY(RvoGeomCommon_DateTimeCodeNow(time, sizeof time));
-    if (zStrLength(path) + zStrLength(time) + 2 > z64s(capacity)) return zFailure_TextTooLong;
-    return zStrPrintf(newPath, capacity, "%s.%s", path, time);
+    if (zStrLength(path) + zStrLength(time) + 6 > z64s(capacity)) return zFailure_TextTooLong;
+    TRY(zStrPrintf(newPath, capacity, "%s.%s", path, time));
+    for (z32s number = 2; number < 1000 && zFile_Exists(newPath); ++number) // of the same second
+        TRY(zStrPrintf(newPath, capacity, "%s.%s_%d", path, time, number));
+    return 1;
 }
 
 zResult setAside(const char* path) {

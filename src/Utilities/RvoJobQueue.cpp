@@ -119,11 +119,13 @@ zResult start(RvoJobQueue& queue, z64u threadCount) {
 
 // ---- batches, with the lock held
 
-void runBatch(RvoJobQueue& queue, const Job& first, z32s count, Caller caller) {
+// So many of the jobs are `added` ones.
+void runBatch(RvoJobQueue& queue, const Job& first, z32s count, Caller caller, z32s added = 0) {
     if (count == 0) return;
     queue.first = first;
     queue.firstTicket = queue.endOfTickets;
     queue.pending += count;
+    queue.added -= added;
     queue.endOfTickets += z64u(count);
     callWorkers(queue);
     if (caller == Caller::Helps) runJobs(queue);
@@ -137,7 +139,8 @@ zResult runAddedJob(void* context, z64u) {
 }
 
 zResult finish(RvoJobQueue& queue) {
-    runBatch(queue, {runAddedJob, &queue, 0}, queue.added.exchange(0), Caller::Waits);
+    while (const z32s count = queue.added) // these may add others
+        runBatch(queue, {runAddedJob, &queue, 0}, count, Caller::Waits, count);
     return queue.status;
 }
 
@@ -212,7 +215,8 @@ z64s RvoJobQueue_ThreadCount(RvoJobQueue* queue) {
 
 z32s RvoJobQueue_Count(RvoJobQueue* queue) {
     CHECK(queue);
-    return queue->pending + queue->added;
+    const z32s added = queue->added; // before they are moved to the others
+    return added + queue->pending;
 }
 
 zResult RvoJobQueue_Status(RvoJobQueue* queue) {

@@ -98,6 +98,21 @@ TEST(JobQueue, RunsJobsThatWereAddedOneByOne) {
     }
 }
 
+TEST(JobQueue, WaitsForJobsThatJobsHaveAdded) {
+    struct Chain {
+        Owned<RvoJobQueue> queue = makeQueue(3);
+        std::atomic<z32s> left = 100;
+        static zResult run(void* context, z64u) {
+            Chain& chain = *static_cast<Chain*>(context);
+            return --chain.left > 0 ? RvoJobQueue_Add(chain.queue, run, context, 0) : 1;
+        }
+    } chain;
+    ASSERT_EQ(RvoJobQueue_Add(chain.queue, Chain::run, &chain, 0), 1);
+    EXPECT_EQ(RvoJobQueue_Run(chain.queue), 1);
+    EXPECT_EQ(chain.left, 0);
+    EXPECT_EQ(RvoJobQueue_Count(chain.queue), 0);
+}
+
 TEST(JobQueue, LetsTheCallerTakeJobsOfBands) {
     const Owned<RvoJobQueue> queue = makeQueue(1);
     std::atomic<int> missing = 2;

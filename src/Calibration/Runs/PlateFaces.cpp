@@ -455,6 +455,7 @@ zResult hasThickness(RVOElementSurfaceData* surface, const Buffer<SensorScan>& s
                      std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& isSo) {
     constexpr z64f thicker = 0.3, thinner = 0.7; // samples
     Buffer<z64f> more, less;
+    bool isAnyWhole = false;
     for (z64s i = 0; i < scans.size(); ++i) {
         const zPoint3d64f up = normalized(axisZ(toPlate[i]));
         if (std::abs(up.z) < PlateSide::leastSlope) continue; // it sees both halves
@@ -469,9 +470,9 @@ zResult hasThickness(RVOElementSurfaceData* surface, const Buffer<SensorScan>& s
             if (!depth.isKnown) continue;
             TRY(more.append(depth.more));
             TRY(less.append(depth.less));
+            isAnyWhole = isAnyWhole || (depth.less < 0 && depth.more < thicker);
         }
     }
-    const bool isAnyWhole = std::ranges::any_of(less, [](z64f samples) { return samples < 0; });
     isSo = medianOf(more) < thicker && (isAnyWhole || medianOf(less) < thinner);
     return 1;
 }

@@ -116,7 +116,7 @@ private:
                                 .scale = RVOElementSurfaceData_Scale(surface_, i),
                                 .offset = RVOElementSurfaceData_Offset(surface_, i)};
             detected += hasData(sensors_[i].scan);
-            TRY(turnUp(sensors_[i].scan));
+            if (hasData(sensors_[i].scan)) TRY(turnUp(sensors_[i].scan));
             if (hasTurnedBack(config_, 0)) {
                 sensors_[i].scan.scale.y = -sensors_[i].scan.scale.y;
                 sensors_[i].scan.offset.y = -sensors_[i].scan.offset.y;

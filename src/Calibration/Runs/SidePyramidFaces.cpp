@@ -1,5 +1,6 @@
 #include "Calibration/Runs/SidePyramidFaces.h"
 
+#include "Calibration/Bodies/RvoSidePyramid.x.h"
 #include "Utilities/NormalEquations.h"
 
 #include <numeric>
@@ -23,6 +24,13 @@ zResult addSideFaces(RvoSidePyramid* body, z32s side, Buffer<BodyFace>& faces) {
     return 1;
 }
 
+// Whether a side with pyramids runs along the axis: 0 x, 1 y, 2 z.
+static bool isUsedAlong(const RvoSidePyramidParams& params, z32s axis) {
+    for (z32s side = 0; side < plateSides; ++side)
+        if (params.SideUsed[side] > 0 && SideGrid(params, side).normalAxis != axis) return true;
+    return false;
+}
+
 #define MISFIT(count, distance, size)                                                                        \
     "Error: The pyramids don't fit on the plate: check \"" count "\", \"" distance "\" and \"" size "\""
 const char* pyramidMisfit(RvoSidePyramid* body) {
@@ -31,11 +39,11 @@ const char* pyramidMisfit(RvoSidePyramid* body) {
         return count < 2 ? plate > least : distance > least && plate > (count - 1) * distance + least;
     };
     const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(body);
-    if (!hasRoom(size.PyramidCountX, size.PyramidDistanceX, size.PlateSizeX))
+    if (isUsedAlong(size, 0) && !hasRoom(size.PyramidCountX, size.PyramidDistanceX, size.PlateSizeX))
         return MISFIT("X Count", "X Distance", "Plate Width");
-    if (!hasRoom(size.PyramidCountY, size.PyramidDistanceY, size.PlateSizeY))
+    if (isUsedAlong(size, 1) && !hasRoom(size.PyramidCountY, size.PyramidDistanceY, size.PlateSizeY))
         return MISFIT("Y Count", "Y Distance", "Plate Length");
-    if (!hasRoom(size.PyramidCountZ, size.PyramidDistanceZ, size.PlateSizeZ))
+    if (isUsedAlong(size, 2) && !hasRoom(size.PyramidCountZ, size.PyramidDistanceZ, size.PlateSizeZ))
         return MISFIT("Z Count", "Z Distance", "Plate Height");
     return nullptr;
 }
@@ -45,9 +53,9 @@ const char* pyramidMisfit(RvoSidePyramid* body) {
 static bool doPyramidsOverlap(RvoSidePyramid* body) {
     const z64f least = RvoSidePyramid_PyramidBottomWidth(body) / 2;
     const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(body);
-    return (size.PyramidCountX > 1 && !(size.PyramidDistanceX > least)) ||
-           (size.PyramidCountY > 1 && !(size.PyramidDistanceY > least)) ||
-           (size.PyramidCountZ > 1 && !(size.PyramidDistanceZ > least));
+    return (isUsedAlong(size, 0) && size.PyramidCountX > 1 && !(size.PyramidDistanceX > least)) ||
+           (isUsedAlong(size, 1) && size.PyramidCountY > 1 && !(size.PyramidDistanceY > least)) ||
+           (isUsedAlong(size, 2) && size.PyramidCountZ > 1 && !(size.PyramidDistanceZ > least));
 }
 
 zResult SidePyramidFaces::read(RvoSidePyramid* body) {

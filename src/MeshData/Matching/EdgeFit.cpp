@@ -117,7 +117,8 @@ struct Edges {
         constexpr z64f steep = 0.5;
         zPoint3d64f view = {};
         for (const EdgePoint& p : points) view += p.normal;
-        for (EdgePoint& p : points) p.isOutline &= dot(p.normal, normalized(view)) > steep;
+        if (lengthOf(view) > 0.1 * z64f(points.size())) // else it was seen from both sides
+            for (EdgePoint& p : points) p.isOutline &= dot(p.normal, normalized(view)) > steep;
         const EdgePoint* const end = std::remove_if(points.begin(), points.end(), [&](const EdgePoint& p) {
             return faces.goesOn(p.point, p.outwards, p.normal, spacing);
         });

@@ -157,7 +157,8 @@ private:
             if (!isFar[i]) continue;
             Group& group = groups_[parts_.rootOf(i)];
             group.beside += isBeside[i];
-            group.farthest = std::max(group.farthest, std::abs(points[i].Value * step));
+            const z64f above = points[i].Value * step; // what lies below a face is the part, too deep
+            group.farthest = std::max(group.farthest, isBeside[i] ? std::abs(above) : above);
         }
         return 1;
     }

@@ -100,7 +100,8 @@ z64f misfitOf(const MatchTemplate& reference, const Buffer<SurfacePoint>& points
                                    vectorToOuter(moved, toDouble(points[i].normal)), reach, &nearest);
         sum += isNear ? nearest.squaredDistance : reach * reach;
     }
-    return sum / std::max(count, 1.0);
+    constexpr z64f exact = 1e-5; // of the size: models without noise differ by rounding alone
+    return sum / std::max(count, 1.0) + exact * exact * reference.size * reference.size;
 }
 
 // A key or a single hole may tell how a round part is turned: too little for the search, but not for a fit
@@ -128,7 +129,11 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
             best = match, least = misfit;
             continue;
         }
-        if (isSamePose(match.moved, best.moved, points, apart * reference.size)) continue;
+        if (isSamePose(match.moved, best.moved, points, apart * reference.size)) {
+            match.isAmbiguous = best.isAmbiguous;
+            if (misfit < least) best = match, least = misfit;
+            continue;
+        }
         const bool isBetter = misfit < least;
         match.isAmbiguous = best.isAmbiguous =
             std::max(misfit, least) < alike * std::min(misfit, least) || (!isBetter && best.isAmbiguous);

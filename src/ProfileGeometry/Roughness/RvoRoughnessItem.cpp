@@ -220,7 +220,7 @@ zResult removeForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
 zResult dropOtherParts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* area,
                        DroppedParts& parts) {
     if (tool->hasForm) return 1;
-    const z64f pixel = std::min(tool->scale.x, tool->scale.y) / tool->scale.z;
+    const zPoint64f pixel = {tool->scale.x / tool->scale.z, tool->scale.y / tool->scale.z};
     const Map<z32s> heights = mapOf<z32s>(tool->heights);
     TRY(dropPartsBehindSteps(queue, {tool->formless.data(), heights.rows, heights.columns}, pixel,
                              mapOf<z16s>(tool->mask), parts));
@@ -452,7 +452,9 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     if (status == 0) return refuse(area, "has too few heights for its form.");
     TRY(status);
     DroppedParts parts;
-    TRY(dropOtherParts(tool, queue, area, parts));
+    const zResult rest = dropOtherParts(tool, queue, area, parts);
+    if (rest == 0) return refuse(area, "has too few heights for its form.");
+    TRY(rest);
     if (parts.isAmbiguous()) return refuse(area, "shows several surfaces.");
     TRY(parts.warn(area));
     TRY(filterSurface(tool, queue, area));

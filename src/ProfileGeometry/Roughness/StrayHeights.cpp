@@ -34,9 +34,11 @@ public:
         constexpr z64f mostChanges = 6; // beyond all that random heights do
         UsualChange change;
         TRY(change.find(heights_, marks_));
-        const z64f usual = std::min(change.across, change.down), step = std::is_integral_v<Height> ? 1 : 0;
+        constexpr z64f step = 1; // of the sensor: heights without their form have them, too
+        const z64f usual = std::min(change.across, change.down);
         if (!std::isfinite(usual)) return 1;
         farthest_ = mostChanges * std::max(usual, step);
+        doRowsTell_ = change.down <= 2 * std::max(change.across, step);
 
         constexpr z32s mostRounds = 3; // strays side by side hide one another
         Buffer<z8u> strays;
@@ -88,9 +90,13 @@ private:
             around[aroundCount++] = height;
             return true;
         });
-        const z64s others = besideCount > 5; // at ends and gaps fewer belong to the same ridge
+        // At ends and gaps fewer belong to the same ridge, and where rows lie far apart.
+        const z64s others = doRowsTell_ && besideCount == 8;
         if (besideCount < 2 || std::min(lower, besideCount - lower) > others) return false;
-        const auto isNearer = [=](z64f a, z64f b) { return std::abs(a - own) < std::abs(b - own); };
+        const auto isNearer = [=](z64f a, z64f b) {
+            const z64f toA = std::abs(a - own), toB = std::abs(b - own);
+            return toA < toB || (toA == toB && a < b);
+        };
         const z64s most = aroundCount * 3 / 4;
         std::nth_element(beside, beside + others, beside + besideCount, isNearer);
         std::nth_element(around, around + most, around + aroundCount, isNearer);
@@ -100,7 +106,8 @@ private:
 
     const Map<Height>& heights_;
     const Map<z16s>& marks_;
-    z64f farthest_ = 0; // that neighbours lie apart
+    z64f farthest_ = 0;       // that neighbours lie apart
+    bool doRowsTell_ = false; // about the next ones
 };
 
 }

@@ -24,8 +24,9 @@ zResult findSurface(const ConnectedAreas& areas, const Map<z32f>& heights, z64f 
         if (areas.size(area) > areas.size(largest)) largest = area;
     TRY(isSurface.allocate(areas.count()));
     for (z64s area = 0; area < areas.count(); ++area) {
-        isSurface[area] = std::abs(levels[area] - levels[largest]) < sameLevel * step;
-        others += !isSurface[area] && areas.size(area) >= fewestPixels;
+        isSurface[area] =
+            areas.size(area) < fewestPixels || std::abs(levels[area] - levels[largest]) < sameLevel * step;
+        others += !isSurface[area];
     }
     if (others == 0 || others > mostOthers) isSurface = {};
     return 1;
@@ -41,28 +42,33 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
                                            RvoElementItem_Label(item), 100 * z64f(dropped) / z64f(all));
 }
 
-zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, z64f pixel, const Map<z16s>& marks,
-                             DroppedParts& parts) {
+zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint64f pixel,
+                             const Map<z16s>& marks, DroppedParts& parts) {
     constexpr z64f steepest = 2, mostChanges = 6; // more is no roughness
     parts = {};
     UsualChange change;
     TRY(change.find(heights, marks));
-    const z64f step = std::max(steepest * pixel, mostChanges * std::max(change.across, change.down));
+    const z64f usual = mostChanges * std::max(change.across, change.down),
+               across = std::max(steepest * pixel.x, usual), down = std::max(steepest * pixel.y, usual);
     ConnectedAreas areas(Corners::Apart);
     const auto isInside = [&](z64s y, z64s x) {
         const z64f own = heights.at(y, x);
-        return (x + 1 == heights.columns || std::abs(heights.at(y, x + 1) - own) <= step) &&
-               (y + 1 == heights.rows || std::abs(heights.at(y + 1, x) - own) <= step);
+        return (x + 1 == heights.columns || std::abs(heights.at(y, x + 1) - own) <= across) &&
+               (y + 1 == heights.rows || std::abs(heights.at(y + 1, x) - own) <= down);
     };
     TRY(areas.find(heights.rows, heights.columns, isInside, queue));
     if (areas.count() < 2) return 1;
     Buffer<z8u> isSurface, stays;
-    TRY(findSurface(areas, heights, step, isSurface));
+    TRY(findSurface(areas, heights, std::min(across, down), isSurface));
     if (isSurface.empty()) return 1;
 
     TRY(stays.allocate(marks.count()));
+    std::fill(stays.begin(), stays.end(), z8u(1)); // also scratches, which are nothing but steps
     areas.forEachStretch(0, marks.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
-        std::fill_n(&stays[y * marks.columns + begin], end - begin, isSurface[area]);
+        if (isSurface[area]) return;
+        const z64s left = std::max<z64s>(begin - 1, 0), right = std::min(end + 1, marks.columns);
+        for (z64s row = std::max<z64s>(y - 1, 0); row < std::min(y + 2, marks.rows); ++row)
+            std::fill_n(&stays[row * marks.columns + left], right - left, z8u(0));
     });
     for (z64s i = 0; i < marks.count(); ++i) {
         parts.all += marks.data[i];

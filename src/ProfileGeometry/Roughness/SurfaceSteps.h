@@ -14,5 +14,5 @@ struct DroppedParts {
 // Takes away the marks of parts that lie above or below the largest one. Heights count from the form, have no
 // gaps, and are as many units as `pixel` says where a surface rises by 45 degrees. Surfaces with steps all
 // over stay whole: that is their texture.
-zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, z64f pixel, const Map<z16s>& marks,
-                             DroppedParts& parts);
+zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint64f pixel,
+                             const Map<z16s>& marks, DroppedParts& parts);

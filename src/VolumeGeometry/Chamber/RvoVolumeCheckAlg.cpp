@@ -208,13 +208,15 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                         [&](z64s y, z64s x, z64f, z64f) { parts[y * heights.columns + x] = part; });
     };
     for (z32u i = 0; i < alg->settings.SparkCount; ++i) mark(alg->sparks[i]->lid(), middle, onPlug);
-    for (z32u i = 0; i < alg->settings.ValveCount; ++i) {
-        const RvoVolumeCheckValveAlg& valve = *alg->valves[i];
-        if (valve.ValveHoleExists)
-            mark(valve.lid(), seat, onOpenValve);
-        else
-            mark(valve.lid(), valveEdge, onValveEdge), mark(valve.lid(), valveFace, onClosedValve);
-    }
+    for (const bool isOpen : {false, true}) // whose seats the edges of closed ones may overlap
+        for (z32u i = 0; i < alg->settings.ValveCount; ++i) {
+            const RvoVolumeCheckValveAlg& valve = *alg->valves[i];
+            if (bool(valve.ValveHoleExists) != isOpen) continue;
+            if (isOpen)
+                mark(valve.lid(), seat, onOpenValve);
+            else
+                mark(valve.lid(), valveEdge, onValveEdge), mark(valve.lid(), valveFace, onClosedValve);
+        }
     const Map<z32s> model = alg->hasTemplate() ? mapOf<z32s>(alg->templateMap.get()) : Map<z32s>();
     z64f things = 0, all = 0;
     TRY(measureForeignThings(heights, {parts.data(), heights.rows, heights.columns}, model,

@@ -128,6 +128,30 @@ TEST(RoughnessItem, HalvesWavesAtTheCutOff) {
     }
 }
 
+// What strays and things on a surface have in common with it: heights of one step of the sensor, and
+// scratches as wide as a pixel, also beside a chip.
+TEST(RoughnessItem, KeepsSingleStepsAndScratches) {
+    RoughScene scene;
+    scene.scale = {0.01, 0.01, 0.001};
+    const auto isStep = [](z64f x, z64f y) { // one pixel in nine
+        return std::lround(x / 0.01) % 3 == 0 && std::lround(y / 0.01) % 3 == 0;
+    };
+    scene.make(300, 300, [&](z64f x, z64f y) { return isStep(x, y) ? 0.001 : 0; });
+    RvoElementItem* const area = scene.addArea();
+    RvoElementItem_SetDecision(area, 1);
+    RvoElementItem_SetSensitivity1(area, 1);
+    measure(area);
+    expectValues(area, {{RvoFeatureType_ArealRoughness, 0.001 * 2 * 8 / 81, 0.00001}});
+
+    scene.make(300, 300, [&](z64f x, z64f y) {
+        const z64s column = std::lround(x / 0.01), row = std::lround(y / 0.01);
+        if (column > 100 && column < 110 && row > 100 && row < 110) return 0.3;
+        return (column % 50 == 25 ? -0.05 : 0) + (isStep(x, y) ? 0.001 : 0);
+    });
+    measure(area);
+    expectValues(area, {{RvoFeatureType_Sv, 0.05, 0.002}, {RvoFeatureType_Sp, 0.002, 0.001}});
+}
+
 // Heights in the order of a curve whose core is known, and one pixel in ten thousand far above them.
 TEST(RoughnessItem, FindsTheCoreUnderSpikes) {
     RoughScene scene;
