@@ -207,8 +207,8 @@ static zResult process(RvoElement* element) {
     TRY(RvoElement_CheckSensorConfig(element));
     TRY(RvoElement_UpdateCalibrationBodyItems(element));
     TRY(RvoElement_RunProcess(element));
-    if (params->message.Count == messages || RvoGlobalParams_HasErrorMessage(params) < RvoMessageKind_Warning)
-        TRY(tellMissingResult(element)); // rather than a hint
+    if (params->message.Count == messages || params->message.Count == params->message.Hint)
+        TRY(tellMissingResult(element));
     return element->SurfaceData ? RVOElementSurfaceData_CheckOutputSurface(element->SurfaceData) : 1;
 }
 

@@ -7,7 +7,7 @@
 
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RegionItem.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -316,12 +316,15 @@ zResult tellOfOtherFace(const PlaneRun& run, const PlaneSearch& plane, const Rvo
         plane.region.width() == run.whole.width() && plane.region.height() == run.whole.height();
     if (!isWhole || plane.minArea > 0 || !item.links.GlobalParams) return 1;
     if (!(share < small) && !(share < 1 && isGround(run, plane, first))) return 1;
-    if (RvoGlobalParams_HasErrorMessage(item.links.GlobalParams) >= RvoMessageKind_Warning) return 1;
-    return RvoGlobalParams_SetErrorMessage(item.links.GlobalParams, RvoMessageKind_Info,
-                                           "\"%s\" is only %.3g %% as large as \"%s\", like the ground of a "
-                                           "hole. A \"Minimum Area\" leaves such "
-                                           "faces out.",
-                                           item.block.Label, 100 * share, first.block.Label);
+    RvoGlobalParams* const params = item.links.GlobalParams;
+    if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
+    TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
+                                        "\"%s\" is only %.3g %% as large as \"%s\", like the ground of a "
+                                        "hole. A \"Minimum Area\" leaves such "
+                                        "faces out.",
+                                        item.block.Label, 100 * share, first.block.Label));
+    params->message.Hint = params->message.Count;
+    return 1;
 }
 
 // Later tools find the planes in the surface's mask: ID + 2 in their pixels, the start value in all other

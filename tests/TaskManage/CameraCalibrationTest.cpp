@@ -67,7 +67,7 @@ TEST_F(CameraJob, ACoveredCameraDoesntKeepOthersFromBeingStored) {
 // The notice of the stored file doesn't hide it.
 TEST_F(CameraJob, SaysThatOneBoardHardlyTellsTheConstant) {
     const SceneBoard board = SceneBoard::at({20, 10, 420}, 8, 20, 8);
-    useCameras(1, 3.6);
+    useCameras(1, 4.3);
     show(0, &board);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NE(message().find("The boards don't tell the camera constant"), std::string::npos) << message();

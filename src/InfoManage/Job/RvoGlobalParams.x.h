@@ -23,6 +23,7 @@ struct RvoUserMessage {
     zText256 ErrorMessage = "";
     z32s ErrorMessageKind = 0;
     z32u Count = 0;                    // tells whether there has been a new one
+    z32u Hint = 0;                     // the number of the one that a missing result may replace
     z32u AfterRun = 0;                 // the number of the one that stood after the last run
     Owned<zString> ErrorMessageString; // the text is formatted here
 
