@@ -271,6 +271,10 @@ TEST(SidePyramids, NameWhatDoesNotFitOnThePlate) {
         job.expectNothing();
         EXPECT_NE(job.message().find("\"X Count\""), std::string::npos) << job.message();
     }
+    record.PyramidCountX = 2, record.PlateSizeZ = 0;
+    job.run();
+    job.expectNothing();
+    EXPECT_NE(job.message().find("\"Plate Height\""), std::string::npos) << job.message();
 }
 
 // Another plate than that of the job, which is told.

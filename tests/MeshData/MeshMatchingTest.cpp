@@ -593,6 +593,14 @@ TEST(MeshMatchingTest, MarkedPointsMoveTheirSensor) {
     }
 }
 
+// The item of the deviations.
+static RvoElementItem* compare(RvoGeomBcd* mesh, RvoGeomBcd* reference) {
+    RvoElementItem* item = nullptr;
+    EXPECT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+    EXPECT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    return item;
+}
+
 // A dent of cos2 shape in the upper face, and a face that is 0.1 mm too high.
 TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
@@ -606,9 +614,7 @@ TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
     for (zPoint3d64f& p : scanned.vertices) p.z += deviationAt(p);
     const std::vector<zPoint3d64f> exact = bracket(0.7).vertices;
     const Owned<RvoGeomBcd> mesh = meshFrom(scanned);
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
-    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    RvoElementItem* const item = compare(mesh, reference);
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));
     const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
     z32s wrong = 0, top = 0;
@@ -636,9 +642,7 @@ TEST(MeshDifferenceTest, LeavesOutTheTableAtTheFootOfThePart) {
     RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
     RvoGeomBcd_SetElementMapIO(mesh, nullptr);
     RvoGeomBcd_UpdateNormal(mesh);
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
-    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    RvoElementItem* const item = compare(mesh, reference);
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));
     z32s most = 0; // micrometres
     for (const RvoBcdViewPoint& point : items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)))
@@ -680,9 +684,7 @@ TEST(MeshDifferenceTest, KnowsBordersFromEdges) {
         Scan scan;
         scan.pose.tx = moved.x, scan.pose.tz = moved.z;
         const Owned<RvoGeomBcd> templateMesh = meshFrom(reference), mesh = meshFrom(scanned, scan);
-        RvoElementItem* item = nullptr;
-        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
-        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, templateMesh, item), 1);
+        compare(mesh, templateMesh);
         const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
         for (size_t i = 0; i < scanned.vertices.size(); ++i) {
             const zPoint3d64f p = scanned.vertices[i];
@@ -708,9 +710,7 @@ TEST(MeshDifferenceTest, LeavesOutWhatFacesTheWrongWay) {
     RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
     RvoGeomBcd_SetElementMapIO(mesh, nullptr);
     RvoGeomBcd_UpdateNormal(mesh);
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
-    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    RvoElementItem* const item = compare(mesh, reference);
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));
     EXPECT_LT(RvoElementItem_Deviation(item), 0.01);
 }
@@ -727,9 +727,7 @@ TEST(MeshDifferenceTest, ShowsHowThinPartsAreBent) {
         RvoGeomBcd_SetElementMapIO(one, nullptr);
         RvoGeomBcd_UpdateNormal(one);
     }
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
-    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    compare(mesh, reference);
     const auto values = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
     for (z64s i = 0; i < vertices.count; ++i)
         ASSERT_NEAR(0.001 * values[i].Value, bend(vertices[i].x), 0.002);
@@ -797,9 +795,7 @@ TEST(MeshDifferenceTest, FindsTheNearestFacetInMeshesOfAnyOrder) {
         }
         for (zPoint3d32f& normal : items<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh)))
             normal = {}; // any facet counts
-        RvoElementItem* item = nullptr;
-        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
-        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+        compare(mesh, reference);
 
         const auto corners = items<zPoint3d32f>(RvoGeomBcd_Vertex(reference));
         const auto values = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));

@@ -35,15 +35,16 @@ static bool isUsedAlong(const RvoSidePyramidParams& params, z32s axis) {
     "Error: The pyramids don't fit on the plate: check \"" count "\", \"" distance "\" and \"" size "\""
 const char* pyramidMisfit(RvoSidePyramid* body) {
     const z64f least = RvoSidePyramid_PyramidBottomWidth(body) / 2;
-    const auto hasRoom = [=](z32s count, z64f distance, z64f plate) {
+    const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(body);
+    const auto hasRoom = [&](z32s axis, z32s count, z64f distance, z64f plate) {
+        if (!isUsedAlong(size, axis)) return plate > 0; // sides lie as far apart
         return count < 2 ? plate > least : distance > least && plate > (count - 1) * distance + least;
     };
-    const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(body);
-    if (isUsedAlong(size, 0) && !hasRoom(size.PyramidCountX, size.PyramidDistanceX, size.PlateSizeX))
+    if (!hasRoom(0, size.PyramidCountX, size.PyramidDistanceX, size.PlateSizeX))
         return MISFIT("X Count", "X Distance", "Plate Width");
-    if (isUsedAlong(size, 1) && !hasRoom(size.PyramidCountY, size.PyramidDistanceY, size.PlateSizeY))
+    if (!hasRoom(1, size.PyramidCountY, size.PyramidDistanceY, size.PlateSizeY))
         return MISFIT("Y Count", "Y Distance", "Plate Length");
-    if (isUsedAlong(size, 2) && !hasRoom(size.PyramidCountZ, size.PyramidDistanceZ, size.PlateSizeZ))
+    if (!hasRoom(2, size.PyramidCountZ, size.PyramidDistanceZ, size.PlateSizeZ))
         return MISFIT("Z Count", "Z Distance", "Plate Height");
     return nullptr;
 }
