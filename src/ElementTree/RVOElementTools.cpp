@@ -55,12 +55,12 @@ zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlie
     zText256 complaint;
     TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
     TRY(storeRequestedConfig(element, withDatedCopy));
-    if (kind < leastKind || message.ErrorMessageKind == RvoMessageKind_Error) return 1;
+    if (kind < std::max(leastKind, message.ErrorMessageKind)) return 1;
     message.ErrorMessageKind = kind;
     return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
 }
 
-zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages) {
+zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages, z32s leastKind) {
     RvoGlobalParams* const params = element->GlobalParams;
     zText64 now = "";
     TRY(RvoGeomCommon_DateTimeNow(now, sizeof now));
@@ -68,7 +68,7 @@ zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlier
     TRY(RvoGlobalParams_SetCalibrationDateTime(params, now));
     TRY(RvoSensorConfig_SetCalibrationStatus(element->SensorConfig, 1));
     TRY(RvoSensorConfig_SetCalibrationSuccess(element->SensorConfig, 1));
-    return storeWithComplaint(element, withDatedCopy, earlierMessages, RvoMessageKind_Warning);
+    return storeWithComplaint(element, withDatedCopy, earlierMessages, leastKind);
 }
 
 namespace {

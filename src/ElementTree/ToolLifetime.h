@@ -49,9 +49,9 @@ inline zResult storePerformed(RvoElement* element) { // after tools that note th
 // The same, but what a tool has said since there were `earlierMessages`, such as of a camera that it couldn't
 // place, outlasts the notice of the stored file if it weighs enough.
 zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlierMessages, z32s leastKind);
-// Notes that the measuring system is calibrated now, and stores it so. Warnings and errors outlast the
-// notice.
-zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages);
+// Notes that the measuring system is calibrated now, and stores it so.
+zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages,
+                          z32s leastKind = RvoMessageKind_Warning);
 
 // Gives a calibration tool, or one that writes a similar report, the path of a new one.
 template <class Tool>

@@ -60,11 +60,11 @@ zResult runTool(RvoElement* element, RvoElementItem* item, const ToolCalls<Tool>
 
 enum Way : z8u { plain = 0, simulatesBody = 1, leavesUpdated = 2 };
 
-zResult record(RvoElement* element, RvoElementItem* item, z32s way, zBool withDatedCopy,
-               z32u earlierMessages) {
+zResult record(RvoElement* element, RvoElementItem* item, z32s way, zBool withDatedCopy, z32u earlierMessages,
+               z32s leastKind = RvoMessageKind_Warning) {
     if (!isMeasured(item)) return 1;
     if (!(way & leavesUpdated)) TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 1));
-    return recordCalibration(element, withDatedCopy, earlierMessages);
+    return recordCalibration(element, withDatedCopy, earlierMessages, leastKind);
 }
 
 // Jobs that store their mesh get that of the body.
@@ -189,7 +189,8 @@ zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoEleme
                     isFinished = RvoSidePyramidSensorCal_IsFinal(tool);
                     return 1;
                 }));
-    return record(element, item, plain, isFinished && RvoGeomCommon_FileBackUpUsed(), messages);
+    return record(element, item, plain, isFinished && RvoGeomCommon_FileBackUpUsed(), messages,
+                  RvoMessageKind_Info); // which sensors have yet to run
 }
 
 // ---- tools that note the calibration themselves

@@ -124,6 +124,22 @@ TEST(FiveAxesJobsTest, KeepWhatACalibrationHasFound) {
         }
 }
 
+// Its rows don't lie along a line.
+TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
+    addWaves(job, scan);
+    job.start();
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    const z64f start = RvoSensorConfig_FrameProfileStartPosition(config, 9, RvoAxisSlot_R);
+    RvoSensorConfig_SetFrameProfileEndPosition(config, 9, RvoAxisSlot_R, start + 5);
+    feedFrames<false, -1>(job, scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
+    checkMesh<296800, 2>(job);
+}
+
 TEST(FiveAxesJobsTest, PlateHasAPlaneForEachFrame) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FiveAxesAlign), 1);

@@ -474,6 +474,25 @@ TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
     EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
 }
 
+// The last run can't align all sensors then. It says so, also when it stores what it has.
+TEST(SidePyramids, TellWhichSensorHasNoResult) {
+    const Scratch scratch;
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
+    arrangeRuns(job, scan);
+    job.start();
+    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str()), 1);
+    scan.sensors[1].pose.Y += 500; // sees nothing
+    for (const z32s s : {0, 1, 2}) {
+        RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), RvoFileRequest_Store, 1);
+        feedSensor(job, scan, s);
+        RvoElement_Apply(job);
+    }
+    EXPECT_NE(job.message().find("sensor 2 has no recent result"), std::string::npos) << job.message();
+}
+
 // Two stages take turns. Their files have the same names.
 TEST(SidePyramids, TakeNoResultsOfAnotherStage) {
     const Scratch scratch;

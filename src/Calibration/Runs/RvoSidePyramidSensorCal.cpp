@@ -63,7 +63,7 @@ private:
     zResult solve(StageFit& fit);
 
     const char* fileOf(z32s sensor);
-    zResult loadRecords(z32s except);
+    zResult loadRecords(z32s except, z32s& missing);
     zResult addCells(z32s sensor, StageFit& fit, Buffer<BodyPoint>& points);
     zResult alignAll();
     zResult handOn(bool& isAll);
@@ -247,10 +247,12 @@ const char* SidePyramidCalibration::fileOf(z32s sensor) {
     return path;
 }
 
-zResult SidePyramidCalibration::loadRecords(z32s except) {
+// `missing` is the first sensor without one that counts, or -1.
+zResult SidePyramidCalibration::loadRecords(z32s except, z32s& missing) {
     constexpr z64s oldest = 60'000'000'000; // microseconds: the stage may have been changed since
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface_);
     const z64s now = zDateTime_Now();
+    missing = -1;
     for (z32s s = 0; s < tool_.sensorCount; ++s) {
         if (s == except) continue;
         StageRecord& record = records_[s];
@@ -258,8 +260,8 @@ zResult SidePyramidCalibration::loadRecords(z32s except) {
             TRY(record.load(path));
             return isKeyOfJob(params, record.jobKey) ? 1 : zFailure_NoInput;
         });
-        if (status != 1 || record.cells.items().count == 0 || now - record.time >= oldest)
-            error_ = calibrationError::noElement;
+        const bool counts = status == 1 && record.cells.items().count > 0 && now - record.time < oldest;
+        if (!counts && missing < 0) missing = s;
     }
     return 1;
 }
@@ -396,9 +398,15 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
     }
     const bool hasMoved = records_[sensor].hasMovedPlate();
     if (!transformItem::isFinalStep.of(item_) || !hasMoved || tool_.sensorCount < 2) return 1;
-    TRY(loadRecords(sensor));
-    isAll = !std::exchange(error_, nullptr); // else others have yet to run
-    return isAll ? alignAll() : 1;
+    z32s missing = -1;
+    TRY(loadRecords(sensor, missing));
+    isAll = missing < 0;
+    if (isAll) return alignAll();
+    return RvoGlobalParams_SetErrorMessage(
+        params, missing < sensor ? RvoMessageKind_Warning : RvoMessageKind_Info,
+        "Only sensor %d was aligned: sensor %d has no recent result. Once each has one, all are aligned "
+        "together.",
+        sensor + 1, missing + 1);
 }
 
 zResult SidePyramidCalibration::runOne(bool usesFiles) {
@@ -422,7 +430,9 @@ zResult SidePyramidCalibration::runAll() {
 
 zResult SidePyramidCalibration::runFinal(bool usesFiles) {
     TRY(start());
-    if (!error_ && usesFiles) TRY(loadRecords(-1));
+    z32s missing = -1;
+    if (!error_ && usesFiles) TRY(loadRecords(-1, missing));
+    if (missing >= 0) error_ = calibrationError::noElement;
     return finishAll();
 }
 
