@@ -3,6 +3,7 @@
 #include "Jobs/JobTruth.h"
 #include "Scratch.h"
 
+#include "Calibration/Bodies/RvoSphereArrayPlate.h"
 #include "Platform/zFile.h"
 
 #include <cstring>
@@ -221,6 +222,15 @@ TEST(AssemblyAlignment, IsRightOrAbsent) {
 
 // The sensors above and beside the left and the right side measure a pane there, as wide as the plate. Some
 // count backwards.
+TEST(AssemblyAlignment, RefusesAPlateWithoutAHeight) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlignExternal), 1);
+    job.start();
+    ASSERT_EQ(RvoSphereArrayPlate_SetPlateSizeZ(RvoElement_SphereArrayPlate(job), 0), 1);
+    RvoElement_Apply(job);
+    EXPECT_NE(job.message().find("No valid geometrical information"), std::string::npos) << job.message();
+}
+
 TEST(AssemblyAlignment, MeasuresPanesAfterwards) {
     constexpr z64f halfWidth = 76, gap = 0.2, rim = 0.88, support = 0.5, moved = 0.06;
     const Scratch scratch;

@@ -13,7 +13,8 @@ inline std::span<const BodyFace> spanOf(const Buffer<BodyFace>& faces) {
     return {faces.data(), z64u(faces.size())};
 }
 
-// By the numbers of the plate's own list; measured plates as they were measured.
+// By the numbers of the plate's own list; measured plates as they were measured. None of a plate that lacks a
+// size: nobody could tell where its middle is, on which the common frame lies.
 zResult readFaces(RvoSphereArrayPlate* plate, Buffer<BodyFace>& faces);
 
 // `start` leads from the sensor to where the plate is expected. The plate may lie up to 20 degrees askew

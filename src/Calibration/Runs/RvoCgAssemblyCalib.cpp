@@ -100,7 +100,10 @@ zResult AssemblyAlignment::prepare() {
         return 0;
     }
     radius_ = RvoSphereArrayPlate_SphereRadius(tool_.balls);
-    return readFaces(tool_.balls, faces_);
+    TRY(readFaces(tool_.balls, faces_));
+    if (!faces_.empty()) return 1;
+    TRY(report_.refuse(calibrationError::noBody));
+    return 0;
 }
 
 zResult AssemblyAlignment::refuse() const {
