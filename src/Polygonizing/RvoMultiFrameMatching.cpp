@@ -22,7 +22,7 @@ bool isSure(const Map<z16s>& mask, z64s row, z64s column) {
 
 // The rows of a frame are placed along a straight line, all in one position.
 bool turnsOnTheWay(const RvoSensorConfig* config, z32s frame) {
-    constexpr z64f steady = 0.02; // degrees
+    constexpr z64f steady = 0.1; // degrees: the border of its field is off by 0.02 mm then
     const RvoSensorConfigFrame& travel = config->block.frames[frame];
     for (const RvoSensorConfigAxis& axis : config->block.axes) {
         const auto a = &axis - config->block.axes;
