@@ -13,7 +13,8 @@ zResult readFaces(RvoSphereArrayPlate* plate, Buffer<BodyFace>& faces) {
     const Items<zPoint3d32f> vertices = itemsOf<zPoint3d32f>(RvoSphereArrayPlate_VertexElemPoints(plate));
     faces.clear();
     const RvoSphereArrayPlateParams& size = plate->geometry.settings.Parameter;
-    if (!plate->usesMeasured() && !(std::min({size.PlateSizeX, size.PlateSizeY, size.PlateSizeZ}) > 0)) return 1;
+    if (!plate->usesMeasured() && !(std::min({size.PlateSizeX, size.PlateSizeY, size.PlateSizeZ}) > 0))
+        return 1;
     for (const RvoCalibPlane& plane : planes) {
         BodyFace face = {.middle = plane.point};
         if (plane.mode == RvoPlaneMode_Sphere) {
