@@ -220,8 +220,6 @@ TEST(AssemblyAlignment, IsRightOrAbsent) {
         }
 }
 
-// The sensors above and beside the left and the right side measure a pane there, as wide as the plate. Some
-// count backwards.
 TEST(AssemblyAlignment, RefusesAPlateWithoutAHeight) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlignExternal), 1);
@@ -231,6 +229,8 @@ TEST(AssemblyAlignment, RefusesAPlateWithoutAHeight) {
     EXPECT_NE(job.message().find("No valid geometrical information"), std::string::npos) << job.message();
 }
 
+// The sensors above and beside the left and the right side measure a pane there, as wide as the plate. Some
+// count backwards.
 TEST(AssemblyAlignment, MeasuresPanesAfterwards) {
     constexpr z64f halfWidth = 76, gap = 0.2, rim = 0.88, support = 0.5, moved = 0.06;
     const Scratch scratch;
