@@ -474,7 +474,8 @@ TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
     EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
 }
 
-// The last run can't align all sensors then. It says so, also when it stores what it has.
+// The last run can't align all sensors then, also when there is an earlier result. It says so, though it
+// stores what it has.
 TEST(SidePyramids, TellWhichSensorHasNoResult) {
     const Scratch scratch;
     MadeJob job;
@@ -483,12 +484,12 @@ TEST(SidePyramids, TellWhichSensorHasNoResult) {
     arrangeRuns(job, scan);
     job.start();
     ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str()), 1);
-    scan.sensors[1].pose.Y += 500; // sees nothing
-    for (const z32s s : {0, 1, 2}) {
+    for (const z32s s : {1, 0, 1, 2}) {
         RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
         RvoGlobalParams_SetStoreConfigFile(job.params(), RvoFileRequest_Store, 1);
         feedSensor(job, scan, s);
         RvoElement_Apply(job);
+        scan.sensors[1].pose.Y = 500; // sees nothing from now on
     }
     EXPECT_NE(job.message().find("sensor 2 has no recent result"), std::string::npos) << job.message();
 }

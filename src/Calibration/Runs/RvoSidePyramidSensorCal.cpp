@@ -64,6 +64,7 @@ private:
 
     const char* fileOf(z32s sensor);
     zResult loadRecords(z32s except, z32s& missing);
+    zResult dropRecord(z32s sensor);
     zResult addCells(z32s sensor, StageFit& fit, Buffer<BodyPoint>& points);
     zResult alignAll();
     zResult handOn(bool& isAll);
@@ -266,6 +267,15 @@ zResult SidePyramidCalibration::loadRecords(z32s except, z32s& missing) {
     return 1;
 }
 
+// The plate may have lain elsewhere then. Files of other jobs stay.
+zResult SidePyramidCalibration::dropRecord(z32s sensor) {
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface_);
+    const char* const path = fileOf(sensor);
+    forgetFile(params, path);
+    StageRecord earlier;
+    return earlier.load(path) == 1 && isKeyOfJob(params, earlier.jobKey) ? zFile_Delete(path) : 1;
+}
+
 zResult SidePyramidCalibration::addCells(z32s sensor, StageFit& fit, Buffer<BodyPoint>& points) {
     constexpr z32s mostFrames = 1000;
     const Items<FaceCell> cells = records_[sensor].cells.items();
@@ -413,7 +423,10 @@ zResult SidePyramidCalibration::runOne(bool usesFiles) {
     const z32s sensor = tool_.activeSensor;
     if (sensor < 0 || sensor >= CalibrationTool::mostSensors) return zFailure_NoInput;
     TRY(start());
-    if (!error_) TRY(alignSensor(sensor));
+    if (!error_) {
+        TRY(alignSensor(sensor));
+        if (error_ && usesFiles) TRY(dropRecord(sensor));
+    }
     bool isAll = false;
     if (!error_ && usesFiles) TRY(handOn(isAll));
     if (error_) return refuse();
