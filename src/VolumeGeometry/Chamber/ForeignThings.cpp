@@ -4,9 +4,9 @@
 // of these, or like a bulge of the wall, goes unnoticed.
 #include "VolumeGeometry/Chamber/ForeignThings.x.h"
 
-#include "Platform/Numbers.h"
 #include "Utilities/ConnectedAreas.h"
 #include "Utilities/RoundFit.h"
+#include "VolumeGeometry/Chamber/CoarseGrid.x.h"
 
 #include <cmath>
 #include <numbers>
@@ -17,26 +17,9 @@ namespace {
 constexpr z64f widest = 0.4;     // half of a thing's width
 constexpr z64f thinnest = 0.045; // half of a bridge's width. Thinner ones would glow.
 constexpr z64f lowest = 0.006;   // height of a thing
-constexpr z64f finest = 60;
-constexpr z64f flattest = 0.25; // of a thing's height: how far the deck may bow
+constexpr z64f flattest = 0.25;  // of a thing's height: how far the deck may bow
 
 constexpr z32s notThere = std::numeric_limits<z32s>::max();
-
-// Takes all cells of a disk around each one together. Cells beyond the border don't count.
-template <class Choose> void gather(Map<z32s> from, Map<z32s> to, z64f radius, Choose&& choose) {
-    std::copy_n(from.data, from.count(), to.data);
-    const z64s reach = z64s(radius);
-    for (z64s down = -reach; down <= reach; ++down) {
-        const z64s half = z64s(std::sqrt(radius * radius - z64f(down * down)));
-        for (z64s y = std::max<z64s>(0, -down); y < std::min(from.rows, from.rows - down); ++y)
-            for (z64s right = -half; right <= half; ++right) {
-                const z32s* const other = from.row(y + down) + right;
-                z32s* const own = to.row(y);
-                const z64s end = std::min(from.columns, from.columns - right);
-                for (z64s x = std::max<z64s>(0, -right); x < end; ++x) own[x] = choose(own[x], other[x]);
-            }
-    }
-}
 
 // The heights without what is narrower than a disk.
 zResult dropNarrow(Map<z32s> heights, z64f radius, z64f slack, Buffer<z32s>& result) {
@@ -62,44 +45,15 @@ struct Thing {
 
 class CoarseChamber {
 public:
-    zResult read(Map<z32s> heights, Map<z8u> parts, Map<z32s> model, z64f width) {
-        z64s top = parts.rows, bottom = 0, left = parts.columns, right = 0, count = 0;
-        for (z64s y = 0; y < parts.rows; ++y)
-            for (z64s x = 0; x < parts.columns; ++x) {
-                if (parts.at(y, x) == besideChamber) continue;
-                top = std::min(top, y), bottom = y + 1, ++count;
-                left = std::min(left, x), right = std::max(right, x + 1);
-            }
-        if (count == 0) return 1;
-        const z64f radius = std::sqrt(z64f(count) / std::numbers::pi);
-        const z64s margin = toInt64(radius / 2); // wider than a thing. The deck goes on beyond the map.
-        top -= margin, bottom += margin, left -= margin, right += margin;
-        const auto isOnMap = [&](z64s y, z64s x) {
-            return y >= 0 && y < parts.rows && x >= 0 && x < parts.columns;
-        };
-
-        block_ = std::max<z64s>(toInt64(radius / finest), 1);
-        radius_ = radius / z64f(block_);
-        least_ = lowest * radius * width;
-        rows_ = (bottom - top) / block_, columns_ = (right - left) / block_;
-        TRY(heights_.allocate(rows_ * columns_));
-        TRY(parts_.allocate(rows_ * columns_));
-        TRY(model_.allocate(model ? rows_ * columns_ : 0));
-        for (z64s i = 0; i < heights_.size(); ++i) {
-            const z64s row = top + i / columns_ * block_, column = left + i % columns_ * block_;
-            const auto mean = [&](Map<z32s> map) {
-                z64s sum = 0;
-                for (z64s y = row; y < row + block_; ++y)
-                    for (z64s x = column; x < column + block_; ++x) sum += isOnMap(y, x) ? map.at(y, x) : 0;
-                return z32s(sum / (block_ * block_));
-            };
-            heights_[i] = mean(heights);
-            if (model) model_[i] = mean(model);
-            const z64s middleRow = row + block_ / 2, middleColumn = column + block_ / 2;
-            parts_[i] = besideChamber;
-            if (isOnMap(middleRow, middleColumn)) parts_[i] = parts.at(middleRow, middleColumn);
-            knowsValves_ = knowsValves_ || parts_[i] == onOpenValve || parts_[i] == onClosedValve;
-        }
+    zResult read(Map<z32s> heights, Map<z8u> parts, z64f width) {
+        CoarseGrid grid;
+        if (!grid.surround(parts)) return 1;
+        rows_ = grid.rows, columns_ = grid.columns, block_ = grid.block, radius_ = grid.radius;
+        least_ = lowest * radius_ * z64f(block_) * width;
+        TRY(grid.meansOf(heights, {}, heights_));
+        TRY(grid.middlesOf(parts, parts_));
+        for (const z8u part : parts_)
+            knowsValves_ = knowsValves_ || part == onOpenValve || part == onClosedValve;
         return 1;
     }
 
@@ -110,7 +64,6 @@ public:
         for (z64s i = 0; i < around.size(); ++i)
             around[i] = parts_[i] == onOpenValve ? notThere : heights_[i];
         TRY(dropNarrow(map(around), widest * radius_, 1, ground_));
-        for (z64s i = 0; i < model_.size(); ++i) ground_[i] = std::max(ground_[i], model_[i]);
         TRY(liftToValves());
         TRY(areas_.find(rows_, columns_, [&](z64s y, z64s x) { return rise(y * columns_ + x) > least_; }));
         TRY(owners_.allocate(heights_.size()));
@@ -226,7 +179,7 @@ private:
     bool knowsValves_ = false; // where they are; else anything as round as a valve may be one
     z64s rows_ = 0, columns_ = 0, block_ = 1;
     z64f radius_ = 0, least_ = 0;
-    Buffer<z32s> heights_, model_, ground_, sturdy_, owners_; // by cell; the last one from 1
+    Buffer<z32s> heights_, ground_, sturdy_, owners_; // by cell; the last one from 1
     Buffer<z8u> parts_;
     ConnectedAreas areas_{Corners::Apart};
     Buffer<Thing> things_;
@@ -234,8 +187,8 @@ private:
 
 }
 
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, Map<z32s> model, z64f width, z64f& volume) {
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume) {
     CoarseChamber chamber;
-    TRY(chamber.read(heights, parts, model, width));
+    TRY(chamber.read(heights, parts, width));
     return chamber.measure(volume);
 }

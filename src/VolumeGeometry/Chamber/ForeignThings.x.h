@@ -6,6 +6,9 @@
 enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onClosedValve, onValveEdge, onPlug };
 constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed valve, in its radii
 
-// How much such things take of the chamber, in heights x cells. A cell is `width` heights wide. What `model`
-// shows, too, is no thing; there may be none.
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, Map<z32s> model, z64f width, z64f& volume);
+// How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume);
+// How much of the chamber lies higher or lower than in the map of a good one, `model`, beyond a limit.
+// Where it isn't known it doesn't count.
+zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, Map<z8u> parts, z64f limit,
+                           z64f& volume);

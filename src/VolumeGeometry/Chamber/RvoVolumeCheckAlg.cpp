@@ -194,11 +194,50 @@ zResult findHiddenPlaces(const RvoVolumeCheckAlg* alg, const ChamberOutline& out
     return 1;
 }
 
+zResult smooth(const ChamberSettings& settings, zArray2* map) {
+    const z32s window = z32s(std::min(settings.SmoothFilterWindow, 1000u));
+    Owned<RvoAverageMap> filter;
+    TRY(RvoAverageMap_Construct(filter.out(), nullptr));
+    TRY(RvoAverageMap_SetRepeat(filter, z32s(std::min(settings.SmoothFilterRepeat, 100u))));
+    return RvoAverageMap_Run(filter, map, window, window, heightMode);
+}
+
+constexpr z64f mostForeign = 0.001; // of the volume
+
+// Whether the scan shows another chamber than the template, or a thing in it. Maps of refused chambers became
+// templates before they were smoothed.
+zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, bool* isOther) {
+    constexpr z64f tolerance = 0.15; // mm, of castings and valves
+    const Map<z32s> heights = alg->heights(), model = mapOf<z32s>(alg->templateMap.get());
+    const Map<z8u> known = mapOf<z8u>(alg->known.get());
+    if (model.rows != heights.rows || model.columns != heights.columns) return zFailure_BadArgument;
+    Buffer<z8u> parts;
+    Owned<zArray2> scan;
+    TRY(parts.allocate(heights.count()));
+    TRY(makeMap<z32s>(scan, heights.rows, heights.columns));
+    z64f all = 0;
+    for (z64s i = 0; i < parts.size(); ++i) {
+        parts[i] = model.data[i] * alg->unit() < -deckDepth ? inChamber : besideChamber;
+        mapOf<z32s>(scan.get()).data[i] = known.data[i] ? heights.data[i] : model.data[i];
+        all -= model.data[i];
+    }
+    *isOther = true;
+    for (const bool isSmooth : {false, true}) {
+        if (!*isOther || (isSmooth && !alg->settings.SmoothFilterUsed)) continue;
+        if (isSmooth) TRY(smooth(alg->settings, scan));
+        z64f different = 0;
+        TRY(measureDifferences(mapOf<z32s>(scan.get()), known, model,
+                               {parts.data(), heights.rows, heights.columns}, tolerance / alg->unit(),
+                               different));
+        *isOther = different > mostForeign * std::abs(all);
+    }
+    return 1;
+}
+
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f mostShare = 0.001; // of the volume
-    constexpr z64f seat = 1.2;        // with its chamfers, in radii of the valve
-    constexpr z64f middle = 0.4;      // of a plug
+    constexpr z64f seat = 1.2;   // with its chamfers, in radii of the valve
+    constexpr z64f middle = 0.4; // of a plug
     const Map<z32s> heights = alg->heights();
     Buffer<z8u> parts;
     TRY(parts.allocate(heights.count()));
@@ -217,12 +256,11 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
             else
                 mark(valve.lid(), valveEdge, onValveEdge), mark(valve.lid(), valveFace, onClosedValve);
         }
-    const Map<z32s> model = alg->hasTemplate() ? mapOf<z32s>(alg->templateMap.get()) : Map<z32s>();
     z64f things = 0, all = 0;
-    TRY(measureForeignThings(heights, {parts.data(), heights.rows, heights.columns}, model,
-                             alg->stepsPerCell(), things));
+    TRY(measureForeignThings(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),
+                             things));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
-    *isThere = things > mostShare * std::abs(all);
+    *isThere = things > mostForeign * std::abs(all);
     return 1;
 }
 
@@ -295,14 +333,6 @@ zResult trimToOutline(RvoVolumeCheckAlg* alg, const ChamberOutline& outline) {
             if (5 * around.sum < around.count) heights.at(y, x) = 0;
         }
     return 1;
-}
-
-zResult smooth(RvoVolumeCheckAlg* alg) {
-    const z32s window = z32s(std::min(alg->settings.SmoothFilterWindow, 1000u));
-    Owned<RvoAverageMap> filter;
-    TRY(RvoAverageMap_Construct(filter.out(), nullptr));
-    TRY(RvoAverageMap_SetRepeat(filter, z32s(std::min(alg->settings.SmoothFilterRepeat, 100u))));
-    return RvoAverageMap_Run(filter, alg->OutputMap, window, window, heightMode);
 }
 
 z64f volumeOf(const RvoVolumeCheckAlg* alg) {
@@ -384,7 +414,9 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
         if (alg->sparks[i]->hole.SoftCoverMode)
             TRY(RvoVolumeCheckSparkAlg_AddSparkArea(alg->sparks[i], alg->OutputMap, alg->known, alg->unit(),
                                                     alg->cell()));
-    if (alg->hasTemplate()) TRY(alg->mergeTemplate());
+    bool hasThings = false;
+    if (alg->hasTemplate()) TRY(compareWithTemplate(alg, &hasThings));
+    if (alg->hasTemplate() && !hasThings) TRY(alg->mergeTemplate());
     ChamberOutline outline;
     TRY(outlineOf(alg, outline));
     if (outline.isCut) return zFailure_NoInput; // the grid is too small
@@ -395,11 +427,10 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     tell(&ChamberTimes::SparkTime);
 
     if (settings.OutlierFilterUsed) TRY(dropOutliers(alg));
-    bool hasThings = false;
-    TRY(findForeignThings(alg, outline, &hasThings));
+    if (!alg->hasTemplate()) TRY(findForeignThings(alg, outline, &hasThings));
     if (hasThings) return zFailure_NoInput;
     TRY(trimToOutline(alg, outline));
-    if (settings.SmoothFilterUsed) TRY(smooth(alg));
+    if (settings.SmoothFilterUsed) TRY(smooth(settings, alg->OutputMap));
     tell(&ChamberTimes::FilterTime);
     alg->Volume = volumeOf(alg);
     alg->ActualPlaneDifference = planeDifferenceOf(alg);

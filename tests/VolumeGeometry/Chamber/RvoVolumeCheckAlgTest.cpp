@@ -405,6 +405,44 @@ TEST_F(ChamberCheck, TemplatesShowWhatTheScanDoesNot) {
     EXPECT_FALSE(RvoVolumeCheckAlg_TemplateUsed(alg));
 }
 
+// Heights that are far from the template's are replaced by them. That is right for spots only.
+TEST_F(ChamberCheck, RefusesWhatIsUnlikeItsTemplate) {
+    const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
+    const auto asItIs = [](z64f, z64f, z64f own) { return own; };
+    const struct {
+        const char* name;
+        z64f depth;
+        std::function<z64f(z64f x, z64f y, z64f own)> heightAt;
+        bool isLike;
+    } scans[] = {{"a bit deeper", 8.1, asItIs, true},
+                 {"another depth", 10, asItIs, false},
+                 {"tape from wall to wall", 8,
+                  [](z64f, z64f y, z64f own) { return std::abs(y - 9) < 4 && own < -1 ? own + 0.4 : own; },
+                  false},
+                 {"sand at the wall", 8,
+                  [](z64f x, z64f y, z64f own) {
+                      return std::max(own, std::min(own + 3, -5 - 0.3 * std::hypot(x - 30, y)));
+                  },
+                  false},
+                 {"disk as large as a valve", 8,
+                  [](z64f x, z64f y, z64f own) { return std::hypot(x - 9, y) < 11 ? -6.5 : own; }, false}};
+    setUpCoarse(chamber);
+    see(chamber);
+    ASSERT_EQ(run(), 1);
+    ASSERT_EQ(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1);
+    for (const auto& [name, depth, heightAt, isLike] : scans) {
+        SCOPED_TRACE(name);
+        Chamber seen = chamber;
+        seen.depth = depth;
+        scan.clear();
+        scan.add(Relief{[&](z64f x, z64f y) { return heightAt(x, y, seen.height(x, y, false)); }});
+        heights = scan.heightsOf(0);
+        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        EXPECT_EQ(run() == 1, isLike);
+        if (isLike) expectVolume(seen.volume(), 0.002);
+    }
+}
+
 TEST_F(ChamberCheck, WritesTheChamberBackIntoTheScan) {
     const Chamber chamber;
     setUp(chamber);
