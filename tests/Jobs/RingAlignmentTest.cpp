@@ -100,6 +100,18 @@ const bool addedColumn = add({{"Column", RvoCommand_RigidAlign, arrangeColumn, c
 
 // ---- scans that must not move a sensor
 
+// Nothing is seen three pixels wide beside the air.
+void loseRims(const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+    constexpr z32s width = 3;
+    const std::vector<z64f> whole = heights;
+    for (z32s row = width; row < sensor.rows - width; ++row)
+        for (z32s column = width; column < sensor.columns - width; ++column)
+            for (z32s i = -width; i <= width; ++i)
+                if (whole[z64u((row + i) * sensor.columns + column)] <= missed ||
+                    whole[z64u(row * sensor.columns + column + i)] <= missed)
+                    heights[z64u(row * sensor.columns + column)] = missed;
+}
+
 class RingAlignment : public testing::TestWithParam<z32s> {};
 
 TEST_P(RingAlignment, IsRightOrAbsent) {
@@ -120,10 +132,20 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
         {"a flatter plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.height = 17.5}); }, true},
         {"a thinner plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 5.5}); }, true},
         {"a thicker plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 8.5}); }, true},
-        {"a plate half a millimetre thinner", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 6.75}); },
-         true},
-        {"a plate half a millimetre thicker", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 7.25}); },
-         true},
+        {"a plate a quarter of a millimetre thinner",
+         [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 6.875}); }, true},
+        {"a plate a quarter of a millimetre thicker",
+         [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 7.125}); }, true},
+        {"a plate a quarter of a millimetre wider",
+         [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 0.25}); }, true},
+        {"a plate a quarter of a millimetre narrower",
+         [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = -0.25}); }, true},
+        {"sensors that lose three pixels at rims",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{});
+             scan.spoil = loseRims;
+         },
+         false},
         {"jaws that hide the lower half of its sides",
          [](SimulatedScan& scan) {
              scan.add(GaugePlate{});
@@ -220,6 +242,30 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
             const RvoTransform3D after = configured(job, s);
             EXPECT_EQ(std::memcmp(&after, &before[z64u(s)], sizeof after), 0) << "sensor " << s;
         }
+    }
+}
+
+// Each sees the faces of its own half only, and the plate's sides edge-on. A ring that sees the sides needs
+// no trust.
+TEST_P(RingAlignment, SaysWhichSizeNoScanShows) {
+    const struct {
+        std::initializer_list<z64f> sensors;
+        bool isTold;
+    } cases[] = {{{3, -177}, true}, {{45, -45, 135, -135}, false}};
+    for (const auto& [sensors, isTold] : cases) {
+        SCOPED_TRACE(sensors.size());
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, GetParam()), 1);
+        RvoGlobalParams_SetSensorCount(job.params(), z32s(sensors.size()));
+        arrangeRing(scan, sensors);
+        scan.add(GaugePlate{});
+        job.start();
+        feedClouds(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+        EXPECT_EQ(job.message().find("Plate Height 14 mm") != std::string::npos, isTold) << job.message();
+        EXPECT_EQ(job.message().find("Plate Width"), std::string::npos) << job.message();
     }
 }
 

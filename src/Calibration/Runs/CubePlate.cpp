@@ -3,6 +3,7 @@
 #include "Calibration/Bodies/RvoCuboidGaugePlate.h"
 #include "Calibration/Runs/CubeScene.h"
 #include "Calibration/Runs/PlateFaces.h"
+#include "Calibration/Runs/PlateSizes.h"
 
 zResult CubeScene::findPlate() {
     constexpr z32s mostFaces = 10; // that a sensor sees, of the plate and of jaws
@@ -71,8 +72,11 @@ zResult CubeScene::checkSize() {
         TRY(looksInside(surface_, scans_[i], faces(), places[i], isInside));
         isRight = !isInside;
     }
+    PlateSizes sizes;
     if (isRight) TRY(compareEnds(surface_, scans_, faces(), places, isRight));
-    return isRight ? 1 : refuse(calibrationError::wrongSize);
+    if (isRight) TRY(checkSizes(surface_, scans_, faces(), places, sizes));
+    return isRight && !sizes.isAnyWrong() ? tellOpenSizes(report_, sizes, *tool_.plate)
+                                          : refuse(calibrationError::wrongSize);
 }
 
 // Rims don't count: gaps there were filled.

@@ -266,29 +266,10 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate) {
 
 namespace {
 
-// The lowest heights that a sensor has seen, in mm: what lies deeper may be out of its range.
-zResult findLowest(const SensorPoints& cloud, z64f& lowest) {
-    constexpr z64s samples = 20'000;
-    constexpr z64f strays = 0.005;
-    Buffer<z64f> heights;
-    const z64s step = cloud.rows * cloud.columns / samples + 1;
-    const RvoTransform3D toMillimetres = cloud.toMillimetres();
-    for (z64s i = 0; i < cloud.rows * cloud.columns; i += step)
-        if (const zPoint3d32s raw = cloud.pointAt(i / cloud.columns, i % cloud.columns);
-            SensorPoints::isValid(raw))
-            TRY(heights.append(pointToOuter(toMillimetres, {z64f(raw.x), z64f(raw.y), z64f(raw.z)}).z));
-    const z64s index = z64s(strays * z64f(heights.size()));
-    std::nth_element(heights.begin(), heights.begin() + index, heights.end());
-    lowest = heights.empty() ? 0 : heights[index];
-    return 1;
-}
-
-struct FaceSpan { // where a face ends that a sensor sees whole
-    z64s scan;
+struct FaceSpan { // where a face that a sensor sees whole ends along the way
     z32s face;
-    zPoint3d64f low, high;
+    z64f low, high;
 };
-constexpr z64f unknownEnd = std::numeric_limits<z64f>::quiet_NaN();
 
 // How far a face goes along an axis, as seen in strips across it. Things before the face hide its end in some
 // of them, and strays lie beyond it in others.
@@ -320,8 +301,8 @@ private:
 
 // Of large faces only: the borders of steep and narrow ones are uncertain. Maps lose a pixel or two where a
 // face ends in the air, so the points are those that the sensor gave.
-zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s index,
-                 std::span<const BodyFace> faces, const RvoTransform3D& toPlate, Buffer<FaceSpan>& spans) {
+zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
+                 const RvoTransform3D& toPlate, Buffer<FaceSpan>& spans) {
     constexpr z64s samples = 250'000;
     constexpr z64f leastWidth = 0.3; // of the size
     const z64f pitch = std::max(scan.scale.x, scan.scale.y);
@@ -332,15 +313,6 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
     const RvoTransform3D toBody = toPlate * input.toMillimetres();
     const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
     StripEnds alongX, alongY;
-    z64f lowest = 0;
-    TRY(findLowest(input, lowest));
-    const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(toPlate);
-    const auto isCut = [&](const BodyFace& face, z64f x) {
-        constexpr z64f pixels = 3, leastSlope = 0.1;
-        if (std::abs(face.normal.z) < leastSlope) return false;
-        const zPoint3d64f end = {x, 0, face.middle.z - face.normal.x / face.normal.z * (x - face.middle.x)};
-        return pointToOuter(toSensor, end).z < lowest + pixels * pitch;
-    };
     for (const RvoPlaneRecord& record : scan.records()) {
         if (record.planeId < 0) continue;
         const BodyFace& face = faces[z64u(record.planeId)];
@@ -357,123 +329,12 @@ zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, z64s in
                 alongX.add(place.x, 0.5 + from.y / size);
                 alongY.add(place.y, 0.5 + from.x / size);
             }
-        FaceSpan span = {.scan = index, .face = record.planeId};
-        alongX.find(span.low.x, span.high.x);
-        alongY.find(span.low.y, span.high.y);
-        const zPoint3d64f width = span.high - span.low;
-        if (isCut(face, span.low.x) || isCut(face, span.high.x)) span.low.x = span.high.x = unknownEnd;
-        if (std::min(width.x, width.y) > leastWidth * size) TRY(spans.append(span));
+        FaceSpan span = {.face = record.planeId};
+        z64f left, right;
+        alongX.find(left, right);
+        alongY.find(span.low, span.high);
+        if (std::min(right - left, span.high - span.low) > leastWidth * size) TRY(spans.append(span));
     }
-    return 1;
-}
-
-// A side of the plate as a sensor sees it that looks at one half: where the side ends, the other half begins.
-// That is as deep as the plate is thick, which the faces of one half don't tell.
-class PlateSide {
-public:
-    static constexpr z64f leastSlope = 0.3; // cosine
-    struct Depth {                          // beside what it should be, in samples
-        z64f more = 0;
-        z64f less = 0; // but for what edges in the air lose, here as at the ends of the side
-        bool isKnown = false;
-    };
-
-    PlateSide(const BodyFace& side, zPoint3d64f up)
-        : side_(side), up_(up), down_({0, 0, up.z > 0 ? -1. : 1.}), across_(cross(side.normal, down_)) {
-        depth_ = reachTo(down_), left_ = reachTo(-across_), right_ = reachTo(across_);
-    }
-    bool isSeen() const {
-        constexpr z64f mostLean = 0.05;
-        return side_.edges == 4 && std::abs(side_.normal.z) < mostLean &&
-               dot(side_.normal, up_) > leastSlope && std::min({depth_, left_, right_}) > 0;
-    }
-    zResult measure(const SensorPoints& input, const RvoTransform3D& toBody, z64f pitch, Depth& depth) {
-        constexpr z64s samples = 250'000;
-        constexpr z64f mostHidden = 0.05, mostLost = 3; // a share, and samples
-        TRY(deep_.clear());
-        TRY(wide_.clear());
-        const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
-        for (z64s row = 0; row + 1 < input.rows; row += step)
-            for (z64s column = 0; column + 1 < input.columns; column += step)
-                add(input, toBody, row, column, pitch);
-        z64f first, last, deepest, ignored;
-        deep_.find(ignored, deepest);
-        wide_.find(first, last);
-        const z64f lost = (left_ + right_ - (last - first)) / 2 / (spacing_.x / count_);
-        depth.more = (deepest - depth_) / (spacing_.z / count_);
-        depth.less = -depth.more - std::clamp(lost, 0., mostLost);
-        depth.isKnown = hidden_ < mostHidden * seen_ && std::isfinite(depth.more + lost);
-        return 1;
-    }
-
-private:
-    z64f reachTo(zPoint3d64f direction) const {
-        constexpr z64f along = 0.95; // cosine
-        for (z32s i = 0; i < side_.edges; ++i)
-            if (dot(side_.outwards[i], direction) > along) return side_.reach[i];
-        return 0;
-    }
-    void add(const SensorPoints& input, const RvoTransform3D& toBody, z64s row, z64s column, z64f pitch) {
-        const auto placeAt = [&](z64s r, z64s c, zPoint3d64f& place) {
-            const zPoint3d32s point = input.pointAt(r, c);
-            place = pointToOuter(toBody, {z64f(point.x), z64f(point.y), z64f(point.z)});
-            return SensorPoints::isValid(point);
-        };
-        const auto isOn = [&](zPoint3d64f place) { return std::abs(side_.heightOf(place)) < pitch / 8; };
-        zPoint3d64f place, next, below;
-        if (!placeAt(row, column, place)) return;
-        if (const z64f above = side_.heightOf(place); above > 2 * pitch) { // a jaw
-            hidden_ += side_.distanceBeside(place - above / dot(side_.normal, up_) * up_) <= 0;
-            return;
-        }
-        if (!isOn(place) || side_.distanceBeside(place) > 10 * pitch) return;
-        const z64f x = dot(across_, place - side_.middle), z = dot(down_, place - side_.middle);
-        deep_.add(z, (x + left_) / (left_ + right_));
-        wide_.add(x, (z + depth_) / (2 * depth_));
-        ++seen_;
-        if (!placeAt(row, column + 1, next) || !placeAt(row + 1, column, below) || !isOn(next) ||
-            !isOn(below))
-            return;
-        const auto spacingAlong = [&](zPoint3d64f way) {
-            return std::max(std::abs(dot(way, next - place)), std::abs(dot(way, below - place)));
-        };
-        spacing_ += {spacingAlong(across_), 0, spacingAlong(down_)};
-        ++count_;
-    }
-
-    const BodyFace& side_;
-    const zPoint3d64f up_, down_, across_;
-    z64f depth_, left_, right_; // from its middle
-    StripEnds deep_, wide_;
-    zPoint3d64f spacing_ = {}; // of neighbours, summed: across and down
-    z64f seen_ = 0, hidden_ = 0, count_ = 0;
-};
-
-// Something may go on behind some of the sides, or hide them. Shadows take the lower end of some, too, but
-// when the plate is too thin, all sides are.
-zResult hasThickness(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
-                     std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& isSo) {
-    constexpr z64f thicker = 0.3, thinner = 0.7; // samples
-    Buffer<z64f> more, less;
-    bool isAnyWhole = false;
-    for (z64s i = 0; i < scans.size(); ++i) {
-        const zPoint3d64f up = normalized(axisZ(toPlate[i]));
-        if (std::abs(up.z) < PlateSide::leastSlope) continue; // it sees both halves
-        SensorPoints input;
-        TRY(readUnfilled(surface, scans[i], &input));
-        for (const BodyFace& face : faces) {
-            PlateSide side(face, up);
-            if (!side.isSeen()) continue;
-            PlateSide::Depth depth;
-            TRY(side.measure(input, toPlate[i] * input.toMillimetres(),
-                             std::max(scans[i].scale.x, scans[i].scale.y), depth));
-            if (!depth.isKnown) continue;
-            TRY(more.append(depth.more));
-            TRY(less.append(depth.less));
-            isAnyWhole = isAnyWhole || (depth.less < 0 && depth.more < thicker);
-        }
-    }
-    isSo = medianOf(more) < thicker && (isAnyWhole || medianOf(less) < thinner);
     return 1;
 }
 
@@ -510,15 +371,11 @@ zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& sc
     Buffer<FaceSpan> spans;
     z64f pitch = 0;
     for (const SensorScan& scan : scans) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
-    for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(surface, scans[i], i, faces, toPlate[i], spans));
-    const auto areApart = [&](z64f low, z64f high) { // not when one is unknown
-        return std::min(low, high) > pixels * pitch || std::max(low, high) < -pixels * pitch;
-    };
+    for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(surface, scans[i], faces, toPlate[i], spans));
     areEqual = std::none_of(spans.begin(), spans.end(), [&](const FaceSpan& a) {
         return std::any_of(spans.begin(), spans.end(), [&](const FaceSpan& b) {
-            const zPoint3d64f low = b.low - a.low, high = b.high - a.high;
-            return a.face == b.face && (areApart(low.x, high.x) || areApart(low.y, high.y));
+            return a.face == b.face && std::min(b.low - a.low, b.high - a.high) > pixels * pitch;
         });
     });
-    return areEqual ? hasThickness(surface, scans, faces, toPlate, areEqual) : 1;
+    return 1;
 }

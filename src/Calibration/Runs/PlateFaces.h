@@ -27,8 +27,6 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate);
 zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
                     const RvoTransform3D& toPlate, bool& isSo);
 
-// Whether the faces that two sensors see whole lie at the same place for both, and the plate's sides are as
-// deep as they should be. Each sensor fits to the half of the plate that it sees: when that is wider or
-// narrower, or the plate is thicker or thinner, nothing else tells.
+// Whether the faces that two sensors see whole lie at the same place along the way for both.
 zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                     std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& areEqual);

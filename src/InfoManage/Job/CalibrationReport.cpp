@@ -31,6 +31,11 @@ zResult CalibrationReport::refuse(const char* error) const {
     return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, "%s", error) : 1;
 }
 
+zResult CalibrationReport::warn(const char* warning) const {
+    print("\n%s\n", warning);
+    return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, "%s", warning) : 1;
+}
+
 zResult CalibrationReport::refuseView(z32s sensor, const char* format) const {
     zText256 error;
     TRY(zStrPrintf(error, sizeof error, format, sensor + 1));

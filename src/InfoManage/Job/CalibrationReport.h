@@ -4,7 +4,7 @@
 
 #include "InfoManage/Job/RvoGlobalParams.h"
 
-// What users read when a calibration ends without a result.
+// What users read when a calibration ends without a result, or with one that they should look at.
 namespace calibrationError {
 
 constexpr char fewPoints[] = "Error: Too few valid points to best fit the geometric element";
@@ -28,6 +28,9 @@ constexpr char misfit[] = // the sensor's number
     "sensor %d sees";
 constexpr char wrongSize[] =
     "Error: The sensors see a body of another size than the job says: check its sizes";
+constexpr char onTrust[] = // sizes of the body
+    "The sensors' places rest on %s%s%s as set, which the scans don't show: each 0.1 mm that is wrong there "
+    "moves sensors 0.1 mm apart";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
 constexpr char nearPlanes[] =
@@ -47,6 +50,8 @@ public:
     const char* now(); // stays valid until it is asked for again
     // Tells the user why there is no result. Returns 1, unless that fails.
     zResult refuse(const char* error) const;
+    // Tells the user, and those who read the protocol, what to be careful of with the result.
+    zResult warn(const char* warning) const;
     // Of a sensor to which the body is hidden, or its ends.
     zResult refuseView(z32s sensor, const char* format = calibrationError::hidden) const;
 

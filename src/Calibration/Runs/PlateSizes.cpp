@@ -1,0 +1,327 @@
+#include "Calibration/Runs/PlateSizes.h"
+
+#include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"
+
+#include <bit>
+
+namespace {
+
+struct FaceEnd {
+    z64f beyond = 0;          // mm by which the face goes on beyond where it should end
+    z64f pitch = 0, open = 0; // mm between its points, and by how much its end may lie off between them
+    bool isSharp = false;     // what lies behind it follows at once, so no points are lost
+    bool isKnown = false;
+};
+
+// Where a face ends in the rows or columns that cross its edge. The last point in each lies up to a pixel
+// before the edge, anywhere there when they lie a little askew on it.
+class EndSearch {
+public:
+    EndSearch(const SensorPoints& input, const RvoTransform3D& toBody, z64f pitch, const BodyFace& face,
+              z32s edge)
+        : input_(input),
+          toBody_(toBody),
+          pitch_(pitch),
+          face_(face),
+          edge_(edge),
+          height_(toBody, face.normal, face.middle),
+          beyond_(toBody, face.outwards[edge], face.middle + face.reach[edge] * face.outwards[edge]) {
+        const zPoint3d64f &up = height_.slope, &out = beyond_.slope;
+        const z64f alongRow = out.x - out.z * up.x / up.z, alongColumn = out.y - out.z * up.y / up.z;
+        isAlongRow_ = std::abs(alongRow) > std::abs(alongColumn);
+        isForward_ = (isAlongRow_ ? alongRow : alongColumn) > 0;
+    }
+
+    zResult run(FaceEnd& end) {
+        constexpr z64s mostLines = 400, fewest = 20;
+        constexpr z64f leastShare = 0.3;
+        const z64s lines = isAlongRow_ ? input_.rows : input_.columns;
+        for (z64s line = 0; line < lines; line += lines / mostLines + 1) TRY(addLine(line));
+        const z64f count = z64f(ends_.size());
+        if (ends_.size() < fewest || count < leastShare * (count + hidden_) || !(steps_ > 0)) return 1;
+        // Of ends that lie anywhere in a pixel, the fifth from below and from above lie 0.6 pixels apart.
+        constexpr z64f spread = 0.6;
+        std::sort(ends_.begin(), ends_.end());
+        const z64f low = ends_[ends_.size() / 5], high = ends_[ends_.size() * 4 / 5];
+        end.pitch = way_ / steps_;
+        end.beyond = (low + high + end.pitch) / 2;
+        end.open = std::abs(end.pitch - (high - low) / spread) / 2;
+        end.isSharp = sharp_ > count / 2;
+        end.isKnown = true;
+        return 1;
+    }
+
+private:
+    struct Linear { // how far a point lies from a place in a direction, both of the body
+        zPoint3d64f slope;
+        z64f start;
+
+        Linear(const RvoTransform3D& toBody, zPoint3d64f direction, zPoint3d64f from)
+            : slope(vectorToInner(toBody, direction)), start(dot(direction, originOf(toBody) - from)) {}
+        z64f at(zPoint3d32s p) const { return slope.x * p.x + slope.y * p.y + slope.z * p.z + start; }
+    };
+    struct LastPoint {
+        zPoint3d32s point = {};
+        z64f beyond = 0;
+        z64s index = -1;       // in its line, towards the edge
+        z64s next = -1;        // of the first point behind it
+        z64f heightOfNext = 0; // above the face
+    };
+
+    z64s length() const { return isAlongRow_ ? input_.columns : input_.rows; }
+    zPoint3d32s pointAt(z64s line, z64s index) const {
+        const z64s i = isForward_ ? index : length() - 1 - index;
+        return isAlongRow_ ? input_.pointAt(line, i) : input_.pointAt(i, line);
+    }
+
+    LastPoint findLast(z64s line) {
+        constexpr z32u before = 0b1110;
+        constexpr z32s fewestBefore = 2; // alone, a point is a stray
+        const z64f tolerance = pitch_ / 6, farthest = 10 * pitch_;
+        LastPoint last;
+        z64f previous = 0;
+        z32u isOn = 0; // a bit for each of the last points
+        for (z64s i = 0; i < length(); ++i) {
+            const zPoint3d32s point = pointAt(line, i);
+            isOn <<= 1;
+            if (!SensorPoints::isValid(point)) continue;
+            const z64f beyond = beyond_.at(point), height = height_.at(point);
+            if (last.index >= 0 && last.next < 0) last.next = i, last.heightOfNext = height;
+            if (!(std::abs(height) < tolerance) || beyond < -2 * face_.reach[edge_] || beyond > farthest)
+                continue;
+            isOn |= 1;
+            if (isOn & 2) way_ += beyond - previous, ++steps_;
+            previous = beyond;
+            if (std::popcount(isOn & before) >= fewestBefore) last = {point, beyond, i};
+        }
+        return last;
+    }
+    // Where points are missing and others follow, a shadow or something before the face hides its end.
+    zResult addLine(z64s line) {
+        constexpr z64s border = 2, farAway = 20; // points
+        const LastPoint last = findLast(line);
+        if (last.index < 0 || !isBetweenOtherEdges(last.point)) return 1;
+        const z64s missing = last.next < 0 ? farAway : last.next - last.index - 1;
+        const bool isSharp = missing == 0;
+        if (last.index >= length() - border || (!isSharp && missing < farAway) ||
+            (isSharp && last.heightOfNext > 0)) {
+            ++hidden_;
+            return 1;
+        }
+        sharp_ += isSharp;
+        return ends_.append(last.beyond);
+    }
+    bool isBetweenOtherEdges(zPoint3d32s point) const {
+        constexpr z64f pixels = 3;
+        const zPoint3d64f from =
+            pointToOuter(toBody_, {z64f(point.x), z64f(point.y), z64f(point.z)}) - face_.middle;
+        for (z32s i = 0; i < face_.edges; ++i)
+            if (i != edge_ && dot(face_.outwards[i], from) > face_.reach[i] - pixels * pitch_) return false;
+        return true;
+    }
+
+    const SensorPoints& input_;
+    const RvoTransform3D toBody_; // from the numbers of points
+    const z64f pitch_;
+    const BodyFace& face_;
+    const z32s edge_;
+    const Linear height_, beyond_;
+    bool isAlongRow_ = false, isForward_ = false;
+    Buffer<z64f> ends_;
+    z64f hidden_ = 0, sharp_ = 0, way_ = 0, steps_ = 0;
+};
+
+// The lowest heights that a sensor has seen, in mm: what lies deeper may be out of its range.
+zResult findLowest(const SensorPoints& cloud, z64f& lowest) {
+    constexpr z64s samples = 20'000;
+    constexpr z64f strays = 0.005;
+    Buffer<z64f> heights;
+    const z64s step = cloud.rows * cloud.columns / samples + 1;
+    const RvoTransform3D toMillimetres = cloud.toMillimetres();
+    for (z64s i = 0; i < cloud.rows * cloud.columns; i += step)
+        if (const zPoint3d32s raw = cloud.pointAt(i / cloud.columns, i % cloud.columns);
+            SensorPoints::isValid(raw))
+            TRY(heights.append(pointToOuter(toMillimetres, {z64f(raw.x), z64f(raw.y), z64f(raw.z)}).z));
+    const z64s index = z64s(strays * z64f(heights.size()));
+    std::nth_element(heights.begin(), heights.begin() + index, heights.end());
+    lowest = heights.empty() ? 0 : heights[index];
+    return 1;
+}
+
+struct Range {
+    z64f low, high;
+};
+
+// One sensor's view of the plate.
+class PlateView {
+public:
+    enum Axis : z32s { Width, Height };
+    enum Sides : z32s { Neither, Upper, Lower, Both };
+
+    PlateView(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& toPlate)
+        : scan_(scan), faces_(faces), toPlate_(toPlate), up_(normalized(axisZ(toPlate))) {}
+
+    // From where the faces look that its place rests on.
+    Sides sidesAlong(Axis axis) const {
+        z32s sides = Neither;
+        for (const RvoPlaneRecord& record : scan_.records()) {
+            if (record.planeId < 0) continue;
+            const z64f slope = along(axis, faces_[z64u(record.planeId)].normal);
+            if (std::abs(slope) > leastSlope) sides |= slope > 0 ? Upper : Lower;
+        }
+        return Sides(sides);
+    }
+
+    zResult open(RVOElementSurfaceData* surface) {
+        TRY(readUnfilled(surface, scan_, &input_));
+        toBody_ = toPlate_ * input_.toMillimetres();
+        TRY(findLowest(input_, lowest_));
+        return findLoss();
+    }
+
+    // By how many mm the plate may be larger than it should: a range for each face that ends at the other
+    // end.
+    zResult measure(Axis axis, Buffer<Range>& ranges) const {
+        constexpr z64f leastTolerance = 0.02, ofPixel = 0.1, mostHidden = 3; // mm, and pixels
+        const z64f away = sidesAlong(axis) == Upper ? -1 : 1;
+        return forEnds(
+            [&](const BodyFace& face, z32s edge) {
+                return std::abs(along(axis, face.normal)) < 1 - alongAxis &&
+                       away * along(axis, face.outwards[edge]) > alongAxis;
+            },
+            [&](const BodyFace& face, z32s edge, const FaceEnd& end) {
+                // Of a steep face behind it, the sensor may see a little.
+                const bool isCrease = hasFaceBehind(face, edge);
+                const z64f least = isCrease ? 0 : lost_.low, most = end.isSharp ? 0
+                                                                    : isCrease
+                                                                        ? std::max(lost_.high, mostHidden)
+                                                                        : lost_.high;
+                const z64f tolerance = leastTolerance + end.open + ofPixel * end.pitch * (1 + least);
+                return ranges.append(
+                    {end.beyond + least * end.pitch - tolerance, end.beyond + most * end.pitch + tolerance});
+            });
+    }
+
+private:
+    static constexpr z64f leastSlope = 0.3, alongAxis = 0.9;
+
+    static z64f along(Axis axis, zPoint3d64f direction) { return axis == Width ? direction.x : direction.z; }
+
+    static zPoint3d64f middleOf(const BodyFace& face, z32s edge) {
+        return face.middle + face.reach[edge] * face.outwards[edge];
+    }
+
+    template <class IsWanted, class Take> zResult forEnds(IsWanted&& isWanted, Take&& take) const {
+        constexpr z64f nearLowest = 3; // pixels: the sensor's range may end there
+        const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(toPlate_);
+        const z64f pitch = std::max(scan_.scale.x, scan_.scale.y);
+        for (const BodyFace& face : faces_)
+            for (z32s edge = 0; edge < face.edges; ++edge) {
+                if (dot(face.normal, up_) < leastSlope || !isWanted(face, edge)) continue;
+                if (pointToOuter(toSensor, middleOf(face, edge)).z < lowest_ + nearLowest * pitch) continue;
+                FaceEnd end;
+                TRY(EndSearch(input_, toBody_, pitch, face, edge).run(end));
+                if (end.isKnown) TRY(take(face, edge, end));
+            }
+        return 1;
+    }
+
+    // Many sensors lose a pixel or more at rims. The plate's ends along its way show it: where these lie is
+    // known from the faces that are inclined there.
+    zResult findLoss() {
+        constexpr z64f nearlyAll = 0.99;
+        z64f length = 0;
+        for (const BodyFace& face : faces_) length = std::max(length, std::abs(face.middle.y));
+        lost_ = {HUGE_VAL, 0};
+        TRY(forEnds(
+            [&](const BodyFace& face, z32s edge) {
+                return std::abs(face.outwards[edge].y) > 0.5 &&
+                       std::abs(middleOf(face, edge).y) > nearlyAll * length;
+            },
+            [&](const BodyFace&, z32s, const FaceEnd& end) {
+                if (end.open > end.pitch) return 1;
+                const z64f pixels = std::max(-end.beyond / end.pitch, 0.);
+                lost_ = {std::min(lost_.low, pixels), std::max(lost_.high, pixels)};
+                return 1;
+            }));
+        if (lost_.low > lost_.high) lost_ = {0, 1}; // it sees none of them
+        return 1;
+    }
+
+    bool hasFaceBehind(const BodyFace& face, z32s edge) const {
+        constexpr z64f near = 0.01; // mm
+        const zPoint3d64f at = middleOf(face, edge);
+        return std::any_of(faces_.begin(), faces_.end(), [&](const BodyFace& other) {
+            return &other != &face && other.edges > 0 && dot(other.normal, up_) > 0 &&
+                   std::abs(other.heightOf(at)) < near && other.distanceBeside(at) < near;
+        });
+    }
+
+    const SensorScan& scan_;
+    const std::span<const BodyFace> faces_;
+    const RvoTransform3D& toPlate_;
+    const zPoint3d64f up_;
+    SensorPoints input_;
+    RvoTransform3D toBody_ = unitTransform; // from the numbers of points
+    z64f lowest_ = 0;                       // that it sees, mm
+    Range lost_ = {0, 0};                   // pixels, at rims
+};
+
+// Some ends may be dark, or something may go on behind them.
+PlateSizes::Check judge(const Buffer<Range>& ranges) {
+    constexpr z64f widest = 0.4; // mm
+    Range common = {-HUGE_VAL, HUGE_VAL};
+    z64s right = 0;
+    for (const auto& [low, high] : ranges) {
+        if (low > 0 || high < 0) continue;
+        ++right;
+        common = {std::max(common.low, low), std::min(common.high, high)};
+    }
+    if (2 * right < ranges.size()) return PlateSizes::Wrong;
+    return common.high - common.low < widest ? PlateSizes::Right : PlateSizes::Open;
+}
+
+}
+
+zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
+                   std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate,
+                   PlateSizes& sizes) {
+    const auto viewOf = [&](z64s i) { return PlateView(scans[i], faces, toPlate[i]); };
+    // A sensor that sees both sides would not fit, and with sensors at one side alone the size moves none.
+    const auto isOpen = [&](PlateView::Axis axis) {
+        z32s sides = PlateView::Neither;
+        for (z64s i = 0; i < scans.size(); ++i) {
+            const z32s own = viewOf(i).sidesAlong(axis);
+            if (own == PlateView::Both) return false;
+            sides |= own;
+        }
+        return sides == PlateView::Both;
+    };
+    sizes = {};
+    const bool isWidthOpen = isOpen(PlateView::Width), isHeightOpen = isOpen(PlateView::Height);
+    if (!isWidthOpen && !isHeightOpen) return 1;
+    Buffer<Range> widths, heights;
+    for (z64s i = 0; i < scans.size(); ++i) {
+        PlateView view = viewOf(i);
+        TRY(view.open(surface));
+        if (isWidthOpen) TRY(view.measure(PlateView::Width, widths));
+        if (isHeightOpen) TRY(view.measure(PlateView::Height, heights));
+    }
+    if (isWidthOpen) sizes.width = judge(widths);
+    if (isHeightOpen) sizes.height = judge(heights);
+    return 1;
+}
+
+zResult tellOpenSizes(const CalibrationReport& report, const PlateSizes& sizes,
+                      const RvoCuboidGaugePlate& plate) {
+    const bool isWidth = sizes.width == PlateSizes::Open, isHeight = sizes.height == PlateSizes::Open;
+    if (plate.usesMeasured() || (!isWidth && !isHeight)) return 1;
+    const RvoCuboidGaugePlateParams& size = plate.settings.PlateParameter;
+    zText64 width = "", height = "";
+    if (isWidth) TRY(zStrPrintf(width, sizeof width, "Plate Width %g mm", size.PlateSizeX));
+    if (isHeight) TRY(zStrPrintf(height, sizeof height, "Plate Height %g mm", size.PlateSizeZ));
+    zText256 warning;
+    TRY(zStrPrintf(warning, sizeof warning, calibrationError::onTrust, width,
+                   isWidth && isHeight ? " and " : "", height));
+    return report.warn(warning);
+}
