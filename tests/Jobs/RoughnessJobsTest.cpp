@@ -185,6 +185,78 @@ TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
     }
 }
 
+// What isn't texture on a profile, and peaks and valleys that are.
+TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
+    const auto turned = [](z64f x) { return 0.002 * std::sin(turn * x / 0.1037); };
+    // A plateau with grooves of many depths.
+    const auto honed = [](z64f x) {
+        const z64f groove = std::abs(x / 0.3 - std::round(x / 0.3)) * 0.3 / 0.02;
+        return 0.0002 * std::sin(turn * x / 0.031) -
+               std::max(0.0, 1 - groove) * (0.004 + 0.002 * std::sin(7 * std::round(x / 0.3)));
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x)> height;
+        z64f mean; // 0: none, with a message
+        const char* message;
+    } scenes[] = {
+        {"turned", turned, 0.00125, ""},
+        {"honed", honed, 0.000405, ""},
+        {"a step", [=](z64f x) { return turned(x) - (x > 0.9 ? 0.15 : 0); }, 0.00125, "has steps"},
+        {"a hole", [=](z64f x) { return turned(x) - (std::abs(x) < 0.35 ? 0.4 : 0); }, 0.00125, "has steps"},
+        {"a scratch and a chip",
+         [=](z64f x) {
+             return turned(x) - std::max(0.0, 0.05 - std::abs(x - 0.4)) +
+                    (std::abs(x + 1.3) < 0.06 ? 0.02 : 0);
+         },
+         0.00125, "has steps"},
+        {"two faces of one size", [=](z64f x) { return turned(x) - (x < 0 ? 0 : 0.1); }, 0,
+         "several surfaces"},
+    };
+    for (const auto& [name, height, mean, message] : scenes) {
+        SCOPED_TRACE(name);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.00002;
+        scan.sensors[0].columns = 1000, scan.sensors[0].rows = 5;
+        scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
+        scan.add(Relief{[&](z64f x, z64f) { return height(x) + 0.01 * x; }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        if (mean > 0)
+            job.expect("Ra(um)", mean, 0.05 * mean);
+        else
+            EXPECT_EQ(job.value("Ra(um)"), notMeasured);
+        EXPECT_NE(job.message().find(message), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().empty(), !*message) << job.message();
+    }
+}
+
+// Sensors look down on it, its texture stands on its side.
+TEST(RoughnessJobs, MeasureThinShafts) {
+    for (const z64f radius : {2.5, 3.0, 5.0, 20.0}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 2000, scan.sensors[0].rows = 5;
+        scan.sensors[0].pitch = {0.002, 0.002, 0.0001};
+        scan.add(Relief{[=](z64f x, z64f) {
+                            const z64f along = radius * std::asin(x / radius);
+                            return std::sqrt(radius * radius - x * x) - radius +
+                                   0.002 * std::sin(turn * along / 0.05) /
+                                       std::sqrt(1 - x * x / radius / radius);
+                        },
+                        2});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Ra(um)", 0.00127, 0.00003);
+        EXPECT_EQ(job.message(), "") << radius;
+    }
+}
+
 // Such as micrometres given as millimetres.
 TEST(RoughnessJobs, RefuseCutOffsBelowThePixels) {
     for (const z32s command : {RvoCommand_SurfaceRoughness, RvoCommand_ProfileRoughness}) {

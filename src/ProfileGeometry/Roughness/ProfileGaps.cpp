@@ -39,7 +39,7 @@ zResult moveGaps(const ProfileRows& rows, const ProfileRows& filled, ProfileRows
     for (z64s trial = 0; trial < trials; ++trial) {
         const z64s shift = z64s(std::fmod(goldenRatio * z64f(trial + 1), 1.0) * z64f(length));
         std::copy_n(&filled.heights[trial % filled.count * length], length, &moved.heights[trial * length]);
-        const z16s* const mask = &rows.mask[chosenRow(rows, trial) * length];
+        const z16s* const mask = &rows.seen[chosenRow(rows, trial) * length];
         std::rotate_copy(mask, mask + shift, mask + length, &moved.mask[trial * length]);
     }
     return 1;
@@ -98,7 +98,7 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     constexpr z32s skewness = 5;          // may well be 0
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
-    const z64f gaps = z64f(std::ranges::count(run.rows.mask, z16s(0)));
+    const z64f gaps = z64f(std::ranges::count(run.rows.seen, z16s(0)));
     if (!isAnyWanted || gaps == 0) return 1;
     ProfileRows filled, moved;
     TRY(takeFilled(run.rows, filled));
@@ -109,7 +109,7 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     TRY(measureRows(run.of(moved), settings, withGaps, ratio));
 
     // What was filled is smooth: only the rest shows what gaps do.
-    const z64f share = 1 - gaps / z64f(run.rows.mask.size());
+    const z64f share = 1 - gaps / z64f(run.rows.seen.size());
     Warning warning(run, settings);
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];

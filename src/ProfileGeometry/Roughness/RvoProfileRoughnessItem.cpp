@@ -169,6 +169,30 @@ void subtractBaseline(ProfileRun& run) {
     }
 }
 
+// Sampling lengths count from where something was measured.
+zResult dropEmptyEnds(ProfileRun& run) {
+    ProfileRows& rows = run.rows;
+    const auto isMeasured = [&](z64s column) {
+        for (z64s row = 0; row < rows.count; ++row)
+            if (rows.mask[row * rows.length + column]) return true;
+        return false;
+    };
+    z64s first = 0, last = rows.length;
+    while (first < last && !isMeasured(first)) ++first;
+    while (first < last && !isMeasured(last - 1)) --last;
+    const z64s length = last - first;
+    for (z64s row = 0; row < rows.count; ++row) {
+        std::copy_n(&rows.heights[row * rows.length + first], length, &rows.heights[row * length]);
+        std::copy_n(&rows.mask[row * rows.length + first], length, &rows.mask[row * length]);
+        std::copy_n(&rows.seen[row * rows.length + first], length, &rows.seen[row * length]);
+    }
+    rows.length = length;
+    run.tool->offset.x += z64f(first) * run.tool->scale.x;
+    TRY(rows.heights.resize(rows.count * length));
+    TRY(rows.seen.resize(rows.count * length));
+    return rows.mask.resize(rows.count * length);
+}
+
 // ---- values
 
 zResult evaluate(const ProfileRun& run, const ProfileSettings& settings,
@@ -313,6 +337,11 @@ zResult measure(ProfileRun& run) {
 
     TRY(takeRows(run, choice, heights, mask, first, last - first, limits));
     subtractBaseline(run);
+    DroppedParts parts;
+    TRY(dropFlaws(run, parts));
+    if (parts.isAmbiguous()) return refuse(run, "shows several surfaces.");
+    TRY(parts.warn(run.contour));
+    if (parts.dropped > 0) TRY(dropEmptyEnds(run));
     const ProfileSettings settings = settingsOf(run);
     Statistic statistics[profileParameterCount];
     TRY(evaluate(run, settings, statistics));

@@ -36,7 +36,12 @@ zResult findSurface(const ConnectedAreas& areas, const Map<z32f>& heights, z64f 
 
 zResult DroppedParts::warn(RvoElementItem* item) const {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    if (!params || dropped == 0) return 1;
+    if (!params || (dropped == 0 && !hasDoubts)) return 1;
+    if (dropped == 0)
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "\"%s\" has a place that stands out. If it isn't texture, the roughness is less.",
+            RvoElementItem_Label(item));
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                            "\"%s\" has steps: %.1f %% of it lie behind them and don't count.",
                                            RvoElementItem_Label(item), 100 * z64f(dropped) / z64f(all));

@@ -7,6 +7,7 @@
 
 struct DroppedParts {
     z64s dropped = 0, all = 0;                             // marks
+    bool hasDoubts = false;                                // something else stands out, which may be texture
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface
     zResult warn(RvoElementItem* item) const;
 };

@@ -166,10 +166,13 @@ TEST(ProfileRoughness, FindsTheDominantWaviness) {
     }
 }
 
-// Shafts, bores and flats with a groove: the form doesn't show in the values, and grooves stay grooves.
+// Shafts, bores and flats with grooves: the form doesn't show in the values, and grooves stay grooves.
+// Texture stands on the surface, sensors look down on both.
 TEST(ProfileRoughness, RemovesTheForm) {
     enum : z32s { circle = 2, nominalCircle = 3 };
-    const auto texture = [](z64f x) { return um * sine(x, 0.05) - (std::abs(x - 2.3) < 0.02 ? 20 * um : 0); };
+    const auto texture = [](z64f x) {
+        return um * sine(x, 0.05) - (std::abs(std::fmod(x, 0.4) - 0.2) < 0.02 ? 20 * um : 0);
+    };
     ProfileScene flat;
     flat.measure([&](z64f x, z64f) { return texture(x); });
     for (const z64f radius : {5.0, -5.0, 20.0, -100.0, 1000.0})
@@ -179,9 +182,8 @@ TEST(ProfileRoughness, RemovesTheForm) {
             RvoElementItem_SetReservedInt(scene.contours[0], method, 8);
             RvoElementItem_SetStartAngle(scene.contours[0], std::abs(radius));
             scene.measure([&](z64f x, z64f) {
-                const z64f size = std::abs(radius);
-                return texture(x) +
-                       std::copysign(std::sqrt(size * size - (x - 1.9) * (x - 1.9)) - size, radius);
+                const z64f size = std::abs(radius), height = std::sqrt(size * size - (x - 1.9) * (x - 1.9));
+                return texture(x) * size / height + std::copysign(height - size, radius);
             });
             scene.expectValues({{Rq, flat.value(Rq)}, {Rp, flat.value(Rp)}, {Rv, flat.value(Rv)}}, 0.02);
         }
@@ -267,7 +269,8 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
             }
             told += found;
             EXPECT_GE(z64f(found), leastTold * z64f(truth.size())) << width << " " << lost;
-            EXPECT_EQ(found < z64s(truth.size()), RvoGlobalParams_HasErrorMessage(scene.params()) != 0);
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+            EXPECT_EQ(found < z64s(truth.size()), message.find("gaps") != message.npos) << message;
         }
     }
     EXPECT_LT(z64f(wrong), 0.05 * z64f(told));

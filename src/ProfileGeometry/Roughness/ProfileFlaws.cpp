@@ -1,0 +1,292 @@
+// Steps, holes, scratches, edges, and things on a profile. In the roughness they stand out from all else: a
+// texture has many peaks and valleys of like size, however high.
+//
+// What is around such places is left out first, with all that lies at another level. When the form no longer
+// bends towards them, the profile grows back until it meets them.
+#include "InfoManage/Items/RoughnessItem.h"
+#include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
+#include "ProfileGeometry/Roughness/StrayHeights.h"
+#include "Utilities/NormalEquations.h"
+
+namespace {
+
+// The straight line through the marked heights among `length` samples, from `first` on in a direction.
+struct Line {
+    z64f level = 0, slope = 0; // at the first sample
+
+    Line(const z32f* heights, const z16s* marks, z64s samples, z64s first, z64s direction, z64s length)
+        : first_(first) {
+        LinearFit<2> fit;
+        for (z64s i = first, end = first + direction * length; i != end && i >= 0 && i < samples;
+             i += direction)
+            if (marks[i]) fit.add({1, z64f(i - first)}, heights[i]);
+        z64f f[2] = {};
+        if (fit.solve(f)) level = f[0], slope = f[1];
+    }
+    z64f at(z64s i) const { return level + slope * z64f(i - first_); }
+
+private:
+    z64s first_;
+};
+
+class FlawSearch {
+public:
+    FlawSearch(ProfileRows& rows, z64s row, z64s cutOff)
+        : formless_(&rows.working[row * rows.length]),
+          rough_(&rows.rough[row * rows.length]),
+          marks_(&rows.mask[row * rows.length]),
+          count_(rows.length),
+          cutOff_(cutOff) {}
+
+    // Places that are clearly higher or deeper than all others. Valleys have to be more so: many surfaces
+    // have a few deep ones, but no steps.
+    zResult findSpots() {
+        constexpr z64f clearly = 2.3;     // times
+        constexpr z64f fewestLengths = 6; // short profiles have few others to compare with
+        constexpr z64f leastLeft = 0.15;  // of the profile
+        constexpr z64s others = 4;
+        spots_.clear();
+        Buffer<z8u> isFree;
+        TRY(isFree.allocate(count_));
+        std::copy_n(marks_, count_, isFree.data());
+        const z64s all = std::count(isFree.begin(), isFree.end(), z8u(1));
+        const z64f lengths = z64f(all) / z64f(cutOff_), lack = fewestLengths / std::max(lengths, 1.0);
+        const z64s usual = std::max<z64s>(2, z64s(lengths / 4)); // holes have two edges
+        z64s chosen = 0;
+        for (z64s found = 0; found <= usual + others; ++found) {
+            z64s place = -1, left = 0;
+            for (z64s i = 0; i < count_; ++i) {
+                left += isFree[i];
+                if (isFree[i] && (place < 0 || std::abs(rough_[i]) > std::abs(rough_[place]))) place = i;
+            }
+            if (place < 0 || z64f(left) < leastLeft * z64f(all) || left < cutOff_ / 2) break;
+            const z64f rest = std::abs(rough_[place]), many = std::pow(1.5, std::max<z64s>(found - usual, 0));
+            const auto standOut = [&](z64f times, z64f valleyTimes) {
+                return found > 0 && std::all_of(spots_.begin(), spots_.end(), [&](const Spot& spot) {
+                           return spot.height > many * (spot.isValley ? valleyTimes : times) * rest;
+                       });
+            };
+            const z64f enough = clearly * (1 + lack * lack), doubtful = clearly * (1 + lack * lack / 4);
+            if (standOut(enough, 2 * enough)) chosen = found, rest_ = rest;
+            hasDoubts_ |= standOut(doubtful, doubtful);
+            const SampleRange near = around(place, cutOff_);
+            TRY(spots_.append({place, rest, isValley(place)}));
+            std::fill(isFree.data() + near.begin, isFree.data() + near.end, z8u(0));
+        }
+        return spots_.resize(chosen);
+    }
+    bool hasSpots() const { return !spots_.empty(); }
+    bool hasDoubts() const { return hasDoubts_; }
+
+    // Takes the marks around them, as far as the filter spreads them, and of what lies at another level.
+    zResult dropSpots() {
+        constexpr z64f spread = 0.2; // of a cut-off: the deviation of the filter's Gaussian, and a bit
+        Buffer<SampleRange> gaps;
+        for (const Spot& spot : spots_) {
+            const z64f reach = spread * std::sqrt(2 * std::log(spot.height / rest_));
+            TRY(gaps.append(around(spot.place, z64s(reach * z64f(cutOff_)) + 2)));
+        }
+        std::sort(gaps.begin(), gaps.end(),
+                  [](const SampleRange& a, const SampleRange& b) { return a.begin < b.begin; });
+        for (const SampleRange& gap : gaps) std::fill(marks_ + gap.begin, marks_ + gap.end, z16s(0));
+        return dropOtherLevels(gaps);
+    }
+
+    // Marks again what continues the surface. The heights may have no filled gaps.
+    void growBack(const z16s* seen) {
+        for (const z64s direction : {1, -1}) {
+            z64f farthest = 0;
+            for (z64s i = cutOff_ / 2; i < count_ - cutOff_ / 2; ++i)
+                if (marks_[i] && marks_[i - direction] && marks_[i - direction * (cutOff_ / 2)])
+                    farthest = std::max(farthest, distance(i, i - direction, direction));
+            constexpr z64f margin = 1.2;
+            grow(seen, direction, margin * farthest);
+        }
+    }
+
+private:
+    struct Spot {
+        z64s place;
+        z64f height;
+        bool isValley;
+    };
+
+    SampleRange around(z64s place, z64s reach) const {
+        return {std::max<z64s>(place - reach, 0), std::min(place + reach + 1, count_)};
+    }
+    // Beside steps there is as much above the mean line as below it.
+    bool isValley(z64s place) const {
+        constexpr z64f less = 0.4;
+        const SampleRange near = around(place, cutOff_ / 2);
+        return rough_[place] < 0 &&
+               *std::max_element(rough_ + near.begin, rough_ + near.end) < less * -rough_[place];
+    }
+
+    // The parts between the gaps follow one another by steps. Those at the level that most samples have stay.
+    zResult dropOtherLevels(const Buffer<SampleRange>& gaps) {
+        struct Part {
+            SampleRange range;
+            z64f level;
+        };
+        constexpr z64f fewest = 0.25; // of a cut-off, to tell a level from
+        Buffer<Part> parts;
+        z64f largest = 0;
+        z64s begin = 0;
+        for (z64s i = 0; i <= gaps.size(); ++i) {
+            const z64s end = std::max(begin, i < gaps.size() ? gaps[i].begin : count_);
+            const z64s marked = std::count(marks_ + begin, marks_ + end, z16s(1));
+            if (z64f(marked) < fewest * z64f(cutOff_)) {
+                std::fill(marks_ + begin, marks_ + end, z16s(0));
+            } else {
+                Part part = {{begin, end}, 0};
+                if (!parts.empty()) {
+                    const Part& last = parts[parts.size() - 1];
+                    const z64s middle = (last.range.end + begin) / 2;
+                    const z64f step =
+                        line(begin, 1, cutOff_).at(middle) - line(last.range.end - 1, -1, cutOff_).at(middle);
+                    largest = std::max(largest, std::abs(step));
+                    part.level = last.level + step;
+                }
+                TRY(parts.append(part));
+            }
+            if (i < gaps.size()) begin = std::max(begin, gaps[i].end);
+        }
+        constexpr z64f ofTexture = 4, ofLargest = 0.35; // as sure as the lines are
+        const z64f same = std::max(ofTexture * rest_, ofLargest * largest);
+        z64f level = 0;
+        z64s most = 0;
+        for (const Part& part : parts) {
+            z64s size = 0;
+            for (const Part& other : parts)
+                size += std::abs(other.level - part.level) <= same ? other.range.end - other.range.begin : 0;
+            if (size > most) most = size, level = part.level;
+        }
+        for (const Part& part : parts)
+            if (std::abs(part.level - level) > same)
+                std::fill(marks_ + part.range.begin, marks_ + part.range.end, z16s(0));
+        return 1;
+    }
+
+    Line line(z64s first, z64s direction, z64s length) const {
+        return {formless_, marks_, count_, first, direction, length};
+    }
+    // Of a sample from how the profile went before, up to `last`.
+    z64f distance(z64s i, z64s last, z64s direction) const {
+        return std::abs(formless_[i] - line(last, -direction, cutOff_ / 2).at(i));
+    }
+
+    void grow(const z16s* seen, z64s direction, z64f farthest) {
+        constexpr z64s flank = 3; // samples of what it meets that are still near enough
+        z64s last = -1;           // that is marked
+        bool isStopped = true;
+        for (z64s i = direction > 0 ? 0 : count_ - 1; i >= 0 && i < count_; i += direction) {
+            if (marks_[i]) {
+                last = i;
+                isStopped = false;
+            } else if (seen[i] && !isStopped) {
+                if (distance(i, last, direction) <= farthest) {
+                    marks_[i] = 1;
+                    last = i;
+                    continue;
+                }
+                isStopped = true;
+                for (z64s k = 0; k < flank; ++k)
+                    if (const z64s before = i - direction * (k + 1); before >= 0 && before < count_)
+                        marks_[before] = 0;
+            }
+        }
+    }
+
+    const z32f *formless_, *rough_;
+    z16s* marks_;
+    z64s count_, cutOff_;
+    Buffer<Spot> spots_;
+    z64f rest_ = 0; // the highest roughness elsewhere
+    bool hasDoubts_ = false;
+};
+
+// With a filter of its own: that of the item may treat ends in other ways.
+zResult findRoughness(const ProfileRun& run, z64f cutOff) {
+    ProfileRows& rows = run.rows;
+    for (Buffer<z32f>* const map : {&rows.working, &rows.primary, &rows.rough})
+        TRY(map->allocate(rows.count * rows.length));
+    TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
+        for (z64s row = begin; row < end; ++row) TRY(removeForm(run, row));
+        return 1;
+    }));
+    std::copy_n(rows.working.data(), rows.working.size(), rows.rough.data());
+    TRY((TextureFilter{.cutOffX = cutOff, .ends = SurfaceEnds::Line}.run(run.queue, rows.map(rows.rough))));
+    for (z64s i = 0; i < rows.rough.size(); ++i) rows.rough[i] = rows.working[i] - rows.rough[i];
+    return 1;
+}
+
+// Large flaws hide others.
+zResult cleanRow(const ProfileRun& run, z64s row, z64f cutOff, bool& hasDoubts) {
+    constexpr z32s mostRounds = 8;
+    const z64s length = run.rows.length;
+    z16s* const marks = &run.rows.mask[row * length];
+    ProfileRows one;
+    one.count = 1;
+    one.length = length;
+    TRY(one.heights.allocate(length));
+    TRY(one.mask.allocate(length));
+    std::copy_n(&run.rows.heights[row * length], length, one.heights.data());
+    std::copy_n(marks, length, one.mask.data());
+    ProfileRun alone = run.of(one);
+    alone.queue = nullptr;
+    for (z32s round = 0; round < mostRounds; ++round) {
+        TRY(findRoughness(alone, cutOff));
+        FlawSearch search(one, 0, z64s(cutOff));
+        TRY(search.findSpots());
+        if (!search.hasSpots()) {
+            hasDoubts = search.hasDoubts();
+            break;
+        }
+        TRY(search.dropSpots());
+    }
+    TRY(subtractForm(alone, 0, one.working.data()));
+    FlawSearch(one, 0, z64s(cutOff)).growBack(marks);
+    std::copy_n(one.mask.data(), length, marks);
+    return 1;
+}
+
+}
+
+zResult dropFlaws(const ProfileRun& run, DroppedParts& parts) {
+    constexpr z64f fewestSamples = 8, fewestLengths = 3;
+    parts = {};
+    ProfileRows& rows = run.rows;
+    const z64f cutOff = roughnessItem::cutOff.of(run.contour) / run.tool->scale.x;
+    const bool isRough = roughnessItem::removesForm.of(run.contour) &&
+                         roughnessItem::removesWaviness.of(run.contour) && cutOff >= fewestSamples &&
+                         z64f(rows.length) >= fewestLengths * cutOff;
+    if (isRough) {
+        TRY(findRoughness(run, cutOff));
+        for (z64s row = 0; row < rows.count; ++row) // the form's slope has hidden low ones
+            TRY(dropStrays(run.queue, Map<z32f>{&rows.working[row * rows.length], 1, rows.length},
+                           Map<z16s>{&rows.mask[row * rows.length], 1, rows.length}));
+    }
+    TRY(rows.seen.allocate(rows.mask.size()));
+    std::copy_n(rows.mask.data(), rows.mask.size(), rows.seen.data());
+    if (!isRough) return 1;
+
+    TRY(findRoughness(run, cutOff));
+    Buffer<z8u> hasDoubts;
+    TRY(hasDoubts.allocate(rows.count));
+    TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
+        for (z64s row = begin; row < end; ++row) {
+            FlawSearch search(rows, row, z64s(cutOff));
+            TRY(search.findSpots());
+            bool isDoubtful = search.hasDoubts();
+            if (search.hasSpots()) TRY(cleanRow(run, row, cutOff, isDoubtful));
+            hasDoubts[row] = isDoubtful;
+        }
+        return 1;
+    }));
+    parts.hasDoubts = std::ranges::count(hasDoubts, z8u(1)) > rows.count / 2;
+    for (z64s i = 0; i < rows.mask.size(); ++i) {
+        parts.all += rows.seen[i];
+        parts.dropped += rows.seen[i] && !rows.mask[i];
+    }
+    return 1;
+}
