@@ -3,6 +3,28 @@
 #include "Platform/Numbers.h"
 
 #include <algorithm>
+#include <limits>
+
+namespace {
+
+// With less noise than that, slanting faces are terraces of one height each: the heights have the same gap
+// between them again and again, and none is smaller. 1 without such a gap.
+z64f gapOfTerraces(const Buffer<z32s>& sorted) {
+    constexpr z64s fewestGaps = 3, fewestOnHeight = 5;
+    z64s heights = 1, alike = 0;
+    z32s smallest = std::numeric_limits<z32s>::max();
+    for (z64s i = 1; i < sorted.size(); ++i) {
+        const z32s gap = clampToInt32(z64f(sorted[i]) - sorted[i - 1]);
+        if (gap == 0) continue;
+        ++heights;
+        if (gap < smallest - 1) alike = 0;
+        smallest = std::min(smallest, gap);
+        alike += gap <= smallest + 1;
+    }
+    return alike >= fewestGaps && sorted.size() >= fewestOnHeight * heights ? smallest : 1;
+}
+
+}
 
 // Where noise is near the middle between two steps, single pixels lie a whole one off their neighbours, and
 // no neighbours differ by less. At ragged walls pixels do that, too; but then there are two levels only.
@@ -25,6 +47,8 @@ zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const M
         if (difference > 0) TRY(differences.append(difference));
         if (difference > 0 && height[-1] == height[1]) TRY(jumps.append(difference));
     }
+    std::sort(found.begin(), found.end());
+    *stair = gapOfTerraces(found);
     if (z64f(jumps.size()) < std::max(leastShare * z64f(found.size()), z64f(fewest))) return 1;
     z32s* const usual = jumps.begin() + jumps.size() / 4;
     std::nth_element(jumps.begin(), usual, jumps.end());
@@ -36,7 +60,6 @@ zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const M
                below = countOf(differences, [&](z32s difference) { return difference < least * size; });
     if (2 * alike < z64f(jumps.size()) || below > mostBelow * z64f(differences.size())) return 1;
 
-    std::sort(found.begin(), found.end());
     const z64s fewestOnLevel = z64s(levelShare * z64f(found.size())) + 1;
     z64s levels = 0;
     for (z64s i = 0; i < found.size();) {

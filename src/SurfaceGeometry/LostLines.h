@@ -5,9 +5,9 @@
 #include "Platform/zBase.h"
 
 // Gives such rows and columns of `values` what stands beside them, as they part nothing. `seen` has nothing
-// above 0 or below it there; it may be the same map.
-template <class Value, class Seen> void bridgeLostLines(const Map<Value>& values, const Map<Seen>& seen) {
-    constexpr z64s widest = 12;
+// above 0 or below it there; it may be the same map. More than `widest` of them side by side are a gap.
+template <class Value, class Seen>
+void bridgeLostLines(const Map<Value>& values, const Map<Seen>& seen, z64s widest = 12) {
     const auto bridge = [&](z64s lines, z64s length, z64s lineStep, z64s step) {
         const auto isLost = [&](z64s line) {
             for (z64s i = 0; i < length; ++i)

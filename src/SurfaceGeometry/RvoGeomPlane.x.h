@@ -37,6 +37,7 @@ struct PlaneRun {
     zArray2* heightMap = nullptr;        // z32s, the surface data's
     Owned<zArray2> mask;                 // z16s
     Owned<zArray2> residuals;            // z32s: heights above the current plane
+    z64f stair = 1;                      // the height steps that the sensor rounds to, in those of the map
 };
 
 // A circle along which a plane borders on something else.
@@ -58,8 +59,9 @@ struct PlaneSearch {
     bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
     bool isSemiPlane = false, trimsBorder = false;
     MapRegion region;
+    z64f area = 0;            // of its regions, mm2; 0: it is looked for in the whole map
     bool isUndecided = false; // the region shows two faces that are nearly as large
-    z64f stair = 1;           // the height steps that the sensor rounds to, in those of the map
+    z64f stair = 1;           // the one of the run, or what its own pixels show
     Owned<RvoSinglePlane> fitter;
     BorderCircle outer, inner; // the largest one around the plane, and in it; without a radius there is none
 

@@ -370,6 +370,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     if (sample.size() < fewest) return 1;
     TRY(findHeightStair(mapOf<z32s>(run.heightMap), mapOf<z16s>(run.mask), plane.region, plane.mark,
                         &plane.stair));
+    plane.stair = std::max(plane.stair, run.stair);
     Level level;
     TRY(findLevel(
         run, plane, sample, [](const zPoint3d64f&) { return true; }, &level));

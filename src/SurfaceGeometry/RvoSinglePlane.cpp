@@ -16,6 +16,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/HeightStair.h"
+#include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/Median.h"
@@ -264,7 +265,7 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
 
     z64f stair;
     TRY(findHeightStair(heights, mask, area, plane->maskValue, &stair));
-    const z32s limit = clampToInt32(main.limit(accuracyOf(stair)));
+    const z32s limit = clampToInt32(main.limit(accuracyOf(std::max(stair, plane->stair))));
     return changePieces(plane, [&](const Piece& piece) {
         selectPiece(piece, plane->maskValue, plane->maxMask, main.plane, {-limit, limit, 0});
     });
@@ -536,16 +537,16 @@ void bridgeGaps(const Map<z16s>& mask, z16s mark, z64s widest, const Map<z16s>& 
 
 zResult RvoSinglePlane_CheckSegment(RvoSinglePlane* plane) {
     CHECK(plane);
+    constexpr z64s mostLostLines = 3; // side by side; between two plates there may be a gap as well
     if (!plane->useOneSegment || !plane->success) return 1;
     const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
     const z16s mark = plane->maskValue;
-    const z64s gap = findUsualGap(mask, mark);
-    if (gap == 0) return RvoGeomCommon_FindMaxSegment(plane->maskMap, mark, plane->maxMask, 2);
     Owned<zArray2> made;
     TRY(makeMap<z16s>(made, mask.rows, mask.columns));
     TRY(zArray2_Assign(made, plane->maskMap));
     const Map<z16s> bridged = mapOf<z16s>(made);
-    bridgeGaps(mask, mark, gap, bridged);
+    bridgeLostLines(bridged, mask, mostLostLines);
+    if (const z64s gap = findUsualGap(mask, mark)) bridgeGaps(mask, mark, gap, bridged);
     TRY(RvoGeomCommon_FindMaxSegment(made, mark, 0, 2));
     for (z64s i = 0; i < mask.count(); ++i)
         if (mask.data[i] == mark && bridged.data[i] != mark) mask.data[i] = plane->maxMask;

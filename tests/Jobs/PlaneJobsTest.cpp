@@ -155,6 +155,52 @@ TEST(PlaneStepJob, MeasuresGlossyFaces) {
     job.expect("Plane-plane Angle 1-2", 0, 0.005);
 }
 
+// Lost profiles part no face, or four rows of it would have to tell its tilt.
+TEST(PlaneStepJob, MeasuresBetweenLostRows) {
+    MadePlaneJob job(RvoCommand_PlaneStep);
+    for (const z32s i : {0, 1}) job.setRegion(i, i ? 10 : -10, 0, 8, 8);
+    job.scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        for (z64u i = 0; i < heights.size(); ++i)
+            if (i / z64u(sensor.columns) % 5 == 2) heights[i] = missed;
+    };
+    job.run([](z64f x, z64f) { return x < 0 ? 0.0 : 0.3; });
+    job.expect("Plane-plane Distance 1-2", 0.3, 0.0003);
+    job.expect("Plane-plane Angle 1-2", 0, 0.01);
+}
+
+// Faces of two heights that are no step, and faces that are terraces.
+TEST(PlaneStepJob, MeasuresRoundedHeights) {
+    const struct {
+        RvoCommand command;
+        z64f stair, tilt, height, tolerance;
+        const char* distance;
+    } cases[] = {{RvoCommand_PlaneStep, 0.01, 0, 1.814, 0.005, "Plane-plane Distance 1-2"},
+                 {RvoCommand_PlaneStep, 0.1, 4, 0.45, 0.02, "Plane-plane Distance 1-2"},
+                 {RvoCommand_Orthogonality, 0.16, 3, 0.57, 0.02, "Plane-plane Distance"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.stair);
+        MadePlaneJob job(c.command);
+        const z32s second = c.command == RvoCommand_PlaneStep ? 1 : 3; // of the regions
+        job.setRegion(0, -10, 0, 9, 12), job.setRegion(second, 10, 0, 9, 12);
+        job.scan.part = aboutY(c.tilt * radiansPerDegree);
+        job.scan.spoil = [&](const SimulatedSensor&, std::vector<z64f>& heights) {
+            for (z64f& height : heights) height = c.stair * std::round(height / c.stair);
+        };
+        job.run([&](z64f x, z64f) { return x < 0 ? 0.005 : 0.005 + c.height; });
+        job.expect(c.distance, c.height, c.tolerance);
+    }
+}
+
+// Of the second face only its rounded edge is left, within the region.
+TEST(PlaneStepJob, TakesNoEdgeForAFace) {
+    MadePlaneJob job(RvoCommand_PlaneStep);
+    job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 8, 0, 8, 8);
+    job.run([](z64f x, z64f) { return x < 0 ? 0.0 : x < 4.4 ? 6 - 0.5 * (x - 4) * (x - 4) : missed; });
+    job.expectNothing();
+    EXPECT_NE(job.message().find("\"Plane 2\" was not measured: only a narrow strip"), std::string::npos)
+        << job.message();
+}
+
 // Both ends of a deck that is bowed by 0.05, with a bore in each region.
 TEST(FlatnessJob, LeavesBoresOutOfEachRegion) {
     MadePlaneJob job(RvoCommand_Flatness);
