@@ -103,13 +103,15 @@ private:
     // Through the points within `limit` of the line.
     bool fit(EdgeLine& line, z64f limit) {
         limit_ = limit;
-        z64f weights = 0, places = 0, offsets = 0;
+        z64f weights = 0, places = 0, offsets = 0, heights = 0;
         count_ = 0;
         const auto forEach = [&](auto&& work) {
             for (z64s i = first_; i < points_.size(); ++i)
                 if (belongs(line, points_[i]))
                     work(points_[i].weight, line.along(points_[i]), line.offset(points_[i]));
         };
+        for (z64s i = first_; i < points_.size(); ++i)
+            if (belongs(line, points_[i])) heights += points_[i].height;
         forEach([&](z64f weight, z64f place, z64f offset) {
             ++count_;
             weights += weight;
@@ -129,15 +131,20 @@ private:
         line.slope += turn;
         line.start += mean - turn * middle;
         line.weight = weights / z64f(count_);
+        line.height = heights / z64f(count_);
         line.deviation =
             std::sqrt(std::max(variance - turn * products, 0.0) / weights / (1 + line.slope * line.slope));
         return true;
     }
 
-    // A part of a circle lies near a line, too, but it is bowed.
+    // A part of a circle lies near a line, too, but it is bowed. So are the pixels of an edge that runs
+    // aslant over a single column or row: where it steps to the next one, it seems off by half of it.
     bool isStraight(const EdgeLine& line) const {
-        constexpr z64f least = 0.4, share = 0.01; // columns, of the length
+        constexpr z64f even = 0.4, stepped = 0.75, share = 0.01; // columns, pixels, of the length
         const z64f middle = (from_ + to_) / 2, half = (to_ - from_) / 2;
+        const z64f acrossPitch = line.alongX ? search_.rowPitch : 1,
+                   steps = 2 * half * std::abs(line.slope) / acrossPitch;
+        const z64f least = steps > 0.3 && steps < 2.5 ? std::max(stepped * acrossPitch, even) : even;
         z64f weights = 0, squares = 0, fourths = 0, offsets = 0, products = 0;
         for (z64s i = first_; i < points_.size(); ++i) {
             const EdgePoint& p = points_[i];
@@ -152,7 +159,9 @@ private:
         const z64f determinant = weights * fourths - squares * squares;
         if (!(determinant > 0)) return true;
         const z64f bow = std::abs(weights * products - squares * offsets) / determinant;
-        return bow < std::max(least + 3 * line.deviation / std::sqrt(z64f(count_)), 2 * share * half);
+        const z64f places =
+            2 * half / (line.alongX ? 1 : search_.rowPitch); // points at one place err together
+        return bow < std::max(least + 3 * line.deviation / std::sqrt(places), 2 * share * half);
     }
 
     // The stretch that is covered best: a place with a point counts 1, one without -2.
@@ -209,7 +218,7 @@ z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * sl
 
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount) {
-    constexpr z32s candidates = 3;
+    constexpr z32s candidates = 6;
     constexpr z64f farLonger = 5; // than a piece of a hole's rim, which is straight, too
     z64f best = 0, bestLength = 0;
     z64s first = 0, bestFirst = 0, bestEnd = 0;
@@ -219,10 +228,12 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
         bool isFound = false;
         TRY(Finder(points, first, search).find(&found, &end, &next, isFound));
         if (next == first) break;
-        // Steps that run aslant through the pixels seem far weaker than those along them.
+        // Steps that run aslant through the pixels seem far weaker than those along them, and slopes are cut
+        // off where walls are steep: their height tells. It is that of wide slopes, too.
         const z64f noise = found.deviation / search.mostDeviation, length = found.length(),
-                   score =
-                       std::sqrt(found.weight) * length / ((1 + 4 * noise * noise) * (1 + 4 * noise * noise));
+                   loss = 1 + 4 * noise * noise,
+                   score = length *
+                           (search.isOfSteps ? found.height / loss : std::sqrt(found.weight) / loss / loss);
         const bool isBetter =
             length > farLonger * bestLength || (score > best && farLonger * length > bestLength);
         if (isFound && isBetter)
@@ -232,4 +243,24 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
     *pointCount = bestEnd - bestFirst;
     std::rotate(points.begin(), points.begin() + bestFirst, points.begin() + bestEnd);
     return 1;
+}
+
+bool moveLine(const Buffer<EdgePoint>& edges, z64f limit, EdgeLine& line) {
+    z64f count = 0, places = 0, offsets = 0, squares = 0, products = 0;
+    const z64f middle = (line.first + line.last) / 2;
+    for (const EdgePoint& p : edges) {
+        const z64f place = line.along(p) - middle, offset = line.offset(p);
+        if (std::abs(offset) > limit) continue;
+        count += 1;
+        places += place;
+        offsets += offset;
+        squares += place * place;
+        products += place * offset;
+    }
+    const z64f determinant = count * squares - places * places;
+    if (!(determinant > 0) || 2 * count < z64f(edges.size())) return false;
+    const z64f turn = (count * products - places * offsets) / determinant;
+    line.slope += turn;
+    line.start += (offsets - turn * places) / count - turn * middle;
+    return true;
 }

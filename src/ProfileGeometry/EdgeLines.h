@@ -7,6 +7,7 @@ struct EdgePoint {
     z64f x = 0, y = 0;                   // in columns
     z64f directionX = 0, directionY = 0; // across the edge, of length 1; 0 when unknown
     z64f weight = 1;
+    z64f height = 0; // of the step that it lies on, if it does
     z64f hidden = 0; // how far nothing is seen beyond it, columns
 };
 
@@ -16,6 +17,7 @@ struct EdgeLine {
     z64f slope = 0, start = 0;
     z64f deviation = 0;       // of the points, columns
     z64f weight = 0;          // their mean one
+    z64f height = 0;          // the same
     z64f first = 0, last = 0; // where it begins and ends, along x or y
 
     z64f along(const EdgePoint& p) const { return alongX ? p.x : p.y; }
@@ -34,8 +36,13 @@ struct EdgeLineSearch {
     z64f rowPitch = 1;             // in columns
     zPoint64f low = {}, high = {}; // of the points: a wide edge that runs into a corner shows one side only
     z64f mostDeviation = 5;        // columns
+    bool isOfSteps = false;        // the points have heights
 };
 
 // The line that is long and strong, and has little noise. Sorts the points: those of the line come first.
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount);
+
+// Lays a line through other points, without those farther than the limit across x or y. False when most of
+// them are.
+bool moveLine(const Buffer<EdgePoint>& edges, z64f limit, EdgeLine& line);

@@ -30,6 +30,8 @@ zResult claim(const PlaneRun& run, z16s mark) {
     });
 }
 
+z64f areaOf(const MapRegion& box) { return z64f(box.width()) * z64f(box.height()); }
+
 bool isRegion(RvoElementItem* item) {
     const z32s command = RvoElementItem_Command(item);
     return command == RvoCommand_RegionEach || command == RvoCommand_RegionOfInterestEach ||
@@ -54,8 +56,9 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
         MapRegion own;
         TRY(drawRegion(region, run.mask, plane.mark, own));
         box = boxAround(box, own);
-        TRY(boxes.append(clampRegion(own, whole)));
-        plane.area += region->block.Dimension.x * region->block.Dimension.y;
+        const MapRegion inMap = clampRegion(own, whole);
+        TRY(boxes.append(inMap));
+        plane.area += region->block.Dimension.x * region->block.Dimension.y * areaOf(inMap) / areaOf(own);
     }
     isWhole = isWhole || *regionCount == 0;
     if (isWhole) boxes.clear();

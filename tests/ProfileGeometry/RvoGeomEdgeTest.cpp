@@ -150,6 +150,50 @@ TEST(RvoGeomEdgeTest, MissingRowsMoveNoEdge) {
     }
 }
 
+// They run over a single column or a few, rows and other pixels are missing, or rows are far apart.
+TEST(RvoGeomEdgeTest, EdgesAslantArePlacedByTheirHeights) {
+    const struct {
+        const char* name;
+        z64f angle, height;
+        z32s lostRows;
+        HeightScan scan;
+        z64f rowPitch = 0.1;
+    } cases[] = {{"nearly along a column", 1.2, 0.8, 0, {.noise = 5}},
+                 {"along both", 37, 1.6, 0, {.noise = 5}},
+                 {"between lost rows", 37, 2, 5, {.noise = 5}},
+                 {"with many gaps", -14, 9, 5, {.noise = 5, .missing = 0.2}},
+                 {"rows far apart", 2, 5, 0, {.noise = 5}, 0.3}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const z64f angle = c.angle * std::numbers::pi / 180;
+        HeightScan scan = c.scan;
+        scan.rows = z64s(12 / c.rowPitch), scan.columns = 120, scan.scale = {0.1, c.rowPitch, 0.001};
+        const auto beyond = [&](z64f x, z64f y) {
+            return (x - 5.93) * std::cos(angle) + (y - 6.01) * std::sin(angle);
+        };
+        HeightScene scene(
+            [&](z64f x, z64f y) {
+                const bool isLost = c.lostRows && std::lround(y / c.rowPitch) % c.lostRows == 2;
+                return isLost ? noHeight : beyond(x, y) > 0 ? 0.0 : c.height;
+            },
+            scan);
+        ASSERT_TRUE(measure(scene, weakStep));
+        const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+        EXPECT_NEAR(beyond(found.X, found.Y), 0, 0.03);
+        EXPECT_NEAR(std::remainder(found.C - c.angle - 90, 180), 0, 0.7);
+    }
+}
+
+// Walls are as steep, however high they are, and those that slant are less so.
+TEST(RvoGeomEdgeTest, TheHigherOfTwoStepsCounts) {
+    HeightScene scene([](z64f x, z64f) { return x < 6 ? 2.2 * std::clamp((x - 2.57) / 0.9, 0.0, 1.0) : 3.0; },
+                      {.noise = 5, .rows = 80, .columns = 90, .scale = {0.1, 0.1, 0.001}});
+    for (const z32s mode : {strongStep, mediumStep, weakStep}) {
+        ASSERT_TRUE(measure(scene, mode));
+        EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 3.02, 0.06) << mode;
+    }
+}
+
 // Borders and steps of discs are near a line for a while.
 TEST(RvoGeomEdgeTest, FindsNoEdgesOnDiscs) {
     for (const z64f radius : {2.0, 8.0, 40.0})
