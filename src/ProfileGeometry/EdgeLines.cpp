@@ -218,11 +218,11 @@ z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * sl
 
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount) {
-    constexpr z32s candidates = 6;
-    constexpr z64f farLonger = 5; // than a piece of a hole's rim, which is straight, too
-    z64f best = 0, bestLength = 0;
+    constexpr z32s candidates = 3, most = 6; // the others only where those were pieces of rims
+    constexpr z64f farLonger = 5;            // than a piece of a hole's rim, which is straight, too
+    z64f best = 0, bestLength = 0, longest = 0;
     z64s first = 0, bestFirst = 0, bestEnd = 0;
-    for (z32s i = 0; i < candidates; ++i) {
+    for (z32s i = 0; i < most; ++i) {
         EdgeLine found;
         z64s end = first, next = first;
         bool isFound = false;
@@ -234,8 +234,10 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
                    loss = 1 + 4 * noise * noise,
                    score = length *
                            (search.isOfSteps ? found.height / loss : std::sqrt(found.weight) / loss / loss);
-        const bool isBetter =
-            length > farLonger * bestLength || (score > best && farLonger * length > bestLength);
+        const bool isBetter = i < candidates ? length > farLonger * bestLength ||
+                                                   (score > best && farLonger * length > bestLength)
+                                             : length > farLonger * longest;
+        longest = std::max(longest, length);
         if (isFound && isBetter)
             best = score, bestLength = length, *line = found, bestFirst = first, bestEnd = end;
         first = next;
