@@ -9,21 +9,38 @@
 #include <numbers>
 #include <vector>
 
-// A direction x / z, y / z with length r appears at r (1 + radial[0] r^2 + radial[1] r^4) times the constant.
+// A direction x / z, y / z with length r appears at r (1 + radial[0] r^2 + radial[1] r^4) times the constant,
+// and a little beside that when the lens' parts aren't centred.
 struct SceneCamera {
     z32s width = 960, height = 720;
     z64f pixel = 0.005;            // mm
     z64f constant = 900;           // pixels, as the following
     zPoint64f middle = {494, 351}; // where the axis meets the sensor
     z64f radial[2] = {-0.328, 0.08};
+    zPoint64f askew = {0, 0};
 
     zPoint64f pixelOf(zPoint3d64f point) const {
         const z64f x = point.x / point.z, y = point.y / point.z, square = x * x + y * y;
         const z64f size = constant * (1 + (radial[0] + radial[1] * square) * square);
-        return {middle.x + size * x, middle.y + size * y};
+        const zPoint64f beside = besideOf(x, y);
+        return {middle.x + size * x + constant * beside.x, middle.y + size * y + constant * beside.y};
     }
     zPoint64f directionOf(zPoint64f seen) const {
-        const z64f x = (seen.x - middle.x) / constant, y = (seen.y - middle.y) / constant;
+        const zPoint64f slope = {(seen.x - middle.x) / constant, (seen.y - middle.y) / constant};
+        zPoint64f found = straightened(slope.x, slope.y);
+        for (z32s i = 0; i < 3 && (askew.x != 0 || askew.y != 0); ++i) {
+            const zPoint64f beside = besideOf(found.x, found.y);
+            found = straightened(slope.x - beside.x, slope.y - beside.y);
+        }
+        return found;
+    }
+
+private:
+    zPoint64f besideOf(z64f x, z64f y) const {
+        return {askew.x * (3 * x * x + y * y) + 2 * askew.y * x * y,
+                askew.y * (3 * y * y + x * x) + 2 * askew.x * x * y};
+    }
+    zPoint64f straightened(z64f x, z64f y) const {
         z64f r = std::hypot(x, y);
         const z64f wanted = r;
         for (z32s i = 0; i < 4; ++i) {

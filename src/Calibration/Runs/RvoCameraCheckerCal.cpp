@@ -31,7 +31,9 @@ struct FoundBoard {
     z32s frame;      // of its picture, from 0
     CameraView view; // that picture
     z64s firstCorner, corners;
-    bool tellsItsPlace; // its centre mark was found, among enough squares
+    bool hasMark, isLarge; // its centre mark was found; it has enough squares to tell where that is
+
+    bool tellsItsPlace() const { return hasMark && isLarge; }
 };
 
 struct CameraPictures {
@@ -239,7 +241,7 @@ private:
         const bool isLarge = detector.linesX.last - detector.linesX.first >= fewestSquares &&
                              detector.linesY.last - detector.linesY.first >= fewestSquares;
         TRY(pictures.boards.append(
-            {tool_.frameIndex, view, first, pictures.corners.size() - first, detector.hasCentre && isLarge}));
+            {tool_.frameIndex, view, first, pictures.corners.size() - first, detector.hasCentre, isLarge}));
 
         // The board around what is seen in the middle of the picture.
         const z64f middleX = RvoPolynomial_Value(detector.toBoardX, 0, 0),
@@ -306,7 +308,15 @@ private:
         }
         const std::span<BoardPicture> all = {boards.data(), z64u(boards.size())};
         const zResult status = fit.run(RVOElementSurfaceData_JobQueue(tool_.surface), all);
-        if (status == 0) return refuse(camera, errorOf(fit.problem));
+        if (status == 0) {
+            const zResult refused = refuse(camera, errorOf(fit.problem));
+            if (fit.problem == CameraProblem::BadStart && fit.focalLength <= 0)
+                TRY(remarks_.add(
+                    camera, RvoMessageKind_Error,
+                    "The boards don't tell the camera constant: tilt them more, or set the focal "
+                    "length."));
+            return refused;
+        }
         TRY(status);
         CameraFit free = fit;
         const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
@@ -326,7 +336,13 @@ private:
     // tilted, the constant.
     zResult fitWithoutWay(Buffer<BoardPicture>& boards, CameraFit& free) {
         Buffer<BoardPicture> same;
-        for (const BoardPicture& board : boards) TRY(same.append(board));
+        z64f distance = 0;
+        for (const BoardPicture& board : boards) {
+            TRY(same.append(board));
+            distance += board.planeDistance() / z64f(boards.size());
+        }
+        // Where it isn't known, the one that the way tells has to prove itself.
+        if (free.focalLength <= 0) free.focalLength = 1 / (1 / free.lens.constant + 1 / distance);
         free.travel = 0;
         free.isOneBoard = false;
         const zResult status =
@@ -348,11 +364,13 @@ private:
 
     zResult tellOfLostPictures(z32s camera, z32s mode) {
         const Buffer<FoundBoard>& boards = tool_.cameras[camera].boards;
-        Buffer<z32s> lost, unmarked;
+        Buffer<z32s> lost, small, unmarked;
         for (z32s frame = 0; frame < tool_.frameCount; ++frame)
             if (std::ranges::count(boards, frame, &FoundBoard::frame) == 0) TRY(lost.append(frame + 1));
         for (const FoundBoard& board : boards)
-            if (mode == AxisScan && !board.tellsItsPlace) TRY(unmarked.append(board.frame + 1));
+            if (mode == AxisScan && !board.tellsItsPlace())
+                TRY((board.isLarge ? unmarked : small).append(board.frame + 1));
+        TRY(tellOfLoss(camera, lossIn(mode), small, "fewer than 8 squares seen along one side"));
         TRY(tellOfLoss(camera, lossIn(mode), unmarked, "no centre mark found"));
         return tellOfLoss(camera, lossIn(mode), lost, "no checker board found");
     }
@@ -387,61 +405,96 @@ private:
                           "blurred, of another camera or of another board");
     }
 
+    // What speaks against a camera.
+    struct Doubts {
+        bool isScattered;      // single pictures change the constant by more than their noise explains
+        bool isUncertain;      // the boards hardly tell it
+        bool isBesideExpected; // the focal length says another one
+        bool isBesideTilt;     // so do the boards, by their tilt and not by the way of the axis
+        bool isBesideWay;      // they don't lie along that way
+
+        bool hasReason() const { return isBesideExpected || isBesideTilt || isBesideWay; }
+    };
+    // `free` is the fit without the way of the axis.
+    static Doubts doubtsOf(bool isByAxis, const CameraFit& fit, const CameraFit& free) {
+        constexpr z64f mostScatter = 0.0015, mostUncertain = 0.01; // shares of the constant
+        constexpr z64f mostBeside = 0.15;           // the same: focal lengths are often rounded
+        constexpr z64f mostNoise = 3, mostBent = 2; // times the noise, and the deviation without the way
+        const z64f constant = fit.lens.constant;
+        const auto isScattered = [=](const CameraFit& one) {
+            return one.scatter > std::max(mostScatter * constant, mostNoise * one.noise);
+        };
+        const z64f known = std::max({2 * free.uncertainty, 3 * free.scatter, mostUncertain * constant});
+        const bool isUncertain = fit.uncertainty > mostUncertain * constant,
+                   isFree = isByAxis && free.problem == CameraProblem::None;
+        return {.isScattered = isScattered(fit) || isScattered(free),
+                .isUncertain = isUncertain,
+                .isBesideExpected = (isByAxis || isUncertain) && fit.expected > 0 &&
+                                    std::abs(constant / fit.expected - 1) > mostBeside,
+                .isBesideTilt = isFree && std::abs(constant - free.lens.constant) > known,
+                .isBesideWay = isFree && fit.deviation > mostBent * free.deviation};
+    }
+
     static constexpr char contradiction[] =
         "The camera constant is %.2f mm by %s, but %.2f mm by %s: one is wrong.";
 
-    // Says what may be wrong with the camera. `free` is the fit without the way of the axis.
+    // Says what may be wrong with the camera.
     zResult judge(z32s camera, z32s mode, const CameraFit& fit, const CameraFit& free,
                   std::span<const BoardPicture> pictures, bool isVerified) {
-        constexpr z64f mostPixels = 0.35, mostScatter = 0.007, mostUncertain = 0.01; // the latter as shares
-        const z64f constant = fit.lens.constant, pixels = fit.deviation / fit.pixel;
-        const auto isScattered = [=](const CameraFit& one) {
-            return one.scatter > std::max(mostScatter * constant, 2 * one.uncertainty);
-        };
-        constexpr z64f mostBeside = 0.15; // as a share: focal lengths are often rounded
         const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
-        const bool isUncertain = fit.uncertainty > mostUncertain * constant;
-        const z64f known = std::max({3 * free.uncertainty, 3 * free.scatter, mostUncertain * constant});
-        const bool isBesideExpected = (isByAxis || isUncertain) && fit.expected > 0 &&
-                                      std::abs(constant / fit.expected - 1) > mostBeside;
-        const bool isBesideTilt =
-            free.problem == CameraProblem::None && std::abs(constant - free.lens.constant) > known;
+        const Doubts doubts = doubtsOf(isByAxis, fit, free);
+        const z64f constant = fit.lens.constant, pixels = fit.deviation / fit.pixel;
+        TRY(judgePictures(camera, doubts, pixels, std::max(fit.scatter, free.scatter) / constant, pictures,
+                          isVerified));
+        const char* const way = "the way of the axis";
+        if (doubts.isBesideExpected)
+            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant,
+                             isByAxis ? way : "the boards", fit.expected, "the focal length"));
+        else if (doubts.isBesideTilt)
+            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant, way, free.lens.constant,
+                             "the tilt of the boards"));
+        else if (doubts.isBesideWay)
+            TRY(remarks_.add(camera, RvoMessageKind_Warning,
+                             "The boards lie %.2f pixels beside %s: is it as long as set, and along their "
+                             "normal?",
+                             pixels, way));
+        if (!doubts.isUncertain) return 1;
+        if (fit.expected > 0)
+            return remarks_.add(
+                camera, RvoMessageKind_Info,
+                "The boards don't tell the camera constant: it follows from the focal length. "
+                "Tilted boards do.");
+        return remarks_.add(camera, RvoMessageKind_Info,
+                            "The boards tell the camera constant only within %.1f %%. Boards that are tilted "
+                            "more tell it better.",
+                            100 * fit.uncertainty / constant);
+    }
 
+    // `scatter` is a share of the constant.
+    zResult judgePictures(z32s camera, const Doubts& doubts, z64f pixels, z64f scatter,
+                          std::span<const BoardPicture> pictures, bool isVerified) {
+        constexpr z64f mostPixels = 0.35;
         const RvoMessageKind kind = isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error;
         const char* const outcome = isVerified ? "" : "Error: Not calibrated. ";
-        if (pictures.size() == 1 && pixels > mostPixels) {
-            TRY(remarks_.add(
+        if (pictures.size() == 1 && pixels > mostPixels)
+            return remarks_.add(
                 camera, kind,
                 "%sThe corners of the board lie %.2f pixels beside their places. Is it flat, and "
                 "the picture sharp?",
-                outcome, pixels));
-        } else if (pixels > mostPixels || isScattered(fit) || isScattered(free)) {
-            const auto worst = std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
-                return picture.isForeign ? 0 : picture.deviation;
-            });
-            const bool isReasonKnown = isVerified && (isBesideExpected || isBesideTilt); // said below
-            TRY(remarks_.add(
-                camera, kind,
-                "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
-                "most in picture %d.%s",
-                outcome, pixels, 100 * std::max(fit.scatter, free.scatter) / constant,
-                tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1,
-                isReasonKnown ? ""
-                              : " Is the board flat, the lens unchanged, every picture of this camera?"));
-        }
-        if (isBesideExpected)
-            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant,
-                             isByAxis ? "the way of the axis" : "the boards", fit.expected,
-                             "the focal length"));
-        else if (isBesideTilt)
-            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant, "the way of the axis",
-                             free.lens.constant, "the tilt of the boards"));
-        if (isUncertain)
-            TRY(remarks_.add(
-                camera, RvoMessageKind_Info,
-                "The boards don't tell the camera constant: it follows from the focal length. Tilted "
-                "boards do."));
-        return 1;
+                outcome, pixels);
+        if (!(pixels > mostPixels || doubts.isScattered)) return 1;
+        const auto worst = std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
+            return picture.isForeign ? 0 : picture.deviation;
+        });
+        // Other remarks say it, and need the room.
+        const bool isReasonKnown =
+            isVerified && (doubts.hasReason() || std::ranges::any_of(pictures, &BoardPicture::isForeign));
+        return remarks_.add(
+            camera, kind,
+            "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
+            "most in picture %d.%s",
+            outcome, pixels, 100 * scatter, tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1,
+            isReasonKnown ? "" : " Is the board flat, the lens unchanged, every picture of this camera?");
     }
 
     // The axis that moves the board towards the camera.
@@ -461,7 +514,7 @@ private:
         if (boards.size() != tool_.frameCount) return calibrationError::noElement;
         if (boardTravel() == 0) return calibrationError::nearPlanes;
         const bool areTold = std::all_of(boards.begin(), boards.end(),
-                                         [](const FoundBoard& board) { return board.tellsItsPlace; });
+                                         [](const FoundBoard& board) { return board.tellsItsPlace(); });
         return mode == ParallelBoards || areTold ? nullptr : calibrationError::noElement;
     }
 

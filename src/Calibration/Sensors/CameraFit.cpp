@@ -108,14 +108,16 @@ zResult sortHeights(std::span<BoardPicture> pictures) {
 
 // ---- the lens
 
-LensUnknowns::LensUnknowns(PoseFit& fit, const CameraLens& start, z64f corner) : corner_(corner) {
+LensUnknowns::LensUnknowns(PoseFit& fit, const CameraLens& start, z64f corner)
+    : corner_(corner), whole_(start.whole) {
     const z64f square = corner * corner;
     own = fit.add({start.constant, start.x0, start.y0, start.a1 * square, start.a2 * square * square,
                    start.a3 * square * square * square, start.b1 * corner, start.b2 * corner});
 }
 
 void LensUnknowns::expectUsual(PoseFit& fit, z64f width) const {
-    const z64f usual[] = {0.02 * width, 0.02 * width, 0.3, 0.2, 0.1, 0.005, 0.005};
+    const z64f askew = whole_ > 0 ? 0.001 : 0.005;
+    const z64f usual[] = {0.02 * width, 0.02 * width, 0.3, 0.2, 0.1, askew, askew};
     std::copy_n(usual, own.count - 1, fit.spread + own.first + 1);
 }
 
@@ -128,7 +130,8 @@ CameraLens LensUnknowns::lensAt(const z64f* values) const {
             v[4] / (square * square),
             v[5] / (square * square * square),
             v[6] / corner_,
-            v[7] / corner_};
+            v[7] / corner_,
+            whole_};
 }
 
 z32s LensUnknowns::missOf(const z64f* values, const BodyPoint& point, zPoint3d64f place, Miss* misses) const {
@@ -143,21 +146,26 @@ z32s LensUnknowns::missOf(const z64f* values, const BodyPoint& point, zPoint3d64
     const z64f square = x * x + y * y, fourth = square * square, sixth = fourth * square;
     const z64f radial = v[3] * square + v[4] * fourth + v[5] * sixth;
     const z64f slope = 2 * (v[3] + 2 * v[4] * square + 3 * v[5] * fourth);
-    const z64f addedX = radial * x + v[6] * x * x + 2 * v[7] * x * y;
-    const z64f addedY = radial * y + v[7] * y * y + 2 * v[6] * x * y;
-    const z64f along = slope * x * y + 2 * v[7] * x, across = slope * x * y + 2 * v[6] * y;
+    const z64f squareX = x * x + whole_ * (x * x + square), squareY = y * y + whole_ * (y * y + square);
+    const z64f addedX = radial * x + v[6] * squareX + 2 * v[7] * x * y;
+    const z64f addedY = radial * y + v[7] * squareY + 2 * v[6] * x * y;
+    // How they grow along x and y.
     const z64f stretch = radial + 2 * v[6] * x + 2 * v[7] * y;
+    const z64f xAlongX = stretch + slope * x * x + 4 * whole_ * v[6] * x,
+               yAlongY = stretch + slope * y * y + 4 * whole_ * v[7] * y,
+               xAlongY = slope * x * y + 2 * v[7] * x + 2 * whole_ * v[6] * y,
+               yAlongX = slope * x * y + 2 * v[6] * y + 2 * whole_ * v[7] * x;
     const z64f toX = place.x / place.z, toY = place.y / place.z, size = v[0] / place.z;
     misses[0] = {corner_ * (x - addedX) - v[0] * toX,
                  {-size, 0, size * toX},
                  own,
-                 {-toX, stretch + slope * x * x - 1, along, -corner_ * square * x, -corner_ * fourth * x,
-                  -corner_ * sixth * x, -corner_ * x * x, -2 * corner_ * x * y}};
+                 {-toX, xAlongX - 1, xAlongY, -corner_ * square * x, -corner_ * fourth * x,
+                  -corner_ * sixth * x, -corner_ * squareX, -2 * corner_ * x * y}};
     misses[1] = {corner_ * (y - addedY) - v[0] * toY,
                  {0, -size, size * toY},
                  own,
-                 {-toY, across, stretch + slope * y * y - 1, -corner_ * square * y, -corner_ * fourth * y,
-                  -corner_ * sixth * y, -2 * corner_ * x * y, -corner_ * y * y}};
+                 {-toY, yAlongX, yAlongY - 1, -corner_ * square * y, -corner_ * fourth * y,
+                  -corner_ * sixth * y, -2 * corner_ * x * y, -corner_ * squareY}};
     return 2;
 }
 
@@ -184,7 +192,7 @@ zResult CameraFit::findStart(std::span<BoardPicture> pictures, Start& start) {
 zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start) {
     const z64f corner = std::hypot(width, height) / 2;
     PoseFit fit;
-    const LensUnknowns unknowns(fit, {.constant = start.constant}, corner);
+    const LensUnknowns unknowns(fit, {.constant = start.constant, .whole = 1}, corner);
     unknowns.expectUsual(fit, width);
     fit.expected[unknowns.own.first] = start.constant;
     fit.spread[unknowns.own.first] = start.spread;
@@ -241,6 +249,7 @@ zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictu
     misses = 0;
     for (const PointGroup& group : fit.groups) misses += group.count;
     uncertainty = fit.uncertainty[unknowns.own.first];
+    noise = uncertainty * deviation / std::max(deviation, fit.noise);
     Buffer<RvoTransform3D> poses; // none may change before the last one is known
     TRY(poses.allocate(z64s(pictures.size())));
     for (const PointGroup& group : fit.groups)
@@ -355,6 +364,7 @@ zResult CameraFit::findScatter(RvoJobQueue* queue, std::span<const BoardPicture>
                                const Start& start) {
     Buffer<BoardPicture> others;
     for (const BoardPicture& picture : pictures) TRY(others.append(picture));
+    constexpr z64f mostLost = 2; // the rest of few pictures may hardly tell the constant
     z64f squares = 0, count = 0;
     for (z64s i = 0; i < others.size(); ++i) {
         if (!others[i].counts()) continue;
@@ -363,13 +373,12 @@ zResult CameraFit::findScatter(RvoJobQueue* queue, std::span<const BoardPicture>
         const zResult status = without.fitPictures(queue, {others.data(), z64u(others.size())}, start);
         others[i].isForeign = false;
         if (status != 0) TRY(status);
-        if (status == 0) continue;
+        if (status == 0 || without.uncertainty > mostLost * uncertainty) continue;
         const z64f change = without.lens.constant - lens.constant;
         squares += change * change, ++count;
     }
-    constexpr z64f fewest = 3; // one of two may tell nothing by itself
-    if (count < fewest) return 1;
-    scatter = std::sqrt(squares * (count - 1) / count);
+    constexpr z64f fewest = 3;
+    if (count >= fewest) scatter = std::sqrt(squares * (count - 1) / count);
     return findBow(queue, pictures, start);
 }
 

@@ -17,11 +17,14 @@ struct CameraLens {
     z64f x0 = 0, y0 = 0;         // where its axis meets the sensor
     z64f a1 = 0, a2 = 0, a3 = 0; // what it adds along the radius: per mm^2, ^4, ^6
     z64f b1 = 0, b2 = 0;         // and when its parts aren't centred: per mm
+    // 1: b1 adds 3 x^2 + y^2 to x, as lenses do. 0: x^2 alone, as stored calibrations of sensors mean it.
+    z64f whole = 0;
 
     zPoint64f correctionAt(z64f u, z64f v) const {
         const z64f x = u - x0, y = v - y0, square = x * x + y * y;
         const z64f radial = (a1 + (a2 + a3 * square) * square) * square;
-        return {radial * x + b1 * x * x + 2 * b2 * x * y + x0, radial * y + b2 * y * y + 2 * b1 * x * y + y0};
+        return {radial * x + b1 * (x * x + whole * (x * x + square)) + 2 * b2 * x * y + x0,
+                radial * y + b2 * (y * y + whole * (y * y + square)) + 2 * b1 * x * y + y0};
     }
 };
 
@@ -39,7 +42,7 @@ public:
     z32s missOf(const z64f* values, const BodyPoint& point, zPoint3d64f place, Miss* misses) const;
 
 private:
-    z64f corner_;
+    z64f corner_, whole_;
 };
 
 struct BoardPicture {
@@ -82,6 +85,7 @@ struct CameraFit {
     z64f deviation = 0;   // of the corners in u and v, mm
     z64f misses = 0;      // how many that's of
     z64f uncertainty = 0; // of the constant, mm, if the pictures agree
+    z64f noise = 0;       // by how much single pictures then change it
     z64f scatter = 0;     // how far off it may be when they don't, or the board is bowed; 0 with a way
     CameraProblem problem = CameraProblem::None;
 

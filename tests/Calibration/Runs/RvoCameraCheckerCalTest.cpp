@@ -431,16 +431,19 @@ TEST_F(CameraCalibration, KeepsThePicturesOfTheUsualSize) {
     }
 }
 
-// The constant is 8 % off then, and 2 % with the bowed board, though the corners fit within 0.3 pixels.
+// The constant is 8 % off then, 1 % when somebody touched the focus, and 2 % with the bowed board, though the
+// corners fit within 0.3 pixels.
 TEST_F(CameraCalibration, SaysWhenPicturesContradictEachOther) {
-    for (const bool isBowed : {false, true}) {
+    struct Flaw {
+        z64f zoom, bow;
+    };
+    for (const Flaw& flaw : {Flaw{0.78, 0}, {0.98, 0}, {1, 2}}) {
+        SCOPED_TRACE(flaw.zoom);
         std::vector<Shot> shots;
         for (const SceneBoard& board : boardsAnywhere(8, 40)) {
             shots.push_back({camera, board});
-            if (isBowed)
-                shots.back().board.bow = 2;
-            else if (shots.size() % 2)
-                shots.back().camera.constant *= 0.78;
+            shots.back().board.bow = flaw.bow;
+            if (shots.size() % 2) shots.back().camera.constant *= flaw.zoom;
         }
         ASSERT_EQ(runEach(1, shots), 1);
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
@@ -492,6 +495,18 @@ TEST_F(CameraCalibration, SaysWhenASingleBoardContradictsTheFocalLength) {
     ASSERT_EQ(run(0, boardsAnywhere(1, 25)), 1);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
     EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the focal length"));
+}
+
+// What such lenses add along y squared to x passed for a tilt of the boards, and bent the constant.
+TEST_F(CameraCalibration, FindsALensWhosePartsArentCentred) {
+    camera.radial[0] = -0.1, camera.radial[1] = 0, camera.askew = {0.0012, -0.0012};
+    for (const z32s count : {3, 8}) {
+        const std::vector<SceneBoard> boards = boardsAnywhere(count, 30, 3);
+        ASSERT_EQ(run(1, boards), 1);
+        EXPECT_LT(missOfRays(boards).onBoards, 0.02);
+        EXPECT_NEAR(constantOff(), 0, 0.05);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
+    }
 }
 
 // Its polynomials hold the lens where boards were, not the corners where it is a guess.
