@@ -137,10 +137,11 @@ struct Residual {
     z64f byTurn(z64f x, z64f y) const { return a * y - b * x; } // its derivative
 };
 
-// Steps until the motion stays as it is. False when the points don't tell it.
+// Steps until the motion stays as it is. False when it doesn't, or the points don't tell it.
 bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& shifts, bool fitsDistance) {
     constexpr z32s mostSteps = 50;
-    constexpr z64f exact = 1e-10;
+    constexpr z64f exact = 1e-10, enough = 1e-3; // mm and radians
+    z64f change = 0;
     Motion& motion = tool->motion;
     for (z32s step = 0; step < mostSteps; ++step) {
         LinearFit<4> fit(1 + shifts.count + fitsDistance);
@@ -165,9 +166,10 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
             motion.y += by[1 + i] * shifts.along[i].y;
         }
         if (fitsDistance) motion.distance += by[1 + shifts.count];
-        if (std::abs(by[0]) + std::abs(by[1]) + std::abs(by[2]) + std::abs(by[3]) < exact) break;
+        change = std::abs(by[0]) + std::abs(by[1]) + std::abs(by[2]) + std::abs(by[3]);
+        if (change < exact) break;
     }
-    return true;
+    return change < enough;
 }
 
 constexpr z64f leastWeight = 0.001;

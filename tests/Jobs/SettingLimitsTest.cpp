@@ -57,6 +57,8 @@ TEST(SettingLimits, NothingWrongIsMeasured) {
         {RvoCommand_AffineMapsExternal, "Outlier Width", {0}}, // the ground on both sides of a band isn't one
         {RvoCommand_AffineMapsExternal, "Outlier Amplitude", {5, 1e30}},
         {RvoCommand_AffineMaps, "Outlier Amplitude", {5}},
+        {RvoCommand_AffineMaps, "Plane 2 Width", {1e30}},
+        {RvoCommand_AffineMapsExternal, "Offset", {1e30}},
         {RvoCommand_VolumeBowl, "Sliced Volume 0", {1e30}},
         {RvoCommand_VolumeBowl, "Sliced Volume 1", {-1}},
         {RvoCommand_SurfaceRoughness, "Cut-Off (Nesting Index)", {0, -1}},
