@@ -388,7 +388,8 @@ zResult findFaces(const Maps& maps, zArray2* marks, Buffer<Face>& faces, bool& f
             TRY(drawFace(maps, region, marks, face));
             range.left = std::min(range.left, face.box.x0);
             range.right = std::max(range.right, face.box.x1);
-            const z64f widest = z64f(face.box.width()) * scale.x; // the ground on both sides would be a band, too
+            const z64f widest =
+                z64f(face.box.width()) * scale.x; // the ground on both sides would be a band, too
             if (!(width > 5 * scale.x && width < widest)) width = widest / 3;
             face.bandWidth = width;
             face.mostPixels = 1.2 * width / scale.x * z64f(face.box.height());
