@@ -492,6 +492,10 @@ TEST(SidePyramids, TellWhichSensorHasNoResult) {
         scan.sensors[1].pose.Y = 500; // sees nothing from now on
     }
     EXPECT_NE(job.message().find("sensor 2 has no recent result"), std::string::npos) << job.message();
+
+    RvoGlobalParams_SetFrameCount(job.params(), 5, 8, 1);
+    RvoElement_Apply(job);
+    EXPECT_NE(job.message().find("moved along Z"), std::string::npos) << job.message();
 }
 
 // Two stages take turns. Their files have the same names.

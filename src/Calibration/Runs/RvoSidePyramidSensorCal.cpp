@@ -406,8 +406,12 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
         error_ = "Error: The result of this sensor could not be stored for the final calculation.";
         return 1;
     }
-    const bool hasMoved = records_[sensor].hasMovedPlate();
-    if (!transformItem::isFinalStep.of(item_) || !hasMoved || tool_.sensorCount < 2) return 1;
+    if (!transformItem::isFinalStep.of(item_) || tool_.sensorCount < 2) return 1;
+    if (!records_[sensor].hasMovedPlate())
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Info,
+            "Only sensor %d was aligned. To align all together, two scans have to show the plate moved along Z.",
+            sensor + 1);
     z32s missing = -1;
     TRY(loadRecords(sensor, missing));
     isAll = missing < 0;
