@@ -408,10 +408,10 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
     }
     if (!transformItem::isFinalStep.of(item_) || tool_.sensorCount < 2) return 1;
     if (!records_[sensor].hasMovedPlate())
-        return RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Info,
-            "Only sensor %d was aligned. To align all together, two scans have to show the plate moved along Z.",
-            sensor + 1);
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
+                                               "Only sensor %d was aligned. To align all together, two scans "
+                                               "have to show the plate moved along Z.",
+                                               sensor + 1);
     z32s missing = -1;
     TRY(loadRecords(sensor, missing));
     isAll = missing < 0;
