@@ -141,13 +141,14 @@ zResult addCylinderItem(RvoElement* element, RvoElementItem* group, z64s index, 
 
 zResult writeGroup(const RVOGeomCylinder* tool, RvoElement* element, RvoElementItem* group) {
     const Items<RvoElementItem*> members = referencesOf(*group);
+    bool isAnyMeasured = false;
     for (z64s i = 0; i < std::max(tool->cylinders.size(), members.count); ++i) {
         RvoElementItem* item = i < members.count ? members[i] : nullptr;
         if (i >= members.count && element) TRY(addCylinderItem(element, group, i, &item));
-        if (!item) continue;
-        TRY(i < tool->cylinders.size() ? writeOrRefuse(tool, i, item) : clearShape(item));
+        if (item) TRY(i < tool->cylinders.size() ? writeOrRefuse(tool, i, item) : clearShape(item));
+        isAnyMeasured |= item ? RvoElementItem_IsMeasured(item) != 0 : i < tool->cylinders.size();
     }
-    return RvoElementItem_SetMeasureStatus(group, !tool->cylinders.empty());
+    return RvoElementItem_SetMeasureStatus(group, isAnyMeasured);
 }
 
 // Later tools find the cylinders in the surface's mask: 2 for the largest, 3 for the next, the start value in

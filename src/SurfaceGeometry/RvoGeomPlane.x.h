@@ -77,6 +77,8 @@ struct PlaneSearch {
 // too.
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane);
 
+bool isFlatnessAsked(const RvoElementItem& item);
+
 // A mask with 2 in the pixels of the plane, and `others` in all other ones with data.
 zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>& mask);
 

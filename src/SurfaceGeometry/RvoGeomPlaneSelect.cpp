@@ -279,11 +279,7 @@ bool standsOut(const Level& other, const Level& main) {
 // flatness is about. Steps and angles are measured on one face, however little lower the other one lies.
 bool isOtherFace(const PlaneRun& run, const PlaneSearch& plane, const Level& other, const Level& main) {
     constexpr z64f least = 0.02; // of the region's size
-    const Items<RvoElemFeature*> features = itemsOf<RvoElemFeature*>(plane.item->FeatureTab.get());
-    const bool isFlatnessAsked = std::any_of(features.begin(), features.end(), [](const auto* feature) {
-        return feature && feature->block.Type == RvoFeatureType_Flatness;
-    });
-    if (!isFlatnessAsked) return true;
+    if (!isFlatnessAsked(*plane.item)) return true;
     const zPoint3d64f& scale = run.scale;
     const z64f size = std::sqrt(z64f(plane.region.width() * plane.region.height()) * scale.x * scale.y);
     return std::abs(main.heightOf(other.main.plane.centre)) * scale.z > least * size;
@@ -359,6 +355,13 @@ zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& 
     });
 }
 
+}
+
+bool isFlatnessAsked(const RvoElementItem& item) {
+    const Items<RvoElemFeature*> features = itemsOf<RvoElemFeature*>(item.FeatureTab.get());
+    return std::any_of(features.begin(), features.end(), [](const auto* feature) {
+        return feature && feature->block.Type == RvoFeatureType_Flatness;
+    });
 }
 
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {

@@ -173,11 +173,13 @@ zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementI
         TRY(maps.measureResiduals(tool->spheres));
     }
     const Items<RvoElementItem*> targets = isSingle ? Items<RvoElementItem*>{&item, 1} : referencesOf(*item);
-    for (z64s i = 0; i < targets.count; ++i)
-        if (targets[i])
-            TRY(i < tool->spheres.size() ? writeOrRefuse(tool, i, nominal, targets[i])
-                                         : clearShape(targets[i]));
-    if (!isSingle) TRY(RvoElementItem_SetMeasureStatus(item, !tool->spheres.empty()));
+    bool isAnyMeasured = tool->spheres.size() > targets.count;
+    for (z64s i = 0; i < targets.count; ++i) {
+        if (!targets[i]) continue;
+        TRY(i < tool->spheres.size() ? writeOrRefuse(tool, i, nominal, targets[i]) : clearShape(targets[i]));
+        isAnyMeasured |= RvoElementItem_IsMeasured(targets[i]) != 0;
+    }
+    if (!isSingle) TRY(RvoElementItem_SetMeasureStatus(item, isAnyMeasured));
     TRY(RVOElementSurfaceData_SetCurrentMask(maps.surface, z16u(item->block.ID + 2)));
     return exists ? maps.writeOutputs(tool->spheres, true, heightOf) : 1;
 }

@@ -57,6 +57,8 @@ zResult ShapeMaps::writeSlot(zArray2* map, z64f offsetZ, z32s slot) const {
 }
 
 zResult clearShape(RvoElementItem* item) {
+    item->ProfileData.reset();
+    item->OutputData.reset();
     item->block.Coordinate = {};
     item->block.Dimension = {};
     item->block.Deviation = 0;

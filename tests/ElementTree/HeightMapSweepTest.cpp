@@ -389,6 +389,32 @@ TEST(HeightMapSweep, ShaftsThatAreNotRound) {
     EXPECT_NE(job.message.find("isn't round"), std::string::npos) << job.message;
 }
 
+// A group whose only member was refused isn't measured either, and keeps nothing of the part before.
+TEST(HeightMapSweep, GroupsWithoutARoundMember) {
+    const Hardship asItIs{.name = "as it is"};
+    const struct {
+        z32s group, type, command;
+        z64f isBall;
+    } cases[] = {{RvoCommand_GroupSpheres, RvoItemType_Sphere, RvoCommand_SphereDetect, 1},
+                 {RvoCommand_GroupCylinders, RvoItemType_Cylinder, RvoCommand_CylinderDetect, 0}};
+    for (const auto& c : cases) {
+        SweptJob job(asItIs, scanOf(Relief{[](z64f, z64f) { return 0; }}), nullptr);
+        RvoElementItem* const member = job.Job::add(c.type, c.command);
+        RvoElementItem* const group = job.add(RvoItemType_Group, c.group, {member});
+        for (const z64f height : {5.0, 4.7}) {
+            SCOPED_TRACE(testing::Message() << c.isBall << ", " << height);
+            job.scan.clear();
+            job.scan.add(Relief{[=](z64f x, z64f y) {
+                return height / 5 * std::sqrt(std::max(25 - x * x - c.isBall * y * y, 0.0));
+            }});
+            job.apply();
+            EXPECT_EQ(RvoElementItem_IsMeasured(member) != 0, height == 5);
+            EXPECT_EQ(RvoElementItem_IsMeasured(group) != 0, height == 5);
+            EXPECT_EQ(RvoElementItem_OutputData(member) != nullptr, height == 5);
+        }
+    }
+}
+
 // Squashed balls look like larger ones from above. Some balls pass into another shape without an edge.
 TEST(HeightMapSweep, BallsThatAreNotRound) {
     const Hardship asItIs{.name = "as it is"};

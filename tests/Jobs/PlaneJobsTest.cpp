@@ -191,6 +191,20 @@ TEST(PlaneStepJob, MeasuresRoundedHeights) {
     }
 }
 
+// Nor on a ball. A sheet that is bowed by 4 % of its length still has a plane.
+TEST(PlaneStepJob, TakesNoBallForAFace) {
+    for (const z64f radius : {12.0, 25.0}) {
+        MadePlaneJob job(RvoCommand_PlaneStep);
+        job.setRegion(0, -10, 0, 8, 8), job.setRegion(1, 9, 0, 8, 8);
+        job.run([=](z64f x, z64f y) {
+            const z64f square = radius * radius - (x - 9) * (x - 9) - y * y;
+            return x < 0 || square < 0 ? 0 : std::sqrt(square) - radius + 5;
+        });
+        EXPECT_EQ(job.value("Plane-plane Distance 1-2") == notMeasured, radius == 12) << job.message();
+        EXPECT_EQ(job.message().find("something round") != std::string::npos, radius == 12) << job.message();
+    }
+}
+
 // Of the second face only its rounded edge is left, within the region.
 TEST(PlaneStepJob, TakesNoEdgeForAFace) {
     MadePlaneJob job(RvoCommand_PlaneStep);
