@@ -198,6 +198,7 @@ zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoEleme
 zResult RvoElement_RunQbRingCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
+    const z32u messages = element->GlobalParams->message.Count;
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
     TRY(withTool(RvoQbRingCalib_Construct, [&](RvoQbRingCalib* tool) -> zResult {
@@ -205,7 +206,8 @@ zResult RvoElement_RunQbRingCalibration(RvoElement* element, RvoElementItem* ite
         TRY(setReport(element, tool, RvoQbRingCalib_SetReportFileName));
         return RvoQbRingCalib_Run(tool, item);
     }));
-    return storePerformed(element);
+    if (!RvoGlobalParams_CalibrationPerformed(element->GlobalParams)) return 1;
+    return storeWithComplaint(element, 1, messages, RvoMessageKind_Warning);
 }
 
 static zResult alignAssembly(RvoElement* element, RvoElementItem* item,

@@ -261,6 +261,25 @@ TEST(RadialAlignment, BringsSensorsTogether) {
     }
 }
 
+// It would be stored in the mirrored place: the bar looks the same there, but leans the other way.
+TEST(RadialAlignment, RefusesASensorThatIsConfiguredUpright) {
+    for (const Body& body : {bodies[1], bodies[2]}) {
+        SCOPED_TRACE(body.name);
+        MadeJob job = makeJob(body);
+        Rig rig(0);
+        rig.place(body, 3);
+        rig.turnLast(job);
+        RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 2,
+                                            {.X = 50, .B = 90, .Mode = RvoCoordinateMode_AffineYZX});
+        body.add(rig.scan);
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
+        EXPECT_NE(job.message().find("Sensor 3 doesn't stand as its pose says"), std::string::npos)
+            << job.message();
+    }
+}
+
 TEST(RadialAlignment, StoresNothingWrong) {
     const Hardship hardships[] = {
         {"a larger bar",

@@ -434,6 +434,21 @@ TEST(ColumnAlignment, RefusesSensorsThatAreConfiguredASixthOff) {
     }
 }
 
+TEST(ColumnAlignment, SaysWhenTheBallDoesNotShowTheSides) {
+    for (const z64f beside : {0., 0.03}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+        arrangeColumn(job, scan);
+        useColumn(job, scan, {9, 7}, {6}, 8, {beside, 0});
+        job.start();
+        feedColumn(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_LT(errorOfColumn(job), 0.005) << job.message();
+        EXPECT_EQ(job.message().find("a sixth of a turn") != std::string::npos, beside == 0) << job.message();
+    }
+}
+
 // Posts must not hide a face from the only sensors that see it.
 TEST(ColumnAlignment, AmongOtherThings) {
     tryRigs([](Chance& chance) -> RigResult {

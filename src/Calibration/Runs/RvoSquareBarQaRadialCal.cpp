@@ -308,7 +308,10 @@ private:
             }))
             TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, noHeights));
         placeOthers(config_, sensors(), reference_, symmetry);
-        return 1;
+        const z64s turned = symmetry ? findUpsideDown(sensors()) : -1;
+        return turned < 0 ? 1
+                          : refuse(RvoMessageKind_Error, calibrationError::badPose,
+                                   sensors_[turned].scan.sensor + 1);
     }
 
     // Sensors that see the balls at different distances are fitted again, with what most of them see.

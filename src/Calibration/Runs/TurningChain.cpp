@@ -163,6 +163,23 @@ zResult linkByMarks(RVOElementSurfaceData* surface, std::span<AlignedSensor> sen
     return 1;
 }
 
+z64s findUpsideDown(std::span<const AlignedSensor> sensors) {
+    constexpr z64f leastLean = 0.2 * radiansPerDegree, better = 4;
+    const auto lieMirrored = [](const AlignedSensor& a, const AlignedSensor& b) {
+        const zPoint3d64f to = axisZ(a.body.parts[0].place), from = axisZ(b.body.parts[0].place);
+        return std::hypot(to.x - from.x, to.y - from.y) >
+               leastLean + better * std::hypot(to.x + from.x, to.y + from.y);
+    };
+    z64s worst = -1, most = 0;
+    for (const AlignedSensor& sensor : sensors) {
+        const z64s others = std::count_if(sensors.begin(), sensors.end(), [&](const AlignedSensor& other) {
+            return lieMirrored(sensor, other);
+        });
+        if (others >= most && others > 0) most = others, worst = &sensor - sensors.data();
+    }
+    return worst;
+}
+
 // ---- boards
 
 namespace {

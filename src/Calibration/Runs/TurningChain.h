@@ -38,6 +38,10 @@ void linkByBalls(std::span<AlignedSensor> sensors, z64s reference);
 // same again, 0 for a cylinder.
 zResult linkByMarks(RVOElementSurfaceData* surface, std::span<AlignedSensor> sensors, z64f symmetry);
 
+// The sensor that the configuration calls upside down, or upright, by mistake; or -1. It fits as well, in the
+// mirrored place, but the bar or cylinder seems to lean the other way there.
+z64s findUpsideDown(std::span<const AlignedSensor> sensors);
+
 // By the boards that they have seen, one after the other. Returns the sensor from which that started.
 z64s linkByBoards(std::span<AlignedSensor> sensors);
 

@@ -31,6 +31,9 @@ constexpr char wrongSize[] =
 constexpr char onTrust[] = // sizes of the body
     "The sensors' places rest on %s%s%s as set, which the scans don't show: each 0.1 mm that is wrong there "
     "moves sensors 0.1 mm apart";
+constexpr char centredBall[] =
+    "The ball stands right on the column's axis: check that no sensor's pose is set a sixth of a turn off, "
+    "the scans don't show it";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
 constexpr char nearPlanes[] =

@@ -133,7 +133,8 @@ TEST_F(AxisCalibration, BearsJaws) {
 
 // It bends the part's shape alike in all scans, but its neighbours see another one.
 TEST_F(AxisCalibration, IsUncertainWithASensorBesideItsPlace) {
-    for (const z64f beside : {0, 1}) {
+    for (const z64f beside : {0, 1, 6}) {
+        SCOPED_TRACE(beside);
         MadeJob job;
         make(job, RvoCommand_FreeFormAlignExternal);
         ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 1, 7, 1), 1);
@@ -144,7 +145,9 @@ TEST_F(AxisCalibration, IsUncertainWithASensorBesideItsPlace) {
         RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), 0, pose);
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
         const z64f uncertainty = job.value("Template Uncertainty");
-        EXPECT_TRUE(beside > 0 ? uncertainty > 0.25 && uncertainty < 1 : uncertainty < 0.004) << uncertainty;
+        EXPECT_GE(uncertainty, 0.25 * beside);
+        EXPECT_LT(uncertainty, beside + 0.004);
+        EXPECT_EQ(job.message().find("align the sensors first") != std::string::npos, beside > 0);
     }
 }
 
