@@ -162,6 +162,10 @@ TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
     } scenes[] = {{[](z64f x, z64f y) { return std::abs(x - 0.3) < 0.1 && std::abs(y) < 0.15; }, 0.08, true},
                   {[](z64f x, z64f y) { return std::hypot(x, y) < 0.25; }, -0.3, true},
                   {[](z64f x, z64f) { return x > 1.2; }, -0.5, true},
+                  {[](z64f x, z64f y) { // two scratches across it
+                       return std::abs(x - 0.5 - 0.1 * y) < 0.02 || std::abs(x + 0.9 + 0.3 * y) < 0.02;
+                   },
+                   -0.03, true},
                   {[](z64f x, z64f y) { return x + 0.2 * y > 0 && x < 1.95; }, -0.2, false}};
     for (const auto& [isElsewhere, height, isMeasured] : scenes) {
         MadeJob job;
@@ -182,6 +186,26 @@ TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
             EXPECT_EQ(job.value("Sa1(um)"), notMeasured);
             EXPECT_NE(job.message().find("several surfaces"), std::string::npos) << job.message();
         }
+    }
+}
+
+TEST(RoughnessJobs, MeasureWiresWithoutWhatLiesOnThem) {
+    for (const z64f height : {0.0, 0.1, -0.05}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_WireRoughness), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 400, scan.sensors[0].rows = 200;
+        scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
+        scan.add(Relief{[=](z64f x, z64f y) {
+                            return std::sqrt(4 - y * y) - 2 + 0.002 * std::sin(turn * x / 0.1037) +
+                                   (std::hypot(x - 0.7, y - 0.2) < 0.15 ? height : 0);
+                        },
+                        1.9});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Sa1(um)", 0.0012, 0.00006);
+        EXPECT_EQ(job.message().find("has steps") != std::string::npos, height != 0) << job.message();
     }
 }
 

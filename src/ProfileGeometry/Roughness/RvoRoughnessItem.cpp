@@ -219,12 +219,24 @@ zResult removeForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
 // Leaves the largest part of the area, with the form of that alone.
 zResult dropOtherParts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* area,
                        DroppedParts& parts) {
-    if (tool->hasForm) return 1;
-    const zPoint64f pixel = {tool->scale.x / tool->scale.z, tool->scale.y / tool->scale.z};
+    constexpr z32s mostRounds = 8;
+    constexpr z64f fewestPixels = 8;
     const Map<z32s> heights = mapOf<z32s>(tool->heights);
-    TRY(dropPartsBehindSteps(queue, {tool->formless.data(), heights.rows, heights.columns}, pixel,
-                             mapOf<z16s>(tool->mask), parts));
-    return parts.dropped > 0 && !parts.isAmbiguous() ? removeForm(tool, queue, area) : 1;
+    const z64f cutOff = roughnessItem::cutOff.of(area);
+    const zPoint64f pixels = {std::max(cutOff / tool->scale.x, fewestPixels),
+                              std::max(cutOff / tool->scale.y, fewestPixels)};
+    if (tool->hasForm) return 1;
+    for (z32s round = 0; round < mostRounds && !parts.isAmbiguous(); ++round) {
+        DroppedParts found;
+        TRY(dropPartsBehindSteps(queue, {tool->formless.data(), heights.rows, heights.columns}, pixels,
+                                 mapOf<z16s>(tool->mask), found));
+        if (round == 0) parts.all = found.all;
+        parts.hasDoubts = found.hasDoubts;
+        parts.dropped += found.dropped;
+        if (found.dropped == 0) break;
+        TRY(removeForm(tool, queue, area));
+    }
+    return 1;
 }
 
 // ---- waviness and noise
@@ -464,6 +476,7 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
 
 void dropResults(RvoRoughnessItem* tool) {
     tool->isMeasured = false;
+    tool->mean = tool->square = 0;
     tool->heights.reset();
     tool->mask.reset();
     tool->formless = {};

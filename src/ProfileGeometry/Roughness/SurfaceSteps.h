@@ -12,8 +12,8 @@ struct DroppedParts {
     zResult warn(RvoElementItem* item) const;
 };
 
-// Takes away the marks of parts that lie above or below the largest one. Heights count from the form, have no
-// gaps, and are as many units as `pixel` says where a surface rises by 45 degrees. Surfaces with steps all
-// over stay whole: that is their texture.
-zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint64f pixel,
+// Takes away the marks of what stands out from the texture of a surface, and of parts that lie above or below
+// the largest one. Heights count from the form and have no gaps; the cut-off is in pixels. Surfaces with
+// steps all over stay whole: that is their texture. Large steps hide others, and bend the form: repeat it.
+zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint64f cutOff,
                              const Map<z16s>& marks, DroppedParts& parts);

@@ -238,6 +238,20 @@ TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     EXPECT_GT(areaValue(area, RvoFeatureType_Sq), 0);
 }
 
+TEST(RoughnessItem, ForgetsWhatItMeasuredBefore) {
+    RoughScene scene;
+    Owned<RvoRoughnessItem> tool;
+    ASSERT_EQ(RvoRoughnessItem_Construct(tool.out(), nullptr), 1);
+    RvoElementItem* const area = scene.addArea();
+    for (const z64f missing : {0, 1}) {
+        scene.missing = missing;
+        scene.make(100, 100, [](z64f x, z64f) { return 0.01 * std::sin(turn * x / 0.03); });
+        ASSERT_EQ(RvoRoughnessItem_Run(tool, area), 1);
+        EXPECT_EQ(RvoRoughnessItem_SA(tool) > 0, missing == 0);
+        EXPECT_EQ(RvoRoughnessItem_SQ(tool) > 0, missing == 0);
+    }
+}
+
 // Pixels at random, clusters, rows: each value is as without gaps, or absent.
 TEST(RoughnessItem, BearsGaps) {
     constexpr z64s side = 400;
