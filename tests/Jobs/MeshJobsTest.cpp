@@ -111,7 +111,7 @@ TEST(MeshJobsTest, SayWhatMeshesLack) {
     RvoElement_SetTempFile(matching, block().release());
     for (const bool searches : {false, true}) {
         RvoElementItem_SetDecision(matching.item(RvoItemType_Transform), searches);
-        ASSERT_EQ(RvoElement_SetInputMeshBcd(matching, block({.X = 60, .C = 50}).release(), 0), 1);
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(matching, block({.X = 160, .C = 50}).release(), 0), 1);
         ASSERT_EQ(RvoElement_Apply(matching), 1);
         EXPECT_EQ(matching.value("Standard Deviation") != notMeasured, searches);
         EXPECT_EQ(matching.message().ends_with("finds it wherever it lies."), !searches);

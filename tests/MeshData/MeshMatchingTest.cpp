@@ -175,6 +175,14 @@ TEST(MeshMatchingTest, FitsPartsNearTheirTemplate) {
     }
 }
 
+// The largest one that counts, in mm.
+static z64f mostDeviation(RvoGeomBcd* mesh) {
+    z32s most = 0;
+    for (const RvoBcdViewPoint& point : items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)))
+        if (point.State > 0) most = std::max(most, std::abs(point.Value));
+    return 0.001 * most;
+}
+
 constexpr z64f nothing = -1;
 
 // What a sensor above sees, every millimetre: no sides.
@@ -252,13 +260,33 @@ TEST(MeshMatchingTest, SeesPartsAmongOtherThings) {
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
     ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
     ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
-    z32s most = 0, measured = 0; // micrometres
+    z32s measured = 0;
     for (const RvoBcdViewPoint& point : items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)))
-        if (point.State > 0) most = std::max(most, std::abs(point.Value)), ++measured;
+        measured += point.State > 0;
     EXPECT_GT(measured, 2500);
-    EXPECT_LT(most, 500);
+    EXPECT_LT(mostDeviation(mesh), 0.5);
     const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
     EXPECT_NE(message.find("above the part"), message.npos) << message;
+}
+
+// The nest is larger than the part that lies in it.
+TEST(MeshMatchingTest, FindsThePartInItsNest) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.02);
+    pose.tx = 1.2, pose.ty = -0.8, pose.tz = 0.5;
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [](z64f x, z64f y) -> z64f {
+        if (x < -2 || x > 82 || y < -2 || y > 52) return 6;
+        if (x < 0 || x > 80 || y < 0 || y > 50) return -0.5;
+        return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, pose), 0.4);
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    EXPECT_LT(mostDeviation(mesh), 0.5);
 }
 
 // Turned by half a turn, the plate differs by a strip of 2 mm. On a table it can't lie on its blocks.
@@ -632,22 +660,45 @@ TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
 }
 
 // Where the scan goes down from the plate to the table, it leans, and the table's last points face the
-// plate's side.
-TEST(MeshDifferenceTest, LeavesOutTheTableAtTheFootOfThePart) {
+// plate's side. The second plate hides most of the table. Single points are a little too high.
+TEST(MeshDifferenceTest, LeavesOutTheTableAndStrays) {
+    for (const z64f beside : {20.0, 3.0}) {
+        Shape plate;
+        addBox(plate, {beside + 0.4, beside + 0.3, 0}, {120.4 - beside, 90.3 - beside, 3}, 200);
+        const Owned<RvoGeomBcd> reference = meshFrom(plate);
+        const Owned<RvoGeomBcd> mesh = gridMesh(121, 91, [=](z32s x, z32s y) {
+            const bool isOn = x > beside && x < 121 - beside && y > beside && y < 91 - beside;
+            return (isOn ? 3 : 0) + (randomAt(5, 200 * z64u(y) + z64u(x)) < 0.01 ? 0.4 : 0);
+        });
+        RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+        RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+        RvoGeomBcd_UpdateNormal(mesh);
+        RvoElementItem* const item = compare(mesh, reference);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_LT(mostDeviation(mesh), 0.35) << beside;
+    }
+}
+
+// Flash goes on in the plane of a face. What lies beside the part and lower may be a jaw.
+TEST(MeshDifferenceTest, KnowsFlashFromJaws) {
     Shape plate;
-    addBox(plate, {20.4, 20.3, 0}, {100.4, 70.3, 3}, 200);
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
     const Owned<RvoGeomBcd> reference = meshFrom(plate);
-    const Owned<RvoGeomBcd> mesh =
-        gridMesh(121, 91, [](z32s x, z32s y) { return x > 20 && x < 101 && y > 20 && y < 71 ? 3 : 0; });
-    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
-    RvoGeomBcd_SetElementMapIO(mesh, nullptr);
-    RvoGeomBcd_UpdateNormal(mesh);
-    RvoElementItem* const item = compare(mesh, reference);
-    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
-    z32s most = 0; // micrometres
-    for (const RvoBcdViewPoint& point : items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)))
-        if (point.State > 0) most = std::max(most, std::abs(point.Value));
-    EXPECT_LT(most, 300);
+    const struct {
+        z64f height, deviation;
+        const char* message;
+    } cases[] = {{10, 7.3, ""}, {4, 0, "beside the part"}};
+    for (const auto& c : cases) {
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [&](z64f x, z64f y) {
+            if (y < 0 && y > -8 && x > 30 && x < 50) return c.height;
+            return x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10;
+        });
+        compare(mesh, reference);
+        EXPECT_NEAR(mostDeviation(mesh), c.deviation, 0.31);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.empty(), !*c.message) << message;
+        EXPECT_NE(message.find(c.message), message.npos) << message;
+    }
 }
 
 // A sheet above a smaller one, whose border facets give all their corners a value, and a wedge that is too

@@ -51,13 +51,14 @@ struct PartMatch {
     bool isAmbiguous = false; // another pose fits as well
 };
 
+constexpr z64f near = 0.02, far = 0.15; // of the template's size
+
 // Lays the points onto the template, from where `match` has them. Where the faces leave them open, by edges.
 zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
-                 const MatchSettings& asked, Buffer<SurfacePoint>& points, PartMatch& match) {
+                 const MatchSettings& asked, z64f reach, Buffer<SurfacePoint>& points, PartMatch& match) {
     auto& [moved, fit, isFound, isAmbiguous] = match;
-    constexpr z64f near = 0.02, far = 0.15; // of the template's size
     SurfaceFitSettings settings = {.size = reference.size,
-                                   .reach = (asked.searches ? near : far) * reference.size,
+                                   .reach = reach,
                                    .rounds = asked.rounds > 0 ? asked.rounds : 100,
                                    .leavesLoose = true,
                                    .excluded = asked.excluded};
@@ -67,22 +68,40 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
         ofEdges.reach = far * reference.size;
         bool isAtEdges = false;
         TRY(fitToEdges(mesh, table, reference.surface, ofEdges, moved, fit, isAtEdges));
-        const z32s open = fit.open.count;
-        settings.leavesLoose = false;
-        if (isAtEdges) settings.reach = near * reference.size;
-        const RvoTransform3D before = moved;
         const StepEquations::Open loose = fit.open;
-        TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-        if (!fit.isHeld) {
+        const RvoTransform3D before = moved;
+        settings.leavesLoose = false;
+        // The few points that may hold the part there are less sure than its edges: strays are among them.
+        if (!isAtEdges) TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+        if (isAtEdges || !fit.isHeld) {
             moved = before;
             settings.fixed = &loose;
+            if (isAtEdges) settings.reach = near * reference.size;
             TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-            fit.open.count = loose.loose;
+            fit.open.count = isAtEdges ? loose.count : loose.loose;
         }
-        if (isAtEdges) fit.open.count = open;
     }
     constexpr z64f leastShare = 0.5, worst = 0.02; // another part may share a corner with the template
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
+    return 1;
+}
+
+// Nests and fixtures may be larger than what they hold. The part lies in the template's box.
+zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
+                 const MatchSettings& asked, const Buffer<SurfacePoint>& points, PartMatch& match) {
+    constexpr z64f alike = 0.97;
+    z64s count = 0;
+    for (const z64f share : {asked.searches ? near : far, near}) {
+        const z64f margin = share * reference.size;
+        Buffer<SurfacePoint> inside;
+        for (const SurfacePoint& p : points)
+            if (reference.hasInBox(pointToOuter(match.moved, toDouble(p.point)), margin))
+                TRY(inside.append(p));
+        const auto [fewer, more] = std::minmax({inside.size(), count});
+        if (z64f(fewer) > alike * z64f(more)) break;
+        count = inside.size();
+        TRY(fitMatch(mesh, table, reference, asked, margin, inside, match));
+    }
     return 1;
 }
 
@@ -122,7 +141,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     for (const RvoTransform3D& pose : poses) {
         PartMatch match = {.moved = pose};
         if (!settings.searches || settings.rounds != 0)
-            TRY(fitMatch(mesh, table, reference, settings, points, match));
+            TRY(fitInBox(mesh, table, reference, settings, points, match));
         if (!match.isFound) continue;
         const z64f misfit = poses.size() > 1 ? misfitOf(reference, points, match.moved) : 0;
         if (!best.isFound) {

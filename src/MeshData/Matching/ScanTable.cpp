@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr z64s fewest = 100; // points
+constexpr z64s fewest = 100;     // points
+constexpr z64f mostBelow = 0.02; // of all points: strays
 
 zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
     constexpr z64s most = 2000;
@@ -33,9 +34,15 @@ bool ScanTable::isOn(const SurfacePoint& p) const {
            dot(normal_, toDouble(p.normal)) > leastLike;
 }
 
-// The plane through three points that most others lie on. Returns how many do.
+z64s ScanTable::countBelow(const Buffer<SurfacePoint>& points) const {
+    return std::ranges::count_if(
+        points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) < -2 * thickness_; });
+}
+
+// The plane through three points that most others lie on, and hardly any below: the part may be larger than
+// what is seen of the table. Returns how many lie on it.
 z64s ScanTable::guess(const Buffer<SurfacePoint>& points) {
-    constexpr z64u tries = 200;
+    constexpr z64u tries = 1000;
     zPoint3d64f centre = {}, normal = {};
     z64s count = 0;
     for (z64u i = 0; i < tries; ++i) {
@@ -50,7 +57,8 @@ z64s ScanTable::guess(const Buffer<SurfacePoint>& points) {
         normal_ = normalized(across);
         if (dot(normal_, toDouble(chosen(0).normal)) < 0) normal_ = -normal_;
         const z64s on = std::ranges::count_if(points, [&](const SurfacePoint& p) { return isOn(p); });
-        if (on > count) count = on, centre = centre_, normal = normal_;
+        if (on > count && z64f(countBelow(points)) <= mostBelow * z64f(points.size()))
+            count = on, centre = centre_, normal = normal_;
     }
     centre_ = centre, normal_ = normal;
     return count;
@@ -79,7 +87,7 @@ zResult ScanTable::measureLength(const Buffer<SurfacePoint>& points, z64f& lengt
 }
 
 zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
-    constexpr z64f thickness = 0.01, farther = 1.03, mostBelow = 0.01, leastAbove = 0.02;
+    constexpr z64f thickness = 0.01, farther = 1.03, leastAbove = 0.02;
     constexpr z32s rounds = 3;
     isFound_ = false;
     thickness_ = thickness * size;
@@ -97,17 +105,13 @@ zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
         normal_ = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
     }
 
-    z64s below = 0, above = 0;
-    for (const SurfacePoint& p : points) {
-        const z64f height = dot(normal_, toDouble(p.point) - centre_);
-        below += height < -2 * thickness_;
-        above += height > 2 * thickness_;
-    }
+    const z64s above = std::ranges::count_if(
+        points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) > 2 * thickness_; });
     z64f length = 0;
     TRY(measureLength(points, length));
     const z64f all = z64f(points.size());
-    isFound_ =
-        length > 2 * farther * size && z64f(below) <= mostBelow * all && z64f(above) >= leastAbove * all;
+    isFound_ = length > 2 * farther * size && z64f(countBelow(points)) <= mostBelow * all &&
+               z64f(above) >= leastAbove * all;
     return 1;
 }
 

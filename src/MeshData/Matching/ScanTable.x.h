@@ -17,6 +17,7 @@ public:
 
 private:
     bool isOn(const SurfacePoint& p) const;
+    z64s countBelow(const Buffer<SurfacePoint>& points) const;
     z64s guess(const Buffer<SurfacePoint>& points);
     zResult measureLength(const Buffer<SurfacePoint>& points, z64f& length) const;
 
