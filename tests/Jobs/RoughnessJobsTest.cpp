@@ -139,7 +139,7 @@ TEST(RoughnessJobs, LeaveOutStrays) {
             ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
             job.start();
             SimulatedScan scan;
-            scan.outliers = 0.005, scan.outlierSize = size;
+            scan.outliers = 0.02, scan.outlierSize = size;
             scan.sensors[0].columns = 400, scan.sensors[0].rows = 200;
             scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
             scan.add(Relief{[=](z64f x, z64f y) {
@@ -150,6 +150,10 @@ TEST(RoughnessJobs, LeaveOutStrays) {
             scan.feed(job);
             EXPECT_EQ(RvoElement_Apply(job), 1);
             job.expect(command == RvoCommand_ProfileRoughness ? "Ra(um)" : "Sa1(um)", 0.00125, 0.00005);
+            if (command == RvoCommand_ProfileRoughness) continue;
+            enum : z32s { Sz = 1 };
+            // Those that are hardly higher than the surface is rough stay.
+            EXPECT_LT(itemsOf<z32f>(job.item(RvoItemType_Plane)->ExtraParams.get())[Sz], 0.013);
         }
 }
 

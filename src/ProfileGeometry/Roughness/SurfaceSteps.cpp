@@ -105,28 +105,39 @@ zResult findFarthest(const Fields& fields, z64f& farthest, bool& hasDoubts) {
     return 1;
 }
 
-// Pixels that lie beyond a height with others beside them in the row and in the column. Scratches as wide as
-// a pixel are texture.
-bool isWide(const Map<z32f>& rough, z64s y, z64s x, z64f farthest) {
-    const auto isFar = [&](z64s row, z64s column) {
-        return row >= 0 && row < rough.rows && column >= 0 && column < rough.columns &&
-               std::abs(rough.at(row, column)) > farthest;
+// Finds the pixels that lie beyond a height, but for scratches as wide as a pixel, which are texture. Strays
+// side by side are short.
+zResult findFlaws(RvoJobQueue* queue, const Map<z32f>& rough, z64f farthest, Buffer<z8u>& isFlaw) {
+    constexpr z64s mostStrays = 6;
+    const auto isFar = [&](z64s y, z64s x) {
+        return y >= 0 && y < rough.rows && x >= 0 && x < rough.columns && std::abs(rough.at(y, x)) > farthest;
     };
-    return isFar(y, x) && (isFar(y, x - 1) || isFar(y, x + 1)) && (isFar(y - 1, x) || isFar(y + 1, x));
+    ConnectedAreas areas;
+    TRY(areas.find(rough.rows, rough.columns, isFar, queue));
+    TRY(isFlaw.allocate(rough.count()));
+    areas.forEachStretch(0, rough.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        for (z64s x = begin; x < end; ++x) {
+            const bool isWide = end - begin > 1 && (isFar(y - 1, x) || isFar(y + 1, x));
+            isFlaw[y * rough.columns + x] = isWide || areas.size(area) <= mostStrays;
+        }
+    });
+    return 1;
 }
 
 }
 
 zResult DroppedParts::warn(RvoElementItem* item) const {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    if (!params || (dropped == 0 && !hasDoubts)) return 1;
-    if (dropped == 0)
+    constexpr z64f fewest = 0.0005; // a few strays side by side
+    const bool isWorthAWord = z64f(dropped) > fewest * z64f(all);
+    if (!params || (!isWorthAWord && !hasDoubts)) return 1;
+    if (!isWorthAWord)
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
             "\"%s\" has a place that stands out. If it isn't texture, the roughness is less.",
             RvoElementItem_Label(item));
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                           "\"%s\" has steps: %.1f %% of it lie behind them and don't count.",
+                                           "\"%s\" has steps or scratches, which don't count: %.1f %% of it.",
                                            RvoElementItem_Label(item), 100 * z64f(dropped) / z64f(all));
 }
 
@@ -150,8 +161,10 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoin
     TRY(findFarthest(fields, farthest, parts.hasDoubts));
     if (!std::isfinite(farthest)) return 1;
 
+    Buffer<z8u> isFlaw;
+    TRY(findFlaws(queue, rough, farthest, isFlaw));
     ConnectedAreas areas(Corners::Apart);
-    const auto isInside = [&](z64s y, z64s x) { return !isWide(rough, y, x, farthest); };
+    const auto isInside = [&](z64s y, z64s x) { return !isFlaw[y * marks.columns + x]; };
     TRY(areas.find(heights.rows, heights.columns, isInside, queue));
     Buffer<z64f> levels;
     TRY(levels.allocate(areas.count()));
