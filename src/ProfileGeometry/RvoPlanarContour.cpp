@@ -118,6 +118,17 @@ zResult writeMotion(RvoPlanarContour* tool) {
     return RvoElementItem_SetMeasureStatus(tool->item, 1);
 }
 
+// The bands were found, but nobody has asked how they moved: that isn't 0.
+zResult leaveMotionOut(RvoPlanarContour* tool) {
+    const Items<RvoElemFeature*> features = itemsOf<RvoElemFeature*>(tool->item->FeatureTab.get());
+    for (RvoElemFeature* feature : features)
+        if (feature) TRY(RvoElemFeature_SetProcesseStatus(feature, 1));
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(tool->surface);
+    if (features.count == 0 || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
+                                           "The motion is only measured with \"Final Calculation\".");
+}
+
 // Between the reference lines of the first two sensors.
 z64f distanceOfLines(const RvoPlanarContour* tool) {
     const Sensor &a = tool->sensors[0], &b = tool->sensors[1];
@@ -173,6 +184,8 @@ zResult RvoPlanarContour_Run(RvoPlanarContour* tool, RvoElementItem* item, z32s 
     if (found && planarContourItem::fitsMotion.of(item)) {
         TRY(fitMotion(tool, found));
         if (found) TRY(showProfiles(tool, found));
+    } else if (found) {
+        TRY(leaveMotionOut(tool));
     }
     if (found) TRY(writeMotion(tool));
     TRY(setMeasured(item, found));

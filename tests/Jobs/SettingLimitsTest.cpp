@@ -58,6 +58,7 @@ TEST(SettingLimits, NothingWrongIsMeasured) {
         {RvoCommand_AffineMapsExternal, "Outlier Amplitude", {5, 1e30}},
         {RvoCommand_AffineMaps, "Outlier Amplitude", {5}},
         {RvoCommand_AffineMaps, "Plane 2 Width", {1e30}},
+        {RvoCommand_AffineMaps, "Final Calculation", {0}},
         {RvoCommand_AffineMapsExternal, "Offset", {1e30}},
         {RvoCommand_VolumeBowl, "Sliced Volume 0", {1e30}},
         {RvoCommand_VolumeBowl, "Sliced Volume 1", {-1}},
