@@ -224,6 +224,35 @@ TEST(FlatnessJob, LeavesBoresOutOfEachRegion) {
     job.expect("Flatness", 0.035, 0.008);
 }
 
+// Whatever the fit leaves out. Bores, also chamfered or rounded ones, pads and steps are no defects.
+TEST(FlatnessJob, GrowsWithDentsAndBumps) {
+    const auto bowl = [](z64f radius) {
+        return [=](z64f r) { return std::max(1 - r * r / radius / radius, 0.0); };
+    };
+    const auto edged = [](z64f edge) { // 0.3 wide, at a bore
+        return [=](z64f r) {
+            const z64f in = (3.3 - r) / 0.3;
+            return in < 0 ? 0 : in > 1 ? 6 : edge == 0 ? 0.3 * in : 0.3 - 0.3 * std::sqrt(1 - in * in);
+        };
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f r)> form;
+        z64f size, flatness, tolerance;
+    } cases[] = {
+        {"bump", bowl(3), 0.3, 0.3, 0.03},           {"small dent", bowl(2), -0.05, 0.05, 0.015},
+        {"deep dent", bowl(3), -0.5, 0.5, 0.05},     {"chamfered bore", edged(0), -1, 0.012, 0.015},
+        {"rounded bore", edged(1), -1, 0.012, 0.03}, {"pad", [](z64f r) { return r < 3; }, 0.4, 0.012, 0.01}};
+    for (const auto& c : cases)
+        for (const z64f outliers : {0.0, 0.01}) {
+            SCOPED_TRACE(testing::Message() << c.name << ", " << outliers);
+            MadePlaneJob job(RvoCommand_Flatness);
+            job.scan.outliers = outliers, job.scan.outlierSize = 5;
+            job.run([&](z64f x, z64f y) { return c.size * c.form(std::hypot(x - 5, y + 3)); });
+            job.expect("Flatness", c.flatness, c.tolerance);
+        }
+}
+
 // The other region still tells where the plane lies.
 TEST(FlatnessJob, LeavesOutARegionOnTwoFaces) {
     MadePlaneJob job(RvoCommand_Flatness);

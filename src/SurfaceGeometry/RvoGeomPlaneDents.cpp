@@ -1,0 +1,179 @@
+// Dents and bumps of a face. The fit leaves them out, as it does bores, grooves and what stands on the face.
+// But its flatness is about them.
+//
+// Of what was left out, the places without walls are looked at. Dents begin gently, and few of their pixels
+// lie beside a wall or an end of the part: all along rounded edges and chamfers there is one.
+#include "SurfaceGeometry/RvoGeomPlane.x.h"
+
+#include "Platform/Class.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
+#include "Utilities/Median.h"
+
+#include <limits>
+
+namespace {
+
+enum Kind : z8u { other, gentle, wall, collected };
+struct Pixel {
+    z32s y, x;
+};
+constexpr z16s inRegion = 2;
+constexpr z32s mostRegions = std::numeric_limits<z32s>::max();
+
+class Dents {
+public:
+    Dents(const PlaneRun& run, const PlaneSearch& plane)
+        : plane_(plane),
+          queue_(run.queue),
+          scale_(run.scale),
+          heights_(mapOf<z32s>(run.heightMap)),
+          mask_(mapOf<z16s>(run.mask)),
+          region_(plane.region),
+          mark_(plane.mark),
+          fitted_(plane.fitter->plane),
+          limit_(5 * plane.fitter->deviation) {}
+
+    zResult takeIn() {
+        constexpr z64s fewest = 20; // pixels; strays lie together, too
+        TRY(drawCandidates());
+        TRY(findPixelNoise(heights_, mask_, region_, mark_, &noise_));
+        TRY(kinds_.allocate(region_.width() * region_.height()));
+        TRY(runInBands(queue_, region_.height(), [&](z64s row) {
+            const z64s y = region_.y0 + row;
+            for (z64s x = region_.x0; x < region_.x1; ++x)
+                kindAt(y, x) = !isLeftOut(y, x) ? other : hasWall(y, x) ? wall : gentle;
+        }));
+        for (z64s y = region_.y0; y < region_.y1; ++y)
+            for (z64s x = region_.x0; x < region_.x1; ++x) {
+                if (kindAt(y, x) != gentle) continue;
+                TRY(collect(y, x));
+                bool isDent = false;
+                if (place_.size() >= fewest) TRY(judge(isDent));
+                for (const Pixel& p : place_)
+                    if (isDent && std::abs(above(p.y, p.x)) < 1.5 * depth_) mask_.at(p.y, p.x) = mark_;
+            }
+        return 1;
+    }
+
+private:
+    bool isInside(z64s y, z64s x) const {
+        return y >= region_.y0 && x >= region_.x0 && y < region_.y1 && x < region_.x1;
+    }
+    // Pixels outside the regions are unclaimed, too.
+    zResult drawCandidates() {
+        if (plane_.area == 0) return 1;
+        MapRegion box;
+        z32s count;
+        TRY(makeMap<z16s>(drawn_, mask_.rows, mask_.columns));
+        const Map<z16s> drawn = mapOf<z16s>(drawn_);
+        TRY(runInBands(queue_, mask_.rows, [&](z64s y) {
+            for (z64s x = 0; x < mask_.columns; ++x) drawn.at(y, x) = mask_.at(y, x) != 0;
+        }));
+        return drawRegions(*plane_.item, drawn_, inRegion, mostRegions, box, count);
+    }
+    bool isLeftOut(z64s y, z64s x) const {
+        const z16s mark = mask_.at(y, x);
+        const bool isCandidate = !drawn_ || mapOf<z16s>(drawn_).at(y, x) == inRegion;
+        return isCandidate && (mark == rejectedBy(mark_) || mark == unclaimed);
+    }
+    z8u& kindAt(z64s y, z64s x) { return kinds_[(y - region_.y0) * region_.width() + x - region_.x0]; }
+    z64f above(z64s y, z64s x) const { return heights_.at(y, x) - fitted_.at(z64f(x), z64f(y)); }
+
+    // Whether the surface is steep beside a pixel. Medians leave out strays.
+    bool hasWall(z64s y, z64s x) const {
+        constexpr z64f steepest = 0.8, deviations = 4;
+        constexpr z64s reach = 2;
+        const z64f own = medianAbove(y, x);
+        for (const auto& [dy, dx] : {std::pair{0, reach}, {0, -reach}, {reach, 0}, {-reach, 0}}) {
+            if (!isInside(y + dy, x + dx) || mask_.at(y + dy, x + dx) == 0) continue;
+            const z64f way = z64f(reach) * (dx ? scale_.x : scale_.y) / scale_.z;
+            if (std::abs(medianAbove(y + dy, x + dx) - own) > steepest * way + deviations * noise_)
+                return true;
+        }
+        return false;
+    }
+    z64f medianAbove(z64s y, z64s x) const {
+        z64f values[9];
+        z64s count = 0;
+        for (z64s v = y - 1; v <= y + 1; ++v)
+            for (z64s u = x - 1; u <= x + 1; ++u)
+                if (isInside(v, u) && mask_.at(v, u) != 0) values[count++] = above(v, u);
+        return medianOf(values, values + count);
+    }
+
+    // All gentle places that hang together with a pixel.
+    zResult collect(z64s y, z64s x) {
+        place_.clear();
+        kindAt(y, x) = collected;
+        TRY(place_.append({z32s(y), z32s(x)}));
+        for (z64s next = 0; next < place_.size(); ++next) {
+            const Pixel p = place_[next];
+            for (z32s v = p.y - 1; v <= p.y + 1; ++v)
+                for (z32s u = p.x - 1; u <= p.x + 1; ++u) {
+                    if (!isInside(v, u) || kindAt(v, u) != gentle) continue;
+                    kindAt(v, u) = collected;
+                    TRY(place_.append({v, u}));
+                }
+        }
+        return 1;
+    }
+
+    zResult judge(bool& isDent) {
+        constexpr z64f mostBeside = 0.15, mostAtOnce = 0.35, deepest = 0.4; // of the size
+        Buffer<z64f> depths;
+        z64f edge = 0, edgeCount = 0, beside = 0;
+        for (const Pixel& p : place_) {
+            const z64f depth = std::abs(medianAbove(p.y, p.x));
+            TRY(depths.append(depth));
+            if (touchesFace(p)) edge += depth, ++edgeCount;
+            beside += isBesideEnd(p);
+        }
+        const z64f count = z64f(place_.size());
+        z64f* const deep = depths.begin() + z64s(0.98 * count);
+        std::nth_element(depths.begin(), deep, depths.end());
+        depth_ = *deep;
+        isDent = edgeCount > 0 && beside < mostBeside * count &&
+                 edge / edgeCount - limit_ < mostAtOnce * (depth_ - limit_) &&
+                 depth_ * scale_.z < deepest * std::sqrt(count * scale_.x * scale_.y);
+        return 1;
+    }
+
+    bool touchesFace(const Pixel& p) const {
+        for (z64s v = p.y - 1; v <= p.y + 1; ++v)
+            for (z64s u = p.x - 1; u <= p.x + 1; ++u)
+                if (isInside(v, u) && mask_.at(v, u) == mark_) return true;
+        return false;
+    }
+    // Where a wall begins, or nothing is seen on one side. Single pixels are missing anywhere.
+    bool isBesideEnd(const Pixel& p) {
+        for (const auto& [dy, dx] : {std::pair{0, 1}, {0, -1}, {1, 0}, {-1, 0}}) {
+            if (isInside(p.y + dy, p.x + dx) && kindAt(p.y + dy, p.x + dx) == wall) return true;
+            bool isGap = true;
+            for (z64s away = 1; away <= 2; ++away)
+                for (z64s aside = -1; aside <= 1; ++aside) {
+                    const z64s y = p.y + away * dy + aside * dx, x = p.x + away * dx + aside * dy;
+                    isGap = isGap && isInside(y, x) && mask_.at(y, x) == 0;
+                }
+            if (isGap) return true;
+        }
+        return false;
+    }
+
+    const PlaneSearch& plane_;
+    RvoJobQueue* queue_;
+    zPoint3d64f scale_;
+    Map<z32s> heights_;
+    Map<z16s> mask_;
+    MapRegion region_;
+    z16s mark_;
+    FittedPlane fitted_;
+    z64f limit_, noise_ = 1, depth_ = 0; // height steps
+    Owned<zArray2> drawn_;               // the regions, if there are any
+    Buffer<z8u> kinds_;
+    Buffer<Pixel> place_;
+};
+
+}
+
+zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane) { return Dents(run, plane).takeIn(); }
