@@ -324,6 +324,20 @@ RigResult alignAnyRing(Chance& chance) {
 }
 TEST(CubeAlignment, AmongOtherThings) { tryRigs(alignAnyRing); }
 
+// Each sensor sees both ends of it and fits to one: the other inclined faces lie beyond their places.
+TEST(CubeAlignment, RefusesALargerPlateOfTheSameShape) {
+    for (const z64u seed : {2, 3, 5, 7}) {
+        SCOPED_TRACE(seed);
+        Calibration calibration;
+        calibration.run(plate, 5, unspoilt, seed, true, [](SimulatedScan& scan) {
+            arrangeRing(scan, {2, -178});
+            scan.clear();
+            scan.add(GaugePlate{.size = 110, .half = 7.7, .height = 19.8});
+        });
+        EXPECT_FALSE(calibration.isMeasured()) << errorOf(calibration.job, plate.size);
+    }
+}
+
 // The plate's top is steep for both sensors, and half of its pixels are missing.
 TEST(CubeAlignment, FindsSteepAndDarkFaces) {
     for (const z64u seed : {17, 31}) {

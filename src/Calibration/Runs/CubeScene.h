@@ -93,6 +93,7 @@ private:
     zResult findWay(z64s scan, RvoTransform3D& toPlate);
     zResult refineWays();
     zResult checkSize();
+    bool hasFaceElsewhere(const SensorScan& scan, const RvoTransform3D& toPlate) const;
     zResult findInclined(const SensorScan& scan, bool& isOpen) const;
     zResult expand();
     zResult levelSensors();
