@@ -45,6 +45,7 @@ public:
         constexpr z64f fewestLengths = 6; // short profiles have few others to compare with
         constexpr z64f leastLeft = 0.15;  // of the profile
         constexpr z64s others = 4;
+        constexpr z64f step = 1; // of the sensor
         spots_.clear();
         Buffer<z8u> isFree;
         TRY(isFree.allocate(count_));
@@ -60,7 +61,8 @@ public:
                 if (isFree[i] && (place < 0 || std::abs(rough_[i]) > std::abs(rough_[place]))) place = i;
             }
             if (place < 0 || z64f(left) < leastLeft * z64f(all) || left < cutOff_ / 2) break;
-            const z64f rest = std::abs(rough_[place]), many = std::pow(1.5, std::max<z64s>(found - usual, 0));
+            const z64f rest = std::max<z64f>(std::abs(rough_[place]), step),
+                       many = std::pow(1.5, std::max<z64s>(found - usual, 0));
             const auto standOut = [&](z64f times, z64f valleyTimes) {
                 return found > 0 && std::all_of(spots_.begin(), spots_.end(), [&](const Spot& spot) {
                            return spot.height > many * (spot.isValley ? valleyTimes : times) * rest;

@@ -82,6 +82,7 @@ struct Fields {
 zResult findFarthest(const Fields& fields, z64f& farthest, bool& hasDoubts) {
     constexpr z64f fewest = 2.5; // small areas have few places to compare with
     constexpr z64f doubtful = 1.9, valleys = 2, margin = 1.3;
+    constexpr z64f step = 1; // of the sensor
     constexpr z64f most = 0.5, evenMore = 0.8, muchClearer = 2.5; // scratches may go everywhere
     Buffer<Field> spots;
     TRY(fields.findSpots(spots));
@@ -91,7 +92,7 @@ zResult findFarthest(const Fields& fields, z64f& farthest, bool& hasDoubts) {
     hasDoubts = false;
     z64f least = HUGE_VAL; // of the spots so far
     for (z64s i = 0; i < count && z64f(i) <= evenMore * z64f(count); ++i) {
-        const z64f height = spots[i].farthest();
+        const z64f height = std::max<z64f>(spots[i].farthest(), step);
         if (i > 0) {
             const z64f enough = z64f(i) <= most * z64f(count) ? clearly : muchClearer * clearly;
             if (least > enough * height) farthest = margin * height;
