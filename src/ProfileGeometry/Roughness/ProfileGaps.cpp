@@ -2,14 +2,15 @@
 //
 // Profiles whose gaps are filled stand for the surface. The same gaps in other places change their values as
 // much as they have changed those of the surface, whatever a value rests on: the highest peak may be hidden,
-// a wave broken in two, a slope smoothed.
+// a wave broken in two, a slope smoothed. Few of these places hide the one peak that many values rest on, so
+// that some are chosen to do that.
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 
 namespace {
 
-constexpr z64s trials = 12;
+constexpr z64s trials = 12, hidings = 5;
 
 // Of many profiles, some from all over the surface; fewer than trials take turns.
 z64s chosenRow(const ProfileRows& rows, z64s trial) {
@@ -28,20 +29,51 @@ zResult takeFilled(const ProfileRows& rows, ProfileRows& filled) {
     return 1;
 }
 
+// The gap in whose middle half of what is missing has come.
+z64s findTypicalGap(const z16s* seen, z64s length) {
+    z64s left = std::count(seen, seen + length, z16s(0)) / 2, begin = 0;
+    while (begin < length && (seen[begin] || left-- > 0)) ++begin;
+    z64s end = begin;
+    while (begin > 0 && !seen[begin - 1]) --begin;
+    while (end < length && !seen[end]) ++end;
+    return (begin + end) / 2;
+}
+
+// The highest, lowest and steepest places, but for the ends, where moved gaps are cut in two.
+void findPlaces(const ProfileRows& rows, z64s (&places)[hidings]) {
+    constexpr z64s step = 3; // samples that a slope is seen on
+    const z64s first = rows.length / 50, last = rows.length - first - step;
+    const z32f *const rough = rows.rough.data(), *const primary = rows.primary.data();
+    places[0] = std::max_element(rough + first, rough + last) - rough;
+    places[1] = std::min_element(rough + first, rough + last) - rough;
+    places[2] = std::max_element(primary + first, primary + last) - primary;
+    places[3] = std::min_element(primary + first, primary + last) - primary;
+    z64s steepest = first;
+    const auto rise = [=](z64s i) { return std::abs(rough[i + step] - rough[i]); };
+    for (z64s i = first; i < last; ++i)
+        if (rise(i) > rise(steepest)) steepest = i;
+    places[4] = steepest + step / 2;
+}
+
 // Moves the gaps along the profile by shares of its length that no period of theirs fits into.
 zResult moveGaps(const ProfileRows& rows, const ProfileRows& filled, ProfileRows& moved) {
     constexpr z64f goldenRatio = 0.6180339887;
     const z64s length = rows.length;
-    moved.count = trials;
+    moved.count = trials + hidings;
     moved.length = length;
-    TRY(moved.heights.allocate(trials * length));
-    TRY(moved.mask.allocate(trials * length));
-    for (z64s trial = 0; trial < trials; ++trial) {
-        const z64s shift = z64s(std::fmod(goldenRatio * z64f(trial + 1), 1.0) * z64f(length));
-        std::copy_n(&filled.heights[trial % filled.count * length], length, &moved.heights[trial * length]);
-        const z16s* const mask = &rows.seen[chosenRow(rows, trial) * length];
+    TRY(moved.heights.allocate(moved.count * length));
+    TRY(moved.mask.allocate(moved.count * length));
+    const auto move = [&](z64s trial, z64s row, z64s shift) {
+        std::copy_n(&filled.heights[row % filled.count * length], length, &moved.heights[trial * length]);
+        const z16s* const mask = &rows.seen[chosenRow(rows, row) * length];
         std::rotate_copy(mask, mask + shift, mask + length, &moved.mask[trial * length]);
-    }
+    };
+    for (z64s trial = 0; trial < trials; ++trial)
+        move(trial, trial, z64s(std::fmod(goldenRatio * z64f(trial + 1), 1.0) * z64f(length)));
+    z64s places[hidings];
+    findPlaces(rows, places);
+    const z64s gap = findTypicalGap(rows.seen.data(), length);
+    for (z64s i = 0; i < hidings; ++i) move(trials + i, 0, (gap - places[i] + length) % length);
     return 1;
 }
 
@@ -77,25 +109,46 @@ private:
     z32s count_ = 0;
 };
 
-// How far the mean over the profiles can be off. Infinite when the gaps have left too few values.
-z64f deviationOf(const Buffer<RowValues>& whole, const Buffer<RowValues>& withGaps, z32s parameter,
-                 z64s profiles) {
-    Statistic changes;
-    for (z64s trial = 0; trial < trials; ++trial)
-        changes.add(withGaps[trial].of[parameter] - whole[trial % whole.size()].of[parameter]);
-    if (2 * changes.count < trials) return HUGE_VAL;
-    // What all changes have in common stays in the mean, and the trials don't tell it exactly; the rest
-    // becomes less.
-    const z64f spread = changes.deviation() * changes.deviation();
-    return std::sqrt(changes.mean() * changes.mean() + spread / changes.count + spread / z64f(profiles));
-}
+// What the same gaps do to a value in other places.
+struct GapTrials {
+    Buffer<RowValues> whole, withGaps;
+    z64f share;    // of the profiles that is missing
+    z64s profiles; // whose mean counts
+
+    z64f change(z64s trial, z32s parameter) const {
+        const z64s row = trial < trials ? trial % whole.size() : 0;
+        return withGaps[trial].of[parameter] - whole[row].of[parameter];
+    }
+    // How far the mean over the profiles can be off. Infinite when the gaps have left too few values.
+    z64f deviation(z32s parameter) const {
+        Statistic changes;
+        for (z64s trial = 0; trial < trials; ++trial) changes.add(change(trial, parameter));
+        if (2 * changes.count < trials) return HUGE_VAL;
+        // What all changes have in common stays in the mean, and the trials don't tell it exactly; the rest
+        // becomes less. What was filled is smooth: only the rest shows what gaps do.
+        const z64f spread = changes.deviation() * changes.deviation();
+        return std::sqrt(changes.mean() * changes.mean() + spread / changes.count + spread / z64f(profiles)) /
+               (1 - share);
+    }
+    // The same, if what it rests on is hidden in one profile.
+    z64f loss(z32s parameter) const {
+        constexpr z64f rarely = 0.005;
+        z64f most = 0;
+        for (z64s trial = trials; trial < trials + hidings && share > rarely; ++trial) {
+            const z64f lost = std::abs(change(trial, parameter));
+            most = lost <= most ? most : std::isnan(lost) ? HUGE_VAL : lost;
+        }
+        return most * (1 / z64f(profiles) + (profiles > 1 ? share : 0));
+    }
+};
 
 }
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            Statistic (&statistics)[profileParameterCount]) {
     constexpr z64f mostDeviation = 0.025; // of a value: nearly all are within twice of that
-    constexpr z32s skewness = 5;          // may well be 0
+    constexpr z64f mostLost = 0.05;
+    constexpr z32s skewness = 5; // may well be 0
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
     const z64f gaps = z64f(std::ranges::count(run.rows.seen, z16s(0)));
@@ -103,20 +156,18 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     ProfileRows filled, moved;
     TRY(takeFilled(run.rows, filled));
     TRY(moveGaps(run.rows, filled, moved));
-    Buffer<RowValues> whole, withGaps;
+    GapTrials found = {.share = gaps / z64f(run.rows.seen.size()), .profiles = run.rows.count};
     MaterialRatio ratio;
-    TRY(measureRows(run.of(filled), settings, whole, ratio));
-    TRY(measureRows(run.of(moved), settings, withGaps, ratio));
+    TRY(measureRows(run.of(filled), settings, found.whole, ratio));
+    TRY(measureRows(run.of(moved), settings, found.withGaps, ratio));
 
-    // What was filled is smooth: only the rest shows what gaps do.
-    const z64f share = 1 - gaps / z64f(run.rows.seen.size());
     Warning warning(run, settings);
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];
         if (statistic.count > 0) {
             const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);
-            if (deviationOf(whole, withGaps, i, run.rows.count) <= share * mostDeviation * size) continue;
-        } else if (std::ranges::none_of(whole,
+            if (found.deviation(i) <= mostDeviation * size && found.loss(i) <= mostLost * size) continue;
+        } else if (std::ranges::none_of(found.whole,
                                         [=](const RowValues& row) { return std::isfinite(row.of[i]); })) {
             continue; // such profiles have none
         }

@@ -82,7 +82,7 @@ struct Fields {
 zResult findFarthest(const Fields& fields, z64f& farthest, bool& hasDoubts) {
     constexpr z64f fewest = 2.5; // small areas have few places to compare with
     constexpr z64f doubtful = 1.9, valleys = 2, margin = 1.3;
-    constexpr z64f step = 1; // of the sensor
+    constexpr z64f step = 1;                                      // of the sensor
     constexpr z64f most = 0.5, evenMore = 0.8, muchClearer = 2.5; // scratches may go everywhere
     Buffer<Field> spots;
     TRY(fields.findSpots(spots));
