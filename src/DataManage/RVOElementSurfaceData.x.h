@@ -341,6 +341,9 @@ void endRun(RVOElementSurfaceData* surface);
 zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // only the frame's maps
 // A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
 void beginScan(RVOElementSurfaceData* surface);
+// A file or a mesh is the input now. What the host has handed over before isn't any more, nor is what was
+// made of it: the next files may be those of fewer sensors.
+zResult leaveStreams(RVOElementSurfaceData* surface);
 
 // ---- steps of the set-up that other inputs share. Streams feed sensors; one that gets nothing isn't used.
 

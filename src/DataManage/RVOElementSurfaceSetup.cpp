@@ -279,6 +279,17 @@ void beginScan(RVOElementSurfaceData* surface) {
     if (surface->DataType == RvoInputDataType_Mesh) surface->DataType = RvoInputDataType_None;
 }
 
+zResult leaveStreams(RVOElementSurfaceData* surface) {
+    TRY(RVOElementSurfaceData_ResetInputSurface(surface));
+    for (RvoSurfaceDataStream& stream : surface->streams) stream.RawInput = nullptr;
+    for (RvoSurfaceDataSensor& sensor : surface->sensors) {
+        sensor.PointCloud = nullptr;
+        for (RvoSurfaceDataFrame& frame : sensor.frames) frame.dropMaps();
+    }
+    beginScan(surface);
+    return 1;
+}
+
 zResult feedUniformStreams(RVOElementSurfaceData* surface) {
     releaseSensors(surface);
     for (z32s s = 0; s < surface->StreamCount; ++s) {

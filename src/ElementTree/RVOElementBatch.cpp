@@ -65,19 +65,6 @@ zResult copyToFrame(RVOElementSurfaceData* surface, const Recording& from, z32s 
     return filterInput(surface);
 }
 
-// What the host has handed over before isn't the input any more, nor is what was made of it: the next files
-// may be those of fewer sensors.
-zResult leaveStreams(RVOElementSurfaceData* surface) {
-    TRY(RVOElementSurfaceData_ResetInputSurface(surface));
-    for (RvoSurfaceDataStream& stream : surface->streams) stream.RawInput = nullptr;
-    for (RvoSurfaceDataSensor& sensor : surface->sensors) {
-        sensor.PointCloud = nullptr;
-        for (RvoSurfaceDataFrame& frame : sensor.frames) frame.dropMaps();
-    }
-    beginScan(surface);
-    return 1;
-}
-
 bool hasSensor(RvoElement* element, z32s sensor) {
     return sensor >= 0 && sensor < RvoGlobalParams_SensorCount(element->GlobalParams);
 }

@@ -81,6 +81,13 @@ zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     return replaceMeasured(element, mesh, owned);
 }
 
+// Another part comes as a mesh: tools for height maps would measure the last scan again. Hosts also hand back
+// the mesh that was made of the scan.
+zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
+    const bool isOfScan = mesh && mesh == element->MeasuredBcdFile.get();
+    return element->SurfaceData && !isOfScan ? leaveStreams(element->SurfaceData) : 1;
+}
+
 }
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
@@ -133,6 +140,7 @@ zResult setInput(RvoElement* element, RvoGeomBcd* mesh, bool owned, z32s externa
 zResult RvoElement_SetMeasuredBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32s external) {
     CHECK(element);
     if (!mesh) return 1;
+    TRY(leaveScanFor(element, mesh));
     if (!RvoGlobalParams_CloneGenerticEnabled(element->GlobalParams))
         return setInput(element, mesh, false, external);
     Owned<RvoGeomBcd> copy;
@@ -142,7 +150,9 @@ zResult RvoElement_SetMeasuredBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32
 
 zResult RvoElement_SetInputMeshBcd(RvoElement* element, RvoGeomBcd* mesh, z32s external) {
     CHECK(element);
-    return mesh ? setInput(element, mesh, true, external) : 1;
+    if (!mesh) return 1;
+    TRY(leaveScanFor(element, mesh));
+    return setInput(element, mesh, true, external);
 }
 
 zResult RvoElement_SetTemplateBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32s owned) {
@@ -232,6 +242,7 @@ zResult loadInto(RvoElement* element, const char* path, z32s asTemplate, z32s re
         TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
         return replaceTemplate(element, mesh.release(), true);
     }
+    TRY(leaveScanFor(element, mesh));
     TRY(clearMadeContours(element));
     TRY(bind(element, mesh));
     return takeAsInput(element, mesh.release(), true);
@@ -247,6 +258,7 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     const bool isReadyMade = application >= 0 && application < 20; // has its own items already
     const bool takesItems = mode != 2 && !isReadyMade;
     Owned<RvoGeomBcd> mesh;
+    TRY(leaveScanFor(element, nullptr));
     if (RvoGeomBcd_Load(mesh.out(), path, element->ElementMapIO, takesItems) != 1 || !mesh) {
         TRY(tellOfFile(element, RvoMessageKind_Warning, fileNotLoaded, path));
         TRY(RvoElement_CreateBcdFile(element));

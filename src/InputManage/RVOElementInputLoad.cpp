@@ -27,7 +27,7 @@ zResult storeForSimulator(RVOElementInputFiles* files, RvoGeomBcd* mesh) {
 }
 
 zResult useMesh(RVOElementInputFiles* files, Owned<RvoGeomBcd> mesh) {
-    beginScan(files->Surface);
+    TRY(leaveStreams(files->Surface));
     TRY(RVOElementSurfaceData_SetDataType(files->Surface, RvoInputDataType_Mesh));
     return RVOElementSurfaceData_SetBcdFile(files->Surface, mesh.release(), 1);
 }

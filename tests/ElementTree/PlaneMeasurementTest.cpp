@@ -1,11 +1,15 @@
 // A host's way from a scan to measured planes.
 #include "ElementTree/StepsJob.h"
 #include "Maps.h"
+#include "MeshData/MeshFiles.h"
+#include "Scratch.h"
 #include "Sweep.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "MeshData/Files/RvoGeomStl.h"
 
 #include <cmath>
 #include <random>
@@ -161,6 +165,34 @@ TEST_F(PlaneMeasurement, NothingIsReportedFromAnEarlierScan) {
         EXPECT_EQ(value(name), std::numeric_limits<z64f>::lowest()) << name;
     scan();
     EXPECT_GT(value("Flatness"), 0);
+}
+
+// Planes are measured on scans. Whoever hands over the next part as a mesh isn't told of the last scan.
+TEST_F(PlaneMeasurement, AMeshTakesThePlaceOfTheScan) {
+    const Scratch scratch;
+    const std::string stl = scratch.path("part.stl"), bcd = scratch.path("part.bcd"),
+                      none = scratch.path("none");
+    Owned<RvoGeomBcd> lent = gridMesh(20, 10, dunes);
+    ASSERT_EQ(RvoGeomBcd_StoreStl(lent, stl.c_str(), RvoStlKind_Binary), 1);
+    ASSERT_EQ(RvoGeomBcd_Store(lent, bcd.c_str(), 0), 1);
+    const std::function<zResult()> inputs[] = {
+        [&] { return RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, dunes).release(), 0); },
+        [&] { return RvoElement_SetMeasuredBcdFile(job, lent, 1); },
+        [&] { return RvoElement_LoadSTLFile(job, stl.c_str(), 0); },
+        [&] { return RvoElement_LoadBcdFile(job, bcd.c_str(), 2); },
+        [&] { return !RvoElement_LoadBcdFile(job, none.c_str(), 2); }, // leaves an empty mesh
+    };
+    addPlanes(1);
+    for (const auto& input : inputs) {
+        SCOPED_TRACE(&input - inputs);
+        scan();
+        ASSERT_GT(value("Flatness"), 0);
+        EXPECT_EQ(input(), 1);
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        RvoElement_Apply(job);
+        EXPECT_EQ(value("Flatness"), std::numeric_limits<z64f>::lowest());
+        EXPECT_STRNE(RvoGlobalParams_ErrorMessage(job.params()), "");
+    }
 }
 
 // The sides of the pad belong to no plane, whether they stand upright or slant over 24 pixels.
