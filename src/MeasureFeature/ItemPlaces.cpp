@@ -26,6 +26,18 @@ bool isConstructed(const RvoElementItem& item) {
                        range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere)});
 }
 
+// What runs look for on meshes, with several sensors, or by the tool of another item.
+bool isSearched(const RvoElementItem& item) {
+    const auto isOfHole = [](const RvoElementItem& part) {
+        return isIn(part, {RvoCommand_CylinderCorrection, RvoCommand_ConeCorrection});
+    };
+    return isOfHole(item) || (item.ParentItem && isOfHole(*item.ParentItem)) || // its circles
+           isIn(item, {RvoCommand_ContourRoughness, range(RvoCommand_PlaneDetectAuto, RvoCommand_PlaneLine),
+                       range(RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding), RvoCommand_PlaneFromPaint,
+                       RvoCommand_PlaneRoughness, RvoCommand_PlaneBodyFace, RvoCommand_SphereDetectBar,
+                       range(RvoCommand_CylinderDetectNext, RvoCommand_CylinderDetectLast)});
+}
+
 // Whose frame an item lies in.
 enum : z32s { anyFrame = -1, commonFrame = -2 };
 
@@ -49,7 +61,8 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
 
 bool isLost(const RvoElementItem& item) {
     if (item.block.Status & RvoItemStatus_Measured) return false;
-    return liesInMap(item) || isConstructed(item) || (!isMarkingPoint(item) && isDrawnOnSection(item));
+    return liesInMap(item) || isSearched(item) || isConstructed(item) ||
+           (!isMarkingPoint(item) && isDrawnOnSection(item));
 }
 
 bool needCommonFrame(const Items<RvoElementItem*>& items) { return frameOf(items, 0) == commonFrame; }

@@ -109,8 +109,10 @@ zResult RvoElement_FeatureElementCount(RvoElemFeature* feature) {
     CHECK(feature);
     const RvoElementItem* const group = groupOf(*feature);
     if (!group) return 1;
-    const z32s count = group->block.RefItemCount;
-    if (count > 0 || isMeasured(group)) setMeasured(*feature, count); // none, where nothing was looked at
+    // Of the part before, or how many the group may have, when nothing was found or even looked at.
+    const Items<RvoElementItem*> members = referencesOf(*group);
+    if (isMeasured(group) || std::any_of(members.begin(), members.end(), isMeasured))
+        setMeasured(*feature, group->block.RefItemCount);
     return 1;
 }
 

@@ -97,7 +97,7 @@ zResult RvoElement_FeatureProfileRoughness(RvoElemFeature* feature) {
 
 zResult RvoElement_FeatureFlattness(RvoElemFeature* feature) {
     CHECK(feature);
-    const RvoElementItem* plane = itemAt(*feature, 0);
+    const RvoElementItem* plane = measuredItem(*feature, 0);
     if (!plane || plane->block.Type != RvoItemType_Plane ||
         plane->block.ProfileMode != RvoPlaneProfile_Histogram)
         return 1;

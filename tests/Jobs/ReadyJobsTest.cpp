@@ -1,6 +1,9 @@
 #include "Jobs/JobTruth.h"
 #include "Scratch.h"
 
+#include "ElementTree/RvoFeatureEvaluation.h"
+#include "InfoManage/Features/RVOElementFeature.h"
+
 namespace {
 
 class ReadyJobs : public testing::TestWithParam<JobTruth> {
@@ -160,6 +163,28 @@ bool feedNothing(MadeJob& job, Nothing kind) {
     return isUniform || isRaw;
 }
 
+// What a user likes to know besides: distances between the shapes that were found, and how many there are.
+void addFeatures(MadeJob& job) {
+    constexpr z32s shapes[] = {RvoItemType_Circle, RvoItemType_Plane, RvoItemType_Sphere,
+                               RvoItemType_Cylinder, RvoItemType_Cone};
+    std::vector<RvoElementItem*> found;
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
+        if (RvoElementItem_IsMeasured(item) && std::ranges::count(shapes, item->block.Type))
+            found.push_back(item);
+    const auto add = [&](z32s type, std::initializer_list<RvoElementItem*> items) {
+        RvoElemFeature* feature = nullptr;
+        EXPECT_EQ(RvoElement_AddElementFeature(job, &feature, "", type, 0, 0, 0), 1);
+        for (RvoElementItem* item : items)
+            EXPECT_EQ(zArrayList_Add(RvoElemFeature_RefTab(feature), &item), 1);
+        EXPECT_EQ(RvoElement_EvaluateFeature(job, feature), 1);
+        EXPECT_TRUE(RvoElemFeature_IsMeasured(feature)) << type;
+    };
+    for (z64u i = 0; i + 1 < found.size(); ++i) add(RvoFeatureType_PointToPoint, {found[i], found[i + 1]});
+    for (RvoElementItem* item : found)
+        if (item->ParentItem && item->ParentItem->block.Type == RvoItemType_Group)
+            add(RvoFeatureType_Count, {item->ParentItem});
+}
+
 TEST_P(ReadyJobs, ForgetThePartBefore) {
     MadeJob job;
     SimulatedScan scan;
@@ -175,6 +200,7 @@ TEST_P(ReadyJobs, ForgetThePartBefore) {
         scan.part = part;
         run(job, scan);
         truth.check(job);
+        if (kind == Nothing::EmptyScan) addFeatures(job);
         if (!feedNothing(job, kind)) return;
         RvoElement_Apply(job);
         job.expectNothing();

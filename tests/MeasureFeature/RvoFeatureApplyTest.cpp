@@ -197,6 +197,7 @@ TEST(FeatureApplyTest, MeasuresTheFlatnessOfAHistogram) {
     for (z32s i = 0; i < 5; ++i) itemsOf<zPoint3d32f>(bins.get())[i] = {z32f(i), weights[i], 0};
     ASSERT_EQ(RvoElementItem_SetProfileData(plane, bins.release(), RvoItemDataType_zPoint3d32f), 1);
     RvoElementItem_SetProfileMode(plane, 3);
+    RvoElementItem_SetMeasureStatus(plane, 1);
 
     const struct {
         z64f lowThreshold, flatness;
@@ -205,6 +206,9 @@ TEST(FeatureApplyTest, MeasuresTheFlatnessOfAHistogram) {
         RvoElementItem_SetLowThreshold(plane, lowThreshold);
         EXPECT_NEAR(evaluated(RvoElement_FeatureFlattness, 107, {plane}), flatness, 1e-5) << lowThreshold;
     }
+    RvoElementItem_SetLowThreshold(plane, 0);
+    RvoElementItem_SetMeasureStatus(plane, 0); // the histogram is that of an earlier frame
+    EXPECT_EQ(evaluated(RvoElement_FeatureFlattness, 107, {plane}), notMeasured);
 }
 
 // ---- groups
