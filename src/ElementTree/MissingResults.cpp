@@ -18,13 +18,14 @@ bool isShape(const RvoElementItem& item) {
     case RvoItemType_None:
     case RvoItemType_Region:
     case RvoItemType_Transform:
-    case RvoItemType_Surface:
     case RvoItemType_Group:
     case RvoItemType_Polynomial:
     case RvoItemType_Coordinate:
     case RvoItemType_StickMarker:
     case RvoItemType_Mask:
         return false;
+    case RvoItemType_Surface: // cuts follow shapes, and what was painted
+        return item.block.Command >= RvoCommand_CutIsolated && item.block.Command <= RvoCommand_CutBelowPlane;
     default:
         return true;
     }

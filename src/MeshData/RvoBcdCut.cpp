@@ -268,7 +268,7 @@ zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z
     for (z64s i = 0; i < records.count; ++i) isPainted[i] = (records[i].State & RvoBcdFlag_Marked) != 0;
     // Other meshes are cut where the one was painted that the item was made on.
     if (item) TRY(findPainted(mesh, item, isPainted));
-    if (!painted && std::count(isPainted.begin(), isPainted.end(), true) == 0) return 0;
+    if (std::count(isPainted.begin(), isPainted.end(), true) == 0) return 0;
     for (z64s i = 0; i < isPainted.size(); ++i)
         if (isPainted[i] == (painted != 0)) remove(facets[i]);
     return 1;

@@ -28,7 +28,7 @@ SXL_API zResult RvoGeomMesh_CutSurfaceEllipse(RvoGeomBcd* mesh, RvoElementItem* 
 SXL_API zResult RvoGeomMesh_CutSurfaceRectangle(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside);
 // The box of a region: the item itself or the first one that it refers to; without one all stays.
 SXL_API zResult RvoGeomMesh_CutSurfaceRegion(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside);
-// The painted facets (1), or all others. 0 when nothing is painted and all would go.
+// The painted facets (1), or all others. 0 when nothing is painted.
 SXL_API zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z32s painted);
 // What lies beyond one side of the item's box.
 SXL_API zResult RvoGeomMesh_SurfaceRegionAlignCut(RvoGeomBcd* mesh, RvoElementItem* item);

@@ -256,10 +256,14 @@ TEST(MeshElementsTest, MeasureNothingWhereTheFeatureIsMissing) {
         paint(mesh, 136, 149, 61, 79);
         create(mesh, RvoItemType_Plane, RvoCommand_PlaneFromPaint);
         RvoElementItem* const plane = activateLast(mesh);
+        paint(mesh, 136, 149, 61, 79);
+        cut(mesh, RvoCommand_CutPaint);
+        RvoElementItem* const cutPad = activateLast(mesh);
         z64u seed = 1;
         for (const bool hasPad : {true, false, true}) {
             run(++seed, hasPad);
             EXPECT_EQ(RvoElementItem_IsMeasured(plane) != 0, hasPad) << seed;
+            EXPECT_EQ(RvoElementItem_IsMeasured(cutPad) != 0, hasPad) << seed;
             EXPECT_NEAR(plane->block.Coordinate.Z, 3 + 0.1 * 42.5, 0.06); // or that of the last one
         }
     }

@@ -144,8 +144,10 @@ TEST_F(CutTest, LimitsTrimModels) {
 }
 
 TEST_F(CutTest, PaintAndIsolatedParts) {
-    EXPECT_NEAR(areaAfter(RvoCommand_CropPaint, nullptr), 60 * 40, 1e-3); // nothing is painted
-    EXPECT_FALSE(isMeasured);
+    for (const z32s command : {RvoCommand_CropPaint, RvoCommand_CutPaint}) {
+        EXPECT_NEAR(areaAfter(command, nullptr), 60 * 40, 1e-3); // nothing is painted
+        EXPECT_FALSE(isMeasured);
+    }
     const auto paint = [&](z32s from, z32s to) {
         for (z32s i = from; i < to; ++i)
             items<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh))[i].State = RvoBcdFlag_Marked;
