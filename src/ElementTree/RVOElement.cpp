@@ -1,7 +1,7 @@
 #include "ElementTree/RVOElement.x.h"
 
 #include "Calibration/Bodies/RvoCuboidGaugePlate.h"
-#include "Calibration/Bodies/RvoPyramidGrid.h"
+#include "Calibration/Bodies/RvoPyramidGrid.x.h"
 #include "Calibration/Bodies/RvoSidePyramid.h"
 #include "Calibration/Bodies/RvoWedgePyramid.h"
 #include "Calibration/System/RvoAxesX1X2Y.h"
@@ -53,6 +53,7 @@ zResult copyFileList(RvoElement* element, Owned<T>& target, const Owned<T>& sour
 
 zResult copyBodies(RvoElement* element, const RvoElement& source) {
     TRY(copyOwned(element->PyramidGrid, source.PyramidGrid, RvoPyramidGrid_Clone));
+    if (source.PyramidGrid) element->PyramidGrid->globalParams = element->GlobalParams;
     TRY(copyOwned(element->CuboidPlate, source.CuboidPlate, RvoCuboidGaugePlate_Clone));
     if (source.CuboidPlate)
         TRY(RvoCuboidGaugePlate_SetGlobalParams(element->CuboidPlate, element->GlobalParams));

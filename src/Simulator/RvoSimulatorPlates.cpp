@@ -1,6 +1,7 @@
 // Calibration plates: the meshes of the bodies that describe them.
 #include "Calibration/Bodies/CalibrationBody.x.h"
 #include "Calibration/Bodies/RvoInclinedPyramid.x.h"
+#include "Calibration/Bodies/RvoPyramidGrid.x.h"
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
@@ -100,6 +101,7 @@ zResult RvoSimulator_AddPyramidGrid(RvoSimulator* simulator) {
     CHECK(simulator);
     if (!simulator->pyramidGrid.get()) TRY(RvoSimulator_InitPyramidGrid(simulator));
     RvoPyramidGrid* const plate = simulator->pyramidGrid.get();
+    if (simulator->pyramidGrid.isOwned()) plate->globalParams = simulator->globalParams;
     ADD_PLATE(RvoPyramidGrid, plate, 3000);
     TRY(RvoPyramidGrid_SetUsingInputPoints(plate, 1));
     return RvoSimulator_AddBottomPlane(simulator);
@@ -109,6 +111,7 @@ zResult RvoSimulator_AddSidePyramid(RvoSimulator* simulator) {
     CHECK(simulator);
     if (!simulator->sidePyramid.get()) TRY(RvoSimulator_InitSidePyramid(simulator));
     RvoSidePyramid* const plate = simulator->sidePyramid.get();
+    if (simulator->sidePyramid.isOwned()) TRY(RvoSidePyramid_SetGlobalParams(plate, simulator->globalParams));
     ADD_PLATE(RvoSidePyramid, plate, 1000);
     TRY(RvoSidePyramid_SetUsingInputPoints(plate, 1));
     return RvoSimulator_AddBottomPlane(simulator);

@@ -2,6 +2,18 @@
 
 #include "Platform/Class.h"
 
+#include <algorithm>
+
+zResult refuseCounts(RvoGlobalParams* params, std::initializer_list<PyramidCount> counts) {
+    const auto& [count, label] = *std::ranges::max_element(counts, {}, &PyramidCount::count);
+    if (params)
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
+                                            "Error: The calibration body has too many pyramids: check "
+                                            "\"%s\", which is %d",
+                                            label, count));
+    return zFailure_BadArgument;
+}
+
 // ---- planes
 
 namespace {

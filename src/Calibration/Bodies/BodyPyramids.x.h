@@ -16,6 +16,14 @@ constexpr z32s cornersOfFace[pyramidFaces][4] = {
     {0, 1, 5, 4}, {1, 2, 6, 5}, {2, 3, 7, 6}, {0, 4, 7, 3}, {4, 5, 6, 7}};
 constexpr bool isPyramidFace(z32s mode) { return mode >= 1 && mode <= pyramidFaces; }
 
+// Tells the user that a body has more pyramids than the tools can number, and which setting to blame. Gives
+// the failure.
+struct PyramidCount {
+    z32s count;
+    const char* label; // in the list of settings
+};
+zResult refuseCounts(RvoGlobalParams* params, std::initializer_list<PyramidCount> counts);
+
 struct PyramidSize {
     z64f topWidth, bottomWidth, height;
 

@@ -18,6 +18,7 @@ struct RvoPyramidGrid : zObject {
         z64s pyramids() const { return rows() * columns(); }
         bool isPossible() const { return 1 + pyramids() * pyramidFaces <= mostBodyPlanes; }
     } settings;
+    RvoGlobalParams* globalParams = nullptr; // for messages
 
     Owned<zArrayList> corners; // of zPoint3d32f, eight for each pyramid, row by row
     bool cornersAreMeasured = false;

@@ -36,7 +36,10 @@ zResult makeNominalCorners(const Settings& settings, Owned<zArrayList>& corners)
 namespace {
 
 zResult updateCorners(RvoPyramidGrid* body, bool mayUseMeasured) {
-    if (!body->settings.isPossible()) return zFailure_BadArgument;
+    const RvoPyramidGridParams& size = body->settings.params;
+    if (!body->settings.isPossible())
+        return refuseCounts(body->globalParams,
+                            {{size.PyramidCountX, "X Count"}, {size.PyramidCountY, "Y Count"}});
     const bool useMeasured = mayUseMeasured && body->settings.useInputPoints && body->cornersAreMeasured;
     if (useMeasured && body->hasAllCorners()) return 1;
     body->cornersAreMeasured = false;

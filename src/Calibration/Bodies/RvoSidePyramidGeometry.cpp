@@ -1,7 +1,6 @@
 // The corners, planes and mesh of a side pyramid.
 #include "Calibration/Bodies/JoinedVertices.x.h"
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -77,20 +76,11 @@ SideStarts startsOf(const RvoSidePyramidParams& params) {
     return starts;
 }
 
-// Names the setting to blame, as the list shows it.
 static zResult refuseCounts(const RvoSidePyramid& body) {
     const RvoSidePyramidParams& params = body.settings.params;
-    const std::pair<z32s, const char*> counts[] = {{params.PyramidCountX, "X Count"},
-                                                   {params.PyramidCountY, "Y Count"},
-                                                   {params.PyramidCountZ, "Z Count"}};
-    const auto& [count, label] = *std::ranges::max_element(counts, {}, [](const auto& c) { return c.first; });
-    if (body.globalParams)
-        TRY(RvoGlobalParams_SetErrorMessage(
-            body.globalParams, RvoMessageKind_Error,
-            "Error: The calibration body has too many pyramids: check \"%s\", "
-            "which is %d",
-            label, count));
-    return zFailure_BadArgument;
+    return refuseCounts(body.globalParams, {{params.PyramidCountX, "X Count"},
+                                            {params.PyramidCountY, "Y Count"},
+                                            {params.PyramidCountZ, "Z Count"}});
 }
 
 zResult buildNominalPoints(RvoSidePyramid* body) {
