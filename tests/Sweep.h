@@ -314,14 +314,14 @@ public:
         const z64u index = z64u(sensor + hardship_.sensor);
         return rigidInverse(RvoGeomCommon_Transform3d(scan.sensors[index].pose)) * scan.part;
     }
-    // A region around a place of the part. It lies and turns with it.
+    // A region around a place of the part. It lies and turns with it: its box turns about the origin, not
+    // about its own middle.
     RvoElementItem* region(z64f x, z64f y, z64f width, z64f height, z64f z = 0) {
         const RvoTransform3D at = place();
-        const zPoint3d64f centre = pointToOuter(at, {x, y, z});
+        const z64f turn = std::atan2(axisX(at).y, axisX(at).x);
+        const zPoint3d64f middle = vectorToInner(aboutZ(turn), pointToOuter(at, {x, y, z}));
         RvoElementItem* const item = add(RvoItemType_Region, RvoCommand_RegionSingle);
-        RvoElementItem_SetCoordinate(
-            item,
-            {.X = centre.x, .Y = centre.y, .C = std::atan2(axisX(at).y, axisX(at).x) / radiansPerDegree});
+        RvoElementItem_SetCoordinate(item, {.X = middle.x, .Y = middle.y, .C = turn / radiansPerDegree});
         RvoElementItem_SetDimension(item, {width, height, 1000});
         RvoElementItem_SetDecision(item, 1);
         return item;

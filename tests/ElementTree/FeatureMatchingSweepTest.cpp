@@ -15,19 +15,11 @@ TEST(FeatureMatchingSweep, PartsAreBroughtBackToTheirTemplate) {
     sweep.run([](SweptJob& job) {
         const RvoTransform3D first = job.scan.part, motion = RvoGeomCommon_Transform3d(
                                                         RvoCoordinate{.X = 0.5, .Y = -0.4, .Z = 0.2, .C = 2});
-        // Regions turn about the origin, not about their own middle.
-        const auto region = [&](z64f x, z64f y, z64f width, z64f height) {
-            RvoElementItem* const made = job.region(x, y, width, height);
-            const RvoCoordinate place = RvoElementItem_Coordinate(made);
-            const zPoint3d64f middle = vectorToInner(aboutZ(place.C * radiansPerDegree), positionOf(place));
-            RvoElementItem_SetCoordinate(made, {.X = middle.x, .Y = middle.y, .C = place.C});
-            return made;
-        };
         RvoElementItem* const plane =
-            job.add(RvoItemType_Plane, RvoCommand_PlaneDetect, {region(0, 0, 6, 14)});
+            job.add(RvoItemType_Plane, RvoCommand_PlaneDetect, {job.region(0, 0, 6, 14)});
         RvoElementItem* const bores[] = {
-            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {region(6, 2, 7, 7)}),
-            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {region(-6, -1, 7, 7)})};
+            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(6, 2, 7, 7)}),
+            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(-6, -1, 7, 7)})};
         RvoElementItem* const group =
             job.add(RvoItemType_Group, RvoCommand_GroupCircles, {bores[0], bores[1]});
         RvoElementItem* const match =
