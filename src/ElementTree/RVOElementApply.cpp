@@ -203,7 +203,6 @@ static zResult process(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
     const z32u messages = params->message.Count;
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
-    TRY(RvoElement_ResetElementItems(element));
     TRY(RvoElement_CheckSensorConfig(element));
     TRY(RvoElement_UpdateCalibrationBodyItems(element));
     TRY(RvoElement_RunProcess(element));
@@ -212,19 +211,33 @@ static zResult process(RvoElement* element) {
     return element->SurfaceData ? RVOElementSurfaceData_CheckOutputSurface(element->SurfaceData) : 1;
 }
 
+// What was said of one part doesn't hold for the next, nor does what was measured, even if the next run
+// fails.
+static zResult forgetLastRun(RvoElement* element) {
+    const RvoUserMessage& message = element->GlobalParams->message;
+    if (message.Count == message.AfterRun) TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
+    return RvoElement_ResetElementItems(element);
+}
+
 zResult RvoElement_StartProcess(RvoElement* element) {
     CHECK(element);
-    // What was said of one part doesn't hold for the next.
-    RvoUserMessage& message = element->GlobalParams->message;
-    if (message.Count == message.AfterRun) TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
+    TRY(forgetLastRun(element));
     // Items that a run adds get no settings: new definitions would lose the names that the host has given.
     const z32s definitionsChanged = RvoGlobalParams_DefineChanged(element->GlobalParams);
     if (element->SurfaceData) TRY(beginRun(element->SurfaceData));
     const zResult status = process(element);
     if (element->SurfaceData) endRun(element->SurfaceData);
+    RvoUserMessage& message = element->GlobalParams->message;
     message.AfterRun = message.Count;
     TRY(RvoGlobalParams_SetDefineChangeStatus(element->GlobalParams, definitionsChanged));
     return status;
+}
+
+// Instead of a run: what was measured can be read until there is another scan. Calibrations hold for all.
+static zResult forgetEarlierScan(RvoElement* element) {
+    const RVOElementSurfaceData& surface = *element->SurfaceData;
+    if (surface.ScanNumber == surface.MeasuredScan || RvoElement_HasCalibrationFile(element)) return 1;
+    return forgetLastRun(element);
 }
 
 zResult RvoElement_Apply(RvoElement* element) {
@@ -238,10 +251,12 @@ zResult RvoElement_Apply(RvoElement* element) {
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     if (!RvoGlobalParams_StartEenabled(params)) {
         if (element->CameraCheckerCal) TRY(RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal));
+        TRY(forgetEarlierScan(element));
         TRY(tellNotStarted(element));
         return RvoGlobalParams_SetDebugApplyIndex(params, 0);
     }
-    if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only) return 1;
+    if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only)
+        return forgetEarlierScan(element);
     TRY(RvoElement_StartProcess(element));
     const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
     return debugMode == RvoDebugMode_Input || debugMode == RvoDebugMode_InputOmc
