@@ -2,6 +2,7 @@
 #include "Sweep.h"
 
 #include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 
 namespace {
@@ -318,6 +319,28 @@ TEST(CircleJob, FindsTheCircleOfTheNominalRadius) {
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         job.expect("Radius", c.radius, 0.02);
+    }
+}
+
+// Without the fitted shape, the deviations move into its slot.
+TEST(ShapeJobsTest, MapsFollowTheirSwitches) {
+    MadeJob job;
+    SimulatedScan scan;
+    scan.noise = 0.001;
+    scan.add(Cylinder{15, 200}, {.Z = -10, .A = 90});
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderFrame), 1);
+    job.start();
+    for (const bool isShapeShown : {true, false, true}) {
+        for (RvoElemDefine* setting :
+             itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job))))
+            if (RvoElemDefine_Key(setting) == RvoSettingGroup_Job &&
+                RvoElemDefine_Ident(setting) == RvoJobSetting_SurfaceOutputFunc)
+                RvoElemDefine_SetBoolValue(setting, isShapeShown);
+        EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        job.expectMap(
+            RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.002, 0.02, 0.2);
     }
 }
 
