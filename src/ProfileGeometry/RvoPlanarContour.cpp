@@ -136,6 +136,19 @@ z64f distanceOfLines(const RvoPlanarContour* tool) {
     return (std::abs(dot(a.normal, apart)) + std::abs(dot(b.normal, apart))) / 2;
 }
 
+// In loaded jobs, only the group's planes know it.
+RvoElemFeature* heightDifferenceOf(const RvoElementItem& group) {
+    const auto ownOf = [](const RvoElementItem& item) -> RvoElemFeature* {
+        for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(item.FeatureTab.get()))
+            if (feature && feature->block.Type == RvoFeatureType_HeightDifference) return feature;
+        return nullptr;
+    };
+    RvoElemFeature* found = ownOf(group);
+    for (const RvoElementItem* plane : referencesOf(group))
+        if (!found && plane) found = ownOf(*plane);
+    return found;
+}
+
 zResult writeAllResults(RvoPlanarContour* tool, bool isMeasured) {
     if (isMeasured) {
         TRY(writeMotion(tool));
@@ -145,13 +158,10 @@ zResult writeAllResults(RvoPlanarContour* tool, bool isMeasured) {
     for (z32s s = 0; s < tool->sensorCount; ++s) {
         RvoElementItem* const group = referenceAt(tool->item, s + 1);
         TRY(finishGroup(tool, group, s, isMeasured, isMeasured));
-        const Items<RvoElemFeature*> features =
-            group ? itemsOf<RvoElemFeature*>(group->FeatureTab.get()) : Items<RvoElemFeature*>{};
-        if (!isMeasured || !features.count || !features[0] ||
-            features[0]->block.Type != RvoFeatureType_HeightDifference)
-            continue;
-        TRY(RvoElemFeature_SetValue(features[0], 0)); // the bands lie where they are to
-        TRY(RvoElemFeature_SetMeasureStatus(features[0], 1));
+        RvoElemFeature* const difference = group && isMeasured ? heightDifferenceOf(*group) : nullptr;
+        if (!difference) continue;
+        TRY(RvoElemFeature_SetValue(difference, 0)); // the bands lie where they are to
+        TRY(RvoElemFeature_SetMeasureStatus(difference, 1));
     }
     return 1;
 }
