@@ -71,6 +71,13 @@ public:
         return 1;
     }
 
+    void mark(z64s cell, ChamberPart part, Map<z8u> parts) const {
+        const z64s row = top_ + cell / columns * block, column = left_ + cell % columns * block;
+        for (z64s y = std::max<z64s>(row, 0); y < std::min(row + block, parts.rows); ++y)
+            for (z64s x = std::max<z64s>(column, 0); x < std::min(column + block, parts.columns); ++x)
+                parts.at(y, x) = part;
+    }
+
     z64s rows = 0, columns = 0, block = 1;
     z64f radius = 0; // of a circle as large as the chamber, in cells
 

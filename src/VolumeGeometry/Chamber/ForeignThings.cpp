@@ -36,7 +36,7 @@ zResult dropNarrow(Map<z32s> heights, z64f radius, z64f slack, Buffer<z32s>& res
 
 struct Thing {
     z64f volume = 0;
-    bool hasPlug = false;
+    z64f cells = 0, onPlug = 0;
     z64f onDeck = 0, deckHeight = 0; // cells, sum
     z64f squares = 0;                // of the edge's distances from the circle
     RoundSums<2> edge;
@@ -46,23 +46,22 @@ struct Thing {
 class CoarseChamber {
 public:
     zResult read(Map<z32s> heights, Map<z8u> parts, z64f width) {
-        CoarseGrid grid;
-        if (!grid.surround(parts)) return 1;
-        rows_ = grid.rows, columns_ = grid.columns, block_ = grid.block, radius_ = grid.radius;
+        if (!grid_.surround(parts)) return 1;
+        rows_ = grid_.rows, columns_ = grid_.columns, block_ = grid_.block, radius_ = grid_.radius;
         least_ = lowest * radius_ * z64f(block_) * width;
-        TRY(grid.meansOf(heights, {}, heights_));
-        TRY(grid.middlesOf(parts, parts_));
+        TRY(grid_.meansOf(heights, {}, heights_));
+        TRY(grid_.middlesOf(parts, parts_));
         for (const z8u part : parts_)
             knowsValves_ = knowsValves_ || part == onOpenValve || part == onClosedValve;
         return 1;
     }
 
-    zResult measure(z64f& volume) {
+    zResult measure(Map<z8u> parts, z64f& volume) {
         TRY(dropNarrow(map(heights_), thinnest * radius_, 0, sturdy_));
         Buffer<z32s> around; // without valves, whose seats lie lower than the roof between them
         TRY(around.allocate(heights_.size()));
         for (z64s i = 0; i < around.size(); ++i)
-            around[i] = parts_[i] == onOpenValve ? notThere : heights_[i];
+            around[i] = parts_[i] == onOpenValve || parts_[i] == onSeat ? notThere : heights_[i];
         TRY(dropNarrow(map(around), widest * radius_, 1, ground_));
         TRY(liftToValves());
         TRY(areas_.find(rows_, columns_, [&](z64s y, z64s x) { return rise(y * columns_ + x) > least_; }));
@@ -74,22 +73,31 @@ public:
             if (!thing.edge.solve(&thing.circle)) thing.circle.radius = 0;
         forEachCell([&](z64s y, z64s x, z64s area) {
             Thing& thing = things_[area];
-            const z64f* const centre = thing.circle.centre;
-            const z64f miss =
-                std::hypot(fromMiddle(x, columns_) - centre[0], fromMiddle(y, rows_) - centre[1]) -
-                thing.circle.radius;
+            const z64f miss = fromEdge(thing, y, x);
             if (isEdge(y, x)) thing.squares += miss * miss;
         });
+        z64s valves = 0; // no chamber has a single one
+        for (const Thing& thing : things_) valves += isValve(thing);
         volume = 0;
         for (const Thing& thing : things_)
-            if (hasSteps(thing) && !thing.hasPlug && !isValve(thing) && !isTongue(thing))
+            if (hasSteps(thing) && !isBoss(thing) && !(valves > 1 && isValve(thing)) && !isTongue(thing))
                 volume += thing.volume * z64f(block_ * block_);
+        forEachCell([&](z64s y, z64s x, z64s area) {
+            constexpr z64f edge = 3; // cells
+            if (valves > 1 && isValve(things_[area]) && fromEdge(things_[area], y, x) > -edge)
+                grid_.mark(y * columns_ + x, onValveEdge, parts);
+        });
         return 1;
     }
 
 private:
     Map<z32s> map(Buffer<z32s>& cells) const { return {cells.data(), rows_, columns_}; }
     static z64f fromMiddle(z64s i, z64s count) { return z64f(i - count / 2); }
+    z64f fromEdge(const Thing& thing, z64s y, z64s x) const {
+        const z64f* const centre = thing.circle.centre;
+        return std::hypot(fromMiddle(x, columns_) - centre[0], fromMiddle(y, rows_) - centre[1]) -
+               thing.circle.radius;
+    }
     z64f rise(z64s i) const { return z64f(heights_[i]) - ground_[i]; }
     // Closed valves whose places are known stand above the roof, each with a face that is about flat. Their
     // edges may lie beside their places, as the chamber does.
@@ -123,7 +131,8 @@ private:
     }
     void add(Thing& thing, z64s y, z64s x) const {
         const z64s i = y * columns_ + x;
-        thing.hasPlug = thing.hasPlug || parts_[i] == onPlug;
+        thing.cells += parts_[i] != onClosedValve && parts_[i] != onValveEdge;
+        thing.onPlug += parts_[i] == onPlug;
         if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
             thing.onDeck += 1, thing.deckHeight += heights_[i];
         if (parts_[i] == besideChamber || !isBridge(y, x)) thing.volume += rise(i);
@@ -163,6 +172,12 @@ private:
         constexpr z64f fewest = 5; // cells at its edge
         return thing.edge.weight() >= fewest;
     }
+    // Valves whose places aren't known may hang together with it.
+    bool isBoss(const Thing& thing) const {
+        constexpr z64f largest = 3; // times the plug's area
+        return thing.onPlug > 0 &&
+               (!knowsValves_ || thing.cells * plugMiddle * plugMiddle < largest * thing.onPlug);
+    }
     bool isValve(const Thing& thing) const {
         constexpr z64f smallest = 0.25, largest = 0.6, roundest = 0.1;
         const z64f radius = thing.circle.radius;
@@ -177,6 +192,7 @@ private:
     }
 
     bool knowsValves_ = false; // where they are; else anything as round as a valve may be one
+    CoarseGrid grid_;
     z64s rows_ = 0, columns_ = 0, block_ = 1;
     z64f radius_ = 0, least_ = 0;
     Buffer<z32s> heights_, ground_, sturdy_, owners_; // by cell; the last one from 1
@@ -190,5 +206,5 @@ private:
 zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume) {
     CoarseChamber chamber;
     TRY(chamber.read(heights, parts, width));
-    return chamber.measure(volume);
+    return chamber.measure(parts, volume);
 }

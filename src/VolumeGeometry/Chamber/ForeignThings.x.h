@@ -3,12 +3,25 @@
 
 #include "Platform/Class.h"
 
-enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onClosedValve, onValveEdge, onPlug };
+enum ChamberPart : z8u {
+    besideChamber,
+    inChamber,
+    onOpenValve,
+    onSeat,
+    onClosedValve,
+    onValveEdge,
+    besidePlug,
+    onPlug
+};
 constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed valve, in its radii
+constexpr z64f plugMiddle = 0.4, plugBoss = 1.4;   // what is marked of a plug, in its radii
 
 // How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
+// Marks the edges of valves whose places weren't known.
 zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume);
 // How much of the chamber lies higher or lower than in the map of a good one, `model`, beyond a limit.
 // Where it isn't known it doesn't count.
 zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, Map<z8u> parts, z64f limit,
                            z64f& volume);
+// How much rises, by more than a limit, on one side only of a chamber that is else its own mirror image.
+zResult measureLonelyBumps(Map<z32s> heights, Map<z8u> known, Map<z8u> parts, z64f limit, z64f& volume);

@@ -202,12 +202,12 @@ zResult smooth(const ChamberSettings& settings, zArray2* map) {
     return RvoAverageMap_Run(filter, map, window, window, heightMode);
 }
 
-constexpr z64f mostForeign = 0.001; // of the volume
+constexpr z64f mostForeign = 0.001;  // of the volume
+constexpr z64f castTolerance = 0.15; // mm; valves, too, lie as differently
 
 // Whether the scan shows another chamber than the template, or a thing in it. Maps of refused chambers became
 // templates before they were smoothed.
 zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, bool* isOther) {
-    constexpr z64f tolerance = 0.15; // mm, of castings and valves
     const Map<z32s> heights = alg->heights(), model = mapOf<z32s>(alg->templateMap.get());
     const Map<z8u> known = mapOf<z8u>(alg->known.get());
     if (model.rows != heights.rows || model.columns != heights.columns) return zFailure_BadArgument;
@@ -227,7 +227,7 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, bool* isOther) {
         if (isSmooth) TRY(smooth(alg->settings, scan));
         z64f different = 0;
         TRY(measureDifferences(mapOf<z32s>(scan.get()), known, model,
-                               {parts.data(), heights.rows, heights.columns}, tolerance / alg->unit(),
+                               {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
                                different));
         *isOther = different > mostForeign * std::abs(all);
     }
@@ -236,23 +236,28 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, bool* isOther) {
 
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f seat = 1.2;   // with its chamfers, in radii of the valve
-    constexpr z64f middle = 0.4; // of a plug
+    constexpr z64f mostLonely = 0.0022; // of the volume
+    constexpr z64f seat = 1.2;          // with its chamfers, in radii of the valve
     const Map<z32s> heights = alg->heights();
     Buffer<z8u> parts;
     TRY(parts.allocate(heights.count()));
     for (z64s i = 0; i < parts.size(); ++i) parts[i] = outline.isInside[i] ? inChamber : besideChamber;
     const auto mark = [&](const HoleLid& lid, z64f reach, ChamberPart part) {
-        lid.forEachCell(heights.rows, heights.columns, alg->cell(), reach,
-                        [&](z64s y, z64s x, z64f, z64f) { parts[y * heights.columns + x] = part; });
+        lid.forEachCell(heights.rows, heights.columns, alg->cell(), reach, [&](z64s y, z64s x, z64f, z64f) {
+            z8u& own = parts[y * heights.columns + x];
+            if (part != besidePlug || own == inChamber) own = part;
+        });
     };
-    for (z32u i = 0; i < alg->settings.SparkCount; ++i) mark(alg->sparks[i]->lid(), middle, onPlug);
+    for (z32u i = 0; i < alg->settings.SparkCount; ++i) {
+        mark(alg->sparks[i]->lid(), plugBoss, besidePlug);
+        mark(alg->sparks[i]->lid(), plugMiddle, onPlug);
+    }
     for (const bool isOpen : {false, true}) // whose seats the edges of closed ones may overlap
         for (z32u i = 0; i < alg->settings.ValveCount; ++i) {
             const RvoVolumeCheckValveAlg& valve = *alg->valves[i];
             if (bool(valve.ValveHoleExists) != isOpen) continue;
             if (isOpen)
-                mark(valve.lid(), seat, onOpenValve);
+                mark(valve.lid(), seat, onSeat), mark(valve.lid(), valveFace, onOpenValve);
             else
                 mark(valve.lid(), valveEdge, onValveEdge), mark(valve.lid(), valveFace, onClosedValve);
         }
@@ -261,6 +266,12 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                              things));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
     *isThere = things > mostForeign * std::abs(all);
+    if (*isThere) return 1;
+    z64f lonely = 0;
+    TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()),
+                           {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
+                           lonely));
+    *isThere = lonely > mostLonely * std::abs(all);
     return 1;
 }
 

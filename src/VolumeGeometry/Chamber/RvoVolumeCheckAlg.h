@@ -20,10 +20,11 @@ SXL_API zResult RvoVolumeCheckAlg_Construct(RvoVolumeCheckAlg** alg, RvoSubPixLu
 SXL_API zResult RvoVolumeCheckAlg_SetInputData(RvoVolumeCheckAlg* alg, zArray2* scan);
 // Fails when the scan shows no deck, when it doesn't show the whole chamber or its walls lie in shadow and no
 // template shows them, when a chip or a tool lies in it, and when an open port has no seat as wide as its
-// valve. Bosses and ends of plugs look like chips, unless the plug is among the settings or a template shows
-// them. The output map of a refused chamber can become that template. Closed valves belong among the
-// settings, too: without them anything as round counts as a valve, and valves that nearly touch look like a
-// tool.
+// valve. With a template it fails when the scan shows anything else than that, by more than castings differ.
+// Without one, bosses and ends of plugs look like chips, unless the plug is among the settings, and so does
+// what only one half of the chamber has. The output map of a refused chamber can become the template. Closed
+// valves belong among the settings, too: without them anything as round counts as a valve, when there are
+// several, and valves that nearly touch look like a tool.
 SXL_API zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg);
 
 #define SETTING(Type, Name, ...) DECLARE_SETTING(RvoVolumeCheckAlg, Type, Name)

@@ -281,7 +281,12 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
                    },
                    true},
                   {"remains of a gasket", disc(33, 0, 7, 0.2), true},
-                  {"valve", disc(12, -2, 14, -6.5), false},
+                  {"coin", disc(12, -2, 12, -6.5), true},
+                  {"valves",
+                   [](z64f x, z64f y, z64f) {
+                       return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
+                   },
+                   false},
                   {"bridge", slab(0, 0, 6, 66, -5), false},
                   {"tongue of the deck", slab(33, 0, 20, 10, 0), false}};
     setUpCoarse(chamber);
@@ -303,6 +308,43 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
         z64f truth = 0;
         for (z64f y = -33.95; y < 34; y += 0.1)
             for (z64f x = -33.95; x < 34; x += 0.1) truth -= std::min(heightAt(x, y), 0.) * 1e-5;
+        expectVolume(truth, 0.003);
+    }
+}
+
+// Nothing but the other half of the chamber tells a heap from a shape that runs out into the wall.
+TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
+    const Chamber chamber = {.radius = 33, .depth = 10, .roofAngle = 10};
+    const auto heap = [](z64f x, z64f y, z64f radius, z64f height) {
+        const z64f share = std::hypot(x, y) / radius;
+        return share < 1 ? height * std::pow(std::cos(share * std::numbers::pi / 2), 2) : 0;
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> rise;
+        bool isForeign;
+    } shapes[] = {
+        {"sand at the wall", [&](z64f x, z64f y) { return heap(x - 20, y - 14, 12, 1.5); }, true},
+        {"rag", [&](z64f x, z64f y) { return heap(x + 9, y - 7, 14, 2); }, true},
+        {"the same on both sides", [&](z64f x, z64f y) { return heap(std::abs(x) - 20, y - 14, 12, 1.5); },
+         false},
+        {"pad on one side", [](z64f x, z64f) { return std::clamp((x - 10) / 4, 0.0, 1.0) * 2; }, false}};
+    setUpCoarse(chamber);
+    for (const auto& shape : shapes) {
+        SCOPED_TRACE(shape.name);
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false);
+            return own < 0 ? std::min(own + shape.rise(x, y), 0.0) : own;
+        };
+        scan.clear();
+        scan.add(Relief{heightAt});
+        heights = scan.heightsOf(0);
+        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        EXPECT_EQ(run() != 1, shape.isForeign);
+        if (shape.isForeign) continue;
+        z64f truth = 0;
+        for (z64f y = -33.95; y < 34; y += 0.1)
+            for (z64f x = -33.95; x < 34; x += 0.1) truth -= heightAt(x, y) * 1e-5;
         expectVolume(truth, 0.003);
     }
 }
