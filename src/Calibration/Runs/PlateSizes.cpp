@@ -17,6 +17,8 @@ struct FaceEnd {
 // before the edge, anywhere there when they lie a little askew on it.
 class EndSearch {
 public:
+    static constexpr z64f pointsOff = 6; // that part of a pixel may points lie off their face
+
     EndSearch(const SensorPoints& input, const RvoTransform3D& toBody, z64f pitch, const BodyFace& face,
               z32s edge)
         : input_(input),
@@ -37,16 +39,19 @@ public:
         constexpr z64f leastShare = 0.3;
         const z64s lines = isAlongRow_ ? input_.rows : input_.columns;
         for (z64s line = 0; line < lines; line += lines / mostLines + 1) TRY(addLine(line));
-        const z64f count = z64f(ends_.size());
-        if (ends_.size() < fewest || count < leastShare * (count + hidden_) || !(steps_ > 0)) return 1;
+        // These may end alike, or in part: what they show most often counts.
+        end.isSharp = sharpEnds_.size() > airEnds_.size();
+        Buffer<z64f>& ends = end.isSharp ? sharpEnds_ : airEnds_;
+        if (ends.size() < fewest || z64f(ends.size()) < leastShare * (z64f(ends.size()) + hidden_) ||
+            !(steps_ > 0))
+            return 1;
         // Of ends that lie anywhere in a pixel, the fifth from below and from above lie 0.6 pixels apart.
         constexpr z64f spread = 0.6;
-        std::sort(ends_.begin(), ends_.end());
-        const z64f low = ends_[ends_.size() / 5], high = ends_[ends_.size() * 4 / 5];
+        std::sort(ends.begin(), ends.end());
+        const z64f low = ends[ends.size() / 5], high = ends[ends.size() * 4 / 5];
         end.pitch = way_ / steps_;
         end.beyond = (low + high + end.pitch) / 2;
         end.open = std::abs(end.pitch - (high - low) / spread) / 2;
-        end.isSharp = sharp_ > count / 2;
         end.isKnown = true;
         return 1;
     }
@@ -77,7 +82,7 @@ private:
     LastPoint findLast(z64s line) {
         constexpr z32u before = 0b1110;
         constexpr z32s fewestBefore = 2; // alone, a point is a stray
-        const z64f tolerance = pitch_ / 6, farthest = 10 * pitch_;
+        const z64f tolerance = pitch_ / pointsOff, farthest = 10 * pitch_;
         LastPoint last;
         z64f previous = 0;
         z32u isOn = 0; // a bit for each of the last points
@@ -108,8 +113,7 @@ private:
             ++hidden_;
             return 1;
         }
-        sharp_ += isSharp;
-        return ends_.append(last.beyond);
+        return (isSharp ? sharpEnds_ : airEnds_).append(last.beyond);
     }
     bool isBetweenOtherEdges(zPoint3d32s point) const {
         constexpr z64f pixels = 3;
@@ -127,8 +131,8 @@ private:
     const z32s edge_;
     const Linear height_, beyond_;
     bool isAlongRow_ = false, isForward_ = false;
-    Buffer<z64f> ends_;
-    z64f hidden_ = 0, sharp_ = 0, way_ = 0, steps_ = 0;
+    Buffer<z64f> sharpEnds_, airEnds_;
+    z64f hidden_ = 0, way_ = 0, steps_ = 0;
 };
 
 // The lowest heights that a sensor has seen, in mm: what lies deeper may be out of its range.
@@ -146,6 +150,25 @@ zResult findLowest(const SensorPoints& cloud, z64f& lowest) {
     std::nth_element(heights.begin(), heights.begin() + index, heights.end());
     lowest = heights.empty() ? 0 : heights[index];
     return 1;
+}
+
+// How far its points lie apart, in mm: the map that is made of a cloud may be coarser.
+z64f pitchOf(const SensorPoints& cloud) {
+    constexpr z64s samples = 20'000;
+    z64f across = 0, along = 0, count = 0;
+    const z64s step = cloud.rows * cloud.columns / samples + 1;
+    for (z64s i = 0; i < (cloud.rows - 1) * cloud.columns; i += step) {
+        const z64s row = i / cloud.columns, column = i % cloud.columns;
+        if (column + 1 == cloud.columns) continue;
+        const zPoint3d32s point = cloud.pointAt(row, column), next = cloud.pointAt(row, column + 1),
+                          below = cloud.pointAt(row + 1, column);
+        if (!SensorPoints::isValid(point) || !SensorPoints::isValid(next) || !SensorPoints::isValid(below))
+            continue;
+        across += std::abs((next.x - point.x) * cloud.scale.x);
+        along += std::abs((below.y - point.y) * cloud.scale.y);
+        ++count;
+    }
+    return count > 0 ? std::max(across, along) / count : 0;
 }
 
 struct Range {
@@ -176,6 +199,7 @@ public:
         TRY(readUnfilled(surface, scan_, &input_));
         toBody_ = toPlate_ * input_.toMillimetres();
         TRY(findLowest(input_, lowest_));
+        pitch_ = pitchOf(input_);
         return findLoss();
     }
 
@@ -196,7 +220,9 @@ public:
                                                                     : isCrease
                                                                         ? std::max(lost_.high, mostHidden)
                                                                         : lost_.high;
-                const z64f tolerance = leastTolerance + end.open + ofPixel * end.pitch * (1 + least);
+                // Near a crease, points of the other face still belong to this one.
+                const z64f crease = end.isSharp ? pitch_ / EndSearch::pointsOff : 0;
+                const z64f tolerance = leastTolerance + crease + end.open + ofPixel * end.pitch * (1 + least);
                 return ranges.append(
                     {end.beyond + least * end.pitch - tolerance, end.beyond + most * end.pitch + tolerance});
             });
@@ -214,13 +240,12 @@ private:
     template <class IsWanted, class Take> zResult forEnds(IsWanted&& isWanted, Take&& take) const {
         constexpr z64f nearLowest = 3; // pixels: the sensor's range may end there
         const RvoTransform3D toSensor = RvoGeomCommon_Affine_T(toPlate_);
-        const z64f pitch = std::max(scan_.scale.x, scan_.scale.y);
         for (const BodyFace& face : faces_)
             for (z32s edge = 0; edge < face.edges; ++edge) {
                 if (dot(face.normal, up_) < leastSlope || !isWanted(face, edge)) continue;
-                if (pointToOuter(toSensor, middleOf(face, edge)).z < lowest_ + nearLowest * pitch) continue;
+                if (pointToOuter(toSensor, middleOf(face, edge)).z < lowest_ + nearLowest * pitch_) continue;
                 FaceEnd end;
-                TRY(EndSearch(input_, toBody_, pitch, face, edge).run(end));
+                TRY(EndSearch(input_, toBody_, pitch_, face, edge).run(end));
                 if (end.isKnown) TRY(take(face, edge, end));
             }
         return 1;
@@ -239,7 +264,7 @@ private:
                        std::abs(middleOf(face, edge).y) > nearlyAll * length;
             },
             [&](const BodyFace&, z32s, const FaceEnd& end) {
-                if (end.open > end.pitch) return 1;
+                if (end.isSharp || end.open > end.pitch) return 1;
                 const z64f pixels = std::max(-end.beyond / end.pitch, 0.);
                 lost_ = {std::min(lost_.low, pixels), std::max(lost_.high, pixels)};
                 return 1;
@@ -263,7 +288,7 @@ private:
     const zPoint3d64f up_;
     SensorPoints input_;
     RvoTransform3D toBody_ = unitTransform; // from the numbers of points
-    z64f lowest_ = 0;                       // that it sees, mm
+    z64f lowest_ = 0, pitch_ = 0;           // that it sees, and between its points; mm
     Range lost_ = {0, 0};                   // pixels, at rims
 };
 
