@@ -272,21 +272,27 @@ TEST(MeshMatchingTest, SeesPartsAmongOtherThings) {
 // The nest is larger than the part that lies in it.
 TEST(MeshMatchingTest, FindsThePartInItsNest) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
-    RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.02);
-    pose.tx = 1.2, pose.ty = -0.8, pose.tz = 0.5;
-    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [](z64f x, z64f y) -> z64f {
-        if (x < -2 || x > 82 || y < -2 || y > 52) return 6;
-        if (x < 0 || x > 80 || y < 0 || y > 50) return -0.5;
-        return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
-    });
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
-    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
-    EXPECT_LT(errorOf(item, pose), 0.4);
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
-    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
-    EXPECT_LT(mostDeviation(mesh), 0.5);
+    RvoTransform3D nearby = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.02);
+    nearby.tx = 1.2, nearby.ty = -0.8, nearby.tz = 0.5;
+    std::mt19937 random(11);
+    for (const bool searches : {false, true}) {
+        SCOPED_TRACE(searches);
+        const RvoTransform3D pose = searches ? randomPose(random, 100) : nearby;
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [](z64f x, z64f y) -> z64f {
+            if (x < -2 || x > 82 || y < -2 || y > 52) return 6;
+            if (x < 0 || x > 80 || y < 0 || y > 50) return -0.5;
+            return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
+        });
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        RvoElementItem_SetDecision(item, searches);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_LT(errorOf(item, pose), 0.4);
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+        EXPECT_LT(mostDeviation(mesh), 0.5);
+    }
 }
 
 // Turned by half a turn, the plate differs by a strip of 2 mm. On a table it can't lie on its blocks.

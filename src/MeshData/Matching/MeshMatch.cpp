@@ -17,10 +17,6 @@ static z64f sizeOf(RvoGeomBcd* mesh) {
 zResult MatchTemplate::take(RvoGeomBcd* mesh) {
     TRY(surface.build(mesh));
     size = 0.5 * surface.extent();
-    RvoBcdRange range;
-    TRY(findRange(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh), range));
-    low = {range.minimumX, range.minimumY, range.minimumZ};
-    high = {range.maximumX, range.maximumY, range.maximumZ};
     return 1;
 }
 

@@ -10,14 +10,8 @@ struct RvoGlobalParams;
 struct MatchTemplate {
     SurfaceIndex surface;
     z64f size = 0; // half of its diagonal, mm
-    zPoint3d64f low = {}, high = {};
 
     zResult take(RvoGeomBcd* mesh);
-    // Whether the point lies in the box around it, or up to `margin` beside that.
-    bool hasInBox(zPoint3d64f p, z64f margin) const {
-        return p.x > low.x - margin && p.x < high.x + margin && p.y > low.y - margin &&
-               p.y < high.y + margin && p.z > low.z - margin && p.z < high.z + margin;
-    }
 };
 
 struct MatchSettings {

@@ -59,6 +59,15 @@ zResult removeTouching(Buffer<SurfacePoint>& expected, const MatchTemplate& refe
     return expected.resize(end - expected.begin());
 }
 
+// What lies beside the template's box contradicts nothing: jaws, nests and fixtures do.
+zResult removeAround(Buffer<SurfacePoint>& seen, const MatchTemplate& reference,
+                     const RvoTransform3D& moved) {
+    const SurfacePoint* const end = std::remove_if(seen.begin(), seen.end(), [&](const SurfacePoint& p) {
+        return !reference.surface.hasInBox(pointToOuter(moved, toDouble(p.point)), farReach * reference.size);
+    });
+    return seen.resize(end - seen.begin());
+}
+
 // From where a sensor looked at the part, or 0 when it was seen from all sides.
 zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
     constexpr z64f away = -0.3, mostAway = 0.02;
@@ -148,12 +157,14 @@ zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* tem
                        bool& isLike) {
     constexpr z64s sampleCount = 3000;
     constexpr z64f mostMissing = 0.03, mostOff = 0.08; // the latter for each missing one
+    constexpr z64f leastOff = 0.035;                   // a boss that is missing shows less
     // A part that was turned over hides what contradicts, but for what sticks out of it then.
     constexpr z64f mostMissingUnseen = 0.05, mostOffAbove = 0.03;
     isLike = true;
     Buffer<SurfacePoint> seen, expected;
     TRY(samplePoints(mesh, sampleCount, seen));
     TRY(table.removeFrom(seen));
+    TRY(removeAround(seen, reference, moved));
     TRY(samplePoints(templateMesh, sampleCount, expected));
     TRY(removeTouching(expected, reference));
     if (seen.empty() || expected.empty()) return 1;
@@ -169,6 +180,7 @@ zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* tem
     const z64s count =
         std::count(isOff.begin(), isOff.end(), 1) - countStrays(seen, isOff, 2 * farReach * reference.size);
     const z64f off = z64f(count) / z64f(seen.size());
-    isLike = !(missing.far > mostMissing && off > mostOff * missing.near) && !(mayHide && off > mostOffAbove);
+    isLike = !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff)) &&
+             !(mayHide && off > mostOffAbove);
     return 1;
 }

@@ -95,7 +95,7 @@ zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
         const z64f margin = share * reference.size;
         Buffer<SurfacePoint> inside;
         for (const SurfacePoint& p : points)
-            if (reference.hasInBox(pointToOuter(match.moved, toDouble(p.point)), margin))
+            if (reference.surface.hasInBox(pointToOuter(match.moved, toDouble(p.point)), margin))
                 TRY(inside.append(p));
         const auto [fewer, more] = std::minmax({inside.size(), count});
         if (z64f(fewer) > alike * z64f(more)) break;

@@ -90,8 +90,9 @@ template <class Use> void SurfaceIndex::eachRun(z64s block, Use&& use) const {
 zResult SurfaceIndex::makeRuns(RvoJobQueue* queue) {
     RvoBcdRange r;
     TRY(findRange(queue, vertices_, facets_, r));
-    const zPoint3d64f low = {r.minimumX, r.minimumY, r.minimumZ};
-    const zPoint3d64f size = zPoint3d64f{r.maximumX, r.maximumY, r.maximumZ} - low;
+    const zPoint3d64f low = low_ = {r.minimumX, r.minimumY, r.minimumZ};
+    high_ = {r.maximumX, r.maximumY, r.maximumZ};
+    const zPoint3d64f size = high_ - low;
     extent_ = lengthOf(size);
     const z64f cells = ((1 << cellBits) - 1) / std::max({size.x, size.y, size.z, 1e-30});
     const auto cellOf = [&](z64f at, z64f least) {

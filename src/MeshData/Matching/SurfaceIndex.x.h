@@ -45,6 +45,11 @@ public:
     zResult build(RvoGeomBcd* mesh);
     bool empty() const { return runs_.empty(); }
     z64f extent() const { return extent_; } // the mesh's diagonal
+    // Whether the point lies in the box around the mesh, or up to `margin` beside that.
+    bool hasInBox(zPoint3d64f p, z64f margin) const {
+        return p.x > low_.x - margin && p.x < high_.x + margin && p.y > low_.y - margin &&
+               p.y < high_.y + margin && p.z > low_.z - margin && p.z < high_.z + margin;
+    }
 
     // Only facets count whose normal is within 60 degrees of `normal`, or all when it is zero. False when
     // there is none nearer than the limit.
@@ -117,4 +122,5 @@ private:
     z64s levels_[mostLevels] = {};
     z32s levelCount_ = 0;
     z64f extent_ = 0;
+    zPoint3d64f low_ = {}, high_ = {};
 };
