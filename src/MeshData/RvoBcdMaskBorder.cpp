@@ -115,8 +115,8 @@ zResult findPlaces(SurfaceFill& fill, Items<RvoBcdFacet> facets, z32s vertexCoun
     return 1;
 }
 
-zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer<z32s>& surfaces,
-                 z32s surface, const SurfaceCells& cells) {
+zResult describe(RvoGeomBcd* mesh, RvoElementItem* item, const Buffer<Place>& places,
+                 const Buffer<z32s>& surfaces, z32s surface, SurfaceCells& cells) {
     Owned<zArrayList> listed;
     TRY(makeList<z32s>(listed));
     z64s borderCount = 0;
@@ -129,6 +129,7 @@ zResult describe(RvoElementItem* item, const Buffer<Place>& places, const Buffer
         if (place == Place::border) borderCount = zArrayList_Count(listed);
     }
     const z64s count = zArrayList_Count(listed);
+    cells.takeCorners(mesh, {itemsOf<z32s>(listed.get()).data, count});
     TRY(cells.appendTo(listed));
     TRY(RvoElementItem_SetExtraParams(item, listed.release()));
     surfaceItem::borderCount.in(item->block) = z32s(borderCount);
@@ -160,7 +161,7 @@ zResult describe(RvoGeomBcd* mesh, Items<RvoElementItem* const> items, const Buf
         const z64s count = starts[i + 1] - starts[i];
         if (!items[i] || count == 0) continue;
         TRY(cells.take(mesh, {members.data() + starts[i], count}, surfaces, facetPlaces));
-        TRY(describe(items[i], places, surfaces, i, cells));
+        TRY(describe(mesh, items[i], places, surfaces, i, cells));
     }
     return 1;
 }
@@ -192,7 +193,8 @@ zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
     const z32s vertexCount = z32s(verticesOf(mesh).count);
     z32s key = 0;
     Buffer<z32s> surfaces;
-    // What was selected goes with a mesh that is moved.
+    // What was selected goes with a mesh that is moved, but not with the next scan, which the job aligns,
+    // too.
     const bool wasMoved = RvoGeomCommon_CheckTransformNotZero(RvoGeomBcd_CurrentTransformation(mesh), 0) != 0;
     const auto eachOther = [&](auto&& use) -> zResult {
         for (z32s i = 0; i < items.count; ++i) {
@@ -201,7 +203,8 @@ zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
             const Listed listed = listedBy(items[i]);
             if (!cells.read(listed.cells)) continue;
             if (key == 0) TRY(SurfaceCells::findKey(mesh, key));
-            const bool isKnown = cells.key == key && (wasMoved || cells.areInPlace(mesh, listed.facets));
+            const bool isKnown = cells.key == key && (wasMoved ? cells.isOf(mesh, listed.facets)
+                                                               : cells.areInPlace(mesh, listed.facets));
             if (!isKnown) TRY(use(i, cells));
         }
         return 1;
@@ -229,7 +232,7 @@ zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
     TRY(findPlaces(fill, facets, vertexCount, surfaces, places));
     return eachOther([&](z32s item, SurfaceCells& cells) {
         cells.key = key;
-        return describe(items[item], places, surfaces, item, cells);
+        return describe(mesh, items[item], places, surfaces, item, cells);
     });
 }
 

@@ -223,26 +223,60 @@ zResult SurfaceCells::find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z
     });
 }
 
+// ---- which mesh it was
+
+zPoint3d32f SurfaceCells::cornerOf(RvoGeomBcd* mesh, Items<z32s> facets, z32s n) {
+    const Items<RvoBcdFacet> all = facetsOf(mesh);
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const z32s facet = facets.count > 0 ? facets[n * (facets.count - 1) / (cornerCount - 1)] : -1;
+    if (facet < 0 || facet >= all.count || !isValid(all[facet], z32s(vertices.count))) return {};
+    return toFloat(pointToOuter(RvoGeomBcd_CurrentTransformation(mesh), toDouble(vertices[all[facet].a])));
+}
+
+void SurfaceCells::takeCorners(RvoGeomBcd* mesh, Items<z32s> facets) {
+    for (z32s n = 0; n < cornerCount; ++n) corners_[n] = cornerOf(mesh, facets, n);
+    hasCorners_ = true;
+}
+
+bool SurfaceCells::isOf(RvoGeomBcd* mesh, Items<z32s> facets) const {
+    constexpr z64f rounding = 1e-6; // of the coordinates, by the moves
+    if (!hasCorners_) return true;
+    for (z32s n = 0; n < cornerCount; ++n) {
+        const zPoint3d64f known = toDouble(corners_[n]), now = toDouble(cornerOf(mesh, facets, n));
+        if (!(lengthOf(now - known) <= rounding * (1 + lengthOf(known)))) return false;
+    }
+    return true;
+}
+
 // ---- in an item
 
-static constexpr z32s mark = -0x43454C4C; // no facet has this number
+static constexpr z32s markWithoutCorners = -0x43454C4C, mark = markWithoutCorners - 1; // no facet has these
 
 zResult SurfaceCells::appendTo(zArrayList* list) const {
     const auto add = [=](z32s value) { return zArrayList_Add(list, &value); };
     TRY(add(mark));
     TRY(add(key));
     for (const z32f value : {origin_.x, origin_.y, origin_.z, size_}) TRY(add(std::bit_cast<z32s>(value)));
+    for (const zPoint3d32f p : corners_)
+        for (const z32f value : {p.x, p.y, p.z}) TRY(add(std::bit_cast<z32s>(value)));
     for (const z32s code : codes_) TRY(add(code));
     return 1;
 }
 
 bool SurfaceCells::read(Items<z32s> stored) {
-    constexpr z64s head = 6;
-    if (stored.count <= head || stored[0] != mark) return false;
+    constexpr z64s cornersAt = 6;
+    if (stored.count <= cornersAt || (stored[0] != mark && stored[0] != markWithoutCorners)) return false;
+    hasCorners_ = stored[0] == mark;
+    const z64s head = cornersAt + (hasCorners_ ? 3 * cornerCount : 0);
+    if (stored.count <= head) return false;
     const auto numberAt = [&](z64s i) { return std::bit_cast<z32f>(stored[i]); };
     key = stored[1];
     origin_ = {numberAt(2), numberAt(3), numberAt(4)};
     size_ = numberAt(5);
+    for (z64s i = 0; hasCorners_ && i < cornerCount; ++i) {
+        const z64s at = cornersAt + 3 * i;
+        corners_[i] = {numberAt(at), numberAt(at + 1), numberAt(at + 2)};
+    }
     codes_.clear();
     for (z64s i = head; i < stored.count; ++i)
         if (stored[i] < 0 || stored[i] >= faces << 3 * bits || codes_.append(stored[i]) != 1) return false;

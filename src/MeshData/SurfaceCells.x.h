@@ -46,6 +46,12 @@ public:
     // Whether facets of the selection lie where it was. Scans without gaps have the same numbers.
     bool areInPlace(RvoGeomBcd* mesh, Items<z32s> facets) const;
 
+    // Notes where some of the listed facets lay when the mesh was made, which is its own as a fingerprint is:
+    // no other scan has the same noise.
+    void takeCorners(RvoGeomBcd* mesh, Items<z32s> facets);
+    // Whether the item lists the facets of this mesh, wherever it was moved.
+    bool isOf(RvoGeomBcd* mesh, Items<z32s> facets) const;
+
     // As numbers in the list of an item. False when there are none, or other ones.
     zResult appendTo(zArrayList* list) const;
     bool read(Items<z32s> stored);
@@ -69,6 +75,11 @@ private:
     }
     static z32s cellOf(z32s code, z32s axis) { return code >> axis * bits & (side - 1); }
 
+    static constexpr z32s cornerCount = 8;
+    static zPoint3d32f cornerOf(RvoGeomBcd* mesh, Items<z32s> facets, z32s n);
+
+    zPoint3d32f corners_[cornerCount] = {};
+    bool hasCorners_ = false; // not in items of early versions
     zPoint3d32f origin_ = {};
     z32f size_ = 0; // of a cell
     Buffer<z32s> codes_;

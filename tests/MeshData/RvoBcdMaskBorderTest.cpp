@@ -123,6 +123,34 @@ TEST_F(SelectionTest, SurfacesAreFoundOnTheNextScan) {
     }
 }
 
+// Gap-free scans have the same facets, wherever the part lies. The job moves each of them to one place.
+TEST_F(SelectionTest, SurfacesAreFoundOnAlignedScans) {
+    const auto isSelected = [](zPoint3d32f p) { return std::hypot(p.x - 30, p.y - 25) < 10; };
+    const auto expectSelection = [&](RvoElementItem* surface, z32f shift) {
+        ASSERT_EQ(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked), 1);
+        z32s wrong = 0, wanted = 0;
+        for (z32s i = 0; i < count(); ++i) {
+            const zPoint3d32f p = middleOf(i);
+            const bool isWanted = isSelected({p.x + shift, p.y, p.z});
+            wanted += isWanted, wrong += (record(i).State != 0) != isWanted;
+        }
+        EXPECT_LT(wrong, wanted / 8);
+    };
+    mark(isSelected);
+    RvoElementItem* made = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateSurfaceElement(mesh, &made, nullptr, RvoCommand_SurfaceFromMark), 1);
+    Owned<RvoElementItem> surface;
+    ASSERT_EQ(RvoElementItem_Construct(surface.out(), nullptr), 1);
+    ASSERT_EQ(RvoElementItem_Assign(surface, made, 0), 1);
+    ASSERT_EQ(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d({.X = 15}), 1), 1);
+    expectSelection(surface, 15); // the same mesh takes it along
+
+    std::mt19937 random(7);
+    take(gridMesh(61, 51, [&](z32s x, z32s) { return 0.01 * (x - 12) + 0.002 * z64f(random()) / 4e9; }));
+    ASSERT_EQ(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d({.X = 12}), 1), 1);
+    expectSelection(surface, 0);
+}
+
 TEST_F(SelectionTest, ClosedBodiesAreSurfacesToo) {
     take(sphereMesh(10, {}, 4));
     const z32s marked = mark([](zPoint3d32f) { return true; });
