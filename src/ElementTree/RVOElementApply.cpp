@@ -233,10 +233,13 @@ zResult RvoElement_StartProcess(RvoElement* element) {
     return status;
 }
 
-// Instead of a run: what was measured can be read until there is another scan. Calibrations hold for all.
+// Instead of a run: what was measured can be read until there is another scan. Calibrations hold for all, and
+// on a mesh the user may be at work.
 static zResult forgetEarlierScan(RvoElement* element) {
     const RVOElementSurfaceData& surface = *element->SurfaceData;
-    if (surface.ScanNumber == surface.MeasuredScan || RvoElement_HasCalibrationFile(element)) return 1;
+    const bool hasMesh = element->MeasuredBcdFile.get() && RvoGeomBcd_HasData(element->MeasuredBcdFile.get());
+    if (surface.ScanNumber == surface.MeasuredScan || hasMesh || RvoElement_HasCalibrationFile(element))
+        return 1;
     return forgetLastRun(element);
 }
 
