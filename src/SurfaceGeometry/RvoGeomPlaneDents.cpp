@@ -145,20 +145,23 @@ private:
                 if (isInside(v, u) && mask_.at(v, u) == mark_) return true;
         return false;
     }
-    // Where a wall begins, or nothing is seen on one side. Single pixels are missing anywhere.
+    // Whether a wall begins near it, or nothing is seen on one side. Single pixels are missing anywhere.
     bool isBesideEnd(const Pixel& p) {
+        constexpr z64s reach = 2;
         for (const auto& [dy, dx] : {std::pair{0, 1}, {0, -1}, {1, 0}, {-1, 0}}) {
-            if (isInside(p.y + dy, p.x + dx) && kindAt(p.y + dy, p.x + dx) == wall) return true;
-            bool isGap = true;
-            for (z64s away = 1; away <= 2; ++away)
-                for (z64s aside = -1; aside <= 1; ++aside) {
-                    const z64s y = p.y + away * dy + aside * dx, x = p.x + away * dx + aside * dy;
-                    isGap = isGap && isInside(y, x) && mask_.at(y, x) == 0;
-                }
-            if (isGap) return true;
+            z64s missing = 0; // lines across the way, one after the other
+            for (z64s away = 1; away <= reach + 1 && missing < 2; ++away) {
+                const z64s y = p.y + away * dy, x = p.x + away * dx;
+                if (away <= reach && isInside(y, x) && kindAt(y, x) == wall) return true;
+                missing = isMissing(y - dx, x - dy) && isMissing(y, x) && isMissing(y + dx, x + dy)
+                              ? missing + 1
+                              : 0;
+            }
+            if (missing == 2) return true;
         }
         return false;
     }
+    bool isMissing(z64s y, z64s x) const { return isInside(y, x) && mask_.at(y, x) == 0; }
 
     const PlaneSearch& plane_;
     RvoJobQueue* queue_;
