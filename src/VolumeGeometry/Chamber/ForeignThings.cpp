@@ -76,15 +76,20 @@ public:
             const z64f miss = fromEdge(thing, y, x);
             if (isEdge(y, x)) thing.squares += miss * miss;
         });
-        z64s valves = 0; // no chamber has a single one
+        // No chamber has a single valve, but one that hardly rises may not be noticed.
+        z64s valves = 0;
         for (const Thing& thing : things_) valves += isValve(thing);
+        const auto isOneOfThem = [&](const Thing& thing) {
+            constexpr z64f low = 3;
+            return isValve(thing) && (valves > 1 || thing.volume < low * least_ * thing.cells);
+        };
         volume = 0;
         for (const Thing& thing : things_)
-            if (hasSteps(thing) && !isBoss(thing) && !(valves > 1 && isValve(thing)) && !isTongue(thing))
+            if (hasSteps(thing) && !isBoss(thing) && !isOneOfThem(thing) && !isTongue(thing))
                 volume += thing.volume * z64f(block_ * block_);
         forEachCell([&](z64s y, z64s x, z64s area) {
             constexpr z64f edge = 3; // cells
-            if (valves > 1 && isValve(things_[area]) && fromEdge(things_[area], y, x) > -edge)
+            if (isOneOfThem(things_[area]) && fromEdge(things_[area], y, x) > -edge)
                 grid_.mark(y * columns_ + x, onValveEdge, parts);
         });
         return 1;
@@ -100,12 +105,14 @@ private:
     }
     z64f rise(z64s i) const { return z64f(heights_[i]) - ground_[i]; }
     // Closed valves whose places are known stand above the roof, each with a face that is about flat. Their
-    // edges may lie beside their places, as the chamber does.
+    // edges may lie beside their places, as the chamber does. The lids of open ones lie below the roof.
     zResult liftToValves() {
-        constexpr z64f flat = 0.75; // of the face. The rest may be a thing.
+        constexpr z64f flat = 0.75, bare = 0.5; // of a face, of a lid. The rest may be a thing.
         ConnectedAreas faces;
-        TRY(faces.find(rows_, columns_,
-                       [&](z64s y, z64s x) { return parts_[y * columns_ + x] == onClosedValve; }));
+        TRY(faces.find(rows_, columns_, [&](z64s y, z64s x) {
+            const z8u part = parts_[y * columns_ + x];
+            return part == onClosedValve || part == onOpenValve ? part : 0;
+        }));
         Buffer<z32s> rises;
         for (z64s face = 0; face < faces.count(); ++face) {
             const auto forEachOwn = [&](auto&& visit) {
@@ -114,9 +121,13 @@ private:
                 });
             };
             z64s count = 0;
+            bool isOpen = false;
             TRY(rises.allocate(faces.size(face)));
-            forEachOwn([&](z64s i) { rises[count++] = heights_[i] - ground_[i]; });
-            z32s* const proud = rises.data() + toInt64(flat * z64f(count - 1));
+            forEachOwn([&](z64s i) {
+                rises[count++] = heights_[i] - ground_[i];
+                isOpen = parts_[i] == onOpenValve;
+            });
+            z32s* const proud = rises.data() + toInt64((isOpen ? bare : flat) * z64f(count - 1));
             std::nth_element(rises.data(), proud, rises.data() + count);
             forEachOwn([&](z64s i) { ground_[i] += *proud; });
         }
