@@ -118,6 +118,9 @@ zResult writeProfile(const PlaneRun& run, const PlaneSearch& plane) {
     const z32s order = planeItem::formOrder.of(plane.item);
     const bool isForm = order && !plane.isAligned && !plane.isSemiPlane;
     if (isForm) TRY(smoothDeviations(run, plane, order));
+    // The levels of a histogram would be those of an earlier scan.
+    if (RvoElementItem_ProfileMode(plane.item) != RvoPlaneProfile_Histogram)
+        TRY(RvoElementItem_SetExtraParams(plane.item, nullptr));
     switch (RvoElementItem_ProfileMode(plane.item)) {
     case RvoPlaneProfile_Heights:
         return writeCut(run, plane, run.heightMap);

@@ -7,6 +7,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Files/RvoGeomStl.h"
@@ -165,6 +166,22 @@ TEST_F(PlaneMeasurement, NothingIsReportedFromAnEarlierScan) {
         EXPECT_EQ(value(name), std::numeric_limits<z64f>::lowest()) << name;
     scan();
     EXPECT_GT(value("Flatness"), 0);
+}
+
+TEST_F(PlaneMeasurement, LevelsOfDeviationsGoWithTheirHistogram) {
+    addPlanes(1);
+    scan();
+    RvoElementItem* const plane = findUsed(itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)),
+                                           [](const auto& block) { return block.Type == RvoItemType_Plane; });
+    ASSERT_TRUE(plane);
+    RvoElemFeature* const lowest = job.addFeature(plane, RvoFeatureType_HistogramMinimum);
+    RvoElemFeature_SetUseStatus(lowest, 1);
+    for (const z32s mode : {RvoPlaneProfile_Histogram, RvoPlaneProfile_Heights, RvoPlaneProfile_Histogram}) {
+        RvoElementItem_SetProfileMode(plane, mode);
+        scan();
+        EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
+        EXPECT_EQ(RvoElemFeature_IsMeasured(lowest) != 0, mode == RvoPlaneProfile_Histogram);
+    }
 }
 
 // Planes are measured on scans. Whoever hands over the next part as a mesh isn't told of the last scan.
