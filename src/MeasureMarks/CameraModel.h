@@ -92,18 +92,23 @@ struct CameraProjector {
     z64f centreDistance;
     bool reversedY;
 
+    // Where a point would appear without what the lens adds, in cells of the grid, and its depth.
+    zPoint3d64f idealPlace(zPoint3d32f point) const {
+        const zPoint3d64f p = pointToInner(pose, toDouble(point));
+        const z64f depth = centreDistance - p.z;
+        const z64f scaleX = optics.constant / (depth * optics.pixelX); // pixels per mm
+        const z64f scaleY = optics.constant / (depth * optics.pixelY);
+        return {(p.x * scaleX + optics.width / 2) / grid.step,
+                ((reversedY ? p.y : -p.y) * scaleY + optics.height / 2) / grid.step, depth};
+    }
+
     // False when the point doesn't face the camera or lies outside its view.
     bool project(zPoint3d32f point, zPoint3d32f normal, CameraProjection& found) const {
         found.facing = dot(axisZ(pose), toDouble(normal));
         if (!(z32f(found.facing) > 0.1f)) return false;
-        const zPoint3d64f p = pointToInner(pose, toDouble(point));
-        found.depth = centreDistance - p.z;
-        if (!(found.depth > 0)) return false;
-        const z64f scaleX = optics.constant / (found.depth * optics.pixelX); // pixels per mm
-        const z64f scaleY = optics.constant / (found.depth * optics.pixelY);
-        const z64f u = p.x * scaleX + optics.width / 2;
-        const z64f v = (reversedY ? p.y : -p.y) * scaleY + optics.height / 2;
-        const z64f gridX = u / grid.step, gridY = v / grid.step;
+        const auto [gridX, gridY, depth] = idealPlace(point);
+        found.depth = depth;
+        if (!(depth > 0)) return false;
         if (!(gridX >= 0 && gridX < z64f(grid.columns - 1) && gridY >= 0 && gridY < z64f(grid.rows - 1)))
             return false;
         found.column = z64s(gridX);
@@ -117,8 +122,12 @@ struct CameraProjector {
             const z64f upper = along(node);
             return upper + (along(node + grid.columns) - upper) * down;
         };
-        found.u = u + at(&CameraCorrection::distortionX) - at(&CameraCorrection::centreX) * scaleX;
-        found.v = v + at(&CameraCorrection::distortionY) - at(&CameraCorrection::centreY) * scaleY;
+        const z64f scaleX = optics.constant / (depth * optics.pixelX), // pixels per mm
+            scaleY = optics.constant / (depth * optics.pixelY);
+        found.u =
+            gridX * grid.step + at(&CameraCorrection::distortionX) - at(&CameraCorrection::centreX) * scaleX;
+        found.v =
+            gridY * grid.step + at(&CameraCorrection::distortionY) - at(&CameraCorrection::centreY) * scaleY;
         return true;
     }
 };

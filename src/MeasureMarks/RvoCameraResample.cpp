@@ -108,13 +108,15 @@ CameraOptics opticsOf(RvoSensorConfig* config, z32s camera) {
 // ---- texturing. The vertex map holds facing, u, v, depth and the cell, -1 for vertices that aren't seen.
 
 struct Mesh {
+    Items<RvoBcdFacet> facets;
     Items<zPoint3d32f> vertices, normals;
     Items<RvoBcdVertexRecord> records;
     Items<zPoint32f> coordinates;
     z64s count;
 };
 
-// The nearest vertex around a node of the grid hides what lies behind it: its depth, and below it its number.
+// What is nearest in a cell of the grid hides what lies behind it: its depth, and below that the number of
+// its vertex, or of the nearest one of its facet.
 using Nearest = z64u;
 constexpr Nearest nothingNear = std::numeric_limits<Nearest>::max();
 
@@ -132,18 +134,57 @@ void lowerTo(Nearest& node, Nearest vertex) {
 }
 
 // Whether a vertex lies behind the nearest one: a leaning surface goes on below itself, so that one has to
-// stand out of the vertex's own plane.
+// stand out of the vertex's own plane. And a wall that begins in the same cell hides nothing before it.
 bool isHidden(const Mesh& mesh, z64s vertex, Nearest nearest, z64f tolerance) {
     if (nearest == nothingNear) return false;
+    const z64f depth = std::bit_cast<z32f>(z32u(nearest >> 32));
+    if (!(mesh.records[vertex].Z > depth + tolerance)) return false;
     const zPoint3d64f way = toDouble(mesh.vertices[z32u(nearest)]) - toDouble(mesh.vertices[vertex]);
     return !(dot(toDouble(mesh.normals[vertex]), way) < tolerance);
 }
 
+// Between the vertices of a steep wall there are none, but it hides what lies behind it.
+void coverCells(const Mesh& mesh, z64s firstFacet, z64s endFacet, const CameraProjector& projector,
+                const zPoint3d32f* places, Nearest* nearest) {
+    const z64s columns = projector.grid.columns, rows = projector.grid.rows;
+    for (z64s i = firstFacet; i < endFacet; ++i) {
+        const RvoBcdFacet& facet = mesh.facets[i];
+        const z32s corners[] = {facet.a, facet.b, facet.c};
+        if (std::ranges::any_of(corners, [&](z32s corner) { return corner < 0 || corner >= mesh.count; }))
+            continue;
+        const zPoint3d32f &a = places[corners[0]], &b = places[corners[1]], &c = places[corners[2]];
+        if (!(std::min({a.z, b.z, c.z}) > projector.centreDistance / 3)) continue;
+        const z64f area = z64f(b.x - a.x) * (c.y - a.y) - z64f(c.x - a.x) * (b.y - a.y);
+        if (!(std::abs(area) > 0 && std::abs(area) < HUGE_VAL)) continue;
+        // The cells whose middles lie between the corners.
+        const auto first = [](z32f p, z32f q, z32f r, z64s size) {
+            return z64s(std::ceil(std::clamp(std::min({p, q, r}) - 0.5f, 0.0f, z32f(size))));
+        };
+        const auto end = [](z32f p, z32f q, z32f r, z64s size) {
+            return z64s(std::floor(std::clamp(std::max({p, q, r}) + 0.5f, 0.0f, z32f(size))));
+        };
+        const z64s left = first(a.x, b.x, c.x, columns), right = end(a.x, b.x, c.x, columns);
+        const z64s top = first(a.y, b.y, c.y, rows), bottom = end(a.y, b.y, c.y, rows);
+        if (left >= right || top >= bottom) continue;
+        const z32s closest = *std::ranges::min_element(corners, {}, [&](z32s n) { return places[n].z; });
+        for (z64s row = top; row < bottom; ++row)
+            for (z64s column = left; column < right; ++column) {
+                const z64f x = z64f(column) + 0.5 - a.x, y = z64f(row) + 0.5 - a.y;
+                const z64f shareB = (x * (c.y - a.y) - y * (c.x - a.x)) / area,
+                           shareC = (y * (b.x - a.x) - x * (b.y - a.y)) / area, shareA = 1 - shareB - shareC;
+                if (!(std::min({shareA, shareB, shareC}) >= 0)) continue;
+                const z64f depth = 1 / (shareA / a.z + shareB / b.z + shareC / c.z);
+                lowerTo(nearest[row * columns + column], nearestOf(z32f(depth), closest));
+            }
+    }
+}
+
 Region projectVertices(const Mesh& mesh, z64s begin, z64s end, const CameraProjector& projector,
-                       const zImage* image, Nearest* nearest) {
+                       const zImage* image, zPoint3d32f* places, Nearest* nearest) {
     const z64s width = zImage_Width(image), height = zImage_Height(image), columns = projector.grid.columns;
     Region used{width, 0, height, 0};
     for (z64s i = begin; i < end; ++i) {
+        places[i] = toFloat(projector.idealPlace(mesh.vertices[i]));
         CameraProjection p{};
         RvoBcdVertexRecord& record = mesh.records[i];
         const bool inView = projector.project(mesh.vertices[i], mesh.normals[i], p);
@@ -173,10 +214,16 @@ zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, Cam
     Buffer<Nearest> nearest;
     TRY(nearest.allocate(grid.nodes.size()));
     std::fill(nearest.begin(), nearest.end(), nothingNear);
+    Buffer<zPoint3d32f> places;
+    TRY(places.allocate(mesh.count));
     Region regions[mostJobs];
     std::fill_n(regions, mostJobs, Region{width, 0, height, 0});
     TRY(runInBands(queue, jobs, 0, mesh.count, [&](z64s begin, z64s end, z64s job) -> zResult {
-        regions[job] = projectVertices(mesh, begin, end, projector, image, nearest.data());
+        regions[job] = projectVertices(mesh, begin, end, projector, image, places.data(), nearest.data());
+        return 1;
+    }));
+    TRY(runInBands(queue, jobs, 0, mesh.facets.count, [&](z64s begin, z64s end) -> zResult {
+        coverCells(mesh, begin, end, projector, places.data(), nearest.data());
         return 1;
     }));
     Region& used = frame.used;
@@ -280,13 +327,16 @@ zResult RvoCameraResample_AddMeshTexture(RvoCameraResample* resample, RvoGeomBcd
         TRY(RvoImageConvert_ResampleBufferToImage(resample->converter, resample->frames[f].image.out(),
                                                   resample->camera, f));
 
-    Mesh arrays{itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)),
+    Mesh arrays{itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh)),
+                itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)),
                 itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh)),
                 itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh)),
-                itemsOf<zPoint32f>(RvoGeomBcd_TextureUV(mesh)), RvoGeomBcd_VertexCount(mesh)};
+                itemsOf<zPoint32f>(RvoGeomBcd_TextureUV(mesh)),
+                RvoGeomBcd_VertexCount(mesh)};
     arrays.count = std::min({arrays.count, arrays.vertices.count, arrays.normals.count, arrays.records.count,
                              arrays.coordinates.count});
     if (arrays.count < 1) return 0;
+    arrays.facets.count = std::min<z64s>(arrays.facets.count, RvoGeomBcd_FacetCount(mesh));
     z64s width = 0, height = 0;
     for (z32s f = 0; f < resample->frameCount; ++f) {
         CameraFrame& frame = resample->frames[f];

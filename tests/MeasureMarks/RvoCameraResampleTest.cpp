@@ -73,6 +73,20 @@ TEST_F(CameraResampleTest, ColoursSteepSidesButNothingHidden) {
     EXPECT_EQ(hidden, 0);
 }
 
+// Thin fins, whose sides have no vertices between top and ground.
+TEST_F(CameraResampleTest, ColoursNothingBehindSteepSides) {
+    constexpr z32s fin = 85, farFin = 15, hiddenEnd = 88; // its top appears at 88.9
+    texture(1700, 1600, zPixelFormat_Bgrx, 0.18,
+            [&](z32s x, z32s) { return x == fin || x == farFin ? 40.0 : 0.0; });
+    z32s hidden = 0, dark = 0;
+    for (z32s y = 0; y <= side; ++y) {
+        for (z32s x = fin + 2; x <= hiddenEnd; ++x) hidden += isColoured(x, y) + isColoured(side - x, y);
+        for (z32s x = farFin + 2; x < fin - 1; ++x) dark += !isColoured(x, y);
+    }
+    EXPECT_EQ(hidden, 0);
+    EXPECT_EQ(dark, 0);
+}
+
 TEST_F(CameraResampleTest, GreyPicturesGiveGreyColours) {
     for (const z32s width : {60, 140}) { // the mesh fills the first one
         SCOPED_TRACE(width);

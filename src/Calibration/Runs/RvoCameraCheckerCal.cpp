@@ -412,6 +412,7 @@ private:
         bool isBesideExpected; // the focal length says another one
         bool isBesideTilt;     // so do the boards, by their tilt and not by the way of the axis
         bool isBesideWay;      // they don't lie along that way
+        bool isUnchecked;      // nothing else tells whether that way is right
 
         bool hasReason() const { return isBesideExpected || isBesideTilt || isBesideWay; }
     };
@@ -419,6 +420,7 @@ private:
     static Doubts doubtsOf(bool isByAxis, const CameraFit& fit, const CameraFit& free) {
         constexpr z64f mostScatter = 0.0015, mostUncertain = 0.01; // shares of the constant
         constexpr z64f mostBeside = 0.15;           // the same: focal lengths are often rounded
+        constexpr z64f mostUnchecked = 0.05;        // and this
         constexpr z64f mostNoise = 3, mostBent = 2; // times the noise, and the deviation without the way
         const z64f constant = fit.lens.constant;
         const auto isScattered = [=](const CameraFit& one) {
@@ -432,7 +434,8 @@ private:
                 .isBesideExpected = (isByAxis || isUncertain) && fit.expected > 0 &&
                                     std::abs(constant / fit.expected - 1) > mostBeside,
                 .isBesideTilt = isFree && std::abs(constant - free.lens.constant) > known,
-                .isBesideWay = isFree && fit.deviation > mostBent * free.deviation};
+                .isBesideWay = isFree && fit.deviation > mostBent * free.deviation,
+                .isUnchecked = isByAxis && free.uncertainty > mostUnchecked * constant};
     }
 
     static constexpr char contradiction[] =
@@ -458,6 +461,11 @@ private:
                              "The boards lie %.2f pixels beside %s: is it as long as set, and along their "
                              "normal?",
                              pixels, way));
+        else if (doubts.isUnchecked)
+            TRY(remarks_.add(camera, RvoMessageKind_Info,
+                             "Only %s tells the camera constant: if it is 1 %% wrong, so is the constant. "
+                             "Tilted boards would check it.",
+                             way));
         if (!doubts.isUncertain) return 1;
         if (fit.expected > 0)
             return remarks_.add(

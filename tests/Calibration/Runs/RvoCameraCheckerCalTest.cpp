@@ -363,10 +363,11 @@ TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
     setTravel(40);
     for (const z64f tilt : {0, 10}) {
         SCOPED_TRACE(tilt);
+        const z32s kind = tilt > 0 ? RvoMessageKind_None : RvoMessageKind_Info; // nothing checks the way
         ASSERT_EQ(run(2, boardsOnAxis({400, 440, 408, 432, 416, 424}, tilt)), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), kind) << RvoGlobalParams_ErrorMessage(params);
         ASSERT_EQ(run(2, boardsOnAxis({400, 440}, tilt)), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), kind) << RvoGlobalParams_ErrorMessage(params);
         EXPECT_NEAR(constantOff(), 0, 0.2);
         EXPECT_NEAR(RvoSensorConfig_CameraRigidCoord(config, 0).A, tilt, 0.06);
     }
