@@ -222,6 +222,23 @@ zResult findRoughness(const ProfileRun& run, z64f cutOff) {
     return 1;
 }
 
+// Those that the form's slope has hidden. What others reach, too, may be a narrow valley.
+zResult dropLowStrays(ProfileRows& rows, z64s row) {
+    const z64s length = rows.length, first = row * length;
+    const z32f* const rough = &rows.rough[first];
+    z16s* const marks = &rows.mask[first];
+    Buffer<z16s> others;
+    TRY(others.allocate(length));
+    std::copy_n(marks, length, others.data());
+    TRY(dropStrays(nullptr, Map<z32f>{&rows.working[first], 1, length}, Map<z16s>{others.data(), 1, length}));
+    z32f farthest = 0;
+    for (z64s i = 0; i < length; ++i)
+        if (others[i]) farthest = std::max(farthest, std::abs(rough[i]));
+    for (z64s i = 0; i < length; ++i)
+        if (!others[i] && std::abs(rough[i]) > farthest) marks[i] = 0;
+    return 1;
+}
+
 // Large flaws hide others.
 zResult cleanRow(const ProfileRun& run, z64s row, z64f cutOff, bool& hasDoubts) {
     constexpr z32s mostRounds = 8;
@@ -264,9 +281,7 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts) {
                          z64f(rows.length) >= fewestLengths * cutOff;
     if (isRough) {
         TRY(findRoughness(run, cutOff));
-        for (z64s row = 0; row < rows.count; ++row) // the form's slope has hidden low ones
-            TRY(dropStrays(run.queue, Map<z32f>{&rows.working[row * rows.length], 1, rows.length},
-                           Map<z16s>{&rows.mask[row * rows.length], 1, rows.length}));
+        for (z64s row = 0; row < rows.count; ++row) TRY(dropLowStrays(rows, row));
     }
     TRY(rows.seen.allocate(rows.mask.size()));
     std::copy_n(rows.mask.data(), rows.mask.size(), rows.seen.data());
