@@ -324,18 +324,20 @@ RigResult alignAnyRing(Chance& chance) {
 }
 TEST(CubeAlignment, AmongOtherThings) { tryRigs(alignAnyRing); }
 
-// Each sensor sees both ends of it and fits to one: the other inclined faces lie beyond their places.
-TEST(CubeAlignment, RefusesALargerPlateOfTheSameShape) {
-    for (const z64u seed : {2, 3, 5, 7}) {
-        SCOPED_TRACE(seed);
-        Calibration calibration;
-        calibration.run(plate, 5, unspoilt, seed, true, [](SimulatedScan& scan) {
-            arrangeRing(scan, {2, -178});
-            scan.clear();
-            scan.add(GaugePlate{.size = 110, .half = 7.7, .height = 19.8});
-        });
-        EXPECT_FALSE(calibration.isMeasured()) << errorOf(calibration.job, plate.size);
-    }
+// Each sensor sees both ends of it and fits to one: the other inclined faces lie beside their places.
+TEST(CubeAlignment, RefusesPlatesOfOtherSizesOfWhichSensorsSeeBothEnds) {
+    for (const GaugePlate& other :
+         {GaugePlate{.size = 110, .half = 7.7, .height = 19.8}, GaugePlate{.wider = 0.8}})
+        for (const z64u seed : {2, 3, 5}) {
+            SCOPED_TRACE(testing::Message() << other.size << ", " << seed);
+            Calibration calibration;
+            calibration.run(plate, 5, unspoilt, seed, true, [&](SimulatedScan& scan) {
+                arrangeRing(scan, {2, -178});
+                scan.clear();
+                scan.add(other);
+            });
+            EXPECT_FALSE(calibration.isMeasured()) << errorOf(calibration.job, plate.size);
+        }
 }
 
 // The plate's top is steep for both sensors, and half of its pixels are missing.

@@ -6,6 +6,28 @@
 
 namespace {
 
+// The mean way from a point to the next one in its row, and in its column, as the sensor counts.
+zPoint64f stepOf(const SensorPoints& cloud) {
+    constexpr z64s samples = 20'000;
+    zPoint64f sum = {0, 0};
+    z64f count = 0;
+    const z64s skip = cloud.rows * cloud.columns / samples + 1;
+    for (z64s i = 0; i < (cloud.rows - 1) * cloud.columns; i += skip) {
+        const z64s row = i / cloud.columns, column = i % cloud.columns;
+        if (column + 1 == cloud.columns) continue;
+        const zPoint3d32s point = cloud.pointAt(row, column), next = cloud.pointAt(row, column + 1),
+                          below = cloud.pointAt(row + 1, column);
+        if (!SensorPoints::isValid(point) || !SensorPoints::isValid(next) || !SensorPoints::isValid(below))
+            continue;
+        sum.x += next.x - point.x, sum.y += below.y - point.y;
+        ++count;
+    }
+    return count > 0 ? zPoint64f{sum.x / count, sum.y / count} : sum;
+}
+z64f pitchOf(const SensorPoints& cloud, zPoint64f step) { // mm; a map that is made of a cloud may be coarser
+    return std::max(std::abs(step.x * cloud.scale.x), std::abs(step.y * cloud.scale.y));
+}
+
 struct FaceEnd {
     z64f beyond = 0;          // mm by which the face goes on beyond where it should end
     z64f pitch = 0, open = 0; // mm between its points, and by how much its end may lie off between them
@@ -17,19 +39,21 @@ struct FaceEnd {
 // before the edge, anywhere there when they lie a little askew on it.
 class EndSearch {
 public:
-    static constexpr z64f pointsOff = 6; // that part of a pixel may points lie off their face
+    static constexpr z64f pointsOff = 6; // by a pixel divided by that, points may lie off their face
 
-    EndSearch(const SensorPoints& input, const RvoTransform3D& toBody, z64f pitch, const BodyFace& face,
+    // `step`: what leads from a point to the next one in its row, and in its column.
+    EndSearch(const SensorPoints& input, const RvoTransform3D& toBody, zPoint64f step, const BodyFace& face,
               z32s edge)
         : input_(input),
           toBody_(toBody),
-          pitch_(pitch),
+          pitch_(pitchOf(input, step)),
           face_(face),
           edge_(edge),
           height_(toBody, face.normal, face.middle),
           beyond_(toBody, face.outwards[edge], face.middle + face.reach[edge] * face.outwards[edge]) {
         const zPoint3d64f &up = height_.slope, &out = beyond_.slope;
-        const z64f alongRow = out.x - out.z * up.x / up.z, alongColumn = out.y - out.z * up.y / up.z;
+        const z64f alongRow = step.x * (out.x - out.z * up.x / up.z),
+                   alongColumn = step.y * (out.y - out.z * up.y / up.z);
         isAlongRow_ = std::abs(alongRow) > std::abs(alongColumn);
         isForward_ = (isAlongRow_ ? alongRow : alongColumn) > 0;
     }
@@ -39,7 +63,7 @@ public:
         constexpr z64f leastShare = 0.3;
         const z64s lines = isAlongRow_ ? input_.rows : input_.columns;
         for (z64s line = 0; line < lines; line += lines / mostLines + 1) TRY(addLine(line));
-        // These may end alike, or in part: what they show most often counts.
+        // Along an edge something may lie behind a part of it: what more lines show counts.
         end.isSharp = sharpEnds_.size() > airEnds_.size();
         Buffer<z64f>& ends = end.isSharp ? sharpEnds_ : airEnds_;
         if (ends.size() < fewest || z64f(ends.size()) < leastShare * (z64f(ends.size()) + hidden_) ||
@@ -152,25 +176,6 @@ zResult findLowest(const SensorPoints& cloud, z64f& lowest) {
     return 1;
 }
 
-// How far its points lie apart, in mm: the map that is made of a cloud may be coarser.
-z64f pitchOf(const SensorPoints& cloud) {
-    constexpr z64s samples = 20'000;
-    z64f across = 0, along = 0, count = 0;
-    const z64s step = cloud.rows * cloud.columns / samples + 1;
-    for (z64s i = 0; i < (cloud.rows - 1) * cloud.columns; i += step) {
-        const z64s row = i / cloud.columns, column = i % cloud.columns;
-        if (column + 1 == cloud.columns) continue;
-        const zPoint3d32s point = cloud.pointAt(row, column), next = cloud.pointAt(row, column + 1),
-                          below = cloud.pointAt(row + 1, column);
-        if (!SensorPoints::isValid(point) || !SensorPoints::isValid(next) || !SensorPoints::isValid(below))
-            continue;
-        across += std::abs((next.x - point.x) * cloud.scale.x);
-        along += std::abs((below.y - point.y) * cloud.scale.y);
-        ++count;
-    }
-    return count > 0 ? std::max(across, along) / count : 0;
-}
-
 struct Range {
     z64f low, high;
 };
@@ -199,7 +204,8 @@ public:
         TRY(readUnfilled(surface, scan_, &input_));
         toBody_ = toPlate_ * input_.toMillimetres();
         TRY(findLowest(input_, lowest_));
-        pitch_ = pitchOf(input_);
+        step_ = stepOf(input_);
+        pitch_ = pitchOf(input_, step_);
         return findLoss();
     }
 
@@ -216,10 +222,9 @@ public:
             [&](const BodyFace& face, z32s edge, const FaceEnd& end) {
                 // Of a steep face behind it, the sensor may see a little.
                 const bool isCrease = hasFaceBehind(face, edge);
-                const z64f least = isCrease ? 0 : lost_.low, most = end.isSharp ? 0
-                                                                    : isCrease
-                                                                        ? std::max(lost_.high, mostHidden)
-                                                                        : lost_.high;
+                const z64f least = isCrease ? 0 : lost_.low;
+                z64f most = isCrease ? std::max(lost_.high, mostHidden) : lost_.high;
+                if (end.isSharp) most = 0;
                 // Near a crease, points of the other face still belong to this one.
                 const z64f crease = end.isSharp ? pitch_ / EndSearch::pointsOff : 0;
                 const z64f tolerance = leastTolerance + crease + end.open + ofPixel * end.pitch * (1 + least);
@@ -245,7 +250,7 @@ private:
                 if (dot(face.normal, up_) < leastSlope || !isWanted(face, edge)) continue;
                 if (pointToOuter(toSensor, middleOf(face, edge)).z < lowest_ + nearLowest * pitch_) continue;
                 FaceEnd end;
-                TRY(EndSearch(input_, toBody_, pitch_, face, edge).run(end));
+                TRY(EndSearch(input_, toBody_, step_, face, edge).run(end));
                 if (end.isKnown) TRY(take(face, edge, end));
             }
         return 1;
@@ -288,8 +293,9 @@ private:
     const zPoint3d64f up_;
     SensorPoints input_;
     RvoTransform3D toBody_ = unitTransform; // from the numbers of points
-    z64f lowest_ = 0, pitch_ = 0;           // that it sees, and between its points; mm
-    Range lost_ = {0, 0};                   // pixels, at rims
+    zPoint64f step_ = {0, 0};
+    z64f lowest_ = 0, pitch_ = 0; // that it sees, and between its points; mm
+    Range lost_ = {0, 0};         // pixels, at rims
 };
 
 // Some ends may be dark, or something may go on behind them.
