@@ -133,6 +133,21 @@ zResult CameraResult::makePolynomials(RvoJobQueue* queue) {
     return solveInto(sums, {distortion_[0], distortion_[1]});
 }
 
+z64f CameraResult::missOfPolynomials() const {
+    z64f squares = 0, count = 0;
+    for (const BoardPicture& picture : pictures_) {
+        if (picture.isForeign) continue;
+        for (const BodyPoint& corner : picture.corners) {
+            const z64f u = corner.onBoard.x, v = corner.onBoard.y;
+            const zPoint64f added = fit_.lens.correctionAt(u, v);
+            const z64f x = RvoPolynomial_Value(distortion_[0], u, v) - added.x / view_.pixelX,
+                       y = RvoPolynomial_Value(distortion_[1], u, v) - added.y / view_.pixelY;
+            squares += x * x + y * y, ++count;
+        }
+    }
+    return std::sqrt(squares / count);
+}
+
 void CameraResult::print(const CalibrationReport& report) const {
     report.print("\nNo.\tFrame\tCamera C\tPlane R \tTilt    \tDirection\tRotation\tDeviation\n");
     for (z32s i = 0; i < z32s(pictures_.size()); ++i) {

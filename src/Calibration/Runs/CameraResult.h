@@ -23,6 +23,8 @@ public:
 
     bool isVerified() const;
     zResult makePolynomials(RvoJobQueue* queue);
+    // Pixels by which the polynomials miss the lens where corners were found, as a root mean square.
+    z64f missOfPolynomials() const;
     void print(const CalibrationReport& report) const;
     zResult store(RvoSensorConfig* config, z32s camera, const CalibrationReport& report) const;
     zResult show(RVOElementSurfaceData* surface, RvoElementItem* item) const;

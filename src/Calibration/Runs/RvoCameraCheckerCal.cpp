@@ -328,6 +328,13 @@ private:
         }
         CameraResult result(view, fit, all, mode == TiltedBoards);
         TRY(keep(result, camera));
+        constexpr z64f mostMiss = 0.15; // pixels
+        if (const z64f miss = result.missOfPolynomials(); miss > mostMiss)
+            TRY(remarks_.add(
+                camera, RvoMessageKind_Info,
+                "The lens bends more than a calibration holds: places are %.1f pixels off, and more "
+                "at the edges.",
+                miss));
         if (!isByAxis) TRY(tellOfForeign(camera, mode, all));
         return judge(camera, mode, fit, free, all, result.isVerified());
     }

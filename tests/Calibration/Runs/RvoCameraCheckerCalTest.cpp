@@ -516,6 +516,16 @@ TEST_F(CameraCalibration, StoresAWideLens) {
     const std::vector<SceneBoard> boards = boardsAnywhere(12, 40);
     ASSERT_EQ(run(1, boards), 1);
     EXPECT_LT(missOfRays(boards).onBoards, 0.08);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
+}
+
+// They don't hold every lens.
+TEST_F(CameraCalibration, SaysWhenALensBendsTooMuch) {
+    camera = {640, 480, 0.01, 400, {322, 238}, {-0.38, 0.04}};
+    std::vector<SceneBoard> boards = boardsAnywhere(12, 40);
+    for (SceneBoard& board : boards) board.pose.tx *= 1.6, board.pose.ty *= 1.6; // to the picture's edges
+    ASSERT_EQ(run(1, boards), 1);
+    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "The lens bends more"));
 }
 
 // Each run brings one picture; the last one calibrates, and the next one begins anew. All are of the camera
