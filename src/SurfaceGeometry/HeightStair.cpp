@@ -7,10 +7,13 @@
 
 namespace {
 
-// With less noise than that, slanting faces are terraces of one height each: the heights have the same gap
-// between them again and again, and none is smaller. 1 without such a gap.
-z64f gapOfTerraces(const Buffer<z32s>& sorted) {
-    constexpr z64s fewestGaps = 3, fewestOnHeight = 5;
+// Where there is hardly any noise, slanting faces are terraces of one height each: the heights have the same
+// gap between them again and again, and none is smaller.
+zResult findGapOfTerraces(const Buffer<z32s>& found, z64f* stair) {
+    constexpr z64s enough = 10'000, fewestGaps = 3, fewestOnHeight = 5;
+    Buffer<z32s> sorted;
+    for (z64s i = 0; i < found.size(); i += found.size() / enough + 1) TRY(sorted.append(found[i]));
+    std::sort(sorted.begin(), sorted.end());
     z64s heights = 1, alike = 0;
     z32s smallest = std::numeric_limits<z32s>::max();
     for (z64s i = 1; i < sorted.size(); ++i) {
@@ -21,7 +24,8 @@ z64f gapOfTerraces(const Buffer<z32s>& sorted) {
         smallest = std::min(smallest, gap);
         alike += gap <= smallest + 1;
     }
-    return alike >= fewestGaps && sorted.size() >= fewestOnHeight * heights ? smallest : 1;
+    *stair = alike >= fewestGaps && sorted.size() >= fewestOnHeight * heights ? smallest : 1;
+    return 1;
 }
 
 }
@@ -47,8 +51,7 @@ zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const M
         if (difference > 0) TRY(differences.append(difference));
         if (difference > 0 && height[-1] == height[1]) TRY(jumps.append(difference));
     }
-    std::sort(found.begin(), found.end());
-    *stair = gapOfTerraces(found);
+    TRY(findGapOfTerraces(found, stair));
     if (z64f(jumps.size()) < std::max(leastShare * z64f(found.size()), z64f(fewest))) return 1;
     z32s* const usual = jumps.begin() + jumps.size() / 4;
     std::nth_element(jumps.begin(), usual, jumps.end());
@@ -60,6 +63,7 @@ zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const M
                below = countOf(differences, [&](z32s difference) { return difference < least * size; });
     if (2 * alike < z64f(jumps.size()) || below > mostBelow * z64f(differences.size())) return 1;
 
+    std::sort(found.begin(), found.end());
     const z64s fewestOnLevel = z64s(levelShare * z64f(found.size())) + 1;
     z64s levels = 0;
     for (z64s i = 0; i < found.size();) {
