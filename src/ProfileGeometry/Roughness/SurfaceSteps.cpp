@@ -137,9 +137,10 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
             params, RvoMessageKind_Warning,
             "\"%s\" has a place that stands out. If it isn't texture, the roughness is less.",
             RvoElementItem_Label(item));
-    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                           "\"%s\" has steps or scratches, which don't count: %.1f %% of it.",
-                                           RvoElementItem_Label(item), 100 * z64f(dropped) / z64f(all));
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning, "\"%s\" has steps or scratches, which don't count: %.1f %% of it.%s",
+        RvoElementItem_Label(item), 100 * z64f(dropped) / z64f(all),
+        hasDoubts ? " Another place stands out, which counts." : "");
 }
 
 zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint64f cutOff,
