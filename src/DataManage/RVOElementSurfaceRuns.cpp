@@ -98,6 +98,8 @@ zResult beginRun(RVOElementSurfaceData* surface) {
             keepOutputs(sensor);
         isRepeated = isRepeated || wasMeasured;
     }
+    for (z32s s = surface->usedSensors(); s < surfaceSensors; ++s)
+        keepOutputs(surface->sensors[s]); // are gone
     if (!isRepeated) surface->KeptOutputTransformed = surface->OutputTransformed;
     surface->OutputTransformed = surface->KeptOutputTransformed;
     return 1;

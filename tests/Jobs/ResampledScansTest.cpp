@@ -243,3 +243,18 @@ TEST(ResampledScansTest, AJobThatWasNeverCalibratedSaysHowToDoIt) {
     EXPECT_NE(job.message().find("Not calibrated yet: choose the working mode Alignment."), std::string::npos)
         << job.message();
 }
+
+TEST(ResampledScansTest, SensorsThatAreGoneShowNothing) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AffineMapsExternal), 1);
+    placeBands<3>(job, scan);
+    job.start();
+    const RvoSurfaceDataSlot& last = RvoElement_SurfaceData(job)->sensors[2].slots[0];
+    for (const bool isThere : {true, false}) {
+        scan.sensors.resize(isThere ? 3 : 2);
+        scan.feed(job);
+        RvoElement_Apply(job);
+        EXPECT_EQ(last.Exists != 0, isThere);
+    }
+}
