@@ -384,10 +384,15 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
             for (const SurfacePoint& p : onPart)
                 if (surface.hasInBox(pointToOuter(best[i].moved, toDouble(p.point)), reach))
                     TRY(points.append(p));
+            constexpr z64f near = 0.02;
+            Candidate start = best[i];
+            rate(surface, onPart, near * size, start);
             SurfaceFitResult fit;
             TRY(fitToSurface(nullptr, surface, points, {.size = size, .reach = reach, .rounds = 40},
                              best[i].moved, fit));
-            rate(surface, onPart, 0.02 * size, best[i]);
+            rate(surface, onPart, near * size, best[i]);
+            // Flat parts can slide: a few points beside them may take them away.
+            if (start.score > best[i].score) best[i] = start;
         }
         return 1;
     });
