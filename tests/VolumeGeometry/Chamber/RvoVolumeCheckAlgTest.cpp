@@ -233,6 +233,7 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
         {"end of a wire", [](z64f x, z64f y) { return std::abs(y - 0.3 * x - 3) < 0.75 && x > 0; }, 8, false},
         {"wires", [](z64f x, z64f y) { return std::abs(y) < 0.75 || std::abs(x) < 0.75; }, 8, false},
         {"hose", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 3; }, 10, false},
+        {"rod as high as the deck", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 2; }, 0.1, false},
         {"clamp", [](z64f x, z64f y) { return x > 25 && std::abs(y) < 4.5; }, 12, false},
         {"finger", [](z64f x, z64f y) { return x > 22 && std::abs(y) < 8; }, 4, false},
         {"chip in the chamber", [](z64f x, z64f y) { return std::abs(x) < 3 && std::abs(y) < 4.5; }, 2,
