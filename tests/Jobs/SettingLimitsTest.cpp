@@ -45,6 +45,20 @@ TEST(SettingLimits, AnglesHaveADirection) {
     }
 }
 
+// A sensor that stands nowhere would be aligned with zeros for heights.
+TEST(SettingLimits, SensorsStandWithinReach) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeFormAlignExternal), 1);
+    job.start();
+    const auto place = [&] { return RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0).X; };
+    const z64f before = place();
+    for (const z64f x : {1e30, 400.0}) {
+        set(settingOf(job, "Origin X 1"), x);
+        RvoElement_UpdateInputs(job);
+        EXPECT_EQ(place(), x > 1e12 ? before : x);
+    }
+}
+
 TEST(SettingLimits, NothingWrongIsMeasured) {
     const struct {
         z32s command;

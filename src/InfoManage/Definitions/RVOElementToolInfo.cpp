@@ -93,16 +93,17 @@ bool isNumber(const RvoRegion3d& region) {
     return true;
 }
 
-// So many turns leave nothing of a direction.
-static bool isAngleWithoutDirection(const RvoElemDefineParams& block) {
+// So many turns leave nothing of a direction, and so far away heights have no digits left.
+static bool isOutOfReach(const RvoElemDefineParams& block) {
     constexpr z64f most = 1e12;
-    return block.Unit == RvoUnit_Degree && std::abs(block.FloatValue) > most;
+    const bool isPose = block.Unit == RvoUnit_Degree || block.Key == RvoSettingGroup_Sensors;
+    return isPose && std::abs(block.FloatValue) > most;
 }
 
 zResult writeIntoJob(RvoElement* element, RvoElemDefine* definition) {
     const RvoElemDefineParams& block = definition->block;
     if (block.IsEdited &&
-        (!isNumber(block.FloatValue) || !isNumber(block.Reg3dValue) || isAngleWithoutDirection(block))) {
+        (!isNumber(block.FloatValue) || !isNumber(block.Reg3dValue) || isOutOfReach(block))) {
         TRY(readFromJob(element, definition)); // the job keeps what it has
         return zFailure_BadArgument;
     }
