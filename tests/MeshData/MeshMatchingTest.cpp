@@ -295,7 +295,8 @@ TEST(MeshMatchingTest, FindsThePartInItsNest) {
     }
 }
 
-// Turned by half a turn, the plate differs by a strip of 2 mm. On a table it can't lie on its blocks.
+// Turned by half a turn, the plate differs by a strip of 2 mm. On a table it can't lie on its blocks. A jaw
+// beside it fits neither way.
 TEST(MeshMatchingTest, ChoosesAmongLikePoses) {
     Shape shape;
     addBox(shape, {0, 0, 0}, {80, 50, 10}, 200);
@@ -304,14 +305,17 @@ TEST(MeshMatchingTest, ChoosesAmongLikePoses) {
     const Owned<RvoGeomBcd> reference = meshFrom(shape);
     std::mt19937 random(4);
     for (const z32s command : {RvoCommand_FineMatching, RvoCommand_CoarseMatchingInBox})
-        for (const bool hasTable : {false, true}) {
-            SCOPED_TRACE(testing::Message() << command << ", table " << hasTable);
+        for (const auto& [hasTable, hasJaw] : {std::pair(false, false), {true, false}, {false, true}}) {
+            SCOPED_TRACE(testing::Message() << command << ", table " << hasTable << ", jaw " << hasJaw);
             const RvoTransform3D pose = randomPose(random, 100);
-            const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [&](z64f x, z64f y) -> z64f {
-                if (x < 0 || x > 80 || y < 0 || y > 50) return hasTable ? 0 : nothing;
-                return (x > 5 && x < 25 && y > 5 && y < 20) || (x > 55 && x < 75 && y > 30 && y < 43) ? 18
-                                                                                                      : 10;
-            });
+            const Owned<RvoGeomBcd> mesh = seenFromAbove(
+                pose, 121, 91, [&, hasTable = hasTable, hasJaw = hasJaw](z64f x, z64f y) -> z64f {
+                    if (hasJaw && y > 52 && x < 40) return 6;
+                    if (x < 0 || x > 80 || y < 0 || y > 50) return hasTable ? 0 : nothing;
+                    return (x > 5 && x < 25 && y > 5 && y < 20) || (x > 55 && x < 75 && y > 30 && y < 43)
+                               ? 18
+                               : 10;
+                });
             RvoElementItem* item = nullptr;
             ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, command), 1);
             RvoElementItem_SetDecision(item, 1);

@@ -106,21 +106,34 @@ zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
 }
 
 // The mean square of the distances from the template; far ones count alike.
-z64f misfitOf(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
-              const RvoTransform3D& moved) {
+struct Misfit {
+    z64f all = 0;
+    z64f ofOthers = 0; // what lies beside the template's box adds
+
+    // Jaws beside the part fit no pose, which would make all seem alike.
+    bool isLike(const Misfit& other) const {
+        constexpr z64f alike = 1.2;
+        const z64f inCommon = std::min(ofOthers, other.ofOthers);
+        return std::max(all, other.all) - inCommon < alike * (std::min(all, other.all) - inCommon);
+    }
+};
+Misfit misfitOf(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
+                const RvoTransform3D& moved) {
     constexpr z64s samples = 20000;
-    const z64f reach = 0.02 * reference.size;
+    const z64f reach = near * reference.size;
     const z64s step = points.size() / samples + 1;
-    z64f sum = 0, count = 0;
+    z64f sum = 0, ofOthers = 0, count = 0;
     for (z64s i = 0; i < points.size(); i += step, ++count) {
         NearestPoint nearest;
+        const zPoint3d64f at = pointToOuter(moved, toDouble(points[i].point));
         const bool isNear =
-            reference.surface.find(pointToOuter(moved, toDouble(points[i].point)),
-                                   vectorToOuter(moved, toDouble(points[i].normal)), reach, &nearest);
+            reference.surface.find(at, vectorToOuter(moved, toDouble(points[i].normal)), reach, &nearest);
         sum += isNear ? nearest.squaredDistance : reach * reach;
+        if (!reference.surface.hasInBox(at, reach)) ofOthers += reach * reach;
     }
     constexpr z64f exact = 1e-5; // of the size: models without noise differ by rounding alone
-    return sum / std::max(count, 1.0) + exact * exact * reference.size * reference.size;
+    count = std::max(count, 1.0);
+    return {sum / count + exact * exact * reference.size * reference.size, ofOthers / count};
 }
 
 // A key or a single hole may tell how a round part is turned: too little for the search, but not for a fit
@@ -135,27 +148,26 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     Buffer<SurfacePoint> points;
     TRY(takePoints(mesh, settings.stepMode, points));
     TRY(table.removeFrom(points));
-    constexpr z64f alike = 1.2, apart = 0.05; // the latter of the template's size
+    constexpr z64f apart = 0.05; // of the template's size
     best = {.isFound = false};
-    z64f least = 0;
+    Misfit least;
     for (const RvoTransform3D& pose : poses) {
         PartMatch match = {.moved = pose};
         if (!settings.searches || settings.rounds != 0)
             TRY(fitInBox(mesh, table, reference, settings, points, match));
         if (!match.isFound) continue;
-        const z64f misfit = poses.size() > 1 ? misfitOf(reference, points, match.moved) : 0;
+        const Misfit misfit = poses.size() > 1 ? misfitOf(reference, points, match.moved) : Misfit();
         if (!best.isFound) {
             best = match, least = misfit;
             continue;
         }
         if (isSamePose(match.moved, best.moved, points, apart * reference.size)) {
             match.isAmbiguous = best.isAmbiguous;
-            if (misfit < least) best = match, least = misfit;
+            if (misfit.all < least.all) best = match, least = misfit;
             continue;
         }
-        const bool isBetter = misfit < least;
-        match.isAmbiguous = best.isAmbiguous =
-            std::max(misfit, least) < alike * std::min(misfit, least) || (!isBetter && best.isAmbiguous);
+        const bool isBetter = misfit.all < least.all;
+        match.isAmbiguous = best.isAmbiguous = misfit.isLike(least) || (!isBetter && best.isAmbiguous);
         if (isBetter) best = match, least = misfit;
     }
     if (!best.isFound) return 1;

@@ -217,8 +217,8 @@ zResult findViews(const Buffer<SurfacePoint>& points, z64s most, Buffer<View>& v
     return 1;
 }
 
-// The levels at which most points of a view lie, each by itself: that of the part, and that of the nest
-// around it.
+// The levels at which most points of a view lie, each by itself: that of the part, and those of
+// jaws or a nest around it.
 zResult splitViews(const Buffer<SurfacePoint>& points, z64s most, z64f thickness, Buffer<View>& views) {
     constexpr z64s leastShare = 20; // one in so many
     const z64s sides = views.size();
@@ -250,16 +250,14 @@ zResult splitViews(const Buffer<SurfacePoint>& points, z64s most, z64f thickness
 
 // What a sensor sees from one side lies on what the surface shows to a side. Round faces have no main axes.
 zResult addViews(const Buffer<SurfacePoint>& surface, const Buffer<SurfacePoint>& part, z64f size,
-                 bool isAmongOthers, Buffer<Candidate>& candidates) {
+                 Buffer<Candidate>& candidates) {
     constexpr z32s turns = 12;
     Buffer<View> ofSurface, ofPart;
     TRY(findViews(surface, 8, ofSurface));
     TRY(findViews(part, 1, ofPart));
-    if (isAmongOthers) {
-        constexpr z64f thickness = 0.03; // of the size
-        TRY(splitViews(surface, 1, thickness * size, ofSurface));
-        TRY(splitViews(part, 3, thickness * size, ofPart));
-    }
+    constexpr z64f thickness = 0.03; // of the size
+    TRY(splitViews(surface, 1, thickness * size, ofSurface));
+    TRY(splitViews(part, 3, thickness * size, ofPart));
     for (const View& seen : ofPart)
         for (const View& side : ofSurface)
             for (z32s turn = 0; turn < turns; ++turn)
@@ -331,8 +329,7 @@ static zResult samplePart(RvoGeomBcd* part, const ScanTable& table, z64s count,
 
 static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& onSurface,
                               const RvoTransform3D& surfaceAxes, const Buffer<SurfacePoint>& onPart,
-                              const RvoTransform3D& partAxes, z64f size, bool isAmongOthers,
-                              Buffer<Candidate>& candidates) {
+                              const RvoTransform3D& partAxes, z64f size, Buffer<Candidate>& candidates) {
     constexpr z64s references = 60;
     Buffer<Oriented> orientedSurface, orientedPart;
     TRY(orient(onSurface, orientedSurface));
@@ -349,7 +346,7 @@ static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& on
         return 1;
     }));
     // Parts of parallel planes have no such pairs: their main axes do, or those of the faces that are seen.
-    TRY(addViews(onSurface, onPart, size, isAmongOthers, candidates));
+    TRY(addViews(onSurface, onPart, size, candidates));
     for (const z64f half : {0.0, 0.5})
         for (const RvoTransform3D& flip : {unitTransform, aboutY(fullTurn / 2)})
             TRY(candidates.append(
@@ -413,7 +410,7 @@ static bool isAboveTable(const ScanTable& table, const Buffer<SurfacePoint>& onS
 template <class MayBe>
 static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoint>& onPart, z64f size,
                          Buffer<RvoTransform3D>& poses, MayBe&& mayBe) {
-    constexpr z64f leastShare = 0.5, leastScore = 0.15, alike = 0.9, same = 0.01;
+    constexpr z64f leastShare = 0.5, leastScore = 0.15, alike = 0.8, same = 0.01;
     constexpr z64s most = 6;
     z64f least = leastScore;
     for (const Candidate& pose : best) {
@@ -447,9 +444,7 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
     if (reach < leastPiece * size) return 1;
 
     Buffer<Candidate> candidates, best;
-    constexpr z64f larger = 1.05; // there is more than the part
-    TRY(findCandidates(queue, onSurface, surfaceAxes, onPart, partAxes, size, reach > larger * size,
-                       candidates));
+    TRY(findCandidates(queue, onSurface, surfaceAxes, onPart, partAxes, size, candidates));
     TRY(chooseBest(queue, surface, onPart, size, candidates, best));
     TRY(fitAll(queue, surface, onPart, size, best));
     std::stable_sort(best.begin(), best.end(),
