@@ -181,10 +181,13 @@ TEST(MeshSweep, MatchingAndDeviations) {
             [&](RvoElementItem* own) {
                 const RvoTransform3D moved =
                     RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(own)) * job.place();
-                z64f error = 0;
-                for (const zPoint3d64f p : {zPoint3d64f{-6, -4, 3}, {6, -4, 1}, {0, 4, 1}})
-                    error = std::max(error, lengthOf(pointToOuter(moved, p) - p));
-                return error;
+                const auto errorAt = [&](z64f x) {
+                    z64f error = 0;
+                    for (const zPoint3d64f p : {zPoint3d64f{-6, -4, 3}, {6, -4, 1}, {0, 4, 1}})
+                        error = std::max(error, lengthOf(pointToOuter(moved, p + zPoint3d64f{x, 0, 0}) - p));
+                    return error;
+                };
+                return std::min(errorAt(0), errorAt(20)); // of two equal parts it may take either
             },
             0, 0.25);
         const auto spread = [](RvoElementItem* own) { // of the middle nine tenths
