@@ -240,7 +240,6 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     z32s CameraCount = 0;
     z32s InputSurfaceMode = 0;
     z32u ScanNumber = 0;           // counts the scans that have come in
-    z32u MeasuredScan = 0;         // the number when the last run ended
     const char* Refusal = nullptr; // why the last one can't be used; tools that miss it say so
     zBool AutoScale = 1;
     z64f Tolerance = 0;

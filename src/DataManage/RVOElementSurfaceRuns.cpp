@@ -106,7 +106,6 @@ zResult beginRun(RVOElementSurfaceData* surface) {
 }
 
 void endRun(RVOElementSurfaceData* surface) {
-    surface->MeasuredScan = surface->ScanNumber;
     for (RvoSurfaceDataSensor& sensor : surface->sensors) {
         for (RvoSurfaceDataFrame& frame : sensor.frames)
             if (frame.Kept.Exists) frame.Kept.Left = frame;

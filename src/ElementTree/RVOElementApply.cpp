@@ -233,16 +233,6 @@ zResult RvoElement_StartProcess(RvoElement* element) {
     return status;
 }
 
-// Instead of a run: what was measured can be read until there is another scan. Calibrations hold for all, and
-// on a mesh the user may be at work.
-static zResult forgetEarlierScan(RvoElement* element) {
-    const RVOElementSurfaceData& surface = *element->SurfaceData;
-    const bool hasMesh = element->MeasuredBcdFile.get() && RvoGeomBcd_HasData(element->MeasuredBcdFile.get());
-    if (surface.ScanNumber == surface.MeasuredScan || hasMesh || RvoElement_HasCalibrationFile(element))
-        return 1;
-    return forgetLastRun(element);
-}
-
 zResult RvoElement_Apply(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
@@ -254,12 +244,10 @@ zResult RvoElement_Apply(RvoElement* element) {
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     if (!RvoGlobalParams_StartEenabled(params)) {
         if (element->CameraCheckerCal) TRY(RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal));
-        TRY(forgetEarlierScan(element));
         TRY(tellNotStarted(element));
         return RvoGlobalParams_SetDebugApplyIndex(params, 0);
     }
-    if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only)
-        return forgetEarlierScan(element);
+    if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only) return 1;
     TRY(RvoElement_StartProcess(element));
     const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
     return debugMode == RvoDebugMode_Input || debugMode == RvoDebugMode_InputOmc

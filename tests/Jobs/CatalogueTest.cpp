@@ -298,6 +298,23 @@ TEST_F(JobSlots, GiveBackTheirJobs) {
     EXPECT_EQ(trees(job), expected[7]);
 }
 
+// The results that a job was stored with are what its next parts are compared with.
+TEST_F(JobSlots, TeachWhatWasStored) {
+    MadeJob job, loaded;
+    SimulatedScan scan;
+    scan.add(Sphere{8});
+    RvoElement_CreateBuildInTree(job, RvoCommand_SphereAccuracy);
+    RvoGlobalParams_SetApplicationNumber(job.params(), 4);
+    job.start();
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(job, RvoGlobalParams_BcdJobName(job.params())), 1);
+    ASSERT_EQ(RvoBcdJobFiles_LoadJob(slots, loaded, 4), 1);
+    const RvoElementItemParams& sphere = loaded.item(RvoItemType_Sphere)->block;
+    EXPECT_TRUE(sphere.Status & RvoItemStatus_Reference);
+    EXPECT_NEAR(sphere.ReferenceDim.x, 16, 0.01);
+}
+
 #endif
 
 }

@@ -228,10 +228,6 @@ TEST_P(ReadyJobs, MeasureTheNextPartAsANewJob) {
     if (RvoElement_HasCalibrationFile(job)) return; // the next one starts from its result
     ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
     ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
-    loaded.input = job.input;
-    loaded.start();
-    loaded.expectNothing();
-
     const auto valuesOf = [](const MadeJob& made) {
         std::vector<std::pair<std::string, z64f>> values;
         for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(made)))
@@ -240,6 +236,10 @@ TEST_P(ReadyJobs, MeasureTheNextPartAsANewJob) {
                                                                    : notMeasured);
         return values;
     };
+    loaded.input = job.input;
+    loaded.start();
+    EXPECT_EQ(valuesOf(loaded), valuesOf(job)); // a stored job brings its results
+
     next.part = moved * next.part;
     truth.feed(fresh, next);
     RvoElement_Apply(fresh);
