@@ -119,12 +119,20 @@ zResult writeSphere(const RvoGeomSphere* tool, z64s index, const NominalRadii& n
     return keepTemplate(item);
 }
 
+// Nothing measures the third dimension: it stays as the item was made.
+zResult clearSphere(RvoElementItem* item) {
+    const z64f third = item->block.Dimension.z;
+    TRY(clearShape(item));
+    item->block.Dimension.z = third;
+    return 1;
+}
+
 zResult writeOrRefuse(const RvoGeomSphere* tool, z64s index, const NominalRadii& nominal,
                       RvoElementItem* item) {
     const FoundSphere& sphere = tool->spheres[index];
     bool isRefused = false;
     TRY(tellOfDoubt(item, sphere.radius, sphere.doubt, isRefused));
-    return isRefused ? clearShape(item) : writeSphere(tool, index, nominal, item);
+    return isRefused ? clearSphere(item) : writeSphere(tool, index, nominal, item);
 }
 
 // What is seen from above at (x, y); NaN beside the sphere.
@@ -176,7 +184,7 @@ zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementI
     bool isAnyMeasured = tool->spheres.size() > targets.count;
     for (z64s i = 0; i < targets.count; ++i) {
         if (!targets[i]) continue;
-        TRY(i < tool->spheres.size() ? writeOrRefuse(tool, i, nominal, targets[i]) : clearShape(targets[i]));
+        TRY(i < tool->spheres.size() ? writeOrRefuse(tool, i, nominal, targets[i]) : clearSphere(targets[i]));
         isAnyMeasured |= RvoElementItem_IsMeasured(targets[i]) != 0;
     }
     if (!isSingle) TRY(RvoElementItem_SetMeasureStatus(item, isAnyMeasured));

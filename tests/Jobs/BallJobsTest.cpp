@@ -43,4 +43,23 @@ const bool added = add({
      }},
 });
 
+// Also in what no tool measures, as the item's third size.
+TEST(BallJobsTest, ShowTheSameAfterAMissingBall) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_SphereAccuracy), 1);
+    job.start();
+    std::vector<zPoint3d64f> sizes;
+    for (const bool isThere : {true, false, true}) {
+        SimulatedScan scan;
+        scan.add(Plane{});
+        if (isThere) scan.add(Sphere{8}, {.Z = 4});
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.value("Radius") != notMeasured, isThere);
+        sizes.push_back(job.item(RvoItemType_Sphere)->block.Dimension);
+    }
+    EXPECT_EQ(sizes[2].x, sizes[0].x);
+    EXPECT_EQ(sizes[2].z, sizes[0].z);
+}
+
 }
