@@ -244,13 +244,13 @@ zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool
     TRY(findFrames(scan, config, robot));
     if (!scan.frames) return 1;
     const z32s wanted = transformItem::outputForm.of(item);
+    RvoCoordinate frame;       // other outputs have none
     if (wanted == heightMap) { // seen along the scan's mean direction
         TRY(RvoRobotTrans_UpdateHeightMapSensorTransform(robot));
-        const RvoCoordinate frame =
-            RvoGeomCommon_CoordinateParams(RvoRobotTrans_SensorHeightmapTransMatrix(robot));
+        frame = RvoGeomCommon_CoordinateParams(RvoRobotTrans_SensorHeightmapTransMatrix(robot));
         TRY(RVOElementSurfaceData_SetSensorCoordinate(surface, frame));
-        TRY(RvoElementItem_SetCoordinate(item, frame));
     }
+    TRY(RvoElementItem_SetCoordinate(item, frame));
     TRY(placePoints(scan));
     if (scan.count == 0) return 1;
     isMeasured = true;

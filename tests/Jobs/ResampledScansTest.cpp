@@ -206,6 +206,22 @@ const bool added = add({
 
 }
 
+TEST(ResampledScansTest, ARobotsMeshHasNoFrameOfTheMapBefore) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_RobotInspection), 1);
+    moveRobot(job, scan);
+    job.start();
+    RvoElementItem* const item = job.item(RvoItemType_Transform);
+    for (const z32s form : {0, 2}) {
+        transformItem::outputForm.in(item->block) = form;
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_NEAR(item->block.Coordinate.X, form == 0 ? 100 : 0, 10);
+    }
+}
+
 // What was found on the board stands in the settings that the user sees, and in the sensors.
 TEST(ResampledScansTest, ACalibratedTableSurvivesStoring) {
     const Scratch scratch;
