@@ -23,6 +23,7 @@
 #include "VolumeGeometry/RvoBodyVolume.h"
 
 #include <algorithm>
+#include <cstring>
 
 RvoGeomBcd* meshInUse(RvoElement* element) {
     if (!element->SurfaceData) return nullptr;
@@ -138,15 +139,38 @@ zResult compareMeshes(RvoElement* element, RvoElementItem* item, Owned<Tool>& to
     return run(tool, measured, reference, item);
 }
 
+// Runs a tool that lays the mesh on its template. In another run on the same mesh it finds it there already;
+// the pose stays that of the part as it was scanned.
+template <class Match> zResult layOnTemplate(RvoElement* element, RvoElementItem* item, Match&& match) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    const RvoTransform3D before = RvoGeomBcd_CurrentTransformation(mesh);
+    const RvoTransform3D start = element->LastMeshMove.startOf(item, mesh);
+    TRY(match());
+    if (!RvoElementItem_IsMeasured(item)) return 1;
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
+    element->LastMeshMove = {item, mesh, start, now};
+    if (std::memcmp(&start, &before, sizeof start) == 0) return 1;
+    const RvoCoordinate pose = RvoGeomCommon_SetCoordinateUseMode(
+        rigidInverse(RvoGeomCommon_Matrix_ATxB(start, now)), RvoCoordinateMode_EulerZYX);
+    RvoElementItem* const system = RvoElementItem_FirstReferenceItem(item, RvoItemType_Coordinate, 1);
+    if (system) TRY(RvoElementItem_SetCoordinate(system, pose));
+    return RvoElementItem_SetCoordinate(item, pose);
+}
+
 zResult fineMatching(RvoElement* element, RvoElementItem* item) {
-    TRY(compareMeshes(element, item, element->MeshMatching, RvoMeshMatching_Construct, RvoMeshMatching_Run));
+    if (hasData(element->MeasuredBcdFile.get()))
+        TRY(layOnTemplate(element, item, [=] {
+            return compareMeshes(element, item, element->MeshMatching, RvoMeshMatching_Construct,
+                                 RvoMeshMatching_Run);
+        }));
     return checkMeshes(element);
 }
 zResult coarseMatching(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
     RvoGeomBcd* const reference = element->TemplateBcdFile.get();
-    return hasData(measured) && hasData(reference) ? RvoGeomMesh_RunCoarseMatching(measured, reference, item)
-                                                   : 1;
+    if (!hasData(measured) || !hasData(reference)) return 1;
+    return layOnTemplate(element, item,
+                         [=] { return RvoGeomMesh_RunCoarseMatching(measured, reference, item); });
 }
 
 // The job was to lay the part on its template first, and the last try has failed. What the two differ by

@@ -86,6 +86,9 @@ struct RvoElement : zObject {
         const RvoElementItem* item = nullptr; // that has moved the mesh. Both may be gone.
         const RvoGeomBcd* mesh = nullptr;
         RvoTransform3D start = {}, end = {}; // the mesh's own transform before and after it
+
+        // Before the item moves the mesh. Another run on the same mesh starts from where the mesh was.
+        RvoTransform3D startOf(const RvoElementItem* mover, RvoGeomBcd* moved) const;
     } LastMeshMove;
 
     // ---- state

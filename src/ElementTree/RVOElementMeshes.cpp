@@ -26,6 +26,8 @@
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
 
+#include <cstring>
+
 // ---- the places
 
 namespace {
@@ -88,6 +90,12 @@ zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
     return element->SurfaceData && !isOfScan ? leaveStreams(element->SurfaceData) : 1;
 }
 
+}
+
+RvoTransform3D RvoElement::MeshMove::startOf(const RvoElementItem* mover, RvoGeomBcd* moved) const {
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(moved);
+    const bool isRepeated = item == mover && mesh == moved && std::memcmp(&end, &now, sizeof now) == 0;
+    return isRepeated ? start : now;
 }
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {

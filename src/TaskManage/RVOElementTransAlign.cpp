@@ -12,8 +12,6 @@
 #include "SurfaceGeometry/RvoGeomTrans.h"
 #include "SurfaceGeometry/RvoGeomVibration.h"
 
-#include <cstring>
-
 // ---- what all have in common
 
 static bool showsSurface(RVOElementSurfaceData* surface) {
@@ -64,17 +62,13 @@ zResult alignTo(RvoElement* element, RvoElementItem* item, const RvoTransform3D&
 
 // ---- to what the host hands in
 
-// Expresses the mesh in the frame. In another run on the same mesh, the item starts from where the mesh was.
+// Expresses the mesh in the frame.
 zResult moveMesh(RvoElement* element, const RvoElementItem* item, const RvoTransform3D& frame) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
-    RvoElement::MeshMove& last = element->LastMeshMove;
-    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    const bool isRepeated =
-        last.item == item && last.mesh == mesh && std::memcmp(&last.end, &now, sizeof now) == 0;
-    const RvoTransform3D start = isRepeated ? last.start : now;
+    const RvoTransform3D start = element->LastMeshMove.startOf(item, mesh);
     TRY(RVOElementSurfaceData_TransformBcd(surface, start * frame, 0));
-    last = {item, mesh, start, RvoGeomBcd_CurrentTransformation(mesh)};
+    element->LastMeshMove = {item, mesh, start, RvoGeomBcd_CurrentTransformation(mesh)};
     return 1;
 }
 

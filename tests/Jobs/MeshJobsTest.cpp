@@ -95,6 +95,23 @@ const bool added = add({
      feedMesh},
 });
 
+// The first run has laid the part on its template.
+TEST(MeshJobsTest, TellWhereThePartWasOnEachRun) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
+    job.start();
+    RvoElement_SetTempFile(job, block().release());
+    for (const z64f x : {1.0, 2.0}) {
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block({.X = x, .C = 2}, 0.005).release(), 0), 1);
+        for (z32s run = 0; run < 3; ++run) {
+            SCOPED_TRACE(run);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            job.expect("X Origin", -x * std::cos(2 * radiansPerDegree), 0.01);
+            job.expect("Z Angle", -2, 0.02);
+        }
+    }
+}
+
 TEST(MeshJobsTest, SayWhatMeshesLack) {
     MadeJob volume;
     ASSERT_EQ(RvoElement_CreateBuildInTree(volume, RvoCommand_MeshVolume), 1);
