@@ -8,7 +8,6 @@
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
-#include "Utilities/Median.h"
 
 #include <limits>
 
@@ -20,6 +19,25 @@ struct Pixel {
 };
 constexpr z16s inRegion = 2;
 constexpr z32s mostRegions = std::numeric_limits<z32s>::max();
+
+// The median of nine values at each place, without branches. Sorts parts of them.
+void medianOfNine(const z32f* const (&lines)[3], z64s count, z32f* medians) {
+    for (z64s i = 0; i < count; ++i) {
+        z32f low[3], middle[3], high[3]; // of the columns
+        for (z64s column = 0; column < 3; ++column) {
+            const z32f a = lines[0][i + column], b = lines[1][i + column], c = lines[2][i + column];
+            const z32f less = std::min(a, b), more = std::max(a, b);
+            low[column] = std::min(less, c), high[column] = std::max(more, c);
+            middle[column] = std::max(less, std::min(more, c));
+        }
+        const auto median = [](z32f a, z32f b, z32f c) {
+            return std::max(std::min(a, b), std::min(std::max(a, b), c));
+        };
+        medians[i] =
+            median(std::max(std::max(low[0], low[1]), low[2]), median(middle[0], middle[1], middle[2]),
+                   std::min(std::min(high[0], high[1]), high[2]));
+    }
+}
 
 class Dents {
 public:
@@ -38,6 +56,7 @@ public:
         constexpr z64s fewest = 20; // pixels; strays lie together, too
         TRY(drawCandidates());
         TRY(findPixelNoise(heights_, mask_, region_, mark_, &noise_));
+        TRY(findMedians());
         TRY(kinds_.allocate(region_.width() * region_.height()));
         TRY(runInBands(queue_, region_.height(), [&](z64s row) {
             const z64s y = region_.y0 + row;
@@ -80,7 +99,38 @@ private:
     z8u& kindAt(z64s y, z64s x) { return kinds_[(y - region_.y0) * region_.width() + x - region_.x0]; }
     z64f above(z64s y, z64s x) const { return heights_.at(y, x) - fitted_.at(z64f(x), z64f(y)); }
 
-    // Whether the surface is steep beside a pixel. Medians leave out strays.
+    // Around each pixel: medians leave out strays. Missing pixels lie above and below by turns, so that they
+    // don't count.
+    zResult findMedians() {
+        constexpr z32f far = std::numeric_limits<z32f>::max();
+        const z64s width = region_.width(), height = region_.height();
+        TRY(medians_.allocate(width * height));
+        return runInBands(queue_, 0, height, [&](z64s begin, z64s end) -> zResult {
+            Buffer<z32f> lines[3]; // with a pixel more on both sides
+            for (Buffer<z32f>& line : lines) TRY(line.allocate(width + 2));
+            const auto fill = [&](z64s row) {
+                const z64s y = region_.y0 + row;
+                z32f* const line = lines[(row + 3) % 3].data();
+                for (z64s i = 0; i < width + 2; ++i) {
+                    const z64s x = region_.x0 + i - 1;
+                    const bool isSeen = isInside(y, x) && mask_.at(y, x) != 0;
+                    line[i] = isSeen ? z32f(above(y, x)) : (x + y) % 2 ? far : -far;
+                }
+            };
+            fill(begin - 1), fill(begin);
+            for (z64s row = begin; row < end; ++row) {
+                fill(row + 1);
+                medianOfNine({lines[0].data(), lines[1].data(), lines[2].data()}, width,
+                             &medians_[row * width]);
+            }
+            return 1;
+        });
+    }
+    z64f medianAbove(z64s y, z64s x) const {
+        return medians_[(y - region_.y0) * region_.width() + x - region_.x0];
+    }
+
+    // Whether the surface is steep beside a pixel.
     bool hasWall(z64s y, z64s x) const {
         constexpr z64f steepest = 0.8, deviations = 4;
         constexpr z64s reach = 2;
@@ -92,14 +142,6 @@ private:
                 return true;
         }
         return false;
-    }
-    z64f medianAbove(z64s y, z64s x) const {
-        z64f values[9];
-        z64s count = 0;
-        for (z64s v = y - 1; v <= y + 1; ++v)
-            for (z64s u = x - 1; u <= x + 1; ++u)
-                if (isInside(v, u) && mask_.at(v, u) != 0) values[count++] = above(v, u);
-        return medianOf(values, values + count);
     }
 
     // All gentle places that hang together with a pixel.
@@ -121,21 +163,23 @@ private:
 
     zResult judge(bool& isDent) {
         constexpr z64f mostBeside = 0.15, mostAtOnce = 0.35, deepest = 0.4; // of the size
+        constexpr z64s enough = 50'000;                                     // pixels that tell
         Buffer<z64f> depths;
         z64f edge = 0, edgeCount = 0, beside = 0;
-        for (const Pixel& p : place_) {
+        for (z64s i = 0; i < place_.size(); i += place_.size() / enough + 1) {
+            const Pixel& p = place_[i];
             const z64f depth = std::abs(medianAbove(p.y, p.x));
             TRY(depths.append(depth));
             if (touchesFace(p)) edge += depth, ++edgeCount;
             beside += isBesideEnd(p);
         }
-        const z64f count = z64f(place_.size());
+        const z64f count = z64f(depths.size());
         z64f* const deep = depths.begin() + z64s(0.98 * count);
         std::nth_element(depths.begin(), deep, depths.end());
         depth_ = *deep;
         isDent = edgeCount > 0 && beside < mostBeside * count &&
                  edge / edgeCount - limit_ < mostAtOnce * (depth_ - limit_) &&
-                 depth_ * scale_.z < deepest * std::sqrt(count * scale_.x * scale_.y);
+                 depth_ * scale_.z < deepest * std::sqrt(z64f(place_.size()) * scale_.x * scale_.y);
         return 1;
     }
 
@@ -173,6 +217,7 @@ private:
     FittedPlane fitted_;
     z64f limit_, noise_ = 1, depth_ = 0; // height steps
     Owned<zArray2> drawn_;               // the regions, if there are any
+    Buffer<z32f> medians_;
     Buffer<z8u> kinds_;
     Buffer<Pixel> place_;
 };
