@@ -1,5 +1,6 @@
 #include "Jobs/JobTruth.h"
 
+#include "InfoManage/Items/RoughnessItem.h"
 #include "Jobs/RoughnessAreas.h"
 
 namespace {
@@ -232,12 +233,10 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
         {"honed", honed, 0.000405, ""},
         {"a step", [=](z64f x) { return turned(x) - (x > 0.9 ? 0.15 : 0); }, 0.00125, "has steps"},
         {"a hole", [=](z64f x) { return turned(x) - (std::abs(x) < 0.35 ? 0.4 : 0); }, 0.00125, "has steps"},
-        {"a scratch and a chip",
-         [=](z64f x) {
-             return turned(x) - std::max(0.0, 0.05 - std::abs(x - 0.4)) +
-                    (std::abs(x + 1.3) < 0.06 ? 0.02 : 0);
-         },
-         0.00125, "has steps"},
+        {"a chip", [=](z64f x) { return turned(x) + (std::abs(x + 1.3) < 0.06 ? 0.05 : 0); }, 0.00125,
+         "has steps"},
+        {"a washer", [=](z64f x) { return turned(x) + (std::abs(x - 0.5) < 0.35 ? 0.4 : 0); }, 0.00125,
+         "has steps"},
         {"two faces of one size", [=](z64f x) { return turned(x) - (x < 0 ? 0 : 0.1); }, 0,
          "several surfaces"},
     };
@@ -259,6 +258,39 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
             EXPECT_EQ(job.value("Ra(um)"), notMeasured);
         EXPECT_NE(job.message().find(message), std::string::npos) << job.message();
         EXPECT_EQ(job.message().empty(), !*message) << job.message();
+    }
+}
+
+// Pores, grooves, and a single line on a ground face belong to the surface, however deep.
+TEST(RoughnessJobs, KeepDeepValleysOfProfiles) {
+    constexpr z64f cutOff = 0.8, depth = 0.02, half = 0.03, texture = 0.0005;
+    // What the filter leaves of a groove whose flanks are straight.
+    constexpr z64f spread = 0.18739 * cutOff;
+    const z64f meanLine =
+        std::erf(half / spread / std::numbers::sqrt2) -
+        2 * spread / half / std::sqrt(turn) * (1 - std::exp(-half * half / spread / spread / 2));
+    for (const std::vector<z64f>& places :
+         std::vector<std::vector<z64f>>{{0.4}, {-1.6}, {-1.3, 0.2}, {-1.7, -0.9, -0.1, 0.7, 1.5}}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
+        RvoElementItem* const profile = job.item(RvoItemType_Contour);
+        roughnessItem::cutOff.in(profile->block) = cutOff;
+        RvoElementItem_SetReservedInt(profile, 0xFF, 0);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 1000, scan.sensors[0].rows = 5;
+        scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
+        scan.add(Relief{[&](z64f x, z64f) {
+            z64f height = texture * std::sin(turn * x / 0.0517);
+            for (const z64f place : places) height -= depth * std::max(0.0, 1 - std::abs(x - place) / half);
+            return height;
+        }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        enum : z32s { Rt = 7 };
+        EXPECT_NEAR(itemsOf<z32f>(profile->ExtraParams.get())[Rt], (1 - meanLine) * depth + texture, 0.0015)
+            << places.size();
+        EXPECT_EQ(job.message().find("has steps"), std::string::npos) << job.message();
     }
 }
 

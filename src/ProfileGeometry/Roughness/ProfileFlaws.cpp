@@ -1,8 +1,11 @@
-// Steps, holes, scratches, edges, and things on a profile. In the roughness they stand out from all else: a
-// texture has many peaks and valleys of like size, however high.
+// Steps, holes, edges, and things on a profile. In the roughness they stand out from all else: a texture has
+// many peaks and valleys of like size, however high.
 //
 // What is around such places is left out first, with all that lies at another level. When the form no longer
 // bends towards them, the profile grows back until it meets them.
+//
+// Pores, grooves and single deep lines stand out, too. They belong to the surface, and instruments with a
+// stylus count them: the profile grows back over what is narrow and no higher than textures are.
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "ProfileGeometry/Roughness/StrayHeights.h"
@@ -19,7 +22,7 @@ struct Line {
         LinearFit<2> fit;
         for (z64s i = first, end = first + direction * length; i != end && i >= 0 && i < samples;
              i += direction)
-            if (marks[i]) fit.add({1, z64f(i - first)}, heights[i]);
+            if (marks[i] == 1) fit.add({1, z64f(i - first)}, heights[i]);
         z64f f[2] = {};
         if (fit.solve(f)) level = f[0], slope = f[1];
     }
@@ -31,12 +34,13 @@ private:
 
 class FlawSearch {
 public:
-    FlawSearch(ProfileRows& rows, z64s row, z64s cutOff)
+    FlawSearch(ProfileRows& rows, z64s row, z64s cutOff, zPoint3d64f scale)
         : formless_(&rows.working[row * rows.length]),
           rough_(&rows.rough[row * rows.length]),
           marks_(&rows.mask[row * rows.length]),
           count_(rows.length),
-          cutOff_(cutOff) {}
+          cutOff_(cutOff),
+          stepHeight_(scale.z / scale.x / z64f(cutOff)) {}
 
     // Places that are clearly higher or deeper than all others. Valleys have to be more so: many surfaces
     // have a few deep ones, but no steps.
@@ -71,7 +75,9 @@ public:
             const z64f enough = clearly * (1 + lack * lack), doubtful = clearly * (1 + lack * lack / 4);
             if (standOut(enough, 2 * enough)) chosen = found, rest_ = rest;
             hasDoubts_ |= standOut(doubtful, doubtful);
-            const SampleRange near = around(place, cutOff_);
+            SampleRange near = findReach(place);
+            const z64s inside = std::count(isFree.data() + near.begin, isFree.data() + near.end, z8u(1));
+            if (z64f(left - inside) < leastLeft * z64f(all)) near = around(place, cutOff_);
             TRY(spots_.append({place, rest, isValley(place)}));
             std::fill(isFree.data() + near.begin, isFree.data() + near.end, z8u(0));
         }
@@ -115,6 +121,17 @@ private:
 
     SampleRange around(z64s place, z64s reach) const {
         return {std::max<z64s>(place - reach, 0), std::min(place + reach + 1, count_)};
+    }
+    // What the filter has spread of a place. Things and holes have another edge that is as high.
+    SampleRange findReach(z64s place) const {
+        constexpr z64f alike = 0.5;
+        const z64f least = alike * std::abs(rough_[place]);
+        SampleRange reach = around(place, cutOff_);
+        for (z64s i = place; i < reach.end; ++i)
+            if (std::abs(rough_[i]) >= least) reach.end = around(i, cutOff_).end;
+        for (z64s i = place; i >= reach.begin; --i)
+            if (std::abs(rough_[i]) >= least) reach.begin = around(i, cutOff_).begin;
+        return reach;
     }
     // Beside steps there is as much above the mean line as below it.
     bool isValley(z64s place) const {
@@ -177,6 +194,24 @@ private:
         return std::abs(formless_[i] - line(last, -direction, cutOff_ / 2).at(i));
     }
 
+    // Valleys may be deep. Peaks wear off, so that high ones are chips and dust. Gives the place where the
+    // profile goes on behind one, or -1.
+    z64s findBehind(z64s first, z64s last, z64s direction, z64f farthest, const z16s* seen) const {
+        constexpr z64f widest = 0.75, deepest = 0.2, highest = 0.025, enough = 0.05; // cut-offs
+        constexpr z64f unsure = 2;                                                   // as far from the line
+        const Line before = line(last, -direction, cutOff_ / 2);
+        const z64s end = first + direction * z64s((widest + enough) * z64f(cutOff_));
+        z64s near = 0;
+        for (z64s i = first; i != end && i >= 0 && i < count_; i += direction) {
+            if (!seen[i]) continue;
+            const z64f height = formless_[i] - before.at(i);
+            if (height * stepHeight_ < -deepest || height * stepHeight_ > highest) return -1;
+            near = std::abs(height) <= unsure * farthest ? near + 1 : 0;
+            if (z64f(near) >= enough * z64f(cutOff_)) return i;
+        }
+        return -1;
+    }
+
     void grow(const z16s* seen, z64s direction, z64f farthest) {
         constexpr z64s flank = 3; // samples of what it meets that are still near enough
         z64s last = -1;           // that is marked
@@ -191,6 +226,14 @@ private:
                     last = i;
                     continue;
                 }
+                if (const z64s behind = findBehind(i, last, direction, farthest, seen); behind >= 0) {
+                    for (; i != behind; i += direction)
+                        if (seen[i] && !marks_[i]) marks_[i] = narrow;
+                    marks_[i] = 1;
+                    last = i;
+                    hasDoubts_ = true;
+                    continue;
+                }
                 isStopped = true;
                 for (z64s k = 0; k < flank; ++k)
                     if (const z64s before = i - direction * (k + 1); before >= 0 && before < count_)
@@ -199,15 +242,19 @@ private:
         }
     }
 
+    static constexpr z16s narrow = 2; // a mark that no line goes through
+
     const z32f *formless_, *rough_;
     z16s* marks_;
     z64s count_, cutOff_;
+    z64f stepHeight_; // cut-offs
     Buffer<Spot> spots_;
     z64f rest_ = 0; // the highest roughness elsewhere
     bool hasDoubts_ = false;
 };
 
-// With a filter of its own: that of the item may treat ends in other ways.
+// With a filter of its own: that of the item may treat ends in other ways. Steps make the form bend
+// everywhere, which a second pass takes off.
 zResult findRoughness(const ProfileRun& run, z64f cutOff) {
     ProfileRows& rows = run.rows;
     for (Buffer<z32f>* const map : {&rows.working, &rows.primary, &rows.rough})
@@ -217,8 +264,13 @@ zResult findRoughness(const ProfileRun& run, z64f cutOff) {
         return 1;
     }));
     std::copy_n(rows.working.data(), rows.working.size(), rows.rough.data());
-    TRY((TextureFilter{.cutOffX = cutOff, .ends = SurfaceEnds::Line}.run(run.queue, rows.map(rows.rough))));
-    for (z64s i = 0; i < rows.rough.size(); ++i) rows.rough[i] = rows.working[i] - rows.rough[i];
+    Buffer<z32f>& meanLine = rows.primary;
+    for (z32s pass = 0; pass < 2; ++pass) {
+        std::copy_n(rows.rough.data(), rows.rough.size(), meanLine.data());
+        TRY((
+            TextureFilter{.cutOffX = cutOff, .ends = SurfaceEnds::Point}.run(run.queue, rows.map(meanLine))));
+        for (z64s i = 0; i < rows.rough.size(); ++i) rows.rough[i] -= meanLine[i];
+    }
     return 1;
 }
 
@@ -255,7 +307,7 @@ zResult cleanRow(const ProfileRun& run, z64s row, z64f cutOff, bool& hasDoubts) 
     alone.queue = nullptr;
     for (z32s round = 0; round < mostRounds; ++round) {
         TRY(findRoughness(alone, cutOff));
-        FlawSearch search(one, 0, z64s(cutOff));
+        FlawSearch search(one, 0, z64s(cutOff), run.tool->scale);
         TRY(search.findSpots());
         if (!search.hasSpots()) {
             hasDoubts = search.hasDoubts();
@@ -263,9 +315,16 @@ zResult cleanRow(const ProfileRun& run, z64s row, z64f cutOff, bool& hasDoubts) 
         }
         TRY(search.dropSpots());
     }
-    TRY(subtractForm(alone, 0, one.working.data()));
-    FlawSearch(one, 0, z64s(cutOff)).growBack(marks);
-    std::copy_n(one.mask.data(), length, marks);
+    constexpr z32s mostGrowths = 4;
+    for (z64s before = -1, count = 0, round = 0; before != count && round < mostGrowths; ++round) {
+        before = count;
+        TRY(subtractForm(alone, 0, one.working.data())); // it says more and more
+        FlawSearch growth(one, 0, z64s(cutOff), run.tool->scale);
+        growth.growBack(marks);
+        hasDoubts |= growth.hasDoubts();
+        count = length - std::ranges::count(one.mask, z16s(0));
+    }
+    std::ranges::transform(one.mask, marks, [](z16s mark) { return z16s(mark != 0); });
     return 1;
 }
 
@@ -292,7 +351,7 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts) {
     TRY(hasDoubts.allocate(rows.count));
     TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
         for (z64s row = begin; row < end; ++row) {
-            FlawSearch search(rows, row, z64s(cutOff));
+            FlawSearch search(rows, row, z64s(cutOff), run.tool->scale);
             TRY(search.findSpots());
             bool isDoubtful = search.hasDoubts();
             if (search.hasSpots()) TRY(cleanRow(run, row, cutOff, isDoubtful));
