@@ -71,6 +71,11 @@ public:
         return 1;
     }
 
+    zPoint64f middleOf(z64s row, z64s column) const { // in the map
+        const z64f half = z64f(block - 1) / 2;
+        return {z64f(left_ + column * block) + half, z64f(top_ + row * block) + half};
+    }
+
     void mark(z64s cell, ChamberPart part, Map<z8u> parts) const {
         const z64s row = top_ + cell / columns * block, column = left_ + cell % columns * block;
         for (z64s y = std::max<z64s>(row, 0); y < std::min(row + block, parts.rows); ++y)

@@ -20,8 +20,8 @@ constexpr z64f plugMiddle = 0.4, plugBoss = 1.4;   // what is marked of a plug, 
 // Marks the edges of valves whose places weren't known.
 zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume);
 // How much of the chamber lies higher or lower than in the map of a good one, `model`, beyond a limit.
-// Where it isn't known it doesn't count.
+// Where it isn't known it doesn't count. `placed` becomes that map as it lies on this one.
 zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, Map<z8u> parts, z64f limit,
-                           z64f& volume);
+                           z64f& volume, Map<z32s> placed);
 // How much rises, by more than a limit, on one side only of a chamber that is else its own mirror image.
 zResult measureLonelyBumps(Map<z32s> heights, Map<z8u> known, Map<z8u> parts, z64f limit, z64f& volume);

@@ -206,8 +206,8 @@ constexpr z64f mostForeign = 0.001;  // of the volume
 constexpr z64f castTolerance = 0.15; // mm; valves, too, lie as differently
 
 // Whether the scan shows another chamber than the template, or a thing in it. Maps of refused chambers became
-// templates before they were smoothed.
-zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, bool* isOther) {
+// templates before they were smoothed. `placed` becomes the template as it lies on the scan.
+zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed, bool* isOther) {
     const Map<z32s> heights = alg->heights(), model = mapOf<z32s>(alg->templateMap.get());
     const Map<z8u> known = mapOf<z8u>(alg->known.get());
     if (model.rows != heights.rows || model.columns != heights.columns) return zFailure_BadArgument;
@@ -215,20 +215,23 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, bool* isOther) {
     Owned<zArray2> scan;
     TRY(parts.allocate(heights.count()));
     TRY(makeMap<z32s>(scan, heights.rows, heights.columns));
+    TRY(makeMap<z32s>(placed, 0, 0));
+    TRY(zArray2_Assign(placed, alg->templateMap));
+    const Map<z32s> shown = mapOf<z32s>(scan.get()), expected = mapOf<z32s>(placed.get());
     z64f all = 0;
     for (z64s i = 0; i < parts.size(); ++i) {
         parts[i] = model.data[i] * alg->unit() < -deckDepth ? inChamber : besideChamber;
-        mapOf<z32s>(scan.get()).data[i] = known.data[i] ? heights.data[i] : model.data[i];
         all -= model.data[i];
     }
     *isOther = true;
     for (const bool isSmooth : {false, true}) {
         if (!*isOther || (isSmooth && !alg->settings.SmoothFilterUsed)) continue;
+        for (z64s i = 0; i < shown.count(); ++i)
+            shown.data[i] = known.data[i] ? heights.data[i] : expected.data[i];
         if (isSmooth) TRY(smooth(alg->settings, scan));
         z64f different = 0;
-        TRY(measureDifferences(mapOf<z32s>(scan.get()), known, model,
-                               {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
-                               different));
+        TRY(measureDifferences(shown, known, model, {parts.data(), heights.rows, heights.columns},
+                               castTolerance / alg->unit(), different, expected));
         *isOther = different > mostForeign * std::abs(all);
     }
     return 1;
@@ -426,8 +429,11 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
             TRY(RvoVolumeCheckSparkAlg_AddSparkArea(alg->sparks[i], alg->OutputMap, alg->known, alg->unit(),
                                                     alg->cell()));
     bool hasThings = false;
-    if (alg->hasTemplate()) TRY(compareWithTemplate(alg, &hasThings));
-    if (alg->hasTemplate() && !hasThings) TRY(alg->mergeTemplate());
+    if (alg->hasTemplate()) {
+        Owned<zArray2> placed;
+        TRY(compareWithTemplate(alg, placed, &hasThings));
+        if (!hasThings) TRY(alg->mergeTemplate(mapOf<z32s>(placed.get())));
+    }
     ChamberOutline outline;
     TRY(outlineOf(alg, outline));
     if (outline.isCut) return zFailure_NoInput; // the grid is too small

@@ -40,7 +40,7 @@ struct RvoVolumeCheckAlg : zObject {
     z64f cell() const { return stepsPerCell() * unit(); } // mm
     bool hasTemplate() const { return TemplateUsed && templateMap; }
 
-    zResult fillOutput(bool isWhole); // without what isn't the chamber or its deck, unless whole
-    zResult mergeTemplate();
+    zResult fillOutput(bool isWhole);       // without what isn't the chamber or its deck, unless whole
+    zResult mergeTemplate(Map<z32s> model); // as it lies on the scan
     zResult subtractTemplate();
 };

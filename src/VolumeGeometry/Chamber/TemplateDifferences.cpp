@@ -6,6 +6,26 @@
 
 namespace {
 
+// Calls visit(cell, height) with what a map shows at each cell when it is turned round its middle and moved,
+// in cells. Its border goes on.
+template <class Visit>
+void forEachMoved(Map<z32s> from, zPoint64f middle, zPoint64f move, z64f turn, Visit&& visit) {
+    const z64f c = std::cos(turn), s = std::sin(turn);
+    const auto within = [](z64f at, z64s count) { return std::clamp(at, 0.0, z64f(count - 1)); };
+    for (z64s i = 0; i < from.count(); ++i) {
+        const z64f x = z64f(i % from.columns) - middle.x, y = z64f(i / from.columns) - middle.y;
+        const z64f column = within(c * x - s * y + move.x + middle.x, from.columns),
+                   row = within(s * x + c * y + move.y + middle.y, from.rows);
+        const z64s left = z64s(column), top = z64s(row);
+        const z64f part = column - z64f(left), below = row - z64f(top);
+        const z64s right = std::min(left + 1, from.columns - 1);
+        const z32s *const a = from.row(top), *const b = from.row(std::min(top + 1, from.rows - 1));
+        const z64f upper = a[left] + part * (z64f(a[right]) - a[left]),
+                   under = b[left] + part * (z64f(b[right]) - b[left]);
+        visit(i, upper + below * (under - upper));
+    }
+}
+
 class TemplateComparison {
 public:
     zResult read(Map<z32s> heights, Map<z8u> known, Map<z32s> model, Map<z8u> parts, z64f limit) {
@@ -65,6 +85,14 @@ public:
         return 1;
     }
 
+    // The template as it lies on the scan, but for its height.
+    void place(Map<z32s> model, Map<z32s> placed) const {
+        const z64f block = z64f(grid_.block);
+        forEachMoved(model, grid_.middleOf(grid_.rows / 2, grid_.columns / 2),
+                     {block * move_[1], block * move_[2]}, move_[3],
+                     [&](z64s i, z64f height) { placed.data[i] = roundInt32(height); });
+    }
+
 private:
     static constexpr z32s freedoms = 4; // along z, x and y, and round z
     static constexpr z64f deepest = 2;  // of the limit: how much deeper a good chamber may be
@@ -74,20 +102,9 @@ private:
     z64f down(z64s y) const { return z64f(y - grid_.rows / 2); }
     void moveTemplate() {
         constexpr z64f reach = 1.5; // cells, for edges and steep walls
-        const z64f c = std::cos(move_[3]), s = std::sin(move_[3]);
-        const auto within = [](z64f at, z64s count) { return std::clamp(at, 0.0, z64f(count - 2)); };
-        for (z64s i = 0; i < wanted_.size(); ++i) {
-            const z64f x = right(i % grid_.columns), y = down(i / grid_.columns);
-            const z64f column = within(c * x - s * y + move_[1] - right(0), grid_.columns),
-                       row = within(s * x + c * y + move_[2] - down(0), grid_.rows);
-            const z64s left = z64s(column), top = z64s(row);
-            const z64f part = column - z64f(left), below = row - z64f(top);
-            const z32s* const cell = &model_[top * grid_.columns + left];
-            const z64f upper = cell[0] + part * (z64f(cell[1]) - cell[0]),
-                       under =
-                           cell[grid_.columns] + part * (z64f(cell[grid_.columns + 1]) - cell[grid_.columns]);
-            wanted_[i] = roundInt32(upper + below * (under - upper) + move_[0]);
-        }
+        const zPoint64f middle = {z64f(grid_.columns / 2), z64f(grid_.rows / 2)};
+        forEachMoved(map(model_), middle, {move_[1], move_[2]}, move_[3],
+                     [&](z64s i, z64f height) { wanted_[i] = roundInt32(height + move_[0]); });
         gather(map(wanted_), map(lowest_), reach, [](z32s a, z32s b) { return std::min(a, b); });
         gather(map(wanted_), map(highest_), reach, [](z32s a, z32s b) { return std::max(a, b); });
     }
@@ -116,9 +133,10 @@ private:
 }
 
 zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, Map<z8u> parts, z64f limit,
-                           z64f& volume) {
+                           z64f& volume, Map<z32s> placed) {
     TemplateComparison comparison;
     TRY(comparison.read(heights, known, model, parts, limit));
     comparison.align();
+    comparison.place(model, placed);
     return comparison.measure(volume);
 }

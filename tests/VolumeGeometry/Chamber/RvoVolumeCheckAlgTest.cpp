@@ -448,6 +448,19 @@ TEST_F(ChamberCheck, TemplatesShowWhatTheScanDoesNot) {
     EXPECT_FALSE(RvoVolumeCheckAlg_TemplateUsed(alg));
 }
 
+// A shadow moves the middle of what is seen, and a steep wall with it.
+TEST_F(ChamberCheck, TemplatesFollowWhatTheScanShows) {
+    const Chamber chamber = {.radius = 33, .depth = 13, .roofAngle = 0, .wallAngle = 82};
+    setUpCoarse(chamber);
+    see(chamber);
+    ASSERT_EQ(run(), 1);
+    ASSERT_EQ(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1);
+    loseWhere([](z64f x, z64f y) { return x > 12 && std::abs(std::hypot(x, y) - 31) < 1.2; });
+    see(chamber);
+    ASSERT_EQ(run(), 1);
+    expectVolume(chamber.volume(), 0.002);
+}
+
 // Heights that are far from the template's are replaced by them. That is right for spots only.
 TEST_F(ChamberCheck, RefusesWhatIsUnlikeItsTemplate) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
