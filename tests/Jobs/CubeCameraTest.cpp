@@ -39,7 +39,8 @@ struct Camera {
     bool isReversed = false;                                                    // rows lead up
     z64f stretch = 0.5, bend = 0; // pixels for a mm in the image, and for its cube
     Markers markers = usual;
-    z32s cut = 0; // columns that the image lacks
+    z32s cut = 0;  // columns that the image lacks
+    z64f zoom = 1; // of the image, since the lens was calibrated
 
     zPoint64f straight(z64f u, z64f v) const {
         const z64f lens = (stretch + bend * (u * u + v * v)) * pixel;
@@ -53,7 +54,7 @@ struct Camera {
         for (const Marker& marker : markers) {
             const zPoint3d64f at = pointToInner(toPart, marker.place);
             if (dot(marker.normal, eye - marker.place) <= 0) continue;
-            const z64f size = constant / (distance - at.z) / pixel;
+            const z64f size = zoom * constant / (distance - at.z) / pixel;
             const z32s reach = z32s(marker.radius * size * 1.2) + 25;
             const z32s column = z32s(width / 2 + at.x * size),
                        row = z32s(height / 2 + (isReversed ? 1 : -1) * at.y * size);
@@ -65,7 +66,7 @@ struct Camera {
                             straight((x - width / 2 + (i % fine + 0.5) / fine - 0.5) * pixel,
                                      (y - height / 2 + (i / fine + 0.5) / fine - 0.5) * pixel);
                         const zPoint3d64f ray =
-                            vectorToOuter(toPart, {seen.x, isReversed ? seen.y : -seen.y, -constant});
+                            vectorToOuter(toPart, {seen.x, isReversed ? seen.y : -seen.y, -zoom * constant});
                         const z64f t = dot(marker.normal, marker.place - eye) / dot(marker.normal, ray);
                         hits += lengthOf(eye + t * ray - marker.place) < marker.radius;
                     }
@@ -174,6 +175,15 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
         for (const z32s camera : {2, 3}) EXPECT_EQ(rig.statusOf(camera), 1);
         EXPECT_NE(rig.job.message().find("markers of camera 3"), std::string::npos) << rig.job.message();
     }
+}
+
+// It would stand 10 mm too far away.
+TEST(CubeCameras, ArentPlacedWithAnotherLens) {
+    Rig rig;
+    EXPECT_EQ(rig.run({Camera{}, Camera{.zoom = 0.95}}), 1);
+    EXPECT_EQ(rig.statusOf(0), 2);
+    EXPECT_EQ(rig.statusOf(1), 1);
+    EXPECT_NE(rig.job.message().find("lens calibration of camera 1"), std::string::npos) << rig.job.message();
 }
 
 // The body lies otherwise the next time, and has too few markers. The common frame lies as the body does.

@@ -5,6 +5,7 @@
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoMarksDetection.h"
 #include "MeasureMarks/RvoMarkSort3d.h"
+#include "MeasureMarks/TargetPose.h"
 #include "Utilities/RvoPolynomial.h"
 
 #include <bit>
@@ -48,6 +49,19 @@ public:
     // Of a mark, in mm.
     z64f radiusOf(const RvoMark& mark, const RvoTransform3D& place) const {
         return mark.radius * scale.x * (distance - pointToInner(place, mark.spareB).z) / scale.z;
+    }
+    // By which share the camera constant should be another one, as far as matched marks tell.
+    zResult findFocalChange(const Items<RvoMark>& marks, const RvoTransform3D& place, bool isReversed,
+                            FocalChange& change) const {
+        const z64f sense = isReversed ? -1 : 1;
+        Buffer<MatchedMark> matched;
+        for (const RvoMark& mark : marks)
+            if (mark.identifier >= 0)
+                TRY(matched.append({{mark.spareB, {}},
+                                    {mark.spareA.x, sense * mark.spareA.y, mark.planeNormal.x,
+                                     sense * mark.planeNormal.y, 0}}));
+        change = focalChangeOf({distance, scale.z, scale.x}, rigidInverse(place), matched);
+        return 1;
     }
     void correct(RvoMark& mark) const {
         const z64f u = (mark.markX - middle_.x) * scale.x, v = (mark.markY - middle_.y) * scale.y;
@@ -219,18 +233,26 @@ zResult CubeScene::findCamera(z32s camera, zArrayList* target, z64f markerRadius
         seen.columns == RvoSensorConfig_CameraSizeX(config_, camera) &&
         seen.rows == RvoSensorConfig_CameraSizeY(config_, camera); // else the lens is elsewhere
     const bool isRun = isWhole && RvoMarkSort3d_Run(sorter, target, found.marks) == 1;
-    found.isFound = isRun && RvoMarkSort3d_HasTransform(sorter);
-    if (!found.isFound) { // the other cameras go on
+    const auto leaveOut = [&](const char* reason) -> zResult { // the other cameras go on
         zText256 error;
-        TRY(zStrPrintf(error, sizeof error,
-                       isRun ? "Error: No sufficiently matching markers of camera %d were found."
-                             : "Error: The camera alignment of camera %d has failed.",
-                       camera));
+        TRY(zStrPrintf(error, sizeof error, reason, camera));
         report_.print("%s\t%s\n", report_.now(), error);
         return report_.refuse(error);
-    }
+    };
+    if (!isRun) return leaveOut("Error: The camera alignment of camera %d has failed.");
+    if (!RvoMarkSort3d_HasTransform(sorter))
+        return leaveOut("Error: No sufficiently matching markers of camera %d were found.");
     found.place = RvoMarkSort3d_Transform(sorter);
     found.isReversed = RvoMarkSort3d_IsYReversed(sorter);
+
+    // With a wrong camera constant it would stand too near or too far away.
+    constexpr z64f leastChange = 0.01, sure = 3; // the latter times the uncertainty
+    FocalChange change;
+    TRY(view.findFocalChange(marks, found.place, found.isReversed, change));
+    if (std::abs(change.share) > std::max(leastChange, sure * change.uncertainty))
+        return leaveOut("Error: The markers contradict the lens calibration of camera %d. Was it focused "
+                        "anew, or is the calibration another camera's?");
+    found.isFound = true;
     return 1;
 }
 
