@@ -167,10 +167,10 @@ TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
     } scenes[] = {{[](z64f x, z64f y) { return std::abs(x - 0.3) < 0.1 && std::abs(y) < 0.15; }, 0.08, true},
                   {[](z64f x, z64f y) { return std::hypot(x, y) < 0.25; }, -0.3, true},
                   {[](z64f x, z64f) { return x > 1.2; }, -0.5, true},
-                  {[](z64f x, z64f y) { // two scratches across it
+                  {[](z64f x, z64f y) { // two slots across it
                        return std::abs(x - 0.5 - 0.1 * y) < 0.02 || std::abs(x + 0.9 + 0.3 * y) < 0.02;
                    },
-                   -0.03, true},
+                   -0.08, true},
                   {[](z64f x, z64f y) { return x + 0.2 * y > 0 && x < 1.95; }, -0.2, false}};
     for (const auto& [isElsewhere, height, isMeasured] : scenes) {
         MadeJob job;
@@ -261,25 +261,37 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
     }
 }
 
-// Pores, grooves, and a single line on a ground face belong to the surface, however deep.
-TEST(RoughnessJobs, KeepDeepValleysOfProfiles) {
-    constexpr z64f cutOff = 0.8, depth = 0.02, half = 0.03, texture = 0.0005;
-    // What the filter leaves of a groove whose flanks are straight.
-    constexpr z64f spread = 0.18739 * cutOff;
-    const z64f meanLine =
-        std::erf(half / spread / std::numbers::sqrt2) -
-        2 * spread / half / std::sqrt(turn) * (1 - std::exp(-half * half / spread / spread / 2));
-    for (const std::vector<z64f>& places :
-         std::vector<std::vector<z64f>>{{0.4}, {-1.6}, {-1.3, 0.2}, {-1.7, -0.9, -0.1, 0.7, 1.5}}) {
+// What the filter leaves of the depth of a groove with straight flanks.
+z64f shareOfGroove(z64f half, z64f cutOff) {
+    const z64f width = half / (0.18739 * cutOff); // by the deviation of the filter's Gaussian
+    return 1 - std::erf(width / std::numbers::sqrt2) +
+           2 / width / std::sqrt(turn) * (1 - std::exp(-width * width / 2));
+}
+
+// Grooves, and a single line on a ground face, belong to the surface, however deep.
+TEST(RoughnessJobs, KeepDeepValleys) {
+    constexpr z64f depth = 0.02, half = 0.03, texture = 0.0005;
+    const struct {
+        z32s command;
+        z64f cutOff;
+        std::vector<z64f> places;
+    } scenes[] = {{RvoCommand_ProfileRoughness, 0.8, {0.4}},
+                  {RvoCommand_ProfileRoughness, 0.8, {-1.6}},
+                  {RvoCommand_ProfileRoughness, 0.8, {-1.3, 0.2}},
+                  {RvoCommand_ProfileRoughness, 0.8, {-1.7, -0.9, -0.1, 0.7, 1.5}},
+                  {RvoCommand_SurfaceRoughness, 0.25, {0.4}},
+                  {RvoCommand_SurfaceRoughness, 0.25, {-1.3, 0.2}}};
+    for (const auto& [command, cutOff, places] : scenes) {
+        const bool isProfile = command == RvoCommand_ProfileRoughness;
         MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
-        RvoElementItem* const profile = job.item(RvoItemType_Contour);
-        roughnessItem::cutOff.in(profile->block) = cutOff;
-        RvoElementItem_SetReservedInt(profile, 0xFF, 0);
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        RvoElementItem* const item = job.item(isProfile ? RvoItemType_Contour : RvoItemType_Plane);
+        roughnessItem::cutOff.in(item->block) = cutOff;
+        if (isProfile) RvoElementItem_SetReservedInt(item, 0xFF, 0);
         job.start();
         SimulatedScan scan;
-        scan.sensors[0].columns = 1000, scan.sensors[0].rows = 5;
-        scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
+        scan.sensors[0].columns = isProfile ? 1000 : 400, scan.sensors[0].rows = isProfile ? 5 : 200;
+        scan.sensors[0].pitch = {4.0 / scan.sensors[0].columns, 4.0 / scan.sensors[0].columns, 0.00002};
         scan.add(Relief{[&](z64f x, z64f) {
             z64f height = texture * std::sin(turn * x / 0.0517);
             for (const z64f place : places) height -= depth * std::max(0.0, 1 - std::abs(x - place) / half);
@@ -287,9 +299,10 @@ TEST(RoughnessJobs, KeepDeepValleysOfProfiles) {
         }});
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
-        enum : z32s { Rt = 7 };
-        EXPECT_NEAR(itemsOf<z32f>(profile->ExtraParams.get())[Rt], (1 - meanLine) * depth + texture, 0.0015)
-            << places.size();
+        enum : z32s { Sz = 1, Rt = 7 };
+        EXPECT_NEAR(itemsOf<z32f>(item->ExtraParams.get())[isProfile ? Rt : Sz],
+                    shareOfGroove(half, cutOff) * depth + texture, 0.0015)
+            << command << " " << places.size();
         EXPECT_EQ(job.message().find("has steps"), std::string::npos) << job.message();
     }
 }

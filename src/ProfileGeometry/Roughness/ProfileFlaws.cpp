@@ -194,18 +194,17 @@ private:
         return std::abs(formless_[i] - line(last, -direction, cutOff_ / 2).at(i));
     }
 
-    // Valleys may be deep. Peaks wear off, so that high ones are chips and dust. Gives the place where the
-    // profile goes on behind one, or -1.
+    // Where the profile goes on behind a peak or valley that may be texture, or -1.
     z64s findBehind(z64s first, z64s last, z64s direction, z64f farthest, const z16s* seen) const {
-        constexpr z64f widest = 0.75, deepest = 0.2, highest = 0.025, enough = 0.05; // cut-offs
-        constexpr z64f unsure = 2;                                                   // as far from the line
+        constexpr z64f enough = 0.05; // cut-offs
+        constexpr z64f unsure = 2;    // as far from the line
         const Line before = line(last, -direction, cutOff_ / 2);
-        const z64s end = first + direction * z64s((widest + enough) * z64f(cutOff_));
+        const z64s end = first + direction * z64s((largestTexture::width + enough) * z64f(cutOff_));
         z64s near = 0;
         for (z64s i = first; i != end && i >= 0 && i < count_; i += direction) {
             if (!seen[i]) continue;
-            const z64f height = formless_[i] - before.at(i);
-            if (height * stepHeight_ < -deepest || height * stepHeight_ > highest) return -1;
+            const z64f height = formless_[i] - before.at(i), size = height * stepHeight_;
+            if (size < -largestTexture::depth || size > largestTexture::height) return -1;
             near = std::abs(height) <= unsure * farthest ? near + 1 : 0;
             if (z64f(near) >= enough * z64f(cutOff_)) return i;
         }

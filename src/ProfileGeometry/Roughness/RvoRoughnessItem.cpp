@@ -223,12 +223,12 @@ zResult dropOtherParts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementIte
     constexpr z64f fewestPixels = 8;
     const Map<z32s> heights = mapOf<z32s>(tool->heights);
     const z64f cutOff = roughnessItem::cutOff.of(area);
-    const zPoint64f pixels = {std::max(cutOff / tool->scale.x, fewestPixels),
-                              std::max(cutOff / tool->scale.y, fewestPixels)};
+    const zPoint3d64f steps = {std::max(cutOff / tool->scale.x, fewestPixels),
+                               std::max(cutOff / tool->scale.y, fewestPixels), cutOff / tool->scale.z};
     if (tool->hasForm) return 1;
     for (z32s round = 0; round < mostRounds && !parts.isAmbiguous(); ++round) {
         DroppedParts found;
-        TRY(dropPartsBehindSteps(queue, {tool->formless.data(), heights.rows, heights.columns}, pixels,
+        TRY(dropPartsBehindSteps(queue, {tool->formless.data(), heights.rows, heights.columns}, steps,
                                  mapOf<z16s>(tool->mask), found));
         if (round == 0) parts.all = found.all;
         parts.hasDoubts = found.hasDoubts;

@@ -21,7 +21,7 @@ struct Fields {
     z64s rows = 0, columns = 0;
     Buffer<Field> all;
 
-    zResult find(RvoJobQueue* queue, const Map<z32f>& rough, const Map<z16s>& marks, zPoint64f cutOff) {
+    zResult find(RvoJobQueue* queue, const Map<z32f>& rough, const Map<z16s>& marks, zPoint3d64f cutOff) {
         constexpr z64f smallest = 4, leastMeasured = 0.25;
         rows = std::max<z64s>(z64s(z64f(rough.rows) / std::max(cutOff.y / 2, smallest)), 1);
         columns = std::max<z64s>(z64s(z64f(rough.columns) / std::max(cutOff.x / 2, smallest)), 1);
@@ -125,6 +125,53 @@ zResult findFlaws(RvoJobQueue* queue, const Map<z32f>& rough, z64f farthest, Buf
     return 1;
 }
 
+// How many pixels above and below one another don't stay. Those that reach the end of the map may go on.
+zResult measureColumns(RvoJobQueue* queue, const Map<z8u>& stays, Buffer<z32s>& lengths) {
+    const z64s rows = stays.rows, columns = stays.columns;
+    TRY(lengths.allocate(rows * columns));
+    return runInBands(queue, columns, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = 0; y < rows; ++y)
+            for (z64s x = begin; x < end; ++x)
+                lengths[y * columns + x] = stays.at(y, x) ? 0
+                                           : y == 0       ? z32s(rows)
+                                                          : lengths[(y - 1) * columns + x] + 1;
+        for (z64s y = rows - 1; y >= 0; --y)
+            for (z64s x = begin; x < end; ++x) {
+                z32s& length = lengths[y * columns + x];
+                if (length > 0)
+                    length = y + 1 == rows ? z32s(rows) : std::max(length, lengths[(y + 1) * columns + x]);
+            }
+        return 1;
+    });
+}
+
+// Lets stay what may be texture: it is narrow along rows or columns.
+zResult keepTexture(RvoJobQueue* queue, const Map<z32f>& rough, zPoint3d64f cutOff, const Map<z8u>& stays) {
+    constexpr z64f mostWide = 0.1; // where grooves cross
+    ConnectedAreas things;
+    TRY(things.find(
+        stays.rows, stays.columns, [&](z64s y, z64s x) { return !stays.at(y, x); }, queue));
+    Buffer<z32s> lengths;
+    Buffer<z64s> wide;
+    TRY(measureColumns(queue, stays, lengths));
+    TRY(wide.allocate(things.count()));
+    things.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s thing) {
+        const bool isLong =
+            begin == 0 || end == stays.columns || z64f(end - begin) > largestTexture::width * cutOff.x;
+        for (z64s x = begin; x < end; ++x) {
+            const z64f height = rough.at(y, x) / cutOff.z;
+            if (height < -largestTexture::depth || height > largestTexture::height)
+                wide[thing] += things.size(thing);
+            wide[thing] += isLong && lengths[y * stays.columns + x] > largestTexture::width * cutOff.y;
+        }
+    });
+    things.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s thing) {
+        if (z64f(wide[thing]) <= mostWide * z64f(things.size(thing)))
+            std::fill(stays.row(y) + begin, stays.row(y) + end, z8u(1));
+    });
+    return 1;
+}
+
 }
 
 zResult DroppedParts::warn(RvoElementItem* item) const {
@@ -143,7 +190,7 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
         hasDoubts ? " Another place stands out, which counts." : "");
 }
 
-zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint64f cutOff,
+zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint3d64f cutOff,
                              const Map<z16s>& marks, DroppedParts& parts) {
     constexpr z64f sameLevel = 0.5; // of what the texture reaches: its means are much nearer
     constexpr z64s margin = 2;      // pixels of flanks
@@ -182,6 +229,7 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoin
         if (std::abs(levels[area] - levels[largest]) <= sameLevel * farthest)
             std::fill_n(&stays[y * marks.columns + begin], end - begin, z8u(1));
     });
+    TRY(keepTexture(queue, rough, cutOff, {stays.data(), marks.rows, marks.columns}));
 
     parts.all = std::count(marks.data, marks.data + marks.count(), z16s(1));
     for (z64s y = 0; y < marks.rows; ++y)

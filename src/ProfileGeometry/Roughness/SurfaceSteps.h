@@ -5,6 +5,13 @@
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
+// Pores, grooves and single deep lines stand out from a surface as flaws do, and belong to it: instruments
+// with a stylus count them. What is larger in one of these, in cut-offs, isn't texture. Valleys may be deep;
+// peaks wear off, so that high ones are chips and dust.
+namespace largestTexture {
+inline constexpr z64f width = 0.75, depth = 0.2, height = 0.025;
+}
+
 struct DroppedParts {
     z64s dropped = 0, all = 0;                             // marks
     bool hasDoubts = false;                                // something else stands out, which may be texture
@@ -13,7 +20,8 @@ struct DroppedParts {
 };
 
 // Takes away the marks of what stands out from the texture of a surface, and of parts that lie above or below
-// the largest one. Heights count from the form and have no gaps; the cut-off is in pixels. Surfaces with
-// steps all over stay whole: that is their texture. Large steps hide others, and bend the form: repeat it.
-zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint64f cutOff,
+// the largest one. Heights count from the form and have no gaps; the cut-off is in pixels and height steps.
+// Surfaces with steps all over stay whole: that is their texture. Large steps hide others, and bend the form:
+// repeat it.
+zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoint3d64f cutOff,
                              const Map<z16s>& marks, DroppedParts& parts);
