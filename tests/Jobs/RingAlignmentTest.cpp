@@ -140,6 +140,17 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
          [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 0.25}); }, true},
         {"a plate a quarter of a millimetre narrower",
          [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = -0.25}); }, true},
+        {"bevelled edges", [](SimulatedScan& scan) { scan.add(GaugePlate{.bevel = 0.5}); }, false},
+        {"bevelled edges of a plate that is wider",
+         [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 0.3, .bevel = 0.5}); }, true},
+        {"pixels that are hardly larger than their noise, of a plate that is wider",
+         [](SimulatedScan& scan) {
+             scan.add(GaugePlate{.wider = 0.25});
+             scan.noise = 0.03;
+             for (SimulatedSensor& sensor : scan.sensors)
+                 sensor.pitch.x = sensor.pitch.y = 0.12, sensor.columns = 1050, sensor.rows = 1100;
+         },
+         true},
         {"sensors that lose three pixels at rims",
          [](SimulatedScan& scan) {
              scan.add(GaugePlate{});

@@ -3,10 +3,13 @@
 
 #include "Jobs/JobTruth.h"
 
+#include <tuple>
+
 // The plate of the jobs: a frustum of 64 to 100 mm on each side, 18 mm high.
 struct GaugePlate {
     z64f size = 100, half = 7, height = 18;
     z64f wider = 0; // by which it is longer across the way than along it
+    z64f bevel = 0; // by which faces end before their edges
 
     z64f top(zPoint3d64f p, zPoint3d64f up) const {
         LinePart part;
@@ -17,6 +20,15 @@ struct GaugePlate {
         for (const z64f side : {-1, 1}) {
             part.clip(p.x + side * p.z, up.x + side * up.z, edgeX + half);
             part.clip(p.y + side * p.z, up.y + side * up.z, edge + half);
+            if (bevel <= 0) continue;
+            // Amid the two faces of an edge: the top and the inclined ones, and these and the sides.
+            const z64f crest = half + height, steep = 1 + std::numbers::sqrt2, flat = 1 / steep;
+            for (const auto& [along, upAlong, size] : {std::tuple{p.x, up.x, edgeX}, {p.y, up.y, edge}}) {
+                part.clip(along + side * steep * p.z, upAlong + side * steep * up.z,
+                          size - height + steep * crest - bevel);
+                part.clip(along + side * flat * p.z, upAlong + side * flat * up.z,
+                          size + flat * (half - bevel));
+            }
         }
         return part.top();
     }

@@ -2,6 +2,8 @@
 
 #include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"
 
+#include "Utilities/Median.h"
+
 #include <bit>
 
 namespace {
@@ -39,14 +41,14 @@ struct FaceEnd {
 // before the edge, anywhere there when they lie a little askew on it.
 class EndSearch {
 public:
-    static constexpr z64f pointsOff = 6; // by a pixel divided by that, points may lie off their face
-
-    // `step`: what leads from a point to the next one in its row, and in its column.
-    EndSearch(const SensorPoints& input, const RvoTransform3D& toBody, zPoint64f step, const BodyFace& face,
-              z32s edge)
+    // `step`: what leads from a point to the next one in its row, and in its column. Points on the face lie
+    // less than `tolerance` mm off it.
+    EndSearch(const SensorPoints& input, const RvoTransform3D& toBody, zPoint64f step, z64f tolerance,
+              const BodyFace& face, z32s edge)
         : input_(input),
           toBody_(toBody),
           pitch_(pitchOf(input, step)),
+          tolerance_(tolerance),
           face_(face),
           edge_(edge),
           height_(toBody, face.normal, face.middle),
@@ -106,7 +108,7 @@ private:
     LastPoint findLast(z64s line) {
         constexpr z32u before = 0b1110;
         constexpr z32s fewestBefore = 2; // alone, a point is a stray
-        const z64f tolerance = pitch_ / pointsOff, farthest = 10 * pitch_;
+        const z64f farthest = 10 * pitch_;
         LastPoint last;
         z64f previous = 0;
         z32u isOn = 0; // a bit for each of the last points
@@ -116,7 +118,7 @@ private:
             if (!SensorPoints::isValid(point)) continue;
             const z64f beyond = beyond_.at(point), height = height_.at(point);
             if (last.index >= 0 && last.next < 0) last.next = i, last.heightOfNext = height;
-            if (!(std::abs(height) < tolerance) || beyond < -2 * face_.reach[edge_] || beyond > farthest)
+            if (!(std::abs(height) < tolerance_) || beyond < -2 * face_.reach[edge_] || beyond > farthest)
                 continue;
             isOn |= 1;
             if (isOn & 2) way_ += beyond - previous, ++steps_;
@@ -150,7 +152,7 @@ private:
 
     const SensorPoints& input_;
     const RvoTransform3D toBody_; // from the numbers of points
-    const z64f pitch_;
+    const z64f pitch_, tolerance_;
     const BodyFace& face_;
     const z32s edge_;
     const Linear height_, beyond_;
@@ -206,6 +208,7 @@ public:
         TRY(findLowest(input_, lowest_));
         step_ = stepOf(input_);
         pitch_ = pitchOf(input_, step_);
+        TRY(findTolerance());
         return findLoss();
     }
 
@@ -223,13 +226,12 @@ public:
                 // Of a steep face behind it, the sensor may see a little.
                 const bool isCrease = hasFaceBehind(face, edge);
                 const z64f least = isCrease ? 0 : lost_.low;
-                z64f most = isCrease ? std::max(lost_.high, mostHidden) : lost_.high;
-                if (end.isSharp) most = 0;
+                const z64f most = isCrease ? std::max(lost_.high, mostHidden) : lost_.high;
                 // Near a crease, points of the other face still belong to this one.
-                const z64f crease = end.isSharp ? pitch_ / EndSearch::pointsOff : 0;
+                const z64f crease = end.isSharp ? tolerance_ : 0;
                 const z64f tolerance = leastTolerance + crease + end.open + ofPixel * end.pitch * (1 + least);
-                return ranges.append(
-                    {end.beyond + least * end.pitch - tolerance, end.beyond + most * end.pitch + tolerance});
+                const Range lost = end.isSharp ? bevels_ : Range{least * end.pitch, most * end.pitch};
+                return ranges.append({end.beyond + lost.low - tolerance, end.beyond + lost.high + tolerance});
             });
     }
 
@@ -250,31 +252,56 @@ private:
                 if (dot(face.normal, up_) < leastSlope || !isWanted(face, edge)) continue;
                 if (pointToOuter(toSensor, middleOf(face, edge)).z < lowest_ + nearLowest * pitch_) continue;
                 FaceEnd end;
-                TRY(EndSearch(input_, toBody_, step_, face, edge).run(end));
+                TRY(EndSearch(input_, toBody_, step_, tolerance_, face, edge).run(end));
                 if (end.isKnown) TRY(take(face, edge, end));
             }
         return 1;
     }
 
-    // Many sensors lose a pixel or more at rims. The plate's ends along its way show it: where these lie is
-    // known from the faces that are inclined there.
+    // How far points on a face may lie off it: by a share of a pixel, and by their noise.
+    zResult findTolerance() {
+        constexpr z64s samples = 20'000;
+        constexpr z64f ofPixel = 1 / 6., mostNoise = 0.2, noises = 3; // the second: mm
+        Buffer<z64f> off;
+        const z64s skip = input_.rows * input_.columns / samples + 1;
+        for (z64s i = 0; i < input_.rows * input_.columns; i += skip) {
+            const zPoint3d32s raw = input_.pointAt(i / input_.columns, i % input_.columns);
+            if (!SensorPoints::isValid(raw)) continue;
+            const zPoint3d64f place = pointToOuter(toBody_, {z64f(raw.x), z64f(raw.y), z64f(raw.z)});
+            for (const BodyFace& face : faces_)
+                if (const z64f height = std::abs(face.heightOf(place));
+                    face.edges > 0 && height < mostNoise && face.distanceBeside(place) == 0)
+                    TRY(off.append(height));
+        }
+        tolerance_ = std::max(ofPixel * pitch_, noises * deviationFromMedian * medianOf(off));
+        return 1;
+    }
+
+    // Many sensors lose a pixel or more at rims, and edges may be bevelled. Along its way the plate shows
+    // both: where its faces end there is known from those that are inclined.
     zResult findLoss() {
         constexpr z64f nearlyAll = 0.99;
         z64f length = 0;
         for (const BodyFace& face : faces_) length = std::max(length, std::abs(face.middle.y));
-        lost_ = {HUGE_VAL, 0};
+        lost_ = bevels_ = {HUGE_VAL, 0};
+        const auto isAtEnd = [&](const BodyFace& face, z32s edge) {
+            return std::abs(middleOf(face, edge).y) > nearlyAll * length;
+        };
         TRY(forEnds(
             [&](const BodyFace& face, z32s edge) {
                 return std::abs(face.outwards[edge].y) > 0.5 &&
-                       std::abs(middleOf(face, edge).y) > nearlyAll * length;
+                       (isAtEnd(face, edge) || hasFaceBehind(face, edge));
             },
-            [&](const BodyFace&, z32s, const FaceEnd& end) {
-                if (end.isSharp || end.open > end.pitch) return 1;
-                const z64f pixels = std::max(-end.beyond / end.pitch, 0.);
-                lost_ = {std::min(lost_.low, pixels), std::max(lost_.high, pixels)};
+            [&](const BodyFace& face, z32s edge, const FaceEnd& end) {
+                if (end.open > end.pitch || end.isSharp == isAtEnd(face, edge)) return 1;
+                Range& range = end.isSharp ? bevels_ : lost_;
+                const z64f lost = std::max(-end.beyond, 0.) / (end.isSharp ? 1 : end.pitch);
+                range = {std::min(range.low, lost), std::max(range.high, lost)};
                 return 1;
             }));
-        if (lost_.low > lost_.high) lost_ = {0, 1}; // it sees none of them
+        // It may see none of them.
+        if (lost_.low > lost_.high) lost_ = {0, 1};
+        if (bevels_.high < tolerance_ + pitch_ / 2) bevels_ = {0, 0};
         return 1;
     }
 
@@ -294,8 +321,9 @@ private:
     SensorPoints input_;
     RvoTransform3D toBody_ = unitTransform; // from the numbers of points
     zPoint64f step_ = {0, 0};
-    z64f lowest_ = 0, pitch_ = 0; // that it sees, and between its points; mm
-    Range lost_ = {0, 0};         // pixels, at rims
+    z64f lowest_ = 0, pitch_ = 0, tolerance_ = 0; // that it sees, between its points, and off a face; mm
+    Range lost_ = {0, 0};                         // pixels, at rims
+    Range bevels_ = {0, 0};                       // mm, at edges between two faces
 };
 
 // Some ends may be dark, or something may go on behind them.
