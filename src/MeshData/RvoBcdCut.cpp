@@ -357,6 +357,9 @@ zResult RvoElement_RunCutMeshSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     if (crops) TRY(RvoGeomMesh_CutSurfaceRegion(mesh, region, 0));
     if (dropsIsolated) TRY(RvoGeomMesh_CutIsolatedSurface(mesh));
     if (crops || dropsIsolated) TRY(finish(mesh));
+    // Items behind this one may move the mesh, and this one with it. On the next part it starts anew.
+    if (!RvoGeomCommon_CheckTransformNotZero(RvoGeomBcd_CurrentTransformation(mesh), 0))
+        TRY(RvoElementItem_SetCoordinate(item, {}));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     return RvoElementItem_SetProcessStatus(item, 1);
 }

@@ -3,6 +3,9 @@
 #include "MeshData/Meshes.h"
 #include "Scratch.h"
 
+#include "InfoManage/Items/BoundingBoxItem.h"
+#include "InfoManage/Items/RvoElementMapIO.h"
+
 namespace {
 
 // The profile (x, z), extruded 30 mm along y.
@@ -109,6 +112,22 @@ TEST(MeshJobsTest, TellWhereThePartWasOnEachRun) {
             job.expect("X Origin", -x * std::cos(2 * radiansPerDegree), 0.01);
             job.expect("Z Angle", -2, 0.02);
         }
+    }
+}
+
+// The box has moved the part before, too.
+TEST(MeshJobsTest, MoveEachPartAlike) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshBoundingBox), 1);
+    job.start();
+    RvoElementItem* const box = RvoElementMapIO_ItemAfterCommand(RvoElement_ElementMapIO(job),
+                                                                 RvoCommand_RegionBoundingBox, 0);
+    boundingBoxItem::movesMesh.in(box->block) = 1;
+    for (z32s part = 0; part < 3; ++part) {
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block().release(), 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(job.item(RvoItemType_Transform)->block.Coordinate.X, -20, 0.001) << part;
+        EXPECT_NEAR(box->block.Coordinate.X, 20, 0.001) << part;
     }
 }
 
