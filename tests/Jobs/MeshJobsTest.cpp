@@ -120,8 +120,8 @@ TEST(MeshJobsTest, MoveEachPartAlike) {
     MadeJob job;
     ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshBoundingBox), 1);
     job.start();
-    RvoElementItem* const box = RvoElementMapIO_ItemAfterCommand(RvoElement_ElementMapIO(job),
-                                                                 RvoCommand_RegionBoundingBox, 0);
+    RvoElementItem* const box =
+        RvoElementMapIO_ItemAfterCommand(RvoElement_ElementMapIO(job), RvoCommand_RegionBoundingBox, 0);
     boundingBoxItem::movesMesh.in(box->block) = 1;
     for (z32s part = 0; part < 3; ++part) {
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block().release(), 0), 1);
