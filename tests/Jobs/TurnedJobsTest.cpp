@@ -77,4 +77,23 @@ TEST(UnwrapJob, HolesKeepTheirSize) {
     }
 }
 
+// The scan has just calibrated its sensors.
+TEST(UnwrapJob, AScanThatTunesSensorsCanBeMeasuredAgain) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderUnwrap), 1);
+    lookFromThreeSides(scan, 40);
+    scan.add(Cylinder{20, 6}, {.X = 0.4, .Y = -0.3, .A = 0.5});
+    RvoElementItemParams& item = job.item(RvoItemType_Transform)->block;
+    cylinderUnwrapItem::mode.in(item) = 2;
+    cylinderUnwrapItem::fineTuning.in(item) = 20;
+    job.start();
+    scan.feed(job, true);
+    for (z32s run = 0; run < 3; ++run) {
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        job.expect("Radius", 20, 0.0005);
+        job.expect("Cylindricity", 0, 0.003);
+    }
+}
+
 }

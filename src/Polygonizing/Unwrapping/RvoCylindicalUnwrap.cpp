@@ -1,6 +1,7 @@
 // Unrolls a round part, and measures the cylinder that it has around its axis.
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
 
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
@@ -91,12 +92,13 @@ private:
         return 0;
     }
 
-    // Sensors that aren't calibrated give their clouds as they came. Several of them have poses nevertheless,
-    // or else one frame already, as a single one has.
+    // Sensors that aren't calibrated give their clouds as they came, also when this very scan has calibrated
+    // them: their maps come with the next one. Several of them have poses nevertheless, or else one frame
+    // already, as a single one has.
     zResult read() {
         const z32s input = RvoSensorConfig_InputSurfaceMode(config_),
                    count = RvoSensorConfig_SensorCount(config_);
-        bool isCloud = !RvoSensorConfig_CalibrationStatus(config_) &&
+        bool isCloud = (!RvoSensorConfig_CalibrationStatus(config_) || !hasMaps()) &&
                        (input == RvoInputSurfaceMode_Clouds || input == RvoInputSurfaceMode_SharedClouds);
         bool hasPoses = false;
         for (z32s s = 0; s < count; ++s) {
@@ -106,6 +108,10 @@ private:
         }
         isPlaced_ = !isCloud || (count > 1 && hasPoses);
         return isCloud ? part_.readClouds(!isPlaced_) : part_.readMaps(0);
+    }
+    bool hasMaps() const {
+        return std::ranges::any_of(surface_->sensors,
+                                   [](const auto& sensor) { return sensor.frames[0].HeightMap.get(); });
     }
     static bool isSet(const RvoCoordinate& pose) {
         return pose.X != 0 || pose.Y != 0 || pose.Z != 0 || pose.A != 0 || pose.B != 0 || pose.C != 0;
