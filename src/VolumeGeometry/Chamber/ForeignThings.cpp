@@ -1,10 +1,12 @@
 // A thing rises above all that surrounds it and is narrower than the shapes of a chamber. Those of a
 // chamber's own shapes that are as narrow can be told: valves are round, bridges between valves run from wall
-// to wall, tongues of the deck lie as high as the deck, and bosses hold a plug. A thing that looks like one
-// of these, or like a bulge of the wall, goes unnoticed.
+// to wall, tongues of the deck lie as high as the deck, bosses hold a plug, and what recesses round the
+// valves leave of the roof ends at circles. A thing that looks like one of these, or like a bulge of the
+// wall, goes unnoticed.
 #include "VolumeGeometry/Chamber/ForeignThings.x.h"
 
 #include "Utilities/ConnectedAreas.h"
+#include "Utilities/NormalEquations.h"
 #include "Utilities/RoundFit.h"
 #include "VolumeGeometry/Chamber/CoarseGrid.x.h"
 
@@ -33,6 +35,14 @@ zResult dropNarrow(Map<z32s> heights, z64f radius, z64f slack, Buffer<z32s>& res
            [](z32s a, z32s b) { return std::max(a, b); });
     return 1;
 }
+
+// Where a thing ends, as seen from a valve: how far beyond its rim, in cells.
+struct Brink {
+    z64f count = 0, sum = 0, sumOfSquares = 0;
+
+    void add(z64f far) { count += 1, sum += far, sumOfSquares += far * far; }
+    z64f squares() const { return count > 0 ? sumOfSquares - sum * sum / count : 0; } // from the mean
+};
 
 struct Thing {
     z64f volume = 0;
@@ -73,9 +83,10 @@ public:
             if (!thing.edge.solve(&thing.circle)) thing.circle.radius = 0;
         forEachCell([&](z64s y, z64s x, z64s area) {
             Thing& thing = things_[area];
-            const z64f miss = fromEdge(thing, y, x);
+            const z64f miss = fromEdge(thing.circle, y, x);
             if (isEdge(y, x)) thing.squares += miss * miss;
         });
+        TRY(levelRidges());
         // No chamber has a single valve, but one that hardly rises may not be noticed.
         z64s valves = 0;
         for (const Thing& thing : things_) valves += isValve(thing);
@@ -89,7 +100,7 @@ public:
                 volume += thing.volume * z64f(block_ * block_);
         forEachCell([&](z64s y, z64s x, z64s area) {
             constexpr z64f edge = 3; // cells
-            if (isOneOfThem(things_[area]) && fromEdge(things_[area], y, x) > -edge)
+            if (isOneOfThem(things_[area]) && fromEdge(things_[area].circle, y, x) > -edge)
                 grid_.mark(y * columns_ + x, onValveEdge, parts);
         });
         return 1;
@@ -98,14 +109,15 @@ public:
 private:
     Map<z32s> map(Buffer<z32s>& cells) const { return {cells.data(), rows_, columns_}; }
     static z64f fromMiddle(z64s i, z64s count) { return z64f(i - count / 2); }
-    z64f fromEdge(const Thing& thing, z64s y, z64s x) const {
-        const z64f* const centre = thing.circle.centre;
+    z64f fromEdge(const FittedRound<2>& circle, z64s y, z64s x) const {
+        const z64f* const centre = circle.centre;
         return std::hypot(fromMiddle(x, columns_) - centre[0], fromMiddle(y, rows_) - centre[1]) -
-               thing.circle.radius;
+               circle.radius;
     }
     z64f rise(z64s i) const { return z64f(heights_[i]) - ground_[i]; }
-    // Closed valves whose places are known stand above the roof, each with a face that is about flat. Their
-    // edges may lie beside their places, as the chamber does. The lids of open ones lie below the roof.
+    // Closed valves whose places are known stand above the roof, each with a face that is about flat and may
+    // lean. Their edges may lie beside their places, as the chamber does. The lids of open ones lie below the
+    // roof.
     zResult liftToValves() {
         constexpr z64f flat = 0.75, bare = 0.5; // of a face, of a lid. The rest may be a thing.
         ConnectedAreas faces;
@@ -122,11 +134,20 @@ private:
             };
             z64s count = 0;
             bool isOpen = false;
+            FittedRound<2> valve;
+            const z64f size = z64f(faces.size(face));
             TRY(rises.allocate(faces.size(face)));
             forEachOwn([&](z64s i) {
-                rises[count++] = heights_[i] - ground_[i];
                 isOpen = parts_[i] == onOpenValve;
+                valve.centre[0] += fromMiddle(i % columns_, columns_) / size;
+                valve.centre[1] += fromMiddle(i / columns_, rows_) / size;
             });
+            valve.radius = std::sqrt(size / std::numbers::pi) / valveFace;
+            if (!isOpen) {
+                levelTo(forEachOwn);
+                TRY(closedValves_.append(valve));
+            }
+            forEachOwn([&](z64s i) { rises[count++] = heights_[i] - ground_[i]; });
             z32s* const proud = rises.data() + toInt64((isOpen ? bare : flat) * z64f(count - 1));
             std::nth_element(rises.data(), proud, rises.data() + count);
             forEachOwn([&](z64s i) { ground_[i] += *proud; });
@@ -134,6 +155,69 @@ private:
         for (z64s i = 0; i < ground_.size(); ++i)
             if (parts_[i] == onValveEdge) ground_[i] = heights_[i];
         return 1;
+    }
+    // What recesses round the valves leave of the roof is ground, but not what lies on it.
+    zResult levelRidges() {
+        constexpr z64f roundest = 0.8, longest = 0.8; // cells; times the root of the cells
+        const z64s valves = closedValves_.size();
+        if (valves == 0) return 1;
+        Buffer<Brink> brinks; // by thing and valve
+        TRY(brinks.allocate(things_.size() * valves));
+        std::fill(brinks.begin(), brinks.end(), Brink());
+        forEachCell([&](z64s y, z64s x, z64s area) {
+            if (!isBrink(y, x)) return;
+            z64f least = HUGE_VAL;
+            z64s nearest = 0;
+            for (z64s i = 0; i < valves; ++i) {
+                const z64f far = fromEdge(closedValves_[i], y, x);
+                if (far < least) least = far, nearest = i;
+            }
+            brinks[area * valves + nearest].add(least);
+        });
+        for (z64s area = 0; area < things_.size(); ++area) {
+            z64f count = 0, squares = 0;
+            for (z64s i = area * valves; i < (area + 1) * valves; ++i)
+                count += brinks[i].count, squares += brinks[i].squares();
+            if (count < longest * std::sqrt(z64f(areas_.size(area))) || squares > roundest * roundest * count)
+                continue;
+            const auto forEachOwn = [&](auto&& visit) {
+                for (z64s i = 0; i < owners_.size(); ++i)
+                    if (owners_[i] == area + 1) visit(i);
+            };
+            levelTo(forEachOwn);
+            things_[area].volume = 0;
+            forEachOwn([&](z64s i) { things_[area].volume += rise(i) > least_ ? rise(i) : 0; });
+        }
+        return 1;
+    }
+    // Where it ends and what follows lies lower.
+    bool isBrink(z64s y, z64s x) const {
+        if (y < 2 || y >= rows_ - 2 || x < 2 || x >= columns_ - 2) return false;
+        const z64s i = y * columns_ + x;
+        for (const z64s step : {z64s(-1), z64s(1), -columns_, columns_})
+            if (owners_[i + step] != owners_[i] && heights_[i] - heights_[i + 2 * step] > least_ / 2)
+                return true;
+        return false;
+    }
+    // Makes the ground of some cells the plane that most of them lie on.
+    void levelTo(auto&& forEachOwn) {
+        z64f plane[3] = {};
+        const auto forEachTerm = [&](auto&& use) {
+            forEachOwn([&](z64s i) {
+                const z64f terms[] = {1, fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_)};
+                use(i, &terms[0], plane[0] + terms[1] * plane[1] + terms[2] * plane[2]);
+            });
+        };
+        constexpr z64f widest = 64; // times the least height of a thing, from which on the plane is sought
+        for (z64f slack = widest * least_; slack >= least_; slack /= 2) {
+            LinearFit<3> fit;
+            forEachTerm([&](z64s i, const z64f* terms, z64f height) {
+                const z64f share = (heights_[i] - height) / slack, likeness = 1 / (1 + share * share);
+                fit.add(terms, heights_[i], slack == widest * least_ ? 1 : likeness * likeness);
+            });
+            fit.solve(plane, 1e-9);
+        }
+        forEachTerm([&](z64s i, const z64f*, z64f height) { ground_[i] = roundInt32(height); });
     }
     template <class Visit> void forEachCell(Visit&& visit) const {
         areas_.forEachStretch(0, rows_, [&](z64s y, z64s begin, z64s end, z64s area) {
@@ -210,6 +294,7 @@ private:
     Buffer<z8u> parts_;
     ConnectedAreas areas_{Corners::Apart};
     Buffer<Thing> things_;
+    Buffer<FittedRound<2>> closedValves_; // where they are said to be
 };
 
 }

@@ -400,6 +400,40 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
     EXPECT_NE(look(9), 1) << "as round as a valve, but no valve is there";
 }
 
+// Recesses leave parts of the roof that are as narrow as things, and one side of a leaning valve stands above
+// all around.
+TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
+    const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 0};
+    constexpr z64f place = 15, size = 13, recess = 15.5, lean = 0.08;
+    const auto heightAt = [&](z64f x, z64f y) {
+        const z64f own = chamber.height(x, y, false), far = std::hypot(std::abs(x) - place, y);
+        if (far < size) return std::max(own, -9.3 + lean * x);
+        return far < recess && own < -8.9 ? -9.8 : own;
+    };
+    const auto look = [&](z64f chip) {
+        scan.clear();
+        scan.add(Relief{[&](z64f x, z64f y) {
+            return std::max(heightAt(x, y), std::hypot(x, y - 16) < chip ? -7.5 : missed);
+        }});
+        heights = scan.heightsOf(0);
+        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        return run();
+    };
+    setUpCoarse(chamber);
+    RvoVolumeCheckAlg_SetValveCount(alg, 2);
+    for (z32u i = 0; i < 2; ++i) {
+        RvoVolumeCheckAlg_SetValveCenter(alg, {i ? place : -place, 0, -9.3}, i);
+        RvoVolumeCheckAlg_SetValveDiameter(alg, 2 * size, i);
+        RvoVolumeCheckAlg_SetValveZRange(alg, 2, i);
+    }
+    z64f truth = 0;
+    for (z64f y = -32.95; y < 33; y += 0.1)
+        for (z64f x = -32.95; x < 33; x += 0.1) truth -= heightAt(x, y) * 1e-5;
+    ASSERT_EQ(look(0), 1);
+    expectVolume(truth, 0.002);
+    EXPECT_NE(look(3), 1) << "a chip on what the recesses leave";
+}
+
 // The end of a plug looks like a nut that fell into the chamber.
 TEST_F(ChamberCheck, KnowsPlugsByTheirPlaceOrFromATemplate) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
