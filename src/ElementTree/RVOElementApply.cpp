@@ -237,8 +237,10 @@ zResult RvoElement_Apply(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
     takeEdits(element);
+    const bool isOn = RvoGlobalParams_StartEenabled(params) &&
+                      RvoGlobalParams_ProfileRecordingState(params) != RvoRecordingState_Only;
     if (const zResult status = RvoElement_CheckStoreBcdTemplate(element); status != 1) {
-        TRY(RvoElement_ResetElementItems(element)); // the results are those of another part
+        if (isOn) TRY(RvoElement_ResetElementItems(element)); // the results are those of another part
         return status;
     }
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
@@ -247,7 +249,7 @@ zResult RvoElement_Apply(RvoElement* element) {
         TRY(tellNotStarted(element));
         return RvoGlobalParams_SetDebugApplyIndex(params, 0);
     }
-    if (RvoGlobalParams_ProfileRecordingState(params) == RvoRecordingState_Only) return 1;
+    if (!isOn) return 1;
     TRY(RvoElement_StartProcess(element));
     const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
     return debugMode == RvoDebugMode_Input || debugMode == RvoDebugMode_InputOmc

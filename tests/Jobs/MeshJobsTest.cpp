@@ -159,6 +159,9 @@ TEST(MeshJobsTest, SayWhatMeshesLack) {
     ASSERT_EQ(RvoElement_StoreJobFileOnly(matching, path.c_str()), 1);
     MadeJob loaded;
     ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+    RvoGlobalParams_SetStartProcessing(loaded.params(), 0, 1);
+    EXPECT_NE(RvoElement_Apply(loaded), 1);
+    EXPECT_NE(loaded.value("Standard Deviation"), notMeasured); // it is switched off
     loaded.start();
     ASSERT_EQ(RvoElement_SetInputMeshBcd(loaded, block().release(), 0), 1);
     EXPECT_NE(RvoElement_Apply(loaded), 1);
