@@ -427,20 +427,28 @@ template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) c
 // Across from an edge or a corner, the way to the point is a sum of the normals around, all with a positive
 // factor. So one of them leans at least as far from the nearest normal as the way does.
 z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
+    constexpr z32s most = 64; // more facets are looked for anew
+    zPoint3d64f around[most];
+    z32s count = 0;
     const zPoint3d64f way = normalized(p - nearest.point);
     zPoint3d64f best = nearest.normal;
     eachAt(nearest.point, [&](zPoint3d64f normal, z32s) {
         if (std::abs(dot(normal, way)) > std::abs(dot(best, way))) best = normal;
+        if (count < most) around[count] = normal;
+        ++count;
     });
     const z32s side = dot(best, way) < 0 ? -1 : 1;
     const z64f along = std::abs(dot(best, way));
     const zPoint3d64f aside = way - side * along * best;
     constexpr z64f straight = 0.05;
-    bool isAcross = lengthOf(aside) <= straight * along;
-    eachAt(nearest.point, [&](zPoint3d64f normal, z32s) {
+    if (lengthOf(aside) <= straight * along) return side;
+    const auto leansEnough = [&](zPoint3d64f normal) {
         const z64f lean = side * dot(normal, aside);
-        isAcross |= lean > 0 && lean * along >= 0.999 * dot(normal, best) * dot(aside, aside);
-    });
+        return lean > 0 && lean * along >= 0.999 * dot(normal, best) * dot(aside, aside);
+    };
+    bool isAcross = std::any_of(around, around + std::min(count, most), leansEnough);
+    if (count > most)
+        eachAt(nearest.point, [&](zPoint3d64f normal, z32s) { isAcross |= leansEnough(normal); });
     return isAcross ? side : 0;
 }
 
