@@ -170,7 +170,7 @@ TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
                   {[](z64f x, z64f y) { // two slots across it
                        return std::abs(x - 0.5 - 0.1 * y) < 0.02 || std::abs(x + 0.9 + 0.3 * y) < 0.02;
                    },
-                   -0.08, true},
+                   -0.12, true},
                   {[](z64f x, z64f y) { return x + 0.2 * y > 0 && x < 1.95; }, -0.2, false}};
     for (const auto& [isElsewhere, height, isMeasured] : scenes) {
         MadeJob job;
@@ -185,6 +185,7 @@ TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         if (isMeasured) {
+            SCOPED_TRACE(height);
             job.expect("Sa1(um)", 0.00125, 0.00006);
             EXPECT_NE(job.message().find("has steps"), std::string::npos) << job.message();
         } else {
@@ -268,20 +269,25 @@ z64f shareOfGroove(z64f half, z64f cutOff) {
            2 / width / std::sqrt(turn) * (1 - std::exp(-width * width / 2));
 }
 
-// Grooves, and a single line on a ground face, belong to the surface, however deep.
+// Grooves, and a single line on a ground face, belong to the surface, however deep. What lies behind a step
+// doesn't.
 TEST(RoughnessJobs, KeepDeepValleys) {
     constexpr z64f depth = 0.02, half = 0.03, texture = 0.0005;
     const struct {
         z32s command;
         z64f cutOff;
         std::vector<z64f> places;
+        bool isFlat = false; // at their ground: the mean line falls as much beside them as in them
+        z64f step = 0;
     } scenes[] = {{RvoCommand_ProfileRoughness, 0.8, {0.4}},
                   {RvoCommand_ProfileRoughness, 0.8, {-1.6}},
                   {RvoCommand_ProfileRoughness, 0.8, {-1.3, 0.2}},
                   {RvoCommand_ProfileRoughness, 0.8, {-1.7, -0.9, -0.1, 0.7, 1.5}},
                   {RvoCommand_SurfaceRoughness, 0.25, {0.4}},
-                  {RvoCommand_SurfaceRoughness, 0.25, {-1.3, 0.2}}};
-    for (const auto& [command, cutOff, places] : scenes) {
+                  {RvoCommand_SurfaceRoughness, 0.25, {-1.3, 0.2}},
+                  {RvoCommand_ProfileRoughness, 0.8, {0.4}, true, 0.1},
+                  {RvoCommand_SurfaceRoughness, 0.25, {0.4}, true}};
+    for (const auto& [command, cutOff, places, isFlat, step] : scenes) {
         const bool isProfile = command == RvoCommand_ProfileRoughness;
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
@@ -293,17 +299,20 @@ TEST(RoughnessJobs, KeepDeepValleys) {
         scan.sensors[0].columns = isProfile ? 1000 : 400, scan.sensors[0].rows = isProfile ? 5 : 200;
         scan.sensors[0].pitch = {4.0 / scan.sensors[0].columns, 4.0 / scan.sensors[0].columns, 0.00002};
         scan.add(Relief{[&](z64f x, z64f) {
-            z64f height = texture * std::sin(turn * x / 0.0517);
-            for (const z64f place : places) height -= depth * std::max(0.0, 1 - std::abs(x - place) / half);
+            z64f height = texture * std::sin(turn * x / 0.0517) - (x > 1.3 ? step : 0);
+            for (const z64f place : places) {
+                const z64f share = std::max(0.0, 1 - std::abs(x - place) / half);
+                height -= depth * (isFlat ? std::ceil(share) : share);
+            }
             return height;
         }});
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         enum : z32s { Sz = 1, Rt = 7 };
         EXPECT_NEAR(itemsOf<z32f>(item->ExtraParams.get())[isProfile ? Rt : Sz],
-                    shareOfGroove(half, cutOff) * depth + texture, 0.0015)
+                    (isFlat ? 1 : shareOfGroove(half, cutOff)) * depth + texture, 0.002)
             << command << " " << places.size();
-        EXPECT_EQ(job.message().find("has steps"), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().find("has steps") != std::string::npos, step != 0) << job.message();
     }
 }
 

@@ -105,7 +105,7 @@ public:
         for (const z64s direction : {1, -1}) {
             z64f farthest = 0;
             for (z64s i = cutOff_ / 2; i < count_ - cutOff_ / 2; ++i)
-                if (marks_[i] && marks_[i - direction] && marks_[i - direction * (cutOff_ / 2)])
+                if (marks_[i] == 1 && marks_[i - direction] == 1 && marks_[i - direction * (cutOff_ / 2)])
                     farthest = std::max(farthest, distance(i, i - direction, direction));
             constexpr z64f margin = 1.2;
             grow(seen, direction, margin * farthest);

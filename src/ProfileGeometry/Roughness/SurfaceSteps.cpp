@@ -145,28 +145,46 @@ zResult measureColumns(RvoJobQueue* queue, const Map<z8u>& stays, Buffer<z32s>& 
     });
 }
 
-// Lets stay what may be texture: it is narrow along rows or columns.
-zResult keepTexture(RvoJobQueue* queue, const Map<z32f>& rough, zPoint3d64f cutOff, const Map<z8u>& stays) {
+// Lets stay what may be texture: it is narrow along rows or columns. Beside valleys there are rims that only
+// stand out from the mean line.
+zResult keepTexture(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z32f>& rough, z64f level,
+                    z64f farthest, zPoint3d64f cutOff, const Map<z8u>& stays) {
     constexpr z64f mostWide = 0.1; // where grooves cross
-    ConnectedAreas things;
-    TRY(things.find(
+    constexpr z64f spread = 0.14;  // of a cut-off: with this, as far as the filter spreads an edge
+    struct Thing {
+        z64s wide = 0; // pixels
+        z64f highest = 0, deepest = 0;
+
+        bool mayBeTexture(z64s size) const {
+            return z64f(wide) <= mostWide * z64f(size) && deepest <= largestTexture::depth &&
+                   (highest <= largestTexture::height || highest < deepest);
+        }
+    };
+    ConnectedAreas areas;
+    TRY(areas.find(
         stays.rows, stays.columns, [&](z64s y, z64s x) { return !stays.at(y, x); }, queue));
     Buffer<z32s> lengths;
-    Buffer<z64s> wide;
+    Buffer<Thing> things;
     TRY(measureColumns(queue, stays, lengths));
-    TRY(wide.allocate(things.count()));
-    things.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s thing) {
-        const bool isLong =
-            begin == 0 || end == stays.columns || z64f(end - begin) > largestTexture::width * cutOff.x;
+    TRY(things.allocate(areas.count()));
+    areas.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        Thing& thing = things[area];
         for (z64s x = begin; x < end; ++x) {
-            const z64f height = rough.at(y, x) / cutOff.z;
-            if (height < -largestTexture::depth || height > largestTexture::height)
-                wide[thing] += things.size(thing);
-            wide[thing] += isLong && lengths[y * stays.columns + x] > largestTexture::width * cutOff.y;
+            const z64f height = rough.at(y, x), fromLevel = heights.at(y, x) - level;
+            thing.deepest = std::max(thing.deepest, -height / cutOff.z);
+            thing.highest = std::max(thing.highest, std::min(height, fromLevel) / cutOff.z);
         }
     });
-    things.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s thing) {
-        if (z64f(wide[thing]) <= mostWide * z64f(things.size(thing)))
+    areas.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        Thing& thing = things[area];
+        const z64f times = std::max(thing.highest, thing.deepest) * cutOff.z / farthest,
+                   widest =
+                       largestTexture::width + 2 * spread * std::sqrt(2 * std::log(std::max(times, 1.0)));
+        if (begin > 0 && end < stays.columns && z64f(end - begin) <= widest * cutOff.x) return;
+        for (z64s x = begin; x < end; ++x) thing.wide += lengths[y * stays.columns + x] > widest * cutOff.y;
+    });
+    areas.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        if (things[area].mayBeTexture(areas.size(area)))
             std::fill(stays.row(y) + begin, stays.row(y) + end, z8u(1));
     });
     return 1;
@@ -229,7 +247,8 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& heights, zPoin
         if (std::abs(levels[area] - levels[largest]) <= sameLevel * farthest)
             std::fill_n(&stays[y * marks.columns + begin], end - begin, z8u(1));
     });
-    TRY(keepTexture(queue, rough, cutOff, {stays.data(), marks.rows, marks.columns}));
+    TRY(keepTexture(queue, heights, rough, levels[largest], farthest, cutOff,
+                    {stays.data(), marks.rows, marks.columns}));
 
     parts.all = std::count(marks.data, marks.data + marks.count(), z16s(1));
     for (z64s y = 0; y < marks.rows; ++y)
