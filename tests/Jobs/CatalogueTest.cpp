@@ -300,16 +300,19 @@ TEST_F(JobSlots, GiveBackTheirJobs) {
 
 // The results that a job was stored with are what its next parts are compared with.
 TEST_F(JobSlots, TeachWhatWasStored) {
+    constexpr z32s slot = 4;
     MadeJob job, loaded;
     SimulatedScan scan;
     scan.add(Sphere{8});
     RvoElement_CreateBuildInTree(job, RvoCommand_SphereAccuracy);
-    RvoGlobalParams_SetApplicationNumber(job.params(), 4);
+    RvoGlobalParams_SetApplicationNumber(job.params(), slot);
     job.start();
     scan.feed(job);
     ASSERT_EQ(RvoElement_Apply(job), 1);
-    ASSERT_EQ(RvoElement_StoreJobFileOnly(job, RvoGlobalParams_BcdJobName(job.params())), 1);
-    ASSERT_EQ(RvoBcdJobFiles_LoadJob(slots, loaded, 4), 1);
+    const char* const path = RvoGlobalParams_BcdJobName(job.params());
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path), 1);
+    ASSERT_EQ(RvoBcdJobFiles_LoadJob(slots, loaded, slot), 1);
+    EXPECT_EQ(zFile_Delete(path), 1); // other tests count the slots
     const RvoElementItemParams& sphere = loaded.item(RvoItemType_Sphere)->block;
     EXPECT_TRUE(sphere.Status & RvoItemStatus_Reference);
     EXPECT_NEAR(sphere.ReferenceDim.x, 16, 0.01);
