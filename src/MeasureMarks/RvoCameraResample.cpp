@@ -115,46 +115,60 @@ struct Mesh {
     z64s count;
 };
 
-// What is nearest in a cell of the grid hides what lies behind it: its depth, and below that the number of
-// its vertex, or of the nearest one of its facet.
+// Cells that are finer than those of the grid, as walls that the camera looks along are narrow in its
+// picture. The nearest facet in the middle of a cell hides what lies behind it: its depth, and below that its
+// number.
 using Nearest = z64u;
 constexpr Nearest nothingNear = std::numeric_limits<Nearest>::max();
+constexpr z32s finer = 4;
 
 // Positive floats have the order of their bits.
-Nearest nearestOf(z32f depth, z64s vertex) {
-    return Nearest(std::bit_cast<z32u>(depth)) << 32 | z32u(vertex);
+Nearest nearestOf(z64f depth, z64s facet) {
+    return Nearest(std::bit_cast<z32u>(z32f(depth))) << 32 | z32u(facet);
 }
 
-// Workers share the grid.
-void lowerTo(Nearest& node, Nearest vertex) {
-    const std::atomic_ref<Nearest> shared(node);
+// Workers share the cells.
+void lowerTo(Nearest& cell, Nearest facet) {
+    const std::atomic_ref<Nearest> shared(cell);
     Nearest nearest = shared.load(std::memory_order_relaxed);
-    while (vertex < nearest && !shared.compare_exchange_weak(nearest, vertex, std::memory_order_relaxed)) {
+    while (facet < nearest && !shared.compare_exchange_weak(nearest, facet, std::memory_order_relaxed)) {
     }
 }
 
-// Whether a vertex lies behind the nearest one: a leaning surface goes on below itself, so that one has to
-// stand out of the vertex's own plane. And a wall that begins in the same cell hides nothing before it.
-bool isHidden(const Mesh& mesh, z64s vertex, Nearest nearest, z64f tolerance) {
-    if (nearest == nothingNear) return false;
-    const z64f depth = std::bit_cast<z32f>(z32u(nearest >> 32));
-    if (!(mesh.records[vertex].Z > depth + tolerance)) return false;
-    const zPoint3d64f way = toDouble(mesh.vertices[z32u(nearest)]) - toDouble(mesh.vertices[vertex]);
-    return !(dot(toDouble(mesh.normals[vertex]), way) < tolerance);
-}
+// A facet as the camera sees it: its corners' places in cells, and their depths.
+struct SeenFacet {
+    zPoint3d32f a, b, c;
+    z64f area; // twice its own
 
-// Between the vertices of a steep wall there are none, but it hides what lies behind it.
+    SeenFacet(const RvoBcdFacet& facet, const zPoint3d32f* places)
+        : a(places[facet.a]),
+          b(places[facet.b]),
+          c(places[facet.c]),
+          area(z64f(b.x - a.x) * (c.y - a.y) - z64f(c.x - a.x) * (b.y - a.y)) {}
+
+    // The depth of its plane there, but none that no place of the facet has.
+    z64f depthAt(z64f column, z64f row, bool& isInside) const {
+        const z64f x = column - a.x, y = row - a.y;
+        const z64f shareB = (x * (c.y - a.y) - y * (c.x - a.x)) / area,
+                   shareC = (y * (b.x - a.x) - x * (b.y - a.y)) / area, shareA = 1 - shareB - shareC;
+        isInside = std::min({shareA, shareB, shareC}) >= 0;
+        const auto [least, most] = std::minmax({a.z, b.z, c.z});
+        return 1 / std::clamp(shareA / a.z + shareB / b.z + shareC / c.z, 1. / most, 1. / least);
+    }
+};
+
 void coverCells(const Mesh& mesh, z64s firstFacet, z64s endFacet, const CameraProjector& projector,
                 const zPoint3d32f* places, Nearest* nearest) {
-    const z64s columns = projector.grid.columns, rows = projector.grid.rows;
+    const z64s columns = projector.grid.columns * finer, rows = projector.grid.rows * finer;
     for (z64s i = firstFacet; i < endFacet; ++i) {
-        const RvoBcdFacet& facet = mesh.facets[i];
-        const z32s corners[] = {facet.a, facet.b, facet.c};
-        if (std::ranges::any_of(corners, [&](z32s corner) { return corner < 0 || corner >= mesh.count; }))
+        const RvoBcdFacet& corners = mesh.facets[i];
+        if (std::min({corners.a, corners.b, corners.c}) < 0 ||
+            std::max({corners.a, corners.b, corners.c}) >= mesh.count)
             continue;
-        const zPoint3d32f &a = places[corners[0]], &b = places[corners[1]], &c = places[corners[2]];
-        if (!(std::min({a.z, b.z, c.z}) > projector.centreDistance / 3)) continue;
-        const z64f area = z64f(b.x - a.x) * (c.y - a.y) - z64f(c.x - a.x) * (b.y - a.y);
+        const SeenFacet facet(corners, places);
+        const auto& [a, b, c, area] = facet;
+        if (!(std::min({a.z, b.z, c.z}) > projector.centreDistance / 3))
+            continue; // that near it hides nothing
         if (!(std::abs(area) > 0 && std::abs(area) < HUGE_VAL)) continue;
         // The cells whose middles lie between the corners.
         const auto first = [](z32f p, z32f q, z32f r, z64s size) {
@@ -165,35 +179,40 @@ void coverCells(const Mesh& mesh, z64s firstFacet, z64s endFacet, const CameraPr
         };
         const z64s left = first(a.x, b.x, c.x, columns), right = end(a.x, b.x, c.x, columns);
         const z64s top = first(a.y, b.y, c.y, rows), bottom = end(a.y, b.y, c.y, rows);
-        if (left >= right || top >= bottom) continue;
-        const z32s closest = *std::ranges::min_element(corners, {}, [&](z32s n) { return places[n].z; });
         for (z64s row = top; row < bottom; ++row)
             for (z64s column = left; column < right; ++column) {
-                const z64f x = z64f(column) + 0.5 - a.x, y = z64f(row) + 0.5 - a.y;
-                const z64f shareB = (x * (c.y - a.y) - y * (c.x - a.x)) / area,
-                           shareC = (y * (b.x - a.x) - x * (b.y - a.y)) / area, shareA = 1 - shareB - shareC;
-                if (!(std::min({shareA, shareB, shareC}) >= 0)) continue;
-                const z64f depth = 1 / (shareA / a.z + shareB / b.z + shareC / c.z);
-                lowerTo(nearest[row * columns + column], nearestOf(z32f(depth), closest));
+                bool isInside;
+                const z64f depth = facet.depthAt(z64f(column) + 0.5, z64f(row) + 0.5, isInside);
+                if (isInside) lowerTo(nearest[row * columns + column], nearestOf(depth, i));
             }
     }
 }
 
+// Whether a vertex lies behind the nearest facet. The middle of its cell lies beside it, so it's the depth of
+// the facet's plane at the vertex that counts: steep surfaces don't hide themselves.
+bool isHidden(const Mesh& mesh, z64s vertex, const CameraGrid& grid, const zPoint3d32f* places,
+              const Nearest* nearest, z64f tolerance) {
+    const zPoint3d32f& place = places[vertex];
+    const Nearest found = nearest[z64s(place.y) * grid.columns * finer + z64s(place.x)];
+    if (found == nothingNear) return false;
+    bool isInside;
+    return place.z >
+           SeenFacet(mesh.facets[z32u(found)], places).depthAt(place.x, place.y, isInside) + tolerance;
+}
+
 Region projectVertices(const Mesh& mesh, z64s begin, z64s end, const CameraProjector& projector,
-                       const zImage* image, zPoint3d32f* places, Nearest* nearest) {
+                       const zImage* image, zPoint3d32f* places) {
     const z64s width = zImage_Width(image), height = zImage_Height(image), columns = projector.grid.columns;
     Region used{width, 0, height, 0};
     for (z64s i = begin; i < end; ++i) {
-        places[i] = toFloat(projector.idealPlace(mesh.vertices[i]));
+        const zPoint3d64f place = projector.idealPlace(mesh.vertices[i]);
+        places[i] = toFloat({place.x * finer, place.y * finer, place.z});
         CameraProjection p{};
         RvoBcdVertexRecord& record = mesh.records[i];
         const bool inView = projector.project(mesh.vertices[i], mesh.normals[i], p);
         record = {z32f(p.facing), z32f(p.u), z32f(p.v), z32f(p.depth), -1};
         if (!inView || !(p.u >= 0 && p.u < z64f(width) && p.v >= 0 && p.v < z64f(height))) continue;
         record.State = z32s(p.row * columns + p.column);
-        if (p.depth > projector.centreDistance / 3) // nearer than that, it hides nothing
-            for (const z64s node : {z64s(0), z64s(1), columns, columns + 1})
-                lowerTo(nearest[record.State + node], nearestOf(z32f(p.depth), i));
         const z64s x = z64s(p.u), y = z64s(p.v);
         used.add({x - 1, x + 2, y - 1, y + 2});
     }
@@ -212,14 +231,14 @@ zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, Cam
                                     resample.centreDistance, resample.reversedY};
 
     Buffer<Nearest> nearest;
-    TRY(nearest.allocate(grid.nodes.size()));
+    TRY(nearest.allocate(grid.nodes.size() * finer * finer));
     std::fill(nearest.begin(), nearest.end(), nothingNear);
     Buffer<zPoint3d32f> places;
     TRY(places.allocate(mesh.count));
     Region regions[mostJobs];
     std::fill_n(regions, mostJobs, Region{width, 0, height, 0});
     TRY(runInBands(queue, jobs, 0, mesh.count, [&](z64s begin, z64s end, z64s job) -> zResult {
-        regions[job] = projectVertices(mesh, begin, end, projector, image, places.data(), nearest.data());
+        regions[job] = projectVertices(mesh, begin, end, projector, image, places.data());
         return 1;
     }));
     TRY(runInBands(queue, jobs, 0, mesh.facets.count, [&](z64s begin, z64s end) -> zResult {
@@ -238,7 +257,7 @@ zResult textureVertices(const RvoCameraResample& resample, const Mesh& mesh, Cam
             const RvoBcdVertexRecord& record = mesh.records[i];
             const bool textured = coordinate.x >= 0.01f && coordinate.y >= 0.01f;
             if (textured || record.State < 0) continue;
-            if (isHidden(mesh, i, nearest[record.State], resample.toleranceZ)) continue;
+            if (isHidden(mesh, i, grid, places.data(), nearest.data(), resample.toleranceZ)) continue;
             coordinate = {record.X - z32f(used.x0) + z32f(frame.firstColumn),
                           record.Y - z32f(used.y0) + z32f(rowOffset)};
         }

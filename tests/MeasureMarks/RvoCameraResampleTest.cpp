@@ -73,18 +73,27 @@ TEST_F(CameraResampleTest, ColoursSteepSidesButNothingHidden) {
     EXPECT_EQ(hidden, 0);
 }
 
-// Thin fins, whose sides have no vertices between top and ground.
+// Thin fins, whose sides have no vertices between top and ground. The ground shows right up to them, and
+// again where the lower one's shadow ends, which is narrower than 8 pixels.
 TEST_F(CameraResampleTest, ColoursNothingBehindSteepSides) {
-    constexpr z32s fin = 85, farFin = 15, hiddenEnd = 88; // its top appears at 88.9
-    texture(1700, 1600, zPixelFormat_Bgrx, 0.18,
-            [&](z32s x, z32s) { return x == fin || x == farFin ? 40.0 : 0.0; });
-    z32s hidden = 0, dark = 0;
-    for (z32s y = 0; y <= side; ++y) {
-        for (z32s x = fin + 2; x <= hiddenEnd; ++x) hidden += isColoured(x, y) + isColoured(side - x, y);
-        for (z32s x = farFin + 2; x < fin - 1; ++x) dark += !isColoured(x, y);
+    struct Fin {
+        z32s height, shadowEnd; // its top appears at 88.9 and 87.2
+    };
+    constexpr z32s place = 85, farPlace = 15;
+    for (const Fin& fin : {Fin{40, 88}, {24, 87}}) {
+        SCOPED_TRACE(fin.height);
+        texture(1700, 1600, zPixelFormat_Bgrx, 0.18,
+                [&](z32s x, z32s) { return x == place || x == farPlace ? fin.height : 0; });
+        z32s hidden = 0, dark = 0;
+        for (z32s y = 0; y <= side; ++y) {
+            for (z32s x = place + 1; x <= fin.shadowEnd; ++x)
+                hidden += isColoured(x, y) + isColoured(side - x, y);
+            for (z32s x = farPlace + 1; x < place; ++x) dark += !isColoured(x, y);
+            for (z32s x = fin.shadowEnd + 1; x <= side; ++x) dark += !isColoured(x, y);
+        }
+        EXPECT_EQ(hidden, 0);
+        EXPECT_EQ(dark, 0);
     }
-    EXPECT_EQ(hidden, 0);
-    EXPECT_EQ(dark, 0);
 }
 
 TEST_F(CameraResampleTest, GreyPicturesGiveGreyColours) {
