@@ -442,7 +442,7 @@ private:
                                     std::abs(constant / fit.expected - 1) > mostBeside,
                 .isBesideTilt = isFree && std::abs(constant - free.lens.constant) > known,
                 .isBesideWay = isFree && fit.deviation > mostBent * free.deviation,
-                .isUnchecked = isByAxis && free.uncertainty > mostUnchecked * constant};
+                .isUnchecked = isByAxis && !(isFree && free.uncertainty <= mostUnchecked * constant)};
     }
 
     static constexpr char contradiction[] =
