@@ -5,6 +5,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
+#include "ProfileGeometry/DataEnd.h"
 #include "ProfileGeometry/RoundWall.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
@@ -571,6 +572,9 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         zPoint3d64f centre = {};
         bool hasSurface = false;
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface));
+        RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
+        moveToDataEnd(run.maps, surface, run.mode != RvoCircleKind_Hole, circle.outline);
+        if (run.isRing()) moveToDataEnd(run.maps, surface, false, circle.inner);
         if (hasSurface && nominal.allows(measuredRadius(run, circle))) {
             if (!run.isRing()) TRY(tellOfOval(run, search, circle.outline, *item));
             return writeCircle(run, circle, centre, item);

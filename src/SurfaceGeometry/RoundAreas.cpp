@@ -276,8 +276,12 @@ private:
     // data may end, in shadows, and a quarter may be hidden. Two twelfths may lie elsewhere: beside a keyway.
     bool isClosed(const Ellipse& e) {
         constexpr z32s mostEnding = 6, mostHidden = 3, mostElsewhere = 2;
-        if (e.centreX < e.halfWidth() || e.centreX + e.halfWidth() > z64f(samples_.columns - 1)) return false;
-        if (e.centreY < e.halfHeight() || e.centreY + e.halfHeight() > z64f(samples_.rows - 1) * pitch_)
+        constexpr z64f beyond = 1; // pixels: maps of clouds end where the part does
+        const auto isInMap = [](z64f centre, z64f half, z64s count, z64f pitch) {
+            return centre - half >= -beyond * pitch && centre + half <= (z64f(count - 1) + beyond) * pitch;
+        };
+        if (!isInMap(e.centreX, e.halfWidth(), samples_.columns, 1) ||
+            !isInMap(e.centreY, e.halfHeight(), samples_.rows, pitch_))
             return false;
         z64s counts[sectors] = {}, ending[sectors] = {}, hidden[sectors] = {};
         for (const OutlinePoint& p : points_) {

@@ -47,16 +47,17 @@ struct Votes {
     zPoint3d64f scale;
     z64f minRadius, maxRadius;
     z32s shape;
+    z32s mostFailures; // pairs without a normal, one after the other
 
     bool hasNormal(z64s index) const { return mask.data[index] > 0 && normals.data[index].z > 0; }
 
     // `before` and `after` are the pixels on either side up to the map's border, `step` leads from one to the
-    // next. Pairs without a normal are passed over; the third one in a row ends the run. So does an edge,
+    // next. Pairs without a normal are passed over; several of them in a row end the run. So does an edge,
     // where normals turn faster or slower than before.
     template <z16s zPoint3d16s::*component>
     Turn turnAt(z64s index, z64s step, z64s before, z64s after) const {
         constexpr z64s farthest = 40;
-        constexpr z32s fewest = 5, mostFailures = 3;
+        constexpr z32s fewest = 5;
         constexpr z64f edge = 50;
         z64f squares = 0, moment = 0, sum = normals.data[index].*component;
         z32s pairs = 0, failures = 0;
@@ -112,6 +113,33 @@ struct Votes {
                place(ball.centre.y);
     }
 };
+
+// Three in a row are hardly ever missing by chance as long as a fifth of the pixels is. Of glossy balls far
+// more are, everywhere.
+zResult findMostFailures(RvoJobQueue* queue, const Map<z16s>& mask, z32s* most) {
+    constexpr z64f seldom = 0.05;
+    constexpr z32s usual = 3, farthest = 25;
+    struct Ends {
+        z64s pixels = 0, right = 0, below = 0; // where the data ends
+        void operator+=(const Ends& other) {
+            pixels += other.pixels, right += other.right, below += other.below;
+        }
+    } ends;
+    TRY(sumInBands(queue, mask.rows - 1, ends, [&](z64s begin, z64s end, Ends& own) {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s x = 0; x + 1 < mask.columns; ++x) {
+                const z16s* const m = &mask.at(y, x);
+                own.pixels += m[0] > 0;
+                own.right += (m[0] > 0) & (m[1] <= 0);
+                own.below += (m[0] > 0) & (m[mask.columns] <= 0);
+            }
+    }));
+    const z64f gaps = z64f(std::max(ends.right, ends.below)) / z64f(std::max<z64s>(ends.pixels, 1)),
+               missing = 1 - (1 - gaps) * (1 - gaps);
+    const z64f failures = missing > 0 && missing < 1 ? std::log(seldom) / std::log(missing) : usual;
+    *most = std::clamp(toInt32(std::ceil(failures)), usual, farthest);
+    return 1;
+}
 
 zResult collectVotes(RvoJobQueue* queue, const Votes& source, z64s step, Buffer<Vote>& votes) {
     const z64s rows = source.heights.rows, columns = source.heights.columns;
@@ -514,9 +542,11 @@ zResult findSpheres(RvoJobQueue* queue, zArray2* heights, const Map<z16s>& mask,
     if (wanted.most < 1 || !(wanted.maxRadius > 0)) return 1;
     SurfaceNormals normals{.wanted = smoothing};
     TRY(findNormals(queue, heights, mask, scale, normals));
+    z32s mostFailures;
+    TRY(findMostFailures(queue, mask, &mostFailures));
     const Votes source{
-        given,       mask, mapOf<zPoint3d16s>(normals.map), scale, wanted.minRadius, wanted.maxRadius,
-        wanted.shape};
+        given,        mask,        mapOf<zPoint3d16s>(normals.map), scale, wanted.minRadius, wanted.maxRadius,
+        wanted.shape, mostFailures};
     const z64s step = std::clamp<z64s>(std::min(given.rows, given.columns) / 500, 2, 4);
     TRY(Search(queue, source, wanted, labels).run(step, spheres));
 

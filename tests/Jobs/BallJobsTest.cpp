@@ -62,4 +62,26 @@ TEST(BallJobsTest, ShowTheSameAfterAMissingBall) {
     EXPECT_EQ(sizes[2].z, sizes[0].z);
 }
 
+// Chrome shows itself to sensors in single pixels only. Profiles may be lost as well.
+TEST(BallJobsTest, MeasureGlossyBalls) {
+    for (const bool losesRows : {false, true}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_SphereAccuracy), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        scan.missing = losesRows ? 0.2 : 0.45;
+        scan.add(Plane{});
+        scan.add(Sphere{6}, {.X = 2, .Z = 5});
+        scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; losesRows && i < heights.size(); ++i)
+                if (i / z64u(sensor.columns) % 5 == 2) heights[i] = missed;
+        };
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Radius", 6, 0.001);
+        job.expect("Center X", 2, 0.001);
+    }
+}
+
 }

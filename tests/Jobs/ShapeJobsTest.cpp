@@ -131,6 +131,37 @@ TEST(CircleJob, TakesNoShadowForABore) {
         }
 }
 
+// Nothing is seen around a disc or in its bore. Neither the grid of the map nor its border may change them.
+TEST(CircleJob, MeasuresToTheEndOfTheData) {
+    constexpr z32s hole = RvoCircleKind_Hole, stud = RvoCircleKind_Stud, inside = RvoCircleKind_RingInside;
+    const struct {
+        z32s mode;
+        z64f rowPitch, radius, tolerance;
+        bool asPoints = false;
+    } cases[] = {{hole, 0.15, 3, 0.015},    {hole, 0.3, 3, 0.03}, {hole, 0.05, 3, 0.015},
+                 {stud, 0.15, 5, 0.015},    {stud, 0.3, 5, 0.03}, {inside, 0.15, 3, 0.015},
+                 {stud, 0.1, 5, 0.03, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.mode << ", " << c.rowPitch);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+        job.setRegion(0, 0, 0, 16, 16);
+        job.start();
+        ASSERT_EQ(GetElement_SetDefineInt(job, "Circle_1DetectionMode", c.mode), 1);
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        scan.sensors[0].pitch.y = c.rowPitch;
+        scan.sensors[0].rows = z32s(30 / c.rowPitch);
+        scan.add(Relief{[&](z64f x, z64f y) {
+            const z64f r = std::hypot(x - 1, y + 1);
+            return (r < 3 && c.mode != stud) || (r > 5 && c.mode != hole) ? missed : 0;
+        }});
+        scan.feed(job, c.asPoints);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Radius", c.radius, c.tolerance);
+    }
+}
+
 void measureBowl(MadeJob& job, const Relief& part, SimulatedScan scan = {}, bool asPoints = false) {
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
     job.start();
