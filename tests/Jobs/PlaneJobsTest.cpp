@@ -264,6 +264,35 @@ TEST(FlatnessJob, LeavesOutARegionOnTwoFaces) {
     EXPECT_EQ(job.message().find("was not measured"), std::string::npos) << job.message();
 }
 
+// A part of 2 x 2 mm alone in a large region, and a strip of an edge that ends at the region.
+TEST(FlatnessJob, MeasuresSmallPartsAsAWhole) {
+    for (const bool isWhole : {true, false}) {
+        MadePlaneJob job(RvoCommand_Flatness);
+        job.setRegion(0, 0, 0, 30, 24);
+        job.run([=](z64f x, z64f y) {
+            return isWhole ? (std::max(std::abs(x), std::abs(y)) < 1 ? 0 : missed) : x < -14 ? 0 : missed;
+        });
+        EXPECT_EQ(job.value("Flatness") != notMeasured, isWhole) << job.message();
+        if (isWhole) job.expect("Flatness", 0.012, 0.006);
+    }
+}
+
+// The part has lost its lower edge. The other one was found.
+TEST(FeatureMatchingJob, NamesAMissingEdge) {
+    MadePlaneJob job(RvoCommand_FeatureMatching);
+    job.start();
+    ASSERT_EQ(GetElement_SetDefineInt(job, "Group_3Count", 2), 1);
+    const RvoRegion3d left = {{-12, -7, -100}, {5, 14, 200}}, lower = {{-7, -12, -100}, {14, 5, 200}};
+    ASSERT_EQ(GetElement_SetDefineRegion(job, "Region_5", left), 1);
+    ASSERT_EQ(GetElement_SetDefineRegion(job, "Region_7", lower), 1);
+    for (const char* mode : {"Line_4DetectionMode", "Line_6DetectionMode"})
+        ASSERT_EQ(GetElement_SetDefineInt(job, mode, 1), 1);
+    job.run([](z64f x, z64f y) { return x > -10 && y > -10 ? 5 : 0; });
+    EXPECT_EQ(job.message(), "");
+    job.run([](z64f x, z64f) { return x > -10 ? 5 : 0; });
+    EXPECT_NE(job.message().find("\"Edge 2\" was not found"), std::string::npos) << job.message();
+}
+
 TEST(PlaneRingJob, MeasuresRingsOnly) {
     const auto square = [](z64f x, z64f y) { return std::max(std::abs(x - 1), std::abs(y + 1)); };
     const auto round = [](z64f x, z64f y) { return std::hypot(x - 1, y + 1); };
