@@ -298,7 +298,8 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, Pl
     if (!RvoSinglePlane_Success(plane.fitter)) return 1;
     if (RvoElementItem_ProfileMode(plane.item) == RvoPlaneProfile_BothCircles && !plane.isRing())
         TRY(findRing(tool, run, start, plane));
-    const bool isAlone = !plane.isMember; // the pads of one plane may be the next one
+    // Without regions, the pads of one plane may be the next one.
+    const bool isAlone = !plane.isMember || plane.area > 0;
     if (isAlone && isFlatnessAsked(*plane.item)) TRY(takeInDents(run, plane));
     TRY(outputDifferences(run, plane));
     TRY(RvoSinglePlane_SetResults(plane.fitter, plane.item));

@@ -1,6 +1,7 @@
 #include "Jobs/JobTruth.h"
 
 #include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Features/RVOElementFeature.h"
 
 namespace {
 
@@ -251,6 +252,22 @@ TEST(FlatnessJob, GrowsWithDentsAndBumps) {
             job.run([&](z64f x, z64f y) { return c.size * c.form(std::hypot(x - 5, y + 3)); });
             job.expect("Flatness", c.flatness, c.tolerance);
         }
+}
+
+// As a feature that the user adds to one of the planes of a step.
+TEST(PlaneStepJob, TellsTheFlatnessOfADentedFace) {
+    MadePlaneJob job(RvoCommand_PlaneStep);
+    job.setRegion(0, -10, 0, 10, 16), job.setRegion(1, 10, 0, 10, 16);
+    RvoElementItem* plane = job.item(RvoItemType_Plane, 1);
+    RvoElemFeature* flatness = nullptr;
+    ASSERT_EQ(RvoElement_AddElementFeature(job, &flatness, "Flatness", RvoFeatureType_Flatness, 0, 0, 0), 1);
+    ASSERT_EQ(zArrayList_Add(RvoElemFeature_RefTab(flatness), &plane), 1);
+    ASSERT_EQ(zArrayList_Add(RvoElementItem_FeatureTab(plane), &flatness), 1);
+    job.run([](z64f x, z64f y) {
+        return x < 0 ? 0 : 1 - 0.3 * std::max(1 - std::pow(std::hypot(x - 10, y) / 2.5, 2), 0.0);
+    });
+    job.expect("Flatness", 0.3, 0.03);
+    job.expect("Plane-plane Distance 1-2", 1, 0.0005);
 }
 
 // The other region still tells where the plane lies.
