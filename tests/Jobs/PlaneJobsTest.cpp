@@ -285,6 +285,7 @@ TEST(FlatnessJob, LeavesOutARegionOnTwoFaces) {
 TEST(FlatnessJob, MeasuresSmallPartsAsAWhole) {
     for (const bool isWhole : {true, false}) {
         MadePlaneJob job(RvoCommand_Flatness);
+        RvoElementItem_SetRefItemCount(job.item(RvoItemType_Plane), 1);
         job.setRegion(0, 0, 0, 30, 24);
         job.run([=](z64f x, z64f y) {
             return isWhole ? (std::max(std::abs(x), std::abs(y)) < 1 ? 0 : missed) : x < -14 ? 0 : missed;
