@@ -54,6 +54,7 @@ public:
 
     zResult takeIn() {
         constexpr z64s fewest = 20; // pixels; strays lie together, too
+        if (countUnused() < fewest) return 1;
         TRY(drawCandidates());
         TRY(findPixelNoise(heights_, mask_, region_, mark_, &noise_));
         TRY(findMedians());
@@ -79,22 +80,28 @@ private:
     bool isInside(z64s y, z64s x) const {
         return y >= region_.y0 && x >= region_.x0 && y < region_.y1 && x < region_.x1;
     }
+    bool isUnused(z16s mark) const { return mark == rejectedBy(mark_) || mark == unclaimed; }
+    z64s countUnused() const {
+        z64s count = 0;
+        for (z64s y = region_.y0; y < region_.y1; ++y)
+            count += std::count_if(mask_.row(y) + region_.x0, mask_.row(y) + region_.x1,
+                                   [this](z16s mark) { return isUnused(mark); });
+        return count;
+    }
     // Pixels outside the regions are unclaimed, too.
     zResult drawCandidates() {
         if (plane_.area == 0) return 1;
         MapRegion box;
         z32s count;
         TRY(makeMap<z16s>(drawn_, mask_.rows, mask_.columns));
-        const Map<z16s> drawn = mapOf<z16s>(drawn_);
+        candidates_ = mapOf<z16s>(drawn_);
         TRY(runInBands(queue_, mask_.rows, [&](z64s y) {
-            for (z64s x = 0; x < mask_.columns; ++x) drawn.at(y, x) = mask_.at(y, x) != 0;
+            for (z64s x = 0; x < mask_.columns; ++x) candidates_.at(y, x) = mask_.at(y, x) != 0;
         }));
         return drawRegions(*plane_.item, drawn_, inRegion, mostRegions, box, count);
     }
     bool isLeftOut(z64s y, z64s x) const {
-        const z16s mark = mask_.at(y, x);
-        const bool isCandidate = !drawn_ || mapOf<z16s>(drawn_).at(y, x) == inRegion;
-        return isCandidate && (mark == rejectedBy(mark_) || mark == unclaimed);
+        return isUnused(mask_.at(y, x)) && (!candidates_ || candidates_.at(y, x) == inRegion);
     }
     z8u& kindAt(z64s y, z64s x) { return kinds_[(y - region_.y0) * region_.width() + x - region_.x0]; }
     z64f above(z64s y, z64s x) const { return heights_.at(y, x) - fitted_.at(z64f(x), z64f(y)); }
@@ -217,6 +224,7 @@ private:
     FittedPlane fitted_;
     z64f limit_, noise_ = 1, depth_ = 0; // height steps
     Owned<zArray2> drawn_;               // the regions, if there are any
+    Map<z16s> candidates_ = {};          // the same
     Buffer<z32f> medians_;
     Buffer<z8u> kinds_;
     Buffer<Pixel> place_;
