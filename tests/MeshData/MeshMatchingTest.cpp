@@ -372,6 +372,63 @@ TEST(MeshMatchingTest, TurnsADiscByItsHole) {
         EXPECT_LT(lengthOf(pointToOuter(moved, p) - p), 0.3);
 }
 
+// Along z, with an outline about the origin.
+static Shape prism(z32s corners, z64f height, z64f edge, const std::function<z64f(z64f turn)>& radiusAt) {
+    Shape shape;
+    const auto cornerAt = [&](z32s i, z64f z) -> zPoint3d64f {
+        const z64f turn = 2 * std::numbers::pi * (i % corners) / corners, radius = radiusAt(turn);
+        return {radius * std::cos(turn), radius * std::sin(turn), z};
+    };
+    for (z32s i = 0; i < corners; ++i) {
+        const zPoint3d64f a = cornerAt(i, 0), b = cornerAt(i + 1, 0), c = cornerAt(i + 1, height),
+                          d = cornerAt(i, height);
+        add(shape, a, b, c, edge);
+        add(shape, a, c, d, edge);
+        add(shape, {0, 0, height}, d, c, edge);
+        add(shape, {0, 0, 0}, b, a, edge);
+    }
+    return shape;
+}
+
+// A flat tells how a shaft is turned, and a small boss how a wheel of 14 teeth is.
+TEST(MeshMatchingTest, TurnsRoundPartsByWhatBreaksTheirSymmetry) {
+    const auto shaft = [](z64f edge) {
+        return prism(48, 80, edge, [](z64f turn) {
+            return std::min(10.0, std::cos(turn) > 0 ? 7.5 / std::cos(turn) : 10);
+        });
+    };
+    const auto wheel = [](z64f edge) {
+        Shape shape =
+            prism(14 * 4, 12, edge, [](z64f turn) { return std::sin(14 * turn + 0.7) > 0 ? 42 : 37; });
+        addBox(shape, {24, -3, 12}, {30, 3, 14}, edge);
+        return shape;
+    };
+    const struct {
+        const char* name;
+        Shape reference, scanned;
+        zPoint3d64f view; // what faces that way is seen
+        zPoint3d64f rim;
+        RvoTransform3D pose;
+        bool searches;
+    } cases[] = {
+        {"shaft", shaft(200), shaft(1.5), {1, 0, 0}, {10, 0, 0}, aboutZ(0.02) * aboutY(0.01), false},
+        {"wheel", wheel(200), wheel(3), {0, 0, 1}, {40, 0, 0}, aboutZ(2) * aboutY(0.3), true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const Owned<RvoGeomBcd> reference = meshFrom(c.reference);
+        const auto isSeen = [&](zPoint3d64f, zPoint3d64f normal) { return dot(normal, c.view) > 0.4; };
+        const Owned<RvoGeomBcd> mesh = meshFrom(c.scanned, {.pose = c.pose, .noise = 0.01, .keep = isSeen});
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        RvoElementItem_SetDecision(item, c.searches);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(item)) * c.pose;
+        EXPECT_LT(lengthOf(vectorToOuter(moved, c.rim) - c.rim), 0.5); // it can slide
+    }
+}
+
 // Most of each lies on the template. Damaged parts are still compared, and so is a piece of one.
 TEST(MeshMatchingTest, RefusesVariantsOfThePart) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
@@ -709,6 +766,20 @@ TEST(MeshDifferenceTest, KnowsFlashFromJaws) {
         EXPECT_EQ(message.empty(), !*c.message) << message;
         EXPECT_NE(message.find(c.message), message.npos) << message;
     }
+}
+
+// A plate on a pallet, which is level with its underside. The template has a sliver at its rim that faces up.
+TEST(MeshDifferenceTest, KnowsFloorsFromFlash) {
+    Shape plate;
+    addBox(plate, {0, -0.1, 0}, {80, 50, 10}, 200);
+    add(plate, {0, -0.11, 0}, {80, -0.11, 0}, {80, -0.1, 0}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [&](z64f x, z64f y) -> z64f {
+        if (y < 0 && y > -8 && x > 30 && x < 50) return 0;
+        return x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10;
+    });
+    compare(mesh, reference);
+    EXPECT_LT(mostDeviation(mesh), 0.31);
 }
 
 // A sheet above a smaller one, whose border facets give all their corners a value, and a wedge that is too

@@ -282,6 +282,19 @@ bool isBesideWall(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f nor
            reference.surface.sideOf(p, wall) > 0;
 }
 
+// Whether the part ends beside the point with a face that looks the other way: it rests on what is seen
+// there. Rims may have slivers that face anywhere, so that counts which lies a little farther in.
+bool isBelowPart(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on) {
+    constexpr z64f inwards = 0.01, level = 0.002; // of the size
+    constexpr z64f opposite = -0.5;
+    const zPoint3d64f way = on.point - p, aside = way - dot(way, normal) * normal;
+    NearestPoint under;
+    return lengthOf(aside) > 0 &&
+           reference.surface.find(on.point + inwards * reference.size * normalized(aside), {},
+                                  level * reference.size, &under) &&
+           dot(under.normal, normal) < opposite;
+}
+
 Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
                          const PointBatch::Member& vertex) {
     const auto& [point, normal, alike] = vertex;
@@ -297,7 +310,8 @@ Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
                        deviationOf(reference, point, on, &found.deviation) && found.deviation > -far))
         return Comparison();
     if (!isAcross || isAside(point, on))
-        found.beside = alike.facet >= 0 && dot(point - alike.point, normal) > -level * reference.size
+        found.beside = alike.facet >= 0 && dot(point - alike.point, normal) > -level * reference.size &&
+                               !(found.deviation > far && isBelowPart(reference, point, normal, on))
                            ? 1
                            : OtherThings::lower;
     found.isDoubtful = isAcross && hasNearerFace(reference, point, normal, on, found.deviation);

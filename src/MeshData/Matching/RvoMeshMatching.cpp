@@ -5,6 +5,7 @@
 #include "MeshData/Matching/EdgeFit.x.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/Matching/PartCheck.x.h"
+#include "MeshData/Matching/PoseChoice.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Accessors.h"
@@ -51,7 +52,31 @@ struct PartMatch {
     bool isAmbiguous = false; // another pose fits as well
 };
 
-constexpr z64f near = 0.02, far = 0.15; // of the template's size
+constexpr z64f near = nearMatch, far = 0.15; // of the template's size
+
+// A flat on a shaft holds it by a few points, which edges know nothing of. They count when all points lie
+// clearly better then.
+zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, SurfaceFitSettings settings,
+                       Buffer<SurfacePoint>& points, PartMatch& match) {
+    constexpr z64f alike = 2;
+    constexpr z64s samples = 4000;
+    settings.fixed = nullptr;
+    settings.reach = near * reference.size;
+    Buffer<SurfacePoint> some;
+    TRY(takeSome(points, samples, some));
+    for (Buffer<SurfacePoint>* const taken : {&some, &points}) { // few parts need all
+        SurfaceFitResult fit;
+        RvoTransform3D moved = match.moved;
+        TRY(fitToSurface(mesh->JobQueue, reference.surface, *taken, settings, moved, fit));
+        const Misfit before = misfitOf(reference, some, match.moved),
+                     after = misfitOf(reference, some, moved);
+        if (!fit.isFitted || after.all > before.all || after.isLike(before, alike)) return 1;
+        if (taken == &some) continue;
+        match.moved = moved;
+        match.fit = fit;
+    }
+    return 1;
+}
 
 // Lays the points onto the template, from where `match` has them. Where the faces leave them open, by edges.
 zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
@@ -81,6 +106,7 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
             fit.open.count = isAtEdges ? loose.count : loose.loose;
         }
     }
+    if (fit.isFitted && settings.fixed) TRY(fitLoosePoints(mesh, reference, settings, points, match));
     constexpr z64f leastShare = 0.5, worst = 0.02; // another part may share a corner with the template
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     return 1;
@@ -105,37 +131,6 @@ zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
     return 1;
 }
 
-// The mean square of the distances from the template; far ones count alike.
-struct Misfit {
-    z64f all = 0;
-    z64f ofOthers = 0; // what lies beside the template's box adds
-
-    // Jaws beside the part fit no pose, which would make all seem alike.
-    bool isLike(const Misfit& other) const {
-        constexpr z64f alike = 1.2;
-        const z64f inCommon = std::min(ofOthers, other.ofOthers);
-        return std::max(all, other.all) - inCommon < alike * (std::min(all, other.all) - inCommon);
-    }
-};
-Misfit misfitOf(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
-                const RvoTransform3D& moved) {
-    constexpr z64s samples = 20000;
-    const z64f reach = near * reference.size;
-    const z64s step = points.size() / samples + 1;
-    z64f sum = 0, ofOthers = 0, count = 0;
-    for (z64s i = 0; i < points.size(); i += step, ++count) {
-        NearestPoint nearest;
-        const zPoint3d64f at = pointToOuter(moved, toDouble(points[i].point));
-        const bool isNear =
-            reference.surface.find(at, vectorToOuter(moved, toDouble(points[i].normal)), reach, &nearest);
-        sum += isNear ? nearest.squaredDistance : reach * reach;
-        if (!reference.surface.hasInBox(at, reach)) ofOthers += reach * reach;
-    }
-    constexpr z64f exact = 1e-5; // of the size: models without noise differ by rounding alone
-    count = std::max(count, 1.0);
-    return {sum / count + exact * exact * reference.size * reference.size, ofOthers / count};
-}
-
 // A key or a single hole may tell how a round part is turned: too little for the search, but not for a fit
 // to all points.
 zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
@@ -148,27 +143,28 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     Buffer<SurfacePoint> points;
     TRY(takePoints(mesh, settings.stepMode, points));
     TRY(table.removeFrom(points));
-    constexpr z64f apart = 0.05; // of the template's size
     best = {.isFound = false};
     Misfit least;
-    for (const RvoTransform3D& pose : poses) {
+    const auto consider = [&](const RvoTransform3D& pose) -> zResult {
+        constexpr z64f apart = 0.05; // of the template's size
         PartMatch match = {.moved = pose};
         if (!settings.searches || settings.rounds != 0)
             TRY(fitInBox(mesh, table, reference, settings, points, match));
-        if (!match.isFound) continue;
-        const Misfit misfit = poses.size() > 1 ? misfitOf(reference, points, match.moved) : Misfit();
-        if (!best.isFound) {
-            best = match, least = misfit;
-            continue;
-        }
-        if (isSamePose(match.moved, best.moved, points, apart * reference.size)) {
+        if (!match.isFound) return 1;
+        const Misfit misfit = settings.searches ? misfitOf(reference, points, match.moved) : Misfit();
+        const bool isFirst = !best.isFound, isBetter = isFirst || misfit.all < least.all;
+        if (isFirst || isSamePose(match.moved, best.moved, points, apart * reference.size))
             match.isAmbiguous = best.isAmbiguous;
-            if (misfit.all < least.all) best = match, least = misfit;
-            continue;
-        }
-        const bool isBetter = misfit.all < least.all;
-        match.isAmbiguous = best.isAmbiguous = misfit.isLike(least) || (!isBetter && best.isAmbiguous);
+        else
+            match.isAmbiguous = best.isAmbiguous = misfit.isLike(least) || (!isBetter && best.isAmbiguous);
         if (isBetter) best = match, least = misfit;
+        return 1;
+    };
+    for (const RvoTransform3D& pose : poses) TRY(consider(pose));
+    if (best.isFound && settings.searches) {
+        Buffer<RvoTransform3D> turned;
+        TRY(findTurned(mesh->JobQueue, templateMesh, reference, points, best.moved, turned));
+        for (const RvoTransform3D& pose : turned) TRY(consider(pose));
     }
     if (!best.isFound) return 1;
     return isLikeTemplate(mesh, table, templateMesh, reference, best.moved, settings.searches, best.isFound);
