@@ -280,6 +280,44 @@ TEST(RadialAlignment, RefusesASensorThatIsConfiguredUpright) {
     }
 }
 
+// Everything fits as well then, in the mirrored place.
+TEST(RadialAlignment, NoticesATableThatTurnsTheOtherWay) {
+    for (const bool turnsBack : {false, true}) {
+        SCOPED_TRACE(turnsBack);
+        MadeJob job = makeJob(bodies[3]);
+        Rig rig(4);
+        rig.place(bodies[3], 3);
+        bodies[3].add(rig.scan);
+        for (z32s i = 0; i < 3; ++i)
+            RvoSensorConfig_SetSensorCoordinate(
+                RvoElement_SensorConfig(job), i,
+                RvoGeomCommon_SetAffineCoordinate(aboutZ((i * 80 + 6) * radiansPerDegree) *
+                                                  RvoGeomCommon_SetAffineMatrix({.X = 50, .B = 90})));
+        for (SimulatedSensor& sensor : rig.scan.sensors)
+            if (turnsBack) sensor.turn = -sensor.turn;
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(isMeasured(job), !turnsBack) << job.message();
+        EXPECT_EQ(job.message().find("which way the table turns") != std::string::npos, turnsBack)
+            << job.message();
+    }
+}
+
+// One sensor alone was aligned, and the table's cables were changed since.
+TEST(RadialAlignment, SaysWhenASensorStandsMirroredToItsLastPlace) {
+    MadeJob job = makeJob(bodies[3]);
+    Rig rig(4);
+    rig.place(bodies[3], 1);
+    bodies[3].add(rig.scan);
+    for (const bool turnsBack : {false, false, true}) {
+        if (turnsBack) rig.scan.sensors[0].turn *= -1;
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.message().find("mirrored to their last places") != std::string::npos, turnsBack)
+            << job.message();
+    }
+}
+
 TEST(RadialAlignment, StoresNothingWrong) {
     const Hardship hardships[] = {
         {"a larger bar",

@@ -28,6 +28,11 @@ namespace {
 constexpr z32s barWithJoinedBalls = 23; // RvoCalibrationBodyType_CubeSpheres once sensors have disagreed
 constexpr char besideAxis[] = "Error: Alignment could not complete due to high uncertainty: place the "
                               "cylinder 2 to 4 mm beside the axis";
+constexpr char otherWayRound[] =
+    "Error: The sensors stand around the table the other way than they are set: check which way the table "
+    "turns, and which sensor is which";
+constexpr char mirroredSinceLast[] = "The sensors seem to stand mirrored to their last places: check which "
+                                     "way the table turns";
 constexpr char noHeights[] = "A bar doesn't tell the heights of several sensors: use balls";
 
 class RadialAlignment {
@@ -56,6 +61,10 @@ public:
         TRY(chain());
         if (!std::all_of(sensors_, sensors_ + count_, [](const AlignedSensor& s) { return s.isGood; }))
             return reject();
+        const Mirrored mirrored = findMirrored(config_, sensors());
+        if (mirrored == Mirrored::Around) return refuse(RvoMessageKind_Error, otherWayRound);
+        if (mirrored == Mirrored::EachBesideAxis)
+            TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, mirroredSinceLast));
         TRY(store());
         return showDeviations(surface_, sensors());
     }

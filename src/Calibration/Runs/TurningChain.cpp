@@ -275,6 +275,52 @@ z64f directionOf(const RvoTransform3D& sensor) {
     return std::hypot(back.x, back.y) < leastSine ? 0 : std::atan2(back.y, back.x);
 }
 
+namespace {
+
+bool standAroundMirrored(std::span<const AlignedSensor> sensors, std::span<const RvoTransform3D> configured) {
+    constexpr z64f near = 20 * radiansPerDegree, far = 40 * radiansPerDegree;
+    z64f same = 0, mirrored = 0; // the largest misses
+    const AlignedSensor* first = nullptr;
+    for (const AlignedSensor& sensor : sensors) {
+        if (!sensor.isLinked) continue;
+        if (!first) first = &sensor;
+        const auto angleIn = [&](const RvoTransform3D& one, const RvoTransform3D& other) {
+            return directionOf(one) - directionOf(other);
+        };
+        const z64f found = angleIn(sensor.frame(), first->frame()),
+                   expected = angleIn(configured[z64u(&sensor - sensors.data())],
+                                      configured[z64u(first - sensors.data())]);
+        same = std::max(same, std::abs(std::remainder(found - expected, 2 * std::numbers::pi)));
+        mirrored = std::max(mirrored, std::abs(std::remainder(found + expected, 2 * std::numbers::pi)));
+    }
+    return mirrored < near && same > far;
+}
+
+// How far beside the axis a sensor looks, and by how much its plane leans there.
+zPoint64f besideAxis(const RvoTransform3D& sensor) {
+    constexpr z64f arm = 20; // mm
+    const RvoTransform3D ahead = aboutZ(-directionOf(sensor)) * sensor;
+    return {ahead.ty, arm * axisX(ahead).y};
+}
+
+}
+
+Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> sensors) {
+    constexpr z64f least = 0.3, better = 4; // the former in mm
+    Buffer<RvoTransform3D> configured;
+    z64f same = 0, mirrored = 0;
+    for (const AlignedSensor& sensor : sensors) {
+        const RvoTransform3D before =
+            RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor.scan.sensor));
+        if (configured.append(before) != 1) return Mirrored::No;
+        const zPoint64f was = besideAxis(before), is = besideAxis(sensor.frame());
+        same = std::max(same, std::hypot(is.x - was.x, is.y - was.y));
+        mirrored = std::max(mirrored, std::hypot(is.x + was.x, is.y + was.y));
+    }
+    if (standAroundMirrored(sensors, {configured.data(), sensors.size()})) return Mirrored::Around;
+    return same > least + better * mirrored ? Mirrored::EachBesideAxis : Mirrored::No;
+}
+
 void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference,
                  std::optional<z64f> symmetry) {
     const auto turnTo = [&](const AlignedSensor& sensor) {

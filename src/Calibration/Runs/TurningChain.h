@@ -48,6 +48,12 @@ z64s linkByBoards(std::span<AlignedSensor> sensors);
 // In which direction about the axis a sensor looks back, in radians; 0 for one that looks along it.
 z64f directionOf(const RvoTransform3D& sensor);
 
+// A table that turns the other way than its axis says shows every body mirrored, and fits as well. What tells
+// it is how the sensors are configured: in which order they stand around the axis, or to which side of it
+// each looks since it was last aligned.
+enum class Mirrored { No, Around, EachBesideAxis };
+Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> sensors);
+
 // Those that have seen nothing together with the reference keep the angles between them that are configured,
 // or those that a body along the axis tells. That has a symmetry, as above.
 void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference,
