@@ -468,6 +468,16 @@ bool taskReadsClouds(RVOElementSurfaceData* surface, z32s sensors) {
            (unwraps && sensors > 1 && !RvoSensorConfig_CalibrationStatus(surface->SensorConfig));
 }
 
+// The maps of clouds that stay as they are would be those of the scan before.
+void dropMaps(RVOElementSurfaceData* surface, z32s sensors) {
+    for (RvoSurfaceDataSensor& sensor : std::span(surface->sensors).first(z64u(sensors))) {
+        RvoSurfaceDataFrame& frame = sensor.frames[surface->FrameIndex];
+        frame.HeightMap.reset();
+        frame.MaskMap.reset();
+        frame.NormalMap.reset();
+    }
+}
+
 // Tasks that take as many sensors as the input has.
 bool taskTakesAnyCount(RVOElementSurfaceData* surface) {
     const z32s task = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams);
@@ -530,6 +540,7 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
         mode == RvoInputSurfaceMode_Clouds) {
         TRY(dropUnlessFed(surface, feedClouds(surface)));
         TRY(setInputMode(surface, RvoInputSurfaceMode_Clouds));
+        if (taskReadsClouds(surface, count)) dropMaps(surface, count);
         TRY(buildSensors(surface, count, [&](z32s) -> zResult {
             surface->frame().WorkingDataExists = 1; // the part is its own stream, or its columns of one
             if (taskReadsClouds(surface, count)) return 1;
@@ -544,7 +555,9 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
     TRY(dropUnlessFed(surface, mayShare ? feedClouds(surface) : refuseInput(surface)));
     TRY(setInputMode(surface, RvoInputSurfaceMode_SharedClouds));
     const z32s found = surface->usedSensors();
-    if (!taskReadsClouds(surface, found))
+    if (taskReadsClouds(surface, found))
+        dropMaps(surface, found);
+    else
         TRY(buildSensors(surface, found, [&](z32s) -> zResult {
             surface->frame().WorkingDataExists = 1;
             return RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem));

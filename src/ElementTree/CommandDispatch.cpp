@@ -144,11 +144,11 @@ zResult compareMeshes(RvoElement* element, RvoElementItem* item, Owned<Tool>& to
 template <class Match> zResult layOnTemplate(RvoElement* element, RvoElementItem* item, Match&& match) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     const RvoTransform3D before = RvoGeomBcd_CurrentTransformation(mesh);
-    const RvoTransform3D start = element->LastMeshMove.startOf(item, mesh);
+    const RvoTransform3D start = element->MeshMoves.startOf(item, mesh);
     TRY(match());
     if (!RvoElementItem_IsMeasured(item)) return 1;
     const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    element->LastMeshMove = {item, mesh, start, now};
+    TRY(element->MeshMoves.keep(item, mesh, start));
     if (std::memcmp(&start, &before, sizeof start) == 0) return 1;
     const RvoCoordinate pose = RvoGeomCommon_SetCoordinateUseMode(
         rigidInverse(RvoGeomCommon_Matrix_ATxB(start, now)), RvoCoordinateMode_EulerZYX);

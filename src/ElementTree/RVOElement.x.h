@@ -82,14 +82,22 @@ struct RvoElement : zObject {
     // ---- transforms
     RvoElementItem* MainTransformItem = nullptr; // one of the items
     RvoTransform3D TransformMatrix = {};         // what the last transformation gave
-    struct MeshMove {
-        const RvoElementItem* item = nullptr; // that has moved the mesh. Both may be gone.
-        const RvoGeomBcd* mesh = nullptr;
-        RvoTransform3D start = {}, end = {}; // the mesh's own transform before and after it
-
+    class MeshMoves { // since the mesh came in
+    public:
         // Before the item moves the mesh. Another run on the same mesh starts from where the mesh was.
-        RvoTransform3D startOf(const RvoElementItem* mover, RvoGeomBcd* moved) const;
-    } LastMeshMove;
+        RvoTransform3D startOf(const RvoElementItem* item, RvoGeomBcd* mesh);
+        // After it has moved the mesh from there.
+        zResult keep(const RvoElementItem* item, RvoGeomBcd* mesh, const RvoTransform3D& start);
+
+    private:
+        struct Move {
+            const RvoElementItem* item; // may be gone
+            RvoTransform3D start;       // the mesh's own transform
+        };
+        Buffer<Move> moves_;
+        const RvoGeomBcd* mesh_ = nullptr; // may be gone
+        RvoTransform3D end_ = {};          // where the last move has left it
+    } MeshMoves;
 
     // ---- state
     zText256 CalibFilePath = "", DatedCalibFilePath = ""; // where the sensor configuration was stored last

@@ -86,16 +86,27 @@ zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
 // Another part comes as a mesh: tools for height maps would measure the last scan again. Hosts also hand back
 // the mesh that was made of the scan.
 zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
-    const bool isOfScan = mesh && mesh == element->MeasuredBcdFile.get();
+    const bool isOfScan = mesh && mesh == element->MeasuredBcdFile.get() && element->MeasuredBcdFile.isOwned();
     return element->SurfaceData && !isOfScan ? leaveStreams(element->SurfaceData) : 1;
 }
 
 }
 
-RvoTransform3D RvoElement::MeshMove::startOf(const RvoElementItem* mover, RvoGeomBcd* moved) const {
-    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(moved);
-    const bool isRepeated = item == mover && mesh == moved && std::memcmp(&end, &now, sizeof now) == 0;
-    return isRepeated ? start : now;
+RvoTransform3D RvoElement::MeshMoves::startOf(const RvoElementItem* item, RvoGeomBcd* mesh) {
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
+    if (mesh_ != mesh || std::memcmp(&end_, &now, sizeof now) != 0) moves_.clear(); // another part
+    for (const Move& move : moves_)
+        if (move.item == item) return move.start;
+    return now;
+}
+
+zResult RvoElement::MeshMoves::keep(const RvoElementItem* item, RvoGeomBcd* mesh,
+                                    const RvoTransform3D& start) {
+    mesh_ = mesh;
+    end_ = RvoGeomBcd_CurrentTransformation(mesh);
+    for (const Move& move : moves_)
+        if (move.item == item) return 1;
+    return moves_.append({item, start});
 }
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {

@@ -55,7 +55,8 @@ zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlie
     zText256 complaint;
     TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
     TRY(storeRequestedConfig(element, withDatedCopy));
-    if (kind < std::max(leastKind, message.ErrorMessageKind)) return 1;
+    const bool isStored = message.ErrorMessageKind < RvoMessageKind_Warning; // or there was nothing to store
+    if (kind < leastKind || (!isStored && kind <= message.ErrorMessageKind)) return 1;
     message.ErrorMessageKind = kind;
     return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
 }

@@ -26,8 +26,16 @@ bool isConstructed(const RvoElementItem& item) {
                        range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere)});
 }
 
+// Its plane goes through the mark. No run looks for it.
+bool isMarkedOnMesh(const RvoElementItem& item) {
+    const Items<RvoElementItem*> marks = referencesOf(item);
+    return item.block.Command == RvoCommand_PlaneDetectAuto && marks.count > 0 && marks[0] &&
+           isIn(*marks[0], {RvoCommand_CirclePicked, RvoCommand_EllipsePicked, RvoCommand_RectangleManual});
+}
+
 // What runs look for on meshes, with several sensors, or by the tool of another item.
 bool isSearched(const RvoElementItem& item) {
+    if (isMarkedOnMesh(item)) return false;
     const auto isOfHole = [](const RvoElementItem& part) {
         return isIn(part, {RvoCommand_CylinderCorrection, RvoCommand_ConeCorrection});
     };

@@ -78,7 +78,7 @@ zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
     const z32s frames = params && config ? std::min(RvoGlobalParams_FrameCount(params), surfaceFrames) : 0;
     bool isComplete = true;
     for (z32s frame = 0; frame < frames; ++frame) {
-        if (turnsOnTheWay(config, frame)) {
+        if (surface->sensors[0].frames[frame].HeightMap && turnsOnTheWay(config, frame)) {
             isComplete = false;
             TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                 "Scan %d was left out: the machine turns while it is taken.",

@@ -66,10 +66,9 @@ zResult alignTo(RvoElement* element, RvoElementItem* item, const RvoTransform3D&
 zResult moveMesh(RvoElement* element, const RvoElementItem* item, const RvoTransform3D& frame) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
-    const RvoTransform3D start = element->LastMeshMove.startOf(item, mesh);
+    const RvoTransform3D start = element->MeshMoves.startOf(item, mesh);
     TRY(RVOElementSurfaceData_TransformBcd(surface, start * frame, 0));
-    element->LastMeshMove = {item, mesh, start, RvoGeomBcd_CurrentTransformation(mesh)};
-    return 1;
+    return element->MeshMoves.keep(item, mesh, start);
 }
 
 // The mesh as height maps, from above and from below, as far as there are outputs for them.
