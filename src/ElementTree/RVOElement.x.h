@@ -82,7 +82,7 @@ struct RvoElement : zObject {
     // ---- transforms
     RvoElementItem* MainTransformItem = nullptr; // one of the items
     RvoTransform3D TransformMatrix = {};         // what the last transformation gave
-    class MeshMoves { // since the mesh came in
+    class MeshMoves {                            // since the mesh came in
     public:
         // Before the item moves the mesh. Another run on the same mesh starts from where the mesh was.
         RvoTransform3D startOf(const RvoElementItem* item, RvoGeomBcd* mesh);

@@ -86,7 +86,8 @@ zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
 // Another part comes as a mesh: tools for height maps would measure the last scan again. Hosts also hand back
 // the mesh that was made of the scan.
 zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
-    const bool isOfScan = mesh && mesh == element->MeasuredBcdFile.get() && element->MeasuredBcdFile.isOwned();
+    const bool isOfScan =
+        mesh && mesh == element->MeasuredBcdFile.get() && element->MeasuredBcdFile.isOwned();
     return element->SurfaceData && !isOfScan ? leaveStreams(element->SurfaceData) : 1;
 }
 
