@@ -241,9 +241,11 @@ void SurfaceCells::takeCorners(RvoGeomBcd* mesh, Items<z32s> facets) {
 bool SurfaceCells::isOf(RvoGeomBcd* mesh, Items<z32s> facets) const {
     constexpr z64f rounding = 1e-6; // of the coordinates, by the moves
     if (!hasCorners_) return true;
+    if (facets.count == 0) return false; // nothing was found on the mesh before
+    const z64f far = lengthOf(originOf(RvoGeomBcd_CurrentTransformation(mesh)));
     for (z32s n = 0; n < cornerCount; ++n) {
         const zPoint3d64f known = toDouble(corners_[n]), now = toDouble(cornerOf(mesh, facets, n));
-        if (!(lengthOf(now - known) <= rounding * (1 + lengthOf(known)))) return false;
+        if (!(lengthOf(now - known) <= rounding * (1 + lengthOf(known) + far))) return false;
     }
     return true;
 }

@@ -1,7 +1,7 @@
 #include "ProfileGeometry/RvoGeomEdge.h"
 
 #include "Filtering/EdgeWalk.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/EdgeLines.h"
 #include "ProfileGeometry/StepPlace.h"
@@ -471,13 +471,12 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
 zResult tellOfGap(const EdgeRun& run, z64s pointCount, const RvoElementItem* item) {
     z64f hidden = 0, count = 0;
     for (z64s i = 0; i < pointCount; ++i) hidden += run.points[i].hidden, count += run.points[i].hidden > 0;
-    RvoGlobalParams* const params = item->links.GlobalParams;
-    if (2 * count <= z64f(pointCount) || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
-                                           "Nothing is seen beside \"%s\" for %.2g mm: it lies where the "
-                                           "upper side ends. If the sensor loses the "
-                                           "rim of that, too, the edge lies farther out.",
-                                           item->block.Label, hidden / count * run.maps.scale.x);
+    if (2 * count <= z64f(pointCount)) return 1;
+    return tellHint(item->links.GlobalParams,
+                    "Nothing is seen beside \"%s\" for %.2g mm: it lies where the "
+                    "upper side ends. If the sensor loses the "
+                    "rim of that, too, the edge lies farther out.",
+                    item->block.Label, hidden / count * run.maps.scale.x);
 }
 
 EdgeLineSearch searchFor(const EdgeRun& run, z32s mode, z32s searchMode) {

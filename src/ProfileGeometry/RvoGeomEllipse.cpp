@@ -2,7 +2,7 @@
 
 #include "Filtering/LabelGrowth.h"
 #include "InfoManage/Items/CircleItem.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/DataEnd.h"
@@ -500,11 +500,10 @@ zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const Fitted
     constexpr z64f most = 0.05, fewest = 1; // of the diameter; pixels
     const z64f length = 2 * e.major,
                width = 2 * e.minor * std::hypot(1, std::hypot(search.slopeX, search.slopeY));
-    if (length - width < std::max(most * length, fewest) || !item.links.GlobalParams) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        item.links.GlobalParams, RvoMessageKind_Info,
-        "\"%s\" isn't round, but %.3g by %.3g mm wide. Its diameter is the mean of these.", item.block.Label,
-        length * run.maps.scale.x, width * run.maps.scale.x);
+    if (length - width < std::max(most * length, fewest)) return 1;
+    return tellHint(item.links.GlobalParams,
+                    "\"%s\" isn't round, but %.3g by %.3g mm wide. Its diameter is the mean of these.",
+                    item.block.Label, length * run.maps.scale.x, width * run.maps.scale.x);
 }
 
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, const zPoint3d64f& place,

@@ -59,9 +59,10 @@ struct PlaneSearch {
     bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
     bool isSemiPlane = false, trimsBorder = false;
     MapRegion region;
-    z64f area = 0;            // of its regions, mm2; 0: it is looked for in the whole map
-    bool isUndecided = false; // the region shows two faces that are nearly as large
-    z64f stair = 1;           // the one of the run, or what its own pixels show
+    z64f area = 0;                 // of its regions, mm2; 0: it is looked for in the whole map
+    bool isUndecided = false;      // the region shows two faces that are nearly as large
+    z64f stair = 1;                // the one of the run, or what its own pixels show
+    const char* refusal = nullptr; // why the plane that was found is none
     Owned<RvoSinglePlane> fitter;
     BorderCircle outer, inner; // the largest one around the plane, and in it; without a radius there is none
 

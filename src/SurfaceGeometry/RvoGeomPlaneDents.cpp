@@ -47,6 +47,7 @@ public:
           scale_(run.scale),
           heights_(mapOf<z32s>(run.heightMap)),
           mask_(mapOf<z16s>(run.mask)),
+          residuals_(mapOf<z32s>(run.residuals)),
           region_(plane.region),
           mark_(plane.mark),
           fitted_(plane.fitter->plane),
@@ -71,7 +72,10 @@ public:
                 bool isDent = false;
                 if (place_.size() >= fewest) TRY(judge(isDent));
                 for (const Pixel& p : place_)
-                    if (isDent && std::abs(above(p.y, p.x)) < 1.5 * depth_) mask_.at(p.y, p.x) = mark_;
+                    if (isDent && std::abs(above(p.y, p.x)) < 1.5 * depth_) {
+                        mask_.at(p.y, p.x) = mark_;
+                        residuals_.at(p.y, p.x) = roundInt32(above(p.y, p.x)); // which the fit had left out
+                    }
             }
         return 1;
     }
@@ -219,6 +223,7 @@ private:
     zPoint3d64f scale_;
     Map<z32s> heights_;
     Map<z16s> mask_;
+    Map<z32s> residuals_;
     MapRegion region_;
     z16s mark_;
     FittedPlane fitted_;

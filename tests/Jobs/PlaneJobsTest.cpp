@@ -2,6 +2,7 @@
 
 #include "InfoManage/Definitions/RvoElemDefine.h"
 #include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Items/PlaneItem.h"
 
 namespace {
 
@@ -252,6 +253,20 @@ TEST(FlatnessJob, GrowsWithDentsAndBumps) {
             job.run([&](z64f x, z64f y) { return c.size * c.form(std::hypot(x - 5, y + 3)); });
             job.expect("Flatness", c.flatness, c.tolerance);
         }
+}
+
+TEST(FlatnessJob, ShowsDentsAmongTheDeviations) {
+    MadePlaneJob job(RvoCommand_Flatness);
+    RvoElementItem* const plane = job.item(RvoItemType_Plane);
+    plane->block.ProfileMode = RvoPlaneProfile_Deviations;
+    job.run(
+        [](z64f x, z64f y) { return -0.5 * std::max(1 - std::pow(std::hypot(x - 5, y + 3) / 3, 2), 0.0); });
+    const Map<z32s> cut = mapOf<z32s>(static_cast<zArray2*>(RvoElementItem_ProfileData(plane)));
+    constexpr z32s noData = std::numeric_limits<z32s>::min();
+    z32s deepest = 0;
+    for (z64s i = 0; i < cut.count(); ++i)
+        if (cut.data[i] != noData) deepest = std::min(deepest, cut.data[i]);
+    EXPECT_NEAR(deepest * job.scan.sensors[0].pitch.z, -0.5, 0.05);
 }
 
 // As a feature that the user adds to one of the planes of a step.

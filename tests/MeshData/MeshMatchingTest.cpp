@@ -746,6 +746,21 @@ TEST(MeshDifferenceTest, LeavesOutTheTableAndStrays) {
     }
 }
 
+// Its deepest point stands out from all around it, as strays do.
+TEST(MeshDifferenceTest, ReachesTheGroundOfPointedDents) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {120, 90, 3}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    const Owned<RvoGeomBcd> mesh = gridMesh(121, 91, [](z32s x, z32s y) {
+        return 3 - std::max(0.0, 1.5 - 0.5 * std::hypot(x - 60, y - 45)) + 0.01 * randomAt(5, 200 * y + x);
+    });
+    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+    RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+    RvoGeomBcd_UpdateNormal(mesh);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
+    EXPECT_NEAR(mostDeviation(mesh), 1.5, 0.06);
+}
+
 // Flash goes on in the plane of a face. What lies beside the part and lower may be a jaw.
 TEST(MeshDifferenceTest, KnowsFlashFromJaws) {
     Shape plate;

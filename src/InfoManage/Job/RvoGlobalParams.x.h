@@ -64,3 +64,11 @@ zResult resetJobSettings(RvoGlobalParams* params);
 
 // Takes the settings from the bytes of a file, as many as there are, and makes them safe to use.
 void takeStoredSettings(RvoGlobalParams* params, const void* bytes, z64s count);
+
+// Of a result that there is. What others lack matters more.
+zResult tellHint(RvoGlobalParams* params, const char* format, auto... values) {
+    if (!params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
+    TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info, format, values...));
+    params->message.Hint = params->message.Count;
+    return 1;
+}

@@ -123,7 +123,7 @@ zResult dropStrays(RvoGeomBcd* mesh, const MatchTemplate& reference, const Buffe
 bool isJoined(RvoGeomBcd* mesh) { return verticesOf(mesh).count < 2 * facetsOf(mesh).count; }
 
 // Single points that stand out from all around them are strays: what a sensor resolves, more than one of its
-// points shows.
+// points shows. To the tip of a dent or burr the surface rises over more than one step.
 zResult dropSinglePoints(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
     if (!isJoined(mesh)) return 1;
     const auto eachStep = [&](z64s every, auto&& use) {
@@ -149,11 +149,19 @@ zResult dropSinglePoints(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, Buffer
         ++(step > limit ? around[a].higher : step < -limit ? around[a].lower : around[a].level);
         ++(step > limit ? around[b].lower : step < -limit ? around[b].higher : around[b].level);
     });
+    Buffer<z16s> slopes; // neighbours beyond which it goes on in the same direction
+    TRY(slopes.allocate(points.count));
+    eachStep(1, [&](z32s a, z32s b, z32s step) {
+        if (std::abs(step) <= limit) return;
+        const z32s high = step > 0 ? b : a, low = step > 0 ? a : b;
+        slopes[high] += around[low].lower > 0;
+        slopes[low] += around[high].higher > 0;
+    });
     constexpr z32s fewest = 4;
     for (z64s i = 0; i < points.count; ++i) {
         const auto [higher, lower, level] = around[i];
         const z32s most = std::max(higher, lower), others = level + std::min(higher, lower);
-        if (most < fewest || most < 3 * others) continue;
+        if (most < fewest || most < 3 * others || 2 * slopes[i] > most) continue;
         dropPoint(i, isStray, points, across);
     }
     return 1;
@@ -400,6 +408,12 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(RvoGeomBcd_MeshDeviation(mesh, rings > 0 ? std::min(rings, 100) : usualRings));
     for (z64s i = 0; i < across.size(); ++i) // it has spread values
         if (across[i] == isNotThePart) dropPoint(i, isNotThePart, points, across);
+    for (z64s i = 0; i < records.count; ++i) {
+        const RvoBcdFacet& f = facets[i];
+        if (isValid(f, z32s(across.size())) &&
+            std::min({across[f.a], across[f.b], across[f.c]}) == isNotThePart)
+            records[i].State &= ~RvoBcdFlag_HasDeviation;
+    }
     TRY(RvoGeomBcd_VertexDeviationRange(mesh));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
     TRY(RvoElementItem_SetDeviation(item, RvoGeomBcd_StandardDeviation(mesh)));
