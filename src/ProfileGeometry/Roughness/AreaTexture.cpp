@@ -12,10 +12,10 @@
 
 zResult warnOfGaps(RvoElementItem* item, const char* values) {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                                    "\"%s\" has too many gaps for %s.",
-                                                    RvoElementItem_Label(item), values)
-                  : 1;
+    if (!params) return 1;
+    if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" has too many gaps for %s.",
+                                           RvoElementItem_Label(item), values);
 }
 
 // ---- slopes

@@ -9,27 +9,32 @@
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "ProfileGeometry/Roughness/StrayHeights.h"
-#include "Utilities/NormalEquations.h"
 
 namespace {
 
-// The straight line through the marked heights among `length` samples, from `first` on in a direction.
-struct Line {
-    z64f level = 0, slope = 0; // at the first sample
+// Over heights and their places. The difference of two of them tells the line through a stretch at once.
+struct LineSums {
+    z64s count = 0, x = 0, xx = 0;
+    z64f z = 0, xz = 0;
 
-    Line(const z32f* heights, const z16s* marks, z64s samples, z64s first, z64s direction, z64s length)
-        : first_(first) {
-        LinearFit<2> fit;
-        for (z64s i = first, end = first + direction * length; i != end && i >= 0 && i < samples;
-             i += direction)
-            if (marks[i] == 1) fit.add({1, z64f(i - first)}, heights[i]);
-        z64f f[2] = {};
-        if (fit.solve(f)) level = f[0], slope = f[1];
+    void add(z64s place, z64f height) {
+        ++count, x += place, xx += place * place, z += height, xz += z64f(place) * height;
     }
-    z64f at(z64s i) const { return level + slope * z64f(i - first_); }
+    LineSums operator-(const LineSums& o) const {
+        return {count - o.count, x - o.x, xx - o.xx, z - o.z, xz - o.xz};
+    }
+};
+// The straight line through heights; level where there is only one.
+struct Line {
+    z64f middle = 0, level = 0, slope = 0;
 
-private:
-    z64s first_;
+    explicit Line(const LineSums& sums) {
+        if (sums.count == 0) return;
+        middle = z64f(sums.x) / z64f(sums.count);
+        level = sums.z / z64f(sums.count);
+        if (sums.count > 1) slope = (sums.xz - middle * sums.z) / (z64f(sums.xx) - middle * z64f(sums.x));
+    }
+    z64f at(z64s i) const { return level + slope * (z64f(i) - middle); }
 };
 
 class FlawSearch {
@@ -97,19 +102,23 @@ public:
         std::sort(gaps.begin(), gaps.end(),
                   [](const SampleRange& a, const SampleRange& b) { return a.begin < b.begin; });
         for (const SampleRange& gap : gaps) std::fill(marks_ + gap.begin, marks_ + gap.end, z16s(0));
+        for (z64s i = 0; i < count_; ++i) // other edges of theirs, which no line may go through
+            if (std::abs(rough_[i]) > rest_) marks_[i] = 0;
         return dropOtherLevels(gaps);
     }
 
     // Marks again what continues the surface. The heights may have no filled gaps.
-    void growBack(const z16s* seen) {
+    zResult growBack(const z16s* seen) {
         for (const z64s direction : {1, -1}) {
+            TRY(sumUp(direction));
             z64f farthest = 0;
             for (z64s i = cutOff_ / 2; i < count_ - cutOff_ / 2; ++i)
                 if (marks_[i] == 1 && marks_[i - direction] == 1 && marks_[i - direction * (cutOff_ / 2)])
-                    farthest = std::max(farthest, distance(i, i - direction, direction));
+                    farthest = std::max(farthest, distance(i, i - direction));
             constexpr z64f margin = 1.2;
-            grow(seen, direction, margin * farthest);
+            grow(seen, margin * farthest);
         }
+        return 1;
     }
 
 private:
@@ -148,11 +157,22 @@ private:
             z64f level;
         };
         constexpr z64f fewest = 0.25; // of a cut-off, to tell a level from
+        TRY(sumUp(1));
+        // At one end of a part: over a cut-off, or more where little of that was measured.
+        const auto lineAt = [&](const SampleRange& part, bool isAtEnd) {
+            const z64s size = part.end - part.begin;
+            for (z64s length = std::min(cutOff_, size);; ++length) {
+                const LineSums sums = sumsTo(isAtEnd ? part.end - 1 : part.begin + length - 1, length);
+                if (length == size || z64f(sums.count) >= fewest * z64f(cutOff_)) return Line(sums);
+            }
+        };
         Buffer<Part> parts;
         z64f largest = 0;
         z64s begin = 0;
         for (z64s i = 0; i <= gaps.size(); ++i) {
-            const z64s end = std::max(begin, i < gaps.size() ? gaps[i].begin : count_);
+            z64s end = std::max(begin, i < gaps.size() ? gaps[i].begin : count_);
+            while (begin < end && !marks_[begin]) ++begin;
+            while (begin < end && !marks_[end - 1]) --end;
             const z64s marked = std::count(marks_ + begin, marks_ + end, z16s(1));
             if (z64f(marked) < fewest * z64f(cutOff_)) {
                 std::fill(marks_ + begin, marks_ + end, z16s(0));
@@ -162,7 +182,7 @@ private:
                     const Part& last = parts[parts.size() - 1];
                     const z64s middle = (last.range.end + begin) / 2;
                     const z64f step =
-                        line(begin, 1, cutOff_).at(middle) - line(last.range.end - 1, -1, cutOff_).at(middle);
+                        lineAt(part.range, false).at(middle) - lineAt(last.range, true).at(middle);
                     largest = std::max(largest, std::abs(step));
                     part.level = last.level + step;
                 }
@@ -186,22 +206,36 @@ private:
         return 1;
     }
 
-    Line line(z64s first, z64s direction, z64s length) const {
-        return {formless_, marks_, count_, first, direction, length};
+    // Finds the sums over all marked samples up to each one, along a direction.
+    zResult sumUp(z64s direction) {
+        direction_ = direction;
+        TRY(sums_.allocate(count_ + 2)); // with one before each end
+        for (z64s i = firstSample(); isInside(i); i += direction) addSample(i);
+        return 1;
     }
+    z64s firstSample() const { return direction_ > 0 ? 0 : count_ - 1; }
+    bool isInside(z64s i) const { return i >= 0 && i < count_; }
+    void addSample(z64s i) {
+        LineSums& sums = sums_[i + 1];
+        sums = sums_[i + 1 - direction_];
+        if (marks_[i] == 1) sums.add(i, formless_[i]);
+    }
+    // Over `length` samples, of which `last` is the last one.
+    LineSums sumsTo(z64s last, z64s length) const {
+        return sums_[last + 1] - sums_[std::clamp<z64s>(last - direction_ * length, -1, count_) + 1];
+    }
+    Line lineBefore(z64s last) const { return Line(sumsTo(last, cutOff_ / 2)); }
     // Of a sample from how the profile went before, up to `last`.
-    z64f distance(z64s i, z64s last, z64s direction) const {
-        return std::abs(formless_[i] - line(last, -direction, cutOff_ / 2).at(i));
-    }
+    z64f distance(z64s i, z64s last) const { return std::abs(formless_[i] - lineBefore(last).at(i)); }
 
     // Where the profile goes on behind a peak or valley that may be texture, or -1.
-    z64s findBehind(z64s first, z64s last, z64s direction, z64f farthest, const z16s* seen) const {
+    z64s findBehind(z64s first, z64s last, z64f farthest, const z16s* seen) const {
         constexpr z64f enough = 0.05; // cut-offs
         constexpr z64f unsure = 2;    // as far from the line
-        const Line before = line(last, -direction, cutOff_ / 2);
-        const z64s end = first + direction * z64s((largestTexture::width + enough) * z64f(cutOff_));
+        const Line before = lineBefore(last);
+        const z64s end = first + direction_ * z64s((largestTexture::width + enough) * z64f(cutOff_));
         z64s near = 0;
-        for (z64s i = first; i != end && i >= 0 && i < count_; i += direction) {
+        for (z64s i = first; i != end && isInside(i); i += direction_) {
             if (!seen[i]) continue;
             const z64f height = formless_[i] - before.at(i), size = height * stepHeight_;
             if (size < -largestTexture::depth || size > largestTexture::height) return -1;
@@ -211,22 +245,23 @@ private:
         return -1;
     }
 
-    void grow(const z16s* seen, z64s direction, z64f farthest) {
+    // The sums follow the marks.
+    void grow(const z16s* seen, z64f farthest) {
         constexpr z64s flank = 3; // samples of what it meets that are still near enough
         z64s last = -1;           // that is marked
         bool isStopped = true;
-        for (z64s i = direction > 0 ? 0 : count_ - 1; i >= 0 && i < count_; i += direction) {
+        for (z64s i = firstSample(); isInside(i); addSample(i), i += direction_) {
             if (marks_[i]) {
                 last = i;
                 isStopped = false;
             } else if (seen[i] && !isStopped) {
-                if (distance(i, last, direction) <= farthest) {
+                if (distance(i, last) <= farthest) {
                     marks_[i] = 1;
                     last = i;
                     continue;
                 }
-                if (const z64s behind = findBehind(i, last, direction, farthest, seen); behind >= 0) {
-                    for (; i != behind; i += direction)
+                if (const z64s behind = findBehind(i, last, farthest, seen); behind >= 0) {
+                    for (; i != behind; addSample(i), i += direction_)
                         if (seen[i] && !marks_[i]) marks_[i] = narrow;
                     marks_[i] = 1;
                     last = i;
@@ -234,9 +269,11 @@ private:
                     continue;
                 }
                 isStopped = true;
-                for (z64s k = 0; k < flank; ++k)
-                    if (const z64s before = i - direction * (k + 1); before >= 0 && before < count_)
+                for (z64s k = flank; k > 0; --k)
+                    if (const z64s before = i - direction_ * k; isInside(before)) {
                         marks_[before] = 0;
+                        addSample(before);
+                    }
             }
         }
     }
@@ -247,6 +284,8 @@ private:
     z16s* marks_;
     z64s count_, cutOff_;
     z64f stepHeight_; // cut-offs
+    z64s direction_ = 1;
+    Buffer<LineSums> sums_;
     Buffer<Spot> spots_;
     z64f rest_ = 0; // the highest roughness elsewhere
     bool hasDoubts_ = false;
@@ -319,7 +358,7 @@ zResult cleanRow(const ProfileRun& run, z64s row, z64f cutOff, bool& hasDoubts) 
         before = count;
         TRY(subtractForm(alone, 0, one.working.data())); // it says more and more
         FlawSearch growth(one, 0, z64s(cutOff), run.tool->scale);
-        growth.growBack(marks);
+        TRY(growth.growBack(marks));
         hasDoubts |= growth.hasDoubts();
         count = length - std::ranges::count(one.mask, z16s(0));
     }
@@ -339,7 +378,10 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts) {
                          z64f(rows.length) >= fewestLengths * cutOff;
     if (isRough) {
         TRY(findRoughness(run, cutOff));
-        for (z64s row = 0; row < rows.count; ++row) TRY(dropLowStrays(rows, row));
+        TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
+            for (z64s row = begin; row < end; ++row) TRY(dropLowStrays(rows, row));
+            return 1;
+        }));
     }
     TRY(rows.seen.allocate(rows.mask.size()));
     std::copy_n(rows.mask.data(), rows.mask.size(), rows.seen.data());

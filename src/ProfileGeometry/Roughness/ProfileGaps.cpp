@@ -12,18 +12,50 @@ namespace {
 
 constexpr z64s trials = 12, hidings = 5;
 
-// Of many profiles, some from all over the surface; fewer than trials take turns.
-z64s chosenRow(const ProfileRows& rows, z64s trial) {
-    return rows.count > trials ? trial * rows.count / trials : trial % rows.count;
+z64s countGaps(const ProfileRows& rows, z64s row) {
+    const z16s* const seen = &rows.seen[row * rows.length];
+    return std::count(seen, seen + rows.length, z16s(0));
 }
 
-zResult takeFilled(const ProfileRows& rows, ProfileRows& filled) {
-    filled.count = std::min(rows.count, trials);
+// The profiles that the trials are made with. Those without values are in no mean, and stay out. Places are
+// hidden in one whose gaps are as large as those of most that have any.
+struct Chosen {
+    Buffer<z64s> rows;
+    z64s typical = 0; // number of the one in which places are hidden
+    z64s counted = 0; // profiles with values
+    z64f share = 0;   // of these that is missing
+
+    // Of many profiles, some from all over the surface; fewer than trials take turns.
+    zResult find(const ProfileRows& all, const Buffer<RowValues>& values) {
+        Buffer<z64s> measured, withGaps;
+        z64s missing = 0;
+        for (z64s row = 0; row < all.count; ++row) {
+            if (!std::isfinite(values[row].of[0])) continue;
+            TRY(measured.append(row));
+            missing += countGaps(all, row);
+        }
+        counted = measured.size();
+        if (counted == 0) return 1;
+        share = z64f(missing) / z64f(counted * all.length);
+        const z64s count = std::min(counted, trials);
+        for (z64s i = 0; i < count; ++i) {
+            TRY(rows.append(measured[i * counted / count]));
+            if (countGaps(all, rows[i]) > 0) TRY(withGaps.append(i));
+        }
+        std::stable_sort(withGaps.begin(), withGaps.end(),
+                         [&](z64s a, z64s b) { return countGaps(all, rows[a]) < countGaps(all, rows[b]); });
+        typical = withGaps.empty() ? 0 : withGaps[(withGaps.size() - 1) / 2];
+        return 1;
+    }
+};
+
+zResult takeFilled(const ProfileRows& rows, const Chosen& chosen, ProfileRows& filled) {
+    filled.count = chosen.rows.size();
     filled.length = rows.length;
     TRY(filled.heights.allocate(filled.count * rows.length));
     TRY(filled.mask.allocate(filled.heights.size()));
     for (z64s row = 0; row < filled.count; ++row)
-        std::copy_n(&rows.primary[chosenRow(rows, row) * rows.length], rows.length,
+        std::copy_n(&rows.primary[chosen.rows[row] * rows.length], rows.length,
                     &filled.heights[row * rows.length]);
     std::fill(filled.mask.begin(), filled.mask.end(), z16s(1));
     return 1;
@@ -39,11 +71,14 @@ z64s findTypicalGap(const z16s* seen, z64s length) {
     return (begin + end) / 2;
 }
 
-// The highest, lowest and steepest places, but for the ends, where moved gaps are cut in two.
-void findPlaces(const ProfileRows& rows, z64s (&places)[hidings]) {
+// The highest, lowest and steepest places of what is evaluated, but for the ends, where moved gaps are cut in
+// two.
+void findPlaces(const ProfileRows& rows, z64s row, SampleRange evaluated, z64s (&places)[hidings]) {
     constexpr z64s step = 3; // samples that a slope is seen on
-    const z64s first = rows.length / 50, last = rows.length - first - step;
-    const z32f *const rough = rows.rough.data(), *const primary = rows.primary.data();
+    const z64s end = rows.length / 50, first = std::max(evaluated.begin, end),
+               last = std::max(std::min(evaluated.end, rows.length - end) - step, first);
+    const z32f* const rough = &rows.rough[row * rows.length];
+    const z32f* const primary = &rows.primary[row * rows.length];
     places[0] = std::max_element(rough + first, rough + last) - rough;
     places[1] = std::min_element(rough + first, rough + last) - rough;
     places[2] = std::max_element(primary + first, primary + last) - primary;
@@ -56,7 +91,8 @@ void findPlaces(const ProfileRows& rows, z64s (&places)[hidings]) {
 }
 
 // Moves the gaps along the profile by shares of its length that no period of theirs fits into.
-zResult moveGaps(const ProfileRows& rows, const ProfileRows& filled, ProfileRows& moved) {
+zResult moveGaps(const ProfileRows& rows, const Chosen& chosen, SampleRange evaluated,
+                 const ProfileRows& filled, ProfileRows& moved) {
     constexpr z64f goldenRatio = 0.6180339887;
     const z64s length = rows.length;
     moved.count = trials + hidings;
@@ -64,16 +100,17 @@ zResult moveGaps(const ProfileRows& rows, const ProfileRows& filled, ProfileRows
     TRY(moved.heights.allocate(moved.count * length));
     TRY(moved.mask.allocate(moved.count * length));
     const auto move = [&](z64s trial, z64s row, z64s shift) {
-        std::copy_n(&filled.heights[row % filled.count * length], length, &moved.heights[trial * length]);
-        const z16s* const mask = &rows.seen[chosenRow(rows, row) * length];
+        std::copy_n(&filled.heights[row * length], length, &moved.heights[trial * length]);
+        const z16s* const mask = &rows.seen[chosen.rows[row] * length];
         std::rotate_copy(mask, mask + shift, mask + length, &moved.mask[trial * length]);
     };
     for (z64s trial = 0; trial < trials; ++trial)
-        move(trial, trial, z64s(std::fmod(goldenRatio * z64f(trial + 1), 1.0) * z64f(length)));
+        move(trial, trial % filled.count, z64s(std::fmod(goldenRatio * z64f(trial + 1), 1.0) * z64f(length)));
     z64s places[hidings];
-    findPlaces(rows, places);
-    const z64s gap = findTypicalGap(rows.seen.data(), length);
-    for (z64s i = 0; i < hidings; ++i) move(trials + i, 0, (gap - places[i] + length) % length);
+    const z64s typical = chosen.rows[chosen.typical];
+    findPlaces(rows, typical, evaluated, places);
+    const z64s gap = findTypicalGap(&rows.seen[typical * length], length);
+    for (z64s i = 0; i < hidings; ++i) move(trials + i, chosen.typical, (gap - places[i] + length) % length);
     return 1;
 }
 
@@ -114,9 +151,10 @@ struct GapTrials {
     Buffer<RowValues> whole, withGaps;
     z64f share;    // of the profiles that is missing
     z64s profiles; // whose mean counts
+    z64s typical;  // the one in which places are hidden
 
     z64f change(z64s trial, z32s parameter) const {
-        const z64s row = trial < trials ? trial % whole.size() : 0;
+        const z64s row = trial < trials ? trial % whole.size() : typical;
         return withGaps[trial].of[parameter] - whole[row].of[parameter];
     }
     // How far the mean over the profiles can be off. Infinite when the gaps have left too few values.
@@ -130,12 +168,14 @@ struct GapTrials {
         return std::sqrt(changes.mean() * changes.mean() + spread / changes.count + spread / z64f(profiles)) /
                (1 - share);
     }
-    // The same, if what it rests on is hidden in one profile.
+    // The same, if what it rests on is hidden in one profile. Of several, one that has lost its value drops
+    // out of their mean.
     z64f loss(z32s parameter) const {
         constexpr z64f rarely = 0.005;
         z64f most = 0;
         for (z64s trial = trials; trial < trials + hidings && share > rarely; ++trial) {
             const z64f lost = std::abs(change(trial, parameter));
+            if (std::isnan(lost) && profiles > 1) continue;
             most = lost <= most ? most : std::isnan(lost) ? HUGE_VAL : lost;
         }
         return most * (1 / z64f(profiles) + (profiles > 1 ? share : 0));
@@ -145,18 +185,19 @@ struct GapTrials {
 }
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
-                           Statistic (&statistics)[profileParameterCount]) {
+                           const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
     constexpr z64f mostDeviation = 0.025; // of a value: nearly all are within twice of that
     constexpr z64f mostLost = 0.05;
     constexpr z32s skewness = 5; // may well be 0
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
-    const z64f gaps = z64f(std::ranges::count(run.rows.seen, z16s(0)));
-    if (!isAnyWanted || gaps == 0) return 1;
+    Chosen chosen;
+    TRY(chosen.find(run.rows, values));
+    if (!isAnyWanted || chosen.share == 0) return 1;
     ProfileRows filled, moved;
-    TRY(takeFilled(run.rows, filled));
-    TRY(moveGaps(run.rows, filled, moved));
-    GapTrials found = {.share = gaps / z64f(run.rows.seen.size()), .profiles = run.rows.count};
+    TRY(takeFilled(run.rows, chosen, filled));
+    TRY(moveGaps(run.rows, chosen, EvaluatedPart(settings, run.rows.length).whole(), filled, moved));
+    GapTrials found = {.share = chosen.share, .profiles = chosen.counted, .typical = chosen.typical};
     MaterialRatio ratio;
     TRY(measureRows(run.of(filled), settings, found.whole, ratio));
     TRY(measureRows(run.of(moved), settings, found.withGaps, ratio));

@@ -195,9 +195,8 @@ zResult dropEmptyEnds(ProfileRun& run) {
 
 // ---- values
 
-zResult evaluate(const ProfileRun& run, const ProfileSettings& settings,
+zResult evaluate(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                  Statistic (&statistics)[profileParameterCount]) {
-    Buffer<RowValues> values;
     MaterialRatio lastRatio;
     TRY(measureRows(run, settings, values, lastRatio));
     for (const RowValues& row : values)
@@ -344,10 +343,11 @@ zResult measure(ProfileRun& run) {
     if (parts.dropped > 0) TRY(dropEmptyEnds(run));
     const ProfileSettings settings = settingsOf(run);
     Statistic statistics[profileParameterCount];
-    TRY(evaluate(run, settings, statistics));
+    Buffer<RowValues> values;
+    TRY(evaluate(run, settings, values, statistics));
     run.tool->valueCount = statistics[0].count;
     if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
-    TRY(dropDoubtfulValues(run, settings, statistics));
+    TRY(dropDoubtfulValues(run, settings, values, statistics));
     return storeResults(run, settings, statistics);
 }
 

@@ -84,6 +84,6 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-// Drops what gaps may have changed by more than five percent, and says so.
+// Drops what gaps may have changed by more than five percent, and says so. `values` are those of each row.
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
-                           Statistic (&statistics)[profileParameterCount]);
+                           const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]);

@@ -225,7 +225,8 @@ zResult dropOtherParts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementIte
     const z64f cutOff = roughnessItem::cutOff.of(area);
     const zPoint3d64f steps = {std::max(cutOff / tool->scale.x, fewestPixels),
                                std::max(cutOff / tool->scale.y, fewestPixels), cutOff / tool->scale.z};
-    if (tool->hasForm) return 1;
+    const bool tellsSteps = cutOff >= 2 * std::max(tool->scale.x, tool->scale.y); // from texture
+    if (tool->hasForm || !tellsSteps) return 1;
     for (z32s round = 0; round < mostRounds && !parts.isAmbiguous(); ++round) {
         DroppedParts found;
         TRY(dropPartsBehindSteps(queue, {tool->formless.data(), heights.rows, heights.columns}, steps,
@@ -233,7 +234,7 @@ zResult dropOtherParts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementIte
         if (round == 0) parts.all = found.all;
         parts.hasDoubts = found.hasDoubts;
         parts.dropped += found.dropped;
-        if (found.dropped == 0) break;
+        if (found.dropped == 0 || parts.isAmbiguous()) break;
         TRY(removeForm(tool, queue, area));
     }
     return 1;

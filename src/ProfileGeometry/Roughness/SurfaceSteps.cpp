@@ -197,6 +197,7 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
     constexpr z64f fewest = 0.0005; // a few strays side by side
     const bool isWorthAWord = z64f(dropped) > fewest * z64f(all);
     if (!params || (!isWorthAWord && !hasDoubts)) return 1;
+    if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
     if (!isWorthAWord)
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,

@@ -276,6 +276,57 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
     EXPECT_LT(z64f(wrong), 0.05 * z64f(told));
 }
 
+// The first row of a band may be the odd one: beyond the edge of the part, or the only one without gaps. One
+// of the others lacks the ridge that all have.
+TEST(ProfileRoughness, JudgesGapsByUsualRows) {
+    enum : z32s { eachRow = 2 };
+    for (const bool isBeyond : {true, false}) {
+        ProfileScene scene;
+        RvoElementItem_SetSearchMode(scene.group, 2);
+        RvoElementItem_SetDetectionOrder(scene.group, eachRow);
+        scene.isLost = [=](z64s y, z64s x) { // rows 1 to 4 count
+            if (isBeyond) return y <= 1 || randomAt(3, z64u(y * 4000 + x)) < 0.01;
+            return y > 1 && std::abs(x - 1000 * (y - 1)) < 100;
+        };
+        scene.measure(
+            [&](z64f x, z64f) {
+                return um * sine(x, 0.05) + (!isBeyond && std::abs(x - 1) < 0.02 ? 3 * um : 0);
+            },
+            4000, 6);
+        if (isBeyond)
+            scene.expectValues({{Ra, 2 / std::numbers::pi * um}, {Rz, 2 * um}, {Rt, 2 * um}}, 0.05);
+        else
+            EXPECT_TRUE(std::isnan(scene.value(Rt))) << scene.value(Rt);
+    }
+}
+
+// Where the sensor sees nothing of a hole, burrs stand at its edges. The surface goes on behind it.
+TEST(ProfileRoughness, KeepsWhatLiesBehindBurrs) {
+    const struct {
+        z64f left, width; // of the hole; mm
+    } holes[] = {{1.9, 0.5}, {2.6, 0.5}, {1.894, 1.193}, {1.768, 1.189}, {2.183, 1.12}};
+    for (const auto& [left, width] : holes) {
+        SCOPED_TRACE(testing::Message() << width << " " << left);
+        ProfileScene scene;
+        for (z32s family = 0; family < 8; ++family)
+            RvoElementItem_SetReservedInt(scene.contours[0], family == 0, family);
+        const z64f first = left, right = left + width, burr = 0.03;
+        const bool hasTwo = width < 1;
+        scene.isLost = [=](z64s, z64s x) { return z64f(x) * um > first && z64f(x) * um < right; };
+        scene.measure(
+            [=](z64f x, z64f) {
+                const bool isBurr = x > first - burr && x < right + (hasTwo ? burr : 0);
+                return um * (sine(x, 0.05) + 0.05 * normalAt(4, z64u(std::lround(x / um)))) + 0.01 * x +
+                       (isBurr ? 0.05 : 0);
+            },
+            6000);
+        scene.expectValues({{Ra, 2 / std::numbers::pi * um}}, 0.05);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        const size_t count = message.find("count: ");
+        EXPECT_LT(count == message.npos ? 100 : std::stod(message.substr(count + 7)), 4) << message;
+    }
+}
+
 // Filled gaps are smooth, and wide ones would make long waves.
 TEST(ProfileRoughness, FindsNoWavesInGaps) {
     const RandomSurface random(1, 4000, 8, 5);

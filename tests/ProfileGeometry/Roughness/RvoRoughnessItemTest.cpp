@@ -152,6 +152,21 @@ TEST(RoughnessItem, KeepsSingleStepsAndScratches) {
     expectValues(area, {{RvoFeatureType_Sv, 0.05, 0.002}, {RvoFeatureType_Sp, 0.002, 0.001}});
 }
 
+// Without a cut-off, nothing tells pores from steps.
+TEST(RoughnessItem, KeepsPoresWithoutACutOff) {
+    RoughScene scene;
+    RvoElementItem* const area = scene.addArea();
+    RvoElementItem_SetDecision(area, 1);
+    RvoElementItem_SetSensitivity1(area, 1);
+    RvoElementItem_SetAngleMax(area, 0);
+    scene.make(300, 300, [](z64f x, z64f y) {
+        const bool isPore = std::hypot(x - 0.1, y - 0.2) < 0.01 || std::hypot(x - 0.21, y - 0.07) < 0.01;
+        return 0.0005 * std::sin(turn * x / 0.02) - (isPore ? 0.01 : 0);
+    });
+    measure(area);
+    expectValues(area, {{RvoFeatureType_Sv, 0.0105, 0.0003}});
+}
+
 // Heights in the order of a curve whose core is known, and one pixel in ten thousand far above them.
 TEST(RoughnessItem, FindsTheCoreUnderSpikes) {
     RoughScene scene;
