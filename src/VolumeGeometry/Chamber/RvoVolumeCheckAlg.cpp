@@ -237,11 +237,68 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed
     return 1;
 }
 
+// Grooves that are narrower than the median's window, as between a valve and the wall beside it. Outliers are
+// short.
+zResult findGrooves(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, Buffer<z8u>& isGroove) {
+    struct Extent {
+        z64s top = std::numeric_limits<z64s>::max(), bottom = 0, left = top, right = 0;
+    };
+    ConnectedAreas areas;
+    Buffer<Extent> extents;
+    TRY(areas.find(heights.rows, heights.columns,
+                   [&](z64s y, z64s x) { return z64s(medians.at(y, x)) - heights.at(y, x) > depth; }));
+    TRY(extents.allocate(areas.count()));
+    std::fill(extents.begin(), extents.end(), Extent());
+    TRY(isGroove.allocate(heights.count()));
+    areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        Extent& own = extents[area];
+        own.top = std::min(own.top, y), own.bottom = y + 1;
+        own.left = std::min(own.left, begin), own.right = std::max(own.right, end);
+    });
+    areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        const Extent& own = extents[area];
+        if (std::max(own.bottom - own.top, own.right - own.left) > 2 * window + 1)
+            std::fill_n(isGroove.data() + y * heights.columns + begin, end - begin, z8u(1));
+    });
+    return 1;
+}
+
+// Small deviations from the median around shrink, large ones vanish.
+zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
+    const ChamberSettings& settings = alg->settings;
+    Owned<zArray2> copy;
+    Owned<RvoGeomMedian> filter;
+    TRY(makeMap<z32s>(copy, 0, 0));
+    TRY(zArray2_Assign(copy, map));
+    TRY(RvoGeomMedian_Construct(filter.out(), nullptr));
+    const z32s window = z32s(std::min(settings.OutlierFilterWindow, 100u));
+    TRY(RvoGeomMedian_Run(filter, copy, window, window, heightMode));
+    const z64s limit = toInt64(settings.OutlierFilterTolerance / alg->unit());
+    const Map<z32s> medians = mapOf<z32s>(copy.get()), heights = mapOf<z32s>(map);
+    constexpr z64s share = 10; // of the tolerance, from which on a groove is one
+    Buffer<z8u> isGroove;
+    TRY(findGrooves(heights, medians, window, limit / share, isGroove));
+    for (z64s i = 0; i < heights.count(); ++i) {
+        if (isGroove[i] && limit > 0) continue;
+        const z64s median = medians.data[i], miss = heights.data[i] - median;
+        heights.data[i] =
+            z32s(median + (limit > 0 && std::abs(miss) <= limit ? miss * std::abs(miss) / limit : 0));
+    }
+    return 1;
+}
+
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f mostLonely = 0.0022; // of the volume
-    constexpr z64f seat = 1.2;          // with its chamfers, in radii of the valve
-    const Map<z32s> heights = alg->heights();
+    constexpr z64f seat = 1.2; // with its chamfers, in radii of the valve
+    // Of the volume. Valves that nobody told of are a bit lonely, too.
+    const z64f mostLonely = alg->settings.ValveCount > 0 ? 0.0013 : 0.0022;
+    Owned<zArray2> calm; // without strays, which look like things
+    if (!alg->settings.OutlierFilterUsed) {
+        TRY(makeMap<z32s>(calm, 0, 0));
+        TRY(zArray2_Assign(calm, alg->OutputMap));
+        TRY(dropOutliers(alg, calm));
+    }
+    const Map<z32s> heights = calm ? mapOf<z32s>(calm.get()) : alg->heights();
     Buffer<z8u> parts;
     TRY(parts.allocate(heights.count()));
     for (z64s i = 0; i < parts.size(); ++i) parts[i] = outline.isInside[i] ? inChamber : besideChamber;
@@ -275,56 +332,6 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                            {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
                            lonely));
     *isThere = lonely > mostLonely * std::abs(all);
-    return 1;
-}
-
-// Grooves that are narrower than the median's window, as between a valve and the wall beside it. Outliers are
-// short.
-zResult findGrooves(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, Buffer<z8u>& isGroove) {
-    struct Extent {
-        z64s top = std::numeric_limits<z64s>::max(), bottom = 0, left = top, right = 0;
-    };
-    ConnectedAreas areas;
-    Buffer<Extent> extents;
-    TRY(areas.find(heights.rows, heights.columns,
-                   [&](z64s y, z64s x) { return z64s(medians.at(y, x)) - heights.at(y, x) > depth; }));
-    TRY(extents.allocate(areas.count()));
-    std::fill(extents.begin(), extents.end(), Extent());
-    TRY(isGroove.allocate(heights.count()));
-    areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
-        Extent& own = extents[area];
-        own.top = std::min(own.top, y), own.bottom = y + 1;
-        own.left = std::min(own.left, begin), own.right = std::max(own.right, end);
-    });
-    areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
-        const Extent& own = extents[area];
-        if (std::max(own.bottom - own.top, own.right - own.left) > 2 * window + 1)
-            std::fill_n(isGroove.data() + y * heights.columns + begin, end - begin, z8u(1));
-    });
-    return 1;
-}
-
-// Small deviations from the median around shrink, large ones vanish.
-zResult dropOutliers(RvoVolumeCheckAlg* alg) {
-    const ChamberSettings& settings = alg->settings;
-    Owned<zArray2> copy;
-    Owned<RvoGeomMedian> filter;
-    TRY(makeMap<z32s>(copy, 0, 0));
-    TRY(zArray2_Assign(copy, alg->OutputMap));
-    TRY(RvoGeomMedian_Construct(filter.out(), nullptr));
-    const z32s window = z32s(std::min(settings.OutlierFilterWindow, 100u));
-    TRY(RvoGeomMedian_Run(filter, copy, window, window, heightMode));
-    const z64s limit = toInt64(settings.OutlierFilterTolerance / alg->unit());
-    const Map<z32s> medians = mapOf<z32s>(copy.get()), heights = alg->heights();
-    constexpr z64s share = 10; // of the tolerance, from which on a groove is one
-    Buffer<z8u> isGroove;
-    TRY(findGrooves(heights, medians, window, limit / share, isGroove));
-    for (z64s i = 0; i < heights.count(); ++i) {
-        if (isGroove[i] && limit > 0) continue;
-        const z64s median = medians.data[i], miss = heights.data[i] - median;
-        heights.data[i] =
-            z32s(median + (limit > 0 && std::abs(miss) <= limit ? miss * std::abs(miss) / limit : 0));
-    }
     return 1;
 }
 
@@ -443,7 +450,7 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     if (isGuess) return zFailure_NoInput;
     tell(&ChamberTimes::SparkTime);
 
-    if (settings.OutlierFilterUsed) TRY(dropOutliers(alg));
+    if (settings.OutlierFilterUsed) TRY(dropOutliers(alg, alg->OutputMap));
     if (!alg->hasTemplate()) TRY(findForeignThings(alg, outline, &hasThings));
     if (hasThings) return zFailure_NoInput;
     TRY(trimToOutline(alg, outline));

@@ -2,6 +2,7 @@
 
 #include "Filtering/ValidMedian.h"
 #include "SurfaceGeometry/MainPlane.h"
+#include "Utilities/ConnectedAreas.h"
 
 #include <numbers>
 
@@ -106,7 +107,9 @@ public:
             const z64f lastLimit = limit_;
             plane = next.plane;
             limit_ = next.limit(least_);
-            if (z64f(inliers()) < leastShare * z64f(all) && *found) {
+            z64s higher = 0; // a plane through strays above the deck may be near enough to have the deck's points
+            forEachInlier([&](const zPoint3d64f& p, z64f) { higher += p.z - last.at(p.x, p.y) > lastLimit; });
+            if (z64f(higher) < leastShare * z64f(all) && *found) {
                 plane = last, limit_ = lastLimit;
                 return 1;
             }
@@ -141,11 +144,6 @@ private:
             if (states_.data[i] && std::abs(distance) <= limit_)
                 visit(zPoint3d64f{z64f(p.x), z64f(p.y), z64f(p.z)}, distance);
         }
-    }
-    z64s inliers() const {
-        z64s count = 0;
-        forEachInlier([&](const zPoint3d64f&, z64f) { ++count; });
-        return count;
     }
 
     const Map<zPoint3d32s> points_;
@@ -308,13 +306,23 @@ static bool isRimHidden(const Map<zPoint3d32s>& points, const Map<z8u>& states, 
 
 // Whether a tube that lies about as high as the deck divides the chamber: along a good part of its rim
 // another one begins close behind it.
-static bool isDivided(Map<z8u> levels, const ChamberOutline& outline) {
+static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool& isDivided) {
     constexpr z64f narrowest = 0.2, mostOfRim = 0.1; // land between chambers over their radius
+    constexpr z64f smallest = 0.001;                 // part of a chamber. Strays on the deck are smaller.
+    ConnectedAreas areas;
+    Buffer<z8u> isOther;
+    TRY(areas.find(levels.rows, levels.columns, [&](z64s y, z64s x) {
+        return levels.at(y, x) == belowDeck && !outline.isInside[y * levels.columns + x];
+    }));
+    TRY(isOther.allocate(levels.count()));
+    areas.forEachStretch(0, levels.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        if (z64f(areas.size(area)) > smallest * z64f(outline.size))
+            std::fill_n(isOther.data() + y * levels.columns + begin, end - begin, z8u(1));
+    });
     const z64s reach = toInt64(narrowest * std::sqrt(z64f(outline.size) / std::numbers::pi));
-    const auto isOther = [&](z64s i) { return !outline.isInside[i] && levels.data[i] == belowDeck; };
     const auto goesOn = [&](z64s i, z64s outwards) {
         for (z64s step = 0; step < reach && i >= 0 && i < levels.count(); ++step, i += outwards)
-            if (isOther(i)) return true;
+            if (isOther[i]) return true;
         return false;
     };
     z64s rim = 0, shared = 0;
@@ -326,7 +334,8 @@ static bool isDivided(Map<z8u> levels, const ChamberOutline& outline) {
                 ++rim;
                 shared += outline.isInside[i] ? goesOn(next, step) : goesOn(i, -step);
             }
-    return z64f(shared) > mostOfRim * z64f(rim);
+    isDivided = z64f(shared) > mostOfRim * z64f(rim);
+    return 1;
 }
 
 // Whether the plane that was taken for the deck is a part of the chamber's floor, as a good part of the scan
@@ -355,9 +364,11 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     ChamberOutline outline;
     const Map<z8u> map = {levels.data(), points.rows, points.columns};
     TRY(outline.find(map));
-    align->isCut = outline.isCut || (outline.size > 0 ? isRimHidden(points, states, outline, highest) ||
-                                                            isDivided(map, outline)
-                                                      : isFloor(points, states, highest));
+    bool isDivided = false;
+    if (outline.size > 0) TRY(findDivision(map, outline, isDivided));
+    align->isCut = outline.isCut || isDivided ||
+                   (outline.size > 0 ? isRimHidden(points, states, outline, highest)
+                                     : isFloor(points, states, highest));
     align->hasChamber = outline.size > 0 && !align->isCut;
     if (!align->hasChamber) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;

@@ -350,6 +350,27 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
     }
 }
 
+// Single strays on the deck are no other chamber, those above it no higher deck, and those in the chamber no
+// things.
+TEST_F(ChamberCheck, StraysCostNoVolume) {
+    setUpCoarse(withValves);
+    const z64f truth = withValves.volume();
+    const struct {
+        z64f share, size; // mm
+        bool isFiltered;
+    } all[] = {{0.05, 1, true}, {0.02, 4, true}, {0.01, 4, false}};
+    for (const auto& [share, size, isFiltered] : all) {
+        SCOPED_TRACE(testing::Message() << share << " of " << size);
+        RvoVolumeCheckAlg_SetOutlierFilterUsed(alg, isFiltered);
+        scan.outliers = share, scan.outlierSize = size;
+        for (scan.seed = 8; scan.seed < 11; ++scan.seed) {
+            see(withValves);
+            ASSERT_EQ(run(), 1);
+            expectVolume(truth);
+        }
+    }
+}
+
 // Spots that the sensor missed are known from what surrounds them, on walls too.
 TEST_F(ChamberCheck, SpotsThatWereNotSeenCostNoVolume) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0, .wallAngle = 60};
