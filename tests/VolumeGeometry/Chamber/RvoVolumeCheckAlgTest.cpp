@@ -348,6 +348,22 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
             for (z64f x = -33.95; x < 34; x += 0.1) truth -= heightAt(x, y) * 1e-5;
         expectVolume(truth, 0.003);
     }
+    // Where the valves are known, less is enough. These are closed and flush with the roof.
+    RvoVolumeCheckAlg_SetValveCount(alg, 2);
+    for (z32u i = 0; i < 2; ++i) {
+        RvoVolumeCheckAlg_SetValveCenter(alg, {18, i ? 9. : -9., chamber.roof(18)}, i);
+        RvoVolumeCheckAlg_SetValveDiameter(alg, 14, i);
+    }
+    for (const z64f height : {0., 0.5}) {
+        scan.clear();
+        scan.add(Relief{[&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false);
+            return own < 0 ? std::min(own + heap(x + 9, y - 7, 14, height), 0.0) : own;
+        }});
+        heights = scan.heightsOf(0);
+        give<z16s>([](z16s h, z64s, z64s) { return h; });
+        EXPECT_EQ(run() != 1, height > 0) << "thin rag";
+    }
 }
 
 // Single strays on the deck are no other chamber, those above it no higher deck, and those in the chamber no
