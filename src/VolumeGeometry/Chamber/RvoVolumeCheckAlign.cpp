@@ -107,7 +107,8 @@ public:
             const z64f lastLimit = limit_;
             plane = next.plane;
             limit_ = next.limit(least_);
-            z64s higher = 0; // a plane through strays above the deck may be near enough to have the deck's points
+            z64s higher =
+                0; // a plane through strays above the deck may be near enough to have the deck's points
             forEachInlier([&](const zPoint3d64f& p, z64f) { higher += p.z - last.at(p.x, p.y) > lastLimit; });
             if (z64f(higher) < leastShare * z64f(all) && *found) {
                 plane = last, limit_ = lastLimit;
@@ -366,9 +367,9 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     TRY(outline.find(map));
     bool isDivided = false;
     if (outline.size > 0) TRY(findDivision(map, outline, isDivided));
-    align->isCut = outline.isCut || isDivided ||
-                   (outline.size > 0 ? isRimHidden(points, states, outline, highest)
-                                     : isFloor(points, states, highest));
+    align->isCut =
+        outline.isCut || isDivided ||
+        (outline.size > 0 ? isRimHidden(points, states, outline, highest) : isFloor(points, states, highest));
     align->hasChamber = outline.size > 0 && !align->isCut;
     if (!align->hasChamber) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;
