@@ -280,6 +280,42 @@ TEST_P(RingAlignment, SaysWhichSizeNoScanShows) {
     }
 }
 
+// Near the sensors their fields are narrower, and end before the far edge of the plate's top. They would
+// still show that of a plate 4 mm narrower.
+TEST_P(RingAlignment, BearsFieldsThatNarrowTowardsTheSensor) {
+    constexpr z64f nearWidth = 31, farWidth = 76, range = 200;
+    for (const z64f wider : {0, -4, -8, 8}) {
+        SCOPED_TRACE(wider);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, GetParam()), 1);
+        RvoGlobalParams_SetSensorCount(job.params(), 2);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        arrangeRing(scan, {45, -45});
+        scan.add(GaugePlate{.wider = wider});
+        scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; i < heights.size(); ++i) {
+                const z64f x = sensor.offset().x + z64f(i % z64u(sensor.columns)) * sensor.pitch.x,
+                           fromFar = heights[i] / range + 0.5;
+                if (std::abs(x) > (farWidth - fromFar * (farWidth - nearWidth)) / 2) heights[i] = missed;
+            }
+        };
+        job.start();
+        feedClouds(job, scan);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        for (const z32s s : {0, 1}) {
+            RvoSensorConfig_SetSensorXRangeMin(config, nearWidth, s);
+            RvoSensorConfig_SetSensorXRangeMax(config, farWidth, s);
+            RvoSensorConfig_SetSensorZRange(config, range, s);
+        }
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Uncertainty") != notMeasured, wider == 0) << job.message();
+        if (wider != 0) continue;
+        EXPECT_LT(errorOf(job), 0.01);
+        EXPECT_NE(job.message().find("Plate Width 100 mm"), std::string::npos) << job.message();
+    }
+}
+
 TEST_P(RingAlignment, MovesNothingWhenItIsRepeated) {
     MadeJob job;
     SimulatedScan scan;

@@ -1,6 +1,7 @@
 #include "Calibration/Runs/PlateSizes.h"
 
 #include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"
+#include "Calibration/System/SensorField.h"
 
 #include "Utilities/Median.h"
 
@@ -30,6 +31,53 @@ z64f pitchOf(const SensorPoints& cloud, zPoint64f step) { // mm; a map that is m
     return std::max(std::abs(step.x * cloud.scale.x), std::abs(step.y * cloud.scale.y));
 }
 
+// Calls visit(point) for some valid points from all over the scan.
+template <class Visit> zResult sample(const SensorPoints& cloud, Visit&& visit) {
+    constexpr z64s samples = 20'000;
+    const z64s step = cloud.rows * cloud.columns / samples + 1;
+    for (z64s i = 0; i < cloud.rows * cloud.columns; i += step)
+        if (const zPoint3d32s raw = cloud.pointAt(i / cloud.columns, i % cloud.columns);
+            SensorPoints::isValid(raw))
+            TRY(visit(zPoint3d64f{z64f(raw.x), z64f(raw.y), z64f(raw.z)}));
+    return 1;
+}
+
+// Where the sensor's view ends at both sides. It narrows towards the sensor, so what is cut off there may lie
+// far from the border of the map.
+class ViewBorder {
+public:
+    // When the scan goes on beyond the field that is set, nobody knows where the border is.
+    zResult open(const SensorField& field, const SensorPoints& cloud, z64f pitch) {
+        constexpr z64f pixels = 3, mostWider = 1.05, strays = 0.005;
+        field_ = field;
+        toMillimetres_ = cloud.toMillimetres();
+        near_ = pixels * pitch;
+        isKnown_ = false;
+        if (!field.isSet()) return 1;
+        z64f count = 0, beyond = 0;
+        TRY(sample(cloud, [&](zPoint3d64f raw) {
+            const zPoint3d64f p = pointToOuter(toMillimetres_, raw);
+            beyond += std::abs(p.x) > mostWider * field.widthAt(p.z) / 2 + near_ ||
+                      std::abs(p.z) > mostWider * field.range / 2;
+            ++count;
+            return zResult(1);
+        }));
+        isKnown_ = beyond <= strays * count;
+        return 1;
+    }
+    bool isNear(zPoint3d32s point) const {
+        if (!isKnown_) return false;
+        const zPoint3d64f p = pointToOuter(toMillimetres_, {z64f(point.x), z64f(point.y), z64f(point.z)});
+        return std::abs(p.x) > field_.widthAt(p.z) / 2 - near_;
+    }
+
+private:
+    SensorField field_;
+    RvoTransform3D toMillimetres_ = unitTransform;
+    z64f near_ = 0; // mm
+    bool isKnown_ = false;
+};
+
 struct FaceEnd {
     z64f beyond = 0;          // mm by which the face goes on beyond where it should end
     z64f pitch = 0, open = 0; // mm between its points, and by how much its end may lie off between them
@@ -43,9 +91,10 @@ class EndSearch {
 public:
     // `step`: what leads from a point to the next one in its row, and in its column. Points on the face lie
     // less than `tolerance` mm off it.
-    EndSearch(const SensorPoints& input, const RvoTransform3D& toBody, zPoint64f step, z64f tolerance,
-              const BodyFace& face, z32s edge)
+    EndSearch(const SensorPoints& input, const ViewBorder& border, const RvoTransform3D& toBody,
+              zPoint64f step, z64f tolerance, const BodyFace& face, z32s edge)
         : input_(input),
+          border_(border),
           toBody_(toBody),
           pitch_(pitchOf(input, step)),
           tolerance_(tolerance),
@@ -127,14 +176,16 @@ private:
         }
         return last;
     }
-    // Where points are missing and others follow, a shadow or something before the face hides its end.
+    // Where points are missing and others follow, a shadow or something before the face hides its end. A face
+    // that the border of the view cuts off behind its edge is too long all the same.
     zResult addLine(z64s line) {
         constexpr z64s border = 2, farAway = 20; // points
         const LastPoint last = findLast(line);
         if (last.index < 0 || !isBetweenOtherEdges(last.point)) return 1;
         const z64s missing = last.next < 0 ? farAway : last.next - last.index - 1;
         const bool isSharp = missing == 0;
-        if (last.index >= length() - border || (!isSharp && missing < farAway) ||
+        const bool isCutOff = !isSharp && last.beyond < pitch_ && border_.isNear(last.point);
+        if (last.index >= length() - border || isCutOff || (!isSharp && missing < farAway) ||
             (isSharp && last.heightOfNext > 0)) {
             ++hidden_;
             return 1;
@@ -151,6 +202,7 @@ private:
     }
 
     const SensorPoints& input_;
+    const ViewBorder& border_;
     const RvoTransform3D toBody_; // from the numbers of points
     const z64f pitch_, tolerance_;
     const BodyFace& face_;
@@ -163,15 +215,10 @@ private:
 
 // The lowest heights that a sensor has seen, in mm: what lies deeper may be out of its range.
 zResult findLowest(const SensorPoints& cloud, z64f& lowest) {
-    constexpr z64s samples = 20'000;
     constexpr z64f strays = 0.005;
     Buffer<z64f> heights;
-    const z64s step = cloud.rows * cloud.columns / samples + 1;
     const RvoTransform3D toMillimetres = cloud.toMillimetres();
-    for (z64s i = 0; i < cloud.rows * cloud.columns; i += step)
-        if (const zPoint3d32s raw = cloud.pointAt(i / cloud.columns, i % cloud.columns);
-            SensorPoints::isValid(raw))
-            TRY(heights.append(pointToOuter(toMillimetres, {z64f(raw.x), z64f(raw.y), z64f(raw.z)}).z));
+    TRY(sample(cloud, [&](zPoint3d64f raw) { return heights.append(pointToOuter(toMillimetres, raw).z); }));
     const z64s index = z64s(strays * z64f(heights.size()));
     std::nth_element(heights.begin(), heights.begin() + index, heights.end());
     lowest = heights.empty() ? 0 : heights[index];
@@ -208,6 +255,8 @@ public:
         TRY(findLowest(input_, lowest_));
         step_ = stepOf(input_);
         pitch_ = pitchOf(input_, step_);
+        const SensorField field(RVOElementSurfaceData_RvoSensorConfig(surface), scan_.sensor);
+        TRY(border_.open(field, input_, std::abs(step_.x * input_.scale.x)));
         TRY(findTolerance());
         return findLoss();
     }
@@ -252,7 +301,7 @@ private:
                 if (dot(face.normal, up_) < leastSlope || !isWanted(face, edge)) continue;
                 if (pointToOuter(toSensor, middleOf(face, edge)).z < lowest_ + nearLowest * pitch_) continue;
                 FaceEnd end;
-                TRY(EndSearch(input_, toBody_, step_, tolerance_, face, edge).run(end));
+                TRY(EndSearch(input_, border_, toBody_, step_, tolerance_, face, edge).run(end));
                 if (end.isKnown) TRY(take(face, edge, end));
             }
         return 1;
@@ -260,19 +309,16 @@ private:
 
     // How far points on a face may lie off it: by a share of a pixel, and by their noise.
     zResult findTolerance() {
-        constexpr z64s samples = 20'000;
         constexpr z64f ofPixel = 1 / 6., mostNoise = 0.2, noises = 3; // the second: mm
         Buffer<z64f> off;
-        const z64s skip = input_.rows * input_.columns / samples + 1;
-        for (z64s i = 0; i < input_.rows * input_.columns; i += skip) {
-            const zPoint3d32s raw = input_.pointAt(i / input_.columns, i % input_.columns);
-            if (!SensorPoints::isValid(raw)) continue;
-            const zPoint3d64f place = pointToOuter(toBody_, {z64f(raw.x), z64f(raw.y), z64f(raw.z)});
+        TRY(sample(input_, [&](zPoint3d64f raw) -> zResult {
+            const zPoint3d64f place = pointToOuter(toBody_, raw);
             for (const BodyFace& face : faces_)
                 if (const z64f height = std::abs(face.heightOf(place));
                     face.edges > 0 && height < mostNoise && face.distanceBeside(place) == 0)
                     TRY(off.append(height));
-        }
+            return 1;
+        }));
         tolerance_ = std::max(ofPixel * pitch_, noises * deviationFromMedian * medianOf(off));
         return 1;
     }
@@ -295,8 +341,9 @@ private:
             [&](const BodyFace& face, z32s edge, const FaceEnd& end) {
                 if (end.open > end.pitch || end.isSharp == isAtEnd(face, edge)) return 1;
                 Range& range = end.isSharp ? bevels_ : lost_;
-                const z64f lost = std::max(-end.beyond, 0.) / (end.isSharp ? 1 : end.pitch);
-                range = {std::min(range.low, lost), std::max(range.high, lost)};
+                const z64f unit = end.isSharp ? 1 : end.pitch;
+                range = {std::min(range.low, std::max(-end.beyond - end.open, 0.) / unit),
+                         std::max(range.high, std::max(-end.beyond + end.open, 0.) / unit)};
                 return 1;
             }));
         // It may see none of them.
@@ -319,6 +366,7 @@ private:
     const RvoTransform3D& toPlate_;
     const zPoint3d64f up_;
     SensorPoints input_;
+    ViewBorder border_;
     RvoTransform3D toBody_ = unitTransform; // from the numbers of points
     zPoint64f step_ = {0, 0};
     z64f lowest_ = 0, pitch_ = 0, tolerance_ = 0; // that it sees, between its points, and off a face; mm

@@ -429,7 +429,11 @@ zResult SidePyramidCalibration::runOne(bool usesFiles) {
     TRY(start());
     if (!error_) {
         TRY(alignSensor(sensor));
-        if (error_ && usesFiles) TRY(dropRecord(sensor));
+        if (error_) { // the user is told even if the old record can't be deleted
+            const zResult dropped = usesFiles ? dropRecord(sensor) : 1;
+            TRY(refuse());
+            return dropped;
+        }
     }
     bool isAll = false;
     if (!error_ && usesFiles) TRY(handOn(isAll));
