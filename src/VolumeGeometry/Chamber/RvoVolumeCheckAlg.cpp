@@ -220,7 +220,8 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed
     const Map<z32s> shown = mapOf<z32s>(scan.get()), expected = mapOf<z32s>(placed.get());
     z64f all = 0;
     for (z64s i = 0; i < parts.size(); ++i) {
-        parts[i] = model.data[i] * alg->unit() < -deckDepth ? inChamber : besideChamber;
+        const z32s lowest = known.data[i] ? std::min(model.data[i], heights.data[i]) : model.data[i];
+        parts[i] = lowest * alg->unit() < -deckDepth ? inChamber : besideChamber;
         all -= model.data[i];
     }
     *isOther = true;
@@ -408,6 +409,8 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     alg->Volume = alg->ActualPlaneDifference = alg->RotationAngle = 0;
     alg->ActualCenterOffset = {};
     alg->DetectedValveCount = 0;
+    alg->Center = {};
+    alg->OutputMap.reset(); // else a refused chamber would have that of the one before
     alg->times = {};
     TRY(setUpHoles(alg));
 

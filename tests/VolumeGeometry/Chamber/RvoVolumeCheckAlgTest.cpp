@@ -178,10 +178,13 @@ TEST_F(ChamberCheck, RowsMayLieFartherApartThanColumns) {
 TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
     const Chamber chamber;
     setUp(chamber);
+    see(chamber);
+    ASSERT_EQ(run(), 1);
     loseWhere([](z64f x, z64f) { return x < -20; });
     see(chamber);
     EXPECT_NE(run(), 1);
     EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+    EXPECT_NE(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1) << "the map of the chamber before";
 
     // One side of the roof is the largest plane.
     loseWhere([](z64f, z64f y) { return std::abs(y) > 32; });
@@ -543,6 +546,9 @@ TEST_F(ChamberCheck, RefusesWhatIsUnlikeItsTemplate) {
         bool isLike;
     } scans[] = {{"a bit deeper", 8.1, asItIs, true},
                  {"another depth", 10, asItIs, false},
+                 {"wider", 8, [&](z64f x, z64f y, z64f) { return chamber.height(x * 0.9, y * 0.9, false); }, false},
+                 {"with a pocket beside it", 8,
+                  [](z64f x, z64f y, z64f own) { return std::hypot(x - 33, y) < 5 ? -8 : own; }, false},
                  {"tape from wall to wall", 8,
                   [](z64f, z64f y, z64f own) { return std::abs(y - 9) < 4 && own < -1 ? own + 0.4 : own; },
                   false},
@@ -568,6 +574,14 @@ TEST_F(ChamberCheck, RefusesWhatIsUnlikeItsTemplate) {
         EXPECT_EQ(run() == 1, isLike);
         if (isLike) expectVolume(seen.volume(), 0.002);
     }
+
+    // Nor is a template without a chamber like any.
+    RvoVolumeCheckAlg_SetTemplateUsed(alg, 0);
+    see({.depth = 0, .roofAngle = 0});
+    ASSERT_EQ(run(), 1);
+    ASSERT_EQ(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1);
+    see(chamber);
+    EXPECT_NE(run(), 1);
 }
 
 TEST_F(ChamberCheck, WritesTheChamberBackIntoTheScan) {
