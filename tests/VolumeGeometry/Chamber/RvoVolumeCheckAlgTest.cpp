@@ -544,21 +544,21 @@ TEST_F(ChamberCheck, RefusesWhatIsUnlikeItsTemplate) {
         z64f depth;
         std::function<z64f(z64f x, z64f y, z64f own)> heightAt;
         bool isLike;
-    } scans[] = {{"a bit deeper", 8.1, asItIs, true},
-                 {"another depth", 10, asItIs, false},
-                 {"wider", 8, [&](z64f x, z64f y, z64f) { return chamber.height(x * 0.9, y * 0.9, false); }, false},
-                 {"with a pocket beside it", 8,
-                  [](z64f x, z64f y, z64f own) { return std::hypot(x - 33, y) < 5 ? -8 : own; }, false},
-                 {"tape from wall to wall", 8,
-                  [](z64f, z64f y, z64f own) { return std::abs(y - 9) < 4 && own < -1 ? own + 0.4 : own; },
-                  false},
-                 {"sand at the wall", 8,
-                  [](z64f x, z64f y, z64f own) {
-                      return std::max(own, std::min(own + 3, -5 - 0.3 * std::hypot(x - 30, y)));
-                  },
-                  false},
-                 {"disk as large as a valve", 8,
-                  [](z64f x, z64f y, z64f own) { return std::hypot(x - 9, y) < 11 ? -6.5 : own; }, false}};
+    } scans[] = {
+        {"a bit deeper", 8.1, asItIs, true},
+        {"another depth", 10, asItIs, false},
+        {"wider", 8, [&](z64f x, z64f y, z64f) { return chamber.height(x * 0.9, y * 0.9, false); }, false},
+        {"with a pocket beside it", 8,
+         [](z64f x, z64f y, z64f own) { return std::hypot(x - 33, y) < 5 ? -8 : own; }, false},
+        {"tape from wall to wall", 8,
+         [](z64f, z64f y, z64f own) { return std::abs(y - 9) < 4 && own < -1 ? own + 0.4 : own; }, false},
+        {"sand at the wall", 8,
+         [](z64f x, z64f y, z64f own) {
+             return std::max(own, std::min(own + 3, -5 - 0.3 * std::hypot(x - 30, y)));
+         },
+         false},
+        {"disk as large as a valve", 8,
+         [](z64f x, z64f y, z64f own) { return std::hypot(x - 9, y) < 11 ? -6.5 : own; }, false}};
     setUpCoarse(chamber);
     see(chamber);
     ASSERT_EQ(run(), 1);
