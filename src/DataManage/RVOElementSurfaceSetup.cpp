@@ -529,7 +529,11 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
         TRY(dropUnlessFed(surface, feedClouds(surface)));
         const zResult status = buildSensor(surface, [=]() -> zResult {
             RvoSurfaceDataFrame& frame = surface->frame();
-            if (!frame.WorkingDataExists || taskReadsClouds(surface, count)) return 1;
+            if (taskReadsClouds(surface, count)) {
+                dropMaps(surface, 1);
+                return 1;
+            }
+            if (!frame.WorkingDataExists) return 1;
             frame.useWholeInput(frame.ImageSizeX, frame.ImageSizeY);
             return RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem));
         });

@@ -105,8 +105,8 @@ zResult RvoElement::MeshMoves::keep(const RvoElementItem* item, RvoGeomBcd* mesh
                                     const RvoTransform3D& start) {
     mesh_ = mesh;
     end_ = RvoGeomBcd_CurrentTransformation(mesh);
-    for (const Move& move : moves_)
-        if (move.item == item) return 1;
+    for (z64s i = 0; i < moves_.size(); ++i)
+        if (moves_[i].item == item) return moves_.resize(i + 1); // later items start from here now
     return moves_.append({item, start});
 }
 

@@ -130,9 +130,11 @@ TEST(MeshJobsTest, TellWhereThePartWasAlsoWhenItIsLaidTwice) {
     job.start();
     RvoElement_SetTempFile(job, block().release());
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block({.X = 1, .C = 2}, 0.005).release(), 0), 1);
-    for (z32s run = 0; run < 3; ++run) {
+    for (z32s run = 0; run < 4; ++run) {
+        const z64f turned = run == 3 ? 1 : 0; // another template
+        if (run == 3) RvoElement_SetTempFile(job, block({.C = turned}).release());
         ASSERT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_NEAR(first->block.Coordinate.C, -2, 0.02) << run;
+        EXPECT_NEAR(first->block.Coordinate.C, turned - 2, 0.02) << run;
         EXPECT_NEAR(again->block.Coordinate.C, 0, 0.02) << run;
     }
 }
