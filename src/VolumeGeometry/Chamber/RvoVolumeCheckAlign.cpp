@@ -305,37 +305,47 @@ static bool isRimHidden(const Map<zPoint3d32s>& points, const Map<z8u>& states, 
     return z64f(hidden) > mostHidden * z64f(rim);
 }
 
-// Whether a tube that lies about as high as the deck divides the chamber: along a good part of its rim
-// another one begins close behind it.
+// Whether something that lies about as high as the deck divides the chamber: along a good part of its rim one
+// other area begins close behind it. Holes in the deck have less of the rim each.
 static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool& isDivided) {
-    constexpr z64f narrowest = 0.2, mostOfRim = 0.1; // land between chambers over their radius
-    constexpr z64f smallest = 0.001;                 // part of a chamber. Strays on the deck are smaller.
+    struct Closeness {
+        z64f reach, mostOfRim; // over the chamber's radius; that a single other area lies behind
+    };
+    constexpr Closeness kinds[] = {{0.2, 0.1}, {0.4, 0.25}};
+    constexpr z64f smallest = 0.001; // part of a chamber. Strays on the deck are smaller.
     ConnectedAreas areas;
-    Buffer<z8u> isOther;
+    Buffer<z32s> owners; // from 1
     TRY(areas.find(levels.rows, levels.columns, [&](z64s y, z64s x) {
         return levels.at(y, x) == belowDeck && !outline.isInside[y * levels.columns + x];
     }));
-    TRY(isOther.allocate(levels.count()));
+    TRY(owners.allocate(levels.count()));
     areas.forEachStretch(0, levels.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
         if (z64f(areas.size(area)) > smallest * z64f(outline.size))
-            std::fill_n(isOther.data() + y * levels.columns + begin, end - begin, z8u(1));
+            std::fill_n(owners.data() + y * levels.columns + begin, end - begin, z32s(area + 1));
     });
-    const z64s reach = toInt64(narrowest * std::sqrt(z64f(outline.size) / std::numbers::pi));
-    const auto goesOn = [&](z64s i, z64s outwards) {
-        for (z64s step = 0; step < reach && i >= 0 && i < levels.count(); ++step, i += outwards)
-            if (isOther[i]) return true;
-        return false;
-    };
-    z64s rim = 0, shared = 0;
-    for (z64s y = 0; y + 1 < levels.rows; ++y)
-        for (z64s x = 0; x + 1 < levels.columns; ++x)
-            for (const z64s step : {z64s(1), levels.columns}) {
-                const z64s i = y * levels.columns + x, next = i + step;
-                if (!outline.isInside[i] == !outline.isInside[next]) continue;
-                ++rim;
-                shared += outline.isInside[i] ? goesOn(next, step) : goesOn(i, -step);
-            }
-    isDivided = z64f(shared) > mostOfRim * z64f(rim);
+    isDivided = false;
+    for (const Closeness& kind : kinds) {
+        const z64s reach = toInt64(kind.reach * std::sqrt(z64f(outline.size) / std::numbers::pi));
+        const auto ownerBehind = [&](z64s i, z64s outwards) {
+            for (z64s step = 0; step < reach && i >= 0 && i < levels.count(); ++step, i += outwards)
+                if (owners[i] || outline.isInside[i]) return owners[i];
+            return 0;
+        };
+        z64s rim = 0;
+        Buffer<z64s> shared; // rim by owner
+        TRY(shared.allocate(areas.count() + 1));
+        for (z64s y = 0; y + 1 < levels.rows; ++y)
+            for (z64s x = 0; x + 1 < levels.columns; ++x)
+                for (const z64s step : {z64s(1), levels.columns}) {
+                    const z64s i = y * levels.columns + x, next = i + step;
+                    if (!outline.isInside[i] == !outline.isInside[next]) continue;
+                    ++rim;
+                    ++shared[outline.isInside[i] ? ownerBehind(next, step) : ownerBehind(i, -step)];
+                }
+        shared[0] = 0; // nobody's
+        const z64s most = *std::max_element(shared.begin(), shared.end());
+        isDivided = isDivided || z64f(most) > kind.mostOfRim * z64f(rim);
+    }
     return 1;
 }
 

@@ -225,6 +225,10 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
 // A wire or a clamp hides some of the chamber, which has no volume then. A chip on the deck hides nothing.
 TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
+    const auto isInHole = [](z64f x, z64f y) { // of five around the chamber
+        const z64f turn = 72 * radiansPerDegree, angle = std::atan2(y, x);
+        return std::hypot(std::hypot(x, y) - 37.5, 37.5 * (angle - turn * std::round(angle / turn))) < 2.5;
+    };
     const struct {
         const char* name;
         std::function<bool(z64f x, z64f y)> isThere;
@@ -237,6 +241,8 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
         {"wires", [](z64f x, z64f y) { return std::abs(y) < 0.75 || std::abs(x) < 0.75; }, 8, false},
         {"hose", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 3; }, 10, false},
         {"rod as high as the deck", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 2; }, 0.1, false},
+        {"tape as high as the deck", [](z64f x, z64f) { return std::abs(x - 2) < 3; }, 0, false},
+        {"holes in the deck", isInHole, -6, true},
         {"clamp", [](z64f x, z64f y) { return x > 25 && std::abs(y) < 4.5; }, 12, false},
         {"finger", [](z64f x, z64f y) { return x > 22 && std::abs(y) < 8; }, 4, false},
         {"chip in the chamber", [](z64f x, z64f y) { return std::abs(x) < 3 && std::abs(y) < 4.5; }, 2,
@@ -533,6 +539,21 @@ TEST_F(ChamberCheck, TemplatesFollowWhatTheScanShows) {
     see(chamber);
     ASSERT_EQ(run(), 1);
     expectVolume(chamber.volume(), 0.002);
+}
+
+// They only fill gaps: a casting that is a bit larger keeps its own volume.
+TEST_F(ChamberCheck, TemplatesLeaveWhatTheScanShows) {
+    const Chamber chamber = {.radius = 33, .depth = 5, .roofAngle = 0};
+    setUpCoarse(chamber);
+    see(chamber);
+    ASSERT_EQ(run(), 1);
+    ASSERT_EQ(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1);
+    for (const Chamber& larger : {Chamber{.radius = 33, .depth = 5.3, .roofAngle = 0},
+                                  Chamber{.radius = 33.2, .depth = 5, .roofAngle = 0}}) {
+        see(larger);
+        ASSERT_EQ(run(), 1);
+        expectVolume(larger.volume(), 0.003);
+    }
 }
 
 // Heights that are far from the template's are replaced by them. That is right for spots only.
