@@ -46,11 +46,21 @@ protected:
         RvoVolumeCheckAlg_SetOutputScale(alg, {0.2, 0.2, 1});
         RvoVolumeCheckAlg_SetOutlierFilterWindow(alg, 5);
     }
-    void see(const Chamber& chamber) {
+    void see(std::function<z64f(z64f x, z64f y)> heightAt) {
         scan.clear();
-        scan.add(Relief{[&](z64f x, z64f y) { return chamber.height(x, y, false); }});
+        scan.add(Relief{heightAt});
         heights = scan.heightsOf(0);
         give<z16s>([](z16s height, z64s, z64s) { return height; });
+    }
+    void see(const Chamber& chamber) {
+        see([&](z64f x, z64f y) { return chamber.height(x, y, false); });
+    }
+    // Of what lies below the deck, in cm3.
+    static z64f volumeBelow(auto&& heightAt) {
+        z64f volume = 0;
+        for (z64f y = -33.95; y < 34; y += 0.1)
+            for (z64f x = -33.95; x < 34; x += 0.1) volume -= heightAt(x, y) * 1e-5;
+        return volume;
     }
     // The scan as a map of another type: cell(height, x, y) in steps and pixels.
     template <class Cell> void give(auto&& cell) {
@@ -252,12 +262,7 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     setUp(chamber);
     for (const auto& thing : things) {
         SCOPED_TRACE(thing.name);
-        scan.clear();
-        scan.add(Relief{[&](z64f x, z64f y) {
-            return thing.isThere(x, y) ? thing.height : chamber.height(x, y, false);
-        }});
-        heights = scan.heightsOf(0);
-        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        see([&](z64f x, z64f y) { return thing.isThere(x, y) ? thing.height : chamber.height(x, y, false); });
         if (run() == 1 || thing.hidesNothing) expectVolume(chamber.volume(), 0.003);
     }
 }
@@ -306,10 +311,7 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
             const z64f own = chamber.height(x, y, false);
             return std::max(own, shape.heightAt(x, y, own));
         };
-        scan.clear();
-        scan.add(Relief{heightAt});
-        heights = scan.heightsOf(0);
-        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        see(heightAt);
         EXPECT_EQ(run() != 1, shape.isForeign);
         if (shape.isForeign) {
             EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
@@ -346,15 +348,10 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
             const z64f own = chamber.height(x, y, false);
             return own < 0 ? std::min(own + shape.rise(x, y), 0.0) : own;
         };
-        scan.clear();
-        scan.add(Relief{heightAt});
-        heights = scan.heightsOf(0);
-        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        see(heightAt);
         EXPECT_EQ(run() != 1, shape.isForeign);
         if (shape.isForeign) continue;
-        z64f truth = 0;
-        for (z64f y = -33.95; y < 34; y += 0.1)
-            for (z64f x = -33.95; x < 34; x += 0.1) truth -= heightAt(x, y) * 1e-5;
+        const z64f truth = volumeBelow(heightAt);
         expectVolume(truth, 0.003);
     }
     // Where the valves are known, less is enough. These are closed and flush with the roof.
@@ -364,13 +361,10 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
         RvoVolumeCheckAlg_SetValveDiameter(alg, 14, i);
     }
     for (const z64f height : {0., 0.5}) {
-        scan.clear();
-        scan.add(Relief{[&](z64f x, z64f y) {
+        see([&](z64f x, z64f y) {
             const z64f own = chamber.height(x, y, false);
             return own < 0 ? std::min(own + heap(x + 9, y - 7, 14, height), 0.0) : own;
-        }});
-        heights = scan.heightsOf(0);
-        give<z16s>([](z16s h, z64s, z64s) { return h; });
+        });
         EXPECT_EQ(run() != 1, height > 0) << "thin rag";
     }
 }
@@ -422,12 +416,9 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
         return isValve ? std::max(own, proud - chamber.depth) : own;
     };
     const auto look = [&](z64f thing) {
-        scan.clear();
-        scan.add(Relief{[&](z64f x, z64f y) {
+        see([&](z64f x, z64f y) {
             return std::max(heightAt(x, y), std::hypot(x, y - place) < thing ? -4.5 : missed);
-        }});
-        heights = scan.heightsOf(0);
-        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        });
         return run();
     };
     setUp(chamber);
@@ -438,9 +429,7 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
         RvoVolumeCheckAlg_SetValveSlopeAngle(alg, 0, i);
         RvoVolumeCheckAlg_SetValveSoftCoverMode(alg, 0, i);
     }
-    z64f truth = 0;
-    for (z64f y = -32.95; y < 33; y += 0.1)
-        for (z64f x = -32.95; x < 33; x += 0.1) truth -= heightAt(x, y) * 1e-5;
+    const z64f truth = volumeBelow(heightAt);
     ASSERT_EQ(look(0), 1);
     expectVolume(truth, 0.0015);
     EXPECT_NE(look(9), 1) << "as round as a valve, but no valve is there";
@@ -457,12 +446,9 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
         return far < recess && own < -8.9 ? -9.8 : own;
     };
     const auto look = [&](z64f chip) {
-        scan.clear();
-        scan.add(Relief{[&](z64f x, z64f y) {
+        see([&](z64f x, z64f y) {
             return std::max(heightAt(x, y), std::hypot(x, y - 16) < chip ? -7.5 : missed);
-        }});
-        heights = scan.heightsOf(0);
-        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        });
         return run();
     };
     setUpCoarse(chamber);
@@ -472,9 +458,7 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
         RvoVolumeCheckAlg_SetValveDiameter(alg, 2 * size, i);
         RvoVolumeCheckAlg_SetValveZRange(alg, 2, i);
     }
-    z64f truth = 0;
-    for (z64f y = -32.95; y < 33; y += 0.1)
-        for (z64f x = -32.95; x < 33; x += 0.1) truth -= heightAt(x, y) * 1e-5;
+    const z64f truth = volumeBelow(heightAt);
     ASSERT_EQ(look(0), 1);
     expectVolume(truth, 0.002);
     EXPECT_NE(look(3), 1) << "a chip on what the recesses leave";
@@ -588,10 +572,7 @@ TEST_F(ChamberCheck, RefusesWhatIsUnlikeItsTemplate) {
         SCOPED_TRACE(name);
         Chamber seen = chamber;
         seen.depth = depth;
-        scan.clear();
-        scan.add(Relief{[&](z64f x, z64f y) { return heightAt(x, y, seen.height(x, y, false)); }});
-        heights = scan.heightsOf(0);
-        give<z16s>([](z16s height, z64s, z64s) { return height; });
+        see([&](z64f x, z64f y) { return heightAt(x, y, seen.height(x, y, false)); });
         EXPECT_EQ(run() == 1, isLike);
         if (isLike) expectVolume(seen.volume(), 0.002);
     }
