@@ -56,13 +56,16 @@ zResult markCandidates(const PlaneRun& run, PlaneSearch& plane, z32s* regionCoun
         MapRegion own;
         TRY(drawRegion(region, run.mask, plane.mark, own));
         box = boxAround(box, own);
-        const MapRegion inMap = clampRegion(own, whole);
-        TRY(boxes.append(inMap));
-        plane.area += region->block.Dimension.x * region->block.Dimension.y * areaOf(inMap) / areaOf(own);
+        TRY(boxes.append(clampRegion(own, whole)));
+        const MapRegion seen = {std::max(own.x0, whole.x0), std::max(own.y0, whole.y0),
+                                std::min(own.x1, whole.x1), std::min(own.y1, whole.y1)};
+        if (seen.width() > 0 && seen.height() > 0)
+            plane.area += region->block.Dimension.x * region->block.Dimension.y * areaOf(seen) / areaOf(own);
     }
     isWhole = isWhole || *regionCount == 0;
     if (isWhole) boxes.clear();
     plane.region = isWhole ? whole : clampRegion(box, whole); // of a region beside the map no pixel is marked
+    plane.drawn = plane.region;
     if (isWhole) plane.area = 0;
     return isWhole ? claim(run, plane.mark) : 1;
 }
@@ -96,6 +99,7 @@ zResult selectParts(const PlaneRun& run, const Buffer<MapRegion>& boxes, PlaneSe
 zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSearch& plane) {
     z32s regionCount = 0;
     Buffer<MapRegion> boxes;
+    plane.stair = run.stair;
     TRY(markCandidates(run, plane, &regionCount, boxes));
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     for (z64s i = 0; i < others.count(); ++i)
@@ -173,7 +177,7 @@ zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
     constexpr z64f mostSeen = 0.08, widest = 0.12; // of the area, and of the side of a square as large
     constexpr z64f longer = 3;                     // than wide: a strip
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    const MapRegion& region = plane.region;
+    const MapRegion& region = plane.drawn;
     const zPoint3d64f& scale = run.scale;
     const z64f most = mostSeen * plane.area / scale.x / scale.y; // pixels
     if (plane.fitter->pixelCount > most) return 1;
@@ -220,7 +224,7 @@ zResult fit(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
     RvoSinglePlane* const fitter = plane.fitter;
     const z16s rejected = rejectedBy(plane.mark);
     fitter->jobQueue = run.queue;
-    fitter->stair = std::max(run.stair, plane.stair);
+    fitter->stair = plane.stair;
     TRY(RvoSinglePlane_SetScale(fitter, &run.scale));
     TRY(RvoSinglePlane_SetOffset(fitter, &run.offset));
     TRY(RvoSinglePlane_SetOutlierRate(fitter, tool->outlierRate));

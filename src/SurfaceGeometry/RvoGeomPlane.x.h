@@ -59,6 +59,7 @@ struct PlaneSearch {
     bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
     bool isSemiPlane = false, trimsBorder = false;
     MapRegion region;
+    MapRegion drawn;               // around its regions, also where `region` is the whole map
     z64f area = 0;                 // of its regions, mm2; 0: it is looked for in the whole map
     bool isUndecided = false;      // the region shows two faces that are nearly as large
     z64f stair = 1;                // the one of the run, or what its own pixels show

@@ -116,7 +116,6 @@ template <class Height> zResult UsualChange::find(const Map<Height>& heights, co
     TRY(findChange(heights, marks, 0, 1, across));
     return findChange(heights, marks, 1, 0, down);
 }
-template zResult UsualChange::find(const Map<z32f>&, const Map<z16s>&);
 
 zResult dropStrays(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks) {
     return StraySearch(heights, marks).run(queue);
