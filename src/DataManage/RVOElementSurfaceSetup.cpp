@@ -468,13 +468,14 @@ bool taskReadsClouds(RVOElementSurfaceData* surface, z32s sensors) {
            (unwraps && sensors > 1 && !RvoSensorConfig_CalibrationStatus(surface->SensorConfig));
 }
 
-// The maps of clouds that stay as they are would be those of the scan before.
+// The maps of clouds that stay as they are, or are too small, would be those of the scan before.
 void dropMaps(RVOElementSurfaceData* surface, z32s sensors) {
     for (RvoSurfaceDataSensor& sensor : std::span(surface->sensors).first(z64u(sensors))) {
         RvoSurfaceDataFrame& frame = sensor.frames[surface->FrameIndex];
         frame.HeightMap.reset();
         frame.MaskMap.reset();
         frame.NormalMap.reset();
+        frame.IntensityMap.reset();
     }
 }
 
@@ -529,11 +530,10 @@ zResult RVOElementSurfaceData_UpdateSensorRawSurfaceInput(RVOElementSurfaceData*
         TRY(dropUnlessFed(surface, feedClouds(surface)));
         const zResult status = buildSensor(surface, [=]() -> zResult {
             RvoSurfaceDataFrame& frame = surface->frame();
-            if (taskReadsClouds(surface, count)) {
+            if (!frame.WorkingDataExists || taskReadsClouds(surface, count)) {
                 dropMaps(surface, 1);
                 return 1;
             }
-            if (!frame.WorkingDataExists) return 1;
             frame.useWholeInput(frame.ImageSizeX, frame.ImageSizeY);
             return RVOElementSurfaceData_ResamplePointCloud(surface, z32s(addItem));
         });

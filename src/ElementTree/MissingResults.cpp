@@ -94,7 +94,7 @@ const RvoElementItem* causeOf(const RvoElementItem* item) {
     return item;
 }
 
-// Whoever looked for the item did without it. A search for features that is switched off needs none of them.
+// Whoever looked for the item did without it. A search for features that is switched off hasn't looked.
 bool isDispensable(const RvoElementItem& item) {
     for (const RvoElementItem* user = item.ParentItem; user; user = user->ParentItem) {
         if (user->block.Type != RvoItemType_Transform || !isMeasured(user)) continue;

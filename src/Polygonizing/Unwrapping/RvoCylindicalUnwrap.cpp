@@ -110,8 +110,8 @@ private:
         return isCloud ? part_.readClouds(!isPlaced_) : part_.readMaps(0);
     }
     bool hasMaps() const {
-        return std::ranges::any_of(surface_->sensors,
-                                   [](const auto& sensor) { return sensor.frames[0].HeightMap.get(); });
+        return std::any_of(surface_->sensors, surface_->sensors + surface_->usedSensors(),
+                           [](const auto& sensor) { return sensor.frames[0].HeightMap.get(); });
     }
     static bool isSet(const RvoCoordinate& pose) {
         return pose.X != 0 || pose.Y != 0 || pose.Z != 0 || pose.A != 0 || pose.B != 0 || pose.C != 0;

@@ -163,7 +163,6 @@ private:
         if (valves == 0) return 1;
         Buffer<Brink> brinks; // by thing and valve
         TRY(brinks.allocate(things_.size() * valves));
-        std::fill(brinks.begin(), brinks.end(), Brink());
         forEachCell([&](z64s y, z64s x, z64s area) {
             if (!isBrink(y, x)) return;
             z64f least = HUGE_VAL;

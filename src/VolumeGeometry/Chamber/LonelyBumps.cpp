@@ -112,7 +112,7 @@ private:
         return count * z64f(step * step) / size_;
     }
     // The largest one. Edges of valves and walls that aren't quite alike are narrow. By a line that divides
-    // the chamber into like halves, `whole`, shapes have a twin on the other side or lie on the line.
+    // the chamber into like halves, shapes have a twin on the other side or lie on the line.
     zResult measureBump(const Mirror& mirror, z64f& volume) {
         constexpr z64f narrowest = 3.3;                     // cells, half of a bump's width
         constexpr z64f mostOther = 0.03, mostBeyond = 0.01; // of the chamber

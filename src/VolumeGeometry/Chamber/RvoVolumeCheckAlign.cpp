@@ -327,8 +327,11 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
     for (const Closeness& kind : kinds) {
         const z64s reach = toInt64(kind.reach * std::sqrt(z64f(outline.size) / std::numbers::pi));
         const auto ownerBehind = [&](z64s i, z64s outwards) {
-            for (z64s step = 0; step < reach && i >= 0 && i < levels.count(); ++step, i += outwards)
+            const z64s row = i / levels.columns;
+            for (z64s step = 0; step < reach && i >= 0 && i < levels.count(); ++step, i += outwards) {
+                if (std::abs(outwards) == 1 && i / levels.columns != row) break; // beyond the map's side
                 if (owners[i] || outline.isInside[i]) return owners[i];
+            }
             return 0;
         };
         z64s rim = 0;
