@@ -334,10 +334,12 @@ zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen) {
 
 // Stray heights are gaps, too. What is missing beyond the last pixels of the surface stays so: nothing tells
 // its heights. `regular` becomes the mask of the pixels that were seen.
-zResult fillGaps(RVOElementSurfaceData* surface, zArray2* heights, zArray2* mask, Owned<zArray2>& regular) {
+zResult fillGaps(RVOElementSurfaceData* surface, const zPoint3d64f& scale, zArray2* heights, zArray2* mask,
+                 Owned<zArray2>& regular) {
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
     const Map<z16s> marks = mapOf<z16s>(mask);
-    TRY(findRegularPixels(queue, mapOf<z32s>(heights), marks, 0, regular, nullptr));
+    const z64f pitch = std::max(scale.x, scale.y);
+    TRY(findRegularPixels(queue, mapOf<z32s>(heights), marks, 2 * pitch / scale.z, regular, nullptr));
     TRY(zArray2_Assign(mask, regular));
     Buffer<zPoint32s> ofRows, ofColumns; // the first and last valid pixels
     TRY(ofRows.allocate(marks.rows));
@@ -448,6 +450,10 @@ bool surroundsBowl(const Map<z32s>& heights, const Map<z16s>& mask, z64f level, 
     return across > nearlyAll * straight;
 }
 
+bool isTooMuch(const HiddenVolume& hidden, z64f volume) {
+    return hidden.behindWalls > 0.05 * volume || hidden.belowBends > 0.02 * volume;
+}
+
 // `deviation` is that of the heights on the reference plane. No profile for a bowl that is open at a side, or
 // whose walls weren't seen.
 zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f deviation,
@@ -463,11 +469,12 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
     TRY(makeMap<z16s>(mask, 0, 0));
     TRY(zArray2_Assign(mask, seen));
     Owned<zArray2> regular;
-    if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, heights, mask, regular));
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
+    if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, scale, heights, mask, regular));
     if (!hasAlignedMap(plane))
         TRY(levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, heights));
     const z64f depth = std::max(10 * deviation / scale.z, 10.0);
+    constexpr z64f mostDeeper = 0.03;
     const Map<z32s> levelled = mapOf<z32s>(heights.get());
     const Map<z16s> marks = mapOf<z16s>(mask.get());
     z64s top = 0; // pixels of the face
@@ -493,14 +500,18 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f d
             "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
             item->block.Label, -inner));
     if (!regular.get() || !levels.count) return 1;
-    constexpr z64f mostDoubt = 0.05; // of the volume
     const Map<z16s> isRegular = mapOf<z16s>(regular.get());
-    const z64f doubt = hiddenVolume(
-                           levelled, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
-                           [&](z64s i) { return marks.data[i] == 1; }) *
-                       scale.x * scale.y * scale.z;
-    if (doubt <= mostDoubt * levels[levels.count - 1].z) return 1;
-    return refuse("\"%s\" was not measured: too much of its walls wasn't seen.");
+    const HiddenVolume hidden = hiddenVolume(
+        levelled, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
+        [&](z64s i) { return marks.data[i] == 1; });
+    const z64f volume = levels[levels.count - 1].z / (scale.x * scale.y * scale.z);
+    if (isTooMuch(hidden, volume))
+        return refuse("\"%s\" was not measured: too much of its walls wasn't seen.");
+    const z64f lowest = levels[0].x, deeper = lowest - hidden.lowest * scale.z;
+    if (!(deeper > std::max(mostDeeper * -lowest, depth * scale.z))) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        item->links.GlobalParams, RvoMessageKind_Warning,
+        "The lowest place of \"%s\" wasn't seen. It may lie %.2f mm deeper.", item->block.Label, deeper);
 }
 
 // Heights were taken along z. Depths count across the plane, and areas lie in it.

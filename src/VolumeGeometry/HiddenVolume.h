@@ -1,4 +1,4 @@
-// How much of a volume below a face may be wrong where the sensor saw nothing.
+// How much of a volume below a face may be wrong where the sensor saw nothing, in pixels times height steps.
 #pragma once
 
 #include "Platform/Class.h"
@@ -6,28 +6,58 @@
 #include <algorithm>
 #include <cmath>
 
-// Behind a steep wall in shadow lies either the rim or the floor, and the gap was filled with a slope between
-// them. In pixels times height steps; isSeen(pixel) and isInside(pixel) tell of a measured height and of the
-// hollow.
+struct HiddenVolume {
+    // Behind a steep wall in shadow lies either the rim or the floor, and the gap was filled with a slope
+    // between them.
+    z64f behindWalls = 0;
+    // Where the ground bends on both sides of a gap it goes on doing so, and the gap was filled evenly.
+    z64f belowBends = 0;
+    z64f lowest = 0; // how deep it goes there
+};
+
+// isSeen(pixel) and isInside(pixel) tell of a measured height and of the hollow.
 template <class IsSeen, class IsInside>
-z64f hiddenVolume(const Map<z32s>& heights, IsSeen&& isSeen, IsInside&& isInside) {
+HiddenVolume hiddenVolume(const Map<z32s>& heights, IsSeen&& isSeen, IsInside&& isInside) {
     const auto alongLines = [&](z64s lines, z64s length, auto&& indexOf) {
-        z64f hidden = 0;
+        HiddenVolume hidden;
         for (z64s line = 0; line < lines; ++line) {
+            const auto heightAt = [&](z64s i) { return z64f(heights.data[indexOf(line, i)]); };
+            // How steeply the surface falls towards a gap.
+            const auto fallTo = [&](z64s end, z64s step, z64s gap) {
+                constexpr z64s most = 8; // pixels
+                z64s count = 0;
+                for (z64s i = end + step; count < std::min(gap, most) && i >= 0 && i < length; i += step) {
+                    if (!isSeen(indexOf(line, i))) break;
+                    ++count;
+                }
+                return count > 0 ? (heightAt(end + count * step) - heightAt(end)) / z64f(count) : 0;
+            };
             z64s last = -1; // pixel that was seen
             for (z64s i = 0; i < length; ++i) {
-                const z64s index = indexOf(line, i);
-                if (!isSeen(index)) continue;
-                if (last >= 0 && i - last > 1 &&
-                    (isInside(indexOf(line, last + 1)) || isInside(indexOf(line, i - 1))))
-                    hidden += 0.5 * z64f(i - last - 1) *
-                              std::abs(z64f(heights.data[index]) - heights.data[indexOf(line, last)]);
+                if (!isSeen(indexOf(line, i))) continue;
+                const z64s gap = i - last - 1;
+                const bool isInHollow = gap > 0 && last >= 0 &&
+                                        (isInside(indexOf(line, last + 1)) || isInside(indexOf(line, i - 1)));
+                if (isInHollow) { // the ground as a parabola
+                    const z64f before = heightAt(last), behind = heightAt(i),
+                               fallBefore = fallTo(last, -1, gap), fallBehind = fallTo(i, 1, gap);
+                    hidden.behindWalls += 0.5 * z64f(gap) * std::abs(behind - before);
+                    hidden.belowBends += z64f(gap * gap) / 12 * (fallBefore + fallBehind);
+                    hidden.lowest =
+                        std::min(hidden.lowest,
+                                 std::min(before, behind) - z64f(gap) / 4 * std::min(fallBefore, fallBehind));
+                }
                 last = i;
             }
         }
         return hidden;
     };
     const z64s columns = heights.columns;
-    return std::max(alongLines(heights.rows, columns, [=](z64s y, z64s x) { return y * columns + x; }),
-                    alongLines(columns, heights.rows, [=](z64s x, z64s y) { return y * columns + x; }));
+    const HiddenVolume ofRows =
+                           alongLines(heights.rows, columns, [=](z64s y, z64s x) { return y * columns + x; }),
+                       ofColumns =
+                           alongLines(columns, heights.rows, [=](z64s x, z64s y) { return y * columns + x; });
+    return {std::max(ofRows.behindWalls, ofColumns.behindWalls),
+            std::max(std::abs(ofRows.belowBends), std::abs(ofColumns.belowBends)),
+            std::min(ofRows.lowest, ofColumns.lowest)};
 }

@@ -202,6 +202,45 @@ TEST(BowlJob, MeasuresWhatItSees) {
     EXPECT_NE(shadowed.message().find("too much of its walls"), std::string::npos) << shadowed.message();
 }
 
+// The domes of a blister pack are steep all around, and bend as much as noise does.
+TEST(BowlJob, MeasuresSmallDomes) {
+    MadeJob job;
+    measureBowl(job, Relief{[](z64f x, z64f y) {
+                    const z64f u = std::remainder(x, 10.0), v = std::remainder(y, 12.0), r = std::hypot(u, v);
+                    return std::abs(x) < 25 && std::abs(y) < 18 && r < 3.5 ? -std::sqrt(12.25 - r * r) : 0;
+                }});
+    job.expect("Volume", 15 * 2 / 3. * std::numbers::pi * 42.875, 10);
+    job.expect("Lowest Depth", -3.5, 0.02);
+}
+
+// Nobody sees how deep a bowl goes where it shines.
+TEST(BowlJob, KnowsWhatShiningGroundsHide) {
+    const Relief bowl{[](z64f x, z64f y) { return std::min(8 * ((x * x + y * y) / 225 - 1), 0.0); }};
+    const struct {
+        z64f radius;
+        const char* message;
+        bool isMeasured;
+    } cases[] = {
+        {1, "", true}, {4, "may lie 0.", true}, {7, "wasn't seen", false}, {10, "wasn't seen", false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.radius);
+        SimulatedScan scan;
+        scan.spoil = [&](const SimulatedSensor& sensor, Heights& heights) {
+            spoilEach(sensor, heights, [&](z32s column, z32s row, z64f& height) {
+                if (0.2 * std::hypot(column - 149.5, row - 129.5) < c.radius) height = missed;
+            });
+        };
+        MadeJob job;
+        measureBowl(job, bowl, scan);
+        if (c.isMeasured)
+            job.expect("Volume", 900 * std::numbers::pi, 20);
+        else
+            job.expectNothing();
+        EXPECT_NE(job.message().find(c.message), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().empty(), c.radius < 2) << job.message();
+    }
+}
+
 // A bowl that the field of view cuts off, and a clamp whose top is taken for the face: as a map, and as a
 // cloud, whose map has a border without points.
 TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
