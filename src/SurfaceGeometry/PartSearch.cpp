@@ -1,5 +1,5 @@
 // Edges are cut out of the parts first, which leaves a core of each. The cores grow back into what was cut,
-// so that touching parts meet in the middle of the edge between them.
+// so that touching parts meet at the step between them, or in the middle of a furrow.
 #include "SurfaceGeometry/PartSearch.h"
 
 #include "Filtering/ConnectedAreas.h"
@@ -256,10 +256,16 @@ private:
                 if (labelOf[area]) labels_.at(y, x) = labelOf[area];
             }
         }));
-        LabelGrowth growth{.passes = passes};
-        return growLabels(queue_, labels_, growth, [&](z16s own, z16s near, z64s to, z64s) {
-            return own == 0 && near > 0 && core_.data[to];
-        });
+        // First up to the steps between touching parts, then over what is steep.
+        const z64s steep = toInt64(search_.scale.x / search_.scale.z);
+        for (const bool isSteep : {false, true}) {
+            LabelGrowth growth{.passes = passes};
+            TRY(growLabels(queue_, labels_, growth, [&](z16s own, z16s near, z64s to, z64s from) {
+                return own == 0 && near > 0 && core_.data[to] &&
+                       (isSteep || std::abs(z64s(heights_.data[to]) - heights_.data[from]) < steep);
+            }));
+        }
+        return 1;
     }
 
     RvoJobQueue* queue_;

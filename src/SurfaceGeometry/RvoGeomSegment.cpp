@@ -134,6 +134,20 @@ zResult takeMaps(Segmentation& run, bool& exists) {
 
 // ---- tables that lean
 
+// Whether most of each side shows something. A part that lies alone in the field has nothing around it.
+bool fillsField(const Map<z16s>& mask) {
+    const auto isSeen = [&](z64s count, auto&& at) {
+        z64s seen = 0;
+        for (z64s i = 0; i < count; ++i) seen += at(i) > 0;
+        return 2 * seen > count;
+    };
+    const z64s rows = mask.rows, columns = mask.columns;
+    return isSeen(columns, [&](z64s x) { return mask.at(1, x); }) &&
+           isSeen(columns, [&](z64s x) { return mask.at(rows - 2, x); }) &&
+           isSeen(rows, [&](z64s y) { return mask.at(y, 1); }) &&
+           isSeen(rows, [&](z64s y) { return mask.at(y, columns - 2); });
+}
+
 // A piece of a table that leans would be a part where it rises above `lowest`, and the volumes of all parts
 // would be wrong. Then heights count from the table. When it leans less, they still count from 0, but what it
 // rises and falls around its middle is taken off.
@@ -145,7 +159,8 @@ zResult levelTable(Segmentation& run, z32s lowest) {
     const bool isFlat = 2 * table.roughness < std::max<z64f>(lowest, rise / 4),
                isCut = table.lowest < lowest && table.highest > lowest, leans = isCut || 2 * rise > lowest;
     if (!table.isFound || !isFlat) return 1;
-    if (!leans && table.highest < lowest) run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
+    if (!leans && (table.highest < lowest || fillsField(run.mask())))
+        run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
     if (lowest < 0 || (!leans && rise < 1)) return 1;
     run.lean = table.plane;
     run.isHighUp = leans && table.lowest > lowest;
@@ -361,6 +376,29 @@ zResult tellTableHeight(const Segmentation& run) {
         run.tableHeight);
 }
 
+// A face that lies at the limit counts here and there, as noise has it.
+zResult tellTornFaces(const Segmentation& run, z32s lowest, z64f fewestPixels) {
+    const Map<z32s> heights = run.heights();
+    const Map<z16s> mask = run.mask();
+    const z64f steep = run.scale.x / run.scale.z;
+    z64s torn = 0;
+    for (z64s y = 0; y < heights.rows; ++y)
+        for (z64s x = 1; x < heights.columns - 1; ++x) {
+            const z32s* const own = &heights.at(y, x);
+            const bool isHigh = *own >= lowest;
+            if (isHigh == (own[-1] >= lowest) || isHigh == (own[1] >= lowest)) continue;
+            const z16s* const seen = &mask.at(y, x);
+            torn += seen[-1] > 0 && seen[0] > 0 && seen[1] > 0 && std::abs(z64f(own[-1]) - *own) < steep &&
+                    std::abs(z64f(own[1]) - *own) < steep;
+        }
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
+    if (8 * z64f(torn) <= std::max(fewestPixels, 100.0) || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        "\"%s\": a face lies just at the height of %.2f mm from which parts count. Only pieces of it count.",
+        run.item->block.Label, segmentationItem::offsetHeight.in(run.item->block));
+}
+
 zResult tellCutParts(const Segmentation& run) {
     const z64s count = std::ranges::count(run.parts, true, &Part::isCut);
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
@@ -555,6 +593,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
                                .scale = run.scale};
     z32s count = 0;
     TRY(levelTable(run, search.lowest));
+    TRY(tellTornFaces(run, search.lowest, fewest));
     TRY(findParts(run.queue, run.heightMap, run.mask(), search, run.labels(), &count));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), Part{});

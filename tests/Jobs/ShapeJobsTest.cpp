@@ -340,9 +340,9 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
     }
 }
 
-// Heights count from 0, wherever the table was put since.
+// Heights count from 0, wherever the table was put since. At 12 mm it is a part itself.
 TEST(PartsJob, TellsThatTheTableHasMoved) {
-    for (const z64f table : {0., 0.1, 5., -20.}) {
+    for (const z64f table : {0., 0.1, 5., 12., -20.}) {
         SCOPED_TRACE(table);
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
@@ -353,6 +353,43 @@ TEST(PartsJob, TellsThatTheTableHasMoved) {
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         EXPECT_EQ(job.message().find("the table lies at") != std::string::npos, std::abs(table) > 1)
+            << job.message();
+    }
+}
+
+// The lower one doesn't lose its rim to the higher one.
+TEST(PartsJob, PartsTouchAtTheStep) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+    scan.noise = 0.005;
+    scan.add(Plane{});
+    scan.add(Box{20, 20, 20}, {.X = -10, .Z = 10});
+    scan.add(Box{20, 20, 14}, {.X = 10, .Z = 7});
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Count", 2, 0);
+    job.expect("Maximum Volume", 8000, 40);
+    job.expect("Minimum Volume", 5600, 40);
+    EXPECT_EQ(job.message(), "");
+}
+
+// Parts count from 10 mm on, and noise takes a face at that height apart.
+TEST(PartsJob, TellsOfFacesAtTheLimit) {
+    for (const z64f height : {9.9, 10., 10.1}) {
+        SCOPED_TRACE(height);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.005;
+        scan.add(Plane{});
+        scan.add(Box{15, 10, height}, {.Z = height / 2});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("Only pieces of it count") != std::string::npos, height == 10)
             << job.message();
     }
 }
