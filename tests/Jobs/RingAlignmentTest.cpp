@@ -257,20 +257,21 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
 }
 
 // Each sees the faces of its own half only, and the plate's sides edge-on. A ring that sees the sides needs
-// no trust.
+// no trust, unless the plate seems a little thicker.
 TEST_P(RingAlignment, SaysWhichSizeNoScanShows) {
     const struct {
         std::initializer_list<z64f> sensors;
+        z64f half;
         bool isTold;
-    } cases[] = {{{3, -177}, true}, {{45, -45, 135, -135}, false}};
-    for (const auto& [sensors, isTold] : cases) {
-        SCOPED_TRACE(sensors.size());
+    } cases[] = {{{3, -177}, 7, true}, {{45, -45, 135, -135}, 7, false}, {{45, -45, 135, -135}, 7.04, true}};
+    for (const auto& [sensors, half, isTold] : cases) {
+        SCOPED_TRACE(testing::Message() << sensors.size() << ", " << half);
         MadeJob job;
         SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, GetParam()), 1);
         RvoGlobalParams_SetSensorCount(job.params(), z32s(sensors.size()));
         arrangeRing(scan, sensors);
-        scan.add(GaugePlate{});
+        scan.add(GaugePlate{.half = half});
         job.start();
         feedClouds(job, scan);
         RvoElement_Apply(job);

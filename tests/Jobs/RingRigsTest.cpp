@@ -42,9 +42,12 @@ public:
         arrangeRing(scan, {45, -45, 135, -135});
         scan.add(body);
     }
-    bool run() {
+    bool run(bool knowsPlaces = false) { // from an earlier alignment
         job.start();
         feedClouds(job, scan);
+        for (z32s s = 0; knowsPlaces && s < z32s(scan.sensors.size()); ++s)
+            RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), s,
+                                                    scan.sensors[z64u(s)].pose);
         RvoElement_Apply(job);
         return job.value("Uncertainty") != notMeasured;
     }
@@ -81,6 +84,21 @@ TEST_P(RingRigs, BearAJawAtThePlate) {
     EXPECT_TRUE(ring.run()) << ring.job.message();
     EXPECT_LT(ring.error(), 0.02);
     expectNextJobMeasures(ring.job, ring.scan.sensors, {60, 50, 30}, 0.05);
+}
+
+// Two plates of a kind lie side by side, each before half of the sensors, which all fit. But these see
+// through each other's other plate, or stand elsewhere than before.
+TEST_P(RingRigs, SayWhenSensorsLookAtDifferentPlates) {
+    for (const auto& [apart, knowsPlaces, told] :
+         {std::tuple{108, false, "sees through"}, {170, true, "beside the place"}}) {
+        SCOPED_TRACE(apart);
+        RingAround ring(GetParam(), {});
+        ring.scan.add(Frustums{}, {.X = z64f(apart)});
+        for (SimulatedSensor& sensor : ring.scan.sensors) sensor.pose.X += sensor.pose.X > 0 ? apart : 0;
+        EXPECT_TRUE(ring.run(knowsPlaces));
+        EXPECT_GT(ring.error(), 40);
+        EXPECT_NE(ring.job.message().find(told), std::string::npos) << ring.job.message();
+    }
 }
 
 TEST_P(RingRigs, AmongOtherThings) {

@@ -374,9 +374,10 @@ private:
     Range bevels_ = {0, 0};                       // mm, at edges between two faces
 };
 
-// Some ends may be dark, or something may go on behind them.
+// Some ends may be dark, or something may go on behind them. Each range holds the true size. What they have
+// in common lies about it, so when that is narrow, its middle tells more than its ends do.
 PlateSizes::Check judge(const Buffer<Range>& ranges) {
-    constexpr z64f widest = 0.4; // mm
+    constexpr z64f widest = 0.3, mostOff = 0.05; // mm
     Range common = {-HUGE_VAL, HUGE_VAL};
     z64s right = 0;
     for (const auto& [low, high] : ranges) {
@@ -385,7 +386,9 @@ PlateSizes::Check judge(const Buffer<Range>& ranges) {
         common = {std::max(common.low, low), std::min(common.high, high)};
     }
     if (2 * right < ranges.size()) return PlateSizes::Wrong;
-    return common.high - common.low < widest ? PlateSizes::Right : PlateSizes::Open;
+    const z64f off = (common.low + common.high) / 2;
+    return common.high - common.low < widest && std::abs(off) < mostOff ? PlateSizes::Right
+                                                                        : PlateSizes::Open;
 }
 
 }

@@ -29,8 +29,15 @@ constexpr char misfit[] = // the sensor's number
 constexpr char wrongSize[] =
     "Error: The sensors see a body of another size than the job says: check its sizes";
 constexpr char onTrust[] = // sizes of the body
-    "The sensors' places rest on %s%s%s as set, which the scans don't show: each 0.1 mm that is wrong there "
+    "The sensors' places rest on %s%s%s as set, which the scans don't confirm: each 0.1 mm that is wrong "
+    "there "
     "moves sensors 0.1 mm apart";
+constexpr char seesThrough[] = // the sensors' numbers
+    "Sensor %d sees through what sensor %d sees beside the calibration body: check that both looked at the "
+    "same one";
+constexpr char displaced[] = // a sensor, mm, and another one
+    "Sensor %d stands %.0f mm beside the place that it had next to sensor %d: check that both looked at the "
+    "same calibration body, and from where they are set to look";
 constexpr char centredBall[] =
     "The ball stands right on the column's axis: check that no sensor's pose is set a sixth of a turn off, "
     "the scans don't show it";
