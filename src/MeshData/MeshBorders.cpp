@@ -94,6 +94,18 @@ bool MeshBorders::isFoldedBack(z64s facet) const {
     return dot(normalOf(facets_[facet]), normalOf(facets_[other])) < -0.9;
 }
 
+bool MeshBorders::isWall(z64s facet) const {
+    const RvoBcdFacet& f = facets_[facet];
+    const auto isCorner = [&f](z32s vertex) { return vertex == f.a || vertex == f.b || vertex == f.c; };
+    const auto isSame = [&](z32s other) {
+        const RvoBcdFacet& g = facets_[other];
+        return other != facet && isValid(g, z32s(points_.count)) && isCorner(g.a) && isCorner(g.b) &&
+               isCorner(g.c);
+    };
+    return std::ranges::any_of(usesOfEither(f.a, f.b), isSame) && facetsAt(f.a, f.b) > 3 &&
+           facetsAt(f.b, f.c) > 3 && facetsAt(f.c, f.a) > 3;
+}
+
 // Borders run against the order of the facets beside them. At the edge's start they turn around the vertex,
 // over its facets, to the next open edge.
 MeshBorders::Corner MeshBorders::turnAround(z32s edge) const {

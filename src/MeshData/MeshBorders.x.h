@@ -22,7 +22,8 @@ public:
     // Turns facets round that oppose the others of their part, and lists them.
     zResult orientFacets(Buffer<z32s>& turned);
     // Removes facets that hang on the surface, float beside it, or lie folded back on it at its border.
-    // Meshes that mostly consist of loose facets aren't joined, and stay. Returns how many went.
+    // Meshes that mostly consist of loose facets aren't joined, and stay, as walls between two bodies do.
+    // Returns how many went.
     template <class IsWanted> z64s removeLooseFacets(IsWanted&& isWanted) {
         z64s loose = 0, removed = 0;
         for (z64s i = 0; i < facets_.count; ++i) loose += isLoose(i);
@@ -30,7 +31,7 @@ public:
         for (z64s i = 0; i < facets_.count; ++i) {
             RvoBcdFacet& f = facets_[i];
             const bool isFlap = isFoldedBack(i);
-            if ((!isFlap && !isLoose(i)) || !isWanted(f)) continue;
+            if ((!isFlap && !isLoose(i)) || !isWanted(f) || isWall(i)) continue;
             // Others may have gone since.
             if (!isFlap && (facetsAt(f.a, f.b) == 2 || facetsAt(f.b, f.c) == 2 || facetsAt(f.c, f.a) == 2))
                 continue;
@@ -64,6 +65,7 @@ private:
                neighbours_[3 * facet + 1] < 0 && neighbours_[3 * facet + 2] < 0;
     }
     bool isFoldedBack(z64s facet) const;
+    bool isWall(z64s facet) const; // another one lies on its back, and both have neighbours on all sides
     zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
     Items<const z32s> usesOfEither(z32s a, z32s b) const;

@@ -1,5 +1,8 @@
 // Joining vertices: each has a representative with a lower number, or is its own. Following them leads to the
 // root, which stands for all vertices that were joined.
+//
+// Joining moves vertices. Along a face nothing is lost, but across it edges and thin parts would go. So each
+// root knows the faces around it, and how far it has moved across them.
 #include "MeshData/RvoGeomBcdReduce.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
@@ -7,12 +10,50 @@
 
 namespace {
 
+// The facets around a vertex: the sum of their areas times the squares of their normals' parts.
+struct Faces {
+    z32f xx = 0, xy = 0, xz = 0, yy = 0, yz = 0, zz = 0, area = 0;
+    z32f moved = 0; // how far the vertex has moved across them
+
+    void add(zPoint3d64f normal) { // twice as long as the facet's area
+        const z64f twice = lengthOf(normal);
+        if (!(twice > 0)) return;
+        const zPoint3d64f n = 1 / std::sqrt(twice) * normal;
+        *this += {z32f(n.x * n.x), z32f(n.x * n.y), z32f(n.x * n.z), z32f(n.y * n.y),
+                  z32f(n.y * n.z), z32f(n.z * n.z), z32f(twice)};
+    }
+    void operator+=(const Faces& other) {
+        xx += other.xx, xy += other.xy, xz += other.xz;
+        yy += other.yy, yz += other.yz, zz += other.zz;
+        area += other.area;
+        moved = std::max(moved, other.moved);
+    }
+    // What `moved` becomes; too much when the way doesn't lead along the faces.
+    z32f after(zPoint3d64f way) const {
+        constexpr z64f steepest = 0.25;
+        const z64f square = xx * way.x * way.x + yy * way.y * way.y + zz * way.z * way.z +
+                            2 * (xy * way.x * way.y + xz * way.x * way.z + yz * way.y * way.z);
+        const z64f across = std::sqrt(std::max(area > 0 ? square / area : 0, 0.0));
+        return across > steepest * lengthOf(way) ? std::numeric_limits<z32f>::max() : moved + z32f(across);
+    }
+};
+
 class Joiner {
 public:
     explicit Joiner(Items<zPoint3d32f> vertices) : vertices_(vertices) {}
-    zResult start() {
+    // Roots move across the faces around them by `farthest` at most.
+    zResult start(Items<RvoBcdFacet> facets, z64f farthest) {
+        farthest_ = farthest;
         TRY(representatives_.allocate(vertices_.count));
         for (z32s i = 0; i < representatives_.size(); ++i) representatives_[i] = i;
+        TRY(faces_.allocate(vertices_.count));
+        std::fill(faces_.begin(), faces_.end(), Faces{});
+        for (const RvoBcdFacet& f : facets) {
+            if (!isValid(f, z32s(vertices_.count))) continue;
+            const zPoint3d64f a = toDouble(vertices_[f.a]);
+            const zPoint3d64f normal = cross(toDouble(vertices_[f.b]) - a, toDouble(vertices_[f.c]) - a);
+            for (const z32s vertex : {f.a, f.b, f.c}) faces_[vertex].add(normal);
+        }
         return 1;
     }
 
@@ -23,12 +64,24 @@ public:
     }
     RvoBcdFacet roots(const RvoBcdFacet& f) { return {root(f.a), root(f.b), root(f.c)}; }
 
-    // Moves the roots to their mean. The facet loses its area.
+    // Moves the roots to their mean, or to the one of them that has to stay. The facet loses its area.
     template <class... Root> void join(RvoBcdFacet& facet, Root... roots) {
         const z32s lowest = std::min({roots...});
         const zPoint3d32f mean = toFloat(1.0 / sizeof...(roots) * (toDouble(vertices_[roots]) + ...));
-        ((vertices_[roots] = mean, representatives_[roots] = lowest), ...);
-        facet = {lowest, lowest, lowest};
+        for (const zPoint3d32f place : {mean, vertices_[roots]...}) {
+            const auto after = [&](z32s root) {
+                return faces_[root].after(toDouble(place) - toDouble(vertices_[root]));
+            };
+            const z32f moved = std::max({after(roots)...});
+            if (moved > farthest_) continue;
+            Faces joined;
+            ((joined += faces_[roots]), ...);
+            joined.moved = moved;
+            faces_[lowest] = joined;
+            ((vertices_[roots] = place, representatives_[roots] = lowest), ...);
+            facet = {lowest, lowest, lowest};
+            return;
+        }
     }
 
     // The lengths of the facet's edges.
@@ -43,7 +96,23 @@ public:
 private:
     Items<zPoint3d32f> vertices_;
     Buffer<z32s> representatives_;
+    Buffer<Faces> faces_;
+    z64f farthest_ = 0;
 };
+
+constexpr z64f mostAcross = 0.02; // of a facet's size
+
+// The side of a square as large as the mean facet. The edges of a model's long thin facets tell nothing.
+z64f meanSize(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
+    z64f area = 0, count = 0;
+    for (const RvoBcdFacet& f : facets) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const zPoint3d64f a = toDouble(vertices[f.a]);
+        area += lengthOf(cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a)) / 2;
+        count += 1;
+    }
+    return count > 0 ? std::sqrt(area / count) : 0;
+}
 
 // Facets without an area count too.
 bool hasVertices(const RvoBcdFacet& f, z64s vertexCount) {
@@ -129,7 +198,7 @@ zResult RvoGeomBcd_DeleteSharpTriangle(RvoGeomBcd* mesh, z64f distance) {
     CHECK(mesh);
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     Joiner joiner(vertices);
-    TRY(joiner.start());
+    TRY(joiner.start(facetsOf(mesh), mostAcross * distance));
     for (z32s pass = 0; pass < 2; ++pass)
         eachFacet(joiner, facetsOf(mesh), vertices.count,
                   [&](RvoBcdFacet& f) { collapseShort(joiner, f, distance, mesh->VertexOffset); });
@@ -141,7 +210,7 @@ zResult RvoGeomBcd_RemoveSharpTriangles(RvoGeomBcd* mesh) {
     TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     Joiner joiner(vertices);
-    TRY(joiner.start());
+    TRY(joiner.start(facetsOf(mesh), mostAcross * meanSize(vertices, facetsOf(mesh))));
     eachFacet(joiner, facetsOf(mesh), vertices.count,
               [&](RvoBcdFacet& f) { collapseSharp(joiner, f, z32f(mesh->MeanEdgeLength)); });
     mesh->VertexNormalState = mesh->FacetNormalState = 0;

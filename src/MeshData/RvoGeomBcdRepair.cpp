@@ -60,6 +60,13 @@ public:
 
     zResult find() { return borders.find(queue_, verticesOf(mesh_), facetsOf(mesh_)); }
 
+    // Models may hold a body twice.
+    zResult dropRepeated() {
+        if (borders.removeRepeated() == 0) return 1;
+        hasChanged = true;
+        return find();
+    }
+
     zResult orient() {
         Buffer<z32s> turned;
         TRY(borders.orientFacets(turned));
@@ -416,6 +423,7 @@ zResult runBasic(RvoGeomBcdRepair* tool, z32s mode, bool addsContours) {
     const auto any = [](const RvoBcdFacet&) { return true; };
     Repair repair(mesh, tool->jobQueue);
     TRY(repair.find());
+    TRY(repair.dropRepeated());
     TRY(repair.orient());
     TRY(repair.dropLoose(any));
     const z64s irregular =
@@ -485,6 +493,7 @@ zResult RvoGeomBcdRepair_Run(RvoGeomBcdRepair* tool, zBool smooth) {
     }
     Repair repair(mesh, nullptr);
     TRY(repair.find());
+    TRY(repair.dropRepeated());
     TRY(repair.orient());
     TRY(repair.dropLoose([](const RvoBcdFacet&) { return true; }));
     TRY(repair.fill([](const Hole& hole) -> z64f {

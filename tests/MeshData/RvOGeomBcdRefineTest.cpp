@@ -224,6 +224,34 @@ TEST(MeshReductionTest, CollapsesShortEdgesOfNewVertices) {
     EXPECT_TRUE(isAt(verticesOf(old)[25], toDouble(a)));
 }
 
+// Joining across edges or from one side of a thin part to the other would change the part.
+TEST(MeshReductionTest, KeepsTheShapeOfModels) {
+    const struct {
+        const char* name;
+        Owned<RvoGeomBcd> (*make)();
+        z64f volume, tolerance;
+    } models[] = {{"box",
+                   [] {
+                       return boxMesh({20, 30, 8});
+                   },
+                   4800, 0.01},
+                  {"sheet",
+                   [] {
+                       return boxMesh({20, 30, 0.3});
+                   },
+                   180, 0.2},
+                  {"rod", [] { return polygonMesh(24, 1, 200); }, 621.166, 33}};
+    for (const auto& model : models)
+        for (const bool refines : {true, false}) {
+            SCOPED_TRACE(testing::Message() << model.name << refines);
+            const Owned<RvoGeomBcd> mesh = model.make();
+            ASSERT_EQ(refines ? RvoGeomBcd_RefineSurfaceWithDistance(mesh, 1)
+                              : RvoGeomBcd_RemoveSharpTriangles(mesh),
+                      1);
+            EXPECT_NEAR(volumeInside(mesh), model.volume, model.tolerance);
+        }
+}
+
 TEST(MeshReductionTest, RemovesSharpTriangles) {
     struct Case {
         zPoint3d32f a, b, c;

@@ -185,6 +185,41 @@ TEST_F(RepairTest, WholeBodiesStayAsTheyAre) {
     EXPECT_EQ(run(loose, 2).facets, 12);
 }
 
+// As in models of assemblies: a block that is there twice, and two blocks with a common wall, which has a
+// facet of each of them on both sides.
+TEST_F(RepairTest, RepeatedBodiesGoAndWallsBetweenBodiesStay) {
+    const std::vector<zPoint3d32f> corners = {{0, 0, 0},  {9, 0, 0},  {9, 9, 0},  {0, 9, 0},
+                                              {0, 0, 9},  {9, 0, 9},  {9, 9, 9},  {0, 9, 9},
+                                              {18, 0, 0}, {18, 9, 0}, {18, 0, 9}, {18, 9, 9}};
+    const std::vector<RvoBcdFacet> sides = {{0, 2, 1}, {0, 3, 2}, {4, 5, 6}, {4, 6, 7}, {0, 1, 5},
+                                            {0, 5, 4}, {2, 3, 7}, {2, 7, 6}, {3, 0, 4}, {3, 4, 7}};
+    const std::vector<RvoBcdFacet> wall = {{1, 2, 6}, {1, 6, 5}}, back = {{1, 6, 2}, {1, 5, 6}};
+    std::vector<RvoBcdFacet> block = sides;
+    block.insert(block.end(), wall.begin(), wall.end());
+    std::vector<RvoBcdFacet> blocks = block;
+    for (const RvoBcdFacet& f : {RvoBcdFacet{1, 9, 8},
+                                 {1, 2, 9},
+                                 {5, 10, 11},
+                                 {5, 11, 6},
+                                 {1, 8, 10},
+                                 {1, 10, 5},
+                                 {9, 2, 6},
+                                 {9, 6, 11},
+                                 {8, 9, 11},
+                                 {8, 11, 10}})
+        blocks.push_back(f);
+    blocks.insert(blocks.end(), back.begin(), back.end());
+    const std::vector<RvoBcdFacet> again = block;
+    block.insert(block.end(), again.begin(), again.end());
+    for (const z32s mode : {0, 2}) {
+        const Owned<RvoGeomBcd> twice = meshOf(corners, block), both = meshOf(corners, blocks);
+        EXPECT_EQ(run(twice, mode).facets, 12);
+        EXPECT_NEAR(volumeInside(twice), 729, 1e-3);
+        EXPECT_EQ(run(both, mode).facets, 24);
+        EXPECT_NEAR(volumeInside(both), 2 * 729, 1e-3);
+    }
+}
+
 TEST_F(RepairTest, FewIrregularVerticesAreLeft) {
     const Owned<RvoGeomBcd> mesh = sphereMesh(20, {}, 4);
     cut(mesh, [](zPoint3d64f p) { return p.z > 19; });

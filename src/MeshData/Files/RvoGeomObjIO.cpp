@@ -5,6 +5,7 @@
 // A mesh has one texture image: the images of several materials are put side by side.
 #include "MeshData/Files/RvoGeomObjIO.h"
 
+#include "MeshData/PolygonCut.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdRefine.h"
 #include "Platform/Class.h"
@@ -47,6 +48,26 @@ bool takeCorner(std::string_view& text, std::string_view& corner) {
     return !corner.empty() && corner[0] != '#';
 }
 
+// A face with more than three corners, as a fan of facets.
+struct Polygon {
+    z64s first, facets;
+
+    z32s cornerOf(const RvoBcdFacet* fan, z64s i) const {
+        return i == 0 ? fan[first].a : i == 1 ? fan[first].b : fan[first + i - 2].c;
+    }
+    // Triangles hold numbers of corners.
+    zResult cut(RvoBcdFacet* fan, const Buffer<RvoBcdFacet>& triangles) const {
+        Buffer<z32s> corners;
+        TRY(corners.allocate(facets + 2));
+        for (z64s i = 0; i < corners.size(); ++i) corners[i] = cornerOf(fan, i);
+        for (z64s i = 0; i < facets; ++i) {
+            const auto& [a, b, c] = triangles[i];
+            fan[first + i] = {corners[a], corners[b], corners[c]};
+        }
+        return 1;
+    }
+};
+
 class Reader {
 public:
     zResult read(const char* path, Owned<RvoGeomBcd>& mesh) {
@@ -57,6 +78,7 @@ public:
         zPath_Directory(folder_, sizeof folder_, path);
         TRY(prepare(text, mesh));
         TRY(readLines(text));
+        TRY(cutPolygons());
         TRY(finishCounts());
         turnFacets();
         TRY(RvoGeomBcd_DeleteVertexNormal(mesh_));
@@ -151,6 +173,11 @@ private:
 
     // A fan of triangles about the first corner.
     zResult addFace(std::string_view& text) {
+        const z64s first = facetCount_;
+        TRY(addFan(text));
+        return facetCount_ > first + 1 ? polygons_.append({first, facetCount_ - first}) : 1;
+    }
+    zResult addFan(std::string_view& text) {
         std::string_view corner;
         if (!takeCorner(text, corner)) return 1;
         const Corner first = cornerOf(corner);
@@ -169,6 +196,29 @@ private:
             }
             facets_[facetCount_++] = facet(&Corner::vertex);
             last = next;
+        }
+        return 1;
+    }
+
+    // Polygons with corners that point inwards aren't covered by fans. Their corners may come behind them in
+    // the file.
+    zResult cutPolygons() {
+        Buffer<zPoint3d64f> corners;
+        Buffer<RvoBcdFacet> triangles;
+        for (const Polygon& polygon : polygons_) {
+            corners.clear();
+            for (z64s i = 0; i < polygon.facets + 2; ++i) {
+                const z32s vertex = polygon.cornerOf(facets_.data, i);
+                if (vertex < 0 || vertex >= vertexCount_) break;
+                TRY(corners.append(toDouble(vertices_[vertex])));
+            }
+            if (corners.size() < polygon.facets + 2) continue;
+            TRY(cutHollowPolygon(corners, triangles));
+            if (triangles.size() != polygon.facets) continue;
+            TRY(polygon.cut(facets_.data, triangles));
+            TRY(polygon.cut(normalFacets_.data(), triangles));
+            if (polygon.first + polygon.facets <= uvFacets_.count)
+                TRY(polygon.cut(uvFacets_.data, triangles));
         }
         return 1;
     }
@@ -345,6 +395,7 @@ private:
     z64s vertexCount_ = 0, facetCount_ = 0, uvCount_ = 0; // so far
     Buffer<zPoint3d32f> normals_;
     Buffer<RvoBcdFacet> normalFacets_; // indexes of normals
+    Buffer<Polygon> polygons_;
     Buffer<Material> materials_;
     Buffer<z32s> uvMaterials_; // the last material that uses a coordinate
     std::string_view library_; // the last one that was read

@@ -42,6 +42,9 @@ TEST_F(ObjTest, ReadsFacesOfOtherPrograms) {
         Facets facets;
     } cases[] = {
         {"polygon", corners + "f 1 2 3 4 5\n", {{0, 1, 2}, {0, 2, 3}, {0, 3, 4}}},
+        {"hollow polygon",
+         "f 1 2 3 4 5\nv 0 0 0\nv 4 0 0\nv 4 3 0\nv 3 1 0\nv 0 1 0\n",
+         {{4, 0, 1}, {1, 2, 3}, {3, 4, 1}}},
         {"relative",
          "v 0 0 0\nv 3 0 0\nv 3 2 1\nf -3 -2 -1\nv 0 2 1\nf -4/-1 -2//-9 -1/3/4",
          {{0, 1, 2}, {0, 2, 3}}},
