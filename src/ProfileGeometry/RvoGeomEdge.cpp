@@ -163,15 +163,18 @@ zPoint64f pixelStep(const EdgeRun& run, zPoint64f direction) {
     return {columns / longer, rows / longer};
 }
 
-// From some pixels below to some above, mm.
-z64f heightOfStep(const EdgeRun& run, z64s y, z64s x, zPoint64f uphill) {
-    constexpr z64f reach = 5;
-    const Map<z32s> heights = run.maps.heights();
-    const zPoint64f step = pixelStep(run, uphill);
-    const auto heightAt = [&](z64f steps) {
+// The heights in steps along a direction from a pixel.
+auto heightsAlong(const EdgeRun& run, z64s y, z64s x, zPoint64f direction) {
+    return [heights = run.maps.heights(), step = pixelStep(run, direction), y, x](z64f steps) {
         return z64f(heights.at(std::clamp<z64s>(y + std::lround(step.y * steps), 0, heights.rows - 1),
                                std::clamp<z64s>(x + std::lround(step.x * steps), 0, heights.columns - 1)));
     };
+}
+
+// From some pixels below to some above, mm.
+z64f heightOfStep(const EdgeRun& run, z64s y, z64s x, zPoint64f uphill) {
+    constexpr z64f reach = 5;
+    const auto heightAt = heightsAlong(run, y, x, uphill);
     return std::max(heightAt(reach) - heightAt(-reach), 0.0) * run.maps.scale.z;
 }
 
@@ -210,12 +213,7 @@ Gap findGap(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64s farthe
 // edges. The heights in gaps are filled.
 bool holdsStep(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, const Gap& gap) {
     constexpr z64f around = 2;
-    const Map<z32s> heights = run.maps.heights();
-    const zPoint64f ahead = pixelStep(run, direction);
-    const auto heightAt = [&](z64f step) {
-        return z64f(heights.at(std::clamp<z64s>(y + std::lround(ahead.y * step), 0, heights.rows - 1),
-                               std::clamp<z64s>(x + std::lround(ahead.x * step), 0, heights.columns - 1)));
-    };
+    const auto heightAt = heightsAlong(run, y, x, direction);
     const z64f whole = heightAt(gap.end + around) - heightAt(std::min(gap.begin - 1, 0.0) - around);
     return std::abs(heightAt(gap.end) - heightAt(gap.begin - 1)) > std::abs(whole) / 2;
 }

@@ -84,14 +84,17 @@ constexpr char twoFacesInPart[] = "A region of \"%s\" was left out: it shows two
 // Each part of a plane may reach over an edge, or have a bore in it.
 zResult selectParts(const PlaneRun& run, const Buffer<MapRegion>& boxes, PlaneSearch& plane) {
     const MapRegion all = plane.region;
+    z64f stair = plane.stair;
     bool isAnyUndecided = false;
     for (const MapRegion& box : boxes) {
         if (box.width() <= 0 || box.height() <= 0) continue;
         plane.region = box;
         TRY(selectPlane(run, plane));
         isAnyUndecided |= plane.isUndecided;
+        stair = std::max(stair, plane.stair);
     }
     plane.region = all;
+    plane.stair = stair;
     return isAnyUndecided ? tellWarning(plane, twoFacesInPart) : 1;
 }
 
@@ -285,7 +288,7 @@ zResult tellOfStair(const PlaneRun& run, const PlaneSearch& plane) {
     constexpr z64f least = 0.25, enough = 1.5; // of a pixel; steps
     const FittedPlane& face = plane.fitter->plane;
     const z64f rise =
-        std::abs(face.slopeX) * plane.region.width() + std::abs(face.slopeY) * plane.region.height();
+        std::abs(face.slopeX) * plane.drawn.width() + std::abs(face.slopeY) * plane.drawn.height();
     if (plane.stair * run.scale.z < least * run.scale.x || rise > enough * plane.stair) return 1;
     return tellHint(plane.item->links.GlobalParams,
                     "The sensor gives heights in steps of %.2g mm: \"%s\" may be off by half of one.",
