@@ -5,6 +5,8 @@
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoGeomBcdMode.h"
+#include "MeshData/RvoGeomBcdReduce.h"
+#include "MeshData/RvOGeomBcdRefine.h"
 #include "MeshData/SurfaceFill.x.h"
 
 #include <algorithm>
@@ -33,8 +35,21 @@ bool isInside(z32s shape, zPoint3d32f half, zPoint3d32f p) {
     return isAbove && (shape != RvoItemType_Region || std::abs(p.z) <= half.z);
 }
 
+// A model's facets may be larger than the shape. Then they are divided before, so that the cut follows it.
+zResult divideFor(RvoGeomBcd* mesh, zPoint3d64f size) {
+    constexpr z64f details = 20, mostFacets = 1e6;
+    const z64f wanted = std::min(size.x, size.y) / details, count = z64f(facetsOf(mesh).count);
+    TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
+    if (!(wanted > 0) || 4 * mesh->MeanEdgeLength <= details * wanted) return 1;
+    TRY(RvoGeomBcd_SetFaceNormal(mesh)); // the areas
+    const z64f needed = RvoGeomBcd_AverageArea(mesh) * count / (wanted * wanted);
+    const z64f factor = std::min(needed, mostFacets) / count;
+    return factor > 1 ? RvoGeomBcd_RefineSurface(mesh, factor) : 1;
+}
+
 // Facets on the outline stay in any case.
 zResult cutShape(RvoGeomBcd* mesh, const RvoElementItem* shape, bool inside) {
+    TRY(divideFor(mesh, shape->block.Dimension));
     Buffer<zPoint3d32f> local;
     TRY(toLocal(mesh, RvoGeomCommon_Transform3d(shape->block.Coordinate), local));
     const zPoint3d32f half = toFloat(0.5 * shape->block.Dimension);
