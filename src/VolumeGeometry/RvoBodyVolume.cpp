@@ -151,7 +151,7 @@ private:
         Buffer<Shell> shells;
         TRY(findShells(shellOf, shells));
         const auto sizeOf = [](const Shell& shell) { return std::max(shell.volume, -0.99 * shell.volume); };
-        if (shells.size() < 2) return 1;
+        if (shells.size() < 2) return findOverlap(); // it may be several bodies that share vertices
         if (shells.size() > most) return findOverlap();
         const z64f main = std::ranges::max_element(shells, {}, sizeOf)->volume;
         Buffer<z8u> isTurned;
@@ -311,6 +311,8 @@ zResult measureBody(RvoGeomBcd* mesh, MeasuredVolume& found) {
         6;
     found = {.volume = sums.seenFrom(middle), .closed = sums.seenFrom(middle), .area = sums.area};
     body.forEachLid({}, [&](const BodySums& lid) { found.addLid(lid, lid.seenFrom(middle)); });
+    if (found.closed < 0)
+        found.volume = -found.volume, found.closed = -found.closed; // a model turned inside out
     found.spread = std::max(found.spread, deviation);
     found.hasOverlap = body.overlap() > mostOverlap * std::abs(found.closed);
     return 1;

@@ -57,6 +57,46 @@ TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
     EXPECT_NEAR(item->block.Deviation, 0, 0.001);
 }
 
+TEST_F(BodyVolume, IsThatOfModelsTurnedInsideOut) {
+    const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
+    for (RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) std::swap(f.a, f.b);
+    run(mesh);
+    expect(1000, 0.001);
+}
+
+// They share vertices, as overlapping faces do once they were refined.
+TEST_F(BodyVolume, SeesThatJoinedBodiesOverlap) {
+    const Owned<RvoGeomBcd> mesh = meshOf({{0, 0, 0},
+                                           {10, 0, 0},
+                                           {10, 10, 0},
+                                           {0, 10, 0},
+                                           {0, 0, 8},
+                                           {10, 0, 8},
+                                           {10, 10, 8},
+                                           {0, 10, 8},
+                                           {5, 5, 9},
+                                           {5, 9, 9},
+                                           {9, 5, 9}},
+                                          {{0, 2, 1},
+                                           {0, 3, 2},
+                                           {4, 5, 6},
+                                           {4, 6, 7},
+                                           {0, 1, 5},
+                                           {0, 5, 4},
+                                           {1, 2, 6},
+                                           {1, 6, 5},
+                                           {2, 3, 7},
+                                           {2, 7, 6},
+                                           {3, 0, 4},
+                                           {3, 4, 7},
+                                           {0, 9, 10},
+                                           {0, 8, 9},
+                                           {0, 10, 8},
+                                           {8, 10, 9}});
+    run(mesh);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+
 // Two boxes, of which one may show its inside: beside each other, touching, one in the other. What overlaps
 // would count twice; a body within another could as well be a cavity.
 TEST_F(BodyVolume, TellsBodiesFromCavities) {
