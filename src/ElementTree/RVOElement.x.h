@@ -53,6 +53,7 @@ struct RvoElement : zObject {
 
     // ---- meshes. The surface data and the mesh tools borrow them.
     Held<RvoGeomBcd> MeasuredBcdFile, TemplateBcdFile;
+    z32u ScanOfMesh = 0; // which scan of the surface data was there when the measured mesh came
 
     // ---- calibration bodies
     Owned<RvoPyramidGrid> PyramidGrid;

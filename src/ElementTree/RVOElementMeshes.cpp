@@ -86,9 +86,11 @@ zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
 // Another part comes as a mesh: tools for height maps would measure the last scan again. Hosts also hand back
 // the mesh that was made of the scan.
 zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
-    const bool isOfScan =
-        mesh && mesh == element->MeasuredBcdFile.get() && element->MeasuredBcdFile.isOwned();
-    return element->SurfaceData && !isOfScan ? leaveStreams(element->SurfaceData) : 1;
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    const MeshPlace& measured = element->MeasuredBcdFile;
+    const bool isOfScan = surface && mesh && mesh == measured.get() && measured.isOwned() &&
+                          element->ScanOfMesh == surface->ScanNumber;
+    return surface && !isOfScan ? leaveStreams(surface) : 1;
 }
 
 }
@@ -111,6 +113,7 @@ zResult RvoElement::MeshMoves::keep(const RvoElementItem* item, RvoGeomBcd* mesh
 }
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
 }
 

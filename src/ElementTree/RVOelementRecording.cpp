@@ -112,8 +112,10 @@ zResult renewSurfaceSettings(RvoElement* element) {
     };
     const auto before = modesOf();
     TRY(setResampling(surface, element->GlobalParams));
-    TRY(setOutputs(surface, element->GlobalParams, true));
+    TRY(setOutputs(surface, element->GlobalParams, false));
     const auto now = modesOf();
+    for (z32s i = 0; i < surfaceSlots; ++i) // others stay off when the host has switched them off
+        if (now[i] != before[i]) TRY(RVOElementSurfaceData_SetSurfaceOutEnabled(surface, now[i] > 0, i));
     for (RvoSurfaceDataSensor& sensor : surface->sensors)
         for (z32s i = 0; i < surfaceSlots; ++i) {
             if (now[i] == before[i]) continue;

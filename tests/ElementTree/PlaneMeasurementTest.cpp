@@ -212,6 +212,19 @@ TEST_F(PlaneMeasurement, AMeshTakesThePlaceOfTheScan) {
     }
 }
 
+// A host that measures a part in between, and then the first one once more.
+TEST_F(PlaneMeasurement, TheSameMeshAgainTakesThePlaceOfTheScanBetween) {
+    addPlanes(1);
+    RvoGeomBcd* const mesh = gridMesh(20, 10, dunes).release(); // the job's from now on
+    for (z32s part = 0; part < 2; ++part) {
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh, 0), 1);
+        RvoElement_Apply(job);
+        EXPECT_EQ(value("Flatness"), std::numeric_limits<z64f>::lowest());
+        scan();
+        EXPECT_GT(value("Flatness"), 0);
+    }
+}
+
 // The sides of the pad belong to no plane, whether they stand upright or slant over 24 pixels.
 TEST(PlanesOnRealParts, SlantedSidesPullNoPlane) {
     for (const z64f slant : {0.0, 0.6}) {

@@ -451,4 +451,21 @@ TEST(ShapeJobsTest, MapsFollowTheirSwitches) {
     }
 }
 
+// The host has no use for a map, and the user changes how finely surfaces are resampled.
+TEST(ShapeJobsTest, OutputsStaySwitchedOff) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_EdgeInspection), 1);
+    job.start();
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    ASSERT_TRUE(RVOElementSurfaceData_SurfaceOutEnabled(surface, 0));
+    RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 0, 0);
+    for (RvoElemDefine* setting :
+         itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job))))
+        if (std::string_view(RvoElemDefine_Label(setting)) == "Resolution Reduction")
+            RvoElemDefine_SetFloatValue(setting, 2);
+    EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    EXPECT_EQ(surface->WorkingResampleRate, 2);
+    EXPECT_FALSE(RVOElementSurfaceData_SurfaceOutEnabled(surface, 0));
+}
+
 }

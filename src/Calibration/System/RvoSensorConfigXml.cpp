@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <tuple>
 #include <utility>
 
 namespace {
@@ -283,6 +284,16 @@ template <class Xml> void describeStage(Xml& xml, RvoSensorConfig& config) {
     xml.value("OffsetZ", block.X1X2Y_AxseOffsetZ);
 }
 
+// Files of jobs that don't move the stage keep its geometry for those that do.
+bool knowsStage(const RvoSensorConfigBlock& block) {
+    static const RvoSensorConfigBlock fresh;
+    const auto geometry = [](const RvoSensorConfigBlock& of) {
+        return std::tie(of.Correction, of.TargetR, of.R, of.TargetThetaX1, of.ThetaX1, of.TargetThetaX2,
+                        of.ThetaX2, of.TargetThetaY, of.ThetaY, of.X1X2Y_AxseOffsetZ);
+    };
+    return block.UseX1X2Y_Axse || geometry(block) != geometry(fresh);
+}
+
 template <class Xml> void describeGrid(Xml& xml, zPoint3d64f& scale, zPoint3d64f& range) {
     xml.value("ScaleX", scale.x);
     xml.value("ScaleY", scale.y);
@@ -342,8 +353,7 @@ zResult readSystem(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
     counts.frames = std::clamp(counts.frames, 0, decltype(block.FrameCount)::limit);
     file.element("Body", [&](XmlReader& body) { describeBody(body, *config); });
     file.element("Effector", [&](XmlReader& robot) { describeEffector(robot, block.RobotParams); });
-    if (block.UseX1X2Y_Axse)
-        file.element("X1X2Y_Axes", [&](XmlReader& stage) { describeStage(stage, *config); });
+    file.element("X1X2Y_Axes", [&](XmlReader& stage) { describeStage(stage, *config); });
     file.element("Axes", [&](XmlReader& axes) { describeAxes(axes, *config); });
     describeEach(file, "Sensors", "Sensor_", counts.sensors, *config, describeSensor<XmlReader>);
     if (counts.cameras > RvoGlobalParams_CameraCount(params))
@@ -402,7 +412,7 @@ zResult RvoSensorConfig_WriteXmlFile(RvoSensorConfig* config, zXml* xml, zXmlIte
     if (hasSensors) file.element("Body", [&](XmlWriter& body) { describeBody(body, *config); });
     if (hasSensors && block.RobotParams.EffectorCalibrated)
         file.element("Effector", [&](XmlWriter& robot) { describeEffector(robot, block.RobotParams); });
-    if (block.UseX1X2Y_Axse)
+    if (knowsStage(block))
         file.element("X1X2Y_Axes", [&](XmlWriter& stage) { describeStage(stage, *config); });
     if (RvoSensorConfig_HasAxisUsed(config))
         file.element("Axes", [&](XmlWriter& axes) { describeAxes(axes, *config); });

@@ -19,7 +19,7 @@ zResult keepOthers(const zXml* xml, const char* path, zText256& kept) {
     Owned<zXml> old;
     if (!zFile_Exists(path) || zXml_Load(old.out(), path, nullptr) != 1) return 1;
     const auto isFewer = [&](const char* kind) { return countOf(xml, kind) < countOf(old, kind); };
-    if (!isFewer("Sensors") && !isFewer("Cameras")) return 1;
+    if (!isFewer("Sensors") && !isFewer("Cameras") && !isFewer("X1X2Y_Axes")) return 1;
     char keptPath[zPath_NativeCapacity];
     TRY(nameAside(keptPath, sizeof keptPath, path));
     TRY(zXml_Save(old, keptPath));

@@ -334,6 +334,25 @@ TEST_F(ConfigFileTest, SensorsOfALargerMachineAreKept) {
     }
 }
 
+// Jobs that don't move the stage store the same sensors. Those that do would calculate with another stage.
+TEST_F(ConfigFileTest, StagesKeepTheirGeometryInFilesOfOtherJobs) {
+    const std::string path = scratch.path("c.xml");
+    RvoSensorConfig_SetUseX1X2Y_Axse(a.config, 1, 1);
+    RvoSensorConfig_SetX1X2Y_AxseTargetR(a.config, 210);
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(a.config, path.c_str()), 1);
+    ASSERT_EQ(RvoSensorConfig_LoadXmlFile(b.config, path.c_str(), 0), 1);
+    RvoSensorConfig_SetUseX1X2Y_Axse(b.config, 0, 0);
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(b.config, path.c_str()), 1);
+    System next;
+    ASSERT_EQ(RvoSensorConfig_LoadXmlFile(next.config, path.c_str(), 0), 1);
+    EXPECT_EQ(RvoSensorConfig_X1X2Y_AxseTargetR(next.config, 0), 210);
+
+    // Nor does one that never heard of the stage remove it.
+    System other;
+    ASSERT_EQ(RvoSensorConfig_StoreXmlFile(other.config, path.c_str()), 1);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(other.params)).find("c.xml."), std::string::npos);
+}
+
 TEST_F(ConfigFileTest, GlobalCountsStayWhenAFileHasTheSameOnes) {
     a.setCounts(2, 0, 1);
     RvoGlobalParams_SetActiveSensor(a.params, 1, 1);
