@@ -20,10 +20,11 @@ namespace {
 constexpr PyramidSolid pyramids = {10, 3.34, 3.21};
 constexpr z64f halfX = 29.45, halfY = 30.1, halfZ = 6;
 
-void addPlate(SimulatedScan& scan, const PyramidSolid& pyramid = pyramids, z64f wider = 0, z64f longer = 0) {
+void addPlate(SimulatedScan& scan, const PyramidSolid& pyramid = pyramids, z64f wider = 0, z64f longer = 0,
+              z64f apart = 0) {
     const z64f x = halfX + wider / 2, y = halfY + longer / 2;
     scan.add(Box{2 * x, 2 * y, 2 * halfZ});
-    for (const z64f place : {-11, 11})
+    for (const z64f place : {-11 - apart / 2, 11 + apart / 2})
         for (const z64f side : {0, 180})
             scan.add(pyramid, {.X = side ? -x : x, .Y = place, .A = 90, .B = side});
     for (const z64f place : {-9, 9}) scan.add(pyramid, {.X = place, .Y = y, .A = 90, .B = 90});
@@ -45,7 +46,7 @@ RvoTransform3D stageFrame(Told told) {
     const zPoint3d64f up = dot(originOf(plate) - centre, z) * z;
     return transformOf(wayX, y, z, told == Turn ? centre + up : originOf(plate));
 }
-RvoTransform3D partIn(RvoSensorConfig* config, z32s frame, z64f sense, zPoint3d64f pushed) {
+RvoTransform3D partIn(RvoSensorConfig* config, z32s frame, z64f sense, const RvoTransform3D& pushed) {
     z64f at[4];
     for (z32s axis = 0; axis < 4; ++axis)
         at[axis] = RvoSensorConfig_FrameProfileStartPosition(config, frame, axis);
@@ -53,8 +54,7 @@ RvoTransform3D partIn(RvoSensorConfig* config, z32s frame, z64f sense, zPoint3d6
     const zPoint3d64f way = at[0] * wayX + at[1] * wayY + at[2] * axisZ(stage);
     RvoTransform3D moved = unitTransform;
     moved.tx = way.x, moved.ty = way.y, moved.tz = way.z;
-    RvoTransform3D plate = RvoGeomCommon_Transform3d(clampings[at[2] != 0]);
-    plate.tx += pushed.x, plate.ty += pushed.y;
+    const RvoTransform3D plate = pushed * RvoGeomCommon_Transform3d(clampings[at[2] != 0]);
     return moved * stage * aboutZ(sense * at[3] * radiansPerDegree) * rigidInverse(stage) * plate;
 }
 
@@ -88,7 +88,8 @@ void arrange(MadeJob& job, SimulatedScan& scan) {
 }
 
 // Each scan is a stream for the sensor and frame that are current. The plate may have been pushed aside.
-void feedSensor(MadeJob& job, SimulatedScan& scan, z32s s, z64f sense = 1, zPoint3d64f pushed = {}) {
+void feedSensor(MadeJob& job, SimulatedScan& scan, z32s s, z64f sense = 1,
+                const RvoTransform3D& pushed = unitTransform) {
     if (!job.input) job.input = std::make_shared<Sensors>(scan.sensors);
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
     const SimulatedSensor& sensor = scan.sensors[z64u(s)];
@@ -206,6 +207,7 @@ TEST(SidePyramids, AreRightOrAbsent) {
          true},
         {"a wider plate", [](SimulatedScan& scan) { addPlate(scan, pyramids, 0.1); }, true},
         {"a longer plate", [](SimulatedScan& scan) { addPlate(scan, pyramids, 0, 0.1); }, true},
+        {"pyramids farther apart", [](SimulatedScan& scan) { addPlate(scan, pyramids, 0, 0, 0.1); }, true},
         {"moved by hand",
          [](SimulatedScan& scan) {
              addPlate(scan);
@@ -456,22 +458,27 @@ TEST(SidePyramids, TakeOnlySoundResultsOfOtherRuns) {
 }
 
 // Each sensor's own run is right, but they haven't seen the plate in one place.
-TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
-    const Scratch scratch;
-    MadeJob job;
-    SimulatedScan scan;
-    scan.noise = 0.001;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
-    arrangeRuns(job, scan);
-    job.start();
-    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str()), 1);
-    for (z32s s = 0; s < 3; ++s) {
-        RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
-        feedSensor(job, scan, s, 1, {0, s == 1 ? 0.05 : 0, 0});
-        RvoElement_Apply(job);
+TEST(SidePyramids, NoticeAPlateThatIsPushedOrTurnedBetweenRuns) {
+    RvoTransform3D pushed = unitTransform;
+    pushed.ty = 0.05;
+    for (const RvoTransform3D& motion : {pushed, aboutZ(0.1 * radiansPerDegree)}) {
+        const Scratch scratch;
+        MadeJob job;
+        SimulatedScan scan;
+        scan.noise = 0.001;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
+        arrangeRuns(job, scan);
+        job.start();
+        ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str()),
+                  1);
+        for (z32s s = 0; s < 3; ++s) {
+            RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
+            feedSensor(job, scan, s, 1, s == 1 ? motion : unitTransform);
+            RvoElement_Apply(job);
+        }
+        EXPECT_NE(job.message().find("high uncertainty"), std::string::npos) << job.message();
+        EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
     }
-    EXPECT_NE(job.message().find("high uncertainty"), std::string::npos) << job.message();
-    EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
 }
 
 // The last run can't align all sensors then, also when there is an earlier result. It says so, though it
@@ -591,7 +598,7 @@ TEST(SidePyramids, KeepAMeasuredPlateWithTheirJob) {
     EXPECT_EQ(RvoElement_ResetImportParameter(next), 1);
     feedAll(next, scan);
     RvoElement_Apply(next);
-    EXPECT_GT(errorOf(next), 0.05); // with the nominal corners
+    EXPECT_EQ(next.value("Standard Deviation"), notMeasured); // with the nominal corners
 }
 
 // Drives turn the stage wherever it is, not only after a way down.

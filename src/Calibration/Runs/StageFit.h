@@ -61,7 +61,8 @@ private:
     Stage stageAt(const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     void takeOutliersBack();
-    z64f unsteadiness() const;
+    template <class ToPlate> z64f unsteadiness(ToPlate&& toPlate) const;
+    template <class PlaceOf> z64f spreadOfFrames(PlaceOf&& placeOf) const;
     Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
     bool isOnePlate(RvoJobQueue* queue);
@@ -71,7 +72,7 @@ private:
     Stage& stage_;
     const SidePyramidFaces& faces_;
     const StageReport& report_;
-    Unknowns plates_[2], lean_, flanks_,
+    Unknowns plates_[2], lean_, pyramids_,
         sensors_[16]; // the plates' are those of the way back, from the stage
     z32s sensorCount_ = 0;
 };
