@@ -92,21 +92,21 @@ private:
         return 0;
     }
 
-    // Sensors that aren't calibrated give their clouds as they came, also when this very scan has calibrated
-    // them: their maps come with the next one. Several of them have poses nevertheless, or else one frame
-    // already, as a single one has.
+    // Clouds are read as they came: maps of them are coarse where the part curves away from a sensor. Several
+    // sensors have poses, or else one frame already, as a single one has until it is calibrated.
     zResult read() {
         const z32s input = RvoSensorConfig_InputSurfaceMode(config_),
                    count = RvoSensorConfig_SensorCount(config_);
-        bool isCloud = (!RvoSensorConfig_CalibrationStatus(config_) || !hasMaps()) &&
-                       (input == RvoInputSurfaceMode_Clouds || input == RvoInputSurfaceMode_SharedClouds);
+        bool isCloud = input == RvoInputSurfaceMode_Clouds || input == RvoInputSurfaceMode_SharedClouds;
         bool hasPoses = false;
         for (z32s s = 0; s < count; ++s) {
             isCloud = isCloud && RVOElementSurfaceData_RawSensorInput(surface_, s);
             hasPoses = hasPoses || isSet(RvoSensorConfig_SensorPoseCoordinate(config_, s)) ||
                        isSet(RvoSensorConfig_SensorCoordinate(config_, s));
         }
-        isPlaced_ = !isCloud || (count > 1 && hasPoses);
+        const bool isPlacedCloud = count > 1 && hasPoses;
+        if (RvoSensorConfig_CalibrationStatus(config_) && hasMaps()) isCloud = isCloud && isPlacedCloud;
+        isPlaced_ = !isCloud || isPlacedCloud;
         return isCloud ? part_.readClouds(!isPlaced_) : part_.readMaps(0);
     }
     bool hasMaps() const {
@@ -157,7 +157,7 @@ private:
         TRY(findAxis(part_, search, cylinder_, isMeasured_));
         if (isMeasured_ && mode_ == Cylinder && steps > 0 && isPlaced_) {
             bool isTuned;
-            TRY(tuneToCylinder(part_, cylinder_, referenceRadius(0.01), isTuned));
+            TRY(tuneToCylinder(part_, cylinder_, tuningRadius(), isTuned));
             TRY(findAxis(part_, search, cylinder_, isMeasured_));
             if (isTuned && isMeasured_) TRY(storeCoordinates());
         }
@@ -167,6 +167,15 @@ private:
         values_.height = cylinder_.height(part_);
         values_.coaxiality = cylinder_.coaxiality;
         return mode_ == Cylinder ? measureDeviations() : 1;
+    }
+    // Sensors beside their places see another radius together than each by itself. How they bend what they
+    // see matters more once they are calibrated.
+    z64f tuningRadius() const {
+        constexpr z64f tolerance = 0.005;
+        const z64f nominal = cylinderUnwrapItem::nominalRadius.of(item_),
+                   seen = radiusOfArcs(part_, cylinder_);
+        if (nominal > 0 && std::abs(nominal - seen) < tolerance * nominal) return nominal;
+        return seen > 0 && !RvoSensorConfig_CalibrationStatus(config_) ? seen : cylinder_.radius;
     }
     // The nominal one, unless the part is another one.
     z64f referenceRadius(z64f tolerance) const {
