@@ -9,6 +9,7 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/ItemPlaces.h"
+#include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/Matching/RvoCoarseMatching.h"
 #include "MeshData/Matching/RvoMeshDifference.h"
 #include "MeshData/Matching/RvoMeshMatching.h"
@@ -144,17 +145,14 @@ zResult compareMeshes(RvoElement* element, RvoElementItem* item, Owned<Tool>& to
 template <class Match> zResult layOnTemplate(RvoElement* element, RvoElementItem* item, Match&& match) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     const RvoTransform3D before = RvoGeomBcd_CurrentTransformation(mesh);
-    const RvoTransform3D start = element->MeshMoves.startOf(item, mesh);
+    const Items<RvoElementItem*> job = itemsIn(element->ElementMapIO->ElementMap);
+    const RvoTransform3D start = element->MeshMoves.startOf(job, item, mesh);
     TRY(match());
     if (!RvoElementItem_IsMeasured(item)) return 1;
     const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    TRY(element->MeshMoves.keep(item, mesh, start));
+    TRY(element->MeshMoves.keep(job, item, mesh, start));
     if (std::memcmp(&start, &before, sizeof start) == 0) return 1;
-    const RvoCoordinate pose = RvoGeomCommon_SetCoordinateUseMode(
-        rigidInverse(RvoGeomCommon_Matrix_ATxB(start, now)), RvoCoordinateMode_EulerZYX);
-    RvoElementItem* const system = RvoElementItem_FirstReferenceItem(item, RvoItemType_Coordinate, 1);
-    if (system) TRY(RvoElementItem_SetCoordinate(system, pose));
-    return RvoElementItem_SetCoordinate(item, pose);
+    return storeMatchedPose(item, rigidInverse(RvoGeomCommon_Matrix_ATxB(start, now)));
 }
 
 zResult fineMatching(RvoElement* element, RvoElementItem* item) {

@@ -85,17 +85,22 @@ struct RvoElement : zObject {
     RvoTransform3D TransformMatrix = {};         // what the last transformation gave
     class MeshMoves {                            // since the mesh came in
     public:
-        // Before the item moves the mesh. Another run on the same mesh starts from where the mesh was.
-        RvoTransform3D startOf(const RvoElementItem* item, RvoGeomBcd* mesh);
-        // After it has moved the mesh from there.
-        zResult keep(const RvoElementItem* item, RvoGeomBcd* mesh, const RvoTransform3D& start);
+        // Before the item moves the mesh. Another run on the same mesh starts from where the mesh was before
+        // this item and all later ones of the job.
+        RvoTransform3D startOf(Items<RvoElementItem*> job, const RvoElementItem* item, RvoGeomBcd* mesh);
+        // After it has moved the mesh from there. Later items start from here now.
+        zResult keep(Items<RvoElementItem*> job, const RvoElementItem* item, RvoGeomBcd* mesh,
+                     const RvoTransform3D& start);
 
     private:
+        // How many moves belong to items that the job has before this one.
+        z64s countBefore(Items<RvoElementItem*> job, const RvoElementItem* item) const;
+
         struct Move {
             const RvoElementItem* item; // may be gone
             RvoTransform3D start;       // the mesh's own transform
         };
-        Buffer<Move> moves_;
+        Buffer<Move> moves_;               // in the order of the job
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         RvoTransform3D end_ = {};          // where the last move has left it
     } MeshMoves;

@@ -95,20 +95,26 @@ zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
 
 }
 
-RvoTransform3D RvoElement::MeshMoves::startOf(const RvoElementItem* item, RvoGeomBcd* mesh) {
-    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    if (mesh_ != mesh || std::memcmp(&end_, &now, sizeof now) != 0) moves_.clear(); // another part
-    for (const Move& move : moves_)
-        if (move.item == item) return move.start;
-    return now;
+z64s RvoElement::MeshMoves::countBefore(Items<RvoElementItem*> job, const RvoElementItem* item) const {
+    const auto end = std::find(job.begin(), job.end(), item);
+    return std::find_if(moves_.begin(), moves_.end(),
+                        [&](const Move& move) { return std::find(job.begin(), end, move.item) == end; }) -
+           moves_.begin();
 }
 
-zResult RvoElement::MeshMoves::keep(const RvoElementItem* item, RvoGeomBcd* mesh,
+RvoTransform3D RvoElement::MeshMoves::startOf(Items<RvoElementItem*> job, const RvoElementItem* item,
+                                              RvoGeomBcd* mesh) {
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
+    if (mesh_ != mesh || std::memcmp(&end_, &now, sizeof now) != 0) moves_.clear(); // another part
+    const z64s before = countBefore(job, item);
+    return before < moves_.size() ? moves_[before].start : now;
+}
+
+zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElementItem* item, RvoGeomBcd* mesh,
                                     const RvoTransform3D& start) {
     mesh_ = mesh;
     end_ = RvoGeomBcd_CurrentTransformation(mesh);
-    for (z64s i = 0; i < moves_.size(); ++i)
-        if (moves_[i].item == item) return moves_.resize(i + 1); // later items start from here now
+    TRY(moves_.resize(countBefore(job, item)));
     return moves_.append({item, start});
 }
 

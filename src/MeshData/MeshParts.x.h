@@ -3,6 +3,9 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 
+// A scan whose facets have their corners in common: there, points have neighbours.
+inline bool isJoined(RvoGeomBcd* mesh) { return verticesOf(mesh).count < 2 * facetsOf(mesh).count; }
+
 // Takes a facet out. RvoGeomBcd_Cleanup drops what has no area.
 inline void remove(RvoBcdFacet& facet) { facet.b = facet.c = facet.a; }
 

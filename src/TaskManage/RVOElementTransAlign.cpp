@@ -6,6 +6,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Features/RvoToolFeatureIO.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
@@ -66,9 +67,10 @@ zResult alignTo(RvoElement* element, RvoElementItem* item, const RvoTransform3D&
 zResult moveMesh(RvoElement* element, const RvoElementItem* item, const RvoTransform3D& frame) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     RvoGeomBcd* const mesh = RVOElementSurfaceData_BcdFile(surface);
-    const RvoTransform3D start = element->MeshMoves.startOf(item, mesh);
+    const Items<RvoElementItem*> job = itemsIn(element->ElementMapIO->ElementMap);
+    const RvoTransform3D start = element->MeshMoves.startOf(job, item, mesh);
     TRY(RVOElementSurfaceData_TransformBcd(surface, start * frame, 0));
-    return element->MeshMoves.keep(item, mesh, start);
+    return element->MeshMoves.keep(job, item, mesh, start);
 }
 
 // The mesh as height maps, from above and from below, as far as there are outputs for them.

@@ -137,6 +137,17 @@ TEST(MeshJobsTest, TellWhereThePartWasAlsoWhenItIsLaidTwice) {
         EXPECT_NEAR(first->block.Coordinate.C, turned - 2, 0.02) << run;
         EXPECT_NEAR(again->block.Coordinate.C, 0, 0.02) << run;
     }
+
+    // The user tries the second one first. Each tells how the part was scanned, until the job runs in its
+    // order.
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block({.X = 1, .C = 3}, 0.005).release(), 0), 1);
+    for (RvoElementItem* const item : {again, first}) {
+        ASSERT_EQ(RvoElement_RunItem(job, item, 0), 1);
+        EXPECT_NEAR(item->block.Coordinate.C, 1 - 3, 0.02);
+    }
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(first->block.Coordinate.C, 1 - 3, 0.02);
+    EXPECT_NEAR(again->block.Coordinate.C, 0, 0.02);
 }
 
 // The box has moved the part before, too.

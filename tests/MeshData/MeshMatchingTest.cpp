@@ -295,6 +295,74 @@ TEST(MeshMatchingTest, FindsThePartInItsNest) {
     }
 }
 
+// The ground of the slot goes on below its lips, where the scan ends without an edge.
+TEST(MeshMatchingTest, PlacesExtrusionsByTheirEnds) {
+    Shape shape;
+    addBox(shape, {0, 0, 0}, {80, 30, 11}, 200);
+    for (const z64f y : {0, 18}) addBox(shape, {0, y, 16}, {80, y + 12, 20}, 200);
+    for (const z64f y : {0, 21}) addBox(shape, {0, y, 11}, {80, y + 9, 16}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(shape);
+    RvoTransform3D pose = aboutX(0.01) * aboutZ(0.01);
+    pose.tx = 1.7, pose.ty = -1.2, pose.tz = 0.5;
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 71, [](z64f x, z64f y) -> z64f {
+        if (x < 0 || x > 80 || y < 0 || y > 30) return nothing;
+        return y > 12 && y < 18 ? 11 : 20;
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, pose), 0.4);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+}
+
+// Neither the pallet nor the ground of its slots or holes belongs to the part.
+TEST(MeshMatchingTest, FindsPartsOnPallets) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    std::mt19937 random(11);
+    for (const z64f apart : {15, 200}) { // slots, or round holes
+        SCOPED_TRACE(apart);
+        const RvoTransform3D pose = randomPose(random, 100);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 131, 101, [=](z64f x, z64f y) -> z64f {
+            if (x > 0 && x < 80 && y > 0 && y < 50)
+                return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
+            const z64f way = std::remainder(x, 20), aside = std::remainder(y, 20);
+            return (apart < 20 ? std::abs(aside) < 5 : std::hypot(way, aside) < 5) ? -12 : 0;
+        });
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        RvoElementItem_SetDecision(item, 1);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_LT(errorOf(item, pose), 0.4);
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+        EXPECT_LT(mostDeviation(mesh), 0.3);
+    }
+}
+
+// All that is there of the shorter one lies on the template. On a table it is seen to end; else the scan may.
+TEST(MeshMatchingTest, SeesWhereAPartEndsEarly) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    for (const z64f length : {80, 68}) {
+        for (const bool hasTable : {true, false}) {
+            SCOPED_TRACE(testing::Message() << length << ", table " << hasTable);
+            const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 131, 91, [=](z64f x, z64f y) -> z64f {
+                if (x < 0 || x > length || y < 0 || y > 50) return hasTable ? 0 : nothing;
+                return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
+            });
+            RvoElementItem* item = nullptr;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            const bool isWhole = length == 80;
+            EXPECT_EQ(RvoElementItem_IsMeasured(item), isWhole || !hasTable);
+            const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+            EXPECT_EQ(message.empty(), isWhole) << message;
+            EXPECT_EQ(message.find("ends early") != message.npos, !isWhole && !hasTable) << message;
+        }
+    }
+}
+
 // Turned by half a turn, the plate differs by a strip of 2 mm. On a table it can't lie on its blocks. A jaw
 // beside it fits neither way.
 TEST(MeshMatchingTest, ChoosesAmongLikePoses) {
@@ -759,6 +827,25 @@ TEST(MeshDifferenceTest, ReachesTheGroundOfPointedDents) {
     RvoGeomBcd_UpdateNormal(mesh);
     ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
     EXPECT_NEAR(mostDeviation(mesh), 1.5, 0.06);
+}
+
+// Spatter on a thousandth of the plate isn't in the item's maximum.
+TEST(MeshDifferenceTest, TellsOfSmallPlaces) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {120, 90, 3}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    for (const z64f width : {0, 1, 3}) { // single points are strays
+        const Owned<RvoGeomBcd> mesh = gridMesh(121, 91, [=](z32s x, z32s y) {
+            const bool isOn = x >= 60 && x < 60 + width && y >= 45 && y < 45 + width;
+            return 3 + 0.02 * randomAt(5, 200 * y + x) + (isOn ? 1.2 : 0);
+        });
+        RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+        RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+        RvoGeomBcd_UpdateNormal(mesh);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.find("deviates by 1.2 mm") != message.npos, width == 3) << message;
+    }
 }
 
 // Flash goes on in the plane of a face. What lies beside the part and lower may be a jaw.

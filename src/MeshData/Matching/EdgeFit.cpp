@@ -78,7 +78,8 @@ private:
 
 struct Edges {
     Buffer<EdgePoint> points;
-    z64f spacing = 0; // mm
+    z64f spacing = 0;          // mm
+    zPoint3d64f seenFrom = {}; // 0: from more than one side
 
     // Short borders may be holes in the part or in the scan.
     zResult find(RvoGeomBcd* mesh, ShownFaces& faces) {
@@ -117,8 +118,11 @@ struct Edges {
         constexpr z64f steep = 0.5;
         zPoint3d64f view = {};
         for (const EdgePoint& p : points) view += p.normal;
-        if (lengthOf(view) > 0.1 * z64f(points.size())) // else it was seen from both sides
-            for (EdgePoint& p : points) p.isOutline &= dot(p.normal, normalized(view)) > steep;
+        if (lengthOf(view) > 0.1 * z64f(points.size())) { // else it was seen from both sides
+            view = normalized(view);
+            for (EdgePoint& p : points) p.isOutline &= dot(p.normal, view) > steep;
+            seenFrom = view;
+        }
         const EdgePoint* const end = std::remove_if(points.begin(), points.end(), [&](const EdgePoint& p) {
             return faces.goesOn(p.point, p.outwards, p.normal, spacing);
         });
@@ -195,7 +199,9 @@ private:
             const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
             NearestPoint nearest;
             return surface_.find(at, own, limit, &nearest) ||
-                   surface_.find(at, -1.0 * own, 2 * limit, &nearest);
+                   surface_.find(at, -1.0 * own, 2 * limit, &nearest) ||
+                   surface_.hides(at, vectorToOuter(place, edge.normal),
+                                  vectorToOuter(place, edges_.seenFrom));
         };
         z64s count = 0, explained = 0;
         for (const EdgePoint& edge : edges_.points) {

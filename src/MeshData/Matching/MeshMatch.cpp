@@ -25,17 +25,22 @@ zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item) {
     return RvoGeomBcd_CreateTransformElement(mesh, item, nullptr, command);
 }
 
+zResult storeMatchedPose(RvoElementItem* item, const RvoTransform3D& moved) {
+    const RvoCoordinate pose = RvoGeomCommon_SetCoordinateUseMode(moved, RvoCoordinateMode_EulerZYX);
+    RvoElementItem* const system = RvoElementItem_FirstReferenceItem(item, RvoItemType_Coordinate, 1);
+    for (RvoElementItem* const placed : {item, system}) {
+        if (!placed) continue;
+        TRY(RvoElementItem_SetCoordinate(placed, pose));
+        TRY(RvoElementItem_SetMeasureStatus(placed, 1));
+    }
+    return 1;
+}
+
 zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& moved, z64f deviation) {
     TRY(RvoElementItem_SetCoordinate(item, {})); // the motion of the mesh takes its items along
     TRY(RvoGeomBcd_Transformation(mesh, rigidInverse(moved), 1));
-    const RvoCoordinate pose = RvoGeomCommon_SetCoordinateUseMode(moved, RvoCoordinateMode_EulerZYX);
     TRY(RvoElementItem_SetDeviation(item, deviation));
-    TRY(RvoElementItem_SetCoordinate(item, pose));
-    if (RvoElementItem* const system = RvoElementItem_FirstReferenceItem(item, RvoItemType_Coordinate, 1)) {
-        TRY(RvoElementItem_SetCoordinate(system, pose));
-        TRY(RvoElementItem_SetMeasureStatus(system, 1));
-    }
-    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    TRY(storeMatchedPose(item, moved));
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
 

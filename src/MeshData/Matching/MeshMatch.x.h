@@ -34,8 +34,10 @@ zResult withMatchItem(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command, 
     return item ? work(mesh, templateMesh, item) : 0;
 }
 
-// Moves the mesh; `moved` maps it from where it is. The item becomes measured, with the pose that the mesh
-// had seen from the template; so does its coordinate system.
+// The item becomes measured, with the pose that the mesh had seen from the template; so does its coordinate
+// system. `moved` maps the mesh from there.
+zResult storeMatchedPose(RvoElementItem* item, const RvoTransform3D& moved);
+// Moves the mesh, too, from where it is.
 zResult storeMatch(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& moved, z64f deviation);
 
 // Where messages go: to the job of the item, which may know nothing of the mesh.

@@ -99,68 +99,89 @@ zResult findOff(Buffer<SurfacePoint>& seen, const MatchTemplate& reference, cons
     return 1;
 }
 
-// Whether the part hides that place of its own from the sensor.
-bool isHidden(const MatchTemplate& reference, const SurfacePoint& p, zPoint3d64f view) {
-    if (lengthOf(view) == 0) return false;
-    constexpr z64f step = 0.02, touching = 0.005; // of the size
-    const zPoint3d64f start = toDouble(p.point) + 2 * touching * reference.size * toDouble(p.normal);
-    for (z64f way = step; way < 2;) {
-        NearestPoint nearest;
-        if (!reference.surface.find(start + way * reference.size * view, {}, reference.size, &nearest)) break;
-        const z64f distance = std::sqrt(nearest.squaredDistance) / reference.size;
-        if (distance < touching) return true;
-        way += std::max(distance, touching);
+// From where to where points lie along the template's axes.
+struct Reach {
+    z64f low[3] = {1e30, 1e30, 1e30}, high[3] = {-1e30, -1e30, -1e30};
+
+    void include(zPoint3d64f p) {
+        for (z32s axis = 0; const z64f at : {p.x, p.y, p.z}) {
+            low[axis] = std::min(low[axis], at);
+            high[axis] = std::max(high[axis], at);
+            ++axis;
+        }
     }
-    return false;
-}
+    // The share of the longest way that the other one lacks.
+    z64f lackOf(const Reach& other) const {
+        z64f most = 0, longest = 0;
+        for (z32s axis = 0; axis < 3; ++axis) {
+            const z64f length = high[axis] - low[axis];
+            longest = std::max(longest, length);
+            most = std::max(most, length - (other.high[axis] - other.low[axis]));
+        }
+        return longest > 0 ? std::min(most / longest, 1.0) : 0;
+    }
+};
 
 // The shares of the template's faces that are missing, of those that the scan can show.
 struct Missing {
     z64f near = 0, far = 0; // without a like face within either distance
     z64f unseen = 0;        // with those that the part itself hides
+    z64f absent = 0;        // where the scan shows something behind them
+    z64f length = 0;        // of the template's length
 
-    zResult find(RvoGeomBcd* mesh, const Buffer<SurfacePoint>& expected, const Buffer<z64f>& shown,
-                 const MatchTemplate& reference, const RvoTransform3D& moved, zPoint3d64f view) {
+    zResult find(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<SurfacePoint>& expected,
+                 const Buffer<z64f>& shown, const MatchTemplate& reference, const RvoTransform3D& moved,
+                 zPoint3d64f view) {
         const z64f size = reference.size;
         constexpr z64f leastShown = 0.5; // of the side that is shown best
         SurfaceIndex scan;
         TRY(scan.build(mesh));
         const z64f least = leastShown * *std::max_element(shown.begin(), shown.end());
-        z64s all = 0, isNear = 0, isFar = 0, hidden = 0;
+        z64s all = 0, isNear = 0, isFar = 0, hidden = 0, gone = 0;
+        Reach whole, found;
         for (z64s i = 0; i < expected.size(); ++i) {
             if (shown[i] < least) continue;
             NearestPoint nearest;
-            const bool isFound =
-                scan.find(pointToInner(moved, toDouble(expected[i].point)),
-                          vectorToInner(moved, toDouble(expected[i].normal)), farReach * size, &nearest);
+            const zPoint3d64f place = pointToInner(moved, toDouble(expected[i].point));
+            const bool isFound = scan.find(place, vectorToInner(moved, toDouble(expected[i].normal)),
+                                           farReach * size, &nearest) &&
+                                 !table.has(nearest.point);
             const bool isClose = isFound && nearest.squaredDistance <= nearReach * nearReach * size * size;
-            if (!isClose && isHidden(reference, expected[i], view)) {
+            if (!isClose &&
+                reference.surface.hides(toDouble(expected[i].point), toDouble(expected[i].normal), view)) {
                 hidden += !isFound;
                 continue;
             }
             ++all;
+            const zPoint3d64f away = vectorToInner(moved, -1.0 * view);
+            gone += !isFound && lengthOf(view) > 0 && scan.isMet(place, away, 2 * size);
             isFar += isFound;
             isNear += isClose;
+            whole.include(toDouble(expected[i].point));
+            if (isFound) found.include(toDouble(expected[i].point));
         }
         if (all == 0) return 1;
         near = 1 - z64f(isNear) / z64f(all);
         far = 1 - z64f(isFar) / z64f(all);
         unseen = 1 - z64f(isFar) / z64f(all + hidden);
+        absent = z64f(gone) / z64f(all);
+        length = whole.lackOf(found);
         return 1;
     }
 };
 
 }
 
-zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                       const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
-                       bool& isLike) {
+zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                  const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
+                  PartCheck& check) {
     constexpr z64s sampleCount = 3000;
     constexpr z64f mostMissing = 0.03, mostOff = 0.08; // the latter for each missing one
     constexpr z64f leastOff = 0.035;                   // a boss that is missing shows less
     // A part that was turned over hides what contradicts, but for what sticks out of it then.
     constexpr z64f mostMissingUnseen = 0.05, mostOffAbove = 0.03;
-    isLike = true;
+    constexpr z64f mostAbsent = 0.1, mostLengthUnsaid = 0.05;
+    check = {};
     Buffer<SurfacePoint> seen, expected;
     TRY(samplePoints(mesh, sampleCount, seen));
     TRY(table.removeFrom(seen));
@@ -174,13 +195,15 @@ zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* tem
     TRY(findShown(seen, expected, shown));
     const zPoint3d64f view = viewOf(seen);
     Missing missing;
-    TRY(missing.find(mesh, expected, shown, reference, moved, view));
+    TRY(missing.find(mesh, table, expected, shown, reference, moved, view));
+    if (lengthOf(view) > 0 && missing.length > mostLengthUnsaid) check.lacking = missing.length;
     const bool mayHide = mayBeTurnedOver && missing.unseen > mostMissingUnseen;
     if (missing.far <= mostMissing && !mayHide) return 1;
     const z64s count =
         std::count(isOff.begin(), isOff.end(), 1) - countStrays(seen, isOff, 2 * farReach * reference.size);
     const z64f off = z64f(count) / z64f(seen.size());
-    isLike = !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff)) &&
-             !(mayHide && off > mostOffAbove);
+    check.isLike = missing.absent <= mostAbsent &&
+                   !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff)) &&
+                   !(mayHide && off > mostOffAbove);
     return 1;
 }

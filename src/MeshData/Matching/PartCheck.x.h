@@ -3,7 +3,11 @@
 
 #include "MeshData/Matching/MeshMatch.x.h"
 
+struct PartCheck {
+    bool isLike = true;
+    z64f lacking = 0; // share of the template's length, when the part or its scan ends early
+};
 // `moved` maps the scan onto the template. A search may have laid the part on it upside down.
-zResult isLikeTemplate(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                       const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
-                       bool& isLike);
+zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                  const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
+                  PartCheck& check);

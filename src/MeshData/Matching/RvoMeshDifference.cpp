@@ -55,6 +55,12 @@ bool isAside(zPoint3d64f p, const NearestPoint& on) {
     return std::abs(dot(p - on.point, on.normal)) < straight * std::sqrt(on.squaredDistance);
 }
 
+// Whether the face stands beside the point rather than below it, as a side does on the table.
+bool isBeside(zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on) {
+    constexpr z64f across = 0.5; // cosine
+    return std::abs(dot(p - on.point, normal)) < across * std::sqrt(on.squaredDistance);
+}
+
 // Whether a face that doesn't face alike lies much nearer. Where a scan ends at an edge, the normals lean,
 // and may belong to the face around the corner: that one tells the deviation.
 bool hasNearerFace(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, NearestPoint& on,
@@ -118,9 +124,6 @@ zResult dropStrays(RvoGeomBcd* mesh, const MatchTemplate& reference, const Buffe
     }
     return 1;
 }
-
-// A scan whose facets have their corners in common: there, points have neighbours.
-bool isJoined(RvoGeomBcd* mesh) { return verticesOf(mesh).count < 2 * facetsOf(mesh).count; }
 
 // Single points that stand out from all around them are strays: what a sensor resolves, more than one of its
 // points shows. To the tip of a dent or burr the surface rises over more than one step.
@@ -277,7 +280,7 @@ struct Comparison {
     z8u beside = 0;            // as OtherThings has it
     bool isDoubtful = false;
 };
-constexpr z64f beside = 0.005; // of the template's size
+constexpr z64f beside = 0.005, level = 0.002; // of the template's size
 
 // Beside a wall of the template, faces that face alike lie higher or beyond it, and only seem to be across.
 bool isBesideWall(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on,
@@ -293,7 +296,7 @@ bool isBesideWall(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f nor
 // Whether the part ends beside the point with a face that looks the other way: it rests on what is seen
 // there. Rims may have slivers that face anywhere, so that counts which lies a little farther in.
 bool isBelowPart(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on) {
-    constexpr z64f inwards = 0.01, level = 0.002; // of the size
+    constexpr z64f inwards = 0.01; // of the size
     constexpr z64f opposite = -0.5;
     const zPoint3d64f way = on.point - p, aside = way - dot(way, normal) * normal;
     NearestPoint under;
@@ -306,13 +309,13 @@ bool isBelowPart(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f norm
 Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
                          const PointBatch::Member& vertex) {
     const auto& [point, normal, alike] = vertex;
-    constexpr z64f level = 0.002; // of the size
     const z64f far = beside * reference.size;
     NearestPoint on = alike;
     Comparison found;
     const bool isAcross = deviationOf(reference, point, on, &found.deviation) &&
                           !isBesideWall(reference, point, normal, on, found.deviation);
-    if ((!isAcross || std::abs(found.deviation) > far) && table.has(point)) return Comparison();
+    const bool isAcrossPoint = isAcross && !isBeside(point, normal, on);
+    if ((!isAcrossPoint || std::abs(found.deviation) > far) && table.has(point)) return Comparison();
     // Beside all faces that face alike, the side that is nearest tells how far.
     if (!isAcross && !(reference.surface.find(point, {}, reachOf(reference), &on) &&
                        deviationOf(reference, point, on, &found.deviation) && found.deviation > -far))
@@ -358,7 +361,8 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
                 points[i].State = found.facet >= 0 ? 1 : -1;
                 across[i] = found.facet;
                 doubts[i] = found.isDoubtful;
-                others.isFar[i] = std::abs(found.deviation) > beside * reference.size;
+                others.isFar[i] =
+                    std::abs(found.deviation) > (found.beside ? level : beside) * reference.size;
                 others.isBeside[i] = found.beside;
             }
         }
@@ -372,9 +376,45 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
     return 1;
 }
 
+// The item's minimum and maximum leave out a thousandth of the points at either end, as strays. On a large
+// part a chip or weld spatter isn't more, but neighbours share it. 0 when there is none.
+zResult findSmallPlace(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation) {
+    constexpr z32s fewest = 4; // vertices
+    deviation = 0;
+    const Items<z32f> percentiles = itemsOf<z32f>(RvoElementItem_ExtraParams(item));
+    const Items<RvoBcdViewPoint> points = itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    if (percentiles.count == 0 || !isJoined(mesh)) return 1;
+    const z64f step = RvoGeomBcd_Scale(mesh).z, low = percentiles[0],
+               high = percentiles[percentiles.count - 1];
+    const z64f lowest = (2 * low - high) / step, highest = (2 * high - low) / step;
+    const auto isBeyond = [&](z32s vertex) {
+        const RvoBcdViewPoint& point = points[vertex];
+        return hasDeviation(point) && (point.Value < lowest || point.Value > highest);
+    };
+    z64s count = 0;
+    for (z32s i = 0; i < points.count; ++i) count += isBeyond(i);
+    if (count < fewest) return 1;
+    MeshParts places;
+    TRY(places.setUp(z32s(points.count)));
+    eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
+        if (isBeyond(a) && isBeyond(b)) places.join({a, b, b});
+    });
+    places.count();
+    for (z32s i = 0; i < points.count; ++i)
+        if (isBeyond(i) && places.sizeOf(places.rootOf(i)) >= fewest &&
+            std::abs(points[i].Value * step) > std::abs(deviation))
+            deviation = points[i].Value * step;
+    return 1;
+}
+
 // What the matching had to say matters more.
-zResult tellOf(const OtherThings& others, RvoGlobalParams* params) {
+zResult tellOf(const OtherThings& others, z64f ofSmallPlace, RvoGlobalParams* params) {
     if (!params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
+    if (ofSmallPlace != 0)
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "A small place on the part deviates by %.2g mm, which the minimum and maximum leave out.",
+            ofSmallPlace);
     if (others.areAbove)
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
@@ -420,7 +460,9 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Reserved));
     TRY(RvoGeomBcd_AddDeviationStatics(mesh, item));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    TRY(tellOf(others, messagesOf(mesh, item)));
+    z64f ofSmallPlace = 0;
+    TRY(findSmallPlace(mesh, item, ofSmallPlace));
+    TRY(tellOf(others, ofSmallPlace, messagesOf(mesh, item)));
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
 

@@ -50,6 +50,7 @@ struct PartMatch {
     SurfaceFitResult fit{.isFitted = true};
     bool isFound = true;
     bool isAmbiguous = false; // another pose fits as well
+    z64f lacking = 0;         // as PartCheck has it
 };
 
 constexpr z64f near = nearMatch, far = 0.15; // of the template's size
@@ -81,7 +82,7 @@ zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, Surface
 // Lays the points onto the template, from where `match` has them. Where the faces leave them open, by edges.
 zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
                  const MatchSettings& asked, z64f reach, Buffer<SurfacePoint>& points, PartMatch& match) {
-    auto& [moved, fit, isFound, isAmbiguous] = match;
+    auto& [moved, fit, isFound, isAmbiguous, lacking] = match;
     SurfaceFitSettings settings = {.size = reference.size,
                                    .reach = reach,
                                    .rounds = asked.rounds > 0 ? asked.rounds : 100,
@@ -167,7 +168,11 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         for (const RvoTransform3D& pose : turned) TRY(consider(pose));
     }
     if (!best.isFound) return 1;
-    return isLikeTemplate(mesh, table, templateMesh, reference, best.moved, settings.searches, best.isFound);
+    PartCheck check;
+    TRY(checkPart(mesh, table, templateMesh, reference, best.moved, settings.searches, check));
+    best.isFound = check.isLike;
+    best.lacking = check.lacking;
+    return 1;
 }
 
 // Without the table, which may pass for a face of the part. But what looks like one may be the part itself.
@@ -191,8 +196,13 @@ zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* it
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));
-    if (found.isAmbiguous) TRY(warnOfOtherPoses(mesh, item));
     RvoGlobalParams* const params = messagesOf(mesh, item);
+    if (found.lacking > 0 && params)
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "The part or its scan ends early: %.0f %% of the template's length are missing.",
+            100 * found.lacking));
+    if (found.isAmbiguous) TRY(warnOfOtherPoses(mesh, item));
     if (found.fit.open.count == 0 || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,

@@ -1,6 +1,6 @@
 #include "MeshData/Matching/ScanTable.x.h"
 
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/MeshParts.x.h"
 #include "Utilities/PlaneFit.h"
 #include "Utilities/SeededRandom.h"
 
@@ -8,8 +8,9 @@
 
 namespace {
 
-constexpr z64s fewest = 100;     // points
-constexpr z64f mostBelow = 0.02; // of all points: strays
+constexpr z64s fewest = 100;       // points
+constexpr z64f leastLike = 0.8;    // cosine
+constexpr z64f farther = 2 * 1.03; // than any face of the part can reach, in half diagonals
 
 zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
     constexpr z64s most = 2000;
@@ -29,39 +30,39 @@ zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
 }
 
 bool ScanTable::isOn(const SurfacePoint& p) const {
-    constexpr z64f leastLike = 0.8;
     return std::abs(dot(normal_, toDouble(p.point) - centre_)) < thickness_ &&
            dot(normal_, toDouble(p.normal)) > leastLike;
 }
 
-z64s ScanTable::countBelow(const Buffer<SurfacePoint>& points) const {
-    return std::ranges::count_if(
+bool ScanTable::hasNoneBelow(const Buffer<SurfacePoint>& points) const {
+    constexpr z64f most = 0.02; // strays
+    const z64s below = std::ranges::count_if(
         points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) < -2 * thickness_; });
+    return z64f(below) <= most * z64f(points.size());
 }
 
-// The plane through three points that most others lie on, and hardly any below: the part may be larger than
-// what is seen of the table. Returns how many lie on it.
-z64s ScanTable::guess(const Buffer<SurfacePoint>& points) {
+// The planes through three points that most others lie on: of all, and of those with hardly anything below.
+ScanTable::Guesses ScanTable::guess(const Buffer<SurfacePoint>& points) const {
     constexpr z64u tries = 1000;
-    zPoint3d64f centre = {}, normal = {};
-    z64s count = 0;
+    ScanTable plane = *this;
+    Guesses best;
     for (z64u i = 0; i < tries; ++i) {
         const auto chosen = [&](z64u corner) -> const SurfacePoint& {
             return points[std::min(z64s(randomAt(3, 3 * i + corner) * z64f(points.size())),
                                    points.size() - 1)];
         };
-        centre_ = toDouble(chosen(0).point);
+        plane.centre_ = toDouble(chosen(0).point);
         const zPoint3d64f across =
-            cross(toDouble(chosen(1).point) - centre_, toDouble(chosen(2).point) - centre_);
+            cross(toDouble(chosen(1).point) - plane.centre_, toDouble(chosen(2).point) - plane.centre_);
         if (!(lengthOf(across) > 0)) continue;
-        normal_ = normalized(across);
-        if (dot(normal_, toDouble(chosen(0).normal)) < 0) normal_ = -normal_;
-        const z64s on = std::ranges::count_if(points, [&](const SurfacePoint& p) { return isOn(p); });
-        if (on > count && z64f(countBelow(points)) <= mostBelow * z64f(points.size()))
-            count = on, centre = centre_, normal = normal_;
+        plane.normal_ = normalized(across);
+        if (dot(plane.normal_, toDouble(chosen(0).normal)) < 0) plane.normal_ = -plane.normal_;
+        const z64s on = std::ranges::count_if(points, [&](const SurfacePoint& p) { return plane.isOn(p); });
+        const Guess found = {plane.centre_, plane.normal_, on};
+        if (on > best.largest.count) best.largest = found;
+        if (on > best.lowest.count && plane.hasNoneBelow(points)) best.lowest = found;
     }
-    centre_ = centre, normal_ = normal;
-    return count;
+    return best;
 }
 
 // From one end to the other, but for single points: they may be strays.
@@ -86,14 +87,61 @@ zResult ScanTable::measureLength(const Buffer<SurfacePoint>& points, z64f& lengt
     return 1;
 }
 
-zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
-    constexpr z64f thickness = 0.01, farther = 1.03, leastAbove = 0.02;
+// The part lies above, which equal parts side by side don't have.
+zResult ScanTable::isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& is) const {
+    constexpr z64f leastAbove = 0.02;
+    const z64s above = std::ranges::count_if(
+        points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) > 2 * thickness_; });
+    z64f length = 0;
+    TRY(measureLength(points, length));
+    is = length > farther * size && z64f(above) >= leastAbove * z64f(points.size());
+    return 1;
+}
+
+// The tops of several parts are as high as each other, too, but don't hang together.
+zResult ScanTable::isWhole(RvoGeomBcd* mesh, z64f size, bool& is) const {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    is = !isJoined(mesh);
+    if (is) return 1;
+    Buffer<z8u> levels; // from 1 on; 0: beside all
+    TRY(levels.allocate(vertices.count));
+    TRY(runInBands(mesh->JobQueue, vertices.count, [&](z64s i) {
+        const z64f height = heightOf(toDouble(vertices[i]));
+        for (z32s k = 0; k < levelCount_; ++k)
+            if (std::abs(height - levels_[k]) < thickness_) levels[i] = z8u(k + 1);
+    }));
+    MeshParts parts;
+    TRY(parts.setUp(z32s(vertices.count)));
+    for (const RvoBcdFacet& f : facets)
+        if (isValid(f, z32s(vertices.count)) && levels[f.a] > 0 && levels[f.a] == levels[f.b] &&
+            levels[f.a] == levels[f.c])
+            parts.join(f);
+    parts.count();
+    z32s largest = 0;
+    for (z32s i = 0; i < z32s(vertices.count); ++i)
+        if (parts.sizeOf(i) > parts.sizeOf(largest)) largest = i;
+    zPoint3d64f end = toDouble(vertices[largest]);
+    z64f length = 0;
+    for (z32s way = 0; way < 2; ++way) {
+        const zPoint3d64f start = end;
+        length = 0;
+        for (z32s i = 0; i < z32s(vertices.count); ++i) {
+            if (levels[i] == 0 || parts.rootOf(i) != largest) continue;
+            const zPoint3d64f p = toDouble(vertices[i]);
+            if (const z64f distance = lengthOf(p - start); distance > length) length = distance, end = p;
+        }
+    }
+    is = length > farther * size;
+    return 1;
+}
+
+zResult ScanTable::findGround(const Buffer<SurfacePoint>& points, z64f size, const Guess& start,
+                              bool& isGround) {
     constexpr z32s rounds = 3;
-    isFound_ = false;
-    thickness_ = thickness * size;
-    Buffer<SurfacePoint> points;
-    TRY(samplePlaces(mesh, points));
-    if (points.size() < fewest || guess(points) < fewest) return 1;
+    isGround = false;
+    if (start.count < fewest) return 1;
+    centre_ = start.centre, normal_ = start.normal;
     for (z32s round = 0; round < rounds; ++round) {
         const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal_.x, normal_.y, normal_.z);
         PlaneSums sums;
@@ -105,13 +153,51 @@ zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
         normal_ = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
     }
 
-    const z64s above = std::ranges::count_if(
-        points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) > 2 * thickness_; });
-    z64f length = 0;
-    TRY(measureLength(points, length));
-    const z64f all = z64f(points.size());
-    isFound_ = length > 2 * farther * size && z64f(countBelow(points)) <= mostBelow * all &&
-               z64f(above) >= leastAbove * all;
+    isLowest_ = hasNoneBelow(points);
+    return isLevel(points, size, isGround);
+}
+
+zResult ScanTable::findNext(const Buffer<SurfacePoint>& points, z64f size, bool& isFound) {
+    constexpr z64f leastShare = 0.1;
+    isFound = false;
+    Buffer<z64f> heights;
+    for (const SurfacePoint& p : points)
+        if (dot(normal_, toDouble(p.normal)) > leastLike && !has(toDouble(p.point)))
+            TRY(heights.append(heightOf(toDouble(p.point))));
+    std::sort(heights.begin(), heights.end());
+    z64f level = 0;
+    z64s most = z64s(leastShare * z64f(points.size()));
+    for (const z64f* low = heights.begin(); low != heights.end(); ++low) {
+        const z64s count = std::upper_bound(low, std::as_const(heights).end(), *low + thickness_) - low;
+        if (count > most) most = count, level = low[count / 2];
+    }
+    if (level == 0) return 1;
+    ScanTable next = *this;
+    next.centre_ += level * normal_;
+    TRY(next.isLevel(points, size, isFound));
+    if (isFound) levels_[levelCount_++] = level;
+    return 1;
+}
+
+zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
+    constexpr z64f thickness = 0.01;
+    levelCount_ = 0;
+    thickness_ = thickness * size;
+    Buffer<SurfacePoint> points;
+    TRY(samplePlaces(mesh, points));
+    if (points.size() < fewest) return 1;
+    // A large part may show more of itself than of the table, which is the lowest then.
+    const auto [largest, lowest] = guess(points);
+    for (const Guess& start : {largest, lowest}) {
+        bool isFound = false;
+        TRY(findGround(points, size, start, isFound));
+        if (!isFound) continue;
+        levels_[levelCount_++] = 0;
+        while (isFound && levelCount_ < mostLevels) TRY(findNext(points, size, isFound));
+        TRY(isWhole(mesh, size, isFound));
+        if (isFound) return 1;
+        levelCount_ = 0;
+    }
     return 1;
 }
 

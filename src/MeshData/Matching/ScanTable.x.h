@@ -1,7 +1,10 @@
-// The table that a part was scanned on. It belongs to no template.
+// The table that a part was scanned on. It belongs to no template. A pallet has more than one level: the
+// ground of its slots, and what the part rests on.
 #pragma once
 
 #include "MeshData/Matching/SurfaceFit.x.h"
+
+#include <algorithm>
 
 struct RvoGeomBcd;
 
@@ -10,18 +13,40 @@ public:
     // Looks for a plane that reaches farther than the template, whose half diagonal is `size`, and has
     // the part above it.
     zResult find(RvoGeomBcd* mesh, z64f size);
-    bool isFound() const { return isFound_; }
+    bool isFound() const { return levelCount_ > 0; }
+    // Whether no part reaches below it.
+    bool isLowest() const { return isFound() && isLowest_; }
     z64f heightOf(zPoint3d64f point) const { return dot(normal_, point - centre_); }
-    bool has(zPoint3d64f point) const { return isFound_ && std::abs(heightOf(point)) < thickness_; }
+    bool has(zPoint3d64f point) const {
+        const z64f height = heightOf(point);
+        return std::any_of(levels_, levels_ + levelCount_,
+                           [=, this](z64f level) { return std::abs(height - level) < thickness_; });
+    }
     zResult removeFrom(Buffer<SurfacePoint>& points) const;
 
 private:
     bool isOn(const SurfacePoint& p) const;
-    z64s countBelow(const Buffer<SurfacePoint>& points) const;
-    z64s guess(const Buffer<SurfacePoint>& points);
+    bool hasNoneBelow(const Buffer<SurfacePoint>& points) const;
+    struct Guess {
+        zPoint3d64f centre = {}, normal = {};
+        z64s count = 0; // of the points on it
+    };
+    struct Guesses {
+        Guess largest, lowest;
+    };
+    Guesses guess(const Buffer<SurfacePoint>& points) const;
+    // The first level.
+    zResult findGround(const Buffer<SurfacePoint>& points, z64f size, const Guess& start, bool& isGround);
+    // One more that reaches as far.
+    zResult findNext(const Buffer<SurfacePoint>& points, z64f size, bool& isFound);
+    zResult isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& is) const;
+    zResult isWhole(RvoGeomBcd* mesh, z64f size, bool& is) const;
     zResult measureLength(const Buffer<SurfacePoint>& points, z64f& length) const;
 
+    static constexpr z32s mostLevels = 3;
     zPoint3d64f centre_ = {}, normal_ = {};
     z64f thickness_ = 0;
-    bool isFound_ = false;
+    bool isLowest_ = true;         // hardly anything lies below
+    z64f levels_[mostLevels] = {}; // heights above the first one
+    z32s levelCount_ = 0;
 };

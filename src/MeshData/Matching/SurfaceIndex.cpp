@@ -452,6 +452,23 @@ z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
     return isAcross ? side : 0;
 }
 
+bool SurfaceIndex::isMet(zPoint3d64f start, zPoint3d64f way, z64f length) const {
+    constexpr z64f touching = 0.0025; // of the length
+    for (z64f gone = 0; gone < length;) {
+        NearestPoint nearest;
+        if (!find(start + gone * way, {}, 0.5 * length, &nearest)) break;
+        const z64f distance = std::sqrt(nearest.squaredDistance);
+        if (distance < touching * length) return true;
+        gone += distance;
+    }
+    return false;
+}
+
+bool SurfaceIndex::hides(zPoint3d64f p, zPoint3d64f normal, zPoint3d64f view) const {
+    constexpr z64f above = 0.005, farther = 0.01; // of the extent
+    return lengthOf(view) > 0 && isMet(p + extent_ * (above * normal + farther * view), view, extent_);
+}
+
 // An edge through the nearest point has a facet on one side only. Facets may have corners of their own.
 bool SurfaceIndex::isBeyondEnd(zPoint3d64f p, const NearestPoint& nearest) const {
     struct Edge {

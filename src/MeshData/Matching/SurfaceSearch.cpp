@@ -399,7 +399,7 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
 static bool isAboveTable(const ScanTable& table, const Buffer<SurfacePoint>& onSurface,
                          const RvoTransform3D& moved, z64f size) {
     constexpr z64f deepest = 0.04, most = 0.01; // the former of the size
-    if (!table.isFound()) return true;
+    if (!table.isLowest()) return true;
     const z64s below = std::ranges::count_if(onSurface, [&](const SurfacePoint& p) {
         return table.heightOf(pointToInner(moved, toDouble(p.point))) < -deepest * size;
     });
