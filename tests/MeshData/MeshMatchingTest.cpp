@@ -295,18 +295,18 @@ TEST(MeshMatchingTest, FindsThePartInItsNest) {
     }
 }
 
-// The ground of the slot goes on below its lips, where the scan ends without an edge.
+// The grounds of the slots go on below their lips, where the scan ends without an edge.
 TEST(MeshMatchingTest, PlacesExtrusionsByTheirEnds) {
     Shape shape;
-    addBox(shape, {0, 0, 0}, {80, 30, 11}, 200);
-    for (const z64f y : {0, 18}) addBox(shape, {0, y, 16}, {80, y + 12, 20}, 200);
-    for (const z64f y : {0, 21}) addBox(shape, {0, y, 11}, {80, y + 9, 16}, 200);
+    addBox(shape, {0, 0, 0}, {80, 50, 11}, 200);
+    for (const z64f y : {0, 19, 38}) addBox(shape, {0, y, 16}, {80, y + 12, 20}, 200);
+    for (const z64f y : {0, 24, 45}) addBox(shape, {0, y, 11}, {80, y + (y == 24 ? 2 : 5), 16}, 200);
     const Owned<RvoGeomBcd> reference = meshFrom(shape);
     RvoTransform3D pose = aboutX(0.01) * aboutZ(0.01);
     pose.tx = 1.7, pose.ty = -1.2, pose.tz = 0.5;
-    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 71, [](z64f x, z64f y) -> z64f {
-        if (x < 0 || x > 80 || y < 0 || y > 30) return nothing;
-        return y > 12 && y < 18 ? 11 : 20;
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [](z64f x, z64f y) -> z64f {
+        if (x < 0 || x > 80 || y < 0 || y > 50) return nothing;
+        return std::fmod(y, 19) > 12 ? 11 : 20;
     });
     RvoElementItem* item = nullptr;
     ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
@@ -318,16 +318,21 @@ TEST(MeshMatchingTest, PlacesExtrusionsByTheirEnds) {
 
 // Neither the pallet nor the ground of its slots or holes belongs to the part.
 TEST(MeshMatchingTest, FindsPartsOnPallets) {
-    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    Shape shape;
+    addBox(shape, {0, 0, 0}, {20, 30, 12}, 200);
+    addBox(shape, {20, 10, 0}, {65, 20, 8}, 200);
+    addBox(shape, {65, 5, 0}, {80, 35, 16}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(shape);
     std::mt19937 random(11);
-    for (const z64f apart : {15, 200}) { // slots, or round holes
-        SCOPED_TRACE(apart);
+    for (const bool hasSlots : {true, false}) { // else round holes
+        SCOPED_TRACE(hasSlots);
         const RvoTransform3D pose = randomPose(random, 100);
-        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 131, 101, [=](z64f x, z64f y) -> z64f {
-            if (x > 0 && x < 80 && y > 0 && y < 50)
-                return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
-            const z64f way = std::remainder(x, 20), aside = std::remainder(y, 20);
-            return (apart < 20 ? std::abs(aside) < 5 : std::hypot(way, aside) < 5) ? -12 : 0;
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 201, 151, [=](z64f x, z64f y) -> z64f {
+            if (x > 0 && x < 20 && y > 0 && y < 30) return 12;
+            if (x > 20 && x < 65 && y > 10 && y < 20) return 8;
+            if (x > 65 && x < 80 && y > 5 && y < 35) return 16;
+            const z64f way = hasSlots ? 0 : std::remainder(x, 20);
+            return std::hypot(way, std::remainder(y, 20)) < 5 ? -12 : 0;
         });
         RvoElementItem* item = nullptr;
         ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
