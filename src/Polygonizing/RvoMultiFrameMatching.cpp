@@ -7,6 +7,8 @@
 #include "Polygonizing/RobotScan.h"
 #include "Utilities/RvoCommand.h"
 
+#include <algorithm>
+
 namespace {
 
 // Where data is missing beside a pixel, its height may come from one side only: on slopes it is wrong. At the
@@ -33,18 +35,86 @@ bool turnsOnTheWay(const RvoSensorConfig* config, z32s frame) {
     return false;
 }
 
-// The frame's pixels in the part's coordinates. Leaves the mesh empty when the frame has no scan or the
-// machine didn't move in it.
-zResult meshFrame(const RvoSurfaceDataFrame& scan, RvoSensorConfig* config, z32s frame,
-                  Owned<RvoGeomBcd>& mesh) {
-    const Map<z32s> heights = mapOf<z32s>(scan.HeightMap);
-    const Map<z16s> mask = mapOf<z16s>(scan.MaskMap);
-    if (!heights || !mask || !haveSameSize(scan.HeightMap, scan.MaskMap)) return 1;
-    RvoTransform3D toSensor;
-    z64f length = 0;
-    if (RvoSensorConfig_SensorAxisFrameTransform(config, 0, frame, 1, &toSensor, &length) != 1) return 1;
-    const RvoTransform3D toPart = RvoGeomCommon_Affine_T(toSensor); // the axes needn't be square
+// A frame's scan, and where the machine says that it was taken.
+struct PlacedScan {
+    Map<z32s> heights;
+    Map<z16s> mask;
+    zPoint3d64f scale, offset;
+    RvoTransform3D toSensor, toPart; // the axes needn't be square
+    z32s frame;
 
+    zPoint3d64f seenAt(z64s row, z64s column) const {
+        return {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
+                offset.z + heights.at(row, column) * scale.z};
+    }
+    // False when the frame has no scan or the machine didn't move in it.
+    bool take(const RvoSurfaceDataFrame& scan, RvoSensorConfig* config, z32s number) {
+        heights = mapOf<z32s>(scan.HeightMap), mask = mapOf<z16s>(scan.MaskMap);
+        scale = scan.Scale, offset = scan.Offset;
+        frame = number;
+        z64f length = 0;
+        if (!heights || !mask || !haveSameSize(scan.HeightMap, scan.MaskMap) ||
+            RvoSensorConfig_SensorAxisFrameTransform(config, 0, frame, 1, &toSensor, &length) != 1)
+            return false;
+        toPart = RvoGeomCommon_Affine_T(toSensor);
+        return true;
+    }
+};
+
+// How far above this scan another one shows the same surface, as it mostly does; 0 when they hardly meet.
+// `samples` rows and columns of the other one are enough.
+zResult findGap(const PlacedScan& scan, const PlacedScan& other, z64s samples, z64f& gap) {
+    constexpr z64s fewest = 50;
+    constexpr z64f sameSide = 0.7; // cosine
+    gap = 0;
+    if (!(dot(normalized(axisZ(scan.toPart)), normalized(axisZ(other.toPart))) > sameSide)) return 1;
+    const RvoTransform3D toScan = scan.toSensor * other.toPart;
+    const Map<z32s>& from = other.heights;
+    Buffer<z64f> gaps;
+    for (z64s y = 0; y < samples; ++y)
+        for (z64s x = 0; x < samples; ++x) {
+            const z64s fromRow = (2 * y + 1) * from.rows / (2 * samples),
+                       fromColumn = (2 * x + 1) * from.columns / (2 * samples);
+            if (other.mask.at(fromRow, fromColumn) <= 0) continue;
+            const zPoint3d64f p = pointToOuter(toScan, other.seenAt(fromRow, fromColumn));
+            const z64f row = (p.y - scan.offset.y) / scan.scale.y + 0.5,
+                       column = (p.x - scan.offset.x) / scan.scale.x + 0.5;
+            if (!(row >= 0 && row < z64f(scan.mask.rows) && column >= 0 && column < z64f(scan.mask.columns)))
+                continue;
+            if (isSure(scan.mask, z64s(row), z64s(column)))
+                TRY(gaps.append(p.z - scan.seenAt(z64s(row), z64s(column)).z));
+        }
+    if (gaps.size() < fewest) return 1;
+    z64f* const middle = gaps.begin() + gaps.size() / 2;
+    std::nth_element(gaps.begin(), middle, gaps.end());
+    gap = *middle;
+    return 1;
+}
+
+// A part that has moved on the way, a machine that isn't calibrated, or mixed up scans.
+zResult compareScans(const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
+    constexpr z64f mostApart = 0.1; // mm
+    const PlacedScan* worst[2] = {};
+    z64f widest = mostApart;
+    const z64s samples = std::clamp<z64s>(3000 / std::max<z64s>(scans.size(), 1), 30, 200);
+    for (const PlacedScan& scan : scans)
+        for (const PlacedScan& other : scans) {
+            z64f gap = 0;
+            if (&scan != &other) TRY(findGap(scan, other, samples, gap));
+            if (std::abs(gap) > widest) widest = std::abs(gap), worst[0] = &scan, worst[1] = &other;
+        }
+    if (!worst[0]) return 1;
+    const auto [first, second] = std::minmax(worst[0]->frame, worst[1]->frame);
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        "Scans %d and %d show the same surface %.2f mm apart: the part has "
+        "moved, or the machine needs an alignment.",
+        first + 1, second + 1, widest);
+}
+
+// The frame's pixels in the part's coordinates.
+zResult meshFrame(const PlacedScan& scan, Owned<RvoGeomBcd>& mesh) {
+    const Map<z32s>& heights = scan.heights;
     Owned<zArray2> points, numbers;
     TRY(makeMap<zPoint3d32f>(points, heights.rows, heights.columns));
     TRY(makeMap<z32s>(numbers, heights.rows, heights.columns));
@@ -53,30 +123,29 @@ zResult meshFrame(const RvoSurfaceDataFrame& scan, RvoSensorConfig* config, z32s
     z32s count = 0;
     for (z64s row = 0; row < heights.rows; ++row)
         for (z64s column = 0; column < heights.columns; ++column) {
-            const bool isValid = isSure(mask, row, column);
+            const bool isValid = isSure(scan.mask, row, column);
             number.at(row, column) = isValid ? count++ : -1;
-            if (!isValid) continue;
-            const zPoint3d64f seen = {scan.Offset.x + z64f(column) * scan.Scale.x,
-                                      scan.Offset.y + z64f(row) * scan.Scale.y,
-                                      scan.Offset.z + heights.at(row, column) * scan.Scale.z};
-            placed.at(row, column) = toFloat(pointToOuter(toPart, seen));
+            if (isValid)
+                placed.at(row, column) = toFloat(pointToOuter(scan.toPart, scan.seenAt(row, column)));
         }
     if (count == 0) return 1;
 
     constexpr z32s gapFill = 10;
-    RvoGeomBcdSettings settings = gridSettings(heights.columns, heights.rows, scan.Scale);
+    RvoGeomBcdSettings settings = gridSettings(heights.columns, heights.rows, scan.scale);
     settings.vertexCount = count;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, numbers, nullptr, nullptr, gapFill));
-    return turnToSensor(mesh, numbers, [&](z64s) { return axisZ(toPart); });
+    return turnToSensor(mesh, numbers, [&](z64s) { return axisZ(scan.toPart); });
 }
 
 zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface);
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
     Owned<RvoGeomBcd> joined;
+    Buffer<PlacedScan> scans;
     const z32s frames = params && config ? std::min(RvoGlobalParams_FrameCount(params), surfaceFrames) : 0;
     bool isComplete = true;
+    z32s empty = -1;
     for (z32s frame = 0; frame < frames; ++frame) {
         if (surface->sensors[0].frames[frame].HeightMap && turnsOnTheWay(config, frame)) {
             isComplete = false;
@@ -85,8 +154,13 @@ zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
                                                 frame + 1));
             continue;
         }
+        PlacedScan scan;
         Owned<RvoGeomBcd> mesh;
-        TRY(meshFrame(surface->sensors[0].frames[frame], config, frame, mesh));
+        if (scan.take(surface->sensors[0].frames[frame], config, frame)) {
+            TRY(meshFrame(scan, mesh));
+            TRY(scans.append(scan));
+        }
+        if (!mesh && empty < 0) empty = frame;
         if (joined && mesh)
             TRY(RvoGeomBcd_Add(joined, mesh));
         else if (mesh)
@@ -98,6 +172,10 @@ zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
         if (isComplete) refuseInput(surface);
         return 1;
     }
+    if (empty >= 0)
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                            "Scan %d shows nothing: the mesh has a gap there.", empty + 1));
+    TRY(compareScans(scans, params));
     TRY(RvoGeomBcd_SetRange(joined));
     return RVOElementSurfaceData_SetBcdFile(surface, joined.release(), 1);
 }

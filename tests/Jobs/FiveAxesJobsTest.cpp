@@ -85,7 +85,12 @@ void addWaves(MadeJob&, SimulatedScan& scan) { scan.add(Relief{waves}); }
 
 const bool added = add({
     {"Glue path", RvoCommand_GluePath, addWaves, checkMesh<318150, 2>, feedFrames<false, -1>},
-    {"Glue path with a gap", RvoCommand_GluePath, addWaves, checkMesh<202600, 20>, feedFrames<true, 4>},
+    {"Glue path with a gap", RvoCommand_GluePath, addWaves,
+     [](MadeJob& job) {
+         checkMesh<202600, 20>(job);
+         EXPECT_NE(job.message().find("Scan 5 shows nothing"), std::string::npos) << job.message();
+     },
+     feedFrames<true, 4>},
 });
 
 // The machine's geometry, in one line.
@@ -138,6 +143,24 @@ TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
     checkMesh<296800, 2>(job);
+}
+
+// Its scans meet elsewhere than the machine says.
+TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
+    for (const z64f beside : {0., 0.5}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
+        addWaves(job, scan);
+        job.start();
+        feedFrames<false, -1>(job, scan);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        RvoSensorConfig_SetAxisCoordinateX(config, RvoAxisSlot_R,
+                                           RvoSensorConfig_AxisCoordinate(config, RvoAxisSlot_R).X + beside);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("show the same surface") != std::string::npos, beside > 0)
+            << job.message();
+    }
 }
 
 TEST(FiveAxesJobsTest, PlateHasAPlaneForEachFrame) {
