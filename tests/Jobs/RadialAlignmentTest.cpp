@@ -303,19 +303,33 @@ TEST(RadialAlignment, NoticesATableThatTurnsTheOtherWay) {
     }
 }
 
-// One sensor alone was aligned, and the table's cables were changed since.
-TEST(RadialAlignment, SaysWhenASensorStandsMirroredToItsLastPlace) {
+// One sensor alone. What it sees of the body fits as well in the mirrored place, so at first only the
+// settings tell. Later its last place does, when the table's cables were changed or the sensor was mounted
+// anew.
+TEST(RadialAlignment, SaysWhenASensorMayStandMirrored) {
     MadeJob job = makeJob(bodies[3]);
     Rig rig(4);
     rig.place(bodies[3], 1);
     bodies[3].add(rig.scan);
-    for (const bool turnsBack : {false, false, true}) {
-        if (turnsBack) rig.scan.sensors[0].turn *= -1;
+    SimulatedSensor& sensor = rig.scan.sensors[0];
+    const SimulatedSensor upright = sensor;
+    const auto align = [&] {
         feed(job, rig.scan);
         RvoElement_Apply(job);
-        EXPECT_EQ(job.message().find("mirrored to their last places") != std::string::npos, turnsBack)
-            << job.message();
-    }
+        EXPECT_TRUE(isMeasured(job));
+        return job.message();
+    };
+    EXPECT_NE(align().find("looks the same mirrored"), std::string::npos) << job.message();
+    EXPECT_EQ(align().find("mirrored"), std::string::npos) << job.message();
+    const RvoCoordinate place = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
+    sensor.turn *= -1;
+    EXPECT_NE(align().find("mirrored to their last places"), std::string::npos) << job.message();
+
+    RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0, place);
+    sensor = upright;
+    sensor.pose =
+        RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(sensor.pose) * aboutZ(std::numbers::pi));
+    EXPECT_NE(align().find("lean the other way"), std::string::npos) << job.message();
 }
 
 TEST(RadialAlignment, StoresNothingWrong) {
@@ -379,7 +393,7 @@ TEST(RadialAlignment, StillSaysWhyItFailedWhenTheSensorsAreStored) {
 
     bodies[0].add(rig.scan);
     feed(job, rig.scan);
-    RvoElement_Apply(job);
+    for (z32s run = 0; run < 2; ++run) RvoElement_Apply(job); // the first one has more to say
     EXPECT_TRUE(isMeasured(job)) << job.message();
     EXPECT_EQ(RvoSensorConfig_StoreXmlFile(config, path.c_str()), 1);
     EXPECT_NE(job.message().find("saved successfully"), std::string::npos) << job.message();

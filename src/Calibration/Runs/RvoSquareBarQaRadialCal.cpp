@@ -63,8 +63,11 @@ public:
             return reject();
         const Mirrored mirrored = findMirrored(config_, sensors());
         if (mirrored == Mirrored::Around) return refuse(RvoMessageKind_Error, otherWayRound);
-        if (mirrored == Mirrored::EachBesideAxis)
-            TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, mirroredSinceLast));
+        if (mirrored == Mirrored::EachBesideAxis) TRY(console_.warn(mirroredSinceLast));
+        if (mirrored == Mirrored::TurnedOver) TRY(console_.warn(calibrationError::turnedOver));
+        if (mirrored == Mirrored::Unknown &&
+            RvoGlobalParams_HasErrorMessage(params_) < RvoMessageKind_Warning)
+            TRY(console_.warn(calibrationError::untoldSides));
         TRY(store());
         return showDeviations(surface_, sensors());
     }

@@ -277,9 +277,24 @@ z64f directionOf(const RvoTransform3D& sensor) {
 
 namespace {
 
-bool standAroundMirrored(std::span<const AlignedSensor> sensors, std::span<const RvoTransform3D> configured) {
-    constexpr z64f near = 20 * radiansPerDegree, far = 40 * radiansPerDegree;
-    z64f same = 0, mirrored = 0; // the largest misses
+// How far something is off from where it was, and from the mirror image of that.
+struct MirrorMisses {
+    z64f same = 0, mirrored = 0; // the largest
+
+    void add(z64f fromSame, z64f fromMirrored) {
+        same = std::max(same, fromSame);
+        mirrored = std::max(mirrored, fromMirrored);
+    }
+    bool areMirrored() const { // for mm
+        constexpr z64f least = 0.3, better = 4;
+        return same > least + better * mirrored;
+    }
+};
+
+// In which directions the sensors stand around the axis, from the first one.
+MirrorMisses compareAround(std::span<const AlignedSensor> sensors,
+                           std::span<const RvoTransform3D> configured) {
+    MirrorMisses misses;
     const AlignedSensor* first = nullptr;
     for (const AlignedSensor& sensor : sensors) {
         if (!sensor.isLinked) continue;
@@ -290,35 +305,55 @@ bool standAroundMirrored(std::span<const AlignedSensor> sensors, std::span<const
         const z64f found = angleIn(sensor.frame(), first->frame()),
                    expected = angleIn(configured[z64u(&sensor - sensors.data())],
                                       configured[z64u(first - sensors.data())]);
-        same = std::max(same, std::abs(std::remainder(found - expected, 2 * std::numbers::pi)));
-        mirrored = std::max(mirrored, std::abs(std::remainder(found + expected, 2 * std::numbers::pi)));
+        misses.add(std::abs(std::remainder(found - expected, 2 * std::numbers::pi)),
+                   std::abs(std::remainder(found + expected, 2 * std::numbers::pi)));
     }
-    return mirrored < near && same > far;
+    return misses;
 }
 
-// How far beside the axis a sensor looks, and by how much its plane leans there.
-zPoint64f besideAxis(const RvoTransform3D& sensor) {
-    constexpr z64f arm = 20; // mm
-    const RvoTransform3D ahead = aboutZ(-directionOf(sensor)) * sensor;
-    return {ahead.ty, arm * axisX(ahead).y};
+// How far beside the axis a sensor looks, by how much its plane leans there, and how far it looks up.
+struct Stance {
+    z64f beside, lean, up; // mm
+
+    explicit Stance(const RvoTransform3D& sensor) {
+        constexpr z64f arm = 20;
+        const RvoTransform3D ahead = aboutZ(-directionOf(sensor)) * sensor;
+        beside = ahead.ty, lean = arm * axisX(ahead).y, up = arm * axisZ(ahead).z;
+    }
+    z64f distanceFrom(z64f otherBeside, z64f otherLean, z64f otherUp) const {
+        return lengthOf({beside - otherBeside, lean - otherLean, up - otherUp});
+    }
+    z64f missOf(const Stance& was) const { return distanceFrom(was.beside, was.lean, was.up); }
+    z64f missOfReversedTable(const Stance& was) const { return distanceFrom(-was.beside, -was.lean, was.up); }
+    z64f missOfTurnedSensor(const Stance& was) const { return distanceFrom(was.beside, -was.lean, -was.up); }
+};
+
 }
 
+bool isTurnedOver(const RvoTransform3D& before, const RvoTransform3D& now) {
+    const Stance was(before), is(now);
+    return MirrorMisses{is.missOf(was), is.missOfTurnedSensor(was)}.areMirrored();
 }
 
 Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> sensors) {
-    constexpr z64f least = 0.3, better = 4; // the former in mm
+    constexpr z64f near = 20 * radiansPerDegree, far = 40 * radiansPerDegree;
     Buffer<RvoTransform3D> configured;
-    z64f same = 0, mirrored = 0;
+    MirrorMisses beside;
+    bool isFirst = false, isAnyTurnedOver = false;
     for (const AlignedSensor& sensor : sensors) {
         const RvoTransform3D before =
             RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor.scan.sensor));
         if (configured.append(before) != 1) return Mirrored::No;
-        const zPoint64f was = besideAxis(before), is = besideAxis(sensor.frame());
-        same = std::max(same, std::hypot(is.x - was.x, is.y - was.y));
-        mirrored = std::max(mirrored, std::hypot(is.x + was.x, is.y + was.y));
+        const Stance was(before), is(sensor.frame());
+        beside.add(is.missOf(was), is.missOfReversedTable(was));
+        isAnyTurnedOver |= isTurnedOver(before, sensor.frame());
+        isFirst |= RvoSensorConfig_SensorCalibTimeStamp(config, sensor.scan.sensor) == 0;
     }
-    if (standAroundMirrored(sensors, {configured.data(), sensors.size()})) return Mirrored::Around;
-    return same > least + better * mirrored ? Mirrored::EachBesideAxis : Mirrored::No;
+    const auto [same, mirrored] = compareAround(sensors, {configured.data(), sensors.size()});
+    if (mirrored < near && same > far) return Mirrored::Around;
+    if (beside.areMirrored()) return Mirrored::EachBesideAxis;
+    if (isFirst) return same < near && mirrored > far ? Mirrored::No : Mirrored::Unknown;
+    return isAnyTurnedOver ? Mirrored::TurnedOver : Mirrored::No;
 }
 
 void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference,

@@ -41,6 +41,11 @@ constexpr char displaced[] = // a sensor, mm, and another one
 constexpr char centredBall[] =
     "The ball stands right on the column's axis: check that no sensor's pose is set a sixth of a turn off, "
     "the scans don't show it";
+constexpr char untoldSides[] = "The calibration body looks the same mirrored: that the sensor's right side "
+                               "is up, and which way the table "
+                               "turns, is as set. Check both with a part that has a left and a right side";
+constexpr char turnedOver[] =
+    "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
 constexpr char nearPlanes[] =
