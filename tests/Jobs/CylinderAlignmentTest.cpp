@@ -286,6 +286,26 @@ TEST(CylinderAlignment, AmongOtherThings) {
     });
 }
 
+// A cylinder looks the same from below. Only how the sensor leant before tells that it is mounted anew.
+TEST(CylinderAlignment, SaysWhenTheSensorMayStandUpsideDown) {
+    MadeJob job;
+    SimulatedScan scan;
+    Rig rig;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+    arrange(job, scan);
+    job.start();
+    for (const char* told : {"looks the same mirrored", "", "lean the other way"}) {
+        if (std::strstr(told, "lean"))
+            rig.main = RvoGeomCommon_SetAffineCoordinate(RvoGeomCommon_SetAffineMatrix(rig.main) *
+                                                         aboutZ(std::numbers::pi));
+        feed(job, scan, rig);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) == RvoMessageKind_Warning, *told != 0);
+        EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+    }
+}
+
 // It looks like a thick cylinder that turns before a sensor at a glancing angle.
 TEST(CylinderAlignment, RefusesAThinShaftThatStandsStill) {
     MadeJob job;

@@ -42,12 +42,14 @@ public:
         arrangeRing(scan, {45, -45, 135, -135});
         scan.add(body);
     }
-    bool run(bool knowsPlaces = false) { // from an earlier alignment
+    bool run(bool wereAligned = false) {
         job.start();
         feedClouds(job, scan);
-        for (z32s s = 0; knowsPlaces && s < z32s(scan.sensors.size()); ++s)
-            RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), s,
-                                                    scan.sensors[z64u(s)].pose);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        for (z32s s = 0; wereAligned && s < z32s(scan.sensors.size()); ++s) {
+            RvoSensorConfig_SetSensorPoseCoordinate(config, s, scan.sensors[z64u(s)].pose);
+            RvoSensorConfig_SetSensorCalibTimeStamp(config, s);
+        }
         RvoElement_Apply(job);
         return job.value("Uncertainty") != notMeasured;
     }
@@ -87,16 +89,21 @@ TEST_P(RingRigs, BearAJawAtThePlate) {
 }
 
 // Two plates of a kind lie side by side, each before half of the sensors, which all fit. But these see
-// through each other's other plate, or stand elsewhere than before.
+// through each other's other plate, or stood elsewhere when they were last aligned.
 TEST_P(RingRigs, SayWhenSensorsLookAtDifferentPlates) {
-    for (const auto& [apart, knowsPlaces, told] :
-         {std::tuple{108, false, "sees through"}, {170, true, "beside the place"}}) {
+    const struct {
+        z64f apart;
+        bool wereAligned;
+        const char* told;
+    } cases[] = {{108, false, "sees through"}, {170, true, "beside the place"}, {0, true, "saved"}};
+    for (const auto& [apart, wereAligned, told] : cases) {
         SCOPED_TRACE(apart);
         RingAround ring(GetParam(), {});
-        ring.scan.add(Frustums{}, {.X = z64f(apart)});
-        for (SimulatedSensor& sensor : ring.scan.sensors) sensor.pose.X += sensor.pose.X > 0 ? apart : 0;
-        EXPECT_TRUE(ring.run(knowsPlaces));
-        EXPECT_GT(ring.error(), 40);
+        if (apart > 0) ring.scan.add(Frustums{}, {.X = apart});
+        for (SimulatedSensor& sensor : ring.scan.sensors)
+            if (sensor.pose.X > 0) sensor.pose.X += apart;
+        EXPECT_TRUE(ring.run(wereAligned));
+        EXPECT_EQ(ring.error() > 40, apart > 0);
         EXPECT_NE(ring.job.message().find(told), std::string::npos) << ring.job.message();
     }
 }

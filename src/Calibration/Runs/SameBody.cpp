@@ -81,12 +81,12 @@ bool seesThrough(const CellView& view, const CellView& other, const RvoTransform
     return through >= fewest && through > leastShare * seen;
 }
 
-// By how many mm a sensor stands otherwise beside another one than the configuration says. Angles that are
-// set by hand are rough, and places that nobody has set tell nothing.
+// By how many mm a sensor stands otherwise beside another one than before. Angles may have been set by hand
+// since, and are rough.
 z64f displacement(const RvoTransform3D& was, const RvoTransform3D& otherWas, const RvoTransform3D& is,
                   const RvoTransform3D& otherIs) {
-    constexpr z64f least = 10, ofDistance = 0.25; // the former in mm
-    if (lengthOf(originOf(was)) == 0 || lengthOf(originOf(otherWas)) == 0) return 0;
+    constexpr z64f least = 10, ofDistance = 0.25;                                    // the former in mm
+    if (lengthOf(originOf(was)) == 0 || lengthOf(originOf(otherWas)) == 0) return 0; // set back
     const zPoint3d64f before = originOf(RvoGeomCommon_Affine_T(was) * otherWas),
                       now = originOf(RvoGeomCommon_Affine_T(is) * otherIs);
     const z64f moved = lengthOf(now - before);
@@ -102,6 +102,9 @@ zResult doubtSameBody(RVOElementSurfaceData* surface, const Buffer<SensorScan>& 
     const auto configured = [&](z64s i) {
         return RvoSensorConfig_SensorDisplayTransformMatrix(config, scans[i].sensor);
     };
+    const auto wasAligned = [&](z64s i) {
+        return RvoSensorConfig_SensorCalibTimeStamp(config, scans[i].sensor) != 0;
+    };
     const z64s count = std::min<z64s>(scans.size(), CalibrationTool::mostSensors);
     CellView views[CalibrationTool::mostSensors];
     for (z64s i = 0; i < count; ++i) TRY(views[i].read(surface, scans[i]));
@@ -111,6 +114,7 @@ zResult doubtSameBody(RVOElementSurfaceData* surface, const Buffer<SensorScan>& 
             const z32s first = scans[i].sensor + 1, second = scans[other].sensor + 1;
             if (seesThrough(views[i], views[other], RvoGeomCommon_Affine_T(toBody[other]) * toBody[i]))
                 return zStrPrintf(doubt, sizeof doubt, calibrationError::seesThrough, second, first);
+            if (!wasAligned(i) || !wasAligned(other)) continue;
             if (const z64f moved = displacement(configured(i), configured(other), toBody[i], toBody[other]);
                 moved > 0)
                 return zStrPrintf(doubt, sizeof doubt, calibrationError::displaced, second, moved, first);

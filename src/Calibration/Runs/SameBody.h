@@ -5,6 +5,6 @@
 #include "Calibration/Runs/SensorScans.h"
 
 // Leaves a warning in `doubt`, or nothing. `toBody`: from each scan to the body. The configuration still has
-// to be that from before: it may know where the sensors stand.
+// to be that from before: it knows where the sensors stood when they were last aligned.
 zResult doubtSameBody(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                       const Buffer<RvoTransform3D>& toBody, zText256& doubt);
