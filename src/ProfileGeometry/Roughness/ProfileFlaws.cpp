@@ -7,6 +7,7 @@
 // Pores, grooves and single deep lines stand out, too. They belong to the surface, and instruments with a
 // stylus count them: the profile grows back over what is narrow and no higher than textures are.
 #include "InfoManage/Items/RoughnessItem.h"
+#include "ProfileGeometry/Roughness/ProfileParts.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "ProfileGeometry/Roughness/StrayHeights.h"
 
@@ -386,6 +387,14 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts) {
     TRY(rows.seen.allocate(rows.mask.size()));
     std::copy_n(rows.mask.data(), rows.mask.size(), rows.seen.data());
     if (!isRough) return 1;
+    TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
+        for (z64s row = begin; row < end; ++row) {
+            const z64s first = row * rows.length;
+            TRY(dropPartsOffForm(&rows.heights[first], &rows.rough[first], rows.length, cutOff,
+                                 run.tool->scale.z / run.tool->scale.x, &rows.mask[first]));
+        }
+        return 1;
+    }));
 
     TRY(findRoughness(run, cutOff));
     Buffer<z8u> hasDoubts;

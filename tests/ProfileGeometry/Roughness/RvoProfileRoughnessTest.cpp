@@ -327,6 +327,40 @@ TEST(ProfileRoughness, KeepsWhatLiesBehindBurrs) {
     }
 }
 
+// On five cut-offs little is left to compare with, and coarse textures hide corners. Waves have none.
+TEST(ProfileRoughness, LeavesOutWhatLiesOffTheForm) {
+    const RandomSurface blasted(3, 4000, 25, 2);
+    const struct {
+        const char* name;
+        z64f (*height)(z64f x);
+        bool isTexture;
+    } parts[] = {
+        {"washer", [](z64f x) { return x > 1.7 && x < 2.4 ? 0.1 : 0; }, false},
+        {"keyway", [](z64f x) { return x > 0.8 && x < 1.8 ? -0.1 : 0; }, false},
+        {"chamfer", [](z64f x) { return std::min((3.5 - x) * 0.7, 0.0); }, false},
+        {"chamfer before", [](z64f x) { return std::min((x - 0.4) * 0.7, 0.0); }, false},
+        {"long wave", [](z64f x) { return 0.03 * sine(x, 3.7, 1); }, true},
+        {"round", [](z64f x) { return std::sqrt(40000 - x * x) - 200; }, true},
+    };
+    for (const auto& [name, part, isTexture] : parts) {
+        SCOPED_TRACE(name);
+        z64f truth = 0;
+        for (const bool isAlone : {true, false}) {
+            ProfileScene scene;
+            for (z32s family = 0; family < 8; ++family)
+                RvoElementItem_SetReservedInt(scene.contours[0], family == 0, family);
+            scene.measure([&](z64f x, z64f y) {
+                return 3 * um * blasted.at(std::lround(y / um), std::lround(x / um)) +
+                       (isAlone ? 0 : part(x));
+            });
+            if (isAlone) truth = scene.value(Ra);
+            EXPECT_NEAR(scene.value(Ra), truth, 0.15 * truth);
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+            EXPECT_EQ(message.find("don't count") == message.npos, isAlone || isTexture) << message;
+        }
+    }
+}
+
 // Filled gaps are smooth, and wide ones would make long waves.
 TEST(ProfileRoughness, FindsNoWavesInGaps) {
     const RandomSurface random(1, 4000, 8, 5);
