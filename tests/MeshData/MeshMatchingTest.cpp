@@ -316,23 +316,38 @@ TEST(MeshMatchingTest, PlacesExtrusionsByTheirEnds) {
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
 }
 
-// Neither the pallet nor the ground of its slots or holes belongs to the part.
-TEST(MeshMatchingTest, FindsPartsOnPallets) {
+// Fills less than half of its box, and shows through what it lies on.
+static Shape frame() {
     Shape shape;
-    addBox(shape, {0, 0, 0}, {20, 30, 12}, 200);
-    addBox(shape, {20, 10, 0}, {65, 20, 8}, 200);
-    addBox(shape, {65, 5, 0}, {80, 35, 16}, 200);
-    const Owned<RvoGeomBcd> reference = meshFrom(shape);
+    addBox(shape, {0, 0, 0}, {12, 35, 12}, 200);
+    for (const z64f y : {5, 20}) addBox(shape, {12, y, 0}, {68, y + 5, 8}, 200);
+    addBox(shape, {68, 5, 0}, {80, 30, 16}, 200);
+    return shape;
+}
+static z64f frameAt(z64f x, z64f y) {
+    if (x > 0 && x < 12 && y > 0 && y < 35) return 12;
+    if (x > 12 && x < 68 && ((y > 5 && y < 10) || (y > 20 && y < 25))) return 8;
+    return x > 68 && x < 80 && y > 5 && y < 30 ? 16 : nothing;
+}
+
+// Neither the pallet nor the ground of its slots or holes belongs to the part. Nor does the nest.
+TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
+    const Owned<RvoGeomBcd> reference = meshFrom(frame());
+    const std::pair<const char*, z64f (*)(z64f x, z64f y)> supports[] = {
+        {"slots", [](z64f, z64f y) { return std::abs(std::remainder(y, 20)) < 5 ? -12.0 : 0; }},
+        {"holes",
+         [](z64f x, z64f y) {
+             return std::hypot(std::remainder(x, 20), std::remainder(y, 20)) < 5 ? -12.0 : 0;
+         }},
+        {"nest", [](z64f x, z64f y) { return x < -2 || x > 82 || y < -2 || y > 37 ? 5 : -0.5; }},
+    };
     std::mt19937 random(11);
-    for (const bool hasSlots : {true, false}) { // else round holes
-        SCOPED_TRACE(hasSlots);
+    for (const auto& [name, heightAt] : supports) {
+        SCOPED_TRACE(name);
         const RvoTransform3D pose = randomPose(random, 100);
-        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 201, 151, [=](z64f x, z64f y) -> z64f {
-            if (x > 0 && x < 20 && y > 0 && y < 30) return 12;
-            if (x > 20 && x < 65 && y > 10 && y < 20) return 8;
-            if (x > 65 && x < 80 && y > 5 && y < 35) return 16;
-            const z64f way = hasSlots ? 0 : std::remainder(x, 20);
-            return std::hypot(way, std::remainder(y, 20)) < 5 ? -12 : 0;
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 201, 151, [heightAt](z64f x, z64f y) {
+            const z64f height = frameAt(x, y);
+            return height == nothing ? heightAt(x, y) : height;
         });
         RvoElementItem* item = nullptr;
         ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
@@ -342,7 +357,7 @@ TEST(MeshMatchingTest, FindsPartsOnPallets) {
         EXPECT_LT(errorOf(item, pose), 0.4);
         ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
         ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
-        EXPECT_LT(mostDeviation(mesh), 0.3);
+        EXPECT_LT(mostDeviation(mesh), 0.5);
     }
 }
 

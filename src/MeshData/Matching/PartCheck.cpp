@@ -99,6 +99,16 @@ zResult findOff(Buffer<SurfacePoint>& seen, const MatchTemplate& reference, cons
     return 1;
 }
 
+// The share of the scan that is off the template and above it, not beside it as jaws are.
+z64f shareAbove(const Buffer<SurfacePoint>& seen, const Buffer<z8u>& isOff, const MatchTemplate& reference,
+                zPoint3d64f view) {
+    z64s above = 0;
+    for (z64s i = 0; i < seen.size(); ++i)
+        above += isOff[i] && (lengthOf(view) == 0 ||
+                              reference.surface.isMet(toDouble(seen[i].point), -view, 2 * reference.size));
+    return z64f(above) / z64f(seen.size());
+}
+
 // From where to where points lie along the template's axes.
 struct Reach {
     z64f low[3] = {1e30, 1e30, 1e30}, high[3] = {-1e30, -1e30, -1e30};
@@ -197,13 +207,15 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     Missing missing;
     TRY(missing.find(mesh, table, expected, shown, reference, moved, view));
     if (lengthOf(view) > 0 && missing.length > mostLengthUnsaid) check.lacking = missing.length;
+    check.missing = missing.far;
     const bool mayHide = mayBeTurnedOver && missing.unseen > mostMissingUnseen;
     if (missing.far <= mostMissing && !mayHide) return 1;
     const z64s count =
         std::count(isOff.begin(), isOff.end(), 1) - countStrays(seen, isOff, 2 * farReach * reference.size);
     const z64f off = z64f(count) / z64f(seen.size());
-    check.isLike = missing.absent <= mostAbsent &&
-                   !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff)) &&
-                   !(mayHide && off > mostOffAbove);
+    check.isLike =
+        missing.absent <= mostAbsent &&
+        !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff)) &&
+        !(mayHide && off > mostOffAbove && shareAbove(seen, isOff, reference, view) > mostOffAbove);
     return 1;
 }

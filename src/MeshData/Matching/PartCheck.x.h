@@ -5,6 +5,7 @@
 
 struct PartCheck {
     bool isLike = true;
+    z64f missing = 0; // share of the template's faces that the scan should show
     z64f lacking = 0; // share of the template's length, when the part or its scan ends early
 };
 // `moved` maps the scan onto the template. A search may have laid the part on it upside down.

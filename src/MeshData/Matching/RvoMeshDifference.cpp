@@ -306,7 +306,24 @@ bool isBelowPart(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f norm
            dot(under.normal, normal) < opposite;
 }
 
-Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
+// What is seen of the table, and of the ground below its holes when the part rests on it.
+struct Support {
+    ScanTable table;
+    bool isBelowPart = false;
+
+    zResult find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z64f size) {
+        constexpr z64s samples = 2000;
+        TRY(table.find(mesh, size));
+        const Items<zPoint3d32f> vertices = verticesOf(templateMesh);
+        isBelowPart = table.isFound();
+        for (z64s i = 0; i < vertices.count; i += vertices.count / samples + 1)
+            isBelowPart &= !table.isAbove(toDouble(vertices[i]));
+        return 1;
+    }
+    bool has(zPoint3d64f point) const { return table.has(point) || (isBelowPart && table.isAbove(point)); }
+};
+
+Comparison compareVertex(const MatchTemplate& reference, const Support& support,
                          const PointBatch::Member& vertex) {
     const auto& [point, normal, alike] = vertex;
     const z64f far = beside * reference.size;
@@ -315,7 +332,7 @@ Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
     const bool isAcross = deviationOf(reference, point, on, &found.deviation) &&
                           !isBesideWall(reference, point, normal, on, found.deviation);
     const bool isAcrossPoint = isAcross && !isBeside(point, normal, on);
-    if ((!isAcrossPoint || std::abs(found.deviation) > far) && table.has(point)) return Comparison();
+    if ((!isAcrossPoint || std::abs(found.deviation) > far) && support.has(point)) return Comparison();
     // Beside all faces that face alike, the side that is nearest tells how far.
     if (!isAcross && !(reference.surface.find(point, {}, reachOf(reference), &on) &&
                        deviationOf(reference, point, on, &found.deviation) && found.deviation > -far))
@@ -331,14 +348,14 @@ Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
 }
 
 // Tells for each vertex the facet of the template that is nearest, or -1. Returns how many have one.
-zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& across, z64s* count,
-                OtherThings& others) {
+zResult measure(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
+                Buffer<z32s>& across, z64s* count, OtherThings& others) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
     const z64f step = RvoGeomBcd_Scale(mesh).z, reach = reachOf(reference);
-    ScanTable table;
-    TRY(table.find(mesh, reference.size));
+    Support support;
+    TRY(support.find(mesh, templateMesh, reference.size));
     TRY(across.allocate(vertices.count));
     Buffer<z8u> doubts;
     TRY(doubts.allocate(vertices.count));
@@ -356,7 +373,7 @@ zResult measure(RvoGeomBcd* mesh, const MatchTemplate& reference, Buffer<z32s>& 
             for (z32s k = 0; k < batch.count; ++k) {
                 const z64s i = first + k;
                 const Comparison found =
-                    isHeld[i] ? compareVertex(reference, table, batch.members[k]) : Comparison{};
+                    isHeld[i] ? compareVertex(reference, support, batch.members[k]) : Comparison{};
                 points[i].Value = roundInt32(found.deviation / step);
                 points[i].State = found.facet >= 0 ? 1 : -1;
                 across[i] = found.facet;
@@ -433,7 +450,7 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     Buffer<z32s> across;
     z64s count = 0;
     OtherThings others;
-    TRY(measure(mesh, reference, across, &count, others));
+    TRY(measure(mesh, templateMesh, reference, across, &count, others));
     if (count == 0) return RvoElementItem_SetProcessStatus(item, 1);
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);

@@ -47,7 +47,7 @@ z64f excludedShare(RvoElementItem* item) {
 
 struct PartMatch {
     RvoTransform3D moved = unitTransform; // maps the mesh onto the template
-    SurfaceFitResult fit{.isFitted = true};
+    SurfaceFitResult fit{.share = 1, .isFitted = true};
     bool isFound = true;
     bool isAmbiguous = false; // another pose fits as well
     z64f lacking = 0;         // as PartCheck has it
@@ -108,7 +108,7 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
         }
     }
     if (fit.isFitted && settings.fixed) TRY(fitLoosePoints(mesh, reference, settings, points, match));
-    constexpr z64f leastShare = 0.5, worst = 0.02; // another part may share a corner with the template
+    constexpr z64f leastShare = 0.25, worst = 0.02;
     isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     return 1;
 }
@@ -170,8 +170,30 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     if (!best.isFound) return 1;
     PartCheck check;
     TRY(checkPart(mesh, table, templateMesh, reference, best.moved, settings.searches, check));
-    best.isFound = check.isLike;
+    // Another part may share a corner with the template. But when all of the template is there, what else
+    // lies in its box is a nest or a jaw.
+    constexpr z64f leastShare = 0.5, mostMissing = 0.03;
+    best.isFound = check.isLike && (best.fit.share >= leastShare || check.missing <= mostMissing);
     best.lacking = check.lacking;
+    return 1;
+}
+
+// Whether what looks like the table lies on the template, as far as it lies in its box.
+zResult isTablePart(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
+                    const MatchSettings& settings, const RvoTransform3D& moved, bool& isPart) {
+    constexpr z64f leastShare = 0.5;
+    Buffer<SurfacePoint> points;
+    TRY(takePoints(mesh, settings.stepMode, points));
+    z64s inside = 0, on = 0;
+    for (const SurfacePoint& p : points) {
+        const zPoint3d64f at = pointToOuter(moved, toDouble(p.point));
+        if (!table.has(toDouble(p.point)) || !reference.surface.hasInBox(at, 0)) continue;
+        NearestPoint nearest;
+        ++inside;
+        on += reference.surface.find(at, vectorToOuter(moved, toDouble(p.normal)), near * reference.size,
+                                     &nearest);
+    }
+    isPart = z64f(on) >= leastShare * z64f(inside);
     return 1;
 }
 
@@ -181,8 +203,9 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
     ScanTable table;
     TRY(table.find(mesh, reference.size));
     TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
-    return !found.isFound && table.isFound() ? tryMatch(mesh, {}, templateMesh, reference, settings, found)
-                                             : 1;
+    if (found.isFound || !table.isFound()) return 1;
+    TRY(tryMatch(mesh, {}, templateMesh, reference, settings, found));
+    return found.isFound ? isTablePart(mesh, table, reference, settings, found.moved, found.isFound) : 1;
 }
 
 }

@@ -409,8 +409,8 @@ static bool isAboveTable(const ScanTable& table, const Buffer<SurfacePoint>& onS
 // Those that fit about as well as the best one.
 template <class MayBe>
 static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoint>& onPart, z64f size,
-                         Buffer<RvoTransform3D>& poses, MayBe&& mayBe) {
-    constexpr z64f leastShare = 0.5, leastScore = 0.15, alike = 0.8, same = 0.01;
+                         z64f leastShare, Buffer<RvoTransform3D>& poses, MayBe&& mayBe) {
+    constexpr z64f leastScore = 0.15, alike = 0.8, same = 0.01;
     constexpr z64s most = 6;
     z64f least = leastScore;
     for (const Candidate& pose : best) {
@@ -449,11 +449,12 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
     TRY(fitAll(queue, surface, onPart, size, best));
     std::stable_sort(best.begin(), best.end(),
                      [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
-    // What seems to be the table may be a nest around the part.
-    for (const bool isAbove : {true, false})
-        if (poses.empty())
-            TRY(takePoses(best, onPart, size, poses, [&](const RvoTransform3D& moved) {
-                return isAboveTable(table, onSurface, moved, size) == isAbove;
-            }));
+    // What seems to be the table may be a nest around the part, whose ground lies in the surface's box, too.
+    for (const z64f leastShare : {0.5, 0.25})
+        for (const bool isAbove : {true, false})
+            if (poses.empty())
+                TRY(takePoses(best, onPart, size, leastShare, poses, [&](const RvoTransform3D& moved) {
+                    return isAboveTable(table, onSurface, moved, size) == isAbove;
+                }));
     return 1;
 }
