@@ -167,7 +167,7 @@ void measureBowl(MadeJob& job, const Relief& part, SimulatedScan scan = {}, bool
     job.start();
     scan.sensors[0].columns = 300, scan.sensors[0].rows = 260;
     scan.sensors[0].pitch = {0.2, 0.2, 0.001};
-    scan.noise = 0.002;
+    scan.noise = std::max(scan.noise, 0.002);
     scan.add(part);
     scan.feed(job, asPoints);
     EXPECT_EQ(RvoElement_Apply(job), 1);
@@ -211,6 +211,28 @@ TEST(BowlJob, MeasuresSmallDomes) {
                 }});
     job.expect("Volume", 15 * 2 / 3. * std::numbers::pi * 42.875, 10);
     job.expect("Lowest Depth", -3.5, 0.02);
+}
+
+// The slope of a shallow dish looks like the face beside it, and what noise hides there is much of the
+// volume.
+TEST(BowlJob, MeasuresShallowDishes) {
+    const struct {
+        z64f depth, noise;
+        bool isClear;
+    } cases[] = {{0.5, 0.01, true}, {0.5, 0.02, true}, {0.2, 0.015, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.depth << ", " << c.noise);
+        SimulatedScan scan;
+        scan.noise = c.noise;
+        MadeJob job;
+        measureBowl(job, Relief{[&](z64f x, z64f y) {
+                        return c.depth * std::min(std::hypot(x, y) / 20 - 1, 0.0); // a cone
+                    }},
+                    scan);
+        const z64f volume = std::numbers::pi * 400 * c.depth / 3;
+        job.expect("Volume", volume, (c.isClear ? 0.03 : 0.1) * volume);
+        EXPECT_EQ(job.message().empty(), c.isClear) << job.message();
+    }
 }
 
 // Nobody sees how deep a bowl goes where it shines.

@@ -1,0 +1,405 @@
+// The volume of a bowl below the face around it, from a height map.
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementTools.h"
+#include "Filtering/RawHeights.h"
+#include "Filtering/RvoAverageMap.h"
+#include "Filtering/RvoHistogram.h"
+#include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/VolumeItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
+#include "Platform/Numbers.h"
+#include "SurfaceGeometry/RegularPixels.h"
+#include "Utilities/PlaneFit.h"
+#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/RvoGeomTransform.h"
+#include "VolumeGeometry/HiddenVolume.h"
+
+#include <numeric>
+
+namespace {
+
+// For each height from the bottom to the rim: x the height, y the area at it, z the volume up to it.
+using BowlProfile = Items<zPoint3d64f>;
+
+// The height at which the area or volume has a value; of several, the highest. The bottom when it never has.
+z64f heightOf(const BowlProfile& profile, z64f zPoint3d64f::*quantity, z64f value) {
+    z64f height = profile[0].x;
+    for (z64s i = 0; i + 1 < profile.count; ++i) {
+        const zPoint3d64f &below = profile[i], &above = profile[i + 1];
+        const z64f step = above.*quantity - below.*quantity;
+        if (below.*quantity > value || value > above.*quantity) continue;
+        height = below.x + (step > 0 ? (above.x - below.x) * (value - below.*quantity) / step : 0);
+    }
+    return height;
+}
+
+z64f fillHeight(const BowlProfile& profile, z64f volume) {
+    const zPoint3d64f &bottom = profile[0], &rim = profile[profile.count - 1];
+    if (volume <= bottom.z) return bottom.x;
+    if (volume >= rim.z) return rim.x;
+    return heightOf(profile, &zPoint3d64f::z, volume);
+}
+
+// The area of the bowl's opening, at the height 0 of the plane. What lies within the plane's noise, its
+// deviation, isn't the bowl; from there on the wall goes on as it comes.
+z64f openingOf(const BowlProfile& profile, z64f deviation) {
+    const z64s last = profile.count - 1;
+    z64s k = last - 1;
+    while (k > 0 && profile[k].x > -3 * deviation) --k;
+    if (k < 1 || !(profile[k].x > profile[k - 1].x)) return profile[last].y;
+    const z64f slope = (profile[k].y - profile[k - 1].y) / (profile[k].x - profile[k - 1].x);
+    return std::min(profile[k].y - profile[k].x * slope, profile[last].y);
+}
+
+bool hasAlignedMap(const RvoElementItem* plane) {
+    for (; plane; plane = plane->ParentItem)
+        if ((plane->block.Type == RvoItemType_Plane || plane->block.Type == RvoItemType_Group) &&
+            planeItem::alignsMap.of(plane))
+            return true;
+    return false;
+}
+
+// The heights above a plane, for those of an aligned map already are.
+zResult levelHeights(RVOElementSurfaceData* surface, z32s sensor, const RvoCoordinate& plane, zArray2* map) {
+    z64f c = 0, a = 0, b = 0;
+    TRY(RvoGeomCommon_SetPlaneParameter(&c, &a, &b, plane));
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor),
+                      offset = RVOElementSurfaceData_Offset(surface, sensor);
+    const Map<z32s> heights = mapOf<z32s>(map);
+    return runInBands(RVOElementSurfaceData_JobQueue(surface), heights.rows, [&](z64s y) {
+        const z64f slope = a * scale.x / scale.z,
+                   first = (c - offset.z + a * offset.x + b * (offset.y + z64f(y) * scale.y)) / scale.z;
+        for (z64s x = 0; x < heights.columns; ++x)
+            heights.at(y, x) = roundHeight(heights.at(y, x) - (first + slope * z64f(x)));
+    });
+}
+
+// Keeps the heights of filled gaps between those that were seen next to them in their row and their column.
+zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen) {
+    constexpr z32s lowest = std::numeric_limits<z32s>::min(), highest = std::numeric_limits<z32s>::max();
+    struct Bounds {
+        z32s low = highest, high = lowest;
+        void include(const Bounds& other) {
+            low = std::min(low, other.low), high = std::max(high, other.high);
+        }
+    };
+    Buffer<Bounds> bounds, ofColumns;
+    TRY(bounds.allocate(heights.count()));
+    TRY(ofColumns.allocate(heights.columns));
+    std::fill(bounds.begin(), bounds.end(), Bounds{});
+    // Takes the rows in one direction, and their pixels, too.
+    const auto pass = [&](bool forwards) {
+        std::fill(ofColumns.begin(), ofColumns.end(), Bounds{});
+        for (z64s i = 0; i < heights.rows; ++i) {
+            Bounds last;
+            const z64s y = forwards ? i : heights.rows - 1 - i;
+            for (z64s j = 0; j < heights.columns; ++j) {
+                const z64s x = forwards ? j : heights.columns - 1 - j;
+                const z32s height = heights.at(y, x);
+                if (seen.at(y, x)) {
+                    last = ofColumns[x] = {height, height};
+                    continue;
+                }
+                Bounds& own = bounds[y * heights.columns + x];
+                own.include(last);
+                own.include(ofColumns[x]);
+            }
+        }
+    };
+    pass(true);
+    pass(false);
+    for (z64s i = 0; i < heights.count(); ++i)
+        if (bounds[i].low <= bounds[i].high)
+            heights.data[i] = std::clamp(heights.data[i], bounds[i].low, bounds[i].high);
+    return 1;
+}
+
+// Stray heights are gaps, too. What is missing beyond the last pixels of the surface stays so: nothing tells
+// its heights. `regular` becomes the mask of the pixels that were seen.
+zResult fillGaps(RVOElementSurfaceData* surface, const zPoint3d64f& scale, zArray2* heights, zArray2* mask,
+                 Owned<zArray2>& regular) {
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
+    const Map<z16s> marks = mapOf<z16s>(mask);
+    const z64f pitch = std::max(scale.x, scale.y);
+    TRY(findRegularPixels(queue, mapOf<z32s>(heights), marks, 2 * pitch / scale.z, regular, nullptr));
+    TRY(zArray2_Assign(mask, regular));
+    Buffer<zPoint32s> ofRows, ofColumns; // the first and last valid pixels
+    TRY(ofRows.allocate(marks.rows));
+    TRY(ofColumns.allocate(marks.columns));
+    const zPoint32s none = {std::numeric_limits<z32s>::max(), -1};
+    std::fill(ofRows.begin(), ofRows.end(), none);
+    std::fill(ofColumns.begin(), ofColumns.end(), none);
+    for (z32s y = 0; y < marks.rows; ++y)
+        for (z32s x = 0; x < marks.columns; ++x) {
+            if (!marks.at(y, x)) continue;
+            ofRows[y] = {std::min(ofRows[y].x, x), std::max(ofRows[y].y, x)};
+            ofColumns[x] = {std::min(ofColumns[x].x, y), std::max(ofColumns[x].y, y)};
+        }
+    Owned<RvoAverageMap> filter;
+    TRY(RvoAverageMap_Construct(filter.out(), nullptr));
+    TRY(RvoAverageMap_SetJobQueue(filter, queue));
+    TRY(RvoAverageMap_SetRepeat(filter, 3));
+    TRY(RvoAverageMap_FillInvalidMap(filter, heights, mask, 120, 120, 1));
+    for (z32s y = 0; y < marks.rows; ++y)
+        for (z32s x = 0; x < marks.columns; ++x) {
+            const bool isBeside = x < ofRows[y].x || x > ofRows[y].y,
+                       isBeyond = y < ofColumns[x].x || y > ofColumns[x].y;
+            if (isBeside && isBeyond) marks.at(y, x) = 0;
+        }
+    // The filter sees more than the neighbours, such as the face above a floor; at the foot of a wall it goes
+    // on with the slope.
+    return boundGaps(mapOf<z32s>(heights), mapOf<z16s>(regular.get()));
+}
+
+// Whether the bowl, mask 1, has a side without a rim: it goes on beyond the map, or to the end of the part.
+// Cells of a few pixels keep single rows and pixels that are missing from being ways out.
+zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth, bool& isOpen) {
+    constexpr z64s cell = 4, leastRim = cell, most = 20; // pixels
+    enum : z8u { unseen, rim, reached };
+    const z64s rows = (mask.rows + cell - 1) / cell, columns = (mask.columns + cell - 1) / cell;
+    Buffer<z8u> states;
+    Buffer<z64s> open;
+    TRY(states.allocate(rows * columns));
+    const auto isRim = [&](z64s y, z64s x) { return mask.at(y, x) != 0 && heights.at(y, x) >= -depth; };
+    const auto isDeep = [&](z64s y, z64s x) { return mask.at(y, x) == 1 && !isRim(y, x); };
+    const auto countIn = [&](z64s index, auto&& counts) {
+        const z64s top = index / columns * cell, left = index % columns * cell;
+        z64s count = 0;
+        for (z64s y = top; y < std::min(top + cell, mask.rows); ++y)
+            for (z64s x = left; x < std::min(left + cell, mask.columns); ++x) count += counts(y, x);
+        return count;
+    };
+    const auto reach = [&](z64s row, z64s column) -> zResult {
+        if (row < 0 || row >= rows || column < 0 || column >= columns) return 1;
+        const z64s index = row * columns + column;
+        if (states[index] != unseen) return 1;
+        states[index] = countIn(index, isRim) >= leastRim ? rim : reached;
+        return states[index] == reached ? open.append(index) : 1;
+    };
+    for (z64s row = 0; row < rows; ++row)
+        for (const z64s column : {z64s(0), columns - 1}) TRY(reach(row, column));
+    for (z64s column = 0; column < columns; ++column)
+        for (const z64s row : {z64s(0), rows - 1}) TRY(reach(row, column));
+    z64s deep = 0;
+    while (!open.empty() && deep <= most) {
+        const z64s index = open[open.size() - 1], row = index / columns, column = index % columns;
+        TRY(open.resize(open.size() - 1));
+        deep += countIn(index, isDeep);
+        for (const z64s step : {-1, 1}) {
+            TRY(reach(row + step, column));
+            TRY(reach(row, column + step));
+        }
+    }
+    isOpen = deep > most;
+    return 1;
+}
+
+// A level inside the bowl, in mm, that is larger than the face at the top, and has deeper parts; of several
+// the largest. 0 when there is none.
+z64f innerLevel(const BowlProfile& profile, z64f depth, z64f topArea) {
+    constexpr z64f fewestBelow = 0.1; // of its area
+    z64f level = 0, largest = topArea;
+    z64s low = 0, high = 0;
+    for (z64s i = 0; i < profile.count && profile[i].x < -2 * depth; ++i) {
+        while (profile[low].x < profile[i].x - depth) ++low;
+        while (high + 1 < profile.count && profile[high + 1].x <= profile[i].x + depth) ++high;
+        const z64f below = profile[low].y, area = profile[high].y - below;
+        if (area > largest && below > fewestBelow * area) largest = area, level = profile[i].x;
+    }
+    return level;
+}
+
+// Whether the way from the rim to what lies deeper than a level leads over that level nearly everywhere. Then
+// the level may be the floor of a pan with a sump, but also the face around a bowl, with a frame that stands
+// higher.
+bool surroundsBowl(const Map<z32s>& heights, const Map<z16s>& mask, z64f level, z64f depth) {
+    constexpr z64s fewestPixels = 3; // of the level, beside one another; a wall has fewer
+    constexpr z64s nearlyAll = 9;
+    z64s across = 0, straight = 0;
+    const auto walk = [&](z64s y, z64s x, z64s step) {
+        z64s onLevel = 0;
+        for (; x >= 0 && x < heights.columns; x += step) {
+            const z64f height = heights.at(y, x);
+            if (mask.at(y, x) != 1 || height > level + depth)
+                onLevel = 0;
+            else if (height >= level - depth)
+                ++onLevel;
+            else
+                return void(++(onLevel >= fewestPixels ? across : straight));
+        }
+    };
+    for (z64s y = 0; y < heights.rows; ++y) walk(y, 0, 1), walk(y, heights.columns - 1, -1);
+    return across > nearlyAll * straight;
+}
+
+bool isTooMuch(const HiddenVolume& hidden, z64f volume) {
+    return hidden.behindWalls > 0.05 * volume || hidden.belowBends > 0.02 * volume;
+}
+
+// Beside a shallow bowl the reference plane takes in some of its slope: it lies too low, and deviates. What
+// stands above the face is noise alone, so that tells how far heights of the face spread around their most
+// frequent one. `deviation`, in steps, becomes theirs, and heights count from the face.
+zResult levelFace(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation) {
+    constexpr z32s rounds = 4, bins = 160, window = 8;
+    constexpr z64f honest = 0.7;
+    for (z32s round = 0; round < rounds && deviation > 1; ++round) {
+        const z64f reach = 4 * deviation, width = 2 * reach / bins;
+        z64s counts[bins] = {};
+        for (z64s i = 0; i < heights.count(); ++i)
+            if (marks.data[i] && std::abs(heights.data[i]) < reach)
+                ++counts[std::min(toInt32((heights.data[i] + reach) / width), bins - 1)];
+        const auto heightOf = [&](z64f bin) { return bin * width - reach; };
+        z64s most = 0, first = 0;
+        for (z64s i = 0; i + window <= bins; ++i) {
+            const z64s sum = std::accumulate(counts + i, counts + i + window, z64s(0));
+            if (sum > most) most = sum, first = i;
+        }
+        const z64f level = heightOf(z64f(first) + window / 2.0);
+        z64f squares = 0, above = 0;
+        for (z64s i = first + window / 2; i < bins; ++i) {
+            const z64f off = heightOf(z64f(i) + 0.5) - level;
+            squares += z64f(counts[i]) * off * off, above += z64f(counts[i]);
+        }
+        const z64f spread = std::sqrt(squares / std::max(above, 1.0));
+        if (round == 0 && spread > honest * deviation) return 1;
+        PlaneSums sums;
+        FittedPlane face;
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x)
+                if (marks.at(y, x) && std::abs(heights.at(y, x) - level) < 2 * spread)
+                    sums.add({z64f(x), z64f(y), z64f(heights.at(y, x))});
+        if (!(sums.count > 2) || !sums.solve({}, &face)) return 1;
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x)
+                heights.at(y, x) = roundHeight(heights.at(y, x) - face.at(z64f(x), z64f(y)));
+        deviation = spread;
+    }
+    return 1;
+}
+
+// Copies of the job's maps, as tools behind this one need them as they are. Heights count from the plane, and
+// gaps are filled when the item says so: then `regular` is the mask of the pixels that were seen.
+zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, const zPoint3d64f& scale,
+                 Owned<zArray2>& heights, Owned<zArray2>& mask, Owned<zArray2>& regular) {
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    zArray2* const seen = RVOElementSurfaceData_MaskMap(surface);
+    TRY(RVOElemUtilities_ResetMaskMap(seen, 1));
+    TRY(makeMap<z32s>(heights, 0, 0));
+    TRY(zArray2_Assign(heights, RVOElementSurfaceData_HeightMap(surface)));
+    TRY(makeMap<z16s>(mask, 0, 0));
+    TRY(zArray2_Assign(mask, seen));
+    if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, scale, heights, mask, regular));
+    return hasAlignedMap(plane)
+               ? 1
+               : levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, heights);
+}
+
+// `deviation` is that of the heights on the reference plane, and becomes that on the face. No profile for a
+// bowl that is open at a side, or whose walls weren't seen.
+zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& deviation,
+                       Owned<zArray1>& profile) {
+    RVOElementSurfaceData* const surface = item->links.Surface;
+    if (!RVOElementSurfaceData_HeightMap(surface) || !RVOElementSurfaceData_MaskMap(surface)) return 1;
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
+    Owned<zArray2> heights, mask, regular;
+    TRY(copyMaps(item, plane, scale, heights, mask, regular));
+    z64f noise = deviation / scale.z;
+    TRY(levelFace(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), noise));
+    deviation = noise * scale.z;
+    constexpr z64f mostDeeper = 0.03;
+    const Map<z32s> levelled = mapOf<z32s>(heights.get());
+    const Map<z16s> marks = mapOf<z16s>(mask.get());
+    const auto count = [&](z64f low, z64f high) { // pixels
+        z64s found = 0;
+        for (z64s i = 0; i < levelled.count(); ++i)
+            found += marks.data[i] != 0 && levelled.data[i] >= low && levelled.data[i] <= high;
+        return found;
+    };
+    const bool isShallow = count(-1e10, -50 * noise) < 100;
+    const z64f share = isShallow ? 0.4 : 1, depth = std::max(share * 10 * noise, 10.0);
+    const z64s top = count(-depth, depth); // of the face
+    Owned<RvoHistogram> histogram;
+    TRY(RvoHistogram_Construct(histogram.out(), nullptr));
+    TRY(RvoHistogram_SetScale(histogram, scale));
+    TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), share * deviation, 1));
+    const auto refuse = [&](const char* why) {
+        profile.reset();
+        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning, why,
+                                               item->block.Label);
+    };
+    bool isOpen = false;
+    TRY(findOpenSide(levelled, marks, depth, isOpen));
+    if (isOpen) return refuse("\"%s\" was not measured: it is open at a side.");
+    const BowlProfile levels = itemsOf<zPoint3d64f>(profile.get());
+    const z64f inner = innerLevel(levels, depth * scale.z, z64f(top) * scale.x * scale.y);
+    if (inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth))
+        TRY(RvoGlobalParams_SetErrorMessage(
+            item->links.GlobalParams, RvoMessageKind_Warning,
+            "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
+            item->block.Label, -inner));
+    constexpr z64f clear = 20;
+    if (levels.count && levels[0].x > -clear * deviation)
+        TRY(RvoGlobalParams_SetErrorMessage(
+            item->links.GlobalParams, RvoMessageKind_Warning,
+            "\"%s\" is hardly deeper than the noise of the face around it: its volume is uncertain.",
+            item->block.Label));
+    if (!regular.get() || !levels.count) return 1;
+    const Map<z16s> isRegular = mapOf<z16s>(regular.get());
+    const HiddenVolume hidden = hiddenVolume(
+        levelled, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
+        [&](z64s i) { return marks.data[i] == 1; });
+    const z64f volume = levels[levels.count - 1].z / (scale.x * scale.y * scale.z);
+    if (isTooMuch(hidden, volume))
+        return refuse("\"%s\" was not measured: too much of its walls wasn't seen.");
+    const z64f lowest = levels[0].x, deeper = lowest - hidden.lowest * scale.z;
+    if (!(deeper > std::max(mostDeeper * -lowest, depth * scale.z))) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        item->links.GlobalParams, RvoMessageKind_Warning,
+        "The lowest place of \"%s\" wasn't seen. It may lie %.2f mm deeper.", item->block.Label, deeper);
+}
+
+// Heights were taken along z. Depths count across the plane, and areas lie in it.
+void standUpright(const BowlProfile& profile, z64f cosine) {
+    for (zPoint3d64f& level : profile) level = {level.x * cosine, level.y / cosine, level.z};
+}
+
+}
+
+zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
+    CHECK(element);
+    CHECK(item);
+    const Items<RvoElementItem*> references = referencesOf(*item);
+    if (!references.count) return 1;
+    RvoElementItemParams& block = item->block;
+    TRY(RVOElementSurfaceData_SetSensorIndex(item->links.Surface, block.SensorIndex));
+    Owned<zArray1> measured;
+    z64f deviation = 0; // of the reference plane
+    if (isMeasured(references[0])) {
+        const RvoElementItemParams& plane = references[0]->block;
+        const z64f cosine = std::cos(plane.Coordinate.A * radiansPerDegree);
+        deviation = plane.Deviation / cosine;
+        TRY(measureProfile(item, references[0], deviation, measured));
+        deviation *= cosine;
+        standUpright(itemsOf<zPoint3d64f>(measured.get()), cosine);
+    }
+
+    const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());
+    const zPoint3d64f rim = profile.count ? profile[profile.count - 1] : zPoint3d64f{};
+    const z64f opening = rim.y > 0 ? openingOf(profile, deviation) : 0;
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(item->links.Surface, block.SensorIndex);
+    constexpr z64f fewest = 100; // pixels; strays leave smaller dents
+    if (opening > fewest * scale.x * scale.y) {
+        const z64f fraction = volumeItem::lowestArea.of(item) / 100;
+        const z64f lowest =
+            fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * opening) : profile[0].x;
+        block.Dimension = {lowest, rim.z / opening, rim.z};
+        if (block.ExtraType == RvoItemDataType_zPoint64f)
+            for (zPoint64f& slice : itemsOf<zPoint64f>(item->ExtraParams.get()))
+                slice.y = fillHeight(profile, slice.x);
+        TRY(RvoElementItem_SetProfileData(item, measured.release(), RvoItemDataType_zPoint3d64f));
+        TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    }
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
