@@ -324,11 +324,11 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
     TRY(RvoHistogram_Construct(histogram.out(), nullptr));
     TRY(RvoHistogram_SetScale(histogram, scale));
     TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), share * deviation, 1));
-    const auto refuse = [&](const char* why) {
-        profile.reset();
-        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning, why,
+    const auto warn = [&](const char* text) {
+        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning, text,
                                                item->block.Label);
     };
+    const auto refuse = [&](const char* why) { return profile.reset(), warn(why); };
     bool isOpen = false;
     TRY(findOpenSide(levelled, marks, depth, isOpen));
     if (isOpen) return refuse("\"%s\" was not measured: it is open at a side.");
@@ -339,12 +339,10 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
             item->links.GlobalParams, RvoMessageKind_Warning,
             "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
             item->block.Label, -inner));
-    constexpr z64f clear = 20;
+    constexpr z64f clear = 20, noiseAlone = 7;
+    if (levels.count && levels[0].x > -noiseAlone * deviation) return profile.reset(), 1;
     if (levels.count && levels[0].x > -clear * deviation)
-        TRY(RvoGlobalParams_SetErrorMessage(
-            item->links.GlobalParams, RvoMessageKind_Warning,
-            "\"%s\" is hardly deeper than the noise of the face around it: its volume is uncertain.",
-            item->block.Label));
+        TRY(warn("\"%s\" is hardly deeper than the noise of the face around it: its volume is uncertain."));
     if (!regular.get() || !levels.count) return 1;
     const Map<z16s> isRegular = mapOf<z16s>(regular.get());
     const HiddenVolume hidden = hiddenVolume(
