@@ -190,6 +190,7 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     constexpr z64f leastOff = 0.035;                   // a boss that is missing shows less
     // A part that was turned over hides what contradicts, but for what sticks out of it then.
     constexpr z64f mostMissingUnseen = 0.05, mostOffAbove = 0.03;
+    constexpr z64f mostAbove = 0.2; // clamps and wires are less
     constexpr z64f mostAbsent = 0.1, mostLengthUnsaid = 0.05;
     check = {};
     Buffer<SurfacePoint> seen, expected;
@@ -209,12 +210,12 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     if (lengthOf(view) > 0 && missing.length > mostLengthUnsaid) check.lacking = missing.length;
     check.missing = missing.far;
     const bool mayHide = mayBeTurnedOver && missing.unseen > mostMissingUnseen;
-    if (missing.far <= mostMissing && !mayHide) return 1;
     const z64s count =
         std::count(isOff.begin(), isOff.end(), 1) - countStrays(seen, isOff, 2 * farReach * reference.size);
     const z64f off = z64f(count) / z64f(seen.size());
+    const bool isOtherAbove = off > mostAbove && shareAbove(seen, isOff, reference, view) > mostAbove;
     check.isLike =
-        missing.absent <= mostAbsent &&
+        missing.absent <= mostAbsent && !isOtherAbove &&
         !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff)) &&
         !(mayHide && off > mostOffAbove && shareAbove(seen, isOff, reference, view) > mostOffAbove);
     return 1;

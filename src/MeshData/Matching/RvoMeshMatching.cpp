@@ -178,22 +178,28 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     return 1;
 }
 
-// Whether what looks like the table lies on the template, as far as it lies in its box.
+// Whether what looks like the table lies on the template, as far as it lies in its box. Some of what stands
+// above it has to, too: a flat side fits any table.
 zResult isTablePart(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
                     const MatchSettings& settings, const RvoTransform3D& moved, bool& isPart) {
-    constexpr z64f leastShare = 0.5;
+    constexpr z64f leastOfTable = 0.5, leastAbove = 0.1;
+    struct Share {
+        z64s all = 0, on = 0;
+    } ofTable, above;
     Buffer<SurfacePoint> points;
     TRY(takePoints(mesh, settings.stepMode, points));
-    z64s inside = 0, on = 0;
     for (const SurfacePoint& p : points) {
         const zPoint3d64f at = pointToOuter(moved, toDouble(p.point));
-        if (!table.has(toDouble(p.point)) || !reference.surface.hasInBox(at, 0)) continue;
+        const bool isTable = table.has(toDouble(p.point));
+        if (isTable && !reference.surface.hasInBox(at, 0)) continue;
+        Share& share = isTable ? ofTable : above;
         NearestPoint nearest;
-        ++inside;
-        on += reference.surface.find(at, vectorToOuter(moved, toDouble(p.normal)), near * reference.size,
-                                     &nearest);
+        ++share.all;
+        share.on += reference.surface.find(at, vectorToOuter(moved, toDouble(p.normal)),
+                                           near * reference.size, &nearest);
     }
-    isPart = z64f(on) >= leastShare * z64f(inside);
+    isPart = z64f(ofTable.on) >= leastOfTable * z64f(ofTable.all) &&
+             z64f(above.on) >= leastAbove * z64f(above.all);
     return 1;
 }
 
