@@ -121,6 +121,21 @@ TEST_F(EyeHandTest, BearsAMissingBarAndAWrongPoseButNotMixedUpFrames) {
     expectStored(job); // the old pose
 }
 
+// Nobody has calibrated the robot itself. Its poses are all about as wrong, so none can be left out.
+TEST_F(EyeHandTest, TellsHowUncertainAPoorRobotLeavesThePlace) {
+    for (const z64f poor : {0.1, 1.}) {
+        spoil = [=](z32s frame, RvoCoordinate& robot) {
+            const auto about = [=](z64u axis) { return poor * (randomAt(axis, z64u(frame)) - 0.5); };
+            robot.X += about(5), robot.Y += about(6), robot.Z += about(7);
+        };
+        for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
+        EXPECT_NE(job.value("X Origin"), notMeasured) << job.message();
+        EXPECT_EQ(job.message().find("is uncertain by") != std::string::npos, poor == 1) << job.message();
+        job.startOver();
+        makeJob();
+    }
+}
+
 TEST_F(EyeHandTest, TakesNoBarFromAnEarlierRun) {
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
         if (item->block.Command != RvoCommand_EyeHandAlign || referencesOf(*item).count == 0) continue;

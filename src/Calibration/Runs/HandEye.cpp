@@ -236,7 +236,7 @@ void HandEye::compare() {
     });
 }
 
-const char* HandEye::findError() const {
+const char* HandEye::findError() {
     if (!hasAxes_) return calibrationError::noElement;
     if (!std::isfinite(looseness_)) return calibrationError::badStart;
 
@@ -249,9 +249,9 @@ const char* HandEye::findError() const {
     // first factor makes a standard deviation of it.
     constexpr z64f factor = 0.9, surestRobot = 0.03, sureEnough = 0.8, mostDeviations = 2; // mm
     const z64f spare = z64f(count_ - 2);
-    const z64f error = factor * std::max(deviation, surestRobot) * looseness_ * std::sqrt(1 + 2 / spare);
+    uncertainty = factor * std::max(deviation, surestRobot) * looseness_ * std::sqrt(1 + 2 / spare);
     const bool isSound = 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
-                         error < std::max(sureEnough, mostDeviations * deviation) && !isBodyMoved();
+                         uncertainty < std::max(sureEnough, mostDeviations * deviation) && !isBodyMoved();
     return isSound ? nullptr : calibrationError::uncertain;
 }
 

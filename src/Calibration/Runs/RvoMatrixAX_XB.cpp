@@ -192,6 +192,11 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
     if (fit.posesOut)
         TRY(tell(RvoMessageKind_Warning, "%d of %d robot poses don't fit the others and were left out.",
                  z32s(fit.posesOut), z32s(fit.poses.size())));
+    constexpr z64f mostUncertain = 0.25; // mm
+    if (fit.uncertainty > mostUncertain)
+        TRY(tell(RvoMessageKind_Warning,
+                 "The sensor's place is uncertain by %.1f mm: scans and robot poses don't agree better.",
+                 fit.uncertainty));
     return calibrateKinematics(solver);
 }
 
