@@ -48,6 +48,8 @@ public:
     }
     zResult finish() {
         TRY(numberCorners());
+        bool isJoined = false;
+        if (!isClosed()) TRY(joinNearCorners(isJoined));
         Buffer<z32s> ranks;
         TRY(keys_.sort(ranks));
         for (RvoBcdFacet& f : Items<RvoBcdFacet>{facets_.data, count_})
@@ -60,13 +62,67 @@ public:
         const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh_));
         for (z64s i = 0; i < std::min(count_, normals.count); ++i)
             normals[i] = RvoGeomCommon_FacetNormal(vertices, &facets_[i].a);
-        return 1;
+        return isJoined ? RvoGeomBcd_Cleanup(mesh_) : 1;
     }
 
 private:
     zResult numberCorners() {
         const std::span corners(waiting_, z64u(std::exchange(waitingCount_, 0)));
         return keys_.number(corners, &facets_.data[count_ - z64s(corners.size()) / 3].a);
+    }
+
+    // Each edge of a closed surface runs forth in one facet and back in another, which takes its number away.
+    bool isClosed() const {
+        const auto mixed = [](z32s from, z32s to) {
+            const z64u both = (z64u(from) << 32 | z64u(to)) * 0x9E3779B97F4A7C15u;
+            return (both ^ both >> 29) * 0xBF58476D1CE4E5B9u;
+        };
+        z64u sum = 0;
+        for (const RvoBcdFacet& f : Items<RvoBcdFacet>{facets_.data, count_})
+            sum += mixed(f.a, f.b) - mixed(f.b, f.a) + mixed(f.b, f.c) - mixed(f.c, f.b) + mixed(f.c, f.a) -
+                   mixed(f.a, f.c);
+        return sum == 0;
+    }
+
+    // Many programs write each face by itself: the same corner may differ by the last bit of a 32-bit float,
+    // and the surface would be torn there. Corners that are as near get into one cell of a coarser grid or of
+    // the same grid moved by half a cell along some axes.
+    zResult joinNearCorners(bool& isJoined) {
+        constexpr z64f lastBit = 1.2e-7;
+        const Buffer<StlKey>& keys = keys_.keys();
+        z64f farthest = 0; // steps
+        for (const StlKey& key : keys)
+            farthest =
+                std::max({farthest, std::abs(z64f(key.x)), std::abs(z64f(key.y)), std::abs(z64f(key.z))});
+        const z64s near = z64s(farthest * lastBit) + 1;
+        Buffer<z32s> roots, first;
+        TRY(roots.allocate(keys.size()));
+        for (z64s i = 0; i < roots.size(); ++i) roots[i] = z32s(i);
+        const auto rootOf = [&](z32s i) {
+            while (roots[i] != i) i = roots[i] = roots[roots[i]];
+            return i;
+        };
+        for (z32s axes = 0; axes < 8; ++axes) {
+            const auto cellOf = [&](z32s key, z32s axis) {
+                const z64s moved = key + (axes & axis ? near : 0);
+                return z32s((moved - (moved < 0 ? 2 * near - 1 : 0)) / (2 * near));
+            };
+            StlKeys cells;
+            TRY(cells.expect(keys.size()));
+            TRY(first.resize(0));
+            for (z32s i = 0; i < z32s(keys.size()); ++i) {
+                const StlKey cell = {cellOf(keys[i].x, 1), cellOf(keys[i].y, 2), cellOf(keys[i].z, 4)};
+                z32s number = 0;
+                TRY(cells.number({&cell, 1}, &number));
+                if (number == first.size()) TRY(first.append(i));
+                const auto [low, high] = std::minmax({rootOf(i), rootOf(first[number])});
+                isJoined |= low != high;
+                roots[high] = low;
+            }
+        }
+        for (RvoBcdFacet& f : Items<RvoBcdFacet>{facets_.data, count_})
+            f = {rootOf(f.a), rootOf(f.b), rootOf(f.c)};
+        return 1;
     }
 
     RvoGeomBcd* mesh_;

@@ -2,8 +2,10 @@
 
 #include "MeshData/Files/RvoGeomStl.h"
 #include "MeshData/RvoStlCorners.h"
+#include "Utilities/SeededRandom.h"
 
 #include <cmath>
+#include <cstring>
 #include <set>
 
 namespace {
@@ -159,6 +161,25 @@ TEST_F(StlTest, TheOrderOfTheCornersTellsTheOutside) {
     }
 }
 
+// Programs that write each face by itself round its corners anew: they differ by the last bit.
+TEST_F(StlTest, FacesMeetWhereTheirCornersDiffer) {
+    for (const zPoint3d64f centre : {zPoint3d64f{0.377, 0.123, 5}, {1000.377, -700.123, 5}}) {
+        SCOPED_TRACE(centre.x);
+        std::string bytes = store(sphereMesh(15, centre, 3), RvoStlKind_Binary);
+        z64u corner = 0;
+        for (size_t at = 84; at < bytes.size(); at += 50)
+            for (size_t i = 12; i < 48; i += 4) { // behind the normal
+                z32f value;
+                std::memcpy(&value, &bytes[at + i], sizeof value);
+                if (randomAt(3, ++corner) < 0.3) value = std::nextafter(value, 1e9f);
+                std::memcpy(&bytes[at + i], &value, sizeof value);
+            }
+        const Owned<RvoGeomBcd> mesh = load(bytes);
+        EXPECT_EQ(RvoGeomBcd_VertexCount(mesh), 258);
+        EXPECT_EQ(RvoGeomBcd_FacetCount(mesh), 512);
+    }
+}
+
 TEST_F(StlTest, WritesWhatOtherProgramsRead) {
     const std::string stored = store(roofMesh(), RvoStlKind_Text);
     const size_t end = stored.find('\n');
@@ -173,7 +194,7 @@ TEST_F(StlTest, MergesByWholeSteps) {
                " 1 0 vertex 5 5 0 endfacet ";
     };
     const Owned<RvoGeomBcd> mesh = load(facet("1.00004", "1") + facet("1.00006", "2") +
-                                        facet("1.00014", "3") + facet("-0.00005", "0.00005"));
+                                        facet("1.00034", "3") + facet("-0.00005", "0.00005"));
     std::set<z32s> first;
     for (const RvoBcdFacet f : facetsOf(mesh)) first.insert(f.a);
     EXPECT_EQ(first.size(), 3u);
