@@ -6,6 +6,8 @@
 
 namespace {
 
+// How much heights change from one pixel to the next, apart from the slope of the whole: the median. Infinite
+// when there are too few to tell.
 template <class Height>
 zResult findChange(const Map<Height>& heights, const Map<z16s>& marks, z64s stepY, z64s stepX, z64f& change) {
     constexpr z64s enough = 50000, fewest = 20;
@@ -32,31 +34,81 @@ public:
 
     zResult run(RvoJobQueue* queue) {
         constexpr z64f mostChanges = 6; // beyond all that random heights do
-        UsualChange change;
-        TRY(change.find(heights_, marks_));
+        z64f across, down;
+        TRY(findChange(heights_, marks_, 0, 1, across));
+        TRY(findChange(heights_, marks_, 1, 0, down));
         constexpr z64f step = 1; // of the sensor: heights without their form have them, too
-        const z64f usual = std::min(change.across, change.down);
+        const z64f usual = std::min(across, down);
         if (!std::isfinite(usual)) return 1;
         farthest_ = mostChanges * std::max(usual, step);
-        doRowsTell_ = change.down <= 2 * std::max(change.across, step);
+        doRowsTell_ = down <= 2 * std::max(across, step);
 
         constexpr z32s mostRounds = 3; // strays side by side hide one another
-        Buffer<z8u> strays;
-        TRY(strays.allocate(marks_.count()));
-        for (z32s round = 0; round < mostRounds; ++round) {
-            TRY(runInBands(queue, marks_.rows, [&](z64s y) {
-                for (z64s x = 0; x < marks_.columns; ++x)
-                    strays[y * marks_.columns + x] = marks_.at(y, x) && isStray(y, x);
-            }));
-            bool isAny = false;
-            for (z64s i = 0; i < strays.size(); ++i)
-                if (strays[i]) isAny = true, marks_.data[i] = 0;
-            if (!isAny) break;
+        Buffer<z64s> strays;
+        TRY(findFirst(queue, strays));
+        for (z32s round = 1; !strays.empty(); ++round) {
+            for (const z64s i : strays) marks_.data[i] = 0;
+            if (round == mostRounds) break;
+            TRY(findMore(queue, strays));
         }
         return 1;
     }
 
 private:
+    zResult findFirst(RvoJobQueue* queue, Buffer<z64s>& strays) const {
+        const z64s rows = marks_.rows, columns = marks_.columns;
+        Buffer<z8u> isStrayAt;
+        TRY(isStrayAt.allocate(rows * columns));
+        TRY(runInBands(queue, rows, [&](z64s y) {
+            z8u* const found = &isStrayAt[y * columns];
+            if (y > 0 && y + 1 < rows) {
+                findLonely(y, found);
+                found[0] = found[columns - 1] = 1;
+            } else {
+                std::fill_n(found, columns, z8u(1));
+            }
+            for (z64s x = 0; x < columns; ++x)
+                if (found[x]) found[x] = marks_.at(y, x) && isStray(y, x);
+        }));
+        for (z64s i = 0; i < isStrayAt.size(); ++i)
+            if (isStrayAt[i]) TRY(strays.append(i));
+        return 1;
+    }
+    // Most pixels have two near ones beside, above or below them: those are no strays.
+    void findLonely(z64s y, z8u* isLonely) const {
+        const Height *const row = heights_.row(y), *const above = heights_.row(y - 1),
+                            *const below = heights_.row(y + 1);
+        const z16s *const marks = marks_.row(y), *const marksAbove = marks_.row(y - 1),
+                          *const marksBelow = marks_.row(y + 1);
+        for (z64s x = 1; x + 1 < marks_.columns; ++x) {
+            const z64f own = row[x];
+            isLonely[x] =
+                (marks[x - 1] & isNear(own, row[x - 1])) + (marks[x + 1] & isNear(own, row[x + 1])) +
+                    (marksAbove[x] & isNear(own, above[x])) + (marksBelow[x] & isNear(own, below[x])) <
+                2;
+        }
+    }
+    // Only what lies around a stray may look different without it.
+    zResult findMore(RvoJobQueue* queue, Buffer<z64s>& strays) const {
+        constexpr z64s reach = 2;
+        const z64s columns = marks_.columns;
+        Buffer<z64s> around;
+        for (const z64s i : strays)
+            for (z64s y = std::max<z64s>(i / columns - reach, 0);
+                 y <= std::min(i / columns + reach, marks_.rows - 1); ++y)
+                for (z64s x = std::max<z64s>(i % columns - reach, 0);
+                     x <= std::min(i % columns + reach, columns - 1); ++x)
+                    if (marks_.at(y, x)) TRY(around.append(y * columns + x));
+        Buffer<z8u> isStrayAt;
+        TRY(isStrayAt.allocate(around.size()));
+        TRY(runInBands(queue, around.size(),
+                       [&](z64s i) { isStrayAt[i] = isStray(around[i] / columns, around[i] % columns); }));
+        strays.clear();
+        for (z64s i = 0; i < around.size(); ++i)
+            if (isStrayAt[i]) TRY(strays.append(around[i]));
+        return 1;
+    }
+
     // Calls visit(height) for what was measured around a pixel, as long as that returns true.
     template <class Visit> void forEachAround(z64s y, z64s x, z64s reach, Visit&& visit) const {
         const z64s top = std::max<z64s>(y - reach, 0), bottom = std::min(y + reach, heights_.rows - 1),
@@ -110,11 +162,6 @@ private:
     bool doRowsTell_ = false; // about the next ones
 };
 
-}
-
-template <class Height> zResult UsualChange::find(const Map<Height>& heights, const Map<z16s>& marks) {
-    TRY(findChange(heights, marks, 0, 1, across));
-    return findChange(heights, marks, 1, 0, down);
 }
 
 zResult dropStrays(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks) {
