@@ -208,6 +208,22 @@ TEST(GridAlignment, IsRightOrAbsent) {
     }
 }
 
+// The plate looks the same one pyramid further. Once the sensors are aligned, they tell by themselves.
+TEST(GridAlignment, SaysThatNoSideShowsWhichPyramidsASensorSees) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangePlate(job, scan);
+    job.start();
+    for (const bool isTold : {true, false, true}) {
+        if (isTold && job.input) scan.sensors[0].main.X += 10; // by now it may see other ones
+        feedSensors(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
+        EXPECT_EQ(job.message().find("Sensor 1 sees no side") != std::string::npos, isTold) << job.message();
+    }
+}
+
 // Another plate than that of the job, which is told.
 void usePlate(MadeJob& job, SimulatedScan& scan, z64f size, z32s count, z64f apart,
               const PyramidSolid& pyramid) {

@@ -46,6 +46,9 @@ constexpr char untoldSides[] = "The calibration body looks the same mirrored: th
                                "turns, is as set. Check both with a part that has a left and a right side";
 constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
+constexpr char anyColumn[] = // a sensor, and its X
+    "Sensor %d sees no side of the plate: that it sees the right column of pyramids rests on X %.1f mm as "
+    "set";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
 constexpr char nearPlanes[] =
