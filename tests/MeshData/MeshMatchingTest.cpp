@@ -361,6 +361,25 @@ TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
     }
 }
 
+// Either may be found, and neither is seen in the middle of both.
+TEST(MeshMatchingTest, FindsOneOfSeveralParts) {
+    const Owned<RvoGeomBcd> reference = meshFrom(frame());
+    std::mt19937 random(11);
+    for (z32s i = 0; i < 3; ++i) {
+        const RvoTransform3D pose = randomPose(random, 100);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(
+            pose, 131, 121, [](z64f x, z64f y) { return y < 42 ? frameAt(x, y) : frameAt(x - 20, y - 46); });
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        RvoElementItem_SetDecision(item, 1);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        RvoTransform3D beside = unitTransform;
+        beside.tx = 20, beside.ty = 46;
+        EXPECT_LT(std::min(errorOf(item, pose), errorOf(item, pose * beside)), 0.4);
+    }
+}
+
 // All that is there of the shorter one lies on the template. On a table it is seen to end; else the scan may.
 TEST(MeshMatchingTest, SeesWhereAPartEndsEarly) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));

@@ -1,6 +1,6 @@
 #include "MeshData/Matching/SurfaceSearch.x.h"
 
-#include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/MeshParts.x.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>
@@ -315,6 +315,74 @@ static zResult findReach(const Buffer<SurfacePoint>& points, zPoint3d64f middle,
     return 1;
 }
 
+// Several parts may lie apart from each other, as seen from where most of their points face.
+class PartGroups {
+public:
+    zResult find(const Buffer<SurfacePoint>& points, z64f size) {
+        constexpr z64f width = 0.04, most = 200; // of a cell, in sizes; cells along either side
+        zPoint3d64f view = {};
+        for (const SurfacePoint& p : points) view += toDouble(p.normal);
+        view = lengthOf(view) > 0 ? normalized(view) : zPoint3d64f{0, 0, 1};
+        tilt_ = RvoGeomCommon_TiltTransform3D(view.x, view.y, view.z);
+        zPoint3d64f high = {-1e30, -1e30, 0};
+        low_ = {1e30, 1e30, 0};
+        for (const SurfacePoint& p : points) {
+            const zPoint3d64f at = vectorToInner(tilt_, toDouble(p.point));
+            low_ = {std::min(low_.x, at.x), std::min(low_.y, at.y), 0};
+            high = {std::max(high.x, at.x), std::max(high.y, at.y), 0};
+        }
+        const zPoint3d64f extent = high - low_;
+        cell_ = std::max(width * size, std::max(extent.x, extent.y) / most);
+        columns_ = z32s(extent.x / cell_) + 2;
+        return join(points, columns_ * (z32s(extent.y / cell_) + 2));
+    }
+    z32s count() const { return z32s(sizes_.size()); } // most are empty
+    z64s sizeOf(z32s group) const { return sizes_[group]; }
+    z32s groupOf(const SurfacePoint& p) { return cells_.rootOf(cellOf(p)); }
+
+private:
+    z32s cellOf(const SurfacePoint& p) const {
+        const zPoint3d64f at = vectorToInner(tilt_, toDouble(p.point)) - low_;
+        return z32s(at.y / cell_) * columns_ + z32s(at.x / cell_);
+    }
+    zResult join(const Buffer<SurfacePoint>& points, z32s cells) {
+        Buffer<z8u> isFilled;
+        TRY(isFilled.allocate(cells));
+        TRY(cells_.setUp(cells));
+        TRY(sizes_.allocate(cells));
+        for (const SurfacePoint& p : points) isFilled[cellOf(p)] = 1;
+        for (z32s i = 0; i < cells; ++i)
+            for (const z32s next : {i + 1, i + columns_ - 1, i + columns_, i + columns_ + 1})
+                if (next < cells && isFilled[i] && isFilled[next]) cells_.join({i, next, next});
+        for (const SurfacePoint& p : points) ++sizes_[groupOf(p)];
+        return 1;
+    }
+
+    RvoTransform3D tilt_ = unitTransform;
+    zPoint3d64f low_ = {};
+    z64f cell_ = 1;
+    z32s columns_ = 1;
+    MeshParts cells_;
+    Buffer<z32s> sizes_; // points in each group, at its root
+};
+
+// The middle of all parts tells nothing of where one of them lies.
+static zResult addViewsOfEach(const Buffer<SurfacePoint>& surface, const Buffer<SurfacePoint>& points,
+                              z64f size, Buffer<Candidate>& candidates) {
+    constexpr z64s leastShare = 8, enough = 600; // one point in so many; points
+    PartGroups groups;
+    TRY(groups.find(points, size));
+    for (z32s group = 0; group < groups.count(); ++group) {
+        const z64s count = groups.sizeOf(group), step = count / enough + 1;
+        if (count * leastShare < points.size() || count == points.size()) continue;
+        Buffer<SurfacePoint> own;
+        for (z64s found = 0; const SurfacePoint& p : points)
+            if (groups.groupOf(p) == group && found++ % step == 0) TRY(own.append(p));
+        TRY(addViews(surface, own, size, candidates));
+    }
+    return 1;
+}
+
 // Most of a scan may show the table.
 static zResult samplePart(RvoGeomBcd* part, const ScanTable& table, z64s count,
                           Buffer<SurfacePoint>& points) {
@@ -445,6 +513,13 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
 
     Buffer<Candidate> candidates, best;
     TRY(findCandidates(queue, onSurface, surfaceAxes, onPart, partAxes, size, candidates));
+    constexpr z64f larger = 1.1;
+    if (reach > larger * size) {
+        constexpr z64s samples = 6000;
+        Buffer<SurfacePoint> dense;
+        TRY(samplePart(part, table, samples, dense));
+        TRY(addViewsOfEach(onSurface, dense, size, candidates));
+    }
     TRY(chooseBest(queue, surface, onPart, size, candidates, best));
     TRY(fitAll(queue, surface, onPart, size, best));
     std::stable_sort(best.begin(), best.end(),
