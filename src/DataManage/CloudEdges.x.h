@@ -68,6 +68,12 @@ public:
         });
     }
 
+    // From 0 to 1, in any row, column or patch alike.
+    static z64f evenlySpread(z64s x, z64s y) {
+        const z64f sum = 0.7548776662466927 * z64f(x) + 0.5698402909980532 * z64f(y);
+        return sum - std::floor(sum);
+    }
+
 private:
     struct Range {
         z32s low = std::numeric_limits<z32s>::max(), high = std::numeric_limits<z32s>::min();
@@ -81,11 +87,6 @@ private:
         Group low, between, high;
     };
 
-    // From 0 to 1, in any row, column or patch alike.
-    static z64f evenlySpread(z64s x, z64s y) {
-        const z64f sum = 0.7548776662466927 * z64f(x) + 0.5698402909980532 * z64f(y);
-        return sum - std::floor(sum);
-    }
     Range rangeAround(z64s row, z64s column, z64s reachY, z64s reachX) const {
         Range range;
         for (z64s y = std::max<z64s>(row - reachY, 0); y <= std::min(row + reachY, heights_.rows - 1); ++y)

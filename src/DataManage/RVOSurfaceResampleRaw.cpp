@@ -84,6 +84,8 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
 
 // ---- the grid
 
+constexpr z64f fieldMargin = 1.005;
+
 // The length of a field around the origin that holds the counts `low` to `high`.
 z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
     if (low >= high) {
@@ -91,7 +93,7 @@ z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
         high = 10;
     }
     const z64f shift = offset / scale;
-    return std::max(std::abs(high + shift), std::abs(low + shift)) * scale * 2.01;
+    return std::max(std::abs(high + shift), std::abs(low + shift)) * scale * 2 * fieldMargin;
 }
 
 // How far neighbours lie apart along most rows, or columns, in mm. These may run in any direction, and around
@@ -189,9 +191,15 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     TRY(findSpacing(surface, cloud, true, spacing.x));
     TRY(findSpacing(surface, cloud, false, spacing.y));
     const zPoint3d64f pitch = workingPitch(surface, spacing);
-    const z64f columns = field.x / pitch.x, rows = field.y / pitch.y;
+    // Points need room around them, also those of a few rows, or at the end of a part.
+    const auto pixelsOf = [](z64f length, z64f pixel, z64f input) {
+        const z64f reach = std::max(std::round(std::abs(input / pixel)), 1.0);
+        return std::max(length / pixel, 2 * (length / fieldMargin / 2 / pixel + reach + 2));
+    };
+    const z64f columns = pixelsOf(field.x, pitch.x, sensor.InputScale.x),
+               rows = pixelsOf(field.y, pitch.y, sensor.InputScale.y);
     if (!(columns >= 1 && rows >= 1 && columns * rows < 2e9)) return refuseInput(surface);
-    constexpr z32s least = 12; // points need room around them, also those of a few rows
+    constexpr z32s least = 12;
     frame.ImageSizeX = std::max((z32s(columns) + 3) / 4 * 4, least);
     frame.ImageSizeY = std::max((z32s(rows) + 3) / 4 * 4, least);
     if (!canCount(frame.ImageSizeX, frame.ImageSizeY)) return refuseInput(surface);
@@ -500,7 +508,8 @@ private:
                 if (placer.place(cloud_.points[p], sample)) work(sample, p);
         }
     }
-    void findGaps(z64s y, Buffer<Weight>& column, Buffer<Weight>& least) const;
+    void findGaps(z64s y, Buffer<Weight>& column, Weight* least) const;
+    bool isOnSurface(z64s y, z64s x) const;
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
 
     RVOElementSurfaceData* surface_;
@@ -586,21 +595,41 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
 
 // The least weight within reach of each pixel of a row. `column` is that along the columns alone.
 template <class Height, class Weight>
-void Sums<Height, Weight>::findGaps(z64s y, Buffer<Weight>& column, Buffer<Weight>& least) const {
+void Sums<Height, Weight>::findGaps(z64s y, Buffer<Weight>& column, Weight* least) const {
     const z64s columns = map_.columns, reach = kernels_.reachX;
     const auto rowOf = [&](z64s row) { return weights_.data() + row * columns; };
     std::copy_n(rowOf(y), columns, column.data());
     for (z64s other = std::max<z64s>(y - kernels_.reachY, 0);
          other <= std::min(y + kernels_.reachY, map_.rows - 1); ++other)
         for (z64s x = 0; x < columns; ++x) column[x] = std::min(column[x], rowOf(other)[x]);
-    std::copy_n(column.data(), columns, least.data());
+    std::copy_n(column.data(), columns, least);
     for (z64s offset = 1; offset <= std::min(reach, columns - 1); ++offset) {
         for (z64s x = offset; x < columns; ++x) least[x] = std::min(least[x], column[x - offset]);
         for (z64s x = 0; x < columns - offset; ++x) least[x] = std::min(least[x], column[x + offset]);
     }
 }
 
-// Pixels with enough weight count, unless an empty one is near.
+// Whether a pixel beside an empty one belongs to the surface, which ends half the way behind its last points.
+// Their weights tell how much of the pixel it covers: it counts as often as that. So rims stay where they
+// are, wherever pixels lie between points.
+template <class Height, class Weight> bool Sums<Height, Weight>::isOnSurface(z64s y, z64s x) const {
+    constexpr z64f contrast =
+        1.3; // a pixel on the last point has 0.89 of the weight inside, the next one 0.11
+    constexpr z64s mostAround = 7;
+    const z64s stepX = (kernels_.reachX + 1) / 2, stepY = (kernels_.reachY + 1) / 2;
+    Weight around[mostAround * mostAround] = {};
+    z64s count = 0;
+    for (z64s j = y - kernels_.reachY - 1; j <= y + kernels_.reachY + 1; j += stepY)
+        for (z64s i = x - kernels_.reachX - 1; i <= x + kernels_.reachX + 1; i += stepX)
+            if (j >= 0 && j < map_.rows && i >= 0 && i < map_.columns && weights_[j * map_.columns + i] > 0)
+                around[count++] = weights_[j * map_.columns + i];
+    Weight* const inside = around + 3 * count / 4; // the largest may be those of a heap of points
+    std::nth_element(around, inside, around + count);
+    const z64f covered = z64f(weights_[y * map_.columns + x]) / std::max(z64f(*inside), 1.0);
+    return 0.5 + contrast * (covered - 0.5) > CloudEdges::evenlySpread(x, y);
+}
+
+// Pixels with weight count. Where an empty one is near, the surface may end before.
 template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
     const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
     const auto intensity = mapOf<z8u>(surface_->frame().IntensityMap);
@@ -608,23 +637,36 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
     Buffer<HeightRange> ranges; // of the rows
     TRY(ranges.allocate(map_.rows));
     TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
-        Buffer<Weight> column, least;
+        Buffer<Weight> column, gaps; // those of the rows before, at and behind y
         TRY(column.allocate(columns));
-        TRY(least.allocate(columns));
+        TRY(gaps.allocate(3 * columns));
+        const auto gapsOf = [&](z64s y) { return gaps.data() + (y + 3) % 3 * columns; };
+        const auto findGapsOf = [&](z64s y) {
+            findGaps(std::clamp<z64s>(y, 0, map_.rows - 1), column, gapsOf(y));
+        };
+        findGapsOf(begin - 1);
+        findGapsOf(begin);
         for (z64s y = begin; y < end; ++y) {
-            findGaps(y, column, least);
+            findGapsOf(y + 1);
+            const Weight *const above = gapsOf(y - 1), *const least = gapsOf(y), *const below = gapsOf(y + 1);
+            for (z64s x = 0; x < columns; ++x) column[x] = std::min({above[x], least[x], below[x]});
             const Weight* const weights = weights_.data() + y * columns;
+            z16s* const valid = mask.row(y);
+            for (z64s x = 0; x < columns; ++x) valid[x] = weights[x] > 1;
+            for (z64s x = 0; x < columns; ++x) {
+                const bool isNearGap = (column[x] == 0) | (column[std::max<z64s>(x - 1, 0)] == 0) |
+                                       (column[std::min(x + 1, columns - 1)] == 0);
+                if (isNearGap & (valid[x] != 0)) valid[x] = isOnSurface(y, x);
+            }
             const Sum* const sums = heights() + y * columns;
             const z64f shift = projection_.shiftZ, sign = projection_.signZ;
-            z16s* const valid = mask.row(y);
             z32s* const heights = map_.row(y); // each may take the place of its sum
             z32s lowest = 32767, highest = -32767;
             for (z64s x = 0; x < columns; ++x) {
-                const bool counts = (weights[x] > 1) & (least[x] > 0);
+                const bool counts = valid[x] != 0;
                 const z64f weight = counts ? z64f(weights[x]) : 1; // exact: sums are below 2^53
                 const z64f mean = sign * (z64f(Height(sums[x])) + shift * weight) / weight;
                 const z32s height = clampToInt32(mean + std::copysign(0.5, mean));
-                valid[x] = counts;
                 heights[x] = height;
                 lowest = std::min(lowest, counts ? height : 32767);
                 highest = std::max(highest, counts ? height : -32767);
@@ -632,7 +674,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
             ranges[y] = {lowest, highest};
             if (!intensity) continue;
             for (z64s x = 0; x < columns; ++x)
-                if (least[x] > 0)
+                if (valid[x])
                     intensity.at(y, x) =
                         z8u(std::clamp<z64s>(z64s(intensities_[y * columns + x]) / weights[x], 0, 255));
         }

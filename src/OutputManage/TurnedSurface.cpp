@@ -6,7 +6,8 @@
 // rows and columns change places. Where the surface lies above itself, the highest part is seen.
 //
 // Neighbours that are far apart lie at both ends of a steep flank, or at an edge that hides what is behind
-// it: they are joined only near their ends, or not at all.
+// it: they are joined only near their ends, or not at all. Where a surface ends, it goes on for half a pixel,
+// as in the old map.
 #include "OutputManage/TurnedSurface.x.h"
 
 #include "Platform/Class.h"
@@ -17,6 +18,9 @@
 namespace {
 
 constexpr z32f nowhere = std::numeric_limits<z32f>::lowest();
+
+// Half the way to the next point, on both sides of a surface. A new pixel right between two counts once.
+constexpr z32f halfBefore = 0.51F, halfBehind = 0.49F;
 
 // ---- points
 
@@ -83,6 +87,7 @@ struct Axis {
     z32f gap;  // pixels between neighbouring points of a surface without flanks, and one more
 
     z32f position(z64f length) const { return z32f((length - origin) / pitch); }
+    bool areJoined(z32f a, z32f b) const { return std::abs(a - b) < 10 * gap; }
 };
 
 struct Grid {
@@ -129,7 +134,7 @@ zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Po
 // these are far apart, only for the pixels near to one of them.
 template <class Put> void join(z32f a, z32f b, const Axis& axis, Put&& put) {
     const z32f low = std::min(a, b), high = std::max(a, b), length = high - low;
-    if (!(low >= 0 && length > 0 && length < 10 * axis.gap && high + 0.5F < z32f(axis.size))) return;
+    if (!(low >= 0 && length > 0 && axis.areJoined(a, b) && high + 0.5F < z32f(axis.size))) return;
     const z32s first = z32s(low) + (z32f(z32s(low)) < low), last = z32s(high);
     z32s gapBegin = last, gapEnd = last; // both are drawn
     if (length >= 3 * axis.gap) {
@@ -169,18 +174,33 @@ zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const M
             z8u* greys = intensity ? &result.intensities[y * result.width] : nullptr;
             const z8u* grey = intensity ? intensity.row(window.y0 + y) + window.x0 : nullptr;
             points.fillRow(y, row.data());
-            for (z64s x = 0; x + 1 < row.size(); ++x) {
-                const zPoint3d32f a = row[x], b = row[x + 1];
-                if (a.x == nowhere || b.x == nowhere) continue;
-                join(across.position(isSwapped ? a.y : a.x), across.position(isSwapped ? b.y : b.x), across,
-                     [&](z64s line, z32f share) {
-                         const z32f height = z32f((between(a.z, b.z, share) - grid.offset.z) / grid.scale.z);
-                         if (!(height > crossings[line].height)) return;
-                         const z32f position =
-                             isSwapped ? between(a.x, b.x, share) : between(a.y, b.y, share);
-                         crossings[line] = {along.position(position), height};
-                         if (greys) greys[line] = z8u(between<z32f>(grey[x], grey[x + 1], share));
-                     });
+            const auto positionOf = [&](zPoint3d32f p) { return across.position(isSwapped ? p.y : p.x); };
+            const auto draw = [&](zPoint3d32f a, zPoint3d32f b, z64s greyA, z64s greyB) {
+                join(positionOf(a), positionOf(b), across, [&](z64s line, z32f share) {
+                    const z32f height = z32f((between(a.z, b.z, share) - grid.offset.z) / grid.scale.z);
+                    if (!(height > crossings[line].height)) return;
+                    const z32f position = isSwapped ? between(a.x, b.x, share) : between(a.y, b.y, share);
+                    crossings[line] = {along.position(position), height};
+                    if (greys) greys[line] = z8u(between<z32f>(grey[greyA], grey[greyB], share));
+                });
+            };
+            const auto endsAt = [&](z64s x, z64s next) {
+                return next < 0 || next >= row.size() || row[next].x == nowhere ||
+                       !across.areJoined(positionOf(row[x]), positionOf(row[next]));
+            };
+            const auto extend = [&](z64s x, z64s inside, z32f half) {
+                if (endsAt(x, inside)) return;
+                const zPoint3d64f p = toDouble(row[x]), step = p - toDouble(row[inside]);
+                if (std::abs(step.z) < std::hypot(step.x, step.y))
+                    draw(row[x], toFloat(p + half * step), x, x);
+            };
+            for (z64s x = 0; x < row.size(); ++x) {
+                if (row[x].x == nowhere) continue;
+                if (endsAt(x, x - 1)) extend(x, x + 1, halfBefore);
+                if (endsAt(x, x + 1))
+                    extend(x, x - 1, halfBehind);
+                else
+                    draw(row[x], row[x + 1], x, x + 1);
             }
         }
         return 1;
@@ -188,26 +208,47 @@ zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const M
 }
 
 // Each worker has lines of its own. It goes through the old rows for some of them at a time, so that what it
-// reads and writes lies together.
+// reads and writes lies together. What rises by more than `steepest` from pixel to pixel is a flank.
 zResult joinCrossings(RVOElementSurfaceData* surface, const Crossings& source, const Axis& across,
-                      const Axis& along, z16s* heights, z8u* texture) {
+                      const Axis& along, z32f steepest, z16s* heights, z8u* texture) {
     constexpr z64s linesAtATime = 64;
     const z64s rows = source.crossings.size() / source.width;
     return runInBands(surface->JobQueue, source.width, [&](z64s begin, z64s end) -> zResult {
+        // From crossing i to b, which has the intensity of crossing `next`.
+        const auto draw = [&](z64s line, z64s i, Crossing b, z64s next) {
+            const Crossing a = source.crossings[i];
+            join(a.position, b.position, along, [&](z64s pixel, z32f share) {
+                const z16s height = outputHeight(roundInt32(between(a.height, b.height, share)));
+                const z64s target = line * across.step + pixel * along.step;
+                if (height <= heights[target]) return;
+                heights[target] = height;
+                if (texture)
+                    texture[target] = z8u(
+                        roundInt32(between<z32f>(source.intensities[i], source.intensities[next], share)));
+            });
+        };
+        const auto areJoined = [&](z64s i, z64s next) {
+            if (i < 0 || next < 0 || std::max(i, next) >= source.crossings.size()) return false;
+            const z32f a = source.crossings[i].position, b = source.crossings[next].position;
+            return a >= 0 && b >= 0 && along.areJoined(a, b);
+        };
+        const auto extend = [&](z64s line, z64s i, z64s inside, z32f half) {
+            if (!areJoined(i, inside)) return;
+            const Crossing last = source.crossings[i], before = source.crossings[inside];
+            const z32f way = last.position - before.position, rise = last.height - before.height;
+            if (std::abs(rise) < steepest * std::abs(way))
+                draw(line, i, {last.position + half * way, last.height + half * rise}, i);
+        };
         for (z64s first = begin; first < end; first += linesAtATime)
-            for (z64s y = 0; y + 1 < rows; ++y)
+            for (z64s y = 0; y < rows; ++y)
                 for (z64s line = first; line < std::min(first + linesAtATime, end); ++line) {
-                    const z64s i = y * source.width + line, next = i + source.width;
-                    const Crossing a = source.crossings[i], b = source.crossings[next];
-                    join(a.position, b.position, along, [&](z64s pixel, z32f share) {
-                        const z16s height = z16s(roundInt32(between(a.height, b.height, share)));
-                        const z64s target = line * across.step + pixel * along.step;
-                        if (height <= heights[target]) return;
-                        heights[target] = height;
-                        if (texture)
-                            texture[target] = z8u(roundInt32(
-                                between<z32f>(source.intensities[i], source.intensities[next], share)));
-                    });
+                    const z64s i = y * source.width + line, before = i - source.width,
+                               next = i + source.width;
+                    if (!areJoined(before, i)) extend(line, i, next, halfBefore);
+                    if (areJoined(i, next))
+                        draw(line, i, source.crossings[next], next);
+                    else
+                        extend(line, i, before, halfBehind);
                 }
         return 1;
     });
@@ -267,8 +308,9 @@ zResult outputTurned(RVOElementSurfaceData* surface, const MapWindow& window, co
     if (surface->IntensityUsed && surface->frame().IntensityMap)
         TRY(makeMap<z8u>(texture, grid.y.size, grid.x.size));
     const auto heights = mapOf<z16s>(output);
-    TRY(joinCrossings(surface, crossings, isSwapped ? grid.y : grid.x, isSwapped ? grid.x : grid.y,
-                      heights.data, mapOf<z8u>(texture).data));
+    const Axis &across = isSwapped ? grid.y : grid.x, &along = isSwapped ? grid.x : grid.y;
+    TRY(joinCrossings(surface, crossings, across, along, z32f(along.pitch / grid.scale.z), heights.data,
+                      mapOf<z8u>(texture).data));
     TRY(evenOut(surface, heights, roundInt32((grid.scale.x + grid.scale.y) / grid.scale.z)));
 
     TRY(RVOElementSurfaceData_SetSurfaceOutputMap(surface, output.release(), slot));

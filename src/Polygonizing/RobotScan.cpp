@@ -106,59 +106,127 @@ zResult findFrames(RobotScan& scan, RvoSensorConfig* config, RvoRobotTrans* robo
     return 1;
 }
 
+// False when all profiles lie in one place.
+bool isMoved(const RobotScan& scan) {
+    constexpr z64f least = 0.001; // mm, anywhere in a profile
+    const auto placesOf = [](const RvoTransform3D& frame) {
+        return std::pair{pointToOuter(frame, {0, 0, 0}), pointToOuter(frame, {32767, 0, 32767})};
+    };
+    const auto [first, second] = placesOf(scan.frames[0]);
+    return std::any_of(scan.frames, scan.frames + scan.rows, [&](const RvoTransform3D& frame) {
+        const auto [a, b] = placesOf(frame);
+        return lengthOf(a - first) > least || lengthOf(b - second) > least;
+    });
+}
+
 // ---- height map
+
+// The scan's points with one more row and column on each side. Points stand for whole pixels: where the
+// surface ends, a place follows that lies half the way to the next point.
+struct RimmedScan {
+    z64s columns, rows;
+    Buffer<zPoint3d32f> places;
+    Buffer<z32s> points; // the scan's point that is seen there, -1 for none
+    Buffer<z8u> isAdded;
+
+    zResult make(const RobotScan& scan) {
+        columns = scan.columns + 2, rows = scan.rows + 2;
+        TRY(places.allocate(columns * rows));
+        TRY(points.allocate(columns * rows));
+        TRY(isAdded.allocate(columns * rows));
+        const zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
+        const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
+        // -1 beyond the scan, too.
+        const auto pointAt = [&](z64s row, z64s column) {
+            const bool isInside = row >= 0 && row < scan.rows && column >= 0 && column < scan.columns;
+            const z64s point = isInside ? row * scan.columns + column : 0;
+            return isInside && numbers[point] >= 0 ? z32s(point) : -1;
+        };
+        return runInBands(scan.queue, rows, [&](z64s y) {
+            for (z64s x = 0; x < columns; ++x) {
+                const z64s i = y * columns + x;
+                points[i] = pointAt(y - 1, x - 1);
+                if (points[i] >= 0) {
+                    places[i] = placed[points[i]];
+                    continue;
+                }
+                zPoint3d64f sum = {};
+                z32s count = 0;
+                const auto follow = [&](z64s down, z64s right) {
+                    const z32s last = pointAt(y - 1 - down, x - 1 - right),
+                               before = pointAt(y - 1 - 2 * down, x - 1 - 2 * right);
+                    if (last < 0 || before < 0) return;
+                    zPoint3d64f step = toDouble(placed[last]) - toDouble(placed[before]);
+                    if (std::abs(step.z) > 2 * std::hypot(step.x, step.y)) step.z = 0; // a flank
+                    sum = sum + toDouble(placed[last]) + 0.5 * step;
+                    points[i] = last;
+                    ++count;
+                };
+                for (const z64s way : {-1, 1}) follow(way, 0), follow(0, way);
+                if (count == 0)
+                    for (const z64s way : {-1, 1}) follow(way, way), follow(way, -way);
+                isAdded[i] = 1;
+                if (count > 0) places[i] = toFloat(1.0 / count * sum);
+            }
+        });
+    }
+};
 
 // Two triangles for each cell of the scan, or the one that has its points; others are (0, 0, 0).
 struct Triangle {
     z64s a, b, c;
 };
-Triangle triangleOf(const RobotScan& scan, const z32s* numbers, z64s index) {
+Triangle triangleOf(const RimmedScan& scan, z64s index) {
     const z64s cell = index / 2, cellColumns = scan.columns - 1;
     const z64s a = cell / cellColumns * scan.columns + cell % cellColumns, b = a + 1, c = a + scan.columns,
                d = c + 1;
-    const auto has = [&](z64s i) { return numbers[i] >= 0; };
+    const auto has = [&](z64s i) { return scan.points[i] >= 0; };
     const bool isFirst = index % 2 == 0;
-    switch (has(a) + 2 * has(b) + 4 * has(c) + 8 * has(d)) {
-    case 15:
-        return isFirst ? Triangle{a, b, c} : Triangle{b, d, c};
-    case 7:
-        return isFirst ? Triangle{a, b, c} : Triangle{};
-    case 11:
-        return isFirst ? Triangle{a, b, d} : Triangle{};
-    case 13:
-        return isFirst ? Triangle{a, c, d} : Triangle{};
-    case 14:
-        return isFirst ? Triangle{b, c, d} : Triangle{};
-    default:
-        return {};
-    }
+    const Triangle found = [&]() -> Triangle {
+        switch (has(a) + 2 * has(b) + 4 * has(c) + 8 * has(d)) {
+        case 15:
+            return isFirst ? Triangle{a, b, c} : Triangle{b, d, c};
+        case 7:
+            return isFirst ? Triangle{a, b, c} : Triangle{};
+        case 11:
+            return isFirst ? Triangle{a, b, d} : Triangle{};
+        case 13:
+            return isFirst ? Triangle{a, c, d} : Triangle{};
+        case 14:
+            return isFirst ? Triangle{b, c, d} : Triangle{};
+        default:
+            return {};
+        }
+    }();
+    const bool isBeyond = scan.isAdded[found.a] & scan.isAdded[found.b] & scan.isAdded[found.c];
+    return isBeyond ? Triangle{} : found;
 }
 
 // The highest surface wins.
 zResult drawHeights(const RobotScan& scan, OutputMap& output) {
-    const zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
-    const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
+    RimmedScan rimmed = {};
+    TRY(rimmed.make(scan));
     const Map<z16s> map = mapOf<z16s>(output.map);
     const Map<z8u> greys = mapOf<z8u>(output.intensities);
     const z32s width = z32s(map.columns), height = z32s(map.rows);
     const auto cornerAt = [&](z64s i) {
-        const zPoint3d64f p = toDouble(placed[i]) - output.offset;
+        const zPoint3d64f p = toDouble(rimmed.places[i]) - output.offset;
         return zPoint3d64f{p.x / output.scale.x, p.y / output.scale.y, p.z / output.scale.z};
     };
+    const auto greyAt = [&](z64s i) { return scan.intensities[rimmed.points[i]]; };
     const auto rowsOf = [&](z64s index) -> PixelRange {
-        const Triangle t = triangleOf(scan, numbers, index);
+        const Triangle t = triangleOf(rimmed, index);
         if (t.a == t.b) return {};
         return TriangleFill::rowsOf(cornerAt(t.a).y, cornerAt(t.b).y, cornerAt(t.c).y, exactFill, height);
     };
     const auto draw = [&](z64s index, PixelRange rows) {
-        const Triangle t = triangleOf(scan, numbers, index);
+        const Triangle t = triangleOf(rimmed, index);
         const zPoint3d64f a = cornerAt(t.a), b = cornerAt(t.b), c = cornerAt(t.c);
         const TrianglePlanes planes(a, b, c);
         const auto heights = planes.plane(a.z, b.z, c.z);
         const auto [low, high] = std::minmax({a.z, b.z, c.z});
         const auto intensity =
-            greys ? planes.plane(scan.intensities[t.a], scan.intensities[t.b], scan.intensities[t.c])
-                  : TrianglePlanes::Plane{};
+            greys ? planes.plane(greyAt(t.a), greyAt(t.b), greyAt(t.c)) : TrianglePlanes::Plane{};
         TriangleFill(a, b, c, exactFill).eachSpan(width, rows, [&](z32s y, z32s begin, z32s end) {
             for (z32s x = begin; x < end; ++x) {
                 const z16s z = z16s(roundInt32(std::clamp(heights.at(x, y), low, high)));
@@ -169,7 +237,7 @@ zResult drawHeights(const RobotScan& scan, OutputMap& output) {
             }
         });
     };
-    return drawInBands(scan.queue, 2 * (scan.rows - 1) * (scan.columns - 1), height, rowsOf, draw);
+    return drawInBands(scan.queue, 2 * (rimmed.rows - 1) * (rimmed.columns - 1), height, rowsOf, draw);
 }
 
 zResult writeHeightMap(const RobotScan& scan, z32s slot) {
@@ -234,8 +302,12 @@ zResult writeMesh(const RobotScan& scan) {
 
 enum Output : z32s { heightMap, pointMap, mesh };
 
-// False when there is nothing to place.
-zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool& isMeasured) {
+constexpr char noWay[] = "Error: The robot's poses don't lead the sensor across the part.";
+constexpr char noOutput[] = "Error: The output that this job is to make is switched off.";
+
+// `refusal` is the reason why there is no result; none stands for a lack of input.
+zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool& isMeasured,
+               const char*& refusal) {
     RVOElementSurfaceData* const surface = scan.surface;
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
     if (!RVOElementSurfaceData_GlobalParams(surface) || !config) return 1;
@@ -253,12 +325,20 @@ zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool
     TRY(RvoElementItem_SetCoordinate(item, frame));
     TRY(placePoints(scan));
     if (scan.count == 0) return 1;
-    isMeasured = true;
+    isMeasured = isMoved(scan);
+    if (!isMeasured) {
+        refusal = noWay;
+        return 1;
+    }
     if (wanted > pointMap || wanted < heightMap || RVOElementSurfaceData_SurfaceOutCount(surface) <= 0)
         return writeMesh(scan);
     const z32s slot = findOutput(surface, wanted == heightMap ? RvoSurfaceOutputType_Transformed
                                                               : RvoSurfaceOutputType_PointCloud);
-    if (slot < 0) return 1;
+    if (slot < 0) {
+        isMeasured = false;
+        refusal = noOutput;
+        return 1;
+    }
     return wanted == heightMap ? writeHeightMap(scan, slot) : writePoints(scan, slot);
 }
 
@@ -268,11 +348,12 @@ zResult stitchRobotScan(RvoRobotTrans* robot, RVOElementSurfaceData* surface, Rv
     if (!item) return 1;
     if (!surface) surface = RvoElementItem_Surface(item);
     bool isMeasured = false;
+    const char* refusal = nullptr;
     if (surface) {
         RobotScan scan = {.surface = surface, .queue = RVOElementSurfaceData_JobQueue(surface)};
-        TRY(stitch(robot, item, scan, isMeasured));
+        TRY(stitch(robot, item, scan, isMeasured, refusal));
     }
-    if (!isMeasured && surface) return endWithoutInput(surface, item);
+    if (!isMeasured && surface) return endWithoutInput(surface, item, refusal);
     TRY(RvoElementItem_SetMeasureStatus(item, isMeasured));
     return RvoElementItem_SetProcessStatus(item, 1);
 }

@@ -14,6 +14,7 @@ struct RvoHeightMapMerge : zObject {
     StitchGrid grid;
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
+    PointBox seen;       // by the frames of the cycle, in the map
     bool isOpen = false; // a cycle has begun
     bool hasIntensity = true;
     bool isSeeing[mostSensors] = {}; // in any frame of the cycle
@@ -63,10 +64,11 @@ PointBox boxOf(Items<StitchedSensor> sensors, zPoint3d64f spacing) {
     return all;
 }
 
+constexpr z64s mostCells = 60000; // along each axis
+
 // The map begins where the poses let the part stay, else its middle is that of all frames.
 zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames, zPoint3d64f spacing) {
     constexpr z64f finest = 0.001, fewPixels = 40;
-    constexpr z64s mostCells = 60000;
     if (sensors.isEmpty()) return zFailure_NoInput;
     PointBox all;
     for (z32s frame = 0; frame < frames; ++frame) all.include(sensors, poseOf(tool, frame));
@@ -95,14 +97,55 @@ zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames,
                : 1;
 }
 
-zResult beginCycle(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s frames, zPoint3d64f spacing) {
-    TRY(layOutMap(tool, boxOf(sensors, spacing), frames, spacing));
+// How many cells are missing on both sides of an axis. A map whose length the user has set moves instead, as
+// far as it has shown nothing on the other side.
+struct MissingCells {
+    z64s before, behind;
+
+    MissingCells(z64f low, z64f high, z64f offset, z64s count, z64f scale, bool isFixed) {
+        constexpr z64s step = 4; // rows keep their length a multiple of it
+        const z64f end = offset + z64f(count) * scale;
+        const auto cellsOf = [&](z64f length) { // at least that long, in steps
+            return length > 0 ? (z64s(std::min(length / scale, z64f(mostCells))) / step + 1) * step : 0;
+        };
+        before = cellsOf(offset - low);
+        behind = cellsOf(high - end);
+        if (!isFixed) return;
+        const auto freeCells = [&](z64f length) { return std::max<z64s>(toInt32(length / scale), 0); };
+        before = std::min(before, freeCells(end - high)) - std::min(behind, freeCells(low - offset));
+        behind = -before;
+    }
+};
+
+// The first frame may show only a corner of the part: the map grows to what the later ones show.
+zResult makeRoom(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frame) {
+    if (!sensors.isEmpty()) tool->seen.include(sensors, poseOf(tool, frame));
+    if (tool->seen.isEmpty()) return 1;
+    const auto [low, high] = tool->seen;
+    const zPoint3d64f area = RvoSensorConfig_OutputRange(tool->config);
+    StitchGrid& grid = tool->grid;
+    const MissingCells x(low.x, high.x, grid.offset.x, grid.columns, grid.scale.x, area.x > 0),
+        y(low.y, high.y, grid.offset.y, grid.rows, grid.scale.y, area.y > 0);
+    if (!x.before && !x.behind && !y.before && !y.behind) return 1;
+    if (grid.columns + x.before + x.behind > mostCells || grid.rows + y.before + y.behind > mostCells)
+        return zFailure_NoInput;
+    TRY(tool->spreader.enlarge(x.before, y.before, x.behind, y.behind));
+    grid.offset.x -= z64f(x.before) * grid.scale.x;
+    grid.offset.y -= z64f(y.before) * grid.scale.y;
+    grid.columns += x.before + x.behind;
+    grid.rows += y.before + y.behind;
+    return 1;
+}
+
+zResult beginCycle(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames, zPoint3d64f spacing) {
+    TRY(layOutMap(tool, sensors, frames, spacing));
     const StitchGrid& grid = tool->grid;
     TRY(RvoSubPixLut_Construct(tool->weights.out(), nullptr));
     TRY(fitWeights(tool->weights, spacing.x / grid.scale.x, spacing.y / grid.scale.y));
     TRY(tool->spreader.setUp(tool->weights, grid.columns, grid.rows,
                              {.hasIntensity = tool->hasIntensity, .endsAtRims = true}));
     std::ranges::fill(tool->isSeeing, false);
+    tool->seen = {};
     tool->blindFrame = -1;
     tool->isOpen = true;
     return 1;
@@ -147,7 +190,9 @@ zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
     const Items<StitchedSensor> sensors = {
         places, std::clamp(RvoSensorConfig_SensorCount(tool->config), 1, mostSensors)};
     TRY(readSensors(tool, frame, sensors, spacing));
-    if (begins) TRY(beginCycle(tool, sensors, frames, spacing));
+    const PointBox seen = boxOf(sensors, spacing);
+    if (begins) TRY(beginCycle(tool, seen, frames, spacing));
+    TRY(makeRoom(tool, seen, frame));
     bool isBlind = true;
     for (z64s s = 0; s < sensors.count; ++s) {
         const bool isSeeing = sensors[s].input.showsAnything();

@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 // Makes the weights reach as far as samples of this spacing need to leave no holes. The ratios are the
@@ -205,6 +206,32 @@ public:
         std::fill(surface_.end() - cells, surface_.end(), noMean);
     }
 
+    // So many cells come before the first column and row, and behind the last ones; negative counts take some
+    // away.
+    zResult enlarge(z64s left, z64s top, z64s right, z64s bottom) {
+        const z64s columns = columns_ + left + right, rows = rows_ + top + bottom;
+        if (columns < 0 || rows < 0 || columns > noneBeyond || rows > noneBeyond) return zFailure_BadArgument;
+        const z64s firstColumn = std::max<z64s>(-left, 0), endColumn = std::min(columns_, columns - left),
+                   firstRow = std::max<z64s>(-top, 0), endRow = std::min(rows_, rows - top);
+        const auto move = [&](auto& cells, auto empty) -> zResult {
+            if (cells.empty()) return 1;
+            std::remove_reference_t<decltype(cells)> moved;
+            TRY(moved.allocate(columns * rows));
+            std::fill(moved.begin(), moved.end(), empty);
+            for (z64s y = firstRow; y < endRow && firstColumn < endColumn; ++y)
+                std::copy(cells.data() + y * columns_ + firstColumn, cells.data() + y * columns_ + endColumn,
+                          moved.data() + (y + top) * columns + left + firstColumn);
+            cells = std::move(moved);
+            return 1;
+        };
+        for (Buffer<z64s>* sums : {&heights_, &weights_, &coverage_, &intensities_})
+            TRY(move(*sums, z64s(0)));
+        TRY(move(surface_, noMean));
+        columns_ = columns;
+        rows_ = rows;
+        return 1;
+    }
+
     // ---- one sample after the other, for small sets
 
     // forEach(visit) calls visit(x, y, height) for all samples, each time in the same order; heights are
@@ -270,6 +297,10 @@ private:
         mostCells_ = std::max(tileCells, z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1));
         depth_ = 0;
         surface_ = {};
+        const z64s size = z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1),
+                   middle = z64s(weights.shift * weights.positions) * (weights.positions + 1);
+        singleCoverage_ =
+            std::accumulate(weights.table + middle * size, weights.table + (middle + 1) * size, z64s(0));
         TRY(heights_.allocate(columns * rows));
         TRY(weights_.allocate(columns * rows));
         TRY(coverage_.allocate(options.hasShares ? columns * rows : 0));
@@ -288,7 +319,6 @@ private:
     z64s coverageOf(z64s i) const { return options_.hasShares ? coverage_[i] : weights_[i]; }
     // A surface ends where samples cover a cell half as much as inside it.
     bool isBeyondRim(z64s cell) const {
-        if (holdsSample(cell)) return false;
         const z64s x = cell % columns_, y = cell / columns_;
         const auto endsAt = [&](z64s next) { return !hasMean(next) || !isSameSurface(cell, next, 1); };
         const bool isRing = options_.isRing;
@@ -298,9 +328,11 @@ private:
                                  (y + 1 < rows_ && endsAt(cell + columns_));
         return isBesideEnd && isBeyondRim(x, y);
     }
-    // Known when surfaces were found, and samples are about as dense as cells.
-    bool holdsSample(z64s cell) const {
-        return depth_ > 0 && kernel_.reachX == 2 && surface_[cell] != noMean;
+    // Then it isn't beyond the rim. Known when surfaces were found, and samples are about as dense as cells.
+    // Where several scans overlap, nearly every cell that the surface touches holds one.
+    bool holdsSample(z64s cell, z64s mostCoverage) const {
+        return depth_ > 0 && kernel_.reachX == 2 && surface_[cell] != noMean &&
+               2 * mostCoverage < 3 * singleCoverage_;
     }
     bool isSameSurface(z64s a, z64s b, z64s distance) const {
         return depth_ == 0 || std::abs(z64s(limits_[a]) - limits_[b]) < depth_ * distance;
@@ -317,6 +349,7 @@ private:
         z64s most = 0;
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i) most = std::max(most, coverageAt(i, j));
+        if (holdsSample(y * columns_ + x, most)) return false;
         z64s sum = 0, covered = 0; // samples lie unevenly, or are missing: the mean inside tells
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i)
@@ -572,5 +605,6 @@ private:
     Buffer<z64s> coverage_;                        // of the weights without shares
     Buffer<z32s> surface_, limits_;                // the highest heights; and what samples must come close to
     z64s depth_ = 0;                               // how close
+    z64s singleCoverage_ = 0;                      // of cells with one sample each
     Owned<zLock> locks_[lockCount];                // for every 32nd stripe of rows
 };

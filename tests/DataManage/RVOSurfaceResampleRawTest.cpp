@@ -127,7 +127,7 @@ struct Slow {
     RVOElementSurfaceData* surface;
     const Cloud& cloud;
     Owned<RvoSubPixEllipseLut> table;
-    Owned<zArray2> weights;
+    Owned<zArray2> weights, inside; // away from empty pixels
     std::vector<z64s> heights, greys;
     z32s reachX, reachY, width, rows;
 
@@ -149,7 +149,13 @@ struct Slow {
         greys.resize(heights.size());
         pass(1);
         pass(-1);
-        RvoGeomCommon_ShrinkWeightMap(weights, 1, reachX, reachY);
+        makeMap<z32s>(inside, rows, width);
+        zArray2_Assign(inside, weights);
+        RvoGeomCommon_ShrinkWeightMap(inside, 1, reachX + 1, reachY + 1);
+    }
+    // Beside empty pixels the surface may end.
+    bool isSurface(z64s i, bool isValid) const {
+        return itemsOf<z32s>(inside.get())[i] > 1 || (isValid && itemsOf<z32s>(weights.get())[i] > 1);
     }
     z64s heightAt(z64s i) const { // halves away from zero
         const z64s sum = heights[size_t(i)], weight = itemsOf<z32s>(weights.get())[i];
@@ -157,12 +163,12 @@ struct Slow {
     }
     // Where the surface jumps, pixels show one side instead of the mean.
     bool isOneSide(z64s i, z32s height) const {
-        const Items<z32s> all = itemsOf<z32s>(weights.get());
+        const Items<z16s> valid = itemsOf<z16s>(surface->frame().MaskMap.get());
         z64s low = 1 << 20, high = -low;
         for (z64s y = -2 * reachY; y <= 2 * reachY; ++y)
             for (z64s x = -2 * reachX; x <= 2 * reachX; ++x) {
                 const z64s at = i + y * width + x;
-                if (at < 0 || at >= all.count || all[at] <= 1) continue;
+                if (at < 0 || at >= valid.count || !valid[at]) continue;
                 low = std::min(low, heightAt(at)), high = std::max(high, heightAt(at));
             }
         return height >= low && height <= high && 3 * std::min(height - low, high - height) <= high - low;
@@ -216,13 +222,15 @@ TEST_F(SurfaceResampleRawTest, CloudsWithoutIntensityMatchTheSlowWay) {
         ASSERT_EQ(slow.reachX, 1);
         const auto weights = itemsOf<z32s>(slow.weights.get());
         const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
+        const auto mask = itemsOf<z16s>(surface->frame().MaskMap.get());
         EXPECT_EQ(*std::max_element(weights.begin(), weights.end()) > 65535, isHeaped);
         z64s valid = 0, same = 0;
         for (z64s i = 0; i < heights.count(); ++i) {
-            const z64s mean = weights[i] > 1 ? slow.heightAt(i) : surface->frame().ValidMinZ - 1;
+            const bool isSurface = slow.isSurface(i, mask[i]);
+            const z64s mean = isSurface ? slow.heightAt(i) : surface->frame().ValidMinZ - 1;
             ASSERT_TRUE(heights.data[i] == mean || slow.isOneSide(i, heights.data[i])) << i;
-            valid += weights[i] > 1;
-            same += weights[i] > 1 && heights.data[i] == mean;
+            valid += isSurface;
+            same += isSurface && heights.data[i] == mean;
         }
         EXPECT_GT(same, 0.8 * z64f(valid));
         surface->JobQueue = nullptr;
@@ -247,12 +255,12 @@ TEST_F(SurfaceResampleRawTest, MatchesTheSlowWayForAnyNumberOfWorkers) {
         const auto intensity = itemsOf<z8u>(frame.IntensityMap.get());
         const auto weights = itemsOf<z32s>(slow.weights.get());
         for (z64s i = 0; i < heights.count; ++i) {
-            const z32s weight = weights[i];
+            const bool isSurface = slow.isSurface(i, mask[i]);
             const size_t pixel = size_t(i);
-            ASSERT_EQ(mask[i], weight > 1) << i;
-            const z64s mean = weight > 1 ? slow.heightAt(i) : frame.ValidMinZ - 1;
+            ASSERT_EQ(mask[i], isSurface) << i;
+            const z64s mean = isSurface ? slow.heightAt(i) : frame.ValidMinZ - 1;
             ASSERT_TRUE(heights[i] == mean || slow.isOneSide(i, heights[i])) << i;
-            ASSERT_EQ(intensity[i], weight > 0 ? std::clamp<z64s>(slow.greys[pixel] / weight, 0, 255) : 0)
+            ASSERT_EQ(intensity[i], isSurface ? std::clamp<z64s>(slow.greys[pixel] / weights[i], 0, 255) : 0)
                 << i;
         }
         EXPECT_EQ(RVOElementSurfaceData_RawSensorInputIntensity(surface, 0), intensity.data);

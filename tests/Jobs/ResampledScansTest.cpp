@@ -222,6 +222,41 @@ TEST(ResampledScansTest, ARobotsMeshHasNoFrameOfTheMapBefore) {
     }
 }
 
+// A disc with a bore, and nothing around it, keeps its size. A robot that stands still shows a line of it.
+TEST(ResampledScansTest, ARobotsMapEndsWhereThePartDoes) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_RobotInspection), 1);
+    moveRobot(job, scan);
+    scan.clear();
+    scan.add(Relief{[](z64f x, z64f y) {
+        const z64f r = std::hypot(x, y - 8);
+        return r < 6 && r > 2 ? 1.0 : missed;
+    }});
+    job.start();
+    const RvoCoordinate start = RvoGlobalParams_RobotStartCoordinate(job.params()),
+                        end = RvoGlobalParams_RobotEndCoordinate(job.params());
+    for (const bool isMoving : {true, false, true}) {
+        RvoGlobalParams_SetRobotEndCoordinate(job.params(), isMoving ? &end : &start);
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        scan.feed(job, true);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)) != 0, isMoving);
+        EXPECT_EQ(job.message().find("don't lead the sensor") == std::string::npos, isMoving)
+            << job.message();
+        if (!isMoving) {
+            job.expectNoOutput();
+            continue;
+        }
+        z64f shown = 0;
+        for (const z16s height : itemsOf<z16s>(RvoElement_SurfaceOutputMap(job, 0)))
+            shown += height != SimulatedScan::noHeight;
+        const zPoint3d64f cell = RvoElement_OutputScale(job, 0);
+        constexpr z64f area = std::numbers::pi * (6 * 6 - 2 * 2);
+        EXPECT_NEAR(shown * cell.x * cell.y, area, 0.01 * area);
+    }
+}
+
 // What was found on the board stands in the settings that the user sees, and in the sensors.
 TEST(ResampledScansTest, ACalibratedTableSurvivesStoring) {
     const Scratch scratch;

@@ -138,9 +138,9 @@ TEST(CircleJob, MeasuresToTheEndOfTheData) {
         z32s mode;
         z64f rowPitch, radius, tolerance;
         bool asPoints = false;
-    } cases[] = {{hole, 0.15, 3, 0.015},    {hole, 0.3, 3, 0.03}, {hole, 0.05, 3, 0.015},
-                 {stud, 0.15, 5, 0.015},    {stud, 0.3, 5, 0.03}, {inside, 0.15, 3, 0.015},
-                 {stud, 0.1, 5, 0.03, true}};
+    } cases[] = {{hole, 0.15, 3, 0.015},     {hole, 0.3, 3, 0.03},       {hole, 0.05, 3, 0.015},
+                 {stud, 0.15, 5, 0.015},     {stud, 0.3, 5, 0.03},       {inside, 0.15, 3, 0.015},
+                 {stud, 0.1, 5, 0.02, true}, {hole, 0.1, 3, 0.02, true}, {hole, 0.2, 3, 0.03, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.mode << ", " << c.rowPitch);
         MadeJob job;
@@ -159,6 +159,8 @@ TEST(CircleJob, MeasuresToTheEndOfTheData) {
         scan.feed(job, c.asPoints);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         job.expect("Radius", c.radius, c.tolerance);
+        job.expect("Center X", 1, c.tolerance);
+        job.expect("Center Y", -1, c.tolerance);
     }
 }
 

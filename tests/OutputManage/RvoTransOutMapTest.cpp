@@ -4,6 +4,7 @@
 #include "OutputManage/RvoTransOutMap.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace {
 
@@ -101,6 +102,36 @@ TEST_F(TransOutMapTest, TurnedOutputsShowTheSurfaceWhereItIs) {
         }
     EXPECT_TRUE(RVOElementSurfaceData_OutputTransformed(surface));
     EXPECT_FALSE(surface->sensor().slots[1].Exists); // another mode
+}
+
+// A disc with a bore, and nothing around it.
+TEST_F(TransOutMapTest, TurnedPartsKeepTheirSize) {
+    constexpr z64f radius = 4, bore = 1.5;
+    constexpr zPoint3d64f middle = {9, 3, 0};
+    fillFrame(120, 50, [](z32s, z32s) { return 500; });
+    const auto mask = mapOf<z16s>(surface->frame().MaskMap);
+    for (z64s y = 0; y < mask.rows; ++y)
+        for (z64s x = 0; x < mask.columns; ++x) {
+            const z64f r = std::hypot(x * scale.x + offset.x - middle.x, y * scale.y + offset.y - middle.y);
+            mask.at(y, x) = r < radius && r > bore;
+        }
+    for (const z64f turn : {7, 30, 90, 135}) {
+        SCOPED_TRACE(turn);
+        const RvoTransform3D frame = turnedBy(0, 0, turn);
+        ASSERT_EQ(run(frame), 1);
+        const zPoint3d64f at = pointToInner(frame, middle);
+        z64f inRing = 0, outside = 0;
+        for (z64s y = 0; y < output().rows; ++y)
+            for (z64s x = 0; x < output().columns; ++x) {
+                if (output().at(y, x) == none) continue;
+                const z64f r = std::hypot(z64f(x) * slot().Scale.x + slot().Offset.x - at.x,
+                                          z64f(y) * slot().Scale.y + slot().Offset.y - at.y);
+                (r < radius + 0.15 && r > bore - 0.15 ? inRing : outside) += 1;
+            }
+        EXPECT_EQ(outside, 0);
+        const z64f area = std::numbers::pi * (radius * radius - bore * bore) / (scale.x * scale.y);
+        EXPECT_NEAR(inRing, area, 0.01 * area);
+    }
 }
 
 TEST_F(TransOutMapTest, ShiftedOutputsOnlyGetAnotherOffset) {

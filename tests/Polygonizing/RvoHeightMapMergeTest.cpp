@@ -64,6 +64,26 @@ TEST_F(HeightMapMergeTest, FramesOfACycleGiveOneMap) {
     }
 }
 
+// The first one may see only a corner of the part. Maps have room for all, as long as the user wants them.
+TEST_F(HeightMapMergeTest, ShowsWhatOnlyLaterFramesSee) {
+    for (z32s i = 0; i < 3; ++i) *RvoSensorConfig_FramePoseCoordinate(config, i) = {.X = 20.0 * i};
+    for (const zPoint3d64f area : {zPoint3d64f{}, {90, 30, 0}})
+        for (const bool isBelow : {false, true}) {
+            SCOPED_TRACE(testing::Message() << area.x << (isBelow ? ", below" : ", above"));
+            RvoSensorConfig_SetOutputRange(config, area);
+            for (z32s frame = 0; frame < 3; ++frame) {
+                isMissed = [=](z32s, z64f, z64f y) { return frame == 0 && (isBelow ? y > 3 : y < 12); };
+                ASSERT_EQ(runFrame(frame), 1);
+            }
+            const Result result = compare();
+            EXPECT_EQ(result.holes, 0) << result;
+            EXPECT_LT(result.rms, 0.5) << result;
+            EXPECT_LT(result.minY, 0.5) << result;
+            EXPECT_GT(result.maxY, 14.5) << result;
+            EXPECT_GT(result.maxX, 54.5) << result;
+        }
+}
+
 TEST_F(HeightMapMergeTest, TellsWhichFrameShowsNothing) {
     RvoSensorConfig_SetOutputRange(config, {22, 16, 0});
     for (const z32s blind : {1, 2, 3}) {
