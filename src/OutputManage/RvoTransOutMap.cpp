@@ -175,12 +175,9 @@ zResult RvoTransOutMap_Run(RvoTransOutMap* tool, RvoElementItem* item, zBool use
         const bool isShown =
             mode == RvoSurfaceOutputType_Transformed || mode == RvoSurfaceOutputType_Processed;
         if (!isShown || !surface->SurfaceOuts[i].Enabled) continue;
-        if (isTurned) {
-            TRY(outputTurned(surface, window, turned, i));
-            TRY(cutAtPlane(surface, tool->projectionMode, i));
-        } else {
-            TRY(outputWindow(surface, window, originOf(turned), i));
-        }
+        TRY(isTurned ? outputTurned(surface, window, turned, i)
+                     : outputWindow(surface, window, originOf(turned), i));
+        TRY(cutAtPlane(surface, tool->projectionMode, i));
         TRY(RVOElementSurfaceData_SetOutputTransformed(surface, 1, i));
     }
     return 1;

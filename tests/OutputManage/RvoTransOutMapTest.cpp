@@ -235,17 +235,19 @@ TEST_F(TransOutMapTest, LevelsAndTheirEdges) {
 TEST_F(TransOutMapTest, ProjectionModesCutAtThePlane) {
     fillFrame(40, 40, [](z32s x, z32s) { return 100 * (x - 20) - 1000; });
     const z32s expected[][2] = {{0, 0}, {none, 0}, {0, none}, {1, 0}, {0, 1}}; // below, above: 1 in the plane
-    for (z32s mode = 0; mode < 5; ++mode) {
-        SCOPED_TRACE(mode);
+    for (z32s i = 0; i < 10; ++i) {
+        const bool isTurned = i >= 5;
+        const z32s mode = i % 5;
+        SCOPED_TRACE(testing::Message() << mode << (isTurned ? ", turned" : ""));
         RvoTransOutMap_SetProjectionMode(tool, mode);
-        ASSERT_EQ(run(aboutZ(180 * radiansPerDegree)), 1);
+        ASSERT_EQ(run(isTurned ? aboutZ(180 * radiansPerDegree) : unitTransform), 1);
         const z32s plane = z32s(-slot().Offset.z / slot().Scale.z), middle = z32s(output().rows / 2);
         const auto expect = [&](z64s column, z32s height, z32s rule) {
             const z32s wanted = rule == none ? none : rule == 1 ? plane : plane + height;
             EXPECT_NEAR(output().at(middle, column), wanted, 2);
         };
-        expect(2 + 39 - 10, -1000, expected[mode][0]);
-        expect(2 + 39 - 30, 1000, expected[mode][1]);
+        expect(isTurned ? 2 + 39 - 10 : 10, -1000, expected[mode][0]);
+        expect(isTurned ? 2 + 39 - 30 : 30, 1000, expected[mode][1]);
     }
 }
 
