@@ -206,29 +206,24 @@ public:
         std::fill(surface_.end() - cells, surface_.end(), noMean);
     }
 
-    // So many cells come before the first column and row, and behind the last ones; negative counts take some
-    // away.
+    // So many cells come before and behind the others; negative counts take some away.
     zResult enlarge(z64s left, z64s top, z64s right, z64s bottom) {
         const z64s columns = columns_ + left + right, rows = rows_ + top + bottom;
-        if (columns < 0 || rows < 0 || columns > noneBeyond || rows > noneBeyond) return zFailure_BadArgument;
-        const z64s firstColumn = std::max<z64s>(-left, 0), endColumn = std::min(columns_, columns - left),
-                   firstRow = std::max<z64s>(-top, 0), endRow = std::min(rows_, rows - top);
+        if (std::min(columns, rows) < 0 || std::max(columns, rows) > noneBeyond) return zFailure_BadArgument;
         const auto move = [&](auto& cells, auto empty) -> zResult {
-            if (cells.empty()) return 1;
             std::remove_reference_t<decltype(cells)> moved;
-            TRY(moved.allocate(columns * rows));
+            TRY(moved.allocate(cells.empty() ? 0 : columns * rows));
             std::fill(moved.begin(), moved.end(), empty);
-            for (z64s y = firstRow; y < endRow && firstColumn < endColumn; ++y)
-                std::copy(cells.data() + y * columns_ + firstColumn, cells.data() + y * columns_ + endColumn,
-                          moved.data() + (y + top) * columns + left + firstColumn);
+            for (z64s i = 0; i < cells.size(); ++i) {
+                const z64s x = i % columns_ + left, y = i / columns_ + top;
+                if (x >= 0 && x < columns && y >= 0 && y < rows) moved[y * columns + x] = cells[i];
+            }
             cells = std::move(moved);
             return 1;
         };
-        for (Buffer<z64s>* sums : {&heights_, &weights_, &coverage_, &intensities_})
-            TRY(move(*sums, z64s(0)));
+        for (Buffer<z64s>* sums : {&heights_, &weights_, &coverage_, &intensities_}) TRY(move(*sums, 0));
         TRY(move(surface_, noMean));
-        columns_ = columns;
-        rows_ = rows;
+        columns_ = columns, rows_ = rows;
         return 1;
     }
 
@@ -294,11 +289,11 @@ private:
         columns_ = columns;
         rows_ = rows;
         options_ = options;
-        mostCells_ = std::max(tileCells, z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1));
         depth_ = 0;
         surface_ = {};
         const z64s size = z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1),
                    middle = z64s(weights.shift * weights.positions) * (weights.positions + 1);
+        mostCells_ = std::max(tileCells, size);
         singleCoverage_ =
             std::accumulate(weights.table + middle * size, weights.table + (middle + 1) * size, z64s(0));
         TRY(heights_.allocate(columns * rows));
@@ -319,6 +314,8 @@ private:
     z64s coverageOf(z64s i) const { return options_.hasShares ? coverage_[i] : weights_[i]; }
     // A surface ends where samples cover a cell half as much as inside it.
     bool isBeyondRim(z64s cell) const {
+        const bool isUsual = 10 * std::abs(coverageOf(cell) - singleCoverage_) < singleCoverage_;
+        if (isUsual && holdsSample(cell)) return false; // most end here
         const z64s x = cell % columns_, y = cell / columns_;
         const auto endsAt = [&](z64s next) { return !hasMean(next) || !isSameSurface(cell, next, 1); };
         const bool isRing = options_.isRing;
@@ -328,11 +325,9 @@ private:
                                  (y + 1 < rows_ && endsAt(cell + columns_));
         return isBesideEnd && isBeyondRim(x, y);
     }
-    // Then it isn't beyond the rim. Known when surfaces were found, and samples are about as dense as cells.
-    // Where several scans overlap, nearly every cell that the surface touches holds one.
-    bool holdsSample(z64s cell, z64s mostCoverage) const {
-        return depth_ > 0 && kernel_.reachX == 2 && surface_[cell] != noMean &&
-               2 * mostCoverage < 3 * singleCoverage_;
+    // Known when surfaces were found, and samples are about as dense as cells.
+    bool holdsSample(z64s cell) const {
+        return depth_ > 0 && kernel_.reachX == 2 && surface_[cell] != noMean;
     }
     bool isSameSurface(z64s a, z64s b, z64s distance) const {
         return depth_ == 0 || std::abs(z64s(limits_[a]) - limits_[b]) < depth_ * distance;
@@ -349,7 +344,8 @@ private:
         z64s most = 0;
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i) most = std::max(most, coverageAt(i, j));
-        if (holdsSample(y * columns_ + x, most)) return false;
+        // Where scans overlap, cells also hold samples that the surface hardly touches.
+        if (2 * most < 3 * singleCoverage_ && holdsSample(y * columns_ + x)) return false;
         z64s sum = 0, covered = 0; // samples lie unevenly, or are missing: the mean inside tells
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i)
