@@ -2,6 +2,8 @@
 
 #include "Polygonizing/RvoHeightMapMerge.h"
 
+#include <numbers>
+
 namespace {
 
 class HeightMapMergeTest : public ScannedPart {
@@ -82,6 +84,19 @@ TEST_F(HeightMapMergeTest, ShowsWhatOnlyLaterFramesSee) {
             EXPECT_GT(result.maxY, 14.5) << result;
             EXPECT_GT(result.maxX, 54.5) << result;
         }
+}
+
+// Pixels that lie between those of the other frames see a little more of a disc.
+TEST_F(HeightMapMergeTest, PartsDontGrowWithTheirFrames) {
+    constexpr z64f radius = 4.5;
+    isMissed = [](z32s sensor, z64f x, z64f y) { return sensor || std::hypot(x - 0.2, y - 7) > radius; };
+    for (const z64f shift : {0., 0.03, 0.05}) {
+        SCOPED_TRACE(shift);
+        for (z32s i = 0; i < 3; ++i)
+            *RvoSensorConfig_FramePoseCoordinate(config, i) = {.X = shift * i, .Y = shift * (i % 2)};
+        for (z32s frame = 0; frame < 3; ++frame) ASSERT_EQ(runFrame(frame), 1);
+        EXPECT_NEAR(std::sqrt(z64f(compare().count) * 0.01 / std::numbers::pi), radius, 0.03);
+    }
 }
 
 TEST_F(HeightMapMergeTest, TellsWhichFrameShowsNothing) {
