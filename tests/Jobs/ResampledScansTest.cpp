@@ -255,6 +255,10 @@ TEST(ResampledScansTest, ARobotsMapEndsWhereThePartDoes) {
         constexpr z64f area = std::numbers::pi * (6 * 6 - 2 * 2);
         EXPECT_NEAR(shown * cell.x * cell.y, area, 0.01 * area);
     }
+    RVOElementSurfaceData_SetSurfaceOutEnabled(RvoElement_SurfaceData(job), 0, 0);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
+    EXPECT_NE(job.message().find("is switched off"), std::string::npos) << job.message();
 }
 
 // What was found on the board stands in the settings that the user sees, and in the sensors.
