@@ -509,7 +509,10 @@ private:
         }
     }
     void findGaps(z64s y, Buffer<Weight>& column, Weight* least) const;
-    bool isOnSurface(z64s y, z64s x) const;
+    static constexpr z16s inner = 1, rim = 2; // in the mask, until the rims are levelled
+    z64f coveredShare(z64s y, z64s x) const;
+    z16s maskAtRim(z64s y, z64s x) const;
+    zResult levelRims();
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
 
     RVOElementSurfaceData* surface_;
@@ -609,12 +612,9 @@ void Sums<Height, Weight>::findGaps(z64s y, Buffer<Weight>& column, Weight* leas
     }
 }
 
-// Whether a pixel beside an empty one belongs to the surface, which ends half the way behind its last points.
-// Their weights tell how much of the pixel it covers: it counts as often as that. So rims stay where they
-// are, wherever pixels lie between points.
-template <class Height, class Weight> bool Sums<Height, Weight>::isOnSurface(z64s y, z64s x) const {
-    constexpr z64f contrast =
-        1.3; // a pixel on the last point has 0.89 of the weight inside, the next one 0.11
+// How much of a pixel beside an empty one the surface covers, which ends half the way behind its last points:
+// their weights tell.
+template <class Height, class Weight> z64f Sums<Height, Weight>::coveredShare(z64s y, z64s x) const {
     constexpr z64s mostAround = 7;
     const z64s stepX = (kernels_.reachX + 1) / 2, stepY = (kernels_.reachY + 1) / 2;
     Weight around[mostAround * mostAround] = {};
@@ -625,8 +625,50 @@ template <class Height, class Weight> bool Sums<Height, Weight>::isOnSurface(z64
                 around[count++] = weights_[j * map_.columns + i];
     Weight* const inside = around + 3 * count / 4; // the largest may be those of a heap of points
     std::nth_element(around, inside, around + count);
-    const z64f covered = z64f(weights_[y * map_.columns + x]) / std::max(z64f(*inside), 1.0);
-    return 0.5 + contrast * (covered - 0.5) > CloudEdges::evenlySpread(x, y);
+    return z64f(weights_[y * map_.columns + x]) / std::max(z64f(*inside), 1.0);
+}
+
+// Pixels count as often as they are covered. So rims stay where they are, wherever pixels lie between points.
+template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s y, z64s x) const {
+    constexpr z64f contrast = 1.3; // a pixel on the last point has nearly all of the weight inside
+    const bool isValid = 0.5 + contrast * (coveredShare(y, x) - 0.5) > CloudEdges::evenlySpread(x, y);
+    return isValid ? rim : 0;
+}
+
+// The points of a pixel at the rim lie inwards from it, by about the uncovered share of their distance. Where
+// the surface slopes, they are higher or lower than the pixel. Where it falls away, as the side of a shaft
+// does, nothing tells the height at its end.
+template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() {
+    constexpr z64s farthest = 4;
+    constexpr z64f mostUncovered = 0.1;
+    constexpr z32s unknown = std::numeric_limits<z32s>::min();
+    const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
+    const z64s columns = map_.columns;
+    const z64f steepest = surface_->frame().Scale.x / surface_->frame().Scale.z; // 45 degrees
+    TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s y) {
+        for (z64s x = farthest; x < columns - farthest && y >= farthest && y < map_.rows - farthest; ++x) {
+            const z64s pixel = y * columns + x;
+            if (mask.data[pixel] != rim) continue;
+            const auto weightAt = [&](z64s i) { return z64f(weights_[i]); };
+            const z64f right = weightAt(pixel + 1) - weightAt(pixel - 1),
+                       down = weightAt(pixel + columns) - weightAt(pixel - columns);
+            const z64f length = std::max(std::abs(right), std::abs(down));
+            if (!(length > 0)) continue;
+            const z64s inwards = z64s(std::round(down / length)) * columns + z64s(std::round(right / length));
+            z64s near = 1;
+            while (near < farthest - 1 && mask.data[pixel + near * inwards] != inner) ++near;
+            const z64s first = pixel + near * inwards, second = first + inwards;
+            if (mask.data[first] != inner || mask.data[second] != inner) continue;
+            const z64f rise = z64f(map_.data[first]) - map_.data[second]; // outwards
+            const z64f distance = std::max(1 - coveredShare(y, x), 0.0);
+            if (std::abs(rise) < steepest)
+                map_.data[pixel] += toInt32(std::round(distance * rise));
+            else if (distance > mostUncovered)
+                map_.data[pixel] = unknown;
+        }
+    }));
+    return runInBands(surface_->JobQueue, map_.count(),
+                      [&](z64s i) { mask.data[i] = (mask.data[i] != 0) & (map_.data[i] != unknown); });
 }
 
 // Pixels with weight count. Where an empty one is near, the surface may end before.
@@ -656,7 +698,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
             for (z64s x = 0; x < columns; ++x) {
                 const bool isNearGap = (column[x] == 0) | (column[std::max<z64s>(x - 1, 0)] == 0) |
                                        (column[std::min(x + 1, columns - 1)] == 0);
-                if (isNearGap & (valid[x] != 0)) valid[x] = isOnSurface(y, x);
+                if (isNearGap & (valid[x] != 0)) valid[x] = maskAtRim(y, x);
             }
             const Sum* const sums = heights() + y * columns;
             const z64f shift = projection_.shiftZ, sign = projection_.signZ;
@@ -686,7 +728,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
     surface_->frame().ValidMinZ = all.lowest;
     surface_->frame().ValidMaxZ = all.highest;
     surface_->StartMask = 1;
-    return 1;
+    return levelRims();
 }
 
 template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
