@@ -85,6 +85,7 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
 // ---- the grid
 
 constexpr z64f fieldMargin = 1.005;
+constexpr z64s roomAround = 4; // pixels that the points don't reach, at each border
 
 // The length of a field around the origin that holds the counts `low` to `high`.
 z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
@@ -191,10 +192,9 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     TRY(findSpacing(surface, cloud, true, spacing.x));
     TRY(findSpacing(surface, cloud, false, spacing.y));
     const zPoint3d64f pitch = workingPitch(surface, spacing);
-    // Points need room around them, also those of a few rows, or at the end of a part.
     const auto pixelsOf = [](z64f length, z64f pixel, z64f input) {
         const z64f reach = std::max(std::round(std::abs(input / pixel)), 1.0);
-        return std::max(length / pixel, 2 * (length / fieldMargin / 2 / pixel + reach + 2));
+        return std::max(length / pixel, 2 * (length / fieldMargin / 2 / pixel + reach + roomAround));
     };
     const z64f columns = pixelsOf(field.x, pitch.x, sensor.InputScale.x),
                rows = pixelsOf(field.y, pitch.y, sensor.InputScale.y);
@@ -639,7 +639,7 @@ template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s 
 // the surface slopes, they are higher or lower than the pixel. Where it falls away, as the side of a shaft
 // does, nothing tells the height at its end.
 template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() {
-    constexpr z64s farthest = 4;
+    constexpr z64s farthest = roomAround;
     constexpr z64f mostUncovered = 0.1;
     constexpr z32s unknown = std::numeric_limits<z32s>::min();
     const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
