@@ -667,8 +667,11 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() 
                 map_.data[pixel] = unknown;
         }
     }));
-    return runInBands(surface_->JobQueue, map_.count(),
-                      [&](z64s i) { mask.data[i] = (mask.data[i] != 0) & (map_.data[i] != unknown); });
+    const auto intensity = mapOf<z8u>(surface_->frame().IntensityMap);
+    return runInBands(surface_->JobQueue, map_.count(), [&](z64s i) {
+        mask.data[i] = (mask.data[i] != 0) & (map_.data[i] != unknown);
+        if (intensity && !mask.data[i]) intensity.data[i] = 0;
+    });
 }
 
 // Pixels with weight count. Where an empty one is near, the surface may end before.
