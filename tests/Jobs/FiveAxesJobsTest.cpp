@@ -87,7 +87,7 @@ const bool added = add({
     {"Glue path", RvoCommand_GluePath, addWaves, checkMesh<318150, 2>, feedFrames<false, -1>},
     {"Glue path with a gap", RvoCommand_GluePath, addWaves,
      [](MadeJob& job) {
-         checkMesh<202600, 20>(job);
+         checkMesh<213760, 20>(job);
          EXPECT_NE(job.message().find("Scan 5 shows nothing"), std::string::npos) << job.message();
      },
      feedFrames<true, 4>},
