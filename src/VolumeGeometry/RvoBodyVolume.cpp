@@ -7,6 +7,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "MeshData/EqualVertices.x.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshBorders.x.h"
 #include "MeshData/RvoBcdCut.h"
@@ -84,8 +85,9 @@ public:
         std::copy(facets.begin(), facets.end(), facets_.begin());
         TRY(find(mesh->JobQueue));
         if (!borders_.borders.empty()) {
-            TRY(joinEqualPoints());
-            TRY(find(mesh->JobQueue));
+            bool isJoined = false;
+            TRY(joinEqualVertices(points_, {facets_.data(), facets_.size()}, isJoined));
+            if (isJoined) TRY(find(mesh->JobQueue));
         }
         if (borders_.removeRepeated() > 0) TRY(find(mesh->JobQueue));
         Buffer<z32s> turned;
@@ -121,24 +123,6 @@ private:
     zResult find(RvoJobQueue* queue) {
         return borders_.find(queue, points_, {facets_.data(), facets_.size()});
     }
-    // Facets of some files have corners of their own.
-    zResult joinEqualPoints() {
-        Buffer<z32s> order, first;
-        TRY(order.allocate(points_.count));
-        TRY(first.allocate(points_.count));
-        std::iota(order.begin(), order.end(), 0);
-        const auto place = [&](z32s i) { return std::tuple(points_[i].x, points_[i].y, points_[i].z); };
-        std::sort(order.begin(), order.end(), [&](z32s a, z32s b) {
-            return std::tuple_cat(place(a), std::tuple(a)) < std::tuple_cat(place(b), std::tuple(b));
-        });
-        for (z64s i = 0; i < order.size(); ++i)
-            first[order[i]] =
-                i > 0 && place(order[i]) == place(order[i - 1]) ? first[order[i - 1]] : order[i];
-        for (RvoBcdFacet& f : facets_)
-            if (isValid(f, z32s(points_.count))) f = {first[f.a], first[f.b], first[f.c]};
-        return 1;
-    }
-
     // Closed parts of a surface that have no points in common.
     struct Shell {
         z64f volume;

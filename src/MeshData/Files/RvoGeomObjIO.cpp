@@ -5,6 +5,7 @@
 // A mesh has one texture image: the images of several materials are put side by side.
 #include "MeshData/Files/RvoGeomObjIO.h"
 
+#include "MeshData/EqualVertices.x.h"
 #include "MeshData/PolygonCut.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdRefine.h"
@@ -81,6 +82,10 @@ public:
         TRY(cutPolygons());
         TRY(finishCounts());
         turnFacets();
+        bool isJoined = false; // many programs give each face vertices of its own
+        if (!isClosedSurface(facetsOf(mesh_)))
+            TRY(joinEqualVertices(verticesOf(mesh_), facetsOf(mesh_), isJoined));
+        if (isJoined) TRY(RvoGeomBcd_Cleanup(mesh_));
         TRY(RvoGeomBcd_DeleteVertexNormal(mesh_));
         TRY(RvoGeomBcd_UpdateNormal(mesh_));
         scaleTextureUV();

@@ -1,6 +1,7 @@
 // STL files repeat the corners of every facet: RvoStlCorners.h tells how they are joined.
 #include "MeshData/Files/RvoGeomStl.h"
 
+#include "MeshData/EqualVertices.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdRefine.h"
 #include "MeshData/RvoStlCorners.x.h"
@@ -49,7 +50,7 @@ public:
     zResult finish() {
         TRY(numberCorners());
         bool isJoined = false;
-        if (!isClosed()) TRY(joinNearCorners(isJoined));
+        if (!isClosedSurface({facets_.data, count_})) TRY(joinNearCorners(isJoined));
         Buffer<z32s> ranks;
         TRY(keys_.sort(ranks));
         for (RvoBcdFacet& f : Items<RvoBcdFacet>{facets_.data, count_})
@@ -69,19 +70,6 @@ private:
     zResult numberCorners() {
         const std::span corners(waiting_, z64u(std::exchange(waitingCount_, 0)));
         return keys_.number(corners, &facets_.data[count_ - z64s(corners.size()) / 3].a);
-    }
-
-    // Each edge of a closed surface runs forth in one facet and back in another, which takes its number away.
-    bool isClosed() const {
-        const auto mixed = [](z32s from, z32s to) {
-            const z64u both = (z64u(from) << 32 | z64u(to)) * 0x9E3779B97F4A7C15u;
-            return (both ^ both >> 29) * 0xBF58476D1CE4E5B9u;
-        };
-        z64u sum = 0;
-        for (const RvoBcdFacet& f : Items<RvoBcdFacet>{facets_.data, count_})
-            sum += mixed(f.a, f.b) - mixed(f.b, f.a) + mixed(f.b, f.c) - mixed(f.c, f.b) + mixed(f.c, f.a) -
-                   mixed(f.a, f.c);
-        return sum == 0;
     }
 
     // Many programs write each face by itself: the same corner may differ by the last bit of a 32-bit float,

@@ -171,6 +171,26 @@ TEST_F(ObjTest, SmallMeshesHaveNormals) {
     expectNormals("cube.stl", "normal", 12);
 }
 
+// Many programs give each face vertices of its own. Then a surface isn't torn along all of its edges.
+TEST_F(ObjTest, FacesMeetAtEqualVertices) {
+    const z32s corners[8][3] = {{0, 0, 0}, {4, 0, 0}, {4, 3, 0}, {0, 3, 0},
+                                {0, 0, 2}, {4, 0, 2}, {4, 3, 2}, {0, 3, 2}};
+    const z32s faces[6][4] = {{0, 3, 2, 1}, {4, 5, 6, 7}, {0, 1, 5, 4},
+                              {1, 2, 6, 5}, {2, 3, 7, 6}, {3, 0, 4, 7}};
+    std::ostringstream text;
+    for (const auto& face : faces) {
+        for (const z32s corner : face) {
+            const auto& [x, y, z] = corners[corner];
+            text << "v " << x << ' ' << y << ' ' << z << '\n';
+        }
+        text << "f -4 -3 -2 -1\n";
+    }
+    const Owned<RvoGeomBcd> box = load(text.str());
+    EXPECT_EQ(RvoGeomBcd_VertexCount(box), 8);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(box), 12);
+    EXPECT_NEAR(volumeInside(box), 24, 1e-4);
+}
+
 // Each would load all images again.
 TEST_F(ObjTest, ReadsARepeatedMaterialFileOnce) {
     writeImage<zRgb>("large.bmp", 2000, 2000);

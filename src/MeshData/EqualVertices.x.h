@@ -1,0 +1,10 @@
+// Meshes of which parts have vertices of their own, though they meet: files of many programs are like that.
+#pragma once
+
+#include "MeshData/RvoGeomBcd.x.h"
+
+// Whether each edge is used as often in one direction as in the other.
+bool isClosedSurface(Items<RvoBcdFacet> facets);
+// Of several vertices at the same place, all facets get the first one. `isJoined` tells whether there were
+// any.
+zResult joinEqualVertices(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, bool& isJoined);
