@@ -102,25 +102,34 @@ TEST(UnwrapJob, TunedSensorsMeasureTheNextPart) {
     SimulatedScan scan;
     scan.noise = 0.001;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderUnwrap), 1);
-    lookFromThreeSides(scan, 40);
+    lookFromThreeSides(scan, 80);
     const std::vector<SimulatedSensor> expected = scan.sensors;
     for (SimulatedSensor& sensor : scan.sensors) {
-        const zPoint3d64f way = 0.3 * axisZ(RvoGeomCommon_Transform3d(sensor.pose)) + zPoint3d64f{0.1, 0, 0};
+        const z64f nearer = &sensor == &scan.sensors[0] ? 0.4 : 0.3;
+        const zPoint3d64f way = nearer * axisZ(RvoGeomCommon_Transform3d(sensor.pose));
         sensor.pose.X += way.x, sensor.pose.Y += way.y, sensor.pose.Z += way.z;
     }
     RvoElementItemParams& item = job.item(RvoItemType_Transform)->block;
     cylinderUnwrapItem::mode.in(item) = 2;
     job.start();
-    for (const z64f radius : {20, 8}) {
-        cylinderUnwrapItem::fineTuning.in(item) = radius == 20 ? 20 : 0;
-        scan.clear();
-        scan.add(Cylinder{radius, 6}, {.X = 0.4, .Y = -0.3, .A = 0.5});
+    const auto run = [&] {
         scan.feed(job, true);
         for (z32s s = 0; s < 3; ++s)
             RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), s, expected[z64u(s)].pose);
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    };
+    scan.add(Cylinder{15, 12});
+    run();
+    EXPECT_NE(job.message().find("align the sensors first"), std::string::npos) << job.message();
+    for (const z64f radius : {20, 8}) {
+        cylinderUnwrapItem::fineTuning.in(item) = radius == 20 ? 20 : 0;
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        scan.clear();
+        scan.add(Cylinder{radius, 12}, {.X = 0.4, .Y = -0.3, .A = 0.5});
+        run();
         job.expect("Radius", radius, 0.001);
         job.expect("Cylindricity", 0, 0.004);
+        EXPECT_EQ(job.message(), "");
     }
 }
 

@@ -163,10 +163,19 @@ private:
         }
         if (!isMeasured_)
             return RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, jobMessage::unclearShape);
+        TRY(compareSensors());
         values_.radius = cylinder_.radius;
         values_.height = cylinder_.height(part_);
         values_.coaxiality = cylinder_.coaxiality;
         return mode_ == Cylinder ? measureDeviations() : 1;
+    }
+    // Those beside their places bend the part, which nothing else shows.
+    zResult compareSensors() {
+        constexpr z64f widestGap = 0.03, farthest = 5; // mm
+        if (!isPlaced_ || part_.map.sensorCount < 2) return 1;
+        SensorTuning neighbours = {.tolerance = farthest};
+        TRY(neighbours.run(part_, 0));
+        return neighbours.widestGap > widestGap ? tellOfGap(params_, neighbours.widestGap) : 1;
     }
     // Sensors beside their places see another radius together than each by itself. How they bend what they
     // see matters more once they are calibrated.

@@ -223,3 +223,9 @@ zResult SensorTuning::run(PartMap& part, z32s steps) {
         TRY(part.unroll());
     }
 }
+
+zResult tellOfGap(RvoGlobalParams* params, z64f gap) {
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        "Two sensors see the part %.2f mm apart, so its shape is bent: align the sensors first", gap);
+}
