@@ -13,6 +13,7 @@
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/HoleItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "Utilities/BandSums.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RoundFit.h"
@@ -20,6 +21,7 @@
 #include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoGeomTransform.h"
 
+#include <bit>
 #include <numbers>
 
 struct RvoSurfaceDrilledHole : zObject {};
@@ -48,6 +50,7 @@ struct Wall {
 
 struct Hole {
     RVOElementSurfaceData* surface;
+    RvoJobQueue* queue;
     RvoTransform3D frame; // of the plane
     zPoint3d64f scale, offset;
     Map<z32s> heights;
@@ -192,9 +195,32 @@ zResult findInterior(Hole& hole, bool& found) {
 
 constexpr z32s sectors = 36;
 
+// What the points near a wall say about it.
+struct WallSums {
+    static constexpr z32s fewestSectors = 6; // an arc of 60 degrees
+
+    LinearFit<6> fit;
+    z64f squares = 0;
+    z64s count = 0;
+    z64u sectorsSeen = 0; // one bit each, until there are enough
+
+    void operator+=(const WallSums& other) {
+        fit += other.fit;
+        squares += other.squares;
+        count += other.count;
+        sectorsSeen |= other.sectorsSeen;
+    }
+    bool isArc() const { return std::popcount(sectorsSeen) >= fewestSectors; }
+    void see(z64f x, z64f y) {
+        if (isArc()) return;
+        const z64f turns = (std::atan2(y, x) / std::numbers::pi + 1) / 2;
+        sectorsSeen |= z64u(1) << std::min(z32s(turns * sectors), sectors - 1);
+    }
+};
+
 // Fits the wall to the points between two depths that lie near it.
-void fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
-    constexpr z32s mostRounds = 40, fewestSectors = 6; // an arc of 60 degrees
+zResult fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
+    constexpr z32s mostRounds = 40;
     constexpr z64f start = 2, deviations = 3, exact = 0.02,
                    roughest = 0.3; // but for `deviations`, of a pixel
     constexpr z64s fewest = 100;
@@ -202,43 +228,42 @@ void fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
     z64s last = 0;
     wall.isFound = false;
     for (z32s round = 0; round < mostRounds; ++round) {
-        const z32s unknowns = 3 + isCone + 2 * !hole.isUpright;
-        LinearFit<6> fit(unknowns);
-        bool seen[sectors] = {};
-        z64f squares = 0;
-        z64s count = 0;
-        for (const HolePoint& p : hole.points) {
-            if (p.z < from || p.z > to) continue;
-            const z64f dx = p.x - wall.x - wall.leanX * p.z, dy = p.y - wall.y - wall.leanY * p.z;
-            const z64f distance = std::sqrt(dx * dx + dy * dy), residual = distance - wall.radiusAt(p.z);
-            if (!(std::abs(residual) <= limit) || distance == 0) continue;
-            const z64f c = dx / distance, s = dy / distance;
-            z64f terms[6] = {1, c, s};
-            z32s n = 3;
-            if (isCone) terms[n++] = p.z;
-            if (!hole.isUpright) terms[n] = c * p.z, terms[n + 1] = s * p.z;
-            fit.add(terms, residual);
-            squares += residual * residual;
-            ++count;
-            seen[std::min(z32s((std::atan2(dy, dx) / std::numbers::pi + 1) / 2 * sectors), sectors - 1)] =
-                true;
-        }
+        WallSums total = {.fit = LinearFit<6>(3 + isCone + 2 * !hole.isUpright)};
+        TRY(sumInBands(hole.queue, hole.points.size(), total, [&](z64s begin, z64s end, WallSums& sums) {
+            for (z64s i = begin; i < end; ++i) {
+                const HolePoint& p = hole.points[i];
+                if (p.z < from || p.z > to) continue;
+                const z64f dx = p.x - wall.x - wall.leanX * p.z, dy = p.y - wall.y - wall.leanY * p.z;
+                const z64f distance = std::sqrt(dx * dx + dy * dy), residual = distance - wall.radiusAt(p.z);
+                if (!(std::abs(residual) <= limit) || distance == 0) continue;
+                const z64f c = dx / distance, s = dy / distance;
+                z64f terms[6] = {1, c, s};
+                z32s n = 3;
+                if (isCone) terms[n++] = p.z;
+                if (!hole.isUpright) terms[n] = c * p.z, terms[n + 1] = s * p.z;
+                sums.fit.add(terms, residual);
+                sums.squares += residual * residual;
+                ++sums.count;
+                sums.see(dx, dy);
+            }
+        }));
         z64f by[6] = {};
-        if (count < fewest || std::count(seen, seen + sectors, true) < fewestSectors || !fit.solve(by))
-            return;
-        wall.deviation = std::sqrt(squares / z64f(count));
+        if (total.count < fewest || !total.isArc() || !total.fit.solve(by)) return 1;
+        wall.deviation = std::sqrt(total.squares / z64f(total.count));
         wall.radius += by[0];
         wall.x += by[1];
         wall.y += by[2];
         if (isCone) wall.slope += by[3];
         if (!hole.isUpright) wall.leanX += by[3 + isCone], wall.leanY += by[4 + isCone];
-        const bool isSettled = std::abs(count - last) <= count / 1000 && std::abs(by[0]) < 1e-5 * hole.pixel;
-        last = count;
+        const bool isSettled =
+            std::abs(total.count - last) <= total.count / 1000 && std::abs(by[0]) < 1e-5 * hole.pixel;
+        last = total.count;
         limit = std::max(deviations * wall.deviation, exact * hole.pixel);
         if (isSettled) break;
     }
     const z64f across = wall.deviation / std::sqrt(1 + wall.slope * wall.slope); // the wall
     wall.isFound = across < roughest * hole.pixel && wall.radius > 0;
+    return 1;
 }
 
 // How many points each layer has near the wall, from depth 0 down. Layers are a pixel thick.
@@ -281,7 +306,7 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least, z64s fewestLayers
 
 // Fits a cone to the points near the lines from the mouth that most of them lie on. One that doesn't begin at
 // the mouth is the tip that a drill has left: then the next line is tried.
-void findCone(Hole& hole) {
+zResult findCone(Hole& hole) {
     constexpr z32s steepest = 15, flattest = 80, step = 3; // degrees from the axis
     constexpr z32s lines = (flattest - steepest) / step + 1, tries = 6;
     constexpr z64f near = 1.5, atMouth = 2, leastSlope = 0.25; // the first two in pixels
@@ -289,20 +314,21 @@ void findCone(Hole& hole) {
     const z64f reach = std::max(atMouth * hole.pixel, broken * hole.mouth.radius);
     Wall guesses[lines];
     z64s counts[lines] = {};
-    for (z32s i = 0; i < lines; ++i) {
+    TRY(runInBands(hole.queue, lines, [&](z64s i) {
         guesses[i] = hole.mouth;
-        guesses[i].slope = std::tan((steepest + i * step) * std::numbers::pi / 180);
+        guesses[i].slope = std::tan(z64f(steepest + i * step) * std::numbers::pi / 180);
         for (const HolePoint& p : hole.points)
             counts[i] += p.z < -2 * hole.pixel && std::abs(guesses[i].residual(p)) < near * hole.pixel;
-    }
+    }));
     for (z32s i = 0; i < tries && !hole.cone.isFound; ++i) {
         z64s* const most = std::max_element(counts, counts + lines);
         hole.cone = guesses[most - counts];
         *most = -1;
-        fitWall(hole, hole.cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel);
+        TRY(fitWall(hole, hole.cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel));
         hole.cone.isFound = hole.cone.isFound && hole.cone.slope > leastSlope &&
                             std::abs(hole.cone.radius - hole.mouth.radius) < reach;
     }
+    return 1;
 }
 
 // The radius that has points in the most layers.
@@ -368,14 +394,14 @@ zResult findWalls(Hole& hole) {
     constexpr z64f everywhere = std::numeric_limits<z64f>::max(), whole = 0.5, partly = 0.05;
     constexpr z64s coneLayers = 6, boreLayers = 10; // at least
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
-    findCone(hole);
+    TRY(findCone(hole));
     if (cone.isFound) TRY(findLowerEnd(hole, cone, whole, coneLayers));
 
     cylinder = cone.isFound ? cone : hole.mouth;
     cylinder.slope = cylinder.leanX = cylinder.leanY = 0;
     const z64f upper = cone.isFound ? cone.lower - hole.pixel : -hole.pixel;
     TRY(guessCylinder(hole, upper, cylinder));
-    fitWall(hole, cylinder, false, -everywhere, upper);
+    TRY(fitWall(hole, cylinder, false, -everywhere, upper));
     if (cylinder.isFound) TRY(findLowerEnd(hole, cylinder, partly, boreLayers));
     if (hole.mode == RvoDrilledHoleMode_CommonAxis) joinAxes(hole);
     if (cone.isFound && cylinder.isFound) cone.lower = (cylinder.radius - cone.radius) / cone.slope;
@@ -475,6 +501,7 @@ zResult RvoSurfaceDrilledHole_Run(RvoSurfaceDrilledHole* tool, RvoElementItem* i
     const z32s sensor = item->block.SensorIndex;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
     Hole hole = {.surface = surface,
+                 .queue = RVOElementSurfaceData_JobQueue(surface),
                  .frame = RvoGeomCommon_Transform3d(plane->block.Coordinate),
                  .scale = RVOElementSurfaceData_Scale(surface, sensor),
                  .offset = RVOElementSurfaceData_Offset(surface, sensor),
