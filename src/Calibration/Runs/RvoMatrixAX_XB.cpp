@@ -195,7 +195,7 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
     constexpr z64f mostUncertain = 0.25; // mm
     if (fit.uncertainty > mostUncertain)
         TRY(tell(RvoMessageKind_Warning,
-                 "The sensor's place is uncertain by %.1f mm: scans and robot poses don't agree better.",
+                 "The sensor's place is uncertain by %.1f mm: more scans from other sides tell it better.",
                  fit.uncertainty));
     return calibrateKinematics(solver);
 }
