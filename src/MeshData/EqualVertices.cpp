@@ -16,12 +16,15 @@ bool isClosedSurface(Items<RvoBcdFacet> facets) {
     return sum == 0;
 }
 
-zResult joinEqualVertices(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, bool& isJoined) {
+zResult joinEqualVertices(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, bool& isJoined,
+                          Items<const z32s> among) {
     const auto isKnown = [&](const RvoBcdFacet& f) { return isValid(f, z32s(vertices.count)); };
     Buffer<z32s> order, first; // order: those with facets and a place
     TRY(first.allocate(vertices.count));
     for (const RvoBcdFacet& f : facets)
         if (isKnown(f)) first[f.a] = first[f.b] = first[f.c] = 1;
+    if (among.count > 0) std::fill(first.begin(), first.end(), 0);
+    for (const z32s i : among) first[i] = 1;
     for (z32s i = 0; i < z32s(first.size()); ++i) {
         const zPoint3d32f p = vertices[i];
         if (first[i] && std::isfinite(p.x + p.y + p.z)) TRY(order.append(i));

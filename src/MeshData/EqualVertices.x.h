@@ -6,5 +6,6 @@
 // Whether each edge is used as often in one direction as in the other.
 bool isClosedSurface(Items<RvoBcdFacet> facets);
 // Of several vertices at the same place, all facets get the first one. `isJoined` tells whether there were
-// any.
-zResult joinEqualVertices(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, bool& isJoined);
+// any. Only those `among` the given ones, if there are such.
+zResult joinEqualVertices(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, bool& isJoined,
+                          Items<const z32s> among = {});

@@ -86,7 +86,9 @@ public:
         TRY(find(mesh->JobQueue));
         if (!borders_.borders.empty()) {
             bool isJoined = false;
-            TRY(joinEqualVertices(points_, {facets_.data(), facets_.size()}, isJoined));
+            // Bodies that just touch stay apart.
+            TRY(joinEqualVertices(points_, {facets_.data(), facets_.size()}, isJoined,
+                                  {borders_.vertices.data(), borders_.vertices.size()}));
             if (isJoined) TRY(find(mesh->JobQueue));
         }
         if (borders_.removeRepeated() > 0) TRY(find(mesh->JobQueue));
@@ -94,7 +96,12 @@ public:
         TRY(borders_.orientFacets(turned));
         if (!turned.empty()) TRY(find(mesh->JobQueue));
         for (const zPoint3d32f& p : points_) from_ += 1 / z64f(points_.count) * toDouble(p);
-        return borders_.borders.empty() ? orientShells() : 1;
+        const z64s open = facets_.size();
+        TRY(addLids());
+        TRY(orientShells());
+        if (facets_.size() == open) return 1;
+        TRY(facets_.resize(open));
+        return find(mesh->JobQueue);
     }
     z64f overlap() const { return overlap_; } // what closed parts have in common
 
@@ -108,8 +115,7 @@ public:
     template <class Visit> void forEachLid(const Slice& slice, Visit&& visit) const {
         for (const MeshBorder& border : borders_.borders) {
             const z32s* const corners = borders_.vertices.data() + border.begin;
-            zPoint3d64f middle = {};
-            for (z64s i = 0; i < border.count; ++i) middle += 1 / z64f(border.count) * at(corners[i]);
+            const zPoint3d64f middle = middleOf(border);
             BodySums sums;
             for (z64s i = 0; i < border.count; ++i)
                 slice.add(sums, middle, at(corners[i]), at(corners[(i + 1) % border.count]));
@@ -123,6 +129,28 @@ private:
     zResult find(RvoJobQueue* queue) {
         return borders_.find(queue, points_, {facets_.data(), facets_.size()});
     }
+    // Only closed parts can be told to lie in others.
+    zResult addLids() {
+        if (borders_.borders.empty()) return 1;
+        TRY(closedPoints_.resize(points_.count));
+        std::copy(points_.begin(), points_.end(), closedPoints_.begin());
+        for (const MeshBorder& border : borders_.borders) {
+            const z32s* const corners = borders_.vertices.data() + border.begin;
+            const z32s middle = z32s(closedPoints_.size());
+            TRY(closedPoints_.append(toFloat(middleOf(border) + from_)));
+            for (z64s i = 0; i < border.count; ++i)
+                TRY(facets_.append({middle, corners[i], corners[(i + 1) % border.count]}));
+        }
+        points_ = {closedPoints_.data(), closedPoints_.size()};
+        return 1;
+    }
+    zPoint3d64f middleOf(const MeshBorder& border) const {
+        zPoint3d64f middle = {};
+        for (z64s i = 0; i < border.count; ++i)
+            middle += 1 / z64f(border.count) * at(borders_.vertices[border.begin + i]);
+        return middle;
+    }
+
     // Closed parts of a surface that have no points in common.
     struct Shell {
         z64f volume;
@@ -136,8 +164,11 @@ private:
         TRY(findShells(shellOf, shells));
         const auto sizeOf = [](const Shell& shell) { return std::max(shell.volume, -0.99 * shell.volume); };
         if (shells.size() < 2) return findOverlap(); // it may be several bodies that share vertices
-        if (shells.size() > most) return findOverlap();
         const z64f main = std::ranges::max_element(shells, {}, sizeOf)->volume;
+        const auto isSmall = [&](const Shell& shell) { // as loose facets are, and no matter
+            return std::abs(shell.volume) <= 1e-5 * std::abs(main);
+        };
+        if (shells.size() - std::ranges::count_if(shells, isSmall) > most) return findOverlap();
         Buffer<z8u> isTurned;
         TRY(isTurned.allocate(shells.size()));
         for (z64s i = 0; i < shells.size(); ++i) {
@@ -145,7 +176,7 @@ private:
                 return shells[shellOf[f.a]].volume * main > 0;
             };
             const auto& extremes = shells[i].extremes;
-            isTurned[i] = shells[i].volume * main < 0 &&
+            isTurned[i] = shells[i].volume * main < 0 && !isSmall(shells[i]) &&
                           std::any_of(std::begin(extremes), std::end(extremes),
                                       [&](z32s vertex) { return !encloses(vertex, isOfMain); });
         }
@@ -254,6 +285,7 @@ private:
     }
 
     Items<zPoint3d32f> points_;
+    Buffer<zPoint3d32f> closedPoints_; // with the middles of lids
     Buffer<RvoBcdFacet> facets_;
     MeshBorders borders_;
     zPoint3d64f from_ = {};

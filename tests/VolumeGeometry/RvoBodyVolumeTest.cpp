@@ -108,26 +108,29 @@ TEST_F(BodyVolume, TellsBodiesFromCavities) {
                   {{10, 10, 10}, {10, 0, 0}, true, 2000},  {{10, 10, 10}, {0, 0, 10}, false, 2000},
                   {{4, 4, 4}, {0, 0, 3}, true, 1000 - 64}, {{4, 4, 4}, {0, 0, 3}, false, 0},
                   {{10, 10, 10}, {8, 8, 8}, false, 0},     {{30, 4, 4}, {0, 0, 0}, false, 0}};
-    for (const auto& [size, place, isTurned, volume] : others) {
-        SCOPED_TRACE(testing::Message() << size.x << " at " << place.x << ", " << place.z);
-        std::vector<zPoint3d32f> vertices;
-        std::vector<RvoBcdFacet> facets;
-        const auto add = [&](zPoint3d64f edges, zPoint3d64f at, bool turns) {
-            const Owned<RvoGeomBcd> box = boxMesh(edges);
-            const z32s first = z32s(vertices.size());
-            for (const zPoint3d32f& p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box)))
-                vertices.push_back(toFloat(toDouble(p) + at));
-            for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
-                facets.push_back({first + f.a, first + (turns ? f.c : f.b), first + (turns ? f.b : f.c)});
-        };
-        add({10, 10, 10}, {}, false);
-        add(size, place, isTurned);
-        run(meshOf(vertices, facets));
-        EXPECT_EQ(!!RvoElementItem_IsMeasured(item), volume > 0);
-        if (volume == 0) continue;
-        expect(volume, 0.01);
-        EXPECT_NEAR(item->block.Deviation, 0, 0.001);
-    }
+    for (const bool isOpen : {false, true})
+        for (const auto& [size, place, isTurned, volume] : others) {
+            SCOPED_TRACE(testing::Message()
+                         << size.x << " at " << place.x << ", " << place.z << (isOpen ? ", open" : ""));
+            std::vector<zPoint3d32f> vertices;
+            std::vector<RvoBcdFacet> facets;
+            const auto add = [&](zPoint3d64f edges, zPoint3d64f at, bool turns) {
+                const Owned<RvoGeomBcd> box = boxMesh(edges);
+                const z32s first = z32s(vertices.size());
+                for (const zPoint3d32f& p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box)))
+                    vertices.push_back(toFloat(toDouble(p) + at));
+                for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
+                    facets.push_back({first + f.a, first + (turns ? f.c : f.b), first + (turns ? f.b : f.c)});
+            };
+            add({10, 10, 10}, {}, false);
+            add(size, place, isTurned);
+            if (isOpen) facets.erase(facets.begin() + 2);
+            run(meshOf(vertices, facets));
+            EXPECT_EQ(!!RvoElementItem_IsMeasured(item), volume > 0);
+            if (volume == 0) continue;
+            expect(volume, 0.01);
+            EXPECT_NEAR(item->block.Deviation, 0, isOpen ? volume : 0.001);
+        }
 }
 
 // Each of its two tips belongs to half of all facets. Comparing these with each other would take minutes.
