@@ -36,6 +36,17 @@ zResult dropNarrow(Map<z32s> heights, z64f radius, z64f slack, Buffer<z32s>& res
     return 1;
 }
 
+// Those around valves in their seats, which aren't the ground of what lies between them.
+zResult fillGrooves(Map<z32s> heights) {
+    constexpr z64f widest = 3; // half of one, in cells
+    Buffer<z32s> highest;
+    TRY(highest.allocate(heights.count()));
+    const Map<z32s> high = {highest.data(), heights.rows, heights.columns};
+    gather(heights, high, widest, [](z32s a, z32s b) { return std::max(a, b); });
+    gather(high, heights, widest, [](z32s a, z32s b) { return std::min(a, b); });
+    return 1;
+}
+
 // Where a thing ends, as seen from a valve: how far beyond its rim, in cells.
 struct Brink {
     z64f count = 0, sum = 0, sumOfSquares = 0;
@@ -44,11 +55,36 @@ struct Brink {
     z64f squares() const { return count > 0 ? sumOfSquares - sum * sum / count : 0; } // from the mean
 };
 
+// Which way an area is long, and how far it reaches to both sides of its axis.
+class Spread {
+public:
+    void add(z64f x, z64f y) {
+        count_ += 1, x_ += x, y_ += y;
+        xx_ += x * x, xy_ += x * y, yy_ += y * y;
+    }
+    void settle() {
+        x_ /= count_, y_ /= count_;
+        const z64f xx = xx_ / count_ - x_ * x_, xy = xy_ / count_ - x_ * y_, yy = yy_ / count_ - y_ * y_;
+        const z64f angle = std::atan2(2 * xy, xx - yy) / 2;
+        s_ = std::sin(angle), c_ = std::cos(angle);
+        half = std::sqrt(3 * std::max(s_ * s_ * xx - 2 * s_ * c_ * xy + c_ * c_ * yy, 0.0)); // of a strip
+    }
+    z64f fromAxis(z64f x, z64f y) const { return std::abs(c_ * (y - y_) - s_ * (x - x_)); }
+
+    z64f half = 0;
+
+private:
+    z64f count_ = 0, x_ = 0, y_ = 0, xx_ = 0, xy_ = 0, yy_ = 0, c_ = 1, s_ = 0;
+};
+
 struct Thing {
     z64f volume = 0;
     z64f cells = 0, onPlug = 0;
     z64f onDeck = 0, deckHeight = 0; // cells, sum
     z64f squares = 0;                // of the edge's distances from the circle
+    z64f bridging = 0;               // volume of what leads from wall to wall
+    z64f straight = 0;               // edge that lies along two parallel lines
+    Spread spread;
     RoundSums<2> edge;
     FittedRound<2> circle;
 };
@@ -72,6 +108,7 @@ public:
         TRY(around.allocate(heights_.size()));
         for (z64s i = 0; i < around.size(); ++i)
             around[i] = parts_[i] == onOpenValve || parts_[i] == onSeat ? notThere : heights_[i];
+        TRY(fillGrooves(map(around)));
         TRY(dropNarrow(map(around), widest * radius_, 1, ground_));
         TRY(liftToValves());
         TRY(areas_.find(rows_, columns_, [&](z64s y, z64s x) { return rise(y * columns_ + x) > least_; }));
@@ -79,12 +116,17 @@ public:
         TRY(things_.allocate(areas_.count()));
         forEachCell([&](z64s y, z64s x, z64s area) { owners_[y * columns_ + x] = z32s(area + 1); });
         forEachCell([&](z64s y, z64s x, z64s area) { add(things_[area], y, x); });
-        for (Thing& thing : things_)
+        for (Thing& thing : things_) {
             if (!thing.edge.solve(&thing.circle)) thing.circle.radius = 0;
+            thing.spread.settle();
+        }
         forEachCell([&](z64s y, z64s x, z64s area) {
             Thing& thing = things_[area];
             const z64f miss = fromEdge(thing.circle, y, x);
-            if (isEdge(y, x)) thing.squares += miss * miss;
+            if (!isEdge(y, x)) return;
+            thing.squares += miss * miss;
+            const z64f far = thing.spread.fromAxis(fromMiddle(x, columns_), fromMiddle(y, rows_));
+            thing.straight += std::abs(far - thing.spread.half) < 1.2;
         });
         TRY(levelRidges());
         // No chamber has a single valve, but one that hardly rises may not be noticed.
@@ -95,13 +137,16 @@ public:
             return isValve(thing) && (valves > 1 || thing.volume < low * least_ * thing.cells);
         };
         volume = 0;
+        for (Thing& thing : things_)
+            if (isTape(thing)) thing.volume += thing.bridging;
         for (const Thing& thing : things_)
             if (hasSteps(thing) && !isBoss(thing) && !isOneOfThem(thing) && !isTongue(thing))
                 volume += thing.volume * z64f(block_ * block_);
         forEachCell([&](z64s y, z64s x, z64s area) {
             constexpr z64f edge = 3; // cells
-            if (isOneOfThem(things_[area]) && fromEdge(things_[area].circle, y, x) > -edge)
-                grid_.mark(y * columns_ + x, onValveEdge, parts);
+            if (!isOneOfThem(things_[area])) return;
+            const bool isAtEdge = fromEdge(things_[area].circle, y, x) > -edge;
+            grid_.mark(y * columns_ + x, isAtEdge ? onValveEdge : onClosedValve, parts);
         });
         return 1;
     }
@@ -229,7 +274,8 @@ private:
         thing.onPlug += parts_[i] == onPlug;
         if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
             thing.onDeck += 1, thing.deckHeight += heights_[i];
-        if (parts_[i] == besideChamber || !isBridge(y, x)) thing.volume += rise(i);
+        (parts_[i] == besideChamber || !isBridge(y, x) ? thing.volume : thing.bridging) += rise(i);
+        thing.spread.add(fromMiddle(x, columns_), fromMiddle(y, rows_));
         if (isEdge(y, x)) thing.edge.add({fromMiddle(x, columns_), fromMiddle(y, rows_)});
     }
     // Where it ends with a step, and doesn't run out into a slope.
@@ -265,6 +311,13 @@ private:
     static bool hasSteps(const Thing& thing) {
         constexpr z64f fewest = 5; // cells at its edge
         return thing.edge.weight() >= fewest;
+    }
+    // Bridges between valves stand high, or the valves' recesses make them narrow in the middle. Tape and
+    // rulers that lead from wall to wall are flat and have straight edges.
+    bool isTape(const Thing& thing) const {
+        constexpr z64f highest = 8, leastStraight = 0.7; // times the least height of a thing; of its edge
+        return thing.bridging < highest * least_ * thing.cells &&
+               thing.straight > leastStraight * thing.edge.weight();
     }
     // Valves whose places aren't known may hang together with it.
     bool isBoss(const Thing& thing) const {

@@ -17,7 +17,7 @@ constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed
 constexpr z64f plugMiddle = 0.4, plugBoss = 1.4;   // what is marked of a plug, in its radii
 
 // How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
-// Marks the edges of valves whose places weren't known.
+// Marks the valves whose places weren't known.
 zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume);
 // How much of the chamber lies higher or lower than in the map of a good one, `model`, beyond a limit.
 // Where it isn't known it doesn't count. `placed` becomes that map as it lies on this one.

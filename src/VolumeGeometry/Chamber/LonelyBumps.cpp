@@ -2,9 +2,10 @@
 // both. What rises on one side only, while all the rest is alike, is a thing, however smooth it is and
 // whatever it touches. Chambers without such a line tell nothing.
 //
-// Where the halves are quite alike, nothing lies in them, or it lies on the line itself. There a squish pad
-// may lie, too, which looks lonely by any other line; so these lines count less then, and large shapes don't.
+// Where the halves are quite alike, nothing lies in them, or it lies on the line itself. Then it may still be
+// lonely by another line of a round chamber, but large shapes may, too, as squish pads, and so may valves.
 #include "Utilities/ConnectedAreas.h"
+#include "Utilities/NormalEquations.h"
 #include "VolumeGeometry/Chamber/CoarseGrid.x.h"
 
 #include <algorithm>
@@ -13,16 +14,34 @@ namespace {
 
 constexpr z32s lines = 180; // by degrees
 
-struct Mirror {
-    z64f c = 1, s = 0, x = 0, y = 0; // of a cell's image
-
+class Mirror {
+public:
     Mirror() = default;
-    Mirror(z32s line, z64f centreX, z64f centreY, z64f shift) {
-        const z64f angle = line * std::numbers::pi / lines;
-        c = std::cos(2 * angle), s = std::sin(2 * angle);
-        x = centreX - c * centreX - s * centreY - std::sin(angle) * shift;
-        y = centreY - s * centreX + c * centreY + std::cos(angle) * shift;
+    Mirror(z32s line, zPoint64f centre, z64f shift)
+        : turn_(2 * line * std::numbers::pi / lines), centre_(centre) {
+        image_ = {centre.x - std::sin(turn_ / 2) * shift, centre.y + std::cos(turn_ / 2) * shift};
+        place();
     }
+    zPoint64f imageOf(z64f x, z64f y) const { return {c_ * x + s_ * y + x_, s_ * x - c_ * y + y_}; }
+    // How a point's image moves with the turn.
+    zPoint64f swingOf(z64f x, z64f y) const {
+        x -= centre_.x, y -= centre_.y;
+        return {c_ * y - s_ * x, c_ * x + s_ * y};
+    }
+    void adjust(const z64f* step) { // along x, y, and the turn
+        image_.x += step[0], image_.y += step[1], turn_ += step[2];
+        place();
+    }
+
+private:
+    void place() {
+        c_ = std::cos(turn_), s_ = std::sin(turn_);
+        x_ = image_.x - c_ * centre_.x - s_ * centre_.y, y_ = image_.y - s_ * centre_.x + c_ * centre_.y;
+    }
+
+    z64f turn_ = 0; // twice the line's
+    zPoint64f centre_ = {}, image_ = {};
+    z64f c_ = 1, s_ = 0, x_ = 0, y_ = 0;
 };
 
 class MirrorImages {
@@ -50,15 +69,16 @@ public:
 
     zResult measure(z64f& volume) {
         constexpr z32s around = 12; // degrees, within which only the best line counts
-        constexpr z64f mostUnlike = 0.35, alike = 0.02, largest = 0.15, slack = 0.005; // of the chamber
+        // Of the chamber.
+        constexpr z64f mostUnlike = 0.35, alike = 0.02, nearlyAlike = 0.06, largest = 0.15, slack = 0.005;
         volume = 0;
-        if (size_ == 0) return 1;
+        if (size_ == 0 || std::min(grid_.rows, grid_.columns) < 2) return 1;
         Mirror mirrors[lines];
         z64f unlike[lines];
         for (z32s line = 0; line < lines; ++line) {
             unlike[line] = HUGE_VAL;
             for (const z64f shift : {0, -1, 1}) {
-                const Mirror mirror(line, centreX_, centreY_, shift);
+                const Mirror mirror(line, {centreX_, centreY_}, shift);
                 const z64f share = unlikeShare(mirror);
                 if (share < unlike[line]) unlike[line] = share, mirrors[line] = mirror;
             }
@@ -72,14 +92,14 @@ public:
             bool isBest = line >= next && unlike[line] < (isWhole ? largest : mostUnlike);
             for (z32s other = line - around; other <= line + around; ++other)
                 isBest = isBest && unlike[line] <= unlike[(other + lines) % lines] + slack;
-            if (!isBest) continue;
+            const bool isOfRound = isWhole && unlike[line] < nearlyAlike && line % around == whole % around;
+            if (!isBest && !isOfRound) continue;
             z64f bump = 0;
-            TRY(measureBump(mirrors[line], bump));
+            TRY(measureBump(refined(mirrors[line]), isWhole && line != whole, bump));
             volume = std::max(volume, bump);
             next = line + around / 2; // round chambers have lines everywhere
         }
-        constexpr z64f trust = 0.4; // by other lines than the one that divides it into like halves
-        volume *= z64f(grid_.block * grid_.block) * (isWhole ? trust : 1);
+        volume *= z64f(grid_.block * grid_.block);
         return 1;
     }
 
@@ -95,33 +115,72 @@ private:
             for (z64s x = 0; x < grid_.columns; x += step) {
                 const z64s i = y * grid_.columns + x;
                 if (!isCompared(i)) continue;
-                const z64s column = std::lround(mirror.c * z64f(x) + mirror.s * z64f(y) + mirror.x),
-                           row = std::lround(mirror.s * z64f(x) - mirror.c * z64f(y) + mirror.y);
+                const zPoint64f at = mirror.imageOf(z64f(x), z64f(y));
+                const z64s column = std::lround(at.x), row = std::lround(at.y);
                 if (column < 0 || row < 0 || column >= grid_.columns || row >= grid_.rows) continue;
                 const z64s image = row * grid_.columns + column;
                 if (isCompared(image) || parts_[image] == besideChamber) visit(i, image);
             }
     }
-    bool isHigher(z64s i, z64s image) const { return heights_[i] > highest_[image] + limit_; }
-    bool isLower(z64s i, z64s image) const { return heights_[i] < lowest_[image] - limit_; }
     z64f unlikeShare(const Mirror& mirror) const {
         constexpr z64s step = 3;
         z64f count = 0;
-        forEachPair(mirror, step,
-                    [&](z64s i, z64s image) { count += isHigher(i, image) || isLower(i, image); });
+        forEachPair(mirror, step, [&](z64s i, z64s image) {
+            count += heights_[i] > highest_[image] + limit_ || heights_[i] < lowest_[image] - limit_;
+        });
         return count * z64f(step * step) / size_;
+    }
+    z64f heightAt(zPoint64f at) const { // between cells
+        const z64f x = std::clamp(at.x, 0.0, z64f(grid_.columns - 1)),
+                   y = std::clamp(at.y, 0.0, z64f(grid_.rows - 1));
+        const z64s column = std::min(z64s(x), grid_.columns - 2), row = std::min(z64s(y), grid_.rows - 2);
+        const z64f right = x - z64f(column), down = y - z64f(row);
+        const z32s* const upper = heights_.data() + row * grid_.columns + column;
+        const z32s* const lower = upper + grid_.columns;
+        return (1 - down) * ((1 - right) * upper[0] + right * upper[1]) +
+               down * ((1 - right) * lower[0] + right * lower[1]);
+    }
+    // Lays the image on the chamber as far as they are alike.
+    Mirror refined(Mirror mirror) const {
+        constexpr z32s rounds = 5;
+        constexpr z64f firmness = 1e-4; // round chambers may lie turned by any angle
+        for (z32s round = 0; round < rounds; ++round) {
+            LinearFit<3> fit;
+            forEachPair(mirror, 2, [&](z64s i, z64s image) {
+                const z64f x = z64f(i % grid_.columns), y = z64f(i / grid_.columns);
+                const zPoint64f at = mirror.imageOf(x, y), swing = mirror.swingOf(x, y);
+                const z64f alongX = (heightAt({at.x + 1, at.y}) - heightAt({at.x - 1, at.y})) / 2,
+                           alongY = (heightAt({at.x, at.y + 1}) - heightAt({at.x, at.y - 1})) / 2;
+                const z64f slack = z64f(highest_[image]) - lowest_[image] + limit_,
+                           miss = heights_[i] - heightAt(at);
+                const z64f share = 2 * miss / slack, likeness = 1 / (1 + share * share);
+                const z64f terms[] = {alongX, alongY, alongX * swing.x + alongY * swing.y};
+                fit.add(&terms[0], miss, likeness * likeness / (slack * slack));
+            });
+            z64f step[3];
+            fit.solve(step, firmness);
+            mirror.adjust(&step[0]);
+        }
+        return mirror;
     }
     // The largest one. Edges of valves and walls that aren't quite alike are narrow. By a line that divides
     // the chamber into like halves, shapes have a twin on the other side or lie on the line.
-    zResult measureBump(const Mirror& mirror, z64f& volume) {
-        constexpr z64f narrowest = 3.3;                     // cells, half of a bump's width
-        constexpr z64f mostOther = 0.03, mostBeyond = 0.01; // of the chamber
+    zResult measureBump(const Mirror& mirror, bool withoutValves, z64f& volume) {
+        constexpr z64f narrowest = 2.3;                     // cells, half of a bump's width
+        constexpr z64f mostOther = 0.03, mostBeyond = 0.02; // of the chamber
+        constexpr z64f misplaced = 0.5;                     // of what surrounds a cell, at steps and walls
+        const auto isRoof = [&](z64s i) { return parts_[i] == inChamber || parts_[i] == besideChamber; };
         z64f unlike = 0, beyond = 0;
         std::fill(rises_.begin(), rises_.end(), 0);
         std::fill(owners_.begin(), owners_.end(), 0);
         forEachPair(mirror, 1, [&](z64s i, z64s image) {
-            if (isHigher(i, image)) rises_[i] = heights_[i] - heights_[image];
-            unlike += isHigher(i, image) || isLower(i, image);
+            if (withoutValves && !(isRoof(i) && isRoof(image))) return;
+            const z64f height = heightAt(mirror.imageOf(z64f(i % grid_.columns), z64f(i / grid_.columns))),
+                       rise = heights_[i] - height;
+            const bool isBump = rise > limit_ + misplaced * std::max(highest_[image] - height, 0.0),
+                       isDent = -rise > limit_ + misplaced * std::max(height - lowest_[image], 0.0);
+            if (isBump) rises_[i] = roundInt32(rise);
+            unlike += isBump || isDent;
             beyond += parts_[image] == besideChamber;
         });
         volume = 0;

@@ -292,7 +292,7 @@ zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
     constexpr z64f seat = 1.2; // with its chamfers, in radii of the valve
     // Of the volume. Valves that nobody told of are a bit lonely, too.
-    const z64f mostLonely = alg->settings.ValveCount > 0 ? 0.0013 : 0.0022;
+    const z64f mostLonely = alg->settings.ValveCount > 0 ? 0.001 : 0.002;
     Owned<zArray2> calm; // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));
@@ -439,8 +439,8 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
             TRY(RvoVolumeCheckSparkAlg_AddSparkArea(alg->sparks[i], alg->OutputMap, alg->known, alg->unit(),
                                                     alg->cell()));
     bool hasThings = false;
+    Owned<zArray2> placed; // the template as it lies on the scan
     if (alg->hasTemplate()) {
-        Owned<zArray2> placed;
         TRY(compareWithTemplate(alg, placed, &hasThings));
         if (!hasThings) TRY(alg->mergeTemplate(mapOf<z32s>(placed.get())));
     }
@@ -464,7 +464,11 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     alg->ActualCenterOffset = {settings.ChamberCenterOffset.x - alg->ActualCenterOffset.x,
                                settings.ChamberCenterOffset.y - alg->ActualCenterOffset.y};
     tell(&ChamberTimes::TotalTime);
-    return alg->hasTemplate() && alg->ShowDifferenceMap ? alg->subtractTemplate() : 1;
+    if (placed && alg->ShowDifferenceMap) {
+        const Map<z32s> map = alg->heights(), model = mapOf<z32s>(placed.get());
+        for (z64s i = 0; i < map.count(); ++i) map.data[i] -= model.data[i];
+    }
+    return 1;
 }
 
 // ---- settings

@@ -42,5 +42,4 @@ struct RvoVolumeCheckAlg : zObject {
 
     zResult fillOutput(bool isWhole);       // without what isn't the chamber or its deck, unless whole
     zResult mergeTemplate(Map<z32s> model); // as it lies on the scan
-    zResult subtractTemplate();
 };

@@ -164,12 +164,6 @@ zResult RvoVolumeCheckAlg::mergeTemplate(Map<z32s> model) {
     return 1;
 }
 
-zResult RvoVolumeCheckAlg::subtractTemplate() {
-    const Map<z32s> map = heights(), model = mapOf<z32s>(templateMap.get());
-    for (z64s i = 0; i < map.count(); ++i) map.data[i] -= model.data[i];
-    return 1;
-}
-
 zResult RvoVolumeCheckAlg_SetTemplateArray(RvoVolumeCheckAlg* alg, zArray2* map) {
     CHECK(alg);
     Owned<zArray2> copy;

@@ -135,6 +135,7 @@ public:
     }
 
     FittedPlane plane;
+    z64f limit() const { return limit_; } // of the distances from it
 
 private:
     template <class Visit> void forEachInlier(Visit&& visit) const {
@@ -248,6 +249,7 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
         return 0;
     }
     deck.refine(align->MaxRepeat);
+    align->deckLimit = deck.limit();
 
     // Scans that lie beside their origin are centred first.
     z64f low[2] = {HUGE_VAL, HUGE_VAL}, high[2] = {-HUGE_VAL, -HUGE_VAL};
@@ -277,42 +279,63 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
     return 1;
 }
 
-// Whether something above the deck hides more of the chamber's rim than a few strays do. How the wall runs
-// below it can't be told.
-static bool isRimHidden(const Map<zPoint3d32s>& points, const Map<z8u>& states, const ChamberOutline& outline,
-                        z64f highest) {
-    constexpr z64f mostHidden = 0.012;
-    constexpr z64s reach = 3; // points; round things pass the deck's height beside their edge
-    const auto isHigh = [&](z64s i) {
-        return i >= 0 && i < points.count() && states.data[i] && points.data[i].z > highest;
-    };
+// Whether something above the deck hides more of the chamber's rim than a few strays do, or a thin ruler lies
+// on the deck and over the rim. How the wall runs below can't be told.
+static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& outline) {
+    constexpr z64f mostHidden = 0.012;                 // of the rim
+    constexpr z64f leastUneven = 0.2, leastEven = 0.1; // a ring around the whole rim belongs to the deck
+    constexpr z64f thinnest = 0.1;                     // mm, of a ruler
+    constexpr z64f leastSlope = 0.1;          // of fingers, which climb slowly through the deck's height
+    constexpr z64s reach = 3, beyondEdge = 8; // points
+    const Map<zPoint3d32s> points = align.points();
+    const Map<z8u> states = align.states();
+    const z64f highest = deckReach / align.RangeScale,
+               flat = std::max(thinnest / align.RangeScale, 2 * align.deckLimit),
+               climb = leastSlope * reach * align.spacing,
+               farthest = 2 * highest / leastSlope / align.spacing;
+    const auto isSeen = [&](z64s i) { return i >= 0 && i < points.count() && states.data[i]; };
+    const auto isHigher = [&](z64s i, z64f height) { return isSeen(i) && points.data[i].z > height; };
     const auto isInTheWay = [&](z64s i, z64s outwards) {
-        for (z64s step = 0; step <= reach; ++step, i += outwards)
-            if (isHigh(i) && (isHigh(i - 1) || isHigh(i + 1) || isHigh(i - points.columns) ||
-                              isHigh(i + points.columns))) // no stray
+        for (z64s step = 0; z64f(step) <= farthest + reach; ++step, i += outwards) {
+            if (isHigher(i, highest) &&
+                (isHigher(i - 1, highest) || isHigher(i + 1, highest) ||
+                 isHigher(i - points.columns, highest) || isHigher(i + points.columns, highest))) // no stray
                 return true;
+            if (step < reach) continue;
+            const z64f last = points.data[i - reach * outwards].z;
+            if (!isHigher(i, std::max(last + climb, -highest))) return false;
+        }
         return false;
     };
-    z64s rim = 0, hidden = 0;
+    const auto isUneven = [&](z64s i) { // the ruler may have been taken for the deck
+        return isSeen(i) && std::abs(points.data[i].z) > flat && std::abs(points.data[i].z) < highest;
+    };
+    z64f rim = 0, hidden = 0, uneven = 0;
     for (z64s y = 0; y + 1 < points.rows; ++y)
         for (z64s x = 0; x + 1 < points.columns; ++x)
             for (const z64s step : {z64s(1), points.columns}) {
                 const z64s i = y * points.columns + x, next = i + step;
                 if (!outline.isInside[i] == !outline.isInside[next]) continue;
-                ++rim;
-                hidden += outline.isInside[i] ? isInTheWay(i, step) : isInTheWay(next, -step);
+                const z64s inner = outline.isInside[i] ? i : next,
+                           outwards = outline.isInside[i] ? step : -step;
+                rim += 1;
+                hidden += isInTheWay(inner, outwards);
+                uneven += isUneven(inner + beyondEdge * outwards);
             }
-    return z64f(hidden) > mostHidden * z64f(rim);
+    return hidden > mostHidden * rim || (uneven > leastUneven * rim && uneven < (1 - leastEven) * rim);
 }
 
-// Whether something that lies about as high as the deck divides the chamber: along a good part of its rim one
-// other area begins close behind it. Holes in the deck have less of the rim each.
+// Whether something that lies about as high as the deck divides the chamber. Then along a good part of its
+// rim one other area begins close behind it, or one at the same distance, as the strip between them has
+// parallel edges. Holes in the deck and other chambers have less of the rim each.
 static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool& isDivided) {
     struct Closeness {
         z64f reach, mostOfRim; // over the chamber's radius; that a single other area lies behind
     };
     constexpr Closeness kinds[] = {{0.2, 0.1}, {0.4, 0.25}};
     constexpr z64f smallest = 0.001; // part of a chamber. Strays on the deck are smaller.
+    constexpr z64f widest = 2, parallel = 0.06, mostParallel = 0.2; // strip, its edges; over radius and rim
+    const z64f radius = std::sqrt(z64f(outline.size) / std::numbers::pi);
     ConnectedAreas areas;
     Buffer<z32s> owners; // from 1
     TRY(areas.find(levels.rows, levels.columns, [&](z64s y, z64s x) {
@@ -323,31 +346,49 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
         if (z64f(areas.size(area)) > smallest * z64f(outline.size))
             std::fill_n(owners.data() + y * levels.columns + begin, end - begin, z32s(area + 1));
     });
-    isDivided = false;
-    for (const Closeness& kind : kinds) {
-        const z64s reach = toInt64(kind.reach * std::sqrt(z64f(outline.size) / std::numbers::pi));
-        const auto ownerBehind = [&](z64s i, z64s outwards) {
-            const z64s row = i / levels.columns;
-            for (z64s step = 0; step < reach && i >= 0 && i < levels.count(); ++step, i += outwards) {
-                if (std::abs(outwards) == 1 && i / levels.columns != row) break; // beyond the map's side
-                if (owners[i] || outline.isInside[i]) return owners[i];
+
+    struct Neighbour {
+        z32s owner = 0;
+        z64s distance = 0;
+    };
+    const z64s farthest = toInt64(widest * radius);
+    const auto behind = [&](z64s i, z64s outwards) -> Neighbour {
+        const z64s row = i / levels.columns;
+        for (z64s step = 0; step < farthest && i >= 0 && i < levels.count(); ++step, i += outwards) {
+            if (std::abs(outwards) == 1 && i / levels.columns != row) break; // beyond the map's side
+            if (owners[i]) return {owners[i], step};
+            if (outline.isInside[i]) break;
+        }
+        return {};
+    };
+    z64f rim = 0;
+    Buffer<z64s> shared[std::size(kinds)]; // rim by owner
+    Buffer<z64s> widths[2];                // rim by distance, along rows and columns
+    for (Buffer<z64s>& byOwner : shared) TRY(byOwner.allocate(areas.count() + 1));
+    for (Buffer<z64s>& byDistance : widths) TRY(byDistance.allocate(farthest + 1));
+    for (z64s y = 0; y + 1 < levels.rows; ++y)
+        for (z64s x = 0; x + 1 < levels.columns; ++x)
+            for (const z64s step : {z64s(1), levels.columns}) {
+                const z64s i = y * levels.columns + x, next = i + step;
+                if (!outline.isInside[i] == !outline.isInside[next]) continue;
+                rim += 1;
+                const auto [owner, distance] = outline.isInside[i] ? behind(next, step) : behind(i, -step);
+                if (!owner) continue;
+                ++widths[step > 1][distance];
+                for (z64s kind = 0; kind < std::ssize(kinds); ++kind)
+                    shared[kind][owner] += z64f(distance) < kinds[kind].reach * radius;
             }
-            return 0;
-        };
-        z64s rim = 0;
-        Buffer<z64s> shared; // rim by owner
-        TRY(shared.allocate(areas.count() + 1));
-        for (z64s y = 0; y + 1 < levels.rows; ++y)
-            for (z64s x = 0; x + 1 < levels.columns; ++x)
-                for (const z64s step : {z64s(1), levels.columns}) {
-                    const z64s i = y * levels.columns + x, next = i + step;
-                    if (!outline.isInside[i] == !outline.isInside[next]) continue;
-                    ++rim;
-                    ++shared[outline.isInside[i] ? ownerBehind(next, step) : ownerBehind(i, -step)];
-                }
-        shared[0] = 0; // nobody's
-        const z64s most = *std::max_element(shared.begin(), shared.end());
-        isDivided = isDivided || z64f(most) > kind.mostOfRim * z64f(rim);
+    isDivided = false;
+    for (z64s kind = 0; kind < std::ssize(kinds); ++kind)
+        for (const z64s length : shared[kind])
+            isDivided = isDivided || z64f(length) > kinds[kind].mostOfRim * rim;
+    const z64s slack = std::max<z64s>(toInt64(parallel * radius), 2);
+    for (const Buffer<z64s>& byDistance : widths) {
+        z64s length = 0;
+        for (z64s i = 0; i < byDistance.size(); ++i) {
+            length += byDistance[i] - (i >= slack ? byDistance[i - slack] : 0);
+            isDivided = isDivided || z64f(length) > mostParallel * rim;
+        }
     }
     return 1;
 }
@@ -380,9 +421,8 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     TRY(outline.find(map));
     bool isDivided = false;
     if (outline.size > 0) TRY(findDivision(map, outline, isDivided));
-    align->isCut =
-        outline.isCut || isDivided ||
-        (outline.size > 0 ? isRimHidden(points, states, outline, highest) : isFloor(points, states, highest));
+    align->isCut = outline.isCut || isDivided ||
+                   (outline.size > 0 ? isRimHidden(*align, outline) : isFloor(points, states, highest));
     align->hasChamber = outline.size > 0 && !align->isCut;
     if (!align->hasChamber) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;

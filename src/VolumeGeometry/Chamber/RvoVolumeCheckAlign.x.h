@@ -11,6 +11,7 @@ struct RvoVolumeCheckAlign : zObject {
     z64f RangeScale = 0.0003125;
     z64f spacing = 0;             // between neighbouring points, in steps
     z32s lowest = 0, highest = 0; // z of the scan
+    z64f deckLimit = 0;           // how far points of the deck may lie from its plane
     zPoint3d64f Center = {};
     z64f SlopeAngle = 0, PolarAngle = 0;
     z32u WarningStatus = 0;

@@ -244,6 +244,7 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
         std::function<bool(z64f x, z64f y)> isThere;
         z64f height;
         bool hidesNothing;
+        z64f slope = 0; // along x
     } things[] = {
         {"wire", [](z64f x, z64f y) { return std::abs(y - 0.3 * x - 3) < 0.75; }, 8, false},
         {"thin wire", [](z64f x, z64f y) { return std::abs(y - 0.3 * x - 3) < 0.25; }, 8, false},
@@ -252,9 +253,13 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
         {"hose", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 3; }, 10, false},
         {"rod as high as the deck", [](z64f x, z64f y) { return std::abs(x + 0.2 * y) < 2; }, 0.1, false},
         {"tape as high as the deck", [](z64f x, z64f) { return std::abs(x - 2) < 3; }, 0, false},
+        {"wide tape", [](z64f x, z64f y) { return std::abs(x + 0.3 * y - 4) < 10; }, 0, false},
+        {"ruler on the deck", [](z64f x, z64f) { return x > 10 && x < 45; }, 0.3, false},
         {"holes in the deck", isInHole, -6, true},
         {"clamp", [](z64f x, z64f y) { return x > 25 && std::abs(y) < 4.5; }, 12, false},
         {"finger", [](z64f x, z64f y) { return x > 22 && std::abs(y) < 8; }, 4, false},
+        {"finger that slopes over the rim", [](z64f x, z64f y) { return x > 24 && std::abs(y) < 6; }, -11,
+         false, 0.33},
         {"chip in the chamber", [](z64f x, z64f y) { return std::abs(x) < 3 && std::abs(y) < 4.5; }, 2,
          false},
         {"chip on the deck", [](z64f x, z64f y) { return std::abs(x - 39) < 2 && std::abs(y) < 4; }, 2,
@@ -262,7 +267,9 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     setUp(chamber);
     for (const auto& thing : things) {
         SCOPED_TRACE(thing.name);
-        see([&](z64f x, z64f y) { return thing.isThere(x, y) ? thing.height : chamber.height(x, y, false); });
+        see([&](z64f x, z64f y) {
+            return thing.isThere(x, y) ? thing.height + thing.slope * x : chamber.height(x, y, false);
+        });
         if (run() == 1 || thing.hidesNothing) expectVolume(chamber.volume(), 0.003);
     }
 }
@@ -523,6 +530,15 @@ TEST_F(ChamberCheck, TemplatesFollowWhatTheScanShows) {
     see(chamber);
     ASSERT_EQ(run(), 1);
     expectVolume(chamber.volume(), 0.002);
+
+    // So does the map of the differences.
+    RvoVolumeCheckAlg_SetShowDifferenceMap(alg, 1);
+    ASSERT_EQ(run(), 1);
+    expectVolume(chamber.volume(), 0.002);
+    z64f largest = 0; // mm
+    for (const z32s height : itemsOf<z32s>(RvoVolumeCheckAlg_OutputMap(alg)))
+        largest = std::max(largest, std::abs(height * RvoVolumeCheckAlg_OutputScale(alg).z));
+    EXPECT_LT(largest, 1.5) << "a step of the map along a steep wall";
 }
 
 // They only fill gaps: a casting that is a bit larger keeps its own volume.
