@@ -210,11 +210,19 @@ private:
             const zPoint3d64f a = at(f.a) - low, b = at(f.b) - low, c = at(f.c) - low;
             const zPoint3d64f normal = cross(b - a, c - a);
             if (normal.z == 0) continue;
-            const auto [left, right] = std::minmax({a.x, b.x, c.x});
             const auto [front, back] = std::minmax({a.y, b.y, c.y});
-            for (z64s row = firstFrom(front, startY); row < firstFrom(back, startY); ++row)
-                for (z64s column = firstFrom(left, startX); column < firstFrom(right, startX); ++column) {
-                    const zPoint3d64f p = {(z64f(column) + startX) * step, (z64f(row) + startY) * step, 0};
+            for (z64s row = firstFrom(front, startY); row < firstFrom(back, startY); ++row) {
+                const z64f y = (z64f(row) + startY) * step;
+                z64f left = HUGE_VAL, right = -HUGE_VAL; // of the row in the facet
+                for (const auto& [from, to] : {std::pair(a, b), std::pair(b, c), std::pair(c, a)}) {
+                    if ((from.y < y) == (to.y < y)) continue;
+                    const z64f x = from.x + (y - from.y) / (to.y - from.y) * (to.x - from.x);
+                    left = std::min(left, x), right = std::max(right, x);
+                }
+                if (left > right) continue;
+                for (z64s column = firstFrom(left, startX) - 1; column <= firstFrom(right, startX);
+                     ++column) {
+                    const zPoint3d64f p = {(z64f(column) + startX) * step, y, 0};
                     const auto isLeft = [&](const zPoint3d64f& from, const zPoint3d64f& to) {
                         return cross(to - from, p - from).z > 0;
                     };
@@ -222,6 +230,7 @@ private:
                     const z64f z = a.z - (normal.x * (p.x - a.x) + normal.y * (p.y - a.y)) / normal.z;
                     TRY(crossings.append({row * z64s(2 * lines) + column, z, normal.z < 0 ? sign : -sign}));
                 }
+            }
         }
         std::sort(crossings.begin(), crossings.end(), [](const Crossing& a, const Crossing& b) {
             return std::tuple(a.line, a.z, a.bodies) < std::tuple(b.line, b.z, b.bodies);
