@@ -663,13 +663,14 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() 
             const z64f distance = std::max(1 - coveredShare(y, x), 0.0);
             if (isKnown && std::abs(rise) < steepest)
                 map_.data[pixel] += toInt32(std::round(distance * rise));
-            else if (distance > mostUncovered)
+            else if (isKnown && distance > mostUncovered)
                 map_.data[pixel] = unknown;
         }
     }));
     const auto intensity = mapOf<z8u>(surface_->frame().IntensityMap);
     return runInBands(surface_->JobQueue, map_.count(), [&](z64s i) {
-        mask.data[i] = (mask.data[i] != 0) & (map_.data[i] != unknown);
+        if (mask.data[i] != rim) return;
+        mask.data[i] = map_.data[i] != unknown;
         if (intensity && !mask.data[i]) intensity.data[i] = 0;
     });
 }
@@ -699,9 +700,9 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
             z16s* const valid = mask.row(y);
             for (z64s x = 0; x < columns; ++x) valid[x] = weights[x] > 1;
             for (z64s x = 0; x < columns; ++x) {
-                const bool isNearGap = (column[x] == 0) | (column[std::max<z64s>(x - 1, 0)] == 0) |
-                                       (column[std::min(x + 1, columns - 1)] == 0);
-                if (isNearGap & (valid[x] != 0)) valid[x] = maskAtRim(y, x);
+                if (column[x] > 0) continue; // most end here
+                for (z64s i = std::max<z64s>(x - 1, 0); i <= std::min(x + 1, columns - 1); ++i)
+                    if (valid[i] == inner) valid[i] = maskAtRim(y, i);
             }
             const Sum* const sums = heights() + y * columns;
             const z64f shift = projection_.shiftZ, sign = projection_.signZ;
