@@ -18,7 +18,7 @@ public:
         TRY(cells_.allocate(across * across));
         std::fill(cells_.begin(), cells_.end(), Cell{});
         SensorPoints input;
-        TRY(readPoints(surface, scan, &input));
+        TRY(readUnfilled(surface, scan, &input)); // what is no body was taken out of the map
         const RvoTransform3D toMillimetres = input.toMillimetres();
         const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
         for (z64s row = 0; row < input.rows; row += step)
