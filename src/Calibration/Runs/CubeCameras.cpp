@@ -256,11 +256,29 @@ zResult CubeScene::findCamera(z32s camera, zArrayList* target, z64f markerRadius
     return 1;
 }
 
+// One picture doesn't show that the body was pushed before it was taken, or that the lens was focused a
+// little anew. But the camera seems to stand elsewhere than before then, and the sensors don't.
+zResult CubeScene::compareWithLast(z32s camera) const {
+    constexpr z64f least = 0.5, ofDistance = 0.002; // the former in mm
+    if (!haveCamerasMoved_ || RvoSensorConfig_CameraCalbStatus(config_, camera) < extrinsic) return 1;
+    const zPoint3d64f now = originOf(cameras_[camera].place);
+    const z64f moved = lengthOf(now - positionOf(RvoSensorConfig_CameraRigidCoord(config_, camera)));
+    if (moved < least + ofDistance * lengthOf(now)) return 1;
+    zText256 warning;
+    TRY(zStrPrintf(
+        warning, sizeof warning,
+        "Camera %d stands %.1f mm beside its last place, and the sensors stand as before: check that the "
+        "body lay still until the picture was taken, and that nobody has focused the lens",
+        camera, moved));
+    return report_.warn(warning);
+}
+
 zResult CubeScene::storeCameras() {
     if (std::ranges::any_of(cameras_, &FoundCamera::isFound)) printTarget();
     for (z32s camera = 0; camera < mostCameras; ++camera) {
         const FoundCamera& found = cameras_[camera];
         if (!found.isFound) continue;
+        TRY(compareWithLast(camera));
         const RvoCoordinate pose =
             RvoGeomCommon_SetCoordinateUseMode(found.place, RvoCoordinateMode_Standard);
         TRY(RvoSensorConfig_SetCameraRigidCoord(config_, camera, pose));

@@ -446,7 +446,7 @@ zResult CubeScene::store() {
     Buffer<SensorResult> results;
     for (z64s i = 0; i < scans_.size(); ++i)
         TRY(results.append({scans_[i].sensor, found(i), {}, scans_[i].item}));
-    TRY(storeSensors(config_, results));
+    TRY(storeSensors(config_, results, &haveCamerasMoved_));
     printResult(middle());
     const z64f ofWay = *std::max_element(wayUncertainty_, wayUncertainty_ + scans_.size());
     TRY(RvoElementItem_SetDeviation(item_, std::max(fit_.deviation, ofWay)));

@@ -123,6 +123,7 @@ private:
     zResult findCameras();
     zResult findCamera(z32s camera, zArrayList* target, z64f markerRadius);
     zResult storeCameras();
+    zResult compareWithLast(z32s camera) const;
     void printTarget();
     void printMarkers(z32s camera, const RvoCoordinate& pose);
 
@@ -147,6 +148,7 @@ private:
     z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // of these, mm
     Buffer<BodyMarker> markers_;
     FoundCamera cameras_[mostCameras];
+    bool haveCamerasMoved_ = false; // with the sensors, to where they should be in the new frame
     Buffer<BodyPart> parts_;
     Buffer<BodyFace> faces_;
     Buffer<z32s> partOf_; // of each face
