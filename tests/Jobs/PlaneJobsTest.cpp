@@ -217,6 +217,28 @@ TEST(PlaneStepJob, TakesNoEdgeForAFace) {
         << job.message();
 }
 
+// Wider edges look nearly flat, and lean. With 2 mm of the face in the region its plane is found beside them.
+TEST(PlaneStepJob, TakesNoRoundedEdgeForAFace) {
+    for (const z64f radius : {1.5, 3.0})
+        for (const z64f end : {4.3, 6.0}) { // of the face
+            SCOPED_TRACE(testing::Message() << radius << ", " << end);
+            MadePlaneJob job(RvoCommand_PlaneStep);
+            job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 8, 0, 8, 8);
+            job.run([=](z64f x, z64f) {
+                const z64f in = std::max(x - end, 0.0);
+                return x < 0                ? 0
+                       : in < 0.35 * radius ? 6 - radius + std::sqrt(radius * radius - in * in)
+                                            : missed;
+            });
+            if (end > 5) {
+                job.expect("Plane-plane Distance 1-2", 6, 0.03);
+                continue;
+            }
+            job.expectNothing();
+            EXPECT_NE(job.message().find("only a rounded edge"), std::string::npos) << job.message();
+        }
+}
+
 // Both ends of a deck that is bowed by 0.05, with a bore in each region.
 TEST(FlatnessJob, LeavesBoresOutOfEachRegion) {
     MadePlaneJob job(RvoCommand_Flatness);
