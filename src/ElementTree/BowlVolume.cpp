@@ -317,6 +317,7 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
             found += marks.data[i] != 0 && levelled.data[i] >= low && levelled.data[i] <= high;
         return found;
     };
+    // The usual limit keeps waves of the face out, but would leave little of a shallow bowl.
     const bool isShallow = count(-1e10, -50 * noise) < 100;
     const z64f share = isShallow ? 0.4 : 1, depth = std::max(share * 10 * noise, 10.0);
     const z64s top = count(-depth, depth); // of the face
