@@ -49,8 +49,8 @@ struct PartMatch {
     RvoTransform3D moved = unitTransform; // maps the mesh onto the template
     SurfaceFitResult fit{.share = 1, .isFitted = true};
     bool isFound = true;
-    bool isAmbiguous = false; // another pose fits as well
-    z64f lacking = 0;         // as PartCheck has it
+    bool isAmbiguous = false;      // another pose fits as well
+    z64f lacking = 0, missing = 0; // as PartCheck has them
 };
 
 constexpr z64f near = nearMatch, far = 0.15; // of the template's size
@@ -82,7 +82,7 @@ zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, Surface
 // Lays the points onto the template, from where `match` has them. Where the faces leave them open, by edges.
 zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
                  const MatchSettings& asked, z64f reach, Buffer<SurfacePoint>& points, PartMatch& match) {
-    auto& [moved, fit, isFound, isAmbiguous, lacking] = match;
+    auto& [moved, fit, isFound, isAmbiguous, lacking, missing] = match;
     SurfaceFitSettings settings = {.size = reference.size,
                                    .reach = reach,
                                    .rounds = asked.rounds > 0 ? asked.rounds : 100,
@@ -175,6 +175,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     constexpr z64f leastShare = 0.5, mostMissing = 0.03;
     best.isFound = check.isLike && (best.fit.share >= leastShare || check.missing <= mostMissing);
     best.lacking = check.lacking;
+    best.missing = check.missing;
     return 1;
 }
 
@@ -208,10 +209,14 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
                   const MatchSettings& settings, PartMatch& found) {
     ScanTable table;
     TRY(table.find(mesh, reference.size));
+    constexpr z64f mostMissing = 0.5; // a nest may be as high as the part, whose top goes with it then
     TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
-    if (found.isFound || !table.isFound()) return 1;
-    TRY(tryMatch(mesh, {}, templateMesh, reference, settings, found));
-    return found.isFound ? isTablePart(mesh, table, reference, settings, found.moved, found.isFound) : 1;
+    if (!table.isFound() || (found.isFound && found.missing <= mostMissing)) return 1;
+    PartMatch other;
+    TRY(tryMatch(mesh, {}, templateMesh, reference, settings, other));
+    if (other.isFound) TRY(isTablePart(mesh, table, reference, settings, other.moved, other.isFound));
+    if (other.isFound && (!found.isFound || other.missing < found.missing)) found = other;
+    return 1;
 }
 
 }
