@@ -22,14 +22,17 @@ public:
         image_ = {centre.x - std::sin(turn_ / 2) * shift, centre.y + std::cos(turn_ / 2) * shift};
         place();
     }
-    zPoint64f imageOf(z64f x, z64f y) const { return {c_ * x + s_ * y + x_, s_ * x - c_ * y + y_}; }
+    zPoint64f imageOf(z64f x, z64f y, z64f height) const {
+        return {c_ * x + s_ * y + x_ + lean_.x * height, s_ * x - c_ * y + y_ + lean_.y * height};
+    }
     // How a point's image moves with the turn.
     zPoint64f swingOf(z64f x, z64f y) const {
         x -= centre_.x, y -= centre_.y;
         return {c_ * y - s_ * x, c_ * x + s_ * y};
     }
-    void adjust(const z64f* step) { // along x, y, and the turn
+    void adjust(const z64f* step) { // along x, y, the turn, and how far it leans to x and y
         image_.x += step[0], image_.y += step[1], turn_ += step[2];
+        lean_.x += step[3], lean_.y += step[4];
         place();
     }
 
@@ -41,6 +44,7 @@ private:
 
     z64f turn_ = 0; // twice the line's
     zPoint64f centre_ = {}, image_ = {};
+    zPoint64f lean_ = {}; // of chambers that don't stand upright on the deck
     z64f c_ = 1, s_ = 0, x_ = 0, y_ = 0;
 };
 
@@ -115,7 +119,7 @@ private:
             for (z64s x = 0; x < grid_.columns; x += step) {
                 const z64s i = y * grid_.columns + x;
                 if (!isCompared(i)) continue;
-                const zPoint64f at = mirror.imageOf(z64f(x), z64f(y));
+                const zPoint64f at = mirror.imageOf(z64f(x), z64f(y), heights_[i]);
                 const z64s column = std::lround(at.x), row = std::lround(at.y);
                 if (column < 0 || row < 0 || column >= grid_.columns || row >= grid_.rows) continue;
                 const z64s image = row * grid_.columns + column;
@@ -145,19 +149,20 @@ private:
         constexpr z32s rounds = 5;
         constexpr z64f firmness = 1e-4; // round chambers may lie turned by any angle
         for (z32s round = 0; round < rounds; ++round) {
-            LinearFit<3> fit;
+            LinearFit<5> fit;
             forEachPair(mirror, 2, [&](z64s i, z64s image) {
                 const z64f x = z64f(i % grid_.columns), y = z64f(i / grid_.columns);
-                const zPoint64f at = mirror.imageOf(x, y), swing = mirror.swingOf(x, y);
+                const zPoint64f at = mirror.imageOf(x, y, heights_[i]), swing = mirror.swingOf(x, y);
                 const z64f alongX = (heightAt({at.x + 1, at.y}) - heightAt({at.x - 1, at.y})) / 2,
                            alongY = (heightAt({at.x, at.y + 1}) - heightAt({at.x, at.y - 1})) / 2;
                 const z64f slack = z64f(highest_[image]) - lowest_[image] + limit_,
                            miss = heights_[i] - heightAt(at);
                 const z64f share = 2 * miss / slack, likeness = 1 / (1 + share * share);
-                const z64f terms[] = {alongX, alongY, alongX * swing.x + alongY * swing.y};
+                const z64f terms[] = {alongX, alongY, alongX * swing.x + alongY * swing.y,
+                                      alongX * heights_[i], alongY * heights_[i]};
                 fit.add(&terms[0], miss, likeness * likeness / (slack * slack));
             });
-            z64f step[3];
+            z64f step[5];
             fit.solve(step, firmness);
             mirror.adjust(&step[0]);
         }
@@ -175,7 +180,8 @@ private:
         std::fill(owners_.begin(), owners_.end(), 0);
         forEachPair(mirror, 1, [&](z64s i, z64s image) {
             if (withoutValves && !(isRoof(i) && isRoof(image))) return;
-            const z64f height = heightAt(mirror.imageOf(z64f(i % grid_.columns), z64f(i / grid_.columns))),
+            const z64f height = heightAt(
+                           mirror.imageOf(z64f(i % grid_.columns), z64f(i / grid_.columns), heights_[i])),
                        rise = heights_[i] - height;
             const bool isBump = rise > limit_ + misplaced * std::max(highest_[image] - height, 0.0),
                        isDent = -rise > limit_ + misplaced * std::max(height - lowest_[image], 0.0);

@@ -292,7 +292,7 @@ zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
     constexpr z64f seat = 1.2; // with its chamfers, in radii of the valve
     // Of the volume. Valves that nobody told of are a bit lonely, too.
-    const z64f mostLonely = alg->settings.ValveCount > 0 ? 0.001 : 0.002;
+    const z64f mostLonely = alg->settings.ValveCount > 0 ? 0.001 : 0.0016;
     Owned<zArray2> calm; // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));

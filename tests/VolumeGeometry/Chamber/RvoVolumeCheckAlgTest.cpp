@@ -304,6 +304,7 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
                    true},
                   {"remains of a gasket", disc(33, 0, 7, 0.2), true},
                   {"coin", disc(12, -2, 12, -6.5), true},
+                  {"tape from wall to wall", slab(4, 0, 7, 66, -7.6), true},
                   {"valves",
                    [](z64f x, z64f y, z64f) {
                        return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
@@ -346,6 +347,20 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
         {"sand at the wall", [&](z64f x, z64f y) { return heap(x - 20, y - 14, 12, 1.5); }, true},
         {"rag", [&](z64f x, z64f y) { return heap(x + 9, y - 7, 14, 2); }, true},
         {"the same on both sides", [&](z64f x, z64f y) { return heap(std::abs(x) - 20, y - 14, 12, 1.5); },
+         false},
+        {"grease along a part of the wall",
+         [](z64f x, z64f y) {
+             return x < -18 ? std::max(1.5 - std::abs(std::hypot(x, y) - 29) / 2, 0.0) : 0;
+         },
+         true},
+        {"the same all around, as a fillet may be",
+         [](z64f x, z64f y) { return std::max(1.5 - std::abs(std::hypot(x, y) - 29) / 2, 0.0); }, false},
+        {"deep bowl that leans",
+         [&](z64f x, z64f y) {
+             const auto bowl = [](z64f r) { return -17 * std::sqrt(std::max(1.02 - r * r / 1089, 0.0)); };
+             const z64f depth = bowl(std::hypot(x, y));
+             return bowl(std::hypot(x + 0.03 * depth, y)) - chamber.height(x, y, false);
+         },
          false},
         {"pad on one side", [](z64f x, z64f) { return std::clamp((x - 10) / 4, 0.0, 1.0) * 2; }, false}};
     setUpCoarse(chamber);
