@@ -55,6 +55,13 @@ struct PartMatch {
 
 constexpr z64f near = nearMatch, far = 0.15; // of the template's size
 
+bool isOnTemplate(const MatchTemplate& reference, const SurfacePoint& p, const RvoTransform3D& moved) {
+    constexpr z64f level = 0.005; // of the size
+    NearestPoint nearest;
+    return reference.surface.find(pointToOuter(moved, toDouble(p.point)),
+                                  vectorToOuter(moved, toDouble(p.normal)), level * reference.size, &nearest);
+}
+
 // A flat on a shaft holds it by a few points, which edges know nothing of. They count when all points lie
 // clearly better then.
 zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, SurfaceFitSettings settings,
@@ -69,8 +76,12 @@ zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, Surface
         SurfaceFitResult fit;
         RvoTransform3D moved = match.moved;
         TRY(fitToSurface(mesh->JobQueue, reference.surface, *taken, settings, moved, fit));
-        const Misfit before = misfitOf(reference, some, match.moved),
-                     after = misfitOf(reference, some, moved);
+        Buffer<SurfacePoint> ofPart; // a weld bead fits neither pose, which would make both seem alike
+        for (const SurfacePoint& p : some)
+            if (isOnTemplate(reference, p, match.moved) || isOnTemplate(reference, p, moved))
+                TRY(ofPart.append(p));
+        const Misfit before = misfitOf(reference, ofPart, match.moved),
+                     after = misfitOf(reference, ofPart, moved);
         if (!fit.isFitted || after.all > before.all || after.isLike(before, alike)) return 1;
         if (taken == &some) continue;
         match.moved = moved;
