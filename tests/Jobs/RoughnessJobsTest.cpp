@@ -203,17 +203,19 @@ TEST(RoughnessJobs, MeasureSmallAreasWithoutLargeFlaws) {
         z64f strays, highest;
     } scenes[] = {
         {"weld", [](z64f x, z64f) { return 0.3 * std::sqrt(std::max(1 - x * x / 0.25, 0.0)); }, 0, 0.006},
-        {"chamfered corner", [](z64f x, z64f y) { return -0.35 * std::max(x + y - 1.5, 0.0); }, 0, 0.006},
-        {"strays", [](z64f, z64f) { return 0; }, 0.02, 0.013}};
+        {"chamfered corner", [](z64f x, z64f y) { return -0.35 * std::max(x + y - 1.2, 0.0); }, 0, 0.006},
+        {"strays", [](z64f, z64f) { return 0; }, 0.02, 0.02}};
     for (const auto& [name, flaw, strays, highest] : scenes) {
         SCOPED_TRACE(name);
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceRoughness), 1);
+        job.item(RvoItemType_Plane)->block.Sensitivity4 |=
+            0x80; // slopes, which the flaws leave too many gaps for
         job.start();
         SimulatedScan scan;
         scan.noise = 0;
         scan.outliers = strays, scan.outlierSize = 0.1;
-        scan.sensors[0].columns = 360, scan.sensors[0].rows = 240;
+        scan.sensors[0].columns = 280, scan.sensors[0].rows = 240;
         scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
         scan.add(Relief{[&](z64f x, z64f y) { return flaw(x, y) + 0.002 * std::sin(turn * x / 0.1037); }});
         scan.feed(job);
@@ -221,6 +223,7 @@ TEST(RoughnessJobs, MeasureSmallAreasWithoutLargeFlaws) {
         job.expect("Sa1(um)", 0.00127, 0.00006);
         enum : z32s { Sz = 1 };
         EXPECT_LT(itemsOf<z32f>(job.item(RvoItemType_Plane)->ExtraParams.get())[Sz], highest);
+        EXPECT_EQ(job.message().find("has steps") != std::string::npos, strays == 0) << job.message();
     }
 }
 

@@ -469,10 +469,11 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     if (rest == 0) return refuse(area, "has too few heights for its form.");
     TRY(rest);
     if (parts.isAmbiguous()) return refuse(area, "shows several surfaces.");
-    TRY(parts.warn(area));
     TRY(filterSurface(tool, queue, area));
     Evaluation found = {.area = area, .region = region};
-    return evaluate(tool, queue, found);
+    TRY(evaluate(tool, queue, found));
+    const bool isTold = tool->mean < 0 || tool->square < 0; // why it has no value
+    return isTold ? 1 : parts.warn(area);                   // rather than that its gaps are many then
 }
 
 void dropResults(RvoRoughnessItem* tool) {
