@@ -72,14 +72,7 @@ public:
         if (isGood && RvoElementItem_FirstCommandItem(item_, RvoCommand_GroupMarkers, 1, 0))
             TRY(fitMarks(isGood));
         if (!isGood) return report_.refuse(calibrationError::uncertain);
-        const RvoTransform3D was = RvoGeomCommon_SetAffineMatrix(
-                                 RvoSensorConfig_SensorCoordinate(config_, sensor)),
-                             is = RvoGeomCommon_SetAffineMatrix(fit_.sensorNow());
-        const bool isFirst = RvoSensorConfig_SensorCalibTimeStamp(config_, sensor) == 0;
-        if (isFirst)
-            TRY(report_.warn(calibrationError::untoldSides));
-        else if (isTurnedOver(was, is))
-            TRY(report_.warn(calibrationError::turnedOver));
+        TRY(tellOfSides());
         TRY(store());
         printResult(
             std::chrono::duration<z64f, std::milli>(std::chrono::steady_clock::now() - start).count());
@@ -165,6 +158,18 @@ private:
                 TRY(seen.append({f, mark.markY, mark.markX, mark.markZ}));
         }
         return fit_.fitMarks(seen, isGood);
+    }
+
+    // A cylinder looks the same from below, so nothing shows whether the sensor stands upside down. Only
+    // since its last alignment its lean does.
+    zResult tellOfSides() const {
+        if (RvoSensorConfig_SensorCalibTimeStamp(config_, sensor) == 0)
+            return report_.warn(calibrationError::untoldSides);
+        const RvoCoordinate before = RvoSensorConfig_SensorCoordinate(config_, sensor);
+        return isTurnedOver(RvoGeomCommon_SetAffineMatrix(before),
+                            RvoGeomCommon_SetAffineMatrix(fit_.sensorNow()))
+                   ? report_.warn(calibrationError::turnedOver)
+                   : 1;
     }
 
     // ---- results

@@ -30,8 +30,7 @@ constexpr char wrongSize[] =
     "Error: The sensors see a body of another size than the job says: check its sizes";
 constexpr char onTrust[] = // sizes of the body
     "The sensors' places rest on %s%s%s as set, which the scans don't confirm: each 0.1 mm that is wrong "
-    "there "
-    "moves sensors 0.1 mm apart";
+    "there moves sensors 0.1 mm apart";
 constexpr char seesThrough[] = // the sensors' numbers
     "Sensor %d sees through what sensor %d sees beside the calibration body: check that both looked at the "
     "same one";
@@ -41,9 +40,9 @@ constexpr char displaced[] = // a sensor, mm, and another one
 constexpr char centredBall[] =
     "The ball stands right on the column's axis: check that no sensor's pose is set a sixth of a turn off, "
     "the scans don't show it";
-constexpr char untoldSides[] = "The calibration body looks the same mirrored: that the sensor's right side "
-                               "is up, and which way the table "
-                               "turns, is as set. Check both with a part that has a left and a right side";
+constexpr char untoldSides[] =
+    "The calibration body looks the same mirrored: that the sensor's right side is up, and which way the "
+    "table turns, is as set. Check both with a part that has a left and a right side";
 constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char anyColumn[] = // a sensor, and its X
