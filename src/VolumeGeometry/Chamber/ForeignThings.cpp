@@ -85,6 +85,7 @@ struct Thing {
     z64f bridging = 0;               // volume of what leads from wall to wall
     z64f straight = 0;               // edge that lies along two parallel lines
     Spread spread;
+    bool isValve = false; // of which nobody told
     RoundSums<2> edge;
     FittedRound<2> circle;
 };
@@ -136,15 +137,20 @@ public:
             constexpr z64f low = 3;
             return isValve(thing) && (valves > 1 || thing.volume < low * least_ * thing.cells);
         };
-        volume = 0;
-        for (Thing& thing : things_)
+        for (Thing& thing : things_) {
+            thing.isValve = isOneOfThem(thing);
             if (isTape(thing)) thing.volume += thing.bridging;
-        for (const Thing& thing : things_)
-            if (hasSteps(thing) && !isBoss(thing) && !isOneOfThem(thing) && !isTongue(thing))
+        }
+        volume = 0;
+        for (z64s area = 0; area < things_.size(); ++area) {
+            const Thing& thing = things_[area];
+            if (thing.isValve) levelThing(area);
+            if (hasSteps(thing) && !isBoss(thing) && !isTongue(thing))
                 volume += thing.volume * z64f(block_ * block_);
+        }
         forEachCell([&](z64s y, z64s x, z64s area) {
             constexpr z64f edge = 3; // cells
-            if (!isOneOfThem(things_[area])) return;
+            if (!things_[area].isValve) return;
             const bool isAtEdge = fromEdge(things_[area].circle, y, x) > -edge;
             grid_.mark(y * columns_ + x, isAtEdge ? onValveEdge : onClosedValve, parts);
         });
@@ -224,15 +230,19 @@ private:
                 count += brinks[i].count, squares += brinks[i].squares();
             if (count < longest * std::sqrt(z64f(areas_.size(area))) || squares > roundest * roundest * count)
                 continue;
-            const auto forEachOwn = [&](auto&& visit) {
-                for (z64s i = 0; i < owners_.size(); ++i)
-                    if (owners_[i] == area + 1) visit(i);
-            };
-            levelTo(forEachOwn);
-            things_[area].volume = 0;
-            forEachOwn([&](z64s i) { things_[area].volume += rise(i) > least_ ? rise(i) : 0; });
+            levelThing(area);
         }
         return 1;
+    }
+    // Leaves of a flat one what lies on it.
+    void levelThing(z64s area) {
+        const auto forEachOwn = [&](auto&& visit) {
+            for (z64s i = 0; i < owners_.size(); ++i)
+                if (owners_[i] == area + 1) visit(i);
+        };
+        levelTo(forEachOwn);
+        things_[area].volume = 0;
+        forEachOwn([&](z64s i) { things_[area].volume += rise(i) > least_ ? rise(i) : 0; });
     }
     // Where it ends and what follows lies lower.
     bool isBrink(z64s y, z64s x) const {

@@ -305,6 +305,13 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
                   {"remains of a gasket", disc(33, 0, 7, 0.2), true},
                   {"coin", disc(12, -2, 12, -6.5), true},
                   {"tape from wall to wall", slab(4, 0, 7, 66, -7.6), true},
+                  {"ball on a valve",
+                   [](z64f x, z64f y, z64f) {
+                       const z64f far = std::hypot(x - 12, y);
+                       if (far < 3.5) return std::sqrt(12.25 - far * far) - 3;
+                       return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
+                   },
+                   true},
                   {"valves",
                    [](z64f x, z64f y, z64f) {
                        return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
