@@ -188,7 +188,8 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
     constexpr z64f mostDeviation = 0.025; // of a value: nearly all are within twice of that
     constexpr z64f mostLost = 0.05;
-    constexpr z32s skewness = 5; // may well be 0
+    constexpr z32s skewness = 5;         // may well be 0
+    constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
     Chosen chosen;
@@ -207,7 +208,9 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
         Statistic& statistic = statistics[i];
         if (statistic.count > 0) {
             const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);
-            if (found.deviation(i) <= mostDeviation * size && found.loss(i) <= mostLost * size) continue;
+            const bool isHidden = i == ratioBelowLevel && size == 0;
+            if (!isHidden && found.deviation(i) <= mostDeviation * size && found.loss(i) <= mostLost * size)
+                continue;
         } else if (std::ranges::none_of(found.whole,
                                         [=](const RowValues& row) { return std::isfinite(row.of[i]); })) {
             continue; // such profiles have none

@@ -276,6 +276,19 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
     EXPECT_LT(z64f(wrong), 0.05 * z64f(told));
 }
 
+// A single ridge reaches the level.
+TEST(ProfileRoughness, GivesNoRatioOfHiddenHeights) {
+    enum : z32s { ratioBelowLevel = 220 };
+    for (const bool isHidden : {false, true}) {
+        ProfileScene scene;
+        scene.isLost = [=](z64s, z64s x) { return isHidden && std::abs(x - 2000) < 50; };
+        scene.measure(
+            [](z64f x, z64f) { return 0.1 * um * sine(x, 0.05) + (std::abs(x - 2) < 0.02 ? 3 * um : 0); });
+        const z64f ratio = scene.value(ratioBelowLevel);
+        EXPECT_TRUE(isHidden ? std::isnan(ratio) : ratio > 0) << ratio;
+    }
+}
+
 // The first row of a band may be the odd one: beyond the edge of the part, or the only one without gaps. One
 // of the others lacks the ridge that all have.
 TEST(ProfileRoughness, JudgesGapsByUsualRows) {
