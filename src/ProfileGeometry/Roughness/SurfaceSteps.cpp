@@ -154,21 +154,16 @@ private:
 
 // Finds the pixels that lie beyond a height, but for scratches as wide as a pixel, which are texture. Strays
 // side by side are short.
-zResult findFlaws(RvoJobQueue* queue, const Map<z32f>& rough, const Map<z16s>& marks, z64f farthest,
-                  Buffer<z8u>& isFlaw) {
+zResult findFlaws(RvoJobQueue* queue, const Map<z32f>& rough, z64f farthest, Buffer<z8u>& isFlaw) {
     const auto isFar = [&](z64s y, z64s x) {
         return y >= 0 && y < rough.rows && x >= 0 && x < rough.columns && std::abs(rough.at(y, x)) > farthest;
-    };
-    // What earlier rounds have left of a flaw lies beside its gap.
-    const auto goesOn = [&](z64s y, z64s x) {
-        return isFar(y, x) || (y >= 0 && y < rough.rows && !marks.at(y, x));
     };
     ConnectedAreas areas;
     TRY(areas.find(rough.rows, rough.columns, isFar, queue));
     TRY(isFlaw.allocate(rough.count()));
     areas.forEachStretch(0, rough.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
         for (z64s x = begin; x < end; ++x) {
-            const bool isWide = end - begin > 1 && (goesOn(y - 1, x) || goesOn(y + 1, x));
+            const bool isWide = end - begin > 1 && (isFar(y - 1, x) || isFar(y + 1, x));
             isFlaw[y * rough.columns + x] = isWide || areas.size(area) <= mostStrays;
         }
     });
@@ -320,7 +315,7 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
         return 1;
     const z64f farthest = std::min(relief.farthest, limit);
     Buffer<z8u> isFlaw;
-    TRY(findFlaws(queue, relief.rough, marks, farthest, isFlaw));
+    TRY(findFlaws(queue, relief.rough, farthest, isFlaw));
     Buffer<z8u> stays;
     z64f level = 0;
     TRY(findLevel(queue, heights, isFlaw, farthest, stays, level));
