@@ -47,7 +47,10 @@ struct Sensor {
     z32s referenceMask = 0, measuredMask = 0; // the bits of the faces
     zPoint3d64f centre = {};        // of the reference line: its point that is closest to the origin
     zPoint3d64f normal = {1, 0, 0}; // of that line, level
+    zPoint3d64f middle = {};        // of the measured points, level
     RvoTransform3D pose = unitTransform;
+
+    z64f distance() const { return dot(normal, middle - centre); } // of the bands; normals are level
 };
 
 // What the measured bands of all sensors have to do to lie right.

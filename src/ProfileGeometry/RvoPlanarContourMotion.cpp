@@ -9,6 +9,7 @@
 #include "ProfileGeometry/RvoPlanarContour.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/NormalEquations.h"
 
@@ -60,9 +61,11 @@ struct FewPoints {
     }
 };
 
-// Its normal points to the measured band.
+// Its normal points to the measured band. Sensors that look from the side see the bands in line, or nearly:
+// there it points to the sensor.
 bool fitReferenceLine(Sensor& sensor) {
     constexpr z64s fewest = 50;
+    constexpr z64f fromSide = 0.7; // the cosine of 45 degrees
     const Items<BandPoint> points = pointsOf(sensor.reference);
     if (points.count <= fewest) return false;
     const BandPoint& first = points[0];
@@ -79,11 +82,24 @@ bool fitReferenceLine(Sensor& sensor) {
     const z64f distance = normal.x * (first.x + x) + normal.y * (first.y + y); // from the origin
     // Files hold the sum of the heights, beside their number.
     sensor.centre = {distance * normal.x, distance * normal.y, sums.z};
-    z64f side = 0;
-    for (const BandPoint& p : pointsOf(sensor.measured)) side += normal.x * p.x + normal.y * p.y - distance;
-    if (side < 0) normal = -normal;
+    sensor.middle = {};
+    const Items<BandPoint> measured = pointsOf(sensor.measured);
+    for (const BandPoint& p : measured) sensor.middle += 1 / z64f(measured.count) * zPoint3d64f{p.x, p.y, 0};
     sensor.normal = normal;
+    const z64f toSensor = dot(axisZ(sensor.pose), normal);
+    if ((std::abs(toSensor) > fromSide ? toSensor : sensor.distance()) < 0) sensor.normal = -normal;
     return true;
+}
+
+// Users also give the distance without its sign. Then all bands lie about that far on the other side.
+void turnNormals(RvoPlanarContour* tool) {
+    const z64f distance = planarContourItem::distance.of(tool->item);
+    const std::span<Sensor> sensors(tool->sensors, z64u(tool->sensorCount));
+    const bool areReversed = std::ranges::all_of(sensors, [=](const Sensor& sensor) {
+        return !sensor.measured || std::abs(sensor.distance() + distance) < std::abs(distance) / 2;
+    });
+    for (Sensor& sensor : sensors)
+        if (areReversed) sensor.normal = -sensor.normal;
 }
 
 // ---- the motion
@@ -172,6 +188,28 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
     return change < enough;
 }
 
+// Three sensors tell the motion and one distance, but not whether a band has slipped, or two sensors have
+// changed places. Then their bands don't come to lie as far apart as they are to.
+zResult compareDistances(const RvoPlanarContour* tool) {
+    constexpr z64f most = 0.1; // mm; parts differ by less
+    const z64f distance = planarContourItem::distance.of(tool->item);
+    z64f largest = 0;
+    z32s worst = 0;
+    for (z32s s = 0; s < tool->sensorCount; ++s) {
+        const Sensor& sensor = tool->sensors[s];
+        if (!sensor.measured) continue;
+        const z64f fitted = s == fixedSensor ? distance : tool->motion.distance;
+        const z64f miss = Residual(tool, s).at(sensor.middle.x, sensor.middle.y) + fitted - distance;
+        if (std::abs(miss) > std::abs(largest)) largest = miss, worst = s;
+    }
+    if (std::abs(largest) < most) return 1;
+    return tellHint(
+        RVOElementSurfaceData_GlobalParams(tool->surface),
+        "The bands that sensor %d sees lie %.2f mm apart, and \"Offset\" is %.2f mm: the motion may be "
+        "wrong by as much as these differ.",
+        worst + 1, distance + largest, distance);
+}
+
 constexpr z64f leastWeight = 0.001;
 
 // Points that lie further off than most lose weight, for good.
@@ -256,6 +294,7 @@ zResult collectPoints(RvoPlanarContour* tool, const Map<z32s>& heights, const Ma
 
 zResult fitMotion(RvoPlanarContour* tool, bool& found) {
     constexpr z32s rounds = 10;
+    turnNormals(tool);
     const Shifts shifts = findShifts(tool);
     const bool fitsDistance = planarContourItem::fitsDistance.of(tool->item) && shifts.tellsDistance;
     tool->motion = {.distance = planarContourItem::distance.of(tool->item)};
@@ -278,7 +317,7 @@ zResult fitMotion(RvoPlanarContour* tool, bool& found) {
         if (!found) return 1;
         TRY(reweigh(tool));
     }
-    return 1;
+    return compareDistances(tool);
 }
 
 }

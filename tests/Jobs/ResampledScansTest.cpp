@@ -122,10 +122,22 @@ void feedTable(MadeJob& job, SimulatedScan& scan) {
 // ---- bands of 1 mm at 0, 90 and 180 degrees; the outer parts are turned by 0.5 degrees and moved
 
 constexpr z64f axisDistance = 100, apart = 16;
+const RvoTransform3D motion = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 0.3, .Y = -0.2, .C = 0.5});
 
+void selectBands(MadeJob& job, z64f offset) {
+    RvoSensorConfig_SetSensorYReversed(RvoElement_SensorConfig(job), 0, 1);
+    RvoElementItem* const item = job.item(RvoItemType_Transform);
+    EXPECT_EQ(planarContourItem::fitsMotion.offer(item, 1), 1);
+    EXPECT_EQ(planarContourItem::distance.offer(item, offset), 1);
+    for (RvoElementItem* plane : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
+        if (plane->block.Type != RvoItemType_Plane) continue;
+        const z64f x = plane->block.SiblingIndex ? apart / 2 : -apart / 2;
+        const RvoRegion3d box = {{x - 0.4 * apart, -13, -30}, {0.8 * apart, 26, 60}};
+        EXPECT_EQ(RvoElementItem_SetRegionValue(referencesOf(*plane)[0], &box), 1);
+    }
+}
 template <z32s sensors> void placeBands(MadeJob& job, SimulatedScan& scan) {
     scan.sensors.clear();
-    const RvoTransform3D motion = RvoGeomCommon_Transform3d(RvoCoordinate{.X = 0.3, .Y = -0.2, .C = 0.5});
     for (z32s sensor = 0; sensor < sensors; ++sensor) {
         const z64f direction = 90 * sensor;
         const RvoTransform3D turned = aboutZ(direction * radiansPerDegree);
@@ -140,16 +152,7 @@ template <z32s sensors> void placeBands(MadeJob& job, SimulatedScan& scan) {
         scan.add(Box{1, 24, 2}, place(axisDistance, unitTransform)); // in the regions that aren't in use
     }
     scan.add(Plane{}, {.Z = -4});
-    RvoSensorConfig_SetSensorYReversed(RvoElement_SensorConfig(job), 0, 1);
-    RvoElementItem* const item = job.item(RvoItemType_Transform);
-    EXPECT_EQ(planarContourItem::fitsMotion.offer(item, 1), 1);
-    EXPECT_EQ(planarContourItem::distance.offer(item, apart), 1);
-    for (RvoElementItem* plane : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
-        if (plane->block.Type != RvoItemType_Plane) continue;
-        const z64f x = plane->block.SiblingIndex ? apart / 2 : -apart / 2;
-        const RvoRegion3d box = {{x - 0.4 * apart, -13, -30}, {0.8 * apart, 26, 60}};
-        EXPECT_EQ(RvoElementItem_SetRegionValue(referencesOf(*plane)[0], &box), 1);
-    }
+    selectBands(job, apart);
 }
 void checkMotion(MadeJob& job) {
     job.expect("X Movement", 0.3, 0.02);
@@ -297,6 +300,46 @@ TEST(ResampledScansTest, AJobThatWasNeverCalibratedSaysHowToDoIt) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NE(job.message().find("Not calibrated yet: choose the working mode Alignment."), std::string::npos)
         << job.message();
+}
+
+// They look from the sides at bands that lie in line, one above the other.
+TEST(ResampledScansTest, BandsAreMeasuredWithTheSensorsWhereTheJobHasThem) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AffineMapsExternal), 1);
+    scan.sensors.clear();
+    for (z32s s = 0; s < 3; ++s) {
+        const RvoCoordinate pose = RvoSensorConfig_SensorPoseCoordinate(RvoElement_SensorConfig(job), s);
+        const auto place = [&](const RvoTransform3D& moved, const RvoCoordinate& seen) {
+            return RvoGeomCommon_CoordinateParams(moved * RvoGeomCommon_Transform3d(pose) *
+                                                  RvoGeomCommon_Transform3d(seen));
+        };
+        scan.sensors.push_back({.pose = pose});
+        scan.add(Box{1, 24, 2}, place(unitTransform, {.X = -apart / 2}));
+        scan.add(Box{1, 24, 2}, place(motion, {.X = apart / 2}));
+        scan.add(Plane{}, place(unitTransform, {.Z = -4}));
+    }
+    selectBands(job, 0);
+    job.start();
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    checkMotion(job);
+    EXPECT_EQ(job.message(), "");
+}
+
+TEST(ResampledScansTest, BandsThatAreFartherApartThanSetAreTold) {
+    for (const z64f offset : {apart, apart + 0.2}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AffineMapsExternal), 1);
+        placeBands<3>(job, scan);
+        EXPECT_EQ(planarContourItem::distance.offer(job.item(RvoItemType_Transform), offset), 1);
+        job.start();
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("\"Offset\" is 16.20 mm") != std::string::npos, offset > apart)
+            << job.message();
+    }
 }
 
 TEST(ResampledScansTest, SensorsThatAreGoneShowNothing) {
