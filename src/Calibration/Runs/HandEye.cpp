@@ -250,7 +250,9 @@ const char* HandEye::findError() {
     constexpr z64f factor = 0.9, surestRobot = 0.03, sureEnough = 0.8, mostDeviations = 2; // mm
     const z64f spare = z64f(count_ - 2);
     uncertainty = factor * std::max(deviation, surestRobot) * looseness_ * std::sqrt(1 + 2 / spare);
-    const bool isSound = 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
+    // Of four false ones, three always fit each other when they are told the other way round.
+    const bool areEnough = posesOut == 0 || count_ > leastPoses;
+    const bool isSound = areEnough && 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
                          uncertainty < std::max(sureEnough, mostDeviations * deviation) && !isBodyMoved();
     return isSound ? nullptr : calibrationError::uncertain;
 }

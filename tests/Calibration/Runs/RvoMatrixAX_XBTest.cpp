@@ -138,7 +138,7 @@ TEST_F(HandEyeTest, FindsTheSensorOnTheRobot) {
                 ASSERT_TRUE(solve(frames)) << message();
                 EXPECT_LT(shiftFrom(frames.sensor), scene.shift);
                 EXPECT_LT(turnFrom(frames.sensor), scene.turn);
-                EXPECT_TRUE(!RvoGlobalParams_HasErrorMessage(params) ||
+                EXPECT_TRUE(!RvoGlobalParams_HasErrorMessage(params) || scene.count == 3 ||
                             (scene.isUncertain && message().find("is uncertain by") != std::string::npos))
                     << message();
             }
@@ -221,6 +221,18 @@ TEST_F(HandEyeTest, FindsTheSensorInMirroredPictures) {
     ASSERT_TRUE(solve(frames)) << message();
     EXPECT_LT(shiftFrom(frames.sensor), 0.25);
     EXPECT_LT(turnFrom(frames.sensor), 0.05);
+}
+
+// Where the base is, seen from the flange: some robots give that.
+TEST_F(HandEyeTest, NeedsFourScansToNoticePosesThatAreTheOtherWayRound) {
+    for (const z64s count : {3, 4, 6}) {
+        Frames frames;
+        frames.addMany(count, 30);
+        for (RvoTransform3D& robot : frames.robots) robot = rigidInverse(robot);
+        EXPECT_EQ(solve(frames), count == 3);
+        EXPECT_NE(message().find(count == 3 ? "a fourth one does" : "high uncertainty"), std::string::npos)
+            << message();
+    }
 }
 
 TEST_F(HandEyeTest, RefusesWhatCannotBeTold) {
