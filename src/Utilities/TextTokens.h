@@ -25,6 +25,8 @@ std::string_view takeTokenOfLine(std::string_view& text); // the same, but empty
 std::string_view trimmed(std::string_view text);          // without blanks at both ends
 bool isWord(std::string_view token, std::string_view word); // without regard to case
 
+inline bool isDigit(char c) { return c >= '0' && c <= '9'; }
+
 // The number that the token begins with, or 0.
 z64f toNumber(std::string_view token);
 z32s toInteger(std::string_view token);

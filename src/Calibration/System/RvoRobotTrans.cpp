@@ -6,6 +6,7 @@
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoGeomMath.h"
+#include "Utilities/TextTokens.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>
@@ -59,30 +60,56 @@ bool readPoseLine(zTextFile* file, char (&line)[1024]) {
     return length >= 2;
 }
 
-// Cuts the line at each separator and reads the numbers. Returns how many fields there were.
+// Some controllers write "1,5 0,0 0,0 90,0 0,0 0,0": there, commas don't part the fields.
+bool hasDecimalCommas(const char* line) {
+    z32s fields = 0, commas = 0; // the latter in this field
+    for (const char* c = line; *c; ++c) {
+        const bool isFirst = c == line || c[-1] == ' ';
+        if (isFirst) commas = 0;
+        fields += isFirst && *c != ' ';
+        if (*c == ',' && (++commas > 1 || isFirst || !isDigit(c[-1]) || !isDigit(c[1]))) return false;
+    }
+    return fields >= poseFields;
+}
+
+bool readNumber(char* field, z64f& value) {
+    char* const comma = std::strchr(field, ',');
+    const bool isDecimal = comma && !std::strchr(field, '.');
+    if (isDecimal) *comma = '.';
+    const char* number = field;
+    const bool isNumber = zStrParse64f(&number, &value) == 1;
+    if (isDecimal) *comma = ','; // the next separator may be this one
+    return isNumber;
+}
+
+// Cuts the line at each separator and reads the numbers. Returns how many fields there were; none when no
+// field has a number, as in a line of titles.
 z32s splitFields(char* line, char separator, z64f (&values)[poseFields + 1]) {
     const char separators[] = {separator, 0};
     z32s count = 0;
+    bool hasNumber = false;
     for (char* next = line; *next;) {
         if (*next == separator) {
             ++next;
             continue;
         }
-        const char* field = next;
+        char* const field = next;
         next += std::strcspn(next, separators);
         if (*next) *next++ = 0;
         if (count < z32s(std::size(values))) {
             values[count] = 0;
-            zStrParse64f(&field, &values[count]);
+            hasNumber |= readNumber(field, values[count]);
         }
         ++count;
     }
-    return count;
+    return hasNumber ? count : 0;
 }
 
 bool parsePose(char* line, RobotPose& pose) {
     z64f values[poseFields + 1];
+    const bool isDecimal = hasDecimalCommas(line);
     for (const char separator : {'\t', ';', ',', ' '}) {
+        if (separator == ',' && isDecimal) continue;
         const z32s count = splitFields(line, separator, values);
         if (count < poseFields) continue; // the next separator gets what lies before the first cut
         z64f* const end = values + std::min(size_t(count), std::size(values));

@@ -195,6 +195,10 @@ TEST_F(RobotTest, ReadsPoseFiles) {
         {"1;0;0;\\\n0;0;0\n9 0 0 0 0 0 \\\n7\n", true},
         {"1 0 0 0 0 0\t; start\n9 0 0 0 0 0\n\n5 0 0 0 0 0\n", true},
         {"1 0 0 0 0 0\n5 0 nan 0 0 0\n5 0 0 0 0 0 inf\n9 0 0 0 0 0\n", true},
+        {"X;Y;Z;A;B;C\n1;0;0;0;0;0\n9;0;0;0;0;0\n", true},
+        {"1,000\t0,0\t0,0\t0,0\t0,0\t0,0\n9,0;0,0;0,0;0,0;0,0;0,0\n", true},
+        {"1,0 0,0 0,0 0,0 0,0 0,0\n9,0 0 0 0 0 0\n", true},
+        {"X 1, Y 0, Z 0, A 0, B 0, C 0\nX 9, Y 0, Z 0, A 0, B 0, C 0\n", false},
         {"1 0 0 0 0 0\n\n9 0 0 0 0 0\n", false},
         {"1 0 0 0 0 0\n", false},
         {"", false},
@@ -205,6 +209,9 @@ TEST_F(RobotTest, ReadsPoseFiles) {
         expectFrame(0, pose(1, 0, 0, 0, 0, 0));
         expectFrame(2, pose(9, 0, 0, 0, 0, 0));
     }
+    ASSERT_TRUE(setupFromFile("1,5 2,25 0 0 0 0\n9;0,125;-3,5;0;0;0\n", 3));
+    expectFrame(0, pose(1.5, 2.25, 0, 0, 0, 0));
+    expectFrame(2, pose(9, 0.125, -3.5, 0, 0, 0));
     RvoGlobalParams_SetLiveFrameInputName(params, scratch.path("missing.txt").c_str());
     EXPECT_FALSE(setup(3));
     EXPECT_TRUE(setupFromFile(std::string(5000, ' ') + "\n" + cases[0].lines, 3));
