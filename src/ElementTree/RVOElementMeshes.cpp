@@ -16,6 +16,7 @@
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "MeshData/Files/MeshUnits.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "MeshData/Files/RvoGeomObjIO.h"
 #include "MeshData/Files/RvoGeomStl.h"
@@ -267,6 +268,7 @@ zResult loadInto(RvoElement* element, const char* path, z32s asTemplate, z32s re
         TRY(load(mesh.out(), path, refine));
         return mesh != nullptr;
     }));
+    TRY(checkUnit(element->GlobalParams, mesh, path));
     if (asTemplate) {
         TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
         return replaceTemplate(element, mesh.release(), true);
@@ -308,8 +310,9 @@ zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path) {
         return 0;
     }
     TRY(RvoGeomBcd_SetJobQueue(mesh, element->JobQueue));
-    TRY(replaceTemplate(element, mesh.release(), true));
-    return tellOfFile(element, RvoMessageKind_Info, fileLoaded, path);
+    TRY(tellOfFile(element, RvoMessageKind_Info, fileLoaded, path));
+    TRY(checkUnit(element->GlobalParams, mesh, path));
+    return replaceTemplate(element, mesh.release(), true);
 }
 
 zResult RvoElement_LoadSTLFile(RvoElement* element, const char* path, z32s asTemplate) {

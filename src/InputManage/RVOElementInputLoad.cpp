@@ -3,6 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Job/FileMessages.h"
+#include "MeshData/Files/MeshUnits.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "MeshData/Files/RvoGeomObjIO.h"
 #include "MeshData/Files/RvoGeomStl.h"
@@ -106,6 +107,9 @@ zResult RVOElementInputFiles_Update(RVOElementInputFiles* files, RVOElementSurfa
     if (files->GlobalParams)
         TRY(tellOfFile(files->GlobalParams, isLoaded ? 1 : 2, isLoaded ? fileLoaded : fileNotLoaded,
                        files->PathName));
+    if (isLoaded && files->FileType & (RvoInputFileType_Obj | RvoInputFileType_Stl) &&
+        !files->readsForSimulator())
+        TRY(checkUnit(files->GlobalParams, RVOElementSurfaceData_BcdFile(surface), files->PathName));
     TRY(RVOElementInputFiles_CheckFileName(files));
     return status;
 }

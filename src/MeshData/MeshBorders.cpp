@@ -1,5 +1,7 @@
 #include "MeshData/MeshBorders.x.h"
 
+#include "MeshData/MeshParts.x.h"
+
 #include <algorithm>
 
 zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<RvoBcdFacet> facets) {
@@ -34,16 +36,9 @@ zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<R
     return 1;
 }
 
-// Facets that have both vertices are among those of either one. This takes the one with fewer: there may be
-// very many around the tip of a cone.
-Items<const z32s> MeshBorders::usesOfEither(z32s a, z32s b) const {
-    const Items<const z32s> ofA = uses_.of(a), ofB = uses_.of(b);
-    return ofA.count <= ofB.count ? ofA : ofB;
-}
-
 z32s MeshBorders::neighbour(z32s facet, z32s from, z32s to) const {
     z32s found = open;
-    for (const z32s other : usesOfEither(from, to)) {
+    for (const z32s other : uses_.ofEither(from, to)) {
         if (other == facet) continue;
         const RvoBcdFacet& f = facets_[other];
         for (z32s corner = 0; corner < 3; ++corner) {
@@ -58,7 +53,7 @@ z32s MeshBorders::neighbour(z32s facet, z32s from, z32s to) const {
 
 z32s MeshBorders::facetsAt(z32s from, z32s to) const {
     z32s count = 0;
-    for (const z32s facet : usesOfEither(from, to)) {
+    for (const z32s facet : uses_.ofEither(from, to)) {
         const RvoBcdFacet& f = facets_[facet];
         const auto has = [&f](z32s vertex) { return f.a == vertex || f.b == vertex || f.c == vertex; };
         count += isValid(f, z32s(points_.count)) && has(from) && has(to);
@@ -94,16 +89,21 @@ bool MeshBorders::isFoldedBack(z64s facet) const {
     return dot(normalOf(facets_[facet]), normalOf(facets_[other])) < -0.9;
 }
 
-bool MeshBorders::isWall(z64s facet) const {
+z32s MeshBorders::backOf(z64s facet) const {
     const RvoBcdFacet& f = facets_[facet];
     const auto isCorner = [&f](z32s vertex) { return vertex == f.a || vertex == f.b || vertex == f.c; };
-    const auto isSame = [&](z32s other) {
+    for (const z32s other : uses_.ofEither(f.a, f.b)) {
         const RvoBcdFacet& g = facets_[other];
-        return other != facet && isValid(g, z32s(points_.count)) && isCorner(g.a) && isCorner(g.b) &&
-               isCorner(g.c);
-    };
-    return std::ranges::any_of(usesOfEither(f.a, f.b), isSame) && facetsAt(f.a, f.b) > 3 &&
-           facetsAt(f.b, f.c) > 3 && facetsAt(f.c, f.a) > 3;
+        if (other != facet && isValid(g, z32s(points_.count)) && isCorner(g.a) && isCorner(g.b) &&
+            isCorner(g.c))
+            return other;
+    }
+    return -1;
+}
+
+bool MeshBorders::isWall(z64s facet) const {
+    const RvoBcdFacet& f = facets_[facet];
+    return backOf(facet) >= 0 && facetsAt(f.a, f.b) > 3 && facetsAt(f.b, f.c) > 3 && facetsAt(f.c, f.a) > 3;
 }
 
 // Borders run against the order of the facets beside them. At the edge's start they turn around the vertex,
@@ -185,22 +185,41 @@ zResult MeshBorders::follow(z64s first) {
     return angles.resize(border.begin);
 }
 
-z64s MeshBorders::removeRepeated() {
-    z64s removed = 0;
+zResult MeshBorders::removeRepeated(bool& hasChanged) {
+    hasChanged = false;
     for (z32s i = 0; i < z32s(facets_.count); ++i) {
-        RvoBcdFacet& f = facets_[i];
-        if (!isValid(f, z32s(points_.count))) continue;
-        const bool isRepeated = std::ranges::any_of(usesOfEither(f.a, f.b), [&](z32s other) {
-            const RvoBcdFacet& g = facets_[other];
-            return other < i &&
-                   ((g.a == f.a && g.b == f.b && g.c == f.c) || (g.b == f.a && g.c == f.b && g.a == f.c) ||
-                    (g.c == f.a && g.a == f.b && g.b == f.c));
-        });
-        if (!isRepeated) continue;
-        f = {};
-        ++removed;
+        if (!isValid(facets_[i], z32s(points_.count)) || !uses_.isRepeated(facets_, i)) continue;
+        facets_[i] = {};
+        hasChanged = true;
     }
-    return removed;
+    return removeBacks(hasChanged);
+}
+
+// Only closed parts: a sheet that shows both sides is a body without thickness.
+zResult MeshBorders::removeBacks(bool& hasChanged) {
+    Buffer<z32s> backs; // behind a facet before them
+    for (z32s i = 0; i < z32s(facets_.count); ++i)
+        if (isValid(facets_[i], z32s(points_.count)) && backOf(i) >= 0 && backOf(i) < i) TRY(backs.append(i));
+    if (backs.empty()) return 1;
+    MeshParts parts;
+    Buffer<z8u> isOneSided; // by the part's root
+    TRY(parts.setUp(z32s(points_.count)));
+    TRY(isOneSided.allocate(points_.count));
+    for (const RvoBcdFacet& f : facets_)
+        if (isValid(f, z32s(points_.count))) parts.join(f);
+    for (z32s i = 0; i < z32s(facets_.count); ++i) {
+        const RvoBcdFacet& f = facets_[i];
+        if (!isValid(f, z32s(points_.count))) continue;
+        const bool isShell =
+            backOf(i) >= 0 && facetsAt(f.a, f.b) == 4 && facetsAt(f.b, f.c) == 4 && facetsAt(f.c, f.a) == 4;
+        if (!isShell) isOneSided[parts.rootOf(f.a)] = 1;
+    }
+    for (const z32s back : backs) {
+        if (isOneSided[parts.rootOf(facets_[back].a)]) continue;
+        facets_[back] = {};
+        hasChanged = true;
+    }
+    return 1;
 }
 
 zResult MeshBorders::orientFacets(Buffer<z32s>& turned) {

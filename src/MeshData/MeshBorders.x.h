@@ -17,8 +17,8 @@ public:
     // Where more than two facets meet at an edge, borders end, and aren't listed.
     zResult find(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
     // All change facets, which need a new search afterwards.
-    // Removes facets that another one repeats. Returns how many went.
-    z64s removeRepeated();
+    // Removes facets that another one repeats, and the inner sides of bodies that show both.
+    zResult removeRepeated(bool& hasChanged);
     // Turns facets round that oppose the others of their part, and lists them.
     zResult orientFacets(Buffer<z32s>& turned);
     // Removes facets that hang on the surface, float beside it, or lie folded back on it at its border.
@@ -65,10 +65,11 @@ private:
                neighbours_[3 * facet + 1] < 0 && neighbours_[3 * facet + 2] < 0;
     }
     bool isFoldedBack(z64s facet) const;
-    bool isWall(z64s facet) const; // another one lies on its back, and both have neighbours on all sides
+    z32s backOf(z64s facet) const; // the facet with the same corners, or -1
+    bool isWall(z64s facet) const; // it has a back, and both have neighbours on all sides
+    zResult removeBacks(bool& hasChanged);
     zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
-    Items<const z32s> usesOfEither(z32s a, z32s b) const;
     z32s neighbour(z32s facet, z32s from, z32s to) const;
     z64f angleAt(z32s facet, z32s vertex) const;
     Corner turnAround(z32s edge) const;

@@ -35,6 +35,8 @@ public:
         TRY(setUp(verticesOf(mesh), facetsOf(mesh)));
         Buffer<z8u> isStray;
         TRY(findStrays(3000, isStray)); // models may have most of their points in one corner
+        for (z32s i = 0; i < z32s(isStray.size()); ++i)
+            if (smooth_.areas[i] > 0 && smooth_.around.isRepeated(smooth_.facets, i)) isStray[i] = 1;
         ModelFaces model;
         TRY(model.find(smooth_.vertices, smooth_.facets, isStray));
         isModel_ = !model.faces.empty();

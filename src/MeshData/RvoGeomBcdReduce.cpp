@@ -2,7 +2,7 @@
 // root, which stands for all vertices that were joined.
 //
 // Joining moves vertices. Along a face nothing is lost, but across it edges and thin parts would go. So each
-// root knows the faces around it, and how far it has moved across them.
+// root knows the faces around it, and how far it has moved across them. No facet around it may turn over.
 #include "MeshData/RvoGeomBcdReduce.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
@@ -40,19 +40,30 @@ struct Faces {
 
 class Joiner {
 public:
-    explicit Joiner(Items<zPoint3d32f> vertices) : vertices_(vertices) {}
+    Joiner(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) : vertices_(vertices), facets_(facets) {}
     // Roots move across the faces around them by `farthest` at most.
-    zResult start(Items<RvoBcdFacet> facets, z64f farthest) {
+    zResult start(z64f farthest) {
         farthest_ = farthest;
         TRY(representatives_.allocate(vertices_.count));
         for (z32s i = 0; i < representatives_.size(); ++i) representatives_[i] = i;
+        if (facets_.count > std::numeric_limits<z32s>::max() / 3) return zFailure_NoMemory;
+        TRY(next_.allocate(3 * facets_.count));
+        TRY(around_.allocate(vertices_.count));
+        std::fill(around_.begin(), around_.end(), CornerList{});
+        TRY(visits_.allocate(vertices_.count));
         TRY(faces_.allocate(vertices_.count));
         std::fill(faces_.begin(), faces_.end(), Faces{});
-        for (const RvoBcdFacet& f : facets) {
+        for (z32s i = 0; i < facets_.count; ++i) {
+            const RvoBcdFacet& f = facets_[i];
             if (!isValid(f, z32s(vertices_.count))) continue;
             const zPoint3d64f a = toDouble(vertices_[f.a]);
             const zPoint3d64f normal = cross(toDouble(vertices_[f.b]) - a, toDouble(vertices_[f.c]) - a);
-            for (const z32s vertex : {f.a, f.b, f.c}) faces_[vertex].add(normal);
+            for (z32s corner = 0; corner < 3; ++corner) {
+                const z32s vertex = f.*facetCorners[corner], place = 3 * i + corner;
+                faces_[vertex].add(normal);
+                next_[place] = none;
+                append(around_[vertex], {place, place, 1});
+            }
         }
         return 1;
     }
@@ -67,18 +78,22 @@ public:
     // Moves the roots to their mean, or to the one of them that has to stay. The facet loses its area.
     template <class... Root> void join(RvoBcdFacet& facet, Root... roots) {
         const z32s lowest = std::min({roots...});
+        constexpr z32s mostFacets = 200; // the hub of a large cap has thousands, which would take for ever
+        if ((around_[roots].count + ...) > mostFacets) return;
         const zPoint3d32f mean = toFloat(1.0 / sizeof...(roots) * (toDouble(vertices_[roots]) + ...));
         for (const zPoint3d32f place : {mean, vertices_[roots]...}) {
             const auto after = [&](z32s root) {
                 return faces_[root].after(toDouble(place) - toDouble(vertices_[root]));
             };
             const z32f moved = std::max({after(roots)...});
-            if (moved > farthest_) continue;
+            if (moved > farthest_ || !staysSurface({roots...}) || turnsOver({roots...}, toDouble(place)))
+                continue;
             Faces joined;
             ((joined += faces_[roots]), ...);
             joined.moved = moved;
             faces_[lowest] = joined;
             ((vertices_[roots] = place, representatives_[roots] = lowest), ...);
+            ((roots != lowest ? append(around_[lowest], around_[roots]) : void()), ...);
             facet = {lowest, lowest, lowest};
             return;
         }
@@ -94,8 +109,79 @@ public:
     }
 
 private:
+    using Roots = std::initializer_list<z32s>;
+
+    // The corners of facets, 3 * facet + corner, that lie at a root.
+    static constexpr z32s none = -1;
+    struct CornerList {
+        z32s first = none, last = none, count = 0;
+    };
+    void append(CornerList& list, const CornerList& other) {
+        if (other.count == 0) return;
+        (list.count > 0 ? next_[list.last] : list.first) = other.first;
+        list.last = other.last;
+        list.count += other.count;
+    }
+    // Calls use(facet) for those around a root, with roots as corners. Those that have gone leave the list.
+    template <class Use> void eachAround(z32s root, Use&& use) {
+        CornerList& list = around_[root];
+        const CornerList before = std::exchange(list, {});
+        for (z32s place = before.first; place != none;) {
+            const z32s next = next_[place];
+            const RvoBcdFacet f = roots(facets_[place / 3]);
+            if (isValid(f, z32s(vertices_.count))) {
+                use(f);
+                next_[place] = none;
+                append(list, {place, place, 1});
+            }
+            place = next;
+        }
+    }
+    // Of each two of them: vertices that have edges to both are corners of facets that have both. Else two
+    // other facets would come to lie on each other, or more than two meet at an edge.
+    bool staysSurface(Roots roots) {
+        for (const z32s a : roots)
+            for (const z32s b : roots) {
+                if (a >= b) continue;
+                z64s common = 0;
+                ++visit_;
+                eachAround(a, [&](const RvoBcdFacet& f) {
+                    for (const z32s corner : {f.a, f.b, f.c}) {
+                        common -= corner == b;
+                        visits_[corner] = visit_;
+                    }
+                });
+                visits_[a] = visits_[b] = 0;
+                eachAround(b, [&](const RvoBcdFacet& f) {
+                    for (const z32s corner : {f.a, f.b, f.c})
+                        if (visits_[corner] == visit_) visits_[corner] = 0, ++common;
+                });
+                if (common > 0) return false;
+            }
+        return true;
+    }
+    // Whether a facet around them would face the other way, were they at this place.
+    bool turnsOver(Roots roots, zPoint3d64f place) {
+        bool isTurned = false;
+        const auto isMoved = [&](z32s vertex) { return std::ranges::find(roots, vertex) != roots.end(); };
+        for (const z32s root : roots)
+            eachAround(root, [&](const RvoBcdFacet& f) {
+                if (isMoved(f.a) + isMoved(f.b) + isMoved(f.c) > 1) return; // it goes
+                const auto normal = [&](auto&& at) { return cross(at(f.b) - at(f.a), at(f.c) - at(f.a)); };
+                const auto before = [&](z32s vertex) { return toDouble(vertices_[vertex]); };
+                const auto after = [&](z32s vertex) { return isMoved(vertex) ? place : before(vertex); };
+                isTurned |= dot(normal(before), normal(after)) < 0;
+            });
+        return isTurned;
+    }
+
     Items<zPoint3d32f> vertices_;
+    Items<RvoBcdFacet> facets_;
     Buffer<z32s> representatives_;
+    Buffer<CornerList> around_;
+    Buffer<z32s> next_; // in the list of a corner
+    Buffer<z32s> visits_;
+    z32s visit_ = 0;
     Buffer<Faces> faces_;
     z64f farthest_ = 0;
 };
@@ -197,8 +283,8 @@ zResult RvoGeomBcd_UpdateEdgeLengths(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_DeleteSharpTriangle(RvoGeomBcd* mesh, z64f distance) {
     CHECK(mesh);
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    Joiner joiner(vertices);
-    TRY(joiner.start(facetsOf(mesh), mostAcross * distance));
+    Joiner joiner(vertices, facetsOf(mesh));
+    TRY(joiner.start(mostAcross * distance));
     for (z32s pass = 0; pass < 2; ++pass)
         eachFacet(joiner, facetsOf(mesh), vertices.count,
                   [&](RvoBcdFacet& f) { collapseShort(joiner, f, distance, mesh->VertexOffset); });
@@ -209,8 +295,8 @@ zResult RvoGeomBcd_RemoveSharpTriangles(RvoGeomBcd* mesh) {
     CHECK(mesh);
     TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    Joiner joiner(vertices);
-    TRY(joiner.start(facetsOf(mesh), mostAcross * meanSize(vertices, facetsOf(mesh))));
+    Joiner joiner(vertices, facetsOf(mesh));
+    TRY(joiner.start(mostAcross * meanSize(vertices, facetsOf(mesh))));
     eachFacet(joiner, facetsOf(mesh), vertices.count,
               [&](RvoBcdFacet& f) { collapseSharp(joiner, f, z32f(mesh->MeanEdgeLength)); });
     mesh->VertexNormalState = mesh->FacetNormalState = 0;

@@ -62,9 +62,10 @@ public:
 
     // Models may hold a body twice.
     zResult dropRepeated() {
-        if (borders.removeRepeated() == 0) return 1;
-        hasChanged = true;
-        return find();
+        bool isRepeated = false;
+        TRY(borders.removeRepeated(isRepeated));
+        hasChanged |= isRepeated;
+        return isRepeated ? find() : 1;
     }
 
     zResult orient() {

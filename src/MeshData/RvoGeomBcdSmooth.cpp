@@ -24,12 +24,13 @@ struct Vertices {
     Items<zPoint3d32f> positions;
     const zPoint3d32f* normals;
     RvoBcdVertexRecord* records;
+    const RvoGeomBcd* mesh;
 };
 
 zResult verticesWithSums(RvoGeomBcd* mesh, Vertices& v) {
     const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh));
     const Items<RvoBcdVertexRecord> records = itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh));
-    v = {verticesOf(mesh), normals.data, records.data};
+    v = {verticesOf(mesh), normals.data, records.data, mesh};
     return std::min(normals.count, records.count) >= v.positions.count ? 1 : zFailure_NoMemory;
 }
 
@@ -52,6 +53,7 @@ template <class Pass>
             ++record.State;
             Pass::keep(record, {toCentre[0], toCentre[1], toCentre[2]}, offset);
         }
+        Pass::finish(record, v, mesh, i);
         v.records[i] = record;
     }
 }
@@ -78,14 +80,33 @@ struct ToCentres {
         record.Y += z32f(toCentre.y);
         record.Z += z32f(toCentre.z);
     }
+    static zPoint3d64f wayToCentres(const RvoGeomBcd* mesh, const RvoBcdVertexRecord& record) {
+        return mesh->LateralSmoothWeight / (record.State & facetMask) *
+               zPoint3d64f{record.X, record.Y, record.Z};
+    }
+    // Sideways is along the surface. At an edge it isn't, and leads far off with the large facets of models:
+    // there vertices keep to their normals.
+    static void finish(RvoBcdVertexRecord& record, const Vertices& v, const MeshNormals& mesh, z64s vertex) {
+        if (!v.mesh->LateralCorrection || !(record.State & facetMask)) return;
+        const z64f farthest = std::max(v.mesh->MaxSmooth, 0.2);
+        const zPoint3d64f up = toDouble(v.normals[vertex]), toCentres = wayToCentres(v.mesh, record),
+                          way = toCentres - dot(toCentres, up) * up;
+        if (!(lengthOf(way) > farthest)) return;
+        for (const z32s facet : mesh.rounds.around.of(z32s(vertex))) {
+            const RvoBcdFacet& f = mesh.arrays.facets[facet];
+            const zPoint3d64f a = toDouble(v.positions[f.a]);
+            const zPoint3d64f normal =
+                normalized(cross(toDouble(v.positions[f.b]) - a, toDouble(v.positions[f.c]) - a));
+            if (std::abs(dot(way, normal)) > farthest) record.X = record.Y = record.Z = 0;
+        }
+    }
     static zResult prepare(RvoGeomBcd*, const Vertices&) { return 1; }
     static void move(const RvoGeomBcd* mesh, const Vertices& v, z64s begin, z64s end) {
         moveVertices(v, begin, end, [&](const RvoBcdVertexRecord& record, zPoint3d64f normal, z32s facets) {
             const zPoint3d64f down =
                 -limited(mesh, record.Value / facets * mesh->NormalSmoothWeight) * normal;
             if (!mesh->LateralCorrection || record.State / angleUnit > sharpAngle) return down;
-            const zPoint3d64f way =
-                mesh->LateralSmoothWeight / facets * zPoint3d64f{record.X, record.Y, record.Z};
+            const zPoint3d64f way = wayToCentres(mesh, record);
             return down + way - dot(way, normal) * normal;
         });
     }
@@ -95,6 +116,7 @@ struct AlongNormals {
     static void keep(RvoBcdVertexRecord& record, zPoint3d64f, z64f offset) {
         record.X += z32f(offset * offset);
     }
+    static void finish(RvoBcdVertexRecord&, const Vertices&, const MeshNormals&, z64s) {}
     static zResult prepare(RvoGeomBcd* mesh, const Vertices& v) { // the RMS of the offsets
         TRY(runInSlices(mesh->JobQueue, mesh, v.positions.count,
                         [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {

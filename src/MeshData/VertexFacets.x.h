@@ -33,6 +33,23 @@ public:
     Items<const z32s> of(z32s vertex) const {
         return {facets_.data() + starts_[vertex], starts_[vertex + 1] - starts_[vertex]};
     }
+    // Facets that have both vertices are among those of either one. This takes the one with fewer: there may
+    // be very many around the tip of a cone.
+    Items<const z32s> ofEither(z32s a, z32s b) const {
+        const Items<const z32s> ofA = of(a), ofB = of(b);
+        return ofA.count <= ofB.count ? ofA : ofB;
+    }
+    // Whether one before it has the same corners, in the same order. Models may hold a body twice.
+    bool isRepeated(Items<RvoBcdFacet> facets, z32s facet) const {
+        const auto [a, b, c] = facets[facet];
+        for (const z32s other : ofEither(a, b)) {
+            const RvoBcdFacet& g = facets[other];
+            if (other < facet && ((g.a == a && g.b == b && g.c == c) || (g.b == a && g.c == b && g.a == c) ||
+                                  (g.c == a && g.a == b && g.b == c)))
+                return true;
+        }
+        return false;
+    }
 
     z64s size() const { return facets_.size(); } // of all vertices together
 

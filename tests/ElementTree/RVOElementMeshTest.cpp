@@ -294,6 +294,24 @@ TEST_F(MeshFilesOfJobTest, ModelsKeepTheirFacets) {
     }
 }
 
+// Such a part lies unseen in a corner of the view, and its corners are rounded away.
+TEST_F(MeshFilesOfJobTest, TellsOfPartsInMetres) {
+    for (const z64f unit : {1., 0.001}) {
+        const Owned<RvoGeomBcd> model = boxMesh({50 * unit, 30 * unit, 20 * unit});
+        ASSERT_EQ(RvoGeomBcd_StoreStl(model, path("model.stl"), RvoStlKind_Binary), 1);
+        ASSERT_EQ(RvoGeomBcd_StoreObjFile(model, path("model.obj")), 1);
+        const auto isTold = [&](zResult status) {
+            EXPECT_EQ(status, 1);
+            return strstr(message(), "\" is only 0.0616 mm large.") != nullptr;
+        };
+        for (const z32s asTemplate : {0, 1}) {
+            EXPECT_EQ(isTold(RvoElement_LoadSTLFile(job, path("model.stl"), asTemplate)), unit < 1);
+            EXPECT_EQ(isTold(RvoElement_LoadOBJFile(job, path("model.obj"), asTemplate)), unit < 1);
+        }
+        EXPECT_EQ(isTold(RvoElement_LoadTemplateBcdFile(job, path("model.stl"))), unit < 1);
+    }
+}
+
 TEST_F(MeshFilesOfJobTest, ATemplateOfAnotherKindGetsAMeshFile) {
     const Owned<RvoGeomBcd> small = gridMesh(3, 3, dunes); // isn't refined
     EXPECT_EQ(RvoGeomBcd_StoreStl(small, path("small.STL"), RvoStlKind_Binary), 1);

@@ -240,7 +240,8 @@ TEST(MeshReductionTest, KeepsTheShapeOfModels) {
                        return boxMesh({20, 30, 0.3});
                    },
                    180, 0.2},
-                  {"rod", [] { return polygonMesh(24, 1, 200); }, 621.166, 33}};
+                  {"rod", [] { return polygonMesh(24, 1, 200); }, 621.166, 33},
+                  {"cylinder", [] { return polygonMesh(48, 7, 20); }, 3069.98, 30}};
     for (const auto& model : models)
         for (const bool refines : {true, false}) {
             SCOPED_TRACE(testing::Message() << model.name << refines);
@@ -249,6 +250,9 @@ TEST(MeshReductionTest, KeepsTheShapeOfModels) {
                               : RvoGeomBcd_RemoveSharpTriangles(mesh),
                       1);
             EXPECT_NEAR(volumeInside(mesh), model.volume, model.tolerance);
+            const Edges edges(mesh); // facets that fold over each other use edges twice
+            EXPECT_TRUE(edges.isOriented);
+            EXPECT_EQ(edges.open, 0u);
         }
 }
 

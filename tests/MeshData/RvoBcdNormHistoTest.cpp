@@ -118,6 +118,17 @@ TEST(MeshSegmentationTest, SplitsModels) {
     EXPECT_NEAR(sides[0].size.x, 40, 1e-4);
     EXPECT_NEAR(sides[0].size.y, 30, 1e-4);
     EXPECT_EQ(sides[0].facetCount, 2);
+
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    for (const zPoint3d32f& p : verticesOf(mesh)) vertices.push_back(p);
+    for (z32s copy = 0; copy < 2; ++copy)
+        for (const RvoBcdFacet& f : facetsOf(mesh)) facets.push_back(f);
+    const auto itemOfBoth = newItem();
+    const auto twice = meshOf(vertices, facets);
+    const auto sidesOfBoth = segmentsOf(twice, itemOfBoth);
+    ASSERT_EQ(sidesOfBoth.count, 6);
+    EXPECT_NEAR(sidesOfBoth[0].weight / 2, 1200, 0.01);
 }
 
 TEST(MeshSegmentationTest, TakesStepsApartButNoRoundShapes) {

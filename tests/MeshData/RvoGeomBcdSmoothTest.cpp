@@ -83,6 +83,19 @@ TEST(MeshSmoothingTest, KeepsPlanesAndTheirBorders) {
     }
 }
 
+// The centres of a model's large facets lie far from its corners, but no way along the surface leads there.
+TEST(MeshSmoothingTest, KeepsCornersOfModelsNearTheirPlaces) {
+    const Owned<RvoGeomBcd> models[] = {boxMesh({20, 30, 8}), boxMesh({20, 30, 0.3}),
+                                        polygonMesh(24, 1, 200)};
+    for (const Owned<RvoGeomBcd>& mesh : models) {
+        const auto before = verticesOf(mesh);
+        ASSERT_EQ(RvoGeomBcd_Smooth(mesh, 5, 1, 0), 1);
+        const auto after = verticesOf(mesh);
+        for (size_t i = 0; i < after.size(); ++i)
+            EXPECT_TRUE(isAt(after[i], toDouble(before[i]), 1.5)) << before.size() << ' ' << i;
+    }
+}
+
 // The tip lies 1 above its neighbours, and so 2/3 above the centres of its facets.
 TEST(MeshSmoothingTest, LimitsStepsAndLeavesSpikesToManyPasses) {
     const auto tip = [](z32s x, z32s y) { return x == 6 && y == 6; };

@@ -64,6 +64,23 @@ TEST_F(BodyVolume, IsThatOfModelsTurnedInsideOut) {
     expect(1000, 0.001);
 }
 
+// Some programs write each facet once for either side. Once refined, both sides are divided in other ways.
+TEST_F(BodyVolume, IsThatOfModelsThatShowBothSides) {
+    for (const bool isRefined : {false, true}) {
+        const Owned<RvoGeomBcd> box = boxMesh({10, 10, 10});
+        std::vector<zPoint3d32f> vertices;
+        std::vector<RvoBcdFacet> facets;
+        for (const zPoint3d32f& p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box))) vertices.push_back(p);
+        for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
+            facets.insert(facets.end(), {f, {f.a, f.c, f.b}});
+        if (isRefined) // the other diagonal of the first side, whose corners are 0, 1, 5 and 4
+            facets[1] = {0, 4, 1}, facets[3] = {4, 5, 1};
+        run(meshOf(vertices, facets));
+        EXPECT_EQ(!!RvoElementItem_IsMeasured(item), !isRefined);
+        if (!isRefined) expect(1000, 0.001);
+    }
+}
+
 // They share vertices, as overlapping faces do once they were refined.
 TEST_F(BodyVolume, SeesThatJoinedBodiesOverlap) {
     const Owned<RvoGeomBcd> mesh = meshOf({{0, 0, 0},
