@@ -44,12 +44,13 @@ zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy) {
 
 zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlierMessages, z32s leastKind) {
     RvoUserMessage& message = element->GlobalParams->message;
-    const z32s kind = message.Count != earlierMessages ? message.ErrorMessageKind : RvoMessageKind_None;
+    const bool isNew = message.Count != earlierMessages, isHint = isNew && message.Count == message.Hint;
+    const z32s kind = isNew ? message.ErrorMessageKind : RvoMessageKind_None;
     zText256 complaint;
     TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
     TRY(storeRequestedConfig(element, withDatedCopy));
     const bool isStored = message.ErrorMessageKind < RvoMessageKind_Warning; // or there was nothing to store
-    if (kind < leastKind || (!isStored && kind <= message.ErrorMessageKind)) return 1;
+    if ((kind < leastKind && !isHint) || (!isStored && kind <= message.ErrorMessageKind)) return 1;
     message.ErrorMessageKind = kind;
     return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
 }

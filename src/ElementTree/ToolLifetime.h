@@ -47,7 +47,7 @@ inline zResult storePerformed(RvoElement* element) { // after tools that note th
     return RvoGlobalParams_CalibrationPerformed(element->GlobalParams) ? storeRequestedConfig(element, 1) : 1;
 }
 // The same, but what a tool has said since there were `earlierMessages`, such as of a camera that it couldn't
-// place, outlasts the notice of the stored file if it weighs enough.
+// place, outlasts the notice of the stored file if it weighs enough or is a hint.
 zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlierMessages, z32s leastKind);
 // Notes that the measuring system is calibrated now, and stores it so.
 zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages,

@@ -295,13 +295,14 @@ TEST(CylinderAlignment, SaysWhenTheSensorMayStandUpsideDown) {
     arrange(job, scan);
     job.start();
     for (const char* told : {"looks the same mirrored", "", "lean the other way"}) {
-        if (std::strstr(told, "lean"))
+        const bool isMountedAnew = std::strstr(told, "lean");
+        if (isMountedAnew)
             rig.main = RvoGeomCommon_SetAffineCoordinate(RvoGeomCommon_SetAffineMatrix(rig.main) *
                                                          aboutZ(std::numbers::pi));
         feed(job, scan, rig);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) == RvoMessageKind_Warning, *told != 0);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) == RvoMessageKind_Warning, isMountedAnew);
         EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
     }
 }

@@ -247,6 +247,23 @@ void align(MadeJob& job, SimulatedScan& scan) {
     RvoElement_Apply(job);
 }
 
+// It fits there as well, but for the plate, which ends too early.
+TEST(GridAlignment, RefusesASensorOnePyramidFartherOut) {
+    for (const bool isThere : {true, false}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+        arrangeSensors(scan);
+        constexpr z64f apart = 22;
+        usePlate(job, scan, 66, 3, apart, {12, 5, 4.95});
+        if (!isThere) scan.sensors[0].main.X += apart;
+        align(job, scan);
+        EXPECT_EQ(job.value("Standard Deviation") != notMeasured, isThere) << job.message();
+        EXPECT_EQ(job.message().find("Sensor 1 sees the plate end") != std::string::npos, !isThere)
+            << job.message();
+    }
+}
+
 // Its top lies level with those of the pyramids.
 TEST(GridAlignment, BearsAClampAsHighAsThePyramids) {
     MadeJob job;

@@ -19,6 +19,6 @@ zResult storeSensor(RvoSensorConfig* config, const SensorResult& result);
 // have their places go with the sensors, if these stand to each other as before. Else nobody knows where the
 // cameras are now, and they stay as they were.
 zResult storeSensors(RvoSensorConfig* config, const Buffer<SensorResult>& results,
-                     bool* haveCamerasMoved = nullptr);
+                     bool* standAsBefore = nullptr);
 
 constexpr z32s extrinsic = 2; // the status of a calibrated camera that has its place

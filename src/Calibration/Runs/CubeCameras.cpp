@@ -260,7 +260,7 @@ zResult CubeScene::findCamera(z32s camera, zArrayList* target, z64f markerRadius
 // little anew. But the camera seems to stand elsewhere than before then, and the sensors don't.
 zResult CubeScene::compareWithLast(z32s camera) const {
     constexpr z64f least = 0.5, ofDistance = 0.002; // the former in mm
-    if (!haveCamerasMoved_ || RvoSensorConfig_CameraCalbStatus(config_, camera) < extrinsic) return 1;
+    if (!standAsBefore_ || RvoSensorConfig_CameraCalbStatus(config_, camera) < extrinsic) return 1;
     const zPoint3d64f now = originOf(cameras_[camera].place);
     const z64f moved = lengthOf(now - positionOf(RvoSensorConfig_CameraRigidCoord(config_, camera)));
     if (moved < least + ofDistance * lengthOf(now)) return 1;

@@ -72,11 +72,9 @@ zResult CubeScene::checkSize() {
         TRY(looksInside(surface_, scans_[i], faces(), places[i], isInside));
         isRight = !isInside && !hasFaceElsewhere(scans_[i], places[i]);
     }
-    PlateSizes sizes;
     if (isRight) TRY(compareEnds(surface_, scans_, faces(), places, isRight));
-    if (isRight) TRY(checkSizes(surface_, scans_, faces(), places, sizes));
-    return isRight && !sizes.isAnyWrong() ? tellOpenSizes(report_, sizes, *tool_.plate)
-                                          : refuse(calibrationError::wrongSize);
+    if (isRight) TRY(checkSizes(surface_, scans_, faces(), places, sizes_));
+    return isRight && !sizes_.isAnyWrong() ? 1 : refuse(calibrationError::wrongSize);
 }
 
 // A sensor may see both ends of another plate: it fits to one of them, and the inclined face at the other one

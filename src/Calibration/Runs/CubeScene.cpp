@@ -72,6 +72,7 @@ zResult CubeScene::run() {
     TRY(showResult());
     TRY(store());
     if (*doubt) TRY(report_.warn(doubt));
+    if (tool_.plate && !*doubt) TRY(tellOpenSizes(report_, sizes_, *tool_.plate, standAsBefore_));
     return storeCameras();
 }
 
@@ -446,7 +447,7 @@ zResult CubeScene::store() {
     Buffer<SensorResult> results;
     for (z64s i = 0; i < scans_.size(); ++i)
         TRY(results.append({scans_[i].sensor, found(i), {}, scans_[i].item}));
-    TRY(storeSensors(config_, results, &haveCamerasMoved_));
+    TRY(storeSensors(config_, results, &standAsBefore_));
     printResult(middle());
     const z64f ofWay = *std::max_element(wayUncertainty_, wayUncertainty_ + scans_.size());
     TRY(RvoElementItem_SetDeviation(item_, std::max(fit_.deviation, ofWay)));

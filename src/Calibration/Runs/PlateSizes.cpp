@@ -375,9 +375,9 @@ private:
 };
 
 // Some ends may be dark, or something may go on behind them. Each range holds the true size. What they have
-// in common lies about it, so when that is narrow, its middle tells more than its ends do.
+// in common lies about it, so its middle tells more than its ends do.
 PlateSizes::Check judge(const Buffer<Range>& ranges) {
-    constexpr z64f widest = 0.3, mostOff = 0.05; // mm
+    constexpr z64f widest = 0.3, mostOff = 0.05, clear = 0.25; // mm, and a share of what is common
     Range common = {-HUGE_VAL, HUGE_VAL};
     z64s right = 0;
     for (const auto& [low, high] : ranges) {
@@ -386,9 +386,10 @@ PlateSizes::Check judge(const Buffer<Range>& ranges) {
         common = {std::max(common.low, low), std::min(common.high, high)};
     }
     if (2 * right < ranges.size()) return PlateSizes::Wrong;
-    const z64f off = (common.low + common.high) / 2;
-    return common.high - common.low < widest && std::abs(off) < mostOff ? PlateSizes::Right
-                                                                        : PlateSizes::Open;
+    if (common.high == HUGE_VAL) return PlateSizes::Open;
+    const z64f off = std::abs(common.low + common.high) / 2, width = common.high - common.low;
+    if (off < mostOff) return width < widest ? PlateSizes::Right : PlateSizes::Open;
+    return off > clear * width ? PlateSizes::Doubtful : PlateSizes::Open;
 }
 
 }
@@ -423,15 +424,17 @@ zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& sca
 }
 
 zResult tellOpenSizes(const CalibrationReport& report, const PlateSizes& sizes,
-                      const RvoCuboidGaugePlate& plate) {
-    const bool isWidth = sizes.width == PlateSizes::Open, isHeight = sizes.height == PlateSizes::Open;
-    if (plate.usesMeasured() || (!isWidth && !isHeight)) return 1;
+                      const RvoCuboidGaugePlate& plate, bool standAsBefore) {
+    const bool isAnyDoubtful = sizes.width == PlateSizes::Doubtful || sizes.height == PlateSizes::Doubtful;
+    const PlateSizes::Check told = isAnyDoubtful ? PlateSizes::Doubtful : PlateSizes::Open;
+    const bool isWidth = sizes.width == told, isHeight = sizes.height == told;
+    if (plate.usesMeasured() || (!isWidth && !isHeight) || (standAsBefore && !isAnyDoubtful)) return 1;
     const RvoCuboidGaugePlateParams& size = plate.settings.PlateParameter;
     zText64 width = "", height = "";
     if (isWidth) TRY(zStrPrintf(width, sizeof width, "Plate Width %g mm", size.PlateSizeX));
     if (isHeight) TRY(zStrPrintf(height, sizeof height, "Plate Height %g mm", size.PlateSizeZ));
-    zText256 warning;
-    TRY(zStrPrintf(warning, sizeof warning, calibrationError::onTrust, width,
-                   isWidth && isHeight ? " and " : "", height));
-    return report.warn(warning);
+    zText256 text;
+    TRY(zStrPrintf(text, sizeof text, calibrationError::onTrust, width, isWidth && isHeight ? " and " : "",
+                   height));
+    return isAnyDoubtful ? report.warn(text) : report.hint(text);
 }

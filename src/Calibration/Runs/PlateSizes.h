@@ -13,7 +13,8 @@ struct PlateSizes {
     enum Check : z32s {
         Right,
         Wrong,
-        Open, // the scans don't show it
+        Doubtful, // it seems to be a little off
+        Open,     // the scans don't show it
     };
     Check width = Right, height = Right;
     bool isAnyWrong() const { return width == Wrong || height == Wrong; }
@@ -21,6 +22,7 @@ struct PlateSizes {
 zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, PlateSizes& sizes);
 
-// Tells the user which sizes a calibration rests on that nobody has seen or measured.
+// Tells the user which sizes a calibration rests on that nobody has seen or measured. Sensors that stand as
+// before have been told of, or confirm the sizes.
 zResult tellOpenSizes(const CalibrationReport& report, const PlateSizes& sizes,
-                      const RvoCuboidGaugePlate& plate);
+                      const RvoCuboidGaugePlate& plate, bool standAsBefore);

@@ -164,7 +164,7 @@ private:
     // since its last alignment its lean does.
     zResult tellOfSides() const {
         if (RvoSensorConfig_SensorCalibTimeStamp(config_, sensor) == 0)
-            return report_.warn(calibrationError::untoldSides);
+            return report_.hint(calibrationError::untoldSides);
         const RvoCoordinate before = RvoSensorConfig_SensorCoordinate(config_, sensor);
         return isTurnedOver(RvoGeomCommon_SetAffineMatrix(before),
                             RvoGeomCommon_SetAffineMatrix(fit_.sensorNow()))

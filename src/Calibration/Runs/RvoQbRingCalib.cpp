@@ -79,7 +79,7 @@ public:
         TRY(store());
         TRY(showResult());
         if (*doubt) return report_.warn(doubt);
-        return showsTurn() ? 1 : report_.warn(calibrationError::centredBall);
+        return showsTurn() || standAsBefore_ ? 1 : report_.hint(calibrationError::centredBall);
     }
 
 private:
@@ -347,7 +347,7 @@ private:
                           scans_[i].sensor, pose.X, pose.Y, pose.Z, pose.A, pose.B, pose.C, one.planes,
                           one.ball, middle.x, middle.y, middle.z);
         }
-        TRY(storeSensors(config_, results));
+        TRY(storeSensors(config_, results, &standAsBefore_));
         TRY(RvoElementItem_SetMeasureStatus(
             RvoElementItem_FirstCommandItem(item_, RvoCommand_GroupPlanes, 1, 0), 1));
         TRY(RvoSensorConfig_SetCalibrationSuccess(config_, 1));
@@ -390,6 +390,7 @@ private:
     Buffer<RvoTransform3D> found_; // from each scan to the body, roughly
     Buffer<BodyPoint> points_;
     PoseFit fit_;
+    bool standAsBefore_ = false; // the sensors to each other
 };
 
 }

@@ -65,9 +65,7 @@ public:
         if (mirrored == Mirrored::Around) return refuse(RvoMessageKind_Error, otherWayRound);
         if (mirrored == Mirrored::EachBesideAxis) TRY(console_.warn(mirroredSinceLast));
         if (mirrored == Mirrored::TurnedOver) TRY(console_.warn(calibrationError::turnedOver));
-        if (mirrored == Mirrored::Unknown &&
-            RvoGlobalParams_HasErrorMessage(params_) < RvoMessageKind_Warning)
-            TRY(console_.warn(calibrationError::untoldSides));
+        if (mirrored == Mirrored::Unknown) TRY(console_.hint(calibrationError::untoldSides));
         TRY(store());
         return showDeviations(surface_, sensors());
     }

@@ -1,5 +1,6 @@
 #include "InfoManage/Job/CalibrationReport.h"
 
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Utilities/RvoDateTime.h"
@@ -34,6 +35,11 @@ zResult CalibrationReport::refuse(const char* error) const {
 zResult CalibrationReport::warn(const char* warning) const {
     print("\n%s\n", warning);
     return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, "%s", warning) : 1;
+}
+
+zResult CalibrationReport::hint(const char* text) const {
+    print("\n%s\n", text);
+    return tellHint(params_, "%s", text);
 }
 
 zResult CalibrationReport::refuseView(z32s sensor, const char* format) const {

@@ -45,6 +45,8 @@ constexpr char untoldSides[] =
     "table turns, is as set. Check both with a part that has a left and a right side";
 constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
+constexpr char otherColumn[] = // the sensor's number
+    "Error: Sensor %d sees the plate end beside other pyramids than it is set to look at: correct its X";
 constexpr char anyColumn[] = // a sensor, and its X
     "Sensor %d sees no side of the plate: that it sees the right column of pyramids rests on X %.1f mm as "
     "set";
@@ -69,6 +71,8 @@ public:
     zResult refuse(const char* error) const;
     // Tells the user, and those who read the protocol, what to be careful of with the result.
     zResult warn(const char* warning) const;
+    // The same of what the result rests on, when nothing speaks against it.
+    zResult hint(const char* text) const;
     // Of a sensor to which the body is hidden, or its ends.
     zResult refuseView(z32s sensor, const char* format = calibrationError::hidden) const;
 
