@@ -191,7 +191,8 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
 // Three sensors tell the motion and one distance, but not whether a band has slipped, or two sensors have
 // changed places. Then their bands don't come to lie as far apart as they are to.
 zResult compareDistances(const RvoPlanarContour* tool) {
-    constexpr z64f most = 0.1; // mm; parts differ by less
+    constexpr z64f least = 0.1;  // mm; parts differ by less
+    constexpr z64f pixels = 1.5; // from above, no band's place is surer
     const z64f distance = planarContourItem::distance.of(tool->item);
     z64f largest = 0;
     z32s worst = 0;
@@ -202,7 +203,7 @@ zResult compareDistances(const RvoPlanarContour* tool) {
         const z64f miss = Residual(tool, s).at(sensor.middle.x, sensor.middle.y) + fitted - distance;
         if (std::abs(miss) > std::abs(largest)) largest = miss, worst = s;
     }
-    if (std::abs(largest) < most) return 1;
+    if (std::abs(largest) < std::max(least, pixels * tool->scale.x)) return 1;
     return tellHint(
         RVOElementSurfaceData_GlobalParams(tool->surface),
         "The bands that sensor %d sees lie %.2f mm apart, and \"Offset\" is %.2f mm: the motion may be "
