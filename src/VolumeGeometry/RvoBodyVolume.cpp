@@ -17,6 +17,7 @@
 #include <algorithm>
 #include <numbers>
 #include <numeric>
+#include <tuple>
 
 struct RvoBodyVolume : zObject {};
 DEFINE_CLASS(RvoBodyVolume)
@@ -230,8 +231,11 @@ private:
                 for (z64s column = firstFrom(left, startX) - 1; column <= firstFrom(right, startX);
                      ++column) {
                     const zPoint3d64f p = {(z64f(column) + startX) * step, y, 0};
+                    // Where a line meets an edge, the facets on both sides have to agree whose it is.
                     const auto isLeft = [&](const zPoint3d64f& from, const zPoint3d64f& to) {
-                        return cross(to - from, p - from).z > 0;
+                        const bool isForwards = std::tie(from.x, from.y, from.z) < std::tie(to.x, to.y, to.z);
+                        const zPoint3d64f &first = isForwards ? from : to, &last = isForwards ? to : from;
+                        return isForwards == (cross(last - first, p - first).z >= 0);
                     };
                     if (isLeft(a, b) != isLeft(b, c) || isLeft(b, c) != isLeft(c, a)) continue;
                     const z64f z = a.z - (normal.x * (p.x - a.x) + normal.y * (p.y - a.y)) / normal.z;

@@ -5,6 +5,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "Library.h"
 #include "MeshData/Meshes.h"
+#include "MeshData/RvOGeomBcdRefine.h"
 
 namespace {
 
@@ -79,6 +80,24 @@ TEST_F(BodyVolume, IsThatOfModelsThatShowBothSides) {
         EXPECT_EQ(!!RvoElementItem_IsMeasured(item), !isRefined);
         if (!isRefined) expect(1000, 0.001);
     }
+}
+
+// Edges of a refined mesh lie in regular places, as the lines do that look for overlaps.
+TEST_F(BodyVolume, IsThatOfRefinedHousings) {
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    for (const z64f size : {1., 0.8}) {
+        const Owned<RvoGeomBcd> box = boxMesh({20 * size, 30 * size, 8 * size});
+        const z32s first = z32s(vertices.size());
+        for (const zPoint3d32f& p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box)))
+            vertices.push_back(toFloat(toDouble(p) + zPoint3d64f{0, 0, 4 - 4 * size}));
+        for (const auto& [a, b, c] : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
+            facets.push_back({first + a, first + (size < 1 ? c : b), first + (size < 1 ? b : c)});
+    }
+    const Owned<RvoGeomBcd> mesh = meshOf(vertices, facets);
+    ASSERT_EQ(RvoGeomBcd_RefineSurface(mesh, 800), 1);
+    run(mesh);
+    expect(4800 * (1 - 0.512), 0.2);
 }
 
 // They share vertices, as overlapping faces do once they were refined.
