@@ -348,6 +348,51 @@ TEST(RoughnessJobs, KeepDeepValleys) {
     }
 }
 
+// Nothing of it is a flaw: pores of all depths, one of them in a corner, scratches on a surface with waves,
+// and a droplet as large as a few pixels.
+TEST(RoughnessJobs, KeepTexturesThatStandOut) {
+    const auto scratch = [](z64f distance) { return std::max(0.0, 1 - std::abs(distance) / 0.04); };
+    const auto pore = [](z64f x, z64f y) { return std::max(0.0, 1 - (x * x + y * y) / 0.0064); };
+    const struct {
+        const char* name;
+        z64f farthest; // from the mean line
+        std::function<z64f(z64f x, z64f y)> height;
+    } scenes[] = {
+        {"pores", 0.012,
+         [&](z64f x, z64f y) {
+             return -0.012 * pore(x - 1.75, y - 1.15) - 0.0009 * pore(x, y) - 0.007 * pore(x - 1, y - 0.8) -
+                    0.0045 * pore(x + 1, y - 0.8) - 0.003 * pore(x + 1, y + 0.8) -
+                    0.002 * pore(x - 1, y + 0.8);
+         }},
+        {"waves", 0.01,
+         [&](z64f x, z64f y) {
+             return 0.02 * std::sin(turn * x / 2.9) - 0.008 * scratch(x - 0.4 * y) -
+                    0.004 * scratch(x + 0.4 * y - 0.9) - 0.003 * scratch(x + 0.4 * y + 0.9);
+         }},
+        {"droplet", 0.0035,
+         [](z64f x, z64f y) { return 0.0035 * std::sqrt(std::max(0.0, 1 - (x * x + y * y) / 0.000144)); }},
+    };
+    for (const auto& [name, farthest, height] : scenes) {
+        SCOPED_TRACE(name);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceRoughness), 1);
+        RvoElementItem* const area = job.item(RvoItemType_Plane);
+        roughnessItem::cutOff.in(area->block) = 0.8;
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0;
+        scan.sensors[0].columns = 361, scan.sensors[0].rows = 241;
+        scan.sensors[0].pitch = {0.01, 0.01, 0.00002};
+        scan.add(Relief{[&](z64f x, z64f y) { return height(x, y) + 0.0003 * std::sin(turn * x / 0.1037); }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        enum : z32s { Sv = 3, Sp = 4 };
+        const Items<z32f> values = itemsOf<z32f>(area->ExtraParams.get());
+        EXPECT_NEAR(std::max(values[Sv], values[Sp]), farthest, 0.25 * farthest);
+        EXPECT_EQ(job.message().find("has steps"), std::string::npos) << job.message();
+    }
+}
+
 // Sensors look down on it, its texture stands on its side.
 TEST(RoughnessJobs, MeasureThinShafts) {
     for (const z64f radius : {2.5, 3.0, 5.0, 20.0}) {

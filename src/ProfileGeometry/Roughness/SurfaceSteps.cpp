@@ -143,9 +143,10 @@ private:
         constexpr z64f alike = 2.5, high = 0.04; // flaws as large as the area are everywhere
         const z64f highest = spots[0].farthest();
         isEven = !std::isfinite(farthest) && highest <= std::min(high * cutOff, alike * usual);
-        // Many flaws of all heights leave no gap.
+        // Many flaws of all heights leave no gap. Neither do pores of all depths, but they are lower.
         constexpr z64f muchFarther = 5, enough = 3;
-        if (!std::isfinite(farthest) && highest > muchFarther * usual) farthest = enough * usual;
+        if (!std::isfinite(farthest) && highest > std::max(high * cutOff, muchFarther * usual))
+            farthest = enough * usual;
         constexpr z64f spread = 0.1; // of what stands out, by the filter
         farthest = std::max(farthest, spread * highest);
         return 1;
@@ -220,7 +221,7 @@ zResult keepTexture(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z32f
                     z64f farthest, zPoint3d64f cutOff, const Map<z8u>& stays) {
     constexpr z64f mostWide = 0.1; // where grooves cross
     constexpr z64f spread = 0.14;  // of a cut-off: with this, as far as the filter spreads an edge
-    constexpr z64f steep = 3;      // strays have no flanks
+    constexpr z64f steep = 3;      // strays have no flanks, and rise by more than a pixel is wide
     struct Thing {
         z64s wide = 0; // pixels
         z64f highest = 0, deepest = 0;
@@ -256,7 +257,8 @@ zResult keepTexture(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z32f
     });
     areas.forEachStretch(0, stays.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
         const Thing& thing = things[area];
-        const bool isStray = areas.size(area) <= mostStrays && thing.farthest() * cutOff.z > steep * farthest;
+        const z64f leastStray = std::max(steep * farthest / cutOff.z, 1 / cutOff.x);
+        const bool isStray = areas.size(area) <= mostStrays && thing.farthest() > leastStray;
         if (!isStray && thing.mayBeTexture(areas.size(area)))
             std::fill(stays.row(y) + begin, stays.row(y) + end, z8u(1));
     });
@@ -308,11 +310,10 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     MainForm form;
     TRY(subtractMainForm(queue, marks, heights, form));
     if (form.isOther) TRY(relief.find(queue, heights, marks, cutOff));
+    parts.hasDoubts = relief.hasDoubts;
+    if (!std::isfinite(relief.farthest)) return 1; // what lies off the form without an edge is a wave
     const z64f limit = deviations * form.deviation + reaches * relief.usual;
     const auto isOff = [&](z32f height) { return std::abs(height) > limit; };
-    const bool hasDoubts = parts.hasDoubts = relief.hasDoubts || std::isfinite(relief.farthest);
-    if (!std::isfinite(relief.farthest) && std::none_of(heights.data, heights.data + heights.count(), isOff))
-        return 1;
     const z64f farthest = std::min(relief.farthest, limit);
     Buffer<z8u> isFlaw;
     TRY(findFlaws(queue, relief.rough, farthest, isFlaw));
@@ -326,6 +327,6 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     parts.all = std::count(marks.data, marks.data + marks.count(), z16s(1));
     dropMarks(stays, marks);
     parts.dropped = parts.all - std::count(marks.data, marks.data + marks.count(), z16s(1));
-    parts.hasDoubts = hasDoubts && parts.dropped == 0; // there are narrow ones
+    parts.hasDoubts = parts.dropped == 0; // there are narrow ones
     return 1;
 }
