@@ -316,6 +316,31 @@ TEST(MeshMatchingTest, PlacesExtrusionsByTheirEnds) {
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
 }
 
+// A scan of a good part as the template has no sides: parts lie by where both end. What the sensor's field
+// cuts off ends in the same place in every scan, and tells nothing.
+TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
+    const auto scanOf = [](const RvoTransform3D& pose, bool isCut) {
+        return seenFromAbove(pose, 121, 91, [=](z64f x, z64f y) -> z64f {
+            const zPoint3d64f at = pointToOuter(pose, {x, y, 10}); // in the sensor's field
+            const bool isSeen = !isCut || (at.x > 15 && at.x < 65 && at.y > 10 && at.y < 40);
+            return isSeen && x > 0 && x < 80 && y > 0 && y < 50 && (x > 30 || y < 35) ? 10 : nothing;
+        });
+    };
+    RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.02);
+    pose.tx = 1.7, pose.ty = -1.2, pose.tz = 0.5;
+    for (const bool isCut : {false, true}) {
+        SCOPED_TRACE(isCut);
+        const Owned<RvoGeomBcd> reference = scanOf(unitTransform, isCut), mesh = scanOf(pose, isCut);
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_LT(errorOf(item, pose), isCut ? 2.5 : 0.3);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.find("directions are not measured") != message.npos, isCut) << message;
+    }
+}
+
 // Fills less than half of its box, and shows through what it lies on.
 static Shape frame() {
     Shape shape;
@@ -921,6 +946,52 @@ TEST(MeshDifferenceTest, KnowsFloorsFromFlash) {
     });
     compare(mesh, reference);
     EXPECT_LT(mostDeviation(mesh), 0.31);
+}
+
+// Neither sloping foam, nor a pin that a sensor at the side sees below the part's edge, nor the ground beside
+// a template that is a scan, which ends a little farther out.
+TEST(MeshDifferenceTest, LeavesOutWhatCarriesThePart) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    const auto isOn = [](z64f x, z64f y) { return x > 0 && x < 80 && y > 0 && y < 50; };
+    const Owned<RvoGeomBcd> model = meshFrom(plate),
+                            scan = seenFromAbove(unitTransform, 121, 91, [=](z64f x, z64f y) -> z64f {
+                                return isOn(x, y) ? 10 : nothing;
+                            });
+    RvoTransform3D aside = unitTransform;
+    aside.tx = -1.2;
+    const struct {
+        const char* name;
+        RvoGeomBcd* reference;
+        RvoTransform3D pose;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f slope; // of what isn't the part
+    } cases[] = {
+        {"foam", model, unitTransform,
+         [=](z64f x, z64f y) -> z64f {
+             return isOn(x, y) ? 10 : x > 80 && x < 88 && y > 10 && y < 40 ? 0 : nothing;
+         },
+         -0.4},
+        {"pin", model, aboutX(std::numbers::pi / 2),
+         [](z64f x, z64f z) -> z64f {
+             return x > 0 && x < 80 && z < 10 && (z > 0 || (x > 30 && x < 36 && z > -18)) ? 0 : nothing;
+         },
+         0},
+        {"ground", scan, aside,
+         [=](z64f x, z64f y) -> z64f { return isOn(x, y)                  ? 10
+                                              : x > 80 && x < 84 && y > 0 ? -9
+                                                                          : nothing; },
+         0},
+    };
+    for (const auto& [name, reference, pose, heightAt, slope] : cases) {
+        SCOPED_TRACE(name);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, heightAt);
+        for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh)))
+            if (p.x > 80) p.z += z32f(slope * (p.x - 80));
+        RvoGeomBcd_UpdateNormal(mesh);
+        compare(mesh, reference);
+        EXPECT_LT(mostDeviation(mesh), 0.31);
+    }
 }
 
 // A sheet above a smaller one, whose border facets give all their corners a value, and a wedge that is too

@@ -10,7 +10,8 @@ namespace {
 struct EdgePoint {
     zPoint3d64f point, outwards; // from the surface, along it
     zPoint3d64f normal;
-    bool isOutline;
+    bool isOutline; // a long one
+    bool isOuter;   // not around a hole
 };
 // How strongly a face at `place` holds the part in the directions that a fit has left open or loose.
 z64f holdOf(const SurfaceFitResult& fit, zPoint3d64f place, zPoint3d64f normal, z64f size) {
@@ -65,6 +66,13 @@ public:
                std::abs(dot(next.point - beyond, normal)) < level * spacing + 4 * fit_.deviation;
     }
 
+    // Whether the scan shows anything beyond the edge, however far below.
+    bool showsBeyond(const EdgePoint& edge, z64f spacing, zPoint3d64f view) const {
+        constexpr z64f way = 3;
+        return lengthOf(view) > 0 &&
+               scan_.isMet(edge.point + way * spacing * edge.outwards, -view, 2 * settings_.size);
+    }
+
     Buffer<RvoBcdFacet> facets;
 
 private:
@@ -108,7 +116,7 @@ struct Edges {
                     continue;
                 const zPoint3d64f outwards = cross(normal, placeAt(i + reach) - placeAt(i - reach));
                 if (!(lengthOf(outwards) > 0)) continue;
-                TRY(points.append({placeAt(i), normalized(outwards), normal, isOutline}));
+                TRY(points.append({placeAt(i), normalized(outwards), normal, isOutline, border.isOutline()}));
                 length += lengthOf(placeAt(i + 1) - placeAt(i));
                 ++steps;
             }
@@ -130,10 +138,85 @@ struct Edges {
     }
 };
 
+// The sides of the template's surface. A scan of a good part ends where these begin: as a template it has
+// tiles there instead.
+class Sides {
+public:
+    explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
+
+    zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit) {
+        if (!isOpen(mesh)) return 1;
+        const ScanTable none;
+        ShownFaces faces(none, surface_, settings, unitTransform, fit);
+        TRY(faces.take(mesh));
+        Edges ends;
+        TRY(ends.find(mesh, faces));
+        for (const EdgePoint& end : ends.points) {
+            const zPoint3d64f up = ends.spacing * end.normal, along = cross(up, end.outwards),
+                              middle = end.point + 0.5 * ends.spacing * end.outwards;
+            const z32s first = z32s(corners_.size());
+            for (const zPoint3d64f arm : {-along - up, along - up, along + up, up - along})
+                TRY(corners_.append(toFloat(middle + arm)));
+            TRY(tiles_.append({first, first + 1, first + 2}));
+            TRY(tiles_.append({first, first + 2, first + 3}));
+        }
+        return ends_.build(mesh->JobQueue, {corners_.begin(), corners_.size()},
+                           {tiles_.begin(), tiles_.size()});
+    }
+    bool find(zPoint3d64f at, zPoint3d64f outwards, z64f limit, NearestPoint* nearest) const {
+        const bool isFound = surface_.find(at, outwards, limit, nearest);
+        NearestPoint end;
+        if (ends_.empty() || !ends_.find(at, outwards, limit, &end)) return isFound;
+        if (!isFound || end.squaredDistance < nearest->squaredDistance) *nearest = end;
+        return true;
+    }
+    const SurfaceIndex& surface() const { return surface_; }
+    // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
+    zResult removeEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const ShownFaces& faces, z64f reach,
+                              Edges& edges) const {
+        if (ends_.empty()) return 1;
+        constexpr z64f same = 0.75; // spacings
+        const RvoTransform3D place = rigidInverse(RvoGeomBcd_CurrentTransformation(templateMesh)) *
+                                     RvoGeomBcd_CurrentTransformation(mesh); // as the sensor saw both
+        const EdgePoint* const end =
+            std::remove_if(edges.points.begin(), edges.points.end(), [&](const EdgePoint& edge) {
+                const zPoint3d64f own = vectorToOuter(place, edge.outwards),
+                                  at = pointToOuter(place, edge.point) + 0.5 * edges.spacing * own;
+                NearestPoint nearest;
+                return edge.isOuter && ends_.find(at, own, reach, &nearest) &&
+                       std::abs(dot(at - nearest.point, own)) < same * edges.spacing &&
+                       !faces.showsBeyond(edge, edges.spacing, edges.seenFrom);
+            });
+        return edges.points.resize(end - edges.points.begin());
+    }
+
+private:
+    // The facets of a closed surface, seen from anywhere, cover as much to the front as to the back.
+    static bool isOpen(RvoGeomBcd* mesh) {
+        constexpr z64f least = 0.1;
+        const Items<zPoint3d32f> vertices = verticesOf(mesh);
+        zPoint3d64f sum = {};
+        z64f whole = 0;
+        for (const RvoBcdFacet& f : facetsOf(mesh)) {
+            if (!isValid(f, z32s(vertices.count))) continue;
+            const zPoint3d64f a = toDouble(vertices[f.a]);
+            const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+            sum += area;
+            whole += lengthOf(area);
+        }
+        return lengthOf(sum) > least * whole;
+    }
+
+    const SurfaceIndex& surface_;
+    Buffer<zPoint3d32f> corners_;
+    Buffer<RvoBcdFacet> tiles_;
+    SurfaceIndex ends_;
+};
+
 class Slide {
 public:
-    Slide(const SurfaceIndex& surface, const Edges& edges, z64f size, const SurfaceFitResult& fit)
-        : surface_(surface), edges_(edges), size_(size), fit_(fit) {}
+    Slide(const Sides& sides, const Edges& edges, z64f size, const SurfaceFitResult& fit)
+        : sides_(sides), edges_(edges), size_(size), fit_(fit) {}
 
     struct Result {
         RvoTransform3D moved;
@@ -159,26 +242,26 @@ public:
             left = equations.solve(step).count - (6 - fit_.open.loose);
             place = stepMotion(step, size_, middle) * place;
         }
-        if (sides_.size() > best.matched && hasBothSides() && isExplained(nearest, place))
-            best = {place, std::max(left, 0), sides_.size()};
+        if (met_.size() > best.matched && hasBothSides() && isExplained(nearest, place))
+            best = {place, std::max(left, 0), met_.size()};
         return 1;
     }
 
 private:
     zResult addPairs(z64f limit, const RvoTransform3D& place, zPoint3d64f middle, StepEquations& equations) {
-        sides_.clear();
+        met_.clear();
         for (const EdgePoint& edge : edges_.points) {
             const zPoint3d64f own = vectorToOuter(place, edge.outwards);
             // The part goes on for half a spacing, on average.
             const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
             NearestPoint nearest;
-            if (!surface_.find(at, own, limit, &nearest)) continue;
+            if (!sides_.find(at, own, limit, &nearest)) continue;
             const z64f along = dot(at - nearest.point, nearest.normal);
             const z64f weight = 1 - nearest.squaredDistance / (limit * limit);
             const zPoint3d64f arm = at - middle;
             equations.add(openPart(stepTerms(arm, nearest.normal, size_), weight),
                           openPart(stepTerms(arm, own, size_), weight), -weight * along);
-            TRY(sides_.append(nearest.normal));
+            TRY(met_.append(nearest.normal));
         }
         return 1;
     }
@@ -198,10 +281,10 @@ private:
             const zPoint3d64f own = vectorToOuter(place, edge.outwards);
             const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
             NearestPoint nearest;
-            return surface_.find(at, own, limit, &nearest) ||
-                   surface_.find(at, -1.0 * own, 2 * limit, &nearest) ||
-                   surface_.hides(at, vectorToOuter(place, edge.normal),
-                                  vectorToOuter(place, edges_.seenFrom));
+            return sides_.find(at, own, limit, &nearest) ||
+                   sides_.find(at, -1.0 * own, 2 * limit, &nearest) ||
+                   sides_.surface().hides(at, vectorToOuter(place, edge.normal),
+                                          vectorToOuter(place, edges_.seenFrom));
         };
         z64s count = 0, explained = 0;
         for (const EdgePoint& edge : edges_.points) {
@@ -214,12 +297,12 @@ private:
     bool hasBothSides() const {
         constexpr z64s samples = 300;
         constexpr z64f same = 0.7, leastOpposed = 0.1, leastShare = 0.8;
-        const z64s step = sides_.size() / samples + 1;
+        const z64s step = met_.size() / samples + 1;
         z64s count = 0, supported = 0;
-        for (z64s i = 0; i < sides_.size(); i += step) {
+        for (z64s i = 0; i < met_.size(); i += step) {
             z64s alike = 0, opposed = 0;
-            for (z64s k = 0; k < sides_.size(); k += step) {
-                const z64f cosine = dot(sides_[i], sides_[k]);
+            for (z64s k = 0; k < met_.size(); k += step) {
+                const z64f cosine = dot(met_[i], met_[k]);
                 alike += cosine > same;
                 opposed += cosine < -same;
             }
@@ -229,25 +312,28 @@ private:
         return z64f(supported) >= leastShare * z64f(count);
     }
 
-    const SurfaceIndex& surface_;
+    const Sides& sides_;
     const Edges& edges_;
     z64f size_;
     const SurfaceFitResult& fit_;
-    Buffer<zPoint3d64f> sides_; // of the surface, across from the edges
+    Buffer<zPoint3d64f> met_; // sides, across from the edges
 };
 
 }
 
-zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, const SurfaceIndex& surface,
-                   const SurfaceFitSettings& settings, RvoTransform3D& moved, SurfaceFitResult& fit,
-                   bool& isFitted) {
+zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                   const SurfaceIndex& surface, const SurfaceFitSettings& settings, RvoTransform3D& moved,
+                   SurfaceFitResult& fit, bool& isFitted) {
     isFitted = false;
     ShownFaces faces(table, surface, settings, moved, fit);
     TRY(faces.take(mesh));
     Edges edges;
     TRY(edges.find(mesh, faces));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
-    Slide slide(surface, edges, settings.size, fit);
+    Sides sides(surface);
+    TRY(sides.addEndsOf(templateMesh, settings, fit));
+    TRY(sides.removeEndsOfField(mesh, templateMesh, faces, settings.reach, edges));
+    Slide slide(sides, edges, settings.size, fit);
     Slide::Result best = {moved, fit.open.count};
     // From afar, edges may settle at the sides of others.
     for (const z64f share : {1.0, 0.3}) TRY(slide.run(share * settings.reach, moved, best));

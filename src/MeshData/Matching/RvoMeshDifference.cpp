@@ -12,6 +12,8 @@
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 
+#include <numbers>
+
 struct RvoMeshDifference : zObject {
     RvoGeomBcd* templateMesh = nullptr; // the host's; runs don't need it
 };
@@ -174,9 +176,11 @@ zResult dropSinglePoints(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, Buffer
 // floors of nests, which lie lower than the part's edges.
 class OtherThings {
 public:
-    static constexpr z8u lower = 2;
-    Buffer<z8u> isFar;      // from the template
-    Buffer<z8u> isBeside;   // 1: no face lies across from it; `lower`: and it lies lower than the nearest one
+    static constexpr z8u lower = 2, belowEdge = 3;
+    Buffer<z8u> isFar; // from the template
+    // 1: no face lies across from it; `lower`: and it lies lower than the nearest one; `belowEdge`: one does,
+    // but ends there.
+    Buffer<z8u> isBeside;
     bool areAbove = false;  // some hid the part
     bool areBeside = false; // some touch it: they may be burrs
 
@@ -193,14 +197,18 @@ public:
             const z32s root = parts_.rootOf(i), size = parts_.sizeOf(root);
             const Group& group = groups_[root];
             const z32s joints = group.held + group.steep;
-            const bool isAside = 2 * group.beside > size, goesOn = 2 * group.flush > joints;
+            constexpr z64f slim = 2; // pins below the part's sides reach farther than they are wide
+            const bool isAside = 2 * group.beside > size,
+                       goesOn = 2 * group.flush > joints && group.farthest < slim * group.joined;
             if (2 * size > known && !isAside) continue; // that is the part
             const bool isFloor = 2 * group.lower > size,
                        reachesFar = group.farthest > mostAside * reference.size;
-            const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : reachesFar && joints == 0;
+            const bool isApart = joints == 0 && (reachesFar || 2 * group.belowEdge > size);
+            const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : isApart;
             if (!isOther && !(size < fewest && group.held == 0)) continue;
             if (isOther && size >= fewest)
-                (isAside ? areBeside : areAbove) |= !isAside || group.nearest < touching * reference.size;
+                (isAside ? areBeside : areAbove) |=
+                    isAside ? group.nearest < touching * reference.size : reachesFar;
             dropPoint(i, isNotThePart, points, across);
         }
         return 1;
@@ -210,7 +218,9 @@ private:
     struct Group {
         z32s held = 0, steep = 0;   // edges that join it to the part
         z32s flush = 0;             // of them, those that lie in the plane of a face: flash does, jaws hardly
+        z64f joined = 0;            // mm along the part, of the flush ones
         z32s beside = 0, lower = 0; // points; the latter: than the face that they lie beside
+        z32s belowEdge = 0;
         z64f farthest = 0, nearest = std::numeric_limits<z64f>::max();
     };
 
@@ -242,15 +252,20 @@ private:
             const z64f rise = std::abs(z64f(points[a].Value) - points[b].Value) * step;
             ++(rise > steep * lengthBetween(vertices[a], vertices[b]) ? group.steep : group.held);
             const z32s near = isFar[a] ? b : a;
-            group.flush += isBeside[far] && isBeside[near] != lower && isFlush(far, near);
+            if (!isBeside[far] || isBeside[near] == lower || !isFlush(far, near)) return;
+            constexpr z64f uses = 4; // of each step along the part: straight and across, by two facets
+            ++group.flush;
+            group.joined += lengthBetween(vertices[a], vertices[b]) / uses;
         });
         for (z32s i = 0; i < points.count; ++i) {
             if (!isFar[i]) continue;
             Group& group = groups_[parts_.rootOf(i)];
-            group.beside += isBeside[i] != 0;
+            group.beside += isBeside[i] == 1 || isBeside[i] == lower;
             group.lower += isBeside[i] == lower;
+            group.belowEdge += isBeside[i] == belowEdge;
             const z64f above = points[i].Value * step; // what lies below a face is the part, too deep
-            group.farthest = std::max(group.farthest, isBeside[i] ? std::abs(above) : above);
+            group.farthest =
+                std::max(group.farthest, isBeside[i] && isBeside[i] != belowEdge ? std::abs(above) : above);
             group.nearest = std::min(group.nearest, std::abs(above));
         }
         return 1;
@@ -297,13 +312,28 @@ bool isBesideWall(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f nor
 // there. Rims may have slivers that face anywhere, so that counts which lies a little farther in.
 bool isBelowPart(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on) {
     constexpr z64f inwards = 0.01; // of the size
-    constexpr z64f opposite = -0.5;
     const zPoint3d64f way = on.point - p, aside = way - dot(way, normal) * normal;
-    NearestPoint under;
+    NearestPoint under; // foam and castings that it rests on may slope, which leads off its lower face
     return lengthOf(aside) > 0 &&
-           reference.surface.find(on.point + inwards * reference.size * normalized(aside), {},
-                                  level * reference.size, &under) &&
-           dot(under.normal, normal) < opposite;
+           reference.surface.find(on.point + inwards * reference.size * normalized(aside), -1.0 * normal,
+                                  beside * reference.size, &under);
+}
+
+// Whether the face ends next to the point: what is seen far below there lies beside the part, as an edge
+// isn't known better than that.
+bool isAtEdge(const MatchTemplate& reference, const NearestPoint& on) {
+    constexpr z64f near = 0.01; // of the size
+    constexpr z32s ways = 8;
+    const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(on.normal.x, on.normal.y, on.normal.z);
+    for (z32s i = 0; i < ways; ++i) {
+        const z64f angle = 2 * std::numbers::pi * i / ways;
+        const zPoint3d64f way = vectorToOuter(tilt, {std::cos(angle), std::sin(angle), 0});
+        NearestPoint next;
+        if (!reference.surface.find(on.point + near * reference.size * way, on.normal,
+                                    0.5 * near * reference.size, &next))
+            return true;
+    }
+    return false;
 }
 
 // What is seen of the table, and of the ground below its holes when the part rests on it.
@@ -342,6 +372,8 @@ Comparison compareVertex(const MatchTemplate& reference, const Support& support,
                                !(found.deviation > far && isBelowPart(reference, point, normal, on))
                            ? 1
                            : OtherThings::lower;
+    else if (found.deviation < -far && isAtEdge(reference, on))
+        found.beside = OtherThings::belowEdge;
     found.isDoubtful = isAcross && hasNearerFace(reference, point, normal, on, found.deviation);
     found.facet = on.facet;
     return found;

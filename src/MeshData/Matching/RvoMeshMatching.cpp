@@ -91,8 +91,9 @@ zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, Surface
 }
 
 // Lays the points onto the template, from where `match` has them. Where the faces leave them open, by edges.
-zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
-                 const MatchSettings& asked, z64f reach, Buffer<SurfacePoint>& points, PartMatch& match) {
+zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                 const MatchTemplate& reference, const MatchSettings& asked, z64f reach,
+                 Buffer<SurfacePoint>& points, PartMatch& match) {
     auto& [moved, fit, isFound, isAmbiguous, lacking, missing] = match;
     SurfaceFitSettings settings = {.size = reference.size,
                                    .reach = reach,
@@ -104,7 +105,7 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
         SurfaceFitSettings ofEdges = settings;
         ofEdges.reach = far * reference.size;
         bool isAtEdges = false;
-        TRY(fitToEdges(mesh, table, reference.surface, ofEdges, moved, fit, isAtEdges));
+        TRY(fitToEdges(mesh, table, templateMesh, reference.surface, ofEdges, moved, fit, isAtEdges));
         const StepEquations::Open loose = fit.open;
         const RvoTransform3D before = moved;
         settings.leavesLoose = false;
@@ -125,8 +126,9 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
 }
 
 // Nests and fixtures may be larger than what they hold. The part lies in the template's box.
-zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
-                 const MatchSettings& asked, const Buffer<SurfacePoint>& points, PartMatch& match) {
+zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                 const MatchTemplate& reference, const MatchSettings& asked,
+                 const Buffer<SurfacePoint>& points, PartMatch& match) {
     constexpr z64f alike = 0.97;
     z64s count = 0;
     for (const z64f share : {asked.searches ? near : far, near}) {
@@ -138,7 +140,7 @@ zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& 
         const auto [fewer, more] = std::minmax({inside.size(), count});
         if (z64f(fewer) > alike * z64f(more)) break;
         count = inside.size();
-        TRY(fitMatch(mesh, table, reference, asked, margin, inside, match));
+        TRY(fitMatch(mesh, table, templateMesh, reference, asked, margin, inside, match));
     }
     return 1;
 }
@@ -161,7 +163,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         constexpr z64f apart = 0.05; // of the template's size
         PartMatch match = {.moved = pose};
         if (!settings.searches || settings.rounds != 0)
-            TRY(fitInBox(mesh, table, reference, settings, points, match));
+            TRY(fitInBox(mesh, table, templateMesh, reference, settings, points, match));
         if (!match.isFound) return 1;
         const Misfit misfit = settings.searches ? misfitOf(reference, points, match.moved) : Misfit();
         const bool isFirst = !best.isFound, isBetter = isFirst || misfit.all < least.all;

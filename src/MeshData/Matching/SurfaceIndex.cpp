@@ -147,17 +147,21 @@ zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
 }
 
 zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
-    vertices_ = verticesOf(mesh);
-    facets_ = facetsOf(mesh);
+    return build(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh));
+}
+
+zResult SurfaceIndex::build(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
+    vertices_ = vertices;
+    facets_ = facets;
     runs_.clear();
     extent_ = 0;
     if (vertices_.count == 0) return 1;
-    TRY(makeRuns(mesh->JobQueue));
+    TRY(makeRuns(queue));
     if (runs_.empty()) return 1;
     Buffer<Run> scratch;
     TRY(scratch.allocate(runs_.size()));
-    TRY(sortByDigits(mesh->JobQueue, runs_, scratch, lastPlace, [](const Run& run) { return run.place; }));
-    return makeBoxes(mesh->JobQueue);
+    TRY(sortByDigits(queue, runs_, scratch, lastPlace, [](const Run& run) { return run.place; }));
+    return makeBoxes(queue);
 }
 
 // ---- boxes

@@ -43,6 +43,7 @@ class SurfaceIndex {
 public:
     // Facets without an area are left out. The mesh has to stay as it is while its index is in use.
     zResult build(RvoGeomBcd* mesh);
+    zResult build(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
     bool empty() const { return runs_.empty(); }
     z64f extent() const { return extent_; } // the mesh's diagonal
     // Whether the point lies in the box around the mesh, or up to `margin` beside that.
