@@ -235,7 +235,10 @@ public:
             const z64f limit = std::max(reach, nearest);
             last += limit == nearest;
             StepEquations equations;
-            TRY(addPairs(limit, place, middle, equations));
+            // From afar, some tell as much as all.
+            constexpr z64s some = 600;
+            TRY(addPairs(limit, limit == nearest ? 1 : edges_.points.size() / some + 1, place, middle,
+                         equations));
             constexpr z64f fewest = 30;
             if (equations.weight < fewest) return 1;
             StepEquations::Terms step;
@@ -248,9 +251,11 @@ public:
     }
 
 private:
-    zResult addPairs(z64f limit, const RvoTransform3D& place, zPoint3d64f middle, StepEquations& equations) {
+    zResult addPairs(z64f limit, z64s every, const RvoTransform3D& place, zPoint3d64f middle,
+                     StepEquations& equations) {
         met_.clear();
-        for (const EdgePoint& edge : edges_.points) {
+        for (z64s i = 0; i < edges_.points.size(); i += every) {
+            const EdgePoint& edge = edges_.points[i];
             const zPoint3d64f own = vectorToOuter(place, edge.outwards);
             // The part goes on for half a spacing, on average.
             const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
