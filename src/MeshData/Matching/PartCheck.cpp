@@ -80,9 +80,19 @@ zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
     return z64f(behind) > mostAway * z64f(seen.size()) ? zPoint3d64f{} : view;
 }
 
-// Puts the points of the scan onto the template, and tells which have no face there.
-zResult findOff(Buffer<SurfacePoint>& seen, const MatchTemplate& reference, const RvoTransform3D& moved,
-                Buffer<z8u>& isOff) {
+// How high the part's lowest face lies that looks away from the sensor: what carries the part isn't higher.
+// Templates that are scans have none.
+z64f undersideOf(const Buffer<SurfacePoint>& expected, zPoint3d64f view) {
+    constexpr z64f away = -0.5;
+    z64f lowest = 1e30;
+    for (const SurfacePoint& p : expected)
+        if (dot(toDouble(p.normal), view) < away) lowest = std::min(lowest, dot(toDouble(p.point), view));
+    return lowest < 1e30 ? lowest : -1e30;
+}
+
+// Puts the points of the scan onto the template, and tells which have no face there, but should.
+zResult findOff(Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected,
+                const MatchTemplate& reference, const RvoTransform3D& moved, Buffer<z8u>& isOff) {
     TRY(isOff.allocate(seen.size()));
     for (z64s i = 0; i < seen.size(); ++i) {
         const zPoint3d64f point = pointToOuter(moved, toDouble(seen[i].point)),
@@ -92,10 +102,13 @@ zResult findOff(Buffer<SurfacePoint>& seen, const MatchTemplate& reference, cons
         seen[i] = {toFloat(point), toFloat(normal)};
     }
     // Facets that lead to strays or down from edges are as steep as the sensor looks.
-    constexpr z64f steep = 0.5;
+    constexpr z64f steep = 0.5, level = 0.005; // the latter of the size
     const zPoint3d64f view = viewOf(seen);
-    if (lengthOf(view) > 0)
-        for (z64s i = 0; i < seen.size(); ++i) isOff[i] &= dot(toDouble(seen[i].normal), view) > steep;
+    if (lengthOf(view) == 0) return 1;
+    const z64f lowest = undersideOf(expected, view) + level * reference.size;
+    for (z64s i = 0; i < seen.size(); ++i)
+        isOff[i] &=
+            dot(toDouble(seen[i].normal), view) > steep && dot(toDouble(seen[i].point), view) > lowest;
     return 1;
 }
 
@@ -201,7 +214,7 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     TRY(removeTouching(expected, reference));
     if (seen.empty() || expected.empty()) return 1;
     Buffer<z8u> isOff;
-    TRY(findOff(seen, reference, moved, isOff));
+    TRY(findOff(seen, expected, reference, moved, isOff));
     Buffer<z64f> shown;
     TRY(findShown(seen, expected, shown));
     const zPoint3d64f view = viewOf(seen);
