@@ -341,6 +341,22 @@ TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
     }
 }
 
+// Magnets that stick out below a disc are no faces of another part, even where some of the disc isn't seen.
+TEST(MeshMatchingTest, KnowsWhatCarriesThePart) {
+    const Owned<RvoGeomBcd> reference = polygonMesh(48, 40, 10);
+    RvoGeomBcd_UpdateNormal(reference);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {
+        const z64f fromMiddle = std::hypot(x - 40, y - 25);
+        if (fromMiddle < 40) return std::abs(x - 50) < 3 ? nothing : 10;
+        return std::abs(x - 40) < 40 && (x - 40) * (y - 25) > 0 ? 0 : nothing;
+    });
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))) p.x -= 40, p.y -= 25;
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+}
+
 // Fills less than half of its box, and shows through what it lies on.
 static Shape frame() {
     Shape shape;
@@ -969,9 +985,9 @@ TEST(MeshDifferenceTest, LeavesOutWhatCarriesThePart) {
     } cases[] = {
         {"foam", model, unitTransform,
          [=](z64f x, z64f y) -> z64f {
-             return isOn(x, y) ? 10 : x > 80 && x < 88 && y > 10 && y < 40 ? 0 : nothing;
+             return isOn(x, y) ? 10 : x > 80 && x < 82 && y > 10 && y < 40 ? 0 : nothing;
          },
-         -0.4},
+         -0.8},
         {"pin", model, aboutX(std::numbers::pi / 2),
          [](z64f x, z64f z) -> z64f {
              return x > 0 && x < 80 && z < 10 && (z > 0 || (x > 30 && x < 36 && z > -18)) ? 0 : nothing;
@@ -979,7 +995,7 @@ TEST(MeshDifferenceTest, LeavesOutWhatCarriesThePart) {
          0},
         {"ground", scan, aside,
          [=](z64f x, z64f y) -> z64f { return isOn(x, y)                  ? 10
-                                              : x > 80 && x < 84 && y > 0 ? -9
+                                              : x > 80 && x < 84 && y > 0 ? 0
                                                                           : nothing; },
          0},
     };

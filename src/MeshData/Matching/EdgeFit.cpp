@@ -151,7 +151,10 @@ public:
         TRY(faces.take(mesh));
         Edges ends;
         TRY(ends.find(mesh, faces));
+        // Round faces end where they turn away from the sensor, however the part is turned.
+        constexpr z64f steep = 0.7;
         for (const EdgePoint& end : ends.points) {
+            if (dot(end.normal, ends.seenFrom) < steep) continue;
             const zPoint3d64f up = ends.spacing * end.normal, along = cross(up, end.outwards),
                               middle = end.point + 0.5 * ends.spacing * end.outwards;
             const z32s first = z32s(corners_.size());

@@ -309,14 +309,10 @@ bool isBesideWall(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f nor
 }
 
 // Whether the part ends beside the point with a face that looks the other way: it rests on what is seen
-// there. Rims may have slivers that face anywhere, so that counts which lies a little farther in.
-bool isBelowPart(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on) {
-    constexpr z64f inwards = 0.01; // of the size
-    const zPoint3d64f way = on.point - p, aside = way - dot(way, normal) * normal;
-    NearestPoint under; // foam and castings that it rests on may slope, which leads off its lower face
-    return lengthOf(aside) > 0 &&
-           reference.surface.find(on.point + inwards * reference.size * normalized(aside), -1.0 * normal,
-                                  beside * reference.size, &under);
+// there.
+bool isBelowPart(const MatchTemplate& reference, zPoint3d64f normal, const NearestPoint& on) {
+    NearestPoint under;
+    return reference.surface.find(on.point, -1.0 * normal, level * reference.size, &under);
 }
 
 // Whether the face ends next to the point: what is seen far below there lies beside the part, as an edge
@@ -369,7 +365,7 @@ Comparison compareVertex(const MatchTemplate& reference, const Support& support,
         return Comparison();
     if (!isAcross || isAside(point, on))
         found.beside = alike.facet >= 0 && dot(point - alike.point, normal) > -level * reference.size &&
-                               !(found.deviation > far && isBelowPart(reference, point, normal, on))
+                               !(found.deviation > far && isBelowPart(reference, normal, on))
                            ? 1
                            : OtherThings::lower;
     else if (found.deviation < -far && isAtEdge(reference, on))
