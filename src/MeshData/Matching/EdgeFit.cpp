@@ -174,6 +174,7 @@ public:
         return true;
     }
     const SurfaceIndex& surface() const { return surface_; }
+    bool haveEnds() const { return !ends_.empty(); }
     // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
     zResult removeEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const ShownFaces& faces, z64f reach,
                               Edges& edges) const {
@@ -245,7 +246,11 @@ public:
             constexpr z64f fewest = 30;
             if (equations.weight < fewest) return 1;
             StepEquations::Terms step;
-            left = equations.solve(step).count - (6 - fit_.open.loose);
+            // Ends are known to a pixel only, so that a few of them hold less than the faces do.
+            constexpr z64f fewEnds = 0.02;
+            const StepEquations::Open open =
+                sides_.haveEnds() ? equations.solve(step, true, fewEnds) : equations.solve(step);
+            left = (sides_.haveEnds() ? open.loose : open.count) - (6 - fit_.open.loose);
             place = stepMotion(step, size_, middle) * place;
         }
         if (met_.size() > best.matched && hasBothSides() && isExplained(nearest, place))
