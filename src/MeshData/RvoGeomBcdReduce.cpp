@@ -188,16 +188,20 @@ private:
 
 constexpr z64f mostAcross = 0.02; // of a facet's size
 
-// The side of a square as large as the mean facet. The edges of a model's long thin facets tell nothing.
+// The side of a square as large as a facet, on the average. Of a long thin one, as models have them along
+// rods and bores, only its width counts.
 z64f meanSize(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
-    z64f area = 0, count = 0;
+    z64f sum = 0, count = 0;
     for (const RvoBcdFacet& f : facets) {
         if (!isValid(f, z32s(vertices.count))) continue;
-        const zPoint3d64f a = toDouble(vertices[f.a]);
-        area += lengthOf(cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a)) / 2;
+        const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]),
+                          c = toDouble(vertices[f.c]);
+        const z64f area = lengthOf(cross(b - a, c - a)) / 2,
+                   longest = std::max({lengthOf(b - a), lengthOf(c - b), lengthOf(a - c)});
+        if (longest > 0) sum += std::min(std::sqrt(area), 2 * area / longest);
         count += 1;
     }
-    return count > 0 ? std::sqrt(area / count) : 0;
+    return count > 0 ? sum / count : 0;
 }
 
 // Facets without an area count too.

@@ -507,7 +507,9 @@ zResult measure(RvoGeomBcd* mesh, RvoElementItem* item) {
     default:
         return RvoElementItem_SetMeasureStatus(item, 0); // these volumes aren't defined
     }
-    if (!found.isBody()) return refuse(mesh, item, "The volume was not measured: the mesh is not closed.");
+    constexpr z64f fewLids = 0.01; // else they overlap, such as those on both walls of a tube
+    if (!found.isBody() || (found.hasOverlap && found.lids > fewLids * found.area))
+        return refuse(mesh, item, "The volume was not measured: the mesh is not closed.");
     if (found.hasOverlap)
         return refuse(mesh, item, "The volume was not measured: bodies of the mesh overlap.");
     TRY(RvoElementItem_SetMeasureStatus(item, 1));

@@ -240,8 +240,8 @@ TEST(MeshReductionTest, KeepsTheShapeOfModels) {
                        return boxMesh({20, 30, 0.3});
                    },
                    180, 0.2},
-                  {"rod", [] { return polygonMesh(24, 1, 200); }, 621.166, 33},
-                  {"cylinder", [] { return polygonMesh(48, 7, 20); }, 3069.98, 30}};
+                  {"rod", [] { return polygonMesh(24, 1, 200); }, 621.166, 7},
+                  {"cylinder", [] { return polygonMesh(48, 7, 20); }, 3069.98, 4}};
     for (const auto& model : models)
         for (const bool refines : {true, false}) {
             SCOPED_TRACE(testing::Message() << model.name << refines);
