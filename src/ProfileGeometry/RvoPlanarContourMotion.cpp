@@ -61,11 +61,16 @@ struct FewPoints {
     }
 };
 
+// Whether the sensor's heights tell how far apart the bands lie. Else pixels do.
+bool isSeenFromSide(const Sensor& sensor) {
+    constexpr z64f steepest = 0.7; // the cosine of 45 degrees
+    return std::abs(dot(axisZ(sensor.pose), sensor.normal)) > steepest;
+}
+
 // Its normal points to the measured band. Sensors that look from the side see the bands in line, or nearly:
 // there it points to the sensor.
 bool fitReferenceLine(Sensor& sensor) {
     constexpr z64s fewest = 50;
-    constexpr z64f fromSide = 0.7; // the cosine of 45 degrees
     const Items<BandPoint> points = pointsOf(sensor.reference);
     if (points.count <= fewest) return false;
     const BandPoint& first = points[0];
@@ -86,8 +91,8 @@ bool fitReferenceLine(Sensor& sensor) {
     const Items<BandPoint> measured = pointsOf(sensor.measured);
     for (const BandPoint& p : measured) sensor.middle += 1 / z64f(measured.count) * zPoint3d64f{p.x, p.y, 0};
     sensor.normal = normal;
-    const z64f toSensor = dot(axisZ(sensor.pose), normal);
-    if ((std::abs(toSensor) > fromSide ? toSensor : sensor.distance()) < 0) sensor.normal = -normal;
+    if ((isSeenFromSide(sensor) ? dot(axisZ(sensor.pose), normal) : sensor.distance()) < 0)
+        sensor.normal = -normal;
     return true;
 }
 
@@ -203,7 +208,8 @@ zResult compareDistances(const RvoPlanarContour* tool) {
         const z64f miss = Residual(tool, s).at(sensor.middle.x, sensor.middle.y) + fitted - distance;
         if (std::abs(miss) > std::abs(largest)) largest = miss, worst = s;
     }
-    if (std::abs(largest) < std::max(least, pixels * tool->scale.x)) return 1;
+    const z64f most = isSeenFromSide(tool->sensors[worst]) ? least : std::max(least, pixels * tool->scale.x);
+    if (std::abs(largest) < most) return 1;
     return tellHint(
         RVOElementSurfaceData_GlobalParams(tool->surface),
         "The bands that sensor %d sees lie %.2f mm apart, and \"Offset\" is %.2f mm: the motion may be "
