@@ -294,6 +294,9 @@ zResult tellOfBlindSensor(RVOElementSurfaceData* surface, z32s sensor); // while
 // Leaves an item unmeasured because nothing was seen, or for the reason that is given, tells the user, and
 // lets the job go on. Whoever runs a tool without an item gets -997.
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason = nullptr);
+// Whether the working maps of any sensor hold a height. Tools that only hand the surface on have done nothing
+// without one.
+bool seesSurface(RVOElementSurfaceData* surface);
 
 // A map of this size, which may hold anything: one that has the size already is used again, since new memory
 // takes more time.

@@ -12,6 +12,14 @@ zResult emptyOutput(RVOElementSurfaceData* surface, z32s sensorIndex, z32s slotI
     return blankOutput(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX);
 }
 
+bool seesSurface(RVOElementSurfaceData* surface) {
+    for (z32s s = 0; s < std::max(surface->usedSensors(), 1); ++s) {
+        const Items<z16s> mask = itemsOf<z16s>(surface->frameOf(s).MaskMap.get());
+        if (std::any_of(mask.begin(), mask.end(), [](z16s valid) { return valid > 0; })) return true;
+    }
+    return false;
+}
+
 zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();

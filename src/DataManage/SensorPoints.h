@@ -158,6 +158,22 @@ struct SensorPoints {
         return step(point, index, stride, row, rows - 1 - row, {0, 1, 0});
     }
 
+    // Whether all that is known beside a point lies far above or below it. No surface has such points.
+    bool isStray(z64s row, z64s index, zPoint3d32s point) const {
+        constexpr z32s fewest = 3; // neighbours that tell
+        const z64s column = index - (firstRow + row) * stride - firstColumn;
+        z32s known = 0;
+        for (const z64s y : {row, row - 1, row + 1})
+            for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, columns - 1); ++x) {
+                if (y < 0 || y >= rows || (y == row && x == column)) continue;
+                const zPoint3d32s other = pointAt(y, x);
+                if (!isValid(other)) continue;
+                if (std::abs(other.z - point.z) <= steepest) return false;
+                ++known;
+            }
+        return known >= fewest;
+    }
+
 private:
     zPoint3d32s at(z64s index, zPoint3d32s onMap) const {
         if (points) return {points[index].x, points[index].y, points[index].z};

@@ -80,14 +80,18 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
                         work(point.z * upwards, z64s(cell), index - first);
                 });
             };
+            input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
+                isHidden[index - first] = input.isStray(row, index, point);
+            });
             std::fill(highest.begin(), highest.end(), nothing);
-            forEach([&](z32s height, z64s cell, z64s) {
+            forEach([&](z32s height, z64s cell, z64s i) {
+                if (isHidden[i]) return;
                 const z64s last = std::min(cell + reach, along.cells - 1);
                 for (z64s i = std::max<z64s>(cell - reach, 0); i <= last; ++i)
                     highest[i] = std::max(highest[i], height);
             });
             forEach(
-                [&](z32s height, z64s cell, z64s i) { isHidden[i] = height < highest[cell] - tolerance; });
+                [&](z32s height, z64s cell, z64s i) { isHidden[i] |= height < highest[cell] - tolerance; });
             if (input.firstColumn == 0) isHidden[0] = 1;
             if (input.firstColumn + input.columns == input.stride) isHidden[input.columns - 1] = 1;
         }

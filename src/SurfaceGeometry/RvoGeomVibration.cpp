@@ -8,6 +8,7 @@
 #include "SurfaceGeometry/RvoGeomVibration.h"
 
 #include "DataManage/OutputSlots.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
@@ -165,5 +166,5 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
         TRY(RVOElementSurfaceData_SetNormalMap(surface, nullptr)); // it belongs to the old heights
     }
     TRY(writeOutputs(run, surface, sensor));
-    return RvoElementItem_SetMeasureStatus(item, 1);
+    return RvoElementItem_SetMeasureStatus(item, seesSurface(surface));
 }

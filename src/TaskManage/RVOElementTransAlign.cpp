@@ -3,7 +3,7 @@
 // Frames are poses in the job's coordinates. The grid of the maps may lie turned or mirrored in these: its
 // own transform S takes a point of the maps to them.
 #include "DataManage/MeshOutputs.h"
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Features/RvoToolFeatureIO.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -98,7 +98,8 @@ zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) 
         frame = frame * RvoGeomCommon_GetZYX_Trans(item->block.Coordinate);
     element->TransformMatrix = rigidInverse(frame);
     TRY(RVOElementSurfaceData_SetTransItem(surface, item));
-    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    TRY(RvoElementItem_SetMeasureStatus(item, RVOElementSurfaceData_BcdUsed(surface) || seesSurface(surface)));
+    TRY(RvoElementItem_SetProcessStatus(item, 1));
 
     // The frame is one of the maps: what lies in it is turned like their grid.
     const RvoTransform3D placed = RVOElementSurfaceData_RotationTrans(surface) * element->TransformMatrix;
@@ -146,11 +147,7 @@ zResult RvoElement_RunOutputTopView(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     CHECK(item);
     TRY(RvoElement_RunTopView(element, item));
-    RVOElementSurfaceData* const surface = item->links.Surface;
-    for (z32s slot = RVOElementSurfaceData_SurfaceOutCount(surface); slot-- > 0;)
-        if (RVOElementSurfaceData_OutputExists(surface, slot))
-            return RvoElementItem_SetMeasureStatus(item, 1);
-    return 1; // nothing was seen
+    return seesSurface(item->links.Surface) ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
 }
 
 // ---- to measured planes

@@ -24,6 +24,8 @@ protected:
         framePose = RvoGeomCommon_GetZYX_Trans(*RvoSensorConfig_FramePoseCoordinate(config, frame % 3));
         scans.clear();
         for (const z32s s : {0, 1}) scan(s, 120, 150, {0.1, 0.1, step}, {-6, 0, 0.5});
+        for (Scan& scan : scans)
+            for (size_t i = 0; strayEach && i < scan.heights.size(); i += strayEach) scan.heights[i] += 4000;
         feedClouds();
         RvoGlobalParams_SetFrameIndex(params, frame);
         return RvoHeightMapMerge_Run(tool);
@@ -32,6 +34,7 @@ protected:
 
     Owned<RvoHeightMapMerge> tool;
     RvoTransform3D framePose = unitTransform;
+    size_t strayEach = 0; // so many pixels, one lies 4 mm above the part
 };
 
 TEST_F(HeightMapMergeTest, FramesOfACycleGiveOneMap) {
@@ -97,6 +100,15 @@ TEST_F(HeightMapMergeTest, PartsDontGrowWithTheirFrames) {
         for (z32s frame = 0; frame < 3; ++frame) ASSERT_EQ(runFrame(frame), 1);
         EXPECT_NEAR(std::sqrt(z64f(compare().count) * 0.01 / std::numbers::pi), radius, 0.03);
     }
+}
+
+// A stray is higher than the surface, but shows none that could hide it.
+TEST_F(HeightMapMergeTest, StraysHideNothing) {
+    strayEach = 97;
+    for (z32s frame = 0; frame < 3; ++frame) ASSERT_EQ(runFrame(frame), 1);
+    const Result result = compare();
+    EXPECT_EQ(result.holes, 0) << result;
+    EXPECT_LT(result.worst, 20) << result;
 }
 
 TEST_F(HeightMapMergeTest, TellsWhichFrameShowsNothing) {

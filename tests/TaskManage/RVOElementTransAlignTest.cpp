@@ -105,6 +105,25 @@ TEST_F(AlignedScan, LevelsAPlaneInEveryOrientation) {
             }
 }
 
+// They hand on the surface. Without one they have done nothing, whatever the part before has shown.
+TEST_F(AlignedScan, IsNotMeasuredWithoutASurface) {
+    std::vector<RvoElementItem*> items;
+    for (const RvoCommand command : {RvoCommand_VibrationCorrection, RvoCommand_SurfaceTransform,
+                                     RvoCommand_MeshProjection, RvoCommand_TopViewResample})
+        items.push_back(job.add(RvoItemType_Transform, command));
+    for (const bool isThere : {true, false, true}) {
+        if (isThere) {
+            scan([](z64f, z64f) { return 5; });
+        } else {
+            std::ranges::fill(heights, noHeight);
+            RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RvoElement_SurfaceData(job), 0);
+        }
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        for (RvoElementItem* item : items)
+            EXPECT_EQ(RvoElementItem_IsMeasured(item) != 0, isThere) << item->block.Command;
+    }
+}
+
 TEST_F(AlignedScan, MovesByTheHostsCoordinate) {
     RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_SurfaceTransform);
     RvoElementItem_SetDecision(item, 1);
