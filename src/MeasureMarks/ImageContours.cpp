@@ -207,6 +207,35 @@ void prune(z32s most, Buffer<Contour>& contours) {
         if (!contour.isCurve && z64f(weak) * contour.score < weakSum) contour.isKept = false;
 }
 
+// Whether the brightness turns back so near to the edge that the window of its gradient, which is 7 pixels
+// wide, holds another edge as well.
+bool isCrowded(const Map<z8u>& image, z64f noise, const ContourPoint& point) {
+    constexpr z64s reach = 7, side = 3; // pixels; within the second the edge itself ends
+    const zPoint32s step = sectorSteps[point.sector];
+    const z64s x = z64s(point.x), y = z64s(point.y);
+    if (x <= reach || y <= reach || x >= image.columns - reach - 1 || y >= image.rows - reach - 1)
+        return false;
+    z32s sums[2 * reach + 1]; // of three pixels along the edge, from the dark to the bright
+    const z64s last = step.x && step.y ? reach * 5 / 7 : reach; // diagonal steps are longer
+    const auto sumAt = [&](z64s t) -> z32s& { return sums[t + reach]; };
+    for (z64s t = -last; t <= last; ++t) {
+        const z64s column = x + t * step.x, row = y + t * step.y;
+        sumAt(t) = image.at(row, column) + image.at(row - step.x, column + step.y) +
+                   image.at(row + step.x, column - step.y);
+    }
+    z64s dark = 0, bright = 0;
+    for (z64s t = 1; t <= side; ++t) {
+        if (sumAt(-t) < sumAt(dark)) dark = -t;
+        if (sumAt(t) > sumAt(bright)) bright = t;
+    }
+    const z64f half = std::max((sumAt(bright) - sumAt(dark)) / 2.0, 8 * noise);
+    for (z64s t = -last; t < dark; ++t)
+        if (sumAt(t) > sumAt(dark) + half) return true;
+    for (z64s t = last; t > bright; --t)
+        if (sumAt(t) < sumAt(bright) - half) return true;
+    return false;
+}
+
 void sortBy(z32s order, const Map<z8u>& image, Buffer<Contour>& contours) {
     const auto rankOf = [&](const Contour& contour) -> z64f { // the lowest comes first
         switch (order) {
@@ -237,8 +266,8 @@ void sortBy(z32s order, const Map<z8u>& image, Buffer<Contour>& contours) {
 }
 
 zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buffer<zPoint3d32f>& found,
-                     z32s* count) {
-    *count = 0;
+                     ContourCounts& counts) {
+    counts = {};
     constexpr z64s leastSide = 24; // edges keep away from the border
     if (image.rows < leastSide || image.columns < leastSide) return 1;
     EdgeCells edges;
@@ -258,11 +287,14 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
 
     constexpr z32f lowest = std::numeric_limits<z32f>::lowest();
     for (const Contour& contour : contours) {
-        if (!contour.isKept || *count >= settings.mostContours) continue;
-        for (z64s i = contour.first; i < contour.first + contour.count; ++i)
-            TRY(found.append({z32f(points[i].x), z32f(points[i].y), 0}));
+        if (!contour.isKept || counts.found >= settings.mostContours) continue;
+        const ContourPoint *const first = points.data() + contour.first, *const end = first + contour.count;
+        for (const ContourPoint* p = first; p < end; ++p) TRY(found.append({z32f(p->x), z32f(p->y), 0}));
         TRY(found.append({lowest, lowest, lowest}));
-        ++*count;
+        ++counts.found;
+        counts.crowded += std::any_of(
+            first, end, [&](const ContourPoint& point) { return isCrowded(image, edges.noise, point); });
     }
+    counts.tooSmall = traced.smallRings;
     return 1;
 }

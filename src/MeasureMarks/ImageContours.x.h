@@ -23,6 +23,7 @@ struct EdgeCells {
     z64s rows = 0, columns = 0;
     z32s lowMagnitude = 0;
     z32s seedMagnitudes[3] = {}; // of the passes, falling
+    z64f noise = 0;              // of the image, in grey levels
 };
 
 struct CellChain {
@@ -32,6 +33,7 @@ struct CellChain {
 struct CellChains {
     Buffer<z32s> indexes;
     Buffer<CellChain> chains;
+    z32s smallRings = 0; // closed ones with too few cells, which are dropped
 };
 
 struct ContourSettings {
@@ -47,6 +49,12 @@ z64f gradientAt(const Map<z8u>& image, z64s x, z64s y);
 zResult findEdgeCells(const ContourSettings& settings, const Map<z8u>& image, EdgeCells& edges);
 zResult traceChains(EdgeCells& edges, CellChains& traced);
 
+struct ContourCounts {
+    z32s found = 0;
+    z32s crowded = 0; // of them lie so close to another edge that they may run into it
+    z32s tooSmall = 0;
+};
+
 // The points of the contours, each closed by a point of the lowest floats.
 zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buffer<zPoint3d32f>& points,
-                     z32s* count);
+                     ContourCounts& counts);

@@ -1,8 +1,10 @@
 #include "MeasureMarks/MarkCandidates.x.h"
 
+#include "Utilities/Median.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>
+#include <array>
 
 namespace {
 
@@ -196,10 +198,11 @@ void rank(const MarkSettings& settings, const ScoreReferences& references, bool 
 }
 
 // Marks of a run are alike. Weak ones may differ less.
-void dropOddSizes(const MarkSettings& settings, Buffer<MarkCandidate>& candidates) {
+z32s dropOddSizes(const MarkSettings& settings, Buffer<MarkCandidate>& candidates) {
     const z64f weakLimit = std::max(3 * settings.areaFactor, 1.1);
     const z64f limit = std::max(5 * settings.areaFactor, 1.3);
     const auto areaOf = [](const MarkCandidate& c) { return c.outline.major * c.outline.minor; };
+    z32s dropped = 0;
     for (z64s round = 2; round < candidates.size(); ++round) {
         MarkCandidate *smallest = nullptr, *largest = nullptr;
         z64f areas = 0, weights = 0;
@@ -210,17 +213,62 @@ void dropOddSizes(const MarkSettings& settings, Buffer<MarkCandidate>& candidate
             areas += areaOf(candidate) * square(candidate.score);
             weights += square(candidate.score);
         }
-        if (!(weights > 0)) return;
+        if (!(weights > 0)) break;
         const auto isOdd = [&](const MarkCandidate& candidate, z64f ratio) {
             return ratio > 3 && ((candidate.score < 0.3 && ratio > weakLimit) || ratio > limit);
         };
         const z64f mean = areas / weights;
         const bool dropsSmallest = isOdd(*smallest, mean / areaOf(*smallest));
         const bool dropsLargest = isOdd(*largest, areaOf(*largest) / mean);
-        if (!dropsSmallest && !dropsLargest) return;
+        if (!dropsSmallest && !dropsLargest) break;
         if (dropsSmallest) smallest->isValid = false;
         if (dropsLargest) largest->isValid = false;
+        dropped += dropsSmallest + dropsLargest;
     }
+    return dropped;
+}
+
+// Whether points lie on an arc with the radius of the marks, and long enough to tell.
+bool isArc(Items<const zPoint64f> points, z64f radius) {
+    constexpr z64f leastLength = 1.2, mostOff = 0.6,
+                   mostOther = 0.2; // radii between ends; pixels; of the radius
+    constexpr z64s fewest = 8;
+    if (points.count < fewest) return false;
+    LinearFit<3> circle;
+    const zPoint64f first = points[0];
+    for (const auto& [x, y] : points) {
+        const z64f dx = x - first.x, dy = y - first.y;
+        circle.add({dx, dy, 1}, dx * dx + dy * dy);
+    }
+    z64f terms[3];
+    if (!circle.solve(terms)) return false;
+    const zPoint64f centre = {terms[0] / 2, terms[1] / 2};
+    const z64f fitted = std::sqrt(std::max(terms[2] + centre.x * centre.x + centre.y * centre.y, 0.0));
+    z64f squares = 0, length = 0;
+    for (const auto& [x, y] : points) {
+        squares += square(std::hypot(x - first.x - centre.x, y - first.y - centre.y) - fitted);
+        length = std::max(length, std::hypot(x - first.x, y - first.y));
+    }
+    return std::abs(fitted - radius) < mostOther * radius && length > leastLength * radius &&
+           squares < square(mostOff) * z64f(points.count);
+}
+
+// A straight cut leaves an arc at the left or at the right ends of a region's rows, or at both.
+bool endsInArc(Items<const BrightRun> runs, z64f radius) {
+    Buffer<zPoint64f> left, right, both;
+    for (const BrightRun& run : runs) { // those of a row follow each other
+        const zPoint64f begin = {run.begin - 0.5, z64f(run.y)}, end = {run.end - 0.5, z64f(run.y)};
+        if (!right.empty() && right[right.size() - 1].y == end.y)
+            right[right.size() - 1] = end;
+        else if (left.append(begin) != 1 || right.append(end) != 1)
+            return false;
+    }
+    for (const Buffer<zPoint64f>* points : {&left, &right})
+        for (const zPoint64f point : *points)
+            if (both.append(point) != 1) return false;
+    return std::ranges::any_of(std::array{&both, &left, &right}, [=](const Buffer<zPoint64f>* points) {
+        return isArc({points->data(), points->size()}, radius);
+    });
 }
 
 // What the run's marks reach is asked of all of them.
@@ -283,10 +331,32 @@ void findHeights(const MarkSettings& settings, const Map<z32s>& heights, const M
     }
 }
 
-void rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candidates) {
+z32s rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candidates) {
     rank(settings, {}, true, candidates);
-    dropOddSizes(settings, candidates);
+    z32s odd = dropOddSizes(settings, candidates);
     const ScoreReferences references = referencesOf(candidates);
     rank(settings, references, false, candidates);
-    dropOddSizes(settings, candidates);
+    odd += dropOddSizes(settings, candidates);
+    return odd;
+}
+
+z32s countParts(const BrightRegions& found, const Buffer<MarkCandidate>& marks) {
+    constexpr z64f leastArea = 0.15, mostArea = 1.2; // of a mark's
+    Buffer<z64f> radii;
+    Buffer<bool> isMark;
+    if (isMark.allocate(found.regions.size()) != 1) return 0;
+    for (const MarkCandidate& mark : marks) {
+        if (!mark.isValid) continue;
+        isMark[mark.place] = true;
+        if (radii.append(std::sqrt(mark.outline.major * mark.outline.minor)) != 1) return 0;
+    }
+    if (radii.empty()) return 0;
+    const z64f radius = medianOf(radii), area = std::numbers::pi * radius * radius;
+    z32s parts = 0;
+    for (z64s i = 0; i < found.regions.size(); ++i) {
+        const z64f pixels = z64f(found.regions[i].pixels);
+        if (!isMark[i] && pixels > leastArea * area && pixels < mostArea * area)
+            parts += endsInArc(runsOf(found, found.regions[i]), radius);
+    }
+    return parts;
 }

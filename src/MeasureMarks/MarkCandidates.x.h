@@ -40,4 +40,14 @@ void findHeights(const MarkSettings& settings, const Map<z32s>& heights, const M
                  const BrightRegions& found, Buffer<MarkCandidate>& candidates);
 
 // Scores the candidates and puts the best ones first. Those that aren't like the others lose their validity.
-void rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candidates);
+// Returns how many these are because of their size.
+z32s rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candidates);
+
+// What a search has seen, but not taken for marks.
+struct LeftOutMarks {
+    z32s ofOtherSize = 0;
+    z32s parts = 0; // of marks that the border or a scratch cuts, or that something covers
+};
+
+// How many of the other regions end in an arc as the marks' outlines.
+z32s countParts(const BrightRegions& found, const Buffer<MarkCandidate>& marks);

@@ -2,13 +2,24 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/MarkItem.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureMarks/RvoImageConvert.h"
-#include "MeasureMarks/RvoMarksDetection.h"
+#include "MeasureMarks/RvoMarksDetection.x.h"
 #include "Platform/Class.h"
 
 struct RvoImageContour : zObject {};
 DEFINE_CLASS(RvoImageContour)
+
+// Of contours that are there. Nothing else shows that some of them may be wrong, or missing.
+static zResult tellOfUnsure(RvoGlobalParams* params, const ContourCounts& contours) {
+    if (contours.crowded > 0)
+        return tellHint(params,
+                        "Outlines closer than 8 pixels may run into each other. %d contours are affected.",
+                        contours.crowded);
+    if (contours.found > 0 && contours.tooSmall > 0)
+        return tellHint(params, "Small outlines were left out: they need 10 pixels across.");
+    return 1;
+}
 
 zResult RvoImageContour_Construct(RvoImageContour** tool, zAlloc* allocator) {
     return construct(tool, allocator);
@@ -46,6 +57,7 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_SetContourShape(detector, imageContourItem::shape.of(item)));
         TRY(RvoMarksDetection_SetOrderingMode(detector, imageContourItem::order.of(item)));
         TRY(RvoMarksDetection_RunImageContour(detector, image, points.out(), &count));
+        TRY(tellOfUnsure(params, detector->contours));
     }
     TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_ImageContours));
     TRY(RvoElementItem_SetOutputData(item, points.release()));

@@ -2,10 +2,10 @@
 
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/MarkItem.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeasureMarks/RvoImageConvert.h"
-#include "MeasureMarks/RvoMarksDetection.h"
+#include "MeasureMarks/RvoMarksDetection.x.h"
 #include "Platform/Class.h"
 
 #include <algorithm>
@@ -101,6 +101,17 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
     return RvoElementItem_SetMeasureStatus(item, marks.count > 0);
 }
 
+// Of an image with marks. Whoever counts them has to know.
+zResult tellOfLeftOut(RvoGlobalParams* params, const LeftOutMarks& leftOut) {
+    if (leftOut.parts > 0)
+        return tellHint(params,
+                        "Marks were left out: the border or a scratch cuts them, or something covers them.");
+    if (leftOut.ofOtherSize > 0)
+        return tellHint(params, "%d marks were left out: they are much smaller or larger than the others.",
+                        leftOut.ofOtherSize);
+    return 1;
+}
+
 }
 
 zResult RvoImageMarkers_Construct(RvoImageMarkers** tool, zAlloc* allocator) {
@@ -146,5 +157,7 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         }
         TRY(RvoMarksDetection_RunCameraImage(detector, image, marks.out()));
     }
-    return marks && zArrayList_Count(marks) > 0 ? writeResult(item, marks, isSensor ? &scale : nullptr) : 1;
+    if (!marks || zArrayList_Count(marks) == 0) return 1;
+    TRY(tellOfLeftOut(RVOElementSurfaceData_GlobalParams(surface), detector->leftOut));
+    return writeResult(item, marks, isSensor ? &scale : nullptr);
 }

@@ -1,7 +1,6 @@
 #include "MeasureMarks/RvoMarksDetection.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "MeasureMarks/ImageContours.x.h"
 #include "MeasureMarks/ImageNoise.h"
 #include "Platform/Accessors.h"
 #include "Utilities/Vector.h"
@@ -106,11 +105,11 @@ RvoMark markOf(const MarkCandidate& candidate, const RvoMarksDetection& detector
 
 enum class Ranking { ByPlace, ByScore };
 
-zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranking ranking,
-                  zArrayList** marks) {
+zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ranking, zArrayList** marks) {
     const auto isComplete = [&](const auto& map) {
         return map && map.rows == maps.image.rows && map.columns == maps.image.columns;
     };
+    detector.leftOut = {};
     if (!marks || !maps.image) return zFailure_BadArgument;
     if (maps.isScan && !(isComplete(maps.heights) && isComplete(maps.mask))) return zFailure_BadArgument;
     MarkImages images{maps.image, maps.image};
@@ -139,7 +138,10 @@ zResult findMarks(const RvoMarksDetection& detector, const MarkMaps& maps, Ranki
     Buffer<MarkCandidate> candidates;
     TRY(findCandidates(settings, images, found, candidates));
     if (maps.isScan) findHeights(settings, maps.heights, maps.mask, found, candidates);
-    if (ranking == Ranking::ByScore) rankCandidates(settings, candidates);
+    if (ranking == Ranking::ByScore) {
+        detector.leftOut.ofOtherSize = rankCandidates(settings, candidates);
+        detector.leftOut.parts = countParts(found, candidates);
+    }
 
     Owned<zArrayList> list;
     TRY(makeList<RvoMark>(list));
@@ -241,20 +243,21 @@ zResult RvoMarksDetection_RunImageContour(RvoMarksDetection* detector, zArray2* 
     if (!pixels || !points || !count) return zFailure_BadArgument;
     const z32s shape = detector->contourShape;
     Buffer<zPoint3d32f> found;
-    z32s contours = 0;
+    ContourCounts& contours = detector->contours;
+    contours = {};
     if (shape == 0 || (shape > 0 && shape < 256 && shape % 8 != 0)) // other shapes aren't looked for
         TRY(findContours({.queue = detector->jobQueue,
                           .deadZone = detector->threshold,
                           .threshold = detector->contourThreshold,
                           .mostContours = detector->contourMaxCount,
                           .order = detector->orderingMode},
-                         pixels, found, &contours));
+                         pixels, found, contours));
     Owned<zArray1> array;
-    if (contours > 0) {
+    if (contours.found > 0) {
         TRY(makeArray<zPoint3d32f>(array, found.size()));
         std::copy(found.begin(), found.end(), itemsOf<zPoint3d32f>(array).begin());
     }
     *points = array.release();
-    *count = contours;
+    *count = contours.found;
     return 1;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "MeasureMarks/ImageContours.x.h"
 #include "MeasureMarks/MarkCandidates.x.h"
 #include "MeasureMarks/RvoMarksDetection.h"
 
@@ -24,4 +25,8 @@ struct RvoMarksDetection : zObject {
     z32s contourShape = 0;
     z32s orderingMode = RvoContourOrder_Longest;
     z64f contourThreshold = 0.04;
+
+    // Of the last search.
+    ContourCounts contours;
+    LeftOutMarks leftOut;
 };

@@ -101,6 +101,34 @@ TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {
     }
 }
 
+// Whoever counts them has to know. Squares and letters are no marks.
+TEST_F(ImageMarksTest, SaysWhatWasLeftOut) {
+    const auto isMark = [](z64f x, z64f y) {
+        return std::hypot(x - 30 - 60 * std::floor(x / 60), y - 30 - 60 * std::floor(y / 60)) < 12;
+    };
+    const struct {
+        const char* message;
+        std::function<bool(z64f, z64f)> shape;
+    } cases[] = {
+        {"", [&](z64f x, z64f y) { return isMark(x, y); }},
+        {"", [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : y > 240 && std::fmod(x, 60) < 25; }},
+        {"cuts them", [&](z64f x, z64f y) { return isMark(x + 30, y); }},
+        {"cuts them", [&](z64f x, z64f y) { return isMark(x, y) && std::abs(y - 90) > 1; }},
+        {"1 marks were left out",
+         [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : std::hypot(x - 200, y - 245) < 40; }},
+    };
+    for (const auto& [message, shape] : cases) {
+        const auto image = ImageScene{.rows = 300, .columns = 420, .noise = 2}.render(
+            [&](z64f x, z64f y) { return shape(x, y) ? 200.0 : 40.0; });
+        see(image);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_GT(marks().count, 10);
+        const std::string said = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(said.empty(), !*message) << said;
+        EXPECT_NE(said.find(message), said.npos) << said;
+    }
+}
+
 // The marks cover less than a hundredth of the image; a single pixel is broken.
 TEST_F(ImageMarksTest, MeasuresSmallMarksInWideSamples) {
     const auto image = imageOf({discs[0], discs[2]});
@@ -174,6 +202,23 @@ TEST_F(ImageMarksTest, FindsMarksOfScansInMillimetres) {
         for (z64s k = i * loop; k < (i + 1) * loop; ++k)
             EXPECT_NEAR(std::hypot(outline()[k].x - mark.markX, outline()[k].y - mark.markY), truth[i].radius,
                         0.003);
+    }
+}
+
+// The window of their gradients is 7 pixels wide.
+TEST_F(ImageMarksTest, SaysWhenOutlinesMayRunIntoEachOther) {
+    Job contours;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
+    RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
+    for (const z64f gap : {4., 10., 20.}) {
+        const auto image = imageOf({{100, 100, 15}, {130 + gap, 100, 15}, {300, 200, 15}});
+        const Map<z8u> pixels = mapOf<z8u>(image.get());
+        RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(contours), pixels.data,
+                                                   z32u(pixels.columns), z32u(pixels.rows),
+                                                   zPixelFormat_Grey8, 0, 0, 0, 0);
+        ASSERT_EQ(RvoElement_Apply(contours), 1);
+        const std::string said = RvoGlobalParams_ErrorMessage(contours.params());
+        EXPECT_EQ(said.find("may run into each other") != said.npos, gap < 8) << gap << said;
     }
 }
 
