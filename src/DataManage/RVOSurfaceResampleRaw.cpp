@@ -628,6 +628,18 @@ template <class Height, class Weight> z64f Sums<Height, Weight>::coveredShare(z6
     return z64f(weights_[y * map_.columns + x]) / std::max(z64f(*inside), 1.0);
 }
 
+// Calls visit(i) for the few items that have the value.
+template <class T, class Visit> void forEachRare(const T* items, z64s count, T value, Visit&& visit) {
+    constexpr z64s blockSize = 64;
+    for (z64s begin = 0; begin < count; begin += blockSize) {
+        const z64s end = std::min(begin + blockSize, count);
+        T isThere = 0; // all of a block at once: vectorised
+        for (z64s i = begin; i < end; ++i) isThere |= T(items[i] == value);
+        for (z64s i = begin; isThere && i < end; ++i)
+            if (items[i] == value) visit(i);
+    }
+}
+
 // Pixels count as often as they are covered. So rims stay where they are, wherever pixels lie between points.
 template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s y, z64s x) const {
     constexpr z64f contrast = 1.3; // a pixel on the last point has nearly all of the weight inside
@@ -646,14 +658,14 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() 
     const z64s columns = map_.columns;
     const z64f steepest = surface_->frame().Scale.x / surface_->frame().Scale.z; // 45 degrees
     TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s y) {
-        for (z64s x = farthest; x < columns - farthest && y >= farthest && y < map_.rows - farthest; ++x) {
-            const z64s pixel = y * columns + x;
-            if (mask.data[pixel] != rim) continue;
+        if (y < farthest || y >= map_.rows - farthest) return;
+        forEachRare(mask.row(y) + farthest, columns - 2 * farthest, rim, [&](z64s place) {
+            const z64s x = farthest + place, pixel = y * columns + x;
             const auto weightAt = [&](z64s i) { return z64f(weights_[i]); };
             const z64f right = weightAt(pixel + 1) - weightAt(pixel - 1),
                        down = weightAt(pixel + columns) - weightAt(pixel - columns);
             const z64f length = std::max(std::abs(right), std::abs(down));
-            if (!(length > 0)) continue;
+            if (!(length > 0)) return;
             const z64s inwards = z64s(std::round(down / length)) * columns + z64s(std::round(right / length));
             z64s near = 1;
             while (near < farthest - 1 && mask.data[pixel + near * inwards] != inner) ++near;
@@ -665,13 +677,14 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() 
                 map_.data[pixel] += toInt32(std::round(distance * rise));
             else if (distance > mostUncovered)
                 map_.data[pixel] = unknown;
-        }
+        });
     }));
     const auto intensity = mapOf<z8u>(surface_->frame().IntensityMap);
-    return runInBands(surface_->JobQueue, map_.count(), [&](z64s i) {
-        if (mask.data[i] != rim) return;
-        mask.data[i] = map_.data[i] != unknown;
-        if (intensity && !mask.data[i]) intensity.data[i] = 0;
+    return runInBands(surface_->JobQueue, map_.rows, [&](z64s y) {
+        forEachRare(mask.row(y), columns, rim, [&](z64s x) {
+            mask.at(y, x) = map_.at(y, x) != unknown;
+            if (intensity && !mask.at(y, x)) intensity.at(y, x) = 0;
+        });
     });
 }
 
@@ -699,11 +712,10 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
             const Weight* const weights = weights_.data() + y * columns;
             z16s* const valid = mask.row(y);
             for (z64s x = 0; x < columns; ++x) valid[x] = weights[x] > 1;
-            for (z64s x = 0; x < columns; ++x) {
-                if (column[x] > 0) continue; // most end here
+            forEachRare(column.data(), columns, Weight(0), [&](z64s x) {
                 for (z64s i = std::max<z64s>(x - 1, 0); i <= std::min(x + 1, columns - 1); ++i)
                     if (valid[i] == inner) valid[i] = maskAtRim(y, i);
-            }
+            });
             const Sum* const sums = heights() + y * columns;
             const z64f shift = projection_.shiftZ, sign = projection_.signZ;
             z32s* const heights = map_.row(y); // each may take the place of its sum

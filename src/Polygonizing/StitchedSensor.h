@@ -108,8 +108,8 @@ bool hasStraightSeams(RvoSensorConfig* config, z32s sensor);
 zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset);
 
 // Points of a row that lie much deeper than another one which lands in the same cells along it were seen
-// beside an edge, or through a part. What lies more than the width of 10 cells below is hidden. So are strays,
-// which would hide the surface under them, and the first and the last point of a row.
+// beside an edge, or through a part. What lies more than the width of 10 cells below is hidden. So are
+// strays, which would hide the surface under them, and the first and the last point of a row.
 zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach);
 
 // How surfaces that lie over one another are told apart.

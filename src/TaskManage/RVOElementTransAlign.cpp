@@ -98,7 +98,8 @@ zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) 
         frame = frame * RvoGeomCommon_GetZYX_Trans(item->block.Coordinate);
     element->TransformMatrix = rigidInverse(frame);
     TRY(RVOElementSurfaceData_SetTransItem(surface, item));
-    TRY(RvoElementItem_SetMeasureStatus(item, RVOElementSurfaceData_BcdUsed(surface) || seesSurface(surface)));
+    TRY(RvoElementItem_SetMeasureStatus(item,
+                                        RVOElementSurfaceData_BcdUsed(surface) || seesSurface(surface)));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
 
     // The frame is one of the maps: what lies in it is turned like their grid.
