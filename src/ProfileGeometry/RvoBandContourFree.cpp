@@ -530,6 +530,7 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
 
     Outline outline{run};
     outline.isTilted = fitPlane;
+    if (harmonics == 0) outline.moved = 0; // it stays in the middle of the pixels
     bool found = false;
     TRY(outline.findRegions(found));
     if (!found) return 1;
