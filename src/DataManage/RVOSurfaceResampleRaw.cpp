@@ -670,8 +670,8 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() 
             z64s near = 1;
             while (near < farthest - 1 && mask.data[pixel + near * inwards] != inner) ++near;
             const z64s first = pixel + near * inwards, second = first + inwards;
-            if (mask.data[first] != inner || mask.data[second] != inner) continue; // others may change now
-            const z64f rise = z64f(map_.data[first]) - map_.data[second];          // outwards
+            if (mask.data[first] != inner || mask.data[second] != inner) return; // others may change now
+            const z64f rise = z64f(map_.data[first]) - map_.data[second];        // outwards
             const z64f distance = std::max(1 - coveredShare(y, x), 0.0);
             if (std::abs(rise) < steepest)
                 map_.data[pixel] += toInt32(std::round(distance * rise));
