@@ -87,37 +87,6 @@ bool subtractCircle(const ProfileRun& run, const Samples& samples, z64s row, z64
     return true;
 }
 
-// Outliers are so both by their rank and by the deviation of the others.
-zResult dropOutliers(const ProfileRun& run, const z32f* heights, Buffer<z16s>& mask) {
-    constexpr z64s fewest = 10;
-    constexpr z64f fewestSteps = 10, farthest = 0.9999999;
-    Buffer<z32f> measured;
-    TRY(measured.reserve(mask.size()));
-    for (z64s i = 0; i < mask.size(); ++i)
-        if (mask[i]) TRY(measured.append(heights[i]));
-    std::sort(measured.begin(), measured.end());
-    if (measured.size() < fewest || measured[measured.size() - 1] - measured[0] + 1 < fewestSteps) return 1;
-    const auto shareOf = [=](z64f percent) { return std::clamp(percent / 50 - 1, -farthest, farthest); };
-    const auto byRank = [&](z64f share) {
-        return measured[z64s((share + 1) / 2 * z64f(measured.size() - 1))];
-    };
-    const z64f lowShare = shareOf(roughnessItem::lowOutliers.of(run.contour)),
-               highShare = shareOf(roughnessItem::highOutliers.of(run.contour));
-    z64f low = measured[0], high = measured[measured.size() - 1];
-    const z32f *first = measured.begin(), *last = measured.end();
-    for (z64s before = 0; last - first != before && last - first >= fewest;) { // large ones hide others
-        before = last - first;
-        const HeightValues others = heightValues(first, before);
-        low = std::min<z64f>(byRank(lowShare), others.mean + inverseErf(lowShare) * others.square);
-        high = std::max<z64f>(byRank(highShare), others.mean + inverseErf(highShare) * others.square);
-        while (first < last && *first < low) ++first;
-        while (first < last && last[-1] > high) --last;
-    }
-    for (z64s i = 0; i < mask.size(); ++i)
-        if (heights[i] < low || heights[i] > high) mask[i] = 0;
-    return 1;
-}
-
 // Thin shafts bend too much for polynomials, and their texture stands on a slope. Where a circle leaves less,
 // the polynomial only takes what that leaves.
 zResult subtractRoundForm(const ProfileRun& run, Samples& samples, z64s row, z32s order, z32f* result) {
@@ -160,6 +129,37 @@ zResult subtractForm(const ProfileRun& run, z64s row, z32f* result) {
     if (isCircle && subtractCircle(run, samples, row, radius, result)) return 1;
     subtractPolynomial(run, samples, &rows.heights[row * rows.length], order, result);
     return order > 1 ? subtractRoundForm(run, samples, row, order, result) : 1;
+}
+
+// Outliers are so both by their rank and by the deviation of the others.
+zResult dropOutliers(const ProfileRun& run, const z32f* heights, Buffer<z16s>& mask) {
+    constexpr z64s fewest = 10;
+    constexpr z64f fewestSteps = 10, farthest = 0.9999999;
+    Buffer<z32f> measured;
+    TRY(measured.reserve(mask.size()));
+    for (z64s i = 0; i < mask.size(); ++i)
+        if (mask[i]) TRY(measured.append(heights[i]));
+    std::sort(measured.begin(), measured.end());
+    if (measured.size() < fewest || measured[measured.size() - 1] - measured[0] + 1 < fewestSteps) return 1;
+    const auto shareOf = [=](z64f percent) { return std::clamp(percent / 50 - 1, -farthest, farthest); };
+    const auto byRank = [&](z64f share) {
+        return measured[z64s((share + 1) / 2 * z64f(measured.size() - 1))];
+    };
+    const z64f lowShare = shareOf(roughnessItem::lowOutliers.of(run.contour)),
+               highShare = shareOf(roughnessItem::highOutliers.of(run.contour));
+    z64f low = measured[0], high = measured[measured.size() - 1];
+    const z32f *first = measured.begin(), *last = measured.end();
+    for (z64s before = 0; last - first != before && last - first >= fewest;) { // large ones hide others
+        before = last - first;
+        const HeightValues others = heightValues(first, before);
+        low = std::min<z64f>(byRank(lowShare), others.mean + inverseErf(lowShare) * others.square);
+        high = std::max<z64f>(byRank(highShare), others.mean + inverseErf(highShare) * others.square);
+        while (first < last && *first < low) ++first;
+        while (first < last && last[-1] > high) --last;
+    }
+    for (z64s i = 0; i < mask.size(); ++i)
+        if (heights[i] < low || heights[i] > high) mask[i] = 0;
+    return 1;
 }
 
 zResult removeForm(const ProfileRun& run, z64s row) {

@@ -1,16 +1,23 @@
 // How much gaps can have changed the values of profiles.
 //
-// Profiles whose gaps are filled stand for the surface. The same gaps in other places change their values as
-// much as they have changed those of the surface, whatever a value rests on: the highest peak may be hidden,
-// a wave broken in two, a slope smoothed. Few of these places hide the one peak that many values rest on, so
-// that some are chosen to do that.
+// Nobody knows what was in a gap, but much like it lies elsewhere in the profile. Pieces of that are put into
+// all gaps, and the values are found again: by as much as they change, the gaps may have changed them.
+//
+// Some things can't be found in this way, as they are nowhere else. So pieces are also put in such that they
+// rise above all that was seen; gaps are laid over the places that many values rest on, such as the highest
+// peak; and narrow gaps get the points that a texture has whose period they share.
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
+#include "Utilities/SeededRandom.h"
 
 namespace {
 
-constexpr z64s trials = 12, hidings = 5;
+// The profiles that are made, by their numbers: trials with pieces that go on as the edges of a gap tell, as
+// many with pieces that are only tied to the edges, one profile as it was filled, the same with its gaps over
+// places that values rest on, and with points in its gaps.
+constexpr z64s trials = 24, hidings = 5, tied = trials, whole = 2 * trials, hidden = whole + 1,
+               pointed = hidden + hidings, made = pointed + 1;
 
 z64s countGaps(const ProfileRows& rows, z64s row) {
     const z16s* const seen = &rows.seen[row * rows.length];
@@ -49,18 +56,6 @@ struct Chosen {
     }
 };
 
-zResult takeFilled(const ProfileRows& rows, const Chosen& chosen, ProfileRows& filled) {
-    filled.count = chosen.rows.size();
-    filled.length = rows.length;
-    TRY(filled.heights.allocate(filled.count * rows.length));
-    TRY(filled.mask.allocate(filled.heights.size()));
-    for (z64s row = 0; row < filled.count; ++row)
-        std::copy_n(&rows.primary[chosen.rows[row] * rows.length], rows.length,
-                    &filled.heights[row * rows.length]);
-    std::fill(filled.mask.begin(), filled.mask.end(), z16s(1));
-    return 1;
-}
-
 // The gap in whose middle half of what is missing has come.
 z64s findTypicalGap(const z16s* seen, z64s length) {
     z64s left = std::count(seen, seen + length, z16s(0)) / 2, begin = 0;
@@ -90,27 +85,201 @@ void findPlaces(const ProfileRows& rows, z64s row, SampleRange evaluated, z64s (
     places[4] = steepest + step / 2;
 }
 
-// Moves the gaps along the profile by shares of its length that no period of theirs fits into.
-zResult moveGaps(const ProfileRows& rows, const Chosen& chosen, SampleRange evaluated,
-                 const ProfileRows& filled, ProfileRows& moved) {
-    constexpr z64f goldenRatio = 0.6180339887;
-    const z64s length = rows.length;
-    moved.count = trials + hidings;
-    moved.length = length;
-    TRY(moved.heights.allocate(moved.count * length));
-    TRY(moved.mask.allocate(moved.count * length));
-    const auto move = [&](z64s trial, z64s row, z64s shift) {
-        std::copy_n(&filled.heights[row * length], length, &moved.heights[trial * length]);
-        const z16s* const mask = &rows.seen[chosen.rows[row] * length];
-        std::rotate_copy(mask, mask + shift, mask + length, &moved.mask[trial * length]);
+// How alike heights are over each distance: 1 at none, 0 when they know nothing of each other. Where textures
+// are periodic that comes and goes, but far edges would tell their phase too badly: it fades out.
+zResult findLikeness(const z32f* heights, const z16s* known, z64s length, z64s farthest,
+                     Buffer<z64f>& likeness) {
+    constexpr z64s enough = 4096; // pairs
+    constexpr z64s lengths = 3;   // over which it lasts: of that on which it first ends
+    const z64s step = length / enough + 1;
+    TRY(likeness.allocate(farthest + 1));
+    std::fill(likeness.begin(), likeness.end(), 0.0);
+    z64f square = 0;
+    z64s end = farthest + 1;
+    for (z64s distance = 0; distance < std::min(end, farthest + 1); ++distance) {
+        z64f sum = 0;
+        z64s count = 0;
+        for (z64s i = 0; i + distance < length; i += step)
+            if (known[i] && known[i + distance]) {
+                sum += z64f(heights[i]) * heights[i + distance];
+                ++count;
+            }
+        const z64f product = count > 0 ? sum / z64f(count) : 0;
+        if (distance == 0) square = product;
+        if (!(square > 0)) return 1;
+        likeness[distance] = std::clamp(product / square, -1.0, 1.0);
+        if (likeness[distance] <= 0 && end > farthest) end = lengths * distance;
+    }
+    for (z64s i = 0; i <= farthest; ++i) likeness[i] *= std::max(1 - z64f(i) / z64f(end), 0.0);
+    return 1;
+}
+
+// What two samples at its edges tell of a place in a gap.
+struct EdgeWeights {
+    z64f left, right;
+
+    // `ends` is the likeness of the edges, the others are those of the place and an edge.
+    EdgeWeights(z64f toLeft, z64f toRight, z64f ends) {
+        constexpr z64f least = 1e-9, most = 1.5;
+        const z64f sum = std::clamp((toLeft + toRight) / std::max(1 + ends, least), -most, most),
+                   difference = std::clamp((toLeft - toRight) / std::max(1 - ends, least), -most, most);
+        left = (sum + difference) / 2;
+        right = (sum - difference) / 2;
+    }
+};
+
+// Puts pieces of the same profile into its gaps.
+class GapFiller {
+public:
+    // `known` marks what pieces may be made of: the texture without outliers.
+    GapFiller(const z32f* heights, const z16s* seen, const z16s* texture, const z16s* known, z64s length)
+        : heights_(heights), seen_(seen), texture_(texture), known_(known), length_(length) {}
+
+    zResult prepare() {
+        TRY(knownBefore_.allocate(length_ + 1));
+        z64s widest = 0, width = 0;
+        knownBefore_[0] = 0;
+        for (z64s i = 0; i < length_; ++i) {
+            knownBefore_[i + 1] = knownBefore_[i] + (known_[i] ? 1 : 0);
+            width = seen_[i] ? 0 : width + 1;
+            widest = std::max(widest, width);
+        }
+        return findLikeness(heights_, known_, length_, std::min(widest + 1, length_ - 1), likeness_);
+    }
+
+    // Places for which nothing is known stay gaps.
+    void fill(z64u seed, bool isTied, z64f* heights, z16s* mask) const {
+        std::copy_n(heights_, length_, heights);
+        std::copy_n(texture_, length_, mask);
+        for (z64s begin = 0, end; begin < length_; begin = end + 1) {
+            end = begin;
+            while (end < length_ && !seen_[end]) ++end;
+            if (end == begin) continue;
+            const Edges edges = {begin > 0, end < length_, begin - (begin > 0), end - (end == length_)};
+            const z64s shift = findPiece(seed, edges, !isTied) - edges.first;
+            const z64f left = step(edges.hasLeft, edges.first, shift),
+                       right = step(edges.hasRight, edges.last, shift);
+            for (z64s i = begin; i < end; ++i) {
+                mask[i] = known_[i + shift] ? 1 : 0;
+                if (!mask[i]) continue;
+                const EdgeWeights weights = isTied ? straight(i, edges) : alike(i, edges);
+                heights[i] = heights_[i + shift] + weights.left * left + weights.right * right;
+            }
+        }
+    }
+
+private:
+    // The samples beside a gap, or its own at the ends of the profile.
+    struct Edges {
+        bool hasLeft, hasRight;
+        z64s first, last;
     };
-    for (z64s trial = 0; trial < trials; ++trial)
-        move(trial, trial % filled.count, z64s(std::fmod(goldenRatio * z64f(trial + 1), 1.0) * z64f(length)));
-    z64s places[hidings];
+
+    EdgeWeights alike(z64s i, const Edges& edges) const {
+        return {edges.hasLeft ? likeness_[i - edges.first] : 0,
+                edges.hasRight ? likeness_[edges.last - i] : 0,
+                edges.hasLeft && edges.hasRight ? likeness_[edges.last - edges.first] : 0};
+    }
+    static EdgeWeights straight(z64s i, const Edges& edges) {
+        const z64f share = edges.hasLeft && edges.hasRight
+                               ? z64f(i - edges.first) / z64f(edges.last - edges.first)
+                               : (edges.hasLeft ? 0 : 1);
+        return {edges.hasLeft ? 1 - share : 0, edges.hasRight ? share : 0, 0};
+    }
+    z64f step(bool isThere, z64s edge, z64s shift) const {
+        return isThere ? z64f(heights_[edge]) - heights_[edge + shift] : 0;
+    }
+    // Where one begins: of some places at random, one where nearly all is known, and that fits best if it has
+    // to.
+    z64s findPiece(z64u seed, const Edges& edges, bool hasToFit) const {
+        constexpr z64u attempts = 12;
+        const z64s size = edges.last + 1 - edges.first;
+        z64s best = 0, fewest = size + 1;
+        z64f smallest = HUGE_VAL;
+        for (z64u i = 0; i < attempts; ++i) {
+            const z64s begin =
+                z64s(randomAt(seed, z64u(edges.first) * attempts + i) * z64f(length_ - size + 1));
+            const z64s unknown = size - (knownBefore_[begin + size] - knownBefore_[begin]);
+            if (unknown > fewest) continue;
+            const z64s shift = begin - edges.first;
+            const z64f steps = hasToFit ? std::abs(step(edges.hasLeft, edges.first, shift)) +
+                                              std::abs(step(edges.hasRight, edges.last, shift))
+                                        : 0;
+            if (unknown == fewest && steps >= smallest) continue;
+            fewest = unknown;
+            smallest = steps;
+            best = begin;
+        }
+        return best;
+    }
+
+    const z32f* heights_;
+    const z16s *seen_, *texture_, *known_;
+    z64s length_;
+    Buffer<z64s> knownBefore_;
+    Buffer<z64f> likeness_;
+};
+
+// Goes on straight from both sides of narrow gaps.
+void fillWithPoints(const z32f* from, const z16s* seen, z64s length, z64f* heights, z16s* mask) {
+    constexpr z64s widest = 3;
+    std::copy_n(seen, length, mask);
+    for (z64s begin = 2, end; begin + 2 < length; begin = end + 1) {
+        end = begin;
+        while (end < length && !seen[end]) ++end;
+        if (end - begin > widest || end + 2 > length || !seen[begin - 1] || !seen[begin - 2] ||
+            !seen[end + 1])
+            continue;
+        const z64f left = from[begin - 1], right = from[end], rise = left - from[begin - 2],
+                   fall = right - from[end + 1];
+        for (z64s i = begin; i < end; ++i) {
+            const z64f share = z64f(i - begin + 1) / z64f(end - begin + 1);
+            heights[i] =
+                (left + rise * z64f(i - begin + 1)) * (1 - share) + (right + fall * z64f(end - i)) * share;
+            mask[i] = 1;
+        }
+    }
+}
+
+zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, SampleRange evaluated,
+                     ProfileRows& profiles) {
+    const ProfileRows& rows = run.rows;
+    const z64s length = rows.length, count = chosen.rows.size();
+    profiles.count = made;
+    profiles.length = length;
+    TRY(profiles.heights.allocate(made * length));
+    TRY(profiles.mask.allocate(made * length));
+    TRY(runInBands(run.queue, count, [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) {
+            const z64s from = chosen.rows[i] * length;
+            Buffer<z16s> known;
+            TRY(known.allocate(length));
+            std::copy_n(&rows.mask[from], length, known.data());
+            if (roughnessItem::clipsOutliers.of(run.contour))
+                TRY(dropOutliers(run, &rows.primary[from], known));
+            GapFiller filler(&rows.primary[from], &rows.seen[from], &rows.mask[from], known.data(), length);
+            TRY(filler.prepare());
+            for (z64s trial = i; trial < trials; trial += count)
+                for (const z64s profile : {trial, tied + trial})
+                    filler.fill(z64u(profile), profile >= tied, &profiles.heights[profile * length],
+                                &profiles.mask[profile * length]);
+        }
+        return 1;
+    }));
+
     const z64s typical = chosen.rows[chosen.typical];
+    const z32f* const heights = &rows.primary[typical * length];
+    const z16s* const seen = &rows.seen[typical * length];
+    for (z64s i = whole; i < made; ++i) std::copy_n(heights, length, &profiles.heights[i * length]);
+    std::fill_n(&profiles.mask[whole * length], length, z16s(1));
+    z64s places[hidings];
     findPlaces(rows, typical, evaluated, places);
-    const z64s gap = findTypicalGap(&rows.seen[typical * length], length);
-    for (z64s i = 0; i < hidings; ++i) move(trials + i, chosen.typical, (gap - places[i] + length) % length);
+    const z64s gap = findTypicalGap(seen, length);
+    for (z64s i = 0; i < hidings; ++i)
+        std::rotate_copy(seen, seen + (gap - places[i] + length) % length, seen + length,
+                         &profiles.mask[(hidden + i) * length]);
+    fillWithPoints(heights, seen, length, &profiles.heights[pointed * length],
+                   &profiles.mask[pointed * length]);
     return 1;
 }
 
@@ -146,39 +315,61 @@ private:
     z32s count_ = 0;
 };
 
-// What the same gaps do to a value in other places.
+// What gaps may have done to the values, by the profiles that were made.
 struct GapTrials {
-    Buffer<RowValues> whole, withGaps;
-    z64f share;    // of the profiles that is missing
-    z64s profiles; // whose mean counts
-    z64s typical;  // the one in which places are hidden
+    const Buffer<RowValues>& values;
+    const Chosen& chosen;
+    Buffer<RowValues> found;
+    z64f restored = 0; // share of the gaps that pieces were found for
 
-    z64f change(z64s trial, z32s parameter) const {
-        const z64s row = trial < trials ? trial % whole.size() : typical;
-        return withGaps[trial].of[parameter] - whole[row].of[parameter];
+    void countRestored(const ProfileRows& rows, const ProfileRows& profiles) {
+        z64s missing = 0, filled = 0;
+        for (z64s trial = 0; trial < trials; ++trial) {
+            const z16s* const seen = &rows.seen[chosen.rows[trial % chosen.rows.size()] * rows.length];
+            const z16s* const mask = &profiles.mask[trial * rows.length];
+            for (z64s i = 0; i < rows.length; ++i) {
+                missing += !seen[i];
+                filled += !seen[i] && mask[i];
+            }
+        }
+        restored = missing > 0 ? z64f(filled) / z64f(missing) : 1;
     }
-    // How far the mean over the profiles can be off. Infinite when the gaps have left too few values.
-    z64f deviation(z32s parameter) const {
+    // How far the mean over the profiles may be off, by the trials from `first` on. Infinite when they tell
+    // too little. A profile that has lost its value stood for the mean.
+    z64f deviation(z32s parameter, z64s first, z64f mean) const {
+        constexpr z64f nearlyAll = 3, leastRestored = 1 / 3.0;
         Statistic changes;
-        for (z64s trial = 0; trial < trials; ++trial) changes.add(change(trial, parameter));
-        if (2 * changes.count < trials) return HUGE_VAL;
+        for (z64s i = 0; i < trials; ++i) {
+            const z64f value = values[chosen.rows[i % chosen.rows.size()]].of[parameter];
+            changes.add(found[first + i].of[parameter] - (std::isfinite(value) ? value : mean));
+        }
+        if (2 * changes.count < trials || restored < leastRestored) return HUGE_VAL;
         // What all changes have in common stays in the mean, and the trials don't tell it exactly; the rest
-        // becomes less. What was filled is smooth: only the rest shows what gaps do.
-        const z64f spread = changes.deviation() * changes.deviation();
-        return std::sqrt(changes.mean() * changes.mean() + spread / changes.count + spread / z64f(profiles)) /
-               (1 - share);
+        // becomes less.
+        return std::abs(changes.mean()) + nearlyAll * changes.deviation() *
+                                              std::sqrt(1 / z64f(changes.count) + 1 / z64f(chosen.counted));
     }
     // The same, if what it rests on is hidden in one profile. Of several, one that has lost its value drops
     // out of their mean.
     z64f loss(z32s parameter) const {
-        constexpr z64f rarely = 0.005;
+        const bool isMean = chosen.counted > 1;
         z64f most = 0;
-        for (z64s trial = trials; trial < trials + hidings && share > rarely; ++trial) {
-            const z64f lost = std::abs(change(trial, parameter));
-            if (std::isnan(lost) && profiles > 1) continue;
+        for (z64s i = hidden; i < hidden + hidings; ++i) {
+            const z64f lost = std::abs(found[i].of[parameter] - found[whole].of[parameter]);
+            if (std::isnan(lost) && isMean) continue;
             most = lost <= most ? most : std::isnan(lost) ? HUGE_VAL : lost;
         }
-        return most * (1 / z64f(profiles) + (profiles > 1 ? share : 0));
+        return most * (1 / z64f(chosen.counted) + (isMean ? chosen.share : 0));
+    }
+    // Of a value, the largest loss that is borne: small gaps hardly ever hide just that.
+    z64f mostLost() const {
+        constexpr z64f always = 0.05, onAverage = 0.006;
+        return std::max(always, onAverage / (chosen.share * z64f(chosen.counted)));
+    }
+    // By how much points in the gaps would change it, in all profiles alike.
+    z64f bluntness(z32s parameter) const {
+        const z64f change = found[pointed].of[parameter] - values[chosen.rows[chosen.typical]].of[parameter];
+        return std::isnan(change) ? 0 : std::abs(change);
     }
 };
 
@@ -186,8 +377,8 @@ struct GapTrials {
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
-    constexpr z64f mostDeviation = 0.025; // of a value: nearly all are within twice of that
-    constexpr z64f mostLost = 0.05;
+    constexpr z64f most = 0.05;          // of a value
+    constexpr z64f mostUnseen = 0.08;    // by what rises above all that was seen, which is rare
     constexpr z32s skewness = 5;         // may well be 0
     constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
     const bool isAnyWanted =
@@ -195,13 +386,12 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     Chosen chosen;
     TRY(chosen.find(run.rows, values));
     if (!isAnyWanted || chosen.share == 0) return 1;
-    ProfileRows filled, moved;
-    TRY(takeFilled(run.rows, chosen, filled));
-    TRY(moveGaps(run.rows, chosen, EvaluatedPart(settings, run.rows.length).whole(), filled, moved));
-    GapTrials found = {.share = chosen.share, .profiles = chosen.counted, .typical = chosen.typical};
+    ProfileRows profiles;
+    TRY(makeProfiles(run, chosen, EvaluatedPart(settings, run.rows.length).whole(), profiles));
+    GapTrials gaps = {.values = values, .chosen = chosen};
     MaterialRatio ratio;
-    TRY(measureRows(run.of(filled), settings, found.whole, ratio));
-    TRY(measureRows(run.of(moved), settings, found.withGaps, ratio));
+    TRY(measureRows(run.of(profiles), settings, gaps.found, ratio));
+    gaps.countRestored(run.rows, profiles);
 
     Warning warning(run, settings);
     for (z32s i = 0; i < profileParameterCount; ++i) {
@@ -209,9 +399,12 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
         if (statistic.count > 0) {
             const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);
             const bool isHidden = i == ratioBelowLevel && size == 0;
-            if (!isHidden && found.deviation(i) <= mostDeviation * size && found.loss(i) <= mostLost * size)
+            const z64f mean = statistic.mean();
+            if (!isHidden && gaps.deviation(i, 0, mean) <= most * size &&
+                gaps.deviation(i, tied, mean) <= mostUnseen * size &&
+                gaps.loss(i) <= gaps.mostLost() * size && gaps.bluntness(i) <= most * size)
                 continue;
-        } else if (std::ranges::none_of(found.whole,
+        } else if (std::ranges::none_of(gaps.found,
                                         [=](const RowValues& row) { return std::isfinite(row.of[i]); })) {
             continue; // such profiles have none
         }

@@ -76,6 +76,9 @@ zResult subtractForm(const ProfileRun& run, z64s row, z32f* result);
 // Fills the working and the primary profile of a row with its heights above the form, without gaps.
 zResult removeForm(const ProfileRun& run, z64s row);
 
+// Takes the marks of heights of a row that lie beyond its limits for outliers.
+zResult dropOutliers(const ProfileRun& run, const z32f* heights, Buffer<z16s>& mask);
+
 // Takes the marks of what isn't texture.
 zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 

@@ -234,8 +234,8 @@ TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
     }
 }
 
-// Whatever is missing, values are those of the whole profile, or absent and named. One in twenty may be a
-// little further off, as nobody knows what was in the gaps.
+// Whatever is missing, values are those of the whole profile, or absent and named. One in a hundred may be
+// a little further off, as nobody knows what was in the gaps.
 TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
     const RandomSurface ground(3, 4000, 4, 1), blasted(3, 4000, 15, 2);
     const std::function<z64f(z64s y, z64s x)> surfaces[] = {
@@ -273,7 +273,20 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
             EXPECT_EQ(found < z64s(truth.size()), message.find("gaps") != message.npos) << message;
         }
     }
-    EXPECT_LT(z64f(wrong), 0.05 * z64f(told));
+    EXPECT_LT(z64f(wrong), 0.01 * z64f(told));
+}
+
+// Gaps lie on all tips, as both have the same period. Only round ones are as high as what is beside them.
+TEST(ProfileRoughness, GivesNoHeightOfHiddenTips) {
+    for (const bool isRound : {false, true}) {
+        ProfileScene scene;
+        scene.isLost = [](z64s, z64s x) { return x % 5 == 0; };
+        scene.measure([=](z64f x, z64f) {
+            return um * (isRound ? sine(x, 0.1) : std::abs(std::lround(x / um) % 20 - 10) / 5.0);
+        });
+        const z64f height = scene.value(Rt);
+        EXPECT_EQ(std::isfinite(height), isRound) << height;
+    }
 }
 
 // A single ridge reaches the level.
