@@ -98,6 +98,7 @@ struct Relief {
     z64f farthest = HUGE_VAL; // that its texture reaches from the mean line; infinite when nothing stands out
     z64f usual = 0;           // how far it does so in most places
     bool hasDoubts = false, isEven = true;
+    bool hasEdges = false; // as parts have that lie off the form; waves have none
 
     zResult find(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks, zPoint3d64f cutOff) {
         TRY(values.allocate(heights.count()));
@@ -149,6 +150,7 @@ private:
             farthest = enough * usual;
         constexpr z64f spread = 0.1; // of what stands out, by the filter
         farthest = std::max(farthest, spread * highest);
+        hasEdges = std::isfinite(farthest) || highest > high * cutOff;
         return 1;
     }
 };
@@ -311,7 +313,8 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     TRY(subtractMainForm(queue, marks, heights, form));
     if (form.isOther) TRY(relief.find(queue, heights, marks, cutOff));
     parts.hasDoubts = relief.hasDoubts;
-    if (!std::isfinite(relief.farthest)) return 1; // what lies off the form without an edge is a wave
+    if (!relief.hasEdges) return 1;
+    const bool hasDoubts = relief.hasDoubts || std::isfinite(relief.farthest);
     const z64f limit = deviations * form.deviation + reaches * relief.usual;
     const auto isOff = [&](z32f height) { return std::abs(height) > limit; };
     const z64f farthest = std::min(relief.farthest, limit);
@@ -327,6 +330,6 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     parts.all = std::count(marks.data, marks.data + marks.count(), z16s(1));
     dropMarks(stays, marks);
     parts.dropped = parts.all - std::count(marks.data, marks.data + marks.count(), z16s(1));
-    parts.hasDoubts = parts.dropped == 0; // there are narrow ones
+    parts.hasDoubts = hasDoubts && parts.dropped == 0; // there are narrow ones
     return 1;
 }
