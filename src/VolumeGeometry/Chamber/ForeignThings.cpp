@@ -8,6 +8,7 @@
 #include "Utilities/ConnectedAreas.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RoundFit.h"
+#include "VolumeGeometry/Chamber/ClosedValves.x.h"
 #include "VolumeGeometry/Chamber/CoarseGrid.x.h"
 
 #include <cmath>
@@ -80,12 +81,11 @@ private:
 struct Thing {
     z64f volume = 0;
     z64f cells = 0, onPlug = 0;
-    z64f onDeck = 0, deckHeight = 0; // cells, sum
-    z64f squares = 0;                // of the edge's distances from the circle
-    z64f bridging = 0;               // volume of what leads from wall to wall
-    z64f straight = 0;               // edge that lies along two parallel lines
+    z64f onDeck = 0, fromDeck = 0; // cells, sum of distances
+    z64f squares = 0;              // of the edge's distances from the circle
+    z64f bridging = 0;             // volume of what leads from wall to wall
+    z64f straight = 0;             // edge that lies along two parallel lines
     Spread spread;
-    bool isValve = false; // of which nobody told
     RoundSums<2> edge;
     FittedRound<2> circle;
 };
@@ -98,9 +98,10 @@ public:
         least_ = lowest * radius_ * z64f(block_) * width;
         TRY(grid_.meansOf(heights, {}, heights_));
         TRY(grid_.middlesOf(parts, parts_));
-        for (const z8u part : parts_)
-            knowsValves_ = knowsValves_ || part == onOpenValve || part == onClosedValve;
-        return 1;
+        const bool areKnown = std::any_of(parts_.begin(), parts_.end(), [](z8u part) {
+            return part == onOpenValve || part == onClosedValve;
+        });
+        return areKnown ? 1 : findValves(parts);
     }
 
     zResult measure(Map<z8u> parts, z64f& volume) {
@@ -130,30 +131,12 @@ public:
             thing.straight += std::abs(far - thing.spread.half) < 1.2;
         });
         TRY(levelRidges());
-        // No chamber has a single valve, but one that hardly rises may not be noticed.
-        z64s valves = 0;
-        for (const Thing& thing : things_) valves += isValve(thing);
-        const auto isOneOfThem = [&](const Thing& thing) {
-            constexpr z64f low = 3;
-            return isValve(thing) && (valves > 1 || thing.volume < low * least_ * thing.cells);
-        };
-        for (Thing& thing : things_) {
-            thing.isValve = isOneOfThem(thing);
+        for (Thing& thing : things_)
             if (isTape(thing)) thing.volume += thing.bridging;
-        }
         volume = 0;
-        for (z64s area = 0; area < things_.size(); ++area) {
-            const Thing& thing = things_[area];
-            if (thing.isValve) levelThing(area);
+        for (const Thing& thing : things_)
             if (hasSteps(thing) && !isBoss(thing) && !isTongue(thing))
                 volume += thing.volume * z64f(block_ * block_);
-        }
-        forEachCell([&](z64s y, z64s x, z64s area) {
-            constexpr z64f edge = 3; // cells
-            if (!things_[area].isValve) return;
-            const bool isAtEdge = fromEdge(things_[area].circle, y, x) > -edge;
-            grid_.mark(y * columns_ + x, isAtEdge ? onValveEdge : onClosedValve, parts);
-        });
         return 1;
     }
 
@@ -166,6 +149,20 @@ private:
                circle.radius;
     }
     z64f rise(z64s i) const { return z64f(heights_[i]) - ground_[i]; }
+    // Those of which nobody told.
+    zResult findValves(Map<z8u> parts) {
+        Buffer<FittedRound<2>> valves;
+        TRY(findClosedValves(map(heights_), {parts_.data(), rows_, columns_}, radius_, least_ / 2, valves));
+        for (const FittedRound<2>& valve : valves) {
+            for (z64s i = 0; i < parts_.size(); ++i) {
+                const z64f far = fromEdge(valve, i / columns_, i % columns_) / valve.radius + 1;
+                if (far > valveEdge) continue;
+                parts_[i] = far < valveFace ? onClosedValve : onValveEdge;
+                grid_.mark(i, ChamberPart(parts_[i]), parts);
+            }
+        }
+        return 1;
+    }
     // Closed valves whose places are known stand above the roof, each with a face that is about flat and may
     // lean. Their edges may lie beside their places, as the chamber does. The lids of open ones lie below the
     // roof.
@@ -283,7 +280,7 @@ private:
         thing.cells += parts_[i] != onClosedValve && parts_[i] != onValveEdge;
         thing.onPlug += parts_[i] == onPlug;
         if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
-            thing.onDeck += 1, thing.deckHeight += heights_[i];
+            thing.onDeck += 1, thing.fromDeck += std::abs(heights_[i]);
         (parts_[i] == besideChamber || !isBridge(y, x) ? thing.volume : thing.bridging) += rise(i);
         thing.spread.add(fromMiddle(x, columns_), fromMiddle(y, rows_));
         if (isEdge(y, x)) thing.edge.add({fromMiddle(x, columns_), fromMiddle(y, rows_)});
@@ -329,26 +326,17 @@ private:
         return thing.bridging < highest * least_ * thing.cells &&
                thing.straight > leastStraight * thing.edge.weight();
     }
-    // Valves whose places aren't known may hang together with it.
     bool isBoss(const Thing& thing) const {
         constexpr z64f largest = 3; // times the plug's area
-        return thing.onPlug > 0 &&
-               (!knowsValves_ || thing.cells * plugMiddle * plugMiddle < largest * thing.onPlug);
+        return thing.cells * plugMiddle * plugMiddle < largest * thing.onPlug;
     }
-    bool isValve(const Thing& thing) const {
-        constexpr z64f smallest = 0.25, largest = 0.6, roundest = 0.1;
-        const z64f radius = thing.circle.radius;
-        return !knowsValves_ && thing.onDeck == 0 && radius > smallest * radius_ &&
-               radius < largest * radius_ &&
-               thing.squares < roundest * roundest * radius * radius * thing.edge.weight();
-    }
-    // Remains of a gasket lie higher.
+    // Tape and remains of a gasket lie higher, or bend down.
     bool isTongue(const Thing& thing) const {
+        constexpr z64f furthest = 0.1; // of a thing's height: from the deck's plane
         const bool isWide = thing.onDeck > thing.edge.weight() / 2; // not just a thing that touches the rim
-        return isWide && thing.deckHeight < flattest * least_ * thing.onDeck;
+        return isWide && thing.fromDeck < furthest * least_ * thing.onDeck;
     }
 
-    bool knowsValves_ = false; // where they are; else anything as round as a valve may be one
     CoarseGrid grid_;
     z64s rows_ = 0, columns_ = 0, block_ = 1;
     z64f radius_ = 0, least_ = 0;

@@ -291,9 +291,7 @@ zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
     constexpr z64f seat = 1.2; // with its chamfers, in radii of the valve
-    // Of the volume. Valves that nobody told of are a bit lonely, too.
-    const z64f mostLonely = alg->settings.ValveCount > 0 ? 0.001 : 0.0016;
-    Owned<zArray2> calm; // without strays, which look like things
+    Owned<zArray2> calm;       // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));
         TRY(zArray2_Assign(calm, alg->OutputMap));
@@ -332,7 +330,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()),
                            {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
                            lonely));
-    *isThere = lonely > mostLonely * std::abs(all);
+    *isThere = lonely > mostForeign * std::abs(all);
     return 1;
 }
 

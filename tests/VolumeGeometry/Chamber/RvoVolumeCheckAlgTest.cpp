@@ -464,6 +464,38 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
     EXPECT_NE(look(9), 1) << "as round as a valve, but no valve is there";
 }
 
+// Those for intake are larger, and nearly half as wide as the chamber.
+TEST_F(ChamberCheck, FindsClosedValvesOfWhichNobodyTold) {
+    const Chamber chamber = {.radius = 33, .depth = 7, .roofAngle = 0};
+    const auto disc = [](z64f x, z64f y, z64f radius) { return std::hypot(x, y) < radius; };
+    const struct {
+        const char* name;
+        bool hasValves;
+        z64f pocket; // how deep they lie in the roof
+        zPoint3d64f coin;
+    } all[] = {{"proud", true, 0, {}},
+               {"in pockets", true, 1.6, {}},
+               {"coin beside them", true, 0, {0, 21, 6}},
+               {"coin beside the boss of a plug", false, 0, {-16, 0, 9.5}}};
+    setUpCoarse(chamber);
+    for (const auto& [name, hasValves, pocket, coin] : all) {
+        SCOPED_TRACE(name);
+        RvoVolumeCheckAlg_SetSparkCount(alg, !hasValves);
+        RvoVolumeCheckAlg_SetSparkCenter(alg, {5, 0, -6}, 0);
+        RvoVolumeCheckAlg_SetSparkDiameter(alg, 14, 0);
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false);
+            if (hasValves && (disc(x - 14.6, y, 14.4) || disc(x + 14, y, 12.4))) return -6.2 - pocket;
+            return !hasValves && disc(x - 5, y, 9) ? -6 : own;
+        };
+        see([&](z64f x, z64f y) {
+            return std::max(heightAt(x, y), disc(x - coin.x, y - coin.y, coin.z) ? -5.3 : missed);
+        });
+        EXPECT_EQ(run() != 1, coin.z > 0);
+        if (coin.z == 0) expectVolume(volumeBelow(heightAt), 0.003);
+    }
+}
+
 // Recesses leave parts of the roof that are as narrow as things, and one side of a leaning valve stands above
 // all around.
 TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
