@@ -176,22 +176,23 @@ public:
     const SurfaceIndex& surface() const { return surface_; }
     bool haveEnds() const { return !ends_.empty(); }
     // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
-    zResult removeEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const ShownFaces& faces, z64f reach,
-                              Edges& edges) const {
-        if (ends_.empty()) return 1;
-        constexpr z64f same = 0.75; // spacings
+    // Then none of the ends tell for sure.
+    void leaveOutEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const ShownFaces& faces, z64f reach,
+                             const Edges& edges) {
+        if (ends_.empty()) return;
+        constexpr z64f same = 0.75, most = 0.05; // spacings; share of the edges
         const RvoTransform3D place = rigidInverse(RvoGeomBcd_CurrentTransformation(templateMesh)) *
                                      RvoGeomBcd_CurrentTransformation(mesh); // as the sensor saw both
-        const EdgePoint* const end =
-            std::remove_if(edges.points.begin(), edges.points.end(), [&](const EdgePoint& edge) {
-                const zPoint3d64f own = vectorToOuter(place, edge.outwards),
-                                  at = pointToOuter(place, edge.point) + 0.5 * edges.spacing * own;
-                NearestPoint nearest;
-                return edge.isOuter && ends_.find(at, own, reach, &nearest) &&
-                       std::abs(dot(at - nearest.point, own)) < same * edges.spacing &&
-                       !faces.showsBeyond(edge, edges.spacing, edges.seenFrom);
-            });
-        return edges.points.resize(end - edges.points.begin());
+        const auto isOfField = [&](const EdgePoint& edge) {
+            const zPoint3d64f own = vectorToOuter(place, edge.outwards),
+                              at = pointToOuter(place, edge.point) + 0.5 * edges.spacing * own;
+            NearestPoint nearest;
+            return edge.isOuter && ends_.find(at, own, reach, &nearest) &&
+                   std::abs(dot(at - nearest.point, own)) < same * edges.spacing &&
+                   !faces.showsBeyond(edge, edges.spacing, edges.seenFrom);
+        };
+        const z64s count = std::count_if(edges.points.begin(), edges.points.end(), isOfField);
+        if (z64f(count) > most * z64f(edges.points.size())) ends_ = {};
     }
 
 private:
@@ -345,7 +346,7 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templat
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     Sides sides(surface);
     TRY(sides.addEndsOf(templateMesh, settings, fit));
-    TRY(sides.removeEndsOfField(mesh, templateMesh, faces, settings.reach, edges));
+    sides.leaveOutEndsOfField(mesh, templateMesh, faces, settings.reach, edges);
     Slide slide(sides, edges, settings.size, fit);
     Slide::Result best = {moved, fit.open.count};
     // From afar, edges may settle at the sides of others.
