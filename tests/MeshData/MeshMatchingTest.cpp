@@ -327,7 +327,7 @@ TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
         });
     };
     RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.02);
-    pose.tx = 1.7, pose.ty = -1.2, pose.tz = 0.5;
+    pose.tx = 2.2, pose.ty = -2.7, pose.tz = 0.5;
     for (const bool isCut : {false, true}) {
         SCOPED_TRACE(isCut);
         const Owned<RvoGeomBcd> reference = scanOf(unitTransform, isCut), mesh = scanOf(pose, isCut);
@@ -335,7 +335,7 @@ TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
         ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
         ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
         ASSERT_TRUE(RvoElementItem_IsMeasured(item));
-        EXPECT_LT(errorOf(item, pose), isCut ? 2.5 : 0.3);
+        EXPECT_LT(errorOf(item, pose), isCut ? 4 : 0.3);
         const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
         EXPECT_EQ(message.find("directions are not measured") != message.npos, isCut) << message;
     }

@@ -66,11 +66,11 @@ public:
                std::abs(dot(next.point - beyond, normal)) < level * spacing + 4 * fit_.deviation;
     }
 
-    // Whether the scan shows anything beyond the edge, however far below.
+    // Whether the scan shows anything beyond the edge, however far above or below.
     bool showsBeyond(const EdgePoint& edge, z64f spacing, zPoint3d64f view) const {
         constexpr z64f way = 3;
-        return lengthOf(view) > 0 &&
-               scan_.isMet(edge.point + way * spacing * edge.outwards, -view, 2 * settings_.size);
+        const zPoint3d64f above = edge.point + way * spacing * edge.outwards + settings_.size * view;
+        return lengthOf(view) > 0 && scan_.isMet(above, -view, 3 * settings_.size);
     }
 
     Buffer<RvoBcdFacet> facets;
