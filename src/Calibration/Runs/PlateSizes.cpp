@@ -375,8 +375,8 @@ private:
 };
 
 // Some ends may be dark, or something may go on behind them. Each range holds the true size. What they have
-// in common lies about it, so its middle tells more than its ends do: only when the size that is set lies near
-// one of these, it seems to be off.
+// in common lies about it, so its middle tells more than its ends do: only when the size that is set lies
+// near one of these, it seems to be off.
 PlateSizes::Check judge(const Buffer<Range>& ranges) {
     constexpr z64f widest = 0.3, mostOff = 0.05, clear = 0.42; // mm, and a share of what is common
     Range common = {-HUGE_VAL, HUGE_VAL};

@@ -1,4 +1,4 @@
-#include "Calibration/Runs/FaceMatch.h"
+#include "Calibration/Runs/BodySearch.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Utilities/GeomChecks.h"
@@ -109,4 +109,40 @@ TEST_F(FaceMatchTest, KnowsWhichFacesShowThePlace) {
         EXPECT_EQ(match(body, toBody), std::vector<z32s>(seen));
         EXPECT_EQ(showsPlace(scan, body.faces), isShown);
     }
+}
+
+// The jaw is parallel to the side of a plate, and stands before it. The sensor sees two faces beside it,
+// which don't show where the plate lies along them.
+TEST_F(FaceMatchTest, TakesNoJawForTheSideOfAPlate) {
+    std::vector<BodyFace> plate;
+    const auto addFace = [&](zPoint3d64f normal, zPoint3d64f middle, z64f half) {
+        BodyFace face = {.normal = normalized(normal), .middle = middle};
+        face.addEdges({0, 1, 0}, 45);
+        face.addEdges(cross(face.normal, {0, 1, 0}), half);
+        plate.push_back(face);
+    };
+    addFace({0, 0, 1}, {0, 0, 24}, 26);
+    for (const z64f side : {-1, 1}) {
+        addFace({side * 0.62, 0, 0.784}, {side * 36, 0, 16}, 12.6);
+        addFace({side, 0, 0}, {side * 46, 0, 0}, 8);
+    }
+    ASSERT_EQ(makeList<RvoPlaneRecord>(records), 1);
+    const RvoTransform3D truth = aboutY(0.7);
+    const auto seePlane = [&](zPoint3d64f normal, zPoint3d64f point, z64f area) {
+        add({.normal = vectorToInner(truth, normal),
+             .point = pointToInner(truth, point),
+             .mode = RvoPlaneMode_Measured,
+             .regionSize = area});
+    };
+    seePlane({-1, 0, 0}, {-54, -8, 10}, 1800);
+    seePlane(plate[0].normal, plate[0].middle, 2100);
+    seePlane(plate[1].normal, plate[1].middle, 1000);
+    ASSERT_EQ(RvoElementItem_SetExtraParams(item, records.release()), 1);
+    RvoTransform3D toBody = truth;
+    ASSERT_EQ(searchBody(scan, plate, toBody, Shear::AlongWay), 1);
+    const Items<RvoPlaneRecord> seen = scan.records();
+    EXPECT_EQ((std::vector<z32s>{seen[0].planeId, seen[1].planeId, seen[2].planeId}),
+              (std::vector<z32s>{-1, 0, 1}));
+    EXPECT_NEAR(toBody.tx, 0, 0.1);
+    EXPECT_NEAR(toBody.tz, 0, 0.1);
 }
