@@ -64,7 +64,7 @@ INSTANTIATE_TEST_SUITE_P(
         Case{"debris", {.x = 310, .y = 290, .turn = 25, .debris = 50}},
         Case{"oval", {.x = 310, .y = 290, .turn = -40, .third = 0}, noisy, 0.15, 0.08},
         Case{"gap", {.x = 310, .y = 290, .turn = 25, .gap = 20}, clean, 0.3, 0.3},
-        Case{"wide gap", {.x = 310, .y = 290, .second = 0.2, .third = 0, .gap = 30}, clean, 0.5, 1},
+        Case{"wide gap", {.x = 310, .y = 290, .second = -0.2, .third = 0, .gap = 30}, clean, 0.5, 1},
         Case{"disc", {.x = 310, .y = 290, .second = 0, .third = 0}, noisy, 1e-9, 0.08}));
 
 TEST(FreeContourLimits, GiveNoFalseValues) {
