@@ -157,14 +157,17 @@ private:
 
 // Finds the pixels that lie beyond a height, but for scratches as wide as a pixel, which are texture. Strays
 // side by side are short.
-zResult findFlaws(RvoJobQueue* queue, const Map<z32f>& rough, z64f farthest, Buffer<z8u>& isFlaw) {
+zResult findFlaws(RvoJobQueue* queue, const Map<z32f>& rough, z64f farthest, Buffer<z8u>& isFlaw,
+                  bool& areStrays) {
     const auto isFar = [&](z64s y, z64s x) {
         return y >= 0 && y < rough.rows && x >= 0 && x < rough.columns && std::abs(rough.at(y, x)) > farthest;
     };
     ConnectedAreas areas;
     TRY(areas.find(rough.rows, rough.columns, isFar, queue));
     TRY(isFlaw.allocate(rough.count()));
+    areStrays = areas.count() > 0;
     areas.forEachStretch(0, rough.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        areStrays &= areas.size(area) <= mostStrays;
         for (z64s x = begin; x < end; ++x) {
             const bool isWide = end - begin > 1 && (isFar(y - 1, x) || isFar(y + 1, x));
             isFlaw[y * rough.columns + x] = isWide || areas.size(area) <= mostStrays;
@@ -319,11 +322,13 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     const auto isOff = [&](z32f height) { return std::abs(height) > limit; };
     const z64f farthest = std::min(relief.farthest, limit);
     Buffer<z8u> isFlaw;
-    TRY(findFlaws(queue, relief.rough, farthest, isFlaw));
+    bool areStrays;
+    TRY(findFlaws(queue, relief.rough, farthest, isFlaw, areStrays));
     Buffer<z8u> stays;
     z64f level = 0;
     TRY(findLevel(queue, heights, isFlaw, farthest, stays, level));
-    for (z64s i = 0; i < stays.size(); ++i) stays[i] = stays[i] && !isOff(heights.data[i]);
+    if (!areStrays) // those say nothing about the form
+        for (z64s i = 0; i < stays.size(); ++i) stays[i] = stays[i] && !isOff(heights.data[i]);
     TRY(keepTexture(queue, heights, relief.rough, level, farthest, cutOff,
                     {stays.data(), marks.rows, marks.columns}));
 
