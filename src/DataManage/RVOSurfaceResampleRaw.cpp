@@ -512,7 +512,7 @@ private:
     static constexpr z16s inner = 1, rim = 2; // in the mask, until the rims are levelled
     z64f coveredShare(z64s y, z64s x) const;
     z16s maskAtRim(z64s y, z64s x) const;
-    zResult levelRims();
+    zResult levelRims(Buffer<HeightRange>& ranges);
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
 
     RVOElementSurfaceData* surface_;
@@ -623,6 +623,9 @@ template <class Height, class Weight> z64f Sums<Height, Weight>::coveredShare(z6
         for (z64s i = x - kernels_.reachX - 1; i <= x + kernels_.reachX + 1; i += stepX)
             if (j >= 0 && j < map_.rows && i >= 0 && i < map_.columns && weights_[j * map_.columns + i] > 0)
                 around[count++] = weights_[j * map_.columns + i];
+    constexpr z64f fewestPoints = 2.5; // one or two alone are no surface
+    const z64f all = z64f(std::accumulate(around, around + count, z64s(0)) * stepX * stepY);
+    if (all < fewestPoints * kernels_.totals[kernels_.positions / 2 * (kernels_.positions + 1)]) return 0;
     Weight* const inside = around + 3 * count / 4; // the largest may be those of a heap of points
     std::nth_element(around, inside, around + count);
     return z64f(weights_[y * map_.columns + x]) / std::max(z64f(*inside), 1.0);
@@ -650,13 +653,13 @@ template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s 
 // The points of a pixel at the rim lie inwards from it, by about the uncovered share of their distance. Where
 // the surface slopes, they are higher or lower than the pixel. Where it falls away, as the side of a shaft
 // does, nothing tells the height at its end.
-template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() {
+template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims(Buffer<HeightRange>& ranges) {
     constexpr z64s farthest = roomAround;
     constexpr z64f mostUncovered = 0.1;
     constexpr z32s unknown = std::numeric_limits<z32s>::min();
     const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
     const z64s columns = map_.columns;
-    const z64f steepest = surface_->frame().Scale.x / surface_->frame().Scale.z; // 45 degrees
+    const zPoint3d64f scale = surface_->frame().Scale;
     TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s y) {
         if (y < farthest || y >= map_.rows - farthest) return;
         forEachRare(mask.row(y) + farthest, columns - 2 * farthest, rim, [&](z64s place) {
@@ -666,12 +669,15 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() 
                        down = weightAt(pixel + columns) - weightAt(pixel - columns);
             const z64f length = std::max(std::abs(right), std::abs(down));
             if (!(length > 0)) return;
-            const z64s inwards = z64s(std::round(down / length)) * columns + z64s(std::round(right / length));
+            const z64s stepX = z64s(std::round(right / length)), stepY = z64s(std::round(down / length));
+            const z64s inwards = stepY * columns + stepX;
             z64s near = 1;
             while (near < farthest - 1 && mask.data[pixel + near * inwards] != inner) ++near;
             const z64s first = pixel + near * inwards, second = first + inwards;
             if (mask.data[first] != inner || mask.data[second] != inner) return; // others may change now
             const z64f rise = z64f(map_.data[first]) - map_.data[second];        // outwards
+            const z64f steepest =
+                std::hypot(z64f(stepX) * scale.x, z64f(stepY) * scale.y) / scale.z; // 45 degrees
             const z64f distance = std::max(1 - coveredShare(y, x), 0.0);
             if (std::abs(rise) < steepest)
                 map_.data[pixel] += toInt32(std::round(distance * rise));
@@ -682,8 +688,12 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims() 
     const auto intensity = mapOf<z8u>(surface_->frame().IntensityMap);
     return runInBands(surface_->JobQueue, map_.rows, [&](z64s y) {
         forEachRare(mask.row(y), columns, rim, [&](z64s x) {
-            mask.at(y, x) = map_.at(y, x) != unknown;
-            if (intensity && !mask.at(y, x)) intensity.at(y, x) = 0;
+            const z32s height = map_.at(y, x);
+            mask.at(y, x) = height != unknown;
+            if (height != unknown)
+                ranges[y] = {std::min(ranges[y].lowest, height), std::max(ranges[y].highest, height)};
+            else if (intensity)
+                intensity.at(y, x) = 0;
         });
     });
 }
@@ -738,13 +748,14 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
         }
         return 1;
     }));
+    TRY(levelRims(ranges));
     HeightRange all = {32767, -32767};
     for (const HeightRange& range : ranges)
         all = {std::min(all.lowest, range.lowest), std::max(all.highest, range.highest)};
     surface_->frame().ValidMinZ = all.lowest;
     surface_->frame().ValidMaxZ = all.highest;
     surface_->StartMask = 1;
-    return levelRims();
+    return 1;
 }
 
 template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {

@@ -97,6 +97,32 @@ TEST_F(SurfaceResampleRawTest, PointsKeepTheirPlaceHoweverTheSensorLooks) {
     }
 }
 
+// Reflections beside a part.
+TEST_F(SurfaceResampleRawTest, PointsAloneAreNoSurface) {
+    constexpr z32s end = 60; // of the part
+    Cloud cloud;
+    for (size_t i = 0; i < cloud.points.size(); ++i) {
+        const z32s x = z32s(i) % cloud.columns, y = z32s(i) / cloud.columns;
+        if (x > end && (x % 12 || y % 9)) cloud.points[i].z = none;
+    }
+    hand(cloud);
+    ASSERT_EQ(resample(), 1);
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    const auto heights = mapOf<z32s>(frame.HeightMap);
+    const auto mask = mapOf<z16s>(frame.MaskMap);
+    z32s valid = 0, beside = 0, outOfRange = 0;
+    for (z64s y = 0; y < heights.rows; ++y)
+        for (z64s x = 0; x < heights.columns; ++x) {
+            if (!mask.at(y, x)) continue;
+            ++valid;
+            beside += frame.Offset.x + z64f(x) * frame.Scale.x > offset.x + (end + 1) * pitch.x;
+            outOfRange += heights.at(y, x) <= frame.ValidMinZ || heights.at(y, x) > frame.ValidMaxZ;
+        }
+    EXPECT_GT(valid, 60 * 50);
+    EXPECT_EQ(beside, 0);
+    EXPECT_EQ(outOfRange, 0);
+}
+
 // Above and below zero alike: planes whose heights come in coarse steps keep their mean.
 TEST_F(SurfaceResampleRawTest, HeightsAreRounded) {
     constexpr z64f step = 0.008, slope = 0.04;
