@@ -335,14 +335,15 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
     if (isOpen) return refuse("\"%s\" was not measured: it is open at a side.");
     const BowlProfile levels = itemsOf<zPoint3d64f>(profile.get());
     const z64f inner = innerLevel(levels, depth * scale.z, z64f(top) * scale.x * scale.y);
-    if (inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth))
+    const bool hasLargerFace = inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth);
+    if (hasLargerFace)
         TRY(RvoGlobalParams_SetErrorMessage(
             item->links.GlobalParams, RvoMessageKind_Warning,
             "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
             item->block.Label, -inner));
     constexpr z64f clear = 20, noiseAlone = 7;
     if (levels.count && levels[0].x > -noiseAlone * deviation) return profile.reset(), 1;
-    if (levels.count && levels[0].x > -clear * deviation)
+    if (!hasLargerFace && levels.count && levels[0].x > -clear * deviation)
         TRY(warn("\"%s\" is hardly deeper than the noise of the face around it: its volume is uncertain."));
     if (!regular.get() || !levels.count) return 1;
     const Map<z16s> isRegular = mapOf<z16s>(regular.get());
@@ -353,7 +354,7 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
     if (isTooMuch(hidden, volume))
         return refuse("\"%s\" was not measured: too much of its walls wasn't seen.");
     const z64f lowest = levels[0].x, deeper = lowest - hidden.lowest * scale.z;
-    if (!(deeper > std::max(mostDeeper * -lowest, depth * scale.z))) return 1;
+    if (hasLargerFace || !(deeper > std::max(mostDeeper * -lowest, depth * scale.z))) return 1;
     return RvoGlobalParams_SetErrorMessage(
         item->links.GlobalParams, RvoMessageKind_Warning,
         "The lowest place of \"%s\" wasn't seen. It may lie %.2f mm deeper.", item->block.Label, deeper);

@@ -105,8 +105,13 @@ zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Po
     }
     z64f columns = 16, rows = 16;
     if (box.low.x < box.high.x && box.low.y < box.high.y) {
-        box.low = box.low - zPoint3d64f{margin * scale.x, margin * scale.y, 0};
-        box.high = box.high + zPoint3d64f{margin * scale.x, margin * scale.y, 0};
+        const auto room = [&](z64f alongX, z64f alongY, z64f pitch) { // for half a step past the last point
+            return std::max(margin * pitch, pitch + std::hypot(alongX * scale.x, alongY * scale.y) / 2);
+        };
+        const zPoint3d64f around = {room(turned.r00, turned.r10, scale.x),
+                                    room(turned.r01, turned.r11, scale.y), 0};
+        box.low = box.low - around;
+        box.high = box.high + around;
         columns = std::round((box.high.x - box.low.x) / scale.x);
         rows = std::round((box.high.y - box.low.y) / scale.y);
     } else { // a line, of which nothing is seen

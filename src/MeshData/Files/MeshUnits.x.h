@@ -11,7 +11,7 @@ inline zResult checkUnit(RvoGlobalParams* params, RvoGeomBcd* mesh, const char* 
     RvoBcdRange r;
     TRY(findRange(nullptr, vertices, facetsOf(mesh), r));
     const z64f size = lengthOf({r.maximumX - r.minimumX, r.maximumY - r.minimumY, r.maximumZ - r.minimumZ});
-    if (vertices.count == 0 || !(size < smallest)) return 1;
+    if (!params || vertices.count == 0 || !(size < smallest)) return 1;
     zText256 name;
     TRY(zPath_BaseName(name, sizeof name, path));
     return RvoGlobalParams_SetErrorMessage(
