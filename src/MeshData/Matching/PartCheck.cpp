@@ -159,12 +159,7 @@ struct Missing {
         constexpr z64f leastShown = 0.5; // of the side that is shown best
         SurfaceIndex scan;
         TRY(scan.build(mesh));
-        Buffer<z64f> sorted; // slivers at the border of a template that is a scan may face anywhere
-        TRY(sorted.allocate(shown.size()));
-        std::copy(shown.begin(), shown.end(), sorted.begin());
-        z64f* const best = sorted.begin() + sorted.size() * 99 / 100;
-        std::nth_element(sorted.begin(), best, sorted.end());
-        const z64f least = leastShown * *best;
+        const z64f least = leastShown * *std::max_element(shown.begin(), shown.end());
         z64s all = 0, isNear = 0, isFar = 0, hidden = 0, gone = 0;
         Reach whole, found;
         for (z64s i = 0; i < expected.size(); ++i) {
