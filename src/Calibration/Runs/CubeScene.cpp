@@ -71,9 +71,9 @@ zResult CubeScene::run() {
     TRY(doubtSameBody(surface_, scans_, toBody, doubt));
     TRY(showResult());
     TRY(store());
-    if (*doubt) TRY(report_.warn(doubt));
     if (tool_.plate && !*doubt) TRY(tellOpenSizes(report_, sizes_, *tool_.plate, standAsBefore_));
-    return storeCameras();
+    TRY(storeCameras());
+    return *doubt ? report_.warn(doubt) : 1;
 }
 
 zResult CubeScene::align(const char* title, bool isRough) {

@@ -189,20 +189,21 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
     TRY(storeResult(solver));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
+    // The gravest one stays.
+    constexpr z64f mostUncertain = 0.25; // mm
+    if (fit.uncertainty > mostUncertain)
+        TRY(tell(RvoMessageKind_Warning,
+                 "The sensor's place is uncertain by %.1f mm: more scans from other sides tell it better.",
+                 fit.uncertainty));
+    if (fit.posesOut)
+        TRY(tell(RvoMessageKind_Warning, "%d of %d robot poses don't fit the others and were left out.",
+                 z32s(fit.posesOut), z32s(fit.poses.size())));
     // The two motions between them fit with all their axes reversed, too.
     if (fit.poses.size() - fit.posesOut == HandEye::leastPoses)
         TRY(tell(
             RvoMessageKind_Warning,
             "Three scans can't show whether the robot's poses are those of its flange, seen from its base: "
             "a fourth one does."));
-    if (fit.posesOut)
-        TRY(tell(RvoMessageKind_Warning, "%d of %d robot poses don't fit the others and were left out.",
-                 z32s(fit.posesOut), z32s(fit.poses.size())));
-    constexpr z64f mostUncertain = 0.25; // mm
-    if (fit.uncertainty > mostUncertain)
-        TRY(tell(RvoMessageKind_Warning,
-                 "The sensor's place is uncertain by %.1f mm: more scans from other sides tell it better.",
-                 fit.uncertainty));
     return calibrateKinematics(solver);
 }
 

@@ -100,7 +100,7 @@ zResult doubtSameBody(RVOElementSurfaceData* surface, const Buffer<SensorScan>& 
     doubt[0] = 0;
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
     const auto configured = [&](z64s i) {
-        return RvoSensorConfig_SensorDisplayTransformMatrix(config, scans[i].sensor);
+        return RvoSensorConfig_SensorTransformMatrix(config, scans[i].sensor);
     };
     const auto wasAligned = [&](z64s i) {
         return RvoSensorConfig_SensorCalibTimeStamp(config, scans[i].sensor) != 0;

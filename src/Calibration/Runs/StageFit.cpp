@@ -279,6 +279,7 @@ bool StageFit::isOnePlate(RvoJobQueue* queue) {
     constexpr z64s enough = 8000;
     z64s count = 0;
     for (const PointGroup& group : fit.groups) count += z64s(group.points.size());
+    addUnknowns(); // from the stage that was found
     const z64u step = z64u(count / enough + 1);
     for (PointGroup& group : fit.groups)
         for (z64u i = 0; i < group.points.size(); ++i)

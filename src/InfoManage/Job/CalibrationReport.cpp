@@ -34,6 +34,8 @@ zResult CalibrationReport::refuse(const char* error) const {
 
 zResult CalibrationReport::warn(const char* warning) const {
     print("\n%s\n", warning);
+    if (params_ && RvoGlobalParams_HasErrorMessage(params_) >= RvoMessageKind_Error)
+        return 1; // of a camera, say
     return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, "%s", warning) : 1;
 }
 
