@@ -72,6 +72,18 @@ private:
         return keys_.number(corners, &facets_.data[count_ - z64s(corners.size()) / 3].a);
     }
 
+    // In steps, along the axis that it follows most.
+    z64f meanEdge() {
+        const Buffer<StlKey>& keys = keys_.keys();
+        z64f sum = 0;
+        for (const RvoBcdFacet& f : Items<RvoBcdFacet>{facets_.data, count_}) {
+            const StlKey &a = keys[f.a], &b = keys[f.b];
+            sum +=
+                std::max({std::abs(z64f(a.x) - b.x), std::abs(z64f(a.y) - b.y), std::abs(z64f(a.z) - b.z)});
+        }
+        return count_ > 0 ? sum / z64f(count_) : 0;
+    }
+
     // Many programs write each face by itself: the same corner may differ by the last bit of a 32-bit float,
     // and the surface would be torn there. Corners that are as near get into one cell of a coarser grid or of
     // the same grid moved by half a cell along some axes.
@@ -83,6 +95,9 @@ private:
             farthest =
                 std::max({farthest, std::abs(z64f(key.x)), std::abs(z64f(key.y)), std::abs(z64f(key.z))});
         const z64s near = z64s(farthest * lastBit) + 1;
+        // In files written in metres, neighbours are hardly farther apart, and would become one corner.
+        constexpr z64f leastEdge = 10;
+        if (meanEdge() < leastEdge * z64f(near)) return 1;
         Buffer<z32s> roots, first;
         TRY(roots.allocate(keys.size()));
         for (z64s i = 0; i < roots.size(); ++i) roots[i] = z32s(i);

@@ -180,6 +180,13 @@ TEST_F(StlTest, FacesMeetWhereTheirCornersDiffer) {
     }
 }
 
+// Then neighbours lie only a few steps apart.
+TEST_F(StlTest, KeepsScansWrittenInMetres) {
+    const Owned<RvoGeomBcd> scan = gridMesh(60, 40, [](z32s x, z32s) { return std::sin(0.1 * x); });
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(scan))) p = toFloat(0.0002 * toDouble(p));
+    EXPECT_EQ(RvoGeomBcd_VertexCount(load(store(scan, RvoStlKind_Binary))), 60 * 40);
+}
+
 TEST_F(StlTest, WritesWhatOtherProgramsRead) {
     const std::string stored = store(roofMesh(), RvoStlKind_Text);
     const size_t end = stored.find('\n');
