@@ -5,7 +5,6 @@
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoGeomBcdMode.h"
-#include "MeshData/RvoGeomBcdReduce.h"
 #include "MeshData/RvOGeomBcdRefine.h"
 #include "MeshData/SurfaceFill.x.h"
 
@@ -36,14 +35,24 @@ bool isInside(z32s shape, zPoint3d32f half, zPoint3d32f p) {
 }
 
 // A model's facets may be larger than the shape. Then they are divided before, so that the cut follows it.
+// Each facet counts by its area, as fine details elsewhere say nothing of the large faces.
 zResult divideFor(RvoGeomBcd* mesh, zPoint3d64f size) {
-    constexpr z64f details = 20, mostFacets = 1e6;
-    const z64f wanted = std::min(size.x, size.y) / details, count = z64f(facetsOf(mesh).count);
-    TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
-    if (!(wanted > 0) || 4 * mesh->MeanEdgeLength <= details * wanted) return 1;
-    TRY(RvoGeomBcd_SetFaceNormal(mesh)); // the areas
-    const z64f needed = RvoGeomBcd_AverageArea(mesh) * count / (wanted * wanted);
-    const z64f factor = std::min(needed, mostFacets) / count;
+    constexpr z64f details = 20, mostFacets = 1e6, largest = 0.25; // of the shape
+    const z64f width = std::min(size.x, size.y), wanted = width / details;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    z64f area = 0, edges = 0;
+    for (const RvoBcdFacet& f : facets) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]),
+                          c = toDouble(vertices[f.c]);
+        const z64f own = lengthOf(cross(b - a, c - a)) / 2;
+        area += own;
+        edges += own * std::max({lengthOf(b - a), lengthOf(c - b), lengthOf(a - c)});
+    }
+    if (!(wanted > 0) || !(edges > largest * width * area)) return 1;
+    const z64f count = z64f(facets.count);
+    const z64f factor = std::min(count + area / (wanted * wanted), mostFacets) / count;
     return factor > 1 ? RvoGeomBcd_RefineSurface(mesh, factor) : 1;
 }
 

@@ -143,44 +143,35 @@ TEST_F(CutTest, LimitsTrimModels) {
     EXPECT_NEAR(surfaceOf(block), 140 * 7, 0.01);
 }
 
-// The shape lies within a facet.
+// The shape lies within a facet. Models have fine details elsewhere, here a wall that stands upright.
 TEST_F(CutTest, ShapesCutModels) {
+    std::vector<zPoint3d32f> vertices = {{0, 0, 0},  {60, 0, 0}, {60, 40, 0}, {0, 40, 0},
+                                         {30, 0, 0}, {0, 20, 0}, {60, 20, 0}, {30, 40, 0},
+                                         {15, 0, 0}, {45, 0, 0}, {15, 40, 0}, {45, 40, 0}};
+    std::vector<RvoBcdFacet> facets = {{0, 8, 5},  {8, 4, 5},  {4, 9, 5}, {9, 1, 6},  {9, 6, 5},
+                                       {6, 2, 11}, {6, 11, 7}, {6, 7, 5}, {7, 10, 5}, {10, 3, 5}};
     const struct {
         z32s command, itemType;
         z64f area; // seen from above
     } cases[] = {{RvoCommand_CropCircle, RvoItemType_Circle, 3.14159265 * 9},
                  {RvoCommand_CutCircle, RvoItemType_Circle, 2400 - 3.14159265 * 9},
                  {RvoCommand_CutOutsideRegion, RvoItemType_Region, 36}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.command);
-        mesh = meshOf({{0, 0, 0},
-                       {60, 0, 0},
-                       {60, 40, 0},
-                       {0, 40, 0},
-                       {30, 0, 0},
-                       {0, 20, 0},
-                       {60, 20, 0},
-                       {30, 40, 0},
-                       {15, 0, 0},
-                       {45, 0, 0},
-                       {15, 40, 0},
-                       {45, 40, 0}},
-                      {{0, 8, 5},
-                       {8, 4, 5},
-                       {4, 9, 5},
-                       {9, 1, 6},
-                       {9, 6, 5},
-                       {6, 2, 11},
-                       {6, 11, 7},
-                       {6, 7, 5},
-                       {7, 10, 5},
-                       {10, 3, 5},
-                       {0, 0, 0},
-                       {0, 0, 0}});
-        ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
-        const z64f left = areaAfter(c.command, add(c.itemType, 0, {.X = 33, .Y = 15}, {6, 6, 2}));
-        EXPECT_TRUE(isMeasured);
-        EXPECT_NEAR(left, c.area, 8);
+    for (const bool hasDetails : {false, true}) {
+        if (hasDetails) {
+            const Owned<RvoGeomBcd> details = gridMesh(40, 40, [](z32s, z32s) { return 0; });
+            const z32s first = z32s(vertices.size());
+            for (const zPoint3d32f& p : verticesOf(details)) vertices.push_back({80, p.x / 20, p.y / 20});
+            for (const auto& [a, b, c] : facetsOf(details))
+                facets.push_back({first + a, first + b, first + c});
+        }
+        for (const auto& c : cases) {
+            SCOPED_TRACE(testing::Message() << c.command << (hasDetails ? ", with details" : ""));
+            mesh = meshOf(vertices, facets);
+            ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
+            const z64f left = areaAfter(c.command, add(c.itemType, 0, {.X = 33, .Y = 15}, {6, 6, 2}));
+            EXPECT_TRUE(isMeasured);
+            EXPECT_NEAR(left, c.area, 8);
+        }
     }
 }
 
