@@ -58,11 +58,11 @@ TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
     EXPECT_NEAR(item->block.Deviation, 0, 0.001);
 }
 
-TEST_F(BodyVolume, IsThatOfModelsTurnedInsideOut) {
+TEST_F(BodyVolume, IsNegativeWhenTurnedInsideOut) {
     const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
     for (RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) std::swap(f.a, f.b);
     run(mesh);
-    expect(1000, 0.001);
+    expect(-1000, 0.001);
 }
 
 // Some programs write each facet once for either side. Once refined, both sides are divided in other ways.
@@ -167,6 +167,28 @@ TEST_F(BodyVolume, TellsBodiesFromCavities) {
             expect(volume, 0.01);
             EXPECT_NEAR(item->block.Deviation, 0, isOpen ? volume : 0.001);
         }
+}
+
+// Scans of a pipe hardly show its end faces: the lids of its outside and of its bore lie on each other.
+TEST_F(BodyVolume, OfSlicesOfPipesWithoutEndFaces) {
+    constexpr z32s sides = 90;
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    for (const z64f radius : {20, 15}) {
+        const Owned<RvoGeomBcd> rod = polygonMesh(sides, radius, 30);
+        const z32s first = z32s(vertices.size());
+        for (const zPoint3d32f& p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(rod))) vertices.push_back(p);
+        const auto isWall = [&](const RvoBcdFacet& f) {
+            return std::min({f.a, f.b, f.c}) < sides && std::max({f.a, f.b, f.c}) >= sides;
+        };
+        for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(rod)))
+            if (isWall(f))
+                facets.push_back(
+                    {first + f.a, first + (radius < 20 ? f.c : f.b), first + (radius < 20 ? f.b : f.c)});
+    }
+    slice(2, 5, 25);
+    run(meshOf(vertices, facets));
+    expect(20 * sides / 2. * std::sin(2 * std::numbers::pi / sides) * (20 * 20 - 15 * 15), 0.1);
 }
 
 // Each of its two tips belongs to half of all facets. Comparing these with each other would take minutes.
