@@ -191,8 +191,10 @@ private:
                           std::any_of(std::begin(extremes), std::end(extremes),
                                       [&](zPoint3d64f p) { return !encloses(p, isOfMain); });
         }
+        // Where bodies disagree, it wasn't the mesh that was turned inside out, but some of them.
+        const bool turnsMain = main < 0 && std::ranges::count(isTurned, 1) > 0;
         for (RvoBcdFacet& f : facets_)
-            if (isValid(f, z32s(points_.count)) && isTurned[shellOf[f.a]]) std::swap(f.b, f.c);
+            if (isValid(f, z32s(points_.count)) && isTurned[shellOf[f.a]] != turnsMain) std::swap(f.b, f.c);
         return findOverlap();
     }
     // Vertical lines tell how many bodies lie around each of their points.

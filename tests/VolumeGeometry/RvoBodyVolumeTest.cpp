@@ -143,7 +143,8 @@ TEST_F(BodyVolume, TellsBodiesFromCavities) {
     } others[] = {{{10, 10, 10}, {30, 0, 0}, false, 2000}, {{10, 10, 10}, {30, 0, 0}, true, 2000},
                   {{10, 10, 10}, {10, 0, 0}, true, 2000},  {{10, 10, 10}, {0, 0, 10}, false, 2000},
                   {{4, 4, 4}, {0, 0, 3}, true, 1000 - 64}, {{4, 4, 4}, {0, 0, 3}, false, 0},
-                  {{10, 10, 10}, {8, 8, 8}, false, 0},     {{30, 4, 4}, {0, 0, 0}, false, 0}};
+                  {{12, 12, 12}, {30, 0, 0}, true, 2728},  {{10, 10, 10}, {8, 8, 8}, false, 0},
+                  {{30, 4, 4}, {0, 0, 0}, false, 0}};
     for (const bool isOpen : {false, true})
         for (const auto& [size, place, isTurned, volume] : others) {
             SCOPED_TRACE(testing::Message()
