@@ -227,7 +227,8 @@ struct SeenPart {
 zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
     constexpr z64f mostSeen = 0.08, widest = 0.12; // of the area, and of the side of a square as large
     constexpr z64f longer = 3;                     // than wide: a strip
-    constexpr z64f mostOfEdge = 0.5, roundest = 1.5;
+    constexpr z64f mostOfEdge = 0.5;
+    constexpr z64f roundest = 1.5, widths = 8; // radii of edges: of the region's side, and of what is seen
     const z64f pixels = plane.area / run.scale.x / run.scale.y, count = plane.fitter->pixelCount;
     if (count > mostOfEdge * pixels) return 1;
     const SeenPart seen(run, plane);
@@ -235,8 +236,8 @@ zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
     const bool isSmall = std::max(count, z64f(seen.valid)) <= mostSeen * pixels;
     if (isSmall && isStrip && 12 * seen.across <= widest * widest * plane.area)
         return refuse(run, plane, "\"%s\" was not measured: only a narrow strip of its region is seen.");
-    if (isStrip && !isFlatnessAsked(*plane.item) &&
-        seen.radius(run, plane) < roundest * std::sqrt(plane.area))
+    const z64f largest = std::min(roundest * std::sqrt(plane.area), widths * std::sqrt(12 * seen.across));
+    if (isStrip && !isFlatnessAsked(*plane.item) && seen.radius(run, plane) < largest)
         return refuse(run, plane, "\"%s\" was not measured: its region shows only a rounded edge.");
     return 1;
 }

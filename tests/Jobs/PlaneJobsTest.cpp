@@ -239,6 +239,17 @@ TEST(PlaneStepJob, TakesNoRoundedEdgeForAFace) {
         }
 }
 
+// A rail of 2.5 mm is bowed across by 0.035.
+TEST(PlaneStepJob, MeasuresNarrowCrownedFaces) {
+    MadePlaneJob job(RvoCommand_PlaneStep);
+    job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 9, 0, 16, 16);
+    job.run([](z64f x, z64f) {
+        const z64f across = x - 9;
+        return x < 0 ? 0 : std::abs(across) < 1.25 ? 6 - across * across / 44 : missed;
+    });
+    job.expect("Plane-plane Distance 1-2", 5.99, 0.01);
+}
+
 // Both ends of a deck that is bowed by 0.05, with a bore in each region.
 TEST(FlatnessJob, LeavesBoresOutOfEachRegion) {
     MadePlaneJob job(RvoCommand_Flatness);
