@@ -96,15 +96,22 @@ bool fitReferenceLine(Sensor& sensor) {
     return true;
 }
 
-// Users also give the distance without its sign. Then all bands lie about that far on the other side.
+// Users also give the distance without its sign. Then the bands lie about that far on the other side: in the
+// mean, since a part that has moved is nearer to some sensors and farther from others. Normals of sensors
+// that look from the side and from above are chosen in different ways.
 void turnNormals(RvoPlanarContour* tool) {
     const z64f distance = planarContourItem::distance.of(tool->item);
     const std::span<Sensor> sensors(tool->sensors, z64u(tool->sensorCount));
-    const bool areReversed = std::ranges::all_of(sensors, [=](const Sensor& sensor) {
-        return !sensor.measured || std::abs(sensor.distance() + distance) < std::abs(distance) / 2;
-    });
-    for (Sensor& sensor : sensors)
-        if (areReversed) sensor.normal = -sensor.normal;
+    for (const bool fromSide : {false, true}) {
+        const auto forEach = [&](auto&& visit) {
+            for (Sensor& sensor : sensors)
+                if (sensor.measured && isSeenFromSide(sensor) == fromSide) visit(sensor);
+        };
+        z64f sum = 0, count = 0;
+        forEach([&](const Sensor& sensor) { sum += sensor.distance(), ++count; });
+        if (count > 0 && std::abs(sum / count + distance) < std::abs(distance) / 2)
+            forEach([](Sensor& sensor) { sensor.normal = -sensor.normal; });
+    }
 }
 
 // ---- the motion

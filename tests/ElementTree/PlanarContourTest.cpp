@@ -89,6 +89,22 @@ TEST(PlanarContour, ShowsTheContours) {
     EXPECT_LT(after, 0.1);
 }
 
+// Some sensors see the bands from above, others from the side, and users give the distance with either sign.
+TEST(PlanarContour, KnowsOnWhichSideTheBandsLie) {
+    for (const z64f sign : {1., -1.})
+        for (const z64f tilt : {20., 46., -46.}) {
+            SCOPED_TRACE(testing::Message() << sign << ", " << tilt);
+            BandsJob job({0, 120, 240}, RvoCommand_AffineMapsExternal, {.region = {12, 26}});
+            job.scan.sensors[1].pose.A = tilt;
+            RvoElementItem_SetFilterWidth(job.item, sign * job.apart);
+            job.place(0.5, 0.3, -0.2);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+            EXPECT_NEAR(RvoElementItem_Coordinate(job.item).X, 0.3, 0.05);
+            EXPECT_NEAR(RvoElementItem_Coordinate(job.item).Y, -0.2, 0.05);
+        }
+}
+
 TEST(PlanarContour, GivesNothingWithoutBands) {
     BandsJob job({0, 90, 180, 270}, RvoCommand_AffineMapsExternal);
     job.scan.add(Plane{}, {.Z = -6});
