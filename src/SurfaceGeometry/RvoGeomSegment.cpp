@@ -10,6 +10,7 @@
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/RoundAreas.h"
 #include "SurfaceGeometry/TableSearch.h"
+#include "Utilities/BandSums.h"
 #include "Utilities/NoHeight.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoJobQueue.h"
@@ -376,21 +377,32 @@ zResult tellTableHeight(const Segmentation& run) {
         run.tableHeight);
 }
 
-// A face that lies at the limit counts here and there, as noise has it.
+// A face that lies at the limit counts here and there, as noise has it. So does the line where a slope
+// crosses it, but that fills no tile.
 zResult tellTornFaces(const Segmentation& run, z32s lowest, z64f fewestPixels) {
     const Map<z32s> heights = run.heights();
     const Map<z16s> mask = run.mask();
+    constexpr z64s side = 16, fewest = 24; // of a tile, and of its pixels
     const z64f steep = run.scale.x / run.scale.z;
+    const auto tornIn = [&](z64s row, z64s column) {
+        z64s torn = 0;
+        for (z64s y = row; y < std::min(row + side, heights.rows); ++y)
+            for (z64s x = std::max<z64s>(column, 1); x < std::min(column + side, heights.columns - 1); ++x) {
+                const z32s* const own = &heights.at(y, x);
+                const bool isHigh = *own >= lowest;
+                if (isHigh == (own[-1] >= lowest) || isHigh == (own[1] >= lowest)) continue;
+                const z16s* const seen = &mask.at(y, x);
+                torn += seen[-1] > 0 && seen[0] > 0 && seen[1] > 0 &&
+                        std::abs(z64f(own[-1]) - *own) < steep && std::abs(z64f(own[1]) - *own) < steep;
+            }
+        return torn;
+    };
     z64s torn = 0;
-    for (z64s y = 0; y < heights.rows; ++y)
-        for (z64s x = 1; x < heights.columns - 1; ++x) {
-            const z32s* const own = &heights.at(y, x);
-            const bool isHigh = *own >= lowest;
-            if (isHigh == (own[-1] >= lowest) || isHigh == (own[1] >= lowest)) continue;
-            const z16s* const seen = &mask.at(y, x);
-            torn += seen[-1] > 0 && seen[0] > 0 && seen[1] > 0 && std::abs(z64f(own[-1]) - *own) < steep &&
-                    std::abs(z64f(own[1]) - *own) < steep;
-        }
+    TRY(sumInBands(run.queue, (heights.rows + side - 1) / side, torn, [&](z64s begin, z64s end, z64s& sum) {
+        for (z64s row = begin * side; row < end * side; row += side)
+            for (z64s column = 0; column < heights.columns; column += side)
+                if (const z64s count = tornIn(row, column); count >= fewest) sum += count;
+    }));
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
     if (8 * z64f(torn) <= std::max(fewestPixels, 100.0) || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(

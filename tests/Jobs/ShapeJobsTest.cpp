@@ -418,6 +418,20 @@ TEST(PartsJob, TellsOfFacesAtTheLimit) {
     }
 }
 
+// Noise also takes the line apart where a slope crosses the limit.
+TEST(PartsJob, SlopesMayCrossTheLimit) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.noise = 0.02;
+    scan.add(Relief{[](z64f x, z64f y) { return std::abs(x) < 18 && std::abs(y) < 8 ? 10.5 + 0.15 * y : 0; }});
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Count", 1, 0);
+    EXPECT_EQ(job.message(), "");
+}
+
 // A weld stud on its collar, as the user sets it in the list of settings.
 TEST(CircleJob, FindsTheCircleOfTheNominalRadius) {
     const struct {
