@@ -54,6 +54,8 @@ bool readInput(RobotScan& scan) {
     return (scan.raw || scan.heights) && scan.columns > 1 && scan.rows > 1;
 }
 
+bool hasPose(const RvoTransform3D& frame) { return frame.r00 != 0 || frame.r10 != 0 || frame.r20 != 0; }
+
 zResult placePoints(RobotScan& scan) {
     TRY(makeMap<zPoint3d32f>(scan.placed, scan.rows, scan.columns));
     TRY(makeMap<z32s>(scan.numbers, scan.rows, scan.columns));
@@ -62,7 +64,7 @@ zResult placePoints(RobotScan& scan) {
     for (z64s i = 0; i < scan.rows * scan.columns; ++i) {
         const RvoTransform3D& frame = scan.frames[i / scan.columns];
         zPoint3d64f p = {};
-        bool isValid = frame.r00 != 0 || frame.r10 != 0 || frame.r20 != 0; // else no pose was given for it
+        bool isValid = hasPose(frame);
         if (scan.raw) {
             const zPoint3d16s r = scan.raw[i];
             isValid = isValid && r.x != noHeight && r.y != noHeight && r.z != noHeight;
@@ -106,23 +108,26 @@ zResult findFrames(RobotScan& scan, RvoSensorConfig* config, RvoRobotTrans* robo
     return 1;
 }
 
-// False when all profiles lie in one place.
+// False when all profiles that have a pose lie in one place.
 bool isMoved(const RobotScan& scan) {
     constexpr z64f least = 0.001; // mm, anywhere in a profile
     const auto placesOf = [](const RvoTransform3D& frame) {
         return std::pair{pointToOuter(frame, {0, 0, 0}), pointToOuter(frame, {32767, 0, 32767})};
     };
-    const auto [first, second] = placesOf(scan.frames[0]);
-    return std::any_of(scan.frames, scan.frames + scan.rows, [&](const RvoTransform3D& frame) {
+    const std::span frames(scan.frames, z64u(scan.rows));
+    const auto start = std::ranges::find_if(frames, hasPose);
+    if (start == frames.end()) return false;
+    const auto [first, second] = placesOf(*start);
+    return std::any_of(start, frames.end(), [&](const RvoTransform3D& frame) {
         const auto [a, b] = placesOf(frame);
-        return lengthOf(a - first) > least || lengthOf(b - second) > least;
+        return hasPose(frame) && (lengthOf(a - first) > least || lengthOf(b - second) > least);
     });
 }
 
 // ---- height map
 
 // The scan's points with one more row and column on each side. Points stand for whole pixels: where the
-// surface ends, a place follows that lies half the way to the next point.
+// surface ends, a place follows that lies half the way to the next point. None joins two surfaces.
 struct RimmedScan {
     z64s columns, rows;
     Buffer<zPoint3d32f> places;
@@ -151,6 +156,7 @@ struct RimmedScan {
                     continue;
                 }
                 zPoint3d64f sum = {};
+                z64f low = HUGE_VAL, high = -HUGE_VAL, width = 0;
                 z32s count = 0;
                 const auto follow = [&](z64s down, z64s right) {
                     const z32s last = pointAt(y - 1 - down, x - 1 - right),
@@ -158,7 +164,10 @@ struct RimmedScan {
                     if (last < 0 || before < 0) return;
                     zPoint3d64f step = toDouble(placed[last]) - toDouble(placed[before]);
                     if (std::abs(step.z) > 2 * std::hypot(step.x, step.y)) step.z = 0; // a flank
-                    sum = sum + toDouble(placed[last]) + 0.5 * step;
+                    const zPoint3d64f next = toDouble(placed[last]) + 0.5 * step;
+                    sum = sum + next;
+                    low = std::min(low, next.z), high = std::max(high, next.z);
+                    width = std::max(width, std::hypot(step.x, step.y));
                     points[i] = last;
                     ++count;
                 };
@@ -166,6 +175,7 @@ struct RimmedScan {
                 if (count == 0)
                     for (const z64s way : {-1, 1}) follow(way, way), follow(way, -way);
                 isAdded[i] = 1;
+                if (high - low > 2 * width) points[i] = -1;
                 if (count > 0) places[i] = toFloat(1.0 / count * sum);
             }
         });

@@ -167,19 +167,36 @@ TEST_F(RobotScanTest, ReversedSensorsSeeTheSame) {
         }
 }
 
-// The file tells where the robot was in the first 101 rows.
+// One column lies in the shadow of a step. Nothing shows a slope there.
+TEST_F(RobotScanTest, NoSlopeJoinsTwoSurfaces) {
+    scanPlane(0, 0);
+    for (z32s i = 0; i < rows * columns; ++i) {
+        const z32s column = i % columns;
+        heights[z64u(i)] = column < 100 ? 10000 : column == 100 ? noHeight : 0;
+    }
+    ASSERT_EQ(run(), 1);
+    z64s between = 0;
+    const z64s count = eachPoint([&](zPoint3d64f p) { between += p.z > 0.01 && p.z < 9.99; });
+    EXPECT_EQ(between, 0);
+    EXPECT_GT(count, 0.97 * rows * columns);
+}
+
+// The file tells where the robot was in the first 101 rows, in which it may also have stood still.
 TEST_F(RobotScanTest, RowsWithoutAPoseAreLeftOut) {
     const Scratch scratch;
     const std::string path = scratch.path("frames.txt");
-    std::ofstream file(path);
-    for (const z32s row : {0, 30, 70, 100})
-        file << "100; " << 50 + 0.1 * row << "; 0; 0; 0; 0; " << row + 5 << "\n";
-    file.close();
     RvoGlobalParams_SetLiveFrameInputName(params, path.c_str());
     RvoGlobalParams_SetRobotScanMode(params, 3, 0);
-    scanPlane(0.3, 0);
     RvoElementItem_SetSensitivity2(item, 2);
-    ASSERT_EQ(run(), 1);
+    for (const z64f step : {0., 0.1}) {
+        std::ofstream file(path);
+        for (const z32s row : {0, 30, 70, 100})
+            file << "100; " << 50 + step * row << "; 0; 0; 0; 0; " << row + 5 << "\n";
+        file.close();
+        scanPlane(0.3, 0);
+        ASSERT_EQ(run(), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(item) != 0, step > 0);
+    }
     const auto vertices = verticesOf(RVOElementSurfaceData_BcdFile(surface));
     EXPECT_NEAR(z64f(vertices.count), 101 * columns * 96 / 97., 2);
     for (const zPoint3d32f v : vertices) ASSERT_NEAR(v.z, planeAt(0.3, v.x, v.y), 0.002);
