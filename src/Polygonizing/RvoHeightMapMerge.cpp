@@ -15,6 +15,7 @@ struct RvoHeightMapMerge : zObject {
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
     PointBox seen;       // by the frames of the cycle, in the map
+    zPoint3d64f planned; // the size of what all frames show, if each shows as much as the first
     bool isOpen = false; // a cycle has begun
     bool hasIntensity = true;
     bool isSeeing[mostSensors] = {}; // in any frame of the cycle
@@ -72,6 +73,7 @@ zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames,
     if (sensors.isEmpty()) return zFailure_NoInput;
     PointBox all;
     for (z32s frame = 0; frame < frames; ++frame) all.include(sensors, poseOf(tool, frame));
+    tool->planned = all.size();
 
     const zPoint3d64f wanted = RvoSensorConfig_OutputScale(tool->config);
     const zPoint3d64f area = RvoSensorConfig_OutputRange(tool->config);
@@ -98,15 +100,20 @@ zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames,
 }
 
 // How many cells are missing on both sides of an axis. A map whose length the user has set moves instead, as
-// far as it has shown nothing on the other side.
+// far as it has shown nothing on the other side. One that is to show only a part of the frames stays.
 struct MissingCells {
-    z64s before, behind;
+    z64s before = 0, behind = 0;
 
-    MissingCells(z64f low, z64f high, z64f offset, z64s count, z64f scale, bool isFixed) {
-        constexpr z64s step = 4; // rows keep their length a multiple of it
+    MissingCells(z64f low, z64f high, z64f offset, z64s count, z64f scale, z64f length, z64f planned) {
+        constexpr z64s step = 4;       // rows keep their length a multiple of it
+        constexpr z64f noticed = 0.01; // of a cell
+        const bool isFixed = length > 0;
+        if (isFixed && length < planned) return;
         const z64f end = offset + z64f(count) * scale;
         const auto cellsOf = [&](z64f length) { // at least that long, in steps
-            return length > 0 ? (z64s(std::min(length / scale, z64f(mostCells))) / step + 1) * step : 0;
+            return length > noticed * scale
+                       ? (z64s(std::min(length / scale, z64f(mostCells))) / step + 1) * step
+                       : 0;
         };
         before = cellsOf(offset - low);
         behind = cellsOf(high - end);
@@ -124,8 +131,8 @@ zResult makeRoom(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frame) {
     const auto [low, high] = tool->seen;
     const zPoint3d64f area = RvoSensorConfig_OutputRange(tool->config);
     StitchGrid& grid = tool->grid;
-    const MissingCells x(low.x, high.x, grid.offset.x, grid.columns, grid.scale.x, area.x > 0),
-        y(low.y, high.y, grid.offset.y, grid.rows, grid.scale.y, area.y > 0);
+    const MissingCells x(low.x, high.x, grid.offset.x, grid.columns, grid.scale.x, area.x, tool->planned.x),
+        y(low.y, high.y, grid.offset.y, grid.rows, grid.scale.y, area.y, tool->planned.y);
     if (!x.before && !x.behind && !y.before && !y.behind) return 1;
     if (grid.columns + x.before + x.behind > mostCells || grid.rows + y.before + y.behind > mostCells)
         return zFailure_NoInput;

@@ -89,6 +89,19 @@ TEST_F(HeightMapMergeTest, ShowsWhatOnlyLaterFramesSee) {
         }
 }
 
+// A map that is to show less than the frames do lies in their middle, whichever comes first.
+TEST_F(HeightMapMergeTest, SmallMapsStayInTheirPlace) {
+    RvoSensorConfig_SetOutputRange(config, {30, 16, 0});
+    z64f offsets[2];
+    for (const z32s way : {0, 1}) {
+        for (z32s i = 0; i < 3; ++i)
+            *RvoSensorConfig_FramePoseCoordinate(config, i) = {.X = (way ? -20.0 : 20.0) * (i - 1)};
+        for (z32s frame = 0; frame < 3; ++frame) ASSERT_EQ(runFrame(frame), 1);
+        offsets[way] = RVOElementSurfaceData_OutputOffset(surface, 0).x;
+    }
+    EXPECT_NEAR(offsets[0], offsets[1], 0.3);
+}
+
 // Pixels that lie between those of the other frames see a little more of a disc.
 TEST_F(HeightMapMergeTest, PartsDontGrowWithTheirFrames) {
     constexpr z64f radius = 4.5;
