@@ -172,9 +172,10 @@ zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
         if (isComplete) refuseInput(surface);
         return 1;
     }
-    if (empty >= 0)
-        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                            "Scan %d shows nothing: the mesh has a gap there.", empty + 1));
+    if (empty >= 0 && isComplete) // machines that turn leave out more
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "The mesh has a gap at scan %d: it shows nothing, or the machine stood still.", empty + 1));
     TRY(compareScans(scans, params));
     TRY(RvoGeomBcd_SetRange(joined));
     return RVOElementSurfaceData_SetBcdFile(surface, joined.release(), 1);

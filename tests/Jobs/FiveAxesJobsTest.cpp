@@ -88,7 +88,7 @@ const bool added = add({
     {"Glue path with a gap", RvoCommand_GluePath, addWaves,
      [](MadeJob& job) {
          checkMesh<213760, 20>(job);
-         EXPECT_NE(job.message().find("Scan 5 shows nothing"), std::string::npos) << job.message();
+         EXPECT_NE(job.message().find("gap at scan 5"), std::string::npos) << job.message();
      },
      feedFrames<true, 4>},
 });
@@ -143,6 +143,12 @@ TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
     checkMesh<296800, 2>(job);
+
+    for (const RvoAxisSlot axis : {RvoAxisSlot_X, RvoAxisSlot_Y, RvoAxisSlot_Z}) // it also stands still
+        RvoSensorConfig_SetFrameProfileEndPosition(
+            config, 3, axis, RvoSensorConfig_FrameProfileStartPosition(config, 3, axis));
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
 }
 
 // Its scans meet elsewhere than the machine says.
