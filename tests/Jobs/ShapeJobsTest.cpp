@@ -425,7 +425,8 @@ TEST(PartsJob, SlopesMayCrossTheLimit) {
     job.start();
     SimulatedScan scan;
     scan.noise = 0.02;
-    scan.add(Relief{[](z64f x, z64f y) { return std::abs(x) < 18 && std::abs(y) < 8 ? 10.5 + 0.15 * y : 0; }});
+    scan.add(
+        Relief{[](z64f x, z64f y) { return std::abs(x) < 18 && std::abs(y) < 8 ? 10.5 + 0.15 * y : 0; }});
     scan.feed(job);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     job.expect("Count", 1, 0);
