@@ -29,8 +29,7 @@ struct Faces {
         moved = std::max(moved, other.moved);
     }
     // What `moved` becomes; too much when the way doesn't lead along the faces.
-    z32f after(zPoint3d64f way) const {
-        constexpr z64f steepest = 0.25;
+    z32f after(zPoint3d64f way, z64f steepest) const {
         const z64f square = xx * way.x * way.x + yy * way.y * way.y + zz * way.z * way.z +
                             2 * (xy * way.x * way.y + xz * way.x * way.z + yz * way.y * way.z);
         const z64f across = std::sqrt(std::max(area > 0 ? square / area : 0, 0.0));
@@ -38,12 +37,17 @@ struct Faces {
     }
 };
 
+// How far roots may move across the faces around them.
+struct Limits {
+    z64f farthest = 0;
+    z64f steepest = 0.25; // of their way
+};
+
 class Joiner {
 public:
     Joiner(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) : vertices_(vertices), facets_(facets) {}
-    // Roots move across the faces around them by `farthest` at most.
-    zResult start(z64f farthest) {
-        farthest_ = farthest;
+    zResult start(const Limits& limits) {
+        limits_ = limits;
         TRY(representatives_.allocate(vertices_.count));
         for (z32s i = 0; i < representatives_.size(); ++i) representatives_[i] = i;
         if (facets_.count > std::numeric_limits<z32s>::max() / 3) return zFailure_NoMemory;
@@ -83,10 +87,11 @@ public:
         const zPoint3d32f mean = toFloat(1.0 / sizeof...(roots) * (toDouble(vertices_[roots]) + ...));
         for (const zPoint3d32f place : {mean, vertices_[roots]...}) {
             const auto after = [&](z32s root) {
-                return faces_[root].after(toDouble(place) - toDouble(vertices_[root]));
+                return faces_[root].after(toDouble(place) - toDouble(vertices_[root]), limits_.steepest);
             };
             const z32f moved = std::max({after(roots)...});
-            if (moved > farthest_ || !staysSurface({roots...}) || turnsOver({roots...}, toDouble(place)))
+            if (moved > limits_.farthest || !staysSurface({roots...}) ||
+                turnsOver({roots...}, toDouble(place)))
                 continue;
             Faces joined;
             ((joined += faces_[roots]), ...);
@@ -183,7 +188,7 @@ private:
     Buffer<z32s> visits_;
     z32s visit_ = 0;
     Buffer<Faces> faces_;
-    z64f farthest_ = 0;
+    Limits limits_ = {};
 };
 
 constexpr z64f mostAcross = 0.02; // of a facet's size
@@ -202,6 +207,68 @@ z64f meanSize(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
         count += 1;
     }
     return count > 0 ? sum / count : 0;
+}
+
+// How far each vertex lies above the middle of those around it.
+zResult findHeights(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, Buffer<z32f>& heights) {
+    struct Surroundings {
+        zPoint3d64f normal = {}, ways = {}; // from the others to the vertex
+        z64f count = 0;
+    };
+    Buffer<Surroundings> around;
+    TRY(around.allocate(vertices.count));
+    std::fill(around.begin(), around.end(), Surroundings{});
+    for (const RvoBcdFacet& f : facets) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]),
+                          c = toDouble(vertices[f.c]);
+        for (const z32s corner : {f.a, f.b, f.c}) {
+            Surroundings& own = around[corner];
+            own.normal += cross(b - a, c - a);
+            own.ways += 3.0 * toDouble(vertices[corner]) - (a + b + c);
+            own.count += 2;
+        }
+    }
+    TRY(heights.allocate(vertices.count));
+    for (z64s i = 0; i < heights.size(); ++i) {
+        const auto& [normal, ways, count] = around[i];
+        const z64f length = lengthOf(normal);
+        heights[i] = length > 0 ? z32f(dot(normal, ways) / (length * count)) : 0;
+    }
+    return 1;
+}
+
+// The deviation of a scan's vertices from the surface. Around most facets noise has one corner above its
+// neighbours, one below, and no two alike. On rods, ribs and grooves of models two of them lie on the same
+// edge.
+zResult findNoise(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, z64f& noise) {
+    constexpr z64f share = 0.33; // of the noise that half of the facets show
+    Buffer<z32f> heights, shown;
+    TRY(findHeights(vertices, facets, heights));
+    for (const RvoBcdFacet& f : facets) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        z32f own[] = {heights[f.a], heights[f.b], heights[f.c]};
+        std::sort(std::begin(own), std::end(own));
+        TRY(shown.append(std::max(0.f, std::min({-own[0], own[2], own[1] - own[0], own[2] - own[1]}))));
+    }
+    noise = 0;
+    if (shown.empty()) return 1;
+    z32f* const middle = shown.begin() + shown.size() / 2;
+    std::nth_element(shown.begin(), middle, shown.end());
+    noise = *middle / share;
+    return 1;
+}
+
+// Noise moves vertices across the faces as well: then joining may do so too.
+zResult findLimits(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, Limits& limits) {
+    constexpr z64f mostNoise = 0.2; // of a facet's size. What is rougher is a shape
+    const z64f size = meanSize(vertices, facets);
+    z64f noise = 0;
+    TRY(findNoise(vertices, facets, noise));
+    noise = std::min(noise, mostNoise * size);
+    limits = {mostAcross * size + 2 * noise};
+    if (size > 0) limits.steepest += noise / size;
+    return 1;
 }
 
 // Facets without an area count too.
@@ -288,7 +355,7 @@ zResult RvoGeomBcd_DeleteSharpTriangle(RvoGeomBcd* mesh, z64f distance) {
     CHECK(mesh);
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     Joiner joiner(vertices, facetsOf(mesh));
-    TRY(joiner.start(mostAcross * distance));
+    TRY(joiner.start({mostAcross * distance}));
     for (z32s pass = 0; pass < 2; ++pass)
         eachFacet(joiner, facetsOf(mesh), vertices.count,
                   [&](RvoBcdFacet& f) { collapseShort(joiner, f, distance, mesh->VertexOffset); });
@@ -299,8 +366,10 @@ zResult RvoGeomBcd_RemoveSharpTriangles(RvoGeomBcd* mesh) {
     CHECK(mesh);
     TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    Limits limits;
+    TRY(findLimits(vertices, facetsOf(mesh), limits));
     Joiner joiner(vertices, facetsOf(mesh));
-    TRY(joiner.start(mostAcross * meanSize(vertices, facetsOf(mesh))));
+    TRY(joiner.start(limits));
     eachFacet(joiner, facetsOf(mesh), vertices.count,
               [&](RvoBcdFacet& f) { collapseSharp(joiner, f, z32f(mesh->MeanEdgeLength)); });
     mesh->VertexNormalState = mesh->FacetNormalState = 0;

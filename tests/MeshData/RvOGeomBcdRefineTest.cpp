@@ -2,6 +2,7 @@
 
 #include "MeshData/RvoGeomBcdReduce.h"
 #include "MeshData/RvOGeomBcdRefine.h"
+#include "Utilities/SeededRandom.h"
 
 #include <cmath>
 #include <set>
@@ -254,6 +255,24 @@ TEST(MeshReductionTest, KeepsTheShapeOfModels) {
             EXPECT_TRUE(edges.isOriented);
             EXPECT_EQ(edges.open, 0u);
         }
+}
+
+// A scan with points in irregular places has as many sharp triangles with noise as without.
+TEST(MeshReductionTest, RemovesSharpTrianglesOfNoisyScans) {
+    for (const z64f noise : {0., 0.05, 0.1}) {
+        SCOPED_TRACE(noise);
+        const Owned<RvoGeomBcd> mesh = gridMesh(60, 60, [](z32s, z32s) { return 0; });
+        z64u next = 0;
+        for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))) {
+            const z64f x = randomAt(1, ++next), y = randomAt(2, next), z = randomAt(3, next);
+            p = toFloat(toDouble(p) +
+                        zPoint3d64f{0.98 * x - 0.49, 0.98 * y - 0.49, noise * std::sqrt(12) * (z - 0.5)});
+        }
+        const z32s before = RvoGeomBcd_FacetCount(mesh);
+        ASSERT_EQ(RvoGeomBcd_RemoveSharpTriangles(mesh), 1);
+        EXPECT_LT(RvoGeomBcd_FacetCount(mesh), 0.93 * before);
+        EXPECT_TRUE(Edges(mesh).isOriented);
+    }
 }
 
 TEST(MeshReductionTest, RemovesSharpTriangles) {
