@@ -393,6 +393,27 @@ TEST(RoughnessJobs, KeepTexturesThatStandOut) {
     }
 }
 
+// No form follows them, so what lies off one is no flaw.
+TEST(RoughnessJobs, KeepShortWaves) {
+    for (const z64f height : {0.01, 0.03, 0.1}) {
+        SCOPED_TRACE(height);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceRoughness), 1);
+        RvoElementItem* const area = job.item(RvoItemType_Plane);
+        roughnessItem::cutOff.in(area->block) = 0.25;
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.0003;
+        scan.sensors[0].columns = 250, scan.sensors[0].rows = 250;
+        scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
+        scan.add(Relief{[=](z64f x, z64f) { return height * std::sin(turn * x / 0.6); }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NE(job.value("Sa1(um)"), notMeasured) << job.message();
+        EXPECT_EQ(job.message().find("has steps"), std::string::npos) << job.message();
+    }
+}
+
 // Sensors look down on it, its texture stands on its side.
 TEST(RoughnessJobs, MeasureThinShafts) {
     for (const z64f radius : {2.5, 3.0, 5.0, 20.0}) {

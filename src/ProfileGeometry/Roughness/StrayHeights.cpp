@@ -92,20 +92,21 @@ private:
     zResult findMore(RvoJobQueue* queue, Buffer<z64s>& strays) const {
         constexpr z64s reach = 2;
         const z64s columns = marks_.columns;
-        Buffer<z64s> around;
+        Buffer<z8u> isStrayAt; // first: what lies around one
+        TRY(isStrayAt.allocate(marks_.count()));
         for (const z64s i : strays)
             for (z64s y = std::max<z64s>(i / columns - reach, 0);
                  y <= std::min(i / columns + reach, marks_.rows - 1); ++y)
                 for (z64s x = std::max<z64s>(i % columns - reach, 0);
                      x <= std::min(i % columns + reach, columns - 1); ++x)
-                    if (marks_.at(y, x)) TRY(around.append(y * columns + x));
-        Buffer<z8u> isStrayAt;
-        TRY(isStrayAt.allocate(around.size()));
-        TRY(runInBands(queue, around.size(),
-                       [&](z64s i) { isStrayAt[i] = isStray(around[i] / columns, around[i] % columns); }));
+                    isStrayAt[y * columns + x] = marks_.at(y, x) != 0;
+        TRY(runInBands(queue, marks_.rows, [&](z64s y) {
+            for (z64s x = 0; x < columns; ++x)
+                if (z8u& is = isStrayAt[y * columns + x]) is = isStray(y, x);
+        }));
         strays.clear();
-        for (z64s i = 0; i < around.size(); ++i)
-            if (isStrayAt[i]) TRY(strays.append(around[i]));
+        for (z64s i = 0; i < isStrayAt.size(); ++i)
+            if (isStrayAt[i]) TRY(strays.append(i));
         return 1;
     }
 

@@ -315,10 +315,17 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     MainForm form;
     TRY(subtractMainForm(queue, marks, heights, form));
     if (form.isOther) TRY(relief.find(queue, heights, marks, cutOff));
+    const bool isWavy = form.deviation > relief.usual; // then heights off the form are waves
+    if (isWavy && form.isOther) {
+        std::copy_n(formless.data, formless.count(), heights.data);
+        TRY(relief.find(queue, heights, marks, cutOff));
+    }
     parts.hasDoubts = relief.hasDoubts;
-    if (!relief.hasEdges) return 1;
+    // Crests of waves stand out from what lies between them.
+    const bool isRelief = std::isfinite(relief.farthest) && relief.farthest > relief.usual;
+    if (!(isWavy ? isRelief : relief.hasEdges)) return 1;
     const bool hasDoubts = relief.hasDoubts || std::isfinite(relief.farthest);
-    const z64f limit = deviations * form.deviation + reaches * relief.usual;
+    const z64f limit = isWavy ? HUGE_VAL : deviations * form.deviation + reaches * relief.usual;
     const auto isOff = [&](z32f height) { return std::abs(height) > limit; };
     const z64f farthest = std::min(relief.farthest, limit);
     Buffer<z8u> isFlaw;
