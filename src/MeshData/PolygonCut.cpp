@@ -40,13 +40,19 @@ zResult cutHollowPolygon(const Buffer<zPoint3d64f>& corners, Buffer<RvoBcdFacet>
         if (turnOf(flat[before], flat[i], flat[after]) < 0) TRY(hollows.append(i));
     }
     if (hollows.empty()) return 1;
+    const auto placeOf = [&](z32s corner) { return flat[corner].x; };
+    std::ranges::sort(hollows, {}, placeOf); // most ears are narrow: then few hollows lie where they are
 
     const auto isEar = [&](zPoint64f a, zPoint64f b, zPoint64f c) {
-        return turnOf(a, b, c) > 0 && std::none_of(hollows.begin(), hollows.end(), [&](z32s hollow) {
-                   const zPoint64f p = flat[hollow];
-                   return !isSame(p, a) && !isSame(p, b) && !isSame(p, c) && turnOf(a, b, p) >= 0 &&
-                          turnOf(b, c, p) >= 0 && turnOf(c, a, p) >= 0;
-               });
+        if (turnOf(a, b, c) <= 0) return false;
+        const auto [left, right] = std::minmax({a.x, b.x, c.x});
+        const z32s* const first = std::ranges::lower_bound(hollows, left, {}, placeOf);
+        const z32s* const last = std::ranges::upper_bound(hollows, right, {}, placeOf);
+        return std::none_of(first, last, [&](z32s hollow) {
+            const zPoint64f p = flat[hollow];
+            return !isSame(p, a) && !isSame(p, b) && !isSame(p, c) && turnOf(a, b, p) >= 0 &&
+                   turnOf(b, c, p) >= 0 && turnOf(c, a, p) >= 0;
+        });
     };
     for (z64s i = 0, waiting = left.size(); left.size() > 2; ++i, --waiting) {
         const z64s count = left.size(), at = i % count;
