@@ -96,6 +96,7 @@ zResult findLikeness(const z32f* heights, const z16s* known, z64s length, z64s f
     std::fill(likeness.begin(), likeness.end(), 0.0);
     z64f square = 0;
     z64s end = farthest + 1;
+    bool isEnded = false;
     for (z64s distance = 0; distance < std::min(end, farthest + 1); ++distance) {
         z64f sum = 0;
         z64s count = 0;
@@ -108,7 +109,9 @@ zResult findLikeness(const z32f* heights, const z16s* known, z64s length, z64s f
         if (distance == 0) square = product;
         if (!(square > 0)) return 1;
         likeness[distance] = std::clamp(product / square, -1.0, 1.0);
-        if (likeness[distance] <= 0 && end > farthest) end = lengths * distance;
+        if (isEnded || likeness[distance] > 0) continue;
+        isEnded = true;
+        end = lengths * distance;
     }
     for (z64s i = 0; i <= farthest; ++i) likeness[i] *= std::max(1 - z64f(i) / z64f(end), 0.0);
     return 1;
@@ -247,6 +250,7 @@ zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, SampleRange ev
     const z64s length = rows.length, count = chosen.rows.size();
     profiles.count = made;
     profiles.length = length;
+    profiles.isFormless = true;
     TRY(profiles.heights.allocate(made * length));
     TRY(profiles.mask.allocate(made * length));
     TRY(runInBands(run.queue, count, [&](z64s begin, z64s end) -> zResult {
@@ -381,6 +385,7 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     constexpr z64f mostUnseen = 0.08;    // by what rises above all that was seen, which is rare
     constexpr z32s skewness = 5;         // may well be 0
     constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
+    constexpr z64f leastHiding = 0.005;  // of the profiles: single lost samples hardly ever lie just there
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
     Chosen chosen;
@@ -398,7 +403,7 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
         Statistic& statistic = statistics[i];
         if (statistic.count > 0) {
             const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);
-            const bool isHidden = i == ratioBelowLevel && size == 0;
+            const bool isHidden = i == ratioBelowLevel && size == 0 && chosen.share > leastHiding;
             const z64f mean = statistic.mean();
             if (!isHidden && gaps.deviation(i, 0, mean) <= most * size &&
                 gaps.deviation(i, tied, mean) <= mostUnseen * size &&

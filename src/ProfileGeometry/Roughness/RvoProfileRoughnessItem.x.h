@@ -13,8 +13,9 @@ enum class ProfileStage { Working, Waviness, Roughness };
 // Rows of the height map, all of the same columns. Heights count in steps.
 struct ProfileRows {
     z64s count = 0, length = 0;
-    z64s shown = 0; // the one that the host sees
-    z64f level = 0; // from which its heights count, when its form stays
+    z64s shown = 0;          // the one that the host sees
+    z64f level = 0;          // from which its heights count, when its form stays
+    bool isFormless = false; // the form was removed before
     Buffer<z64f> heights;
     Buffer<z16s> seen;                              // 1 where something was measured
     Buffer<z16s> mask;                              // 1 where that is texture

@@ -470,10 +470,14 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     TRY(rest);
     if (parts.isAmbiguous()) return refuse(area, "shows several surfaces.");
     TRY(filterSurface(tool, queue, area));
+    // The last message stays. Why values are missing counts more than what was left out, unless that made the
+    // gaps.
+    const bool madeGaps = z64f(parts.dropped) > mostGaps * z64f(parts.all);
+    if (!madeGaps) TRY(parts.warn(area));
     Evaluation found = {.area = area, .region = region};
     TRY(evaluate(tool, queue, found));
     const bool isTold = tool->mean < 0 || tool->square < 0; // why it has no value
-    return isTold ? 1 : parts.warn(area);                   // rather than that its gaps are many then
+    return madeGaps && !isTold ? parts.warn(area) : 1;
 }
 
 void dropResults(RvoRoughnessItem* tool) {

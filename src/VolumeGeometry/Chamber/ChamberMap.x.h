@@ -6,6 +6,7 @@
 #include "Utilities/RvoGeomTransform.h"
 #include "Utilities/Vector.h"
 
+#include <algorithm>
 #include <cmath>
 
 constexpr z32s noHeightYet = std::numeric_limits<z32s>::min();

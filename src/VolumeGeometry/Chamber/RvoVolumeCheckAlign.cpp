@@ -285,9 +285,12 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
     constexpr z64f mostHidden = 0.012;                 // of the rim
     constexpr z64f leastUneven = 0.2, leastEven = 0.1; // a ring around the whole rim belongs to the deck
     constexpr z64f thinnest = 0.1;                     // mm, of a ruler
-    constexpr z64f leastSlope = 0.1;          // of fingers, which climb slowly through the deck's height
-    constexpr z64s reach = 3, beyondEdge = 8; // points
+    constexpr z64f leastSlope = 0.1;           // of fingers, which climb slowly through the deck's height
+    constexpr z64f beyondRim = 1.6;            // mm, where rounded edges have ended
+    constexpr z64s reach = 3, leastBeyond = 8; // points
     const Map<zPoint3d32s> points = align.points();
+    const z64s beyondEdge = std::clamp(toInt64(std::round(beyondRim / align.RangeScale / align.spacing)),
+                                       leastBeyond, std::max(leastBeyond, points.columns));
     const Map<z8u> states = align.states();
     const z64f highest = deckReach / align.RangeScale,
                flat = std::max(thinnest / align.RangeScale, 2 * align.deckLimit),
@@ -363,7 +366,7 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
     };
     z64f rim = 0;
     Buffer<z64s> shared[std::size(kinds)]; // rim by owner
-    Buffer<z64s> widths[2];                // rim by distance, along rows and columns
+    Buffer<z64s> widths[4];                // rim by distance, on each side: one strip lies on one of them
     for (Buffer<z64s>& byOwner : shared) TRY(byOwner.allocate(areas.count() + 1));
     for (Buffer<z64s>& byDistance : widths) TRY(byDistance.allocate(farthest + 1));
     for (z64s y = 0; y + 1 < levels.rows; ++y)
@@ -374,7 +377,7 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
                 rim += 1;
                 const auto [owner, distance] = outline.isInside[i] ? behind(next, step) : behind(i, -step);
                 if (!owner) continue;
-                ++widths[step > 1][distance];
+                ++widths[2 * (step > 1) + (outline.isInside[i] ? 1 : 0)][distance];
                 for (z64s kind = 0; kind < std::ssize(kinds); ++kind)
                     shared[kind][owner] += z64f(distance) < kinds[kind].reach * radius;
             }

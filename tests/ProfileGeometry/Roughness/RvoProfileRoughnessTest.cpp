@@ -289,16 +289,40 @@ TEST(ProfileRoughness, GivesNoHeightOfHiddenTips) {
     }
 }
 
-// A single ridge reaches the level.
+// A single ridge reaches the level. Where there is none, single lost samples don't hide one.
 TEST(ProfileRoughness, GivesNoRatioOfHiddenHeights) {
     enum : z32s { ratioBelowLevel = 220 };
-    for (const bool isHidden : {false, true}) {
+    const struct {
+        bool hasRidge;
+        z64s lost;
+    } cases[] = {{true, 0}, {true, 99}, {false, 1}};
+    for (const auto& [hasRidge, lost] : cases) {
         ProfileScene scene;
-        scene.isLost = [=](z64s, z64s x) { return isHidden && std::abs(x - 2000) < 50; };
-        scene.measure(
-            [](z64f x, z64f) { return 0.1 * um * sine(x, 0.05) + (std::abs(x - 2) < 0.02 ? 3 * um : 0); });
+        scene.isLost = [=](z64s, z64s x) { return 2 * std::abs(x - 2000) < lost; };
+        scene.measure([=](z64f x, z64f) {
+            return 0.1 * um * sine(x, 0.05) + (hasRidge && std::abs(x - 2) < 0.02 ? 3 * um : 0);
+        });
         const z64f ratio = scene.value(ratioBelowLevel);
-        EXPECT_TRUE(isHidden ? std::isnan(ratio) : ratio > 0) << ratio;
+        EXPECT_TRUE(!hasRidge ? ratio == 0 : lost ? std::isnan(ratio) : ratio > 0) << ratio;
+    }
+}
+
+// What a nominal circle leaves is no form for the trials that judge gaps.
+TEST(ProfileRoughness, KeepsWhatDeviatesFromANominalCircle) {
+    enum : z32s { nominalCircle = 3, primary = 2 };
+    z64f whole[2];
+    for (const bool isLost : {false, true}) {
+        ProfileScene scene;
+        RvoElementItem_SetReservedInt(scene.contours[0], nominalCircle, 8);
+        RvoElementItem_SetReservedInt(scene.contours[0], primary, 15);
+        RvoElementItem_SetStartAngle(scene.contours[0], 10);
+        scene.isLost = [=](z64s, z64s x) { return isLost && x == 1200; };
+        scene.measure([](z64f x, z64f) {
+            return 0.1 * um * sine(x, 0.05) + std::sqrt(10.05 * 10.05 - (x - 2) * (x - 2)) - 10.05;
+        });
+        if (!isLost) whole[0] = scene.value(Ra), whole[1] = scene.value(Rt);
+        EXPECT_GT(whole[1], um);
+        scene.expectValues({{Ra, whole[0]}, {Rt, whole[1]}});
     }
 }
 
