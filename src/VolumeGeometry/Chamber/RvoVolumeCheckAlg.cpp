@@ -288,6 +288,21 @@ zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
     return 1;
 }
 
+// Whether something flat hides a closed valve: its face stands higher than a valve could.
+bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve) {
+    constexpr z64f thickest = 0.06; // edge of a valve, over its diameter
+    if (!(valve.hole.ZRange > 0)) return false;
+    const Map<z32s> heights = alg->heights();
+    const z64f highest = std::max(valve.hole.ZRange, thickest * valve.hole.Diameter) / valve.axis().cosine;
+    z64s all = 0, high = 0;
+    valve.lid().forEachCell(heights.rows, heights.columns, alg->cell(), valveFace,
+                            [&](z64s y, z64s x, z64f lid, z64f) {
+                                ++all;
+                                high += heights.at(y, x) * alg->unit() > lid + highest;
+                            });
+    return 2 * high > all;
+}
+
 // Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
     constexpr z64f seat = 1.2; // with its chamfers, in radii of the valve
@@ -315,6 +330,10 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
         for (z32u i = 0; i < alg->settings.ValveCount; ++i) {
             const RvoVolumeCheckValveAlg& valve = *alg->valves[i];
             if (bool(valve.ValveHoleExists) != isOpen) continue;
+            if (!isOpen && isCovered(alg, valve)) {
+                *isThere = true;
+                return 1;
+            }
             if (isOpen)
                 mark(valve.lid(), seat, onSeat), mark(valve.lid(), valveFace, onOpenValve);
             else

@@ -274,6 +274,35 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     }
 }
 
+// Roofs that run out into the deck have slopes for a part of their rim, and straight walls run along those of
+// the chambers beside them. Neither hides anything.
+TEST_F(ChamberCheck, KnowsItsOwnRims) {
+    const auto amongOthers = [](z64f x, z64f y) {
+        constexpr z64f radius = 23, distance = 56;
+        const z64f own = x - distance * std::round(x / distance),
+                   far = std::pow(std::pow(own, 4) + std::pow(y, 4), 0.25);
+        return std::min(std::max(-8.0, 2.7 * (far - radius)), 0.0);
+    };
+    const auto pentRoof = [](z64f x, z64f y) {
+        const z64f far = std::hypot(x, y);
+        return far > 33 ? 0 : std::min(std::max(0.27 * (std::abs(x) - 28), 2.7 * (far - 33)), 0.0);
+    };
+    see(amongOthers);
+    setUp({});
+    ASSERT_EQ(run(), 1);
+    z64f truth = 0;
+    for (z64f y = -27.95; y < 28; y += 0.1)
+        for (z64f x = -27.95; x < 28; x += 0.1) truth -= amongOthers(x, y) * 1e-5;
+    expectVolume(truth, 0.002);
+
+    scan.sensors[0].columns = scan.sensors[0].rows = 880;
+    scan.sensors[0].pitch = {0.1, 0.1, 0.001};
+    see(pentRoof);
+    setUp({});
+    ASSERT_EQ(run(), 1);
+    expectVolume(volumeBelow(pentRoof), 0.002);
+}
+
 // What a chip hides can't be told. Valves in their seats, bridges between them and tongues of the deck belong
 // to the chamber.
 TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
@@ -506,9 +535,11 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
         if (far < size) return std::max(own, -9.3 + lean * x);
         return far < recess && own < -8.9 ? -9.8 : own;
     };
-    const auto look = [&](z64f chip) {
+    const auto look = [&](z64f chip, z64f coin = 0) {
         see([&](z64f x, z64f y) {
-            return std::max(heightAt(x, y), std::hypot(x, y - 16) < chip ? -7.5 : missed);
+            const z64f own = heightAt(x, y);
+            if (std::hypot(x - place, y) < coin) return own + 2.2;
+            return std::max(own, std::hypot(x, y - 16) < chip ? -7.5 : missed);
         });
         return run();
     };
@@ -523,6 +554,7 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
     ASSERT_EQ(look(0), 1);
     expectVolume(truth, 0.002);
     EXPECT_NE(look(3), 1) << "a chip on what the recesses leave";
+    EXPECT_NE(look(0, 11), 1) << "a coin that hides nearly all of a valve";
 }
 
 // The end of a plug looks like a nut that fell into the chamber.
