@@ -123,11 +123,24 @@ const char* emptySearch(const RvoElementItem* item) {
     return nullptr;
 }
 
+// An empty cloud leaves working maps that show nothing. Tasks that read clouds themselves have none.
+bool showsNothing(RVOElementSurfaceData* surface) {
+    bool isBlank = false;
+    for (const RvoSurfaceDataSensor& sensor : surface->sensors)
+        for (const RvoSurfaceDataFrame& frame : sensor.frames) {
+            const Items<z16s> mask = itemsOf<z16s>(frame.MaskMap.get());
+            if (std::any_of(mask.begin(), mask.end(), [](z16s valid) { return valid > 0; })) return false;
+            isBlank |= mask.count > 0;
+        }
+    return isBlank;
+}
+
 // Searches take pictures as well as scans.
 bool hasInput(RvoElement* element) {
     RVOElementSurfaceData* const surface = element->SurfaceData;
     const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
-    return meshInUse(element) || RVOElementSurfaceData_WorkingDataExists(surface) ||
+    return meshInUse(element) ||
+           (RVOElementSurfaceData_WorkingDataExists(surface) && !showsNothing(surface)) ||
            (RVOElementSurfaceData_CameraImageBuffer(surface, 0, 0) &&
             std::any_of(items.begin(), items.end(), emptySearch));
 }

@@ -135,6 +135,24 @@ TEST_P(ReadyJobs, SayWhatIsMissing) {
     check("empty scan", [&](MadeJob& job, SimulatedScan& scan) { truth.feed(job, scan); });
 }
 
+// Their items measure nothing themselves.
+TEST(ReadyJobsTest, SayThatACloudIsEmpty) {
+    for (const RvoCommand command : {RvoCommand_ImportTransform, RvoCommand_CustomerTask}) {
+        SCOPED_TRACE(command);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        job.start();
+        SimulatedScan scan;
+        for (const bool isEmpty : {false, true}) {
+            scan.clear();
+            if (!isEmpty) scan.add(Plane{});
+            scan.feed(job, true);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_EQ(job.message().find("data are empty") != std::string::npos, isEmpty) << job.message();
+        }
+    }
+}
+
 enum class Nothing { EmptyScan, RefusedScan, Unplugged };
 
 // Hands over nothing in the streams that the job has. False without streams.
