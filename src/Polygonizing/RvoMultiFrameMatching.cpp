@@ -99,17 +99,23 @@ zResult compareScans(const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
     const z64s samples = std::clamp<z64s>(3000 / std::max<z64s>(scans.size(), 1), 30, 200);
     for (const PlacedScan& scan : scans)
         for (const PlacedScan& other : scans) {
-            z64f gap = 0;
-            if (&scan != &other) TRY(findGap(scan, other, samples, gap));
-            if (std::abs(gap) > widest) widest = std::abs(gap), worst[0] = &scan, worst[1] = &other;
+            if (&other <= &scan) continue;
+            z64f there = 0, back = 0;
+            TRY(findGap(scan, other, samples, there));
+            if (there != 0) TRY(findGap(other, scan, samples, back));
+            // Both tell when they contradict each other: one lies above, the other below. Ground beside
+            // walls that only one of them sees lies below the other, and mostly the other tells nothing.
+            const z64f less = std::min(std::abs(there), std::abs(back)),
+                       more = std::max(std::abs(there), std::abs(back));
+            const bool isMutual = there * back < 0 && 10 * less > more;
+            if (isMutual && more > widest) widest = more, worst[0] = &scan, worst[1] = &other;
         }
     if (!worst[0]) return 1;
-    const auto [first, second] = std::minmax(worst[0]->frame, worst[1]->frame);
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
         "Scans %d and %d show the same surface %.2f mm apart: the part has "
         "moved, or the machine needs an alignment.",
-        first + 1, second + 1, widest);
+        worst[0]->frame + 1, worst[1]->frame + 1, widest);
 }
 
 // The frame's pixels in the part's coordinates.

@@ -29,7 +29,19 @@ z64f heightAt(const RvoTransform3D& toPart, z64f x) {
     return slope > 0.3 ? height : missed;
 }
 
-template <bool asPoints, z32s missing> void feedFrames(MadeJob& job, SimulatedScan& scan) {
+// The same of ribs, which hide much of the ground from a leaning sensor.
+z64f ribsAt(const RvoTransform3D& toPart, z64f x) {
+    constexpr z64f highest = 31.9, step = 0.1;
+    const zPoint3d64f from = pointToOuter(toPart, {x, 0, 0}), up = axisZ(toPart);
+    for (z64f t = highest; t > -highest; t -= step) {
+        const zPoint3d64f p = from + t * up;
+        if (p.z < (std::fmod(p.x + 200, 10) < 3 ? 8 : 0)) return t;
+    }
+    return missed;
+}
+
+template <bool asPoints, z32s missing, auto height = heightAt>
+void feedFrames(MadeJob& job, SimulatedScan& scan) {
     const auto frames = std::make_shared<Frames>();
     job.input = frames;
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
@@ -47,8 +59,8 @@ template <bool asPoints, z32s missing> void feedFrames(MadeJob& job, SimulatedSc
             const RvoTransform3D toPart =
                 RvoGeomCommon_Affine_T(RvoSensorConfig_SensorAxisPositionLocal(config, 0, 1));
             for (z32s column = 0; column < columns; ++column) {
-                const z64f height = heightAt(toPart, -15 + column * pitch.x) / pitch.z;
-                heights.push_back(std::abs(height) < 32000 ? z16s(std::lround(height)) : scan.noHeight);
+                const z64f seen = height(toPart, -15 + column * pitch.x) / pitch.z;
+                heights.push_back(std::abs(seen) < 32000 ? z16s(std::lround(seen)) : scan.noHeight);
                 points.push_back(heights.back() == scan.noHeight
                                      ? zPoint3d16s{scan.noHeight, scan.noHeight, scan.noHeight}
                                      : zPoint3d16s{z16s(column), z16s(row), heights.back()});
@@ -153,7 +165,7 @@ TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
 
 // Its scans meet elsewhere than the machine says.
 TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
-    for (const z64f beside : {0., 0.5}) {
+    for (const z64f beside : {0., 0.5, 1.}) {
         MadeJob job;
         SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
@@ -167,6 +179,17 @@ TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
         EXPECT_EQ(job.message().find("show the same surface") != std::string::npos, beside > 0)
             << job.message();
     }
+}
+
+TEST(FiveAxesJobsTest, TakeNoHiddenGroundForAContradiction) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
+    addWaves(job, scan);
+    job.start();
+    feedFrames<false, -1, ribsAt>(job, scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(job.message(), "");
 }
 
 TEST(FiveAxesJobsTest, PlateHasAPlaneForEachFrame) {
