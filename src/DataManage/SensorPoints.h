@@ -14,6 +14,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
+#include "Platform/Numbers.h"
 #include "Utilities/NoHeight.h"
 #include "Utilities/RvoGeomTransform.h"
 
@@ -97,6 +98,12 @@ struct SensorPoints {
         scale = RVOElementSurfaceData_Scale(surface, sensor);
         offset = RVOElementSurfaceData_Offset(surface, sensor);
         return 1;
+    }
+
+    // Neighbours whose heights differ by more than three times their distance belong to different surfaces.
+    void setSteepest(zPoint3d64f spacing) {
+        steepest =
+            std::clamp(clampToInt32(3 * std::max(spacing.x, spacing.y) / std::abs(scale.z)), 2, 1 << 16);
     }
 
     // What of the part lies in the input.

@@ -36,7 +36,7 @@ zResult readSensors(RvoHeightMapMerge* tool, z32s frame, Items<StitchedSensor> s
         StitchedSensor& sensor = sensors[s];
         TRY(sensor.input.readRaw(tool->surface, s));
         if (RvoSensorConfig_FrameInvers(tool->config, frame)) sensor.input.scale.y = -sensor.input.scale.y;
-        sensor.setSteepest(spacing);
+        sensor.input.setSteepest(spacing);
         sensor.pose = placeOfSensor(tool->config, s);
         tool->hasIntensity = tool->hasIntensity && sensor.input.intensities;
     }

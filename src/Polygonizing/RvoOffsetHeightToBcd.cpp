@@ -86,7 +86,7 @@ zResult readMaps(RVOElementSurfaceData* surface, z32s sensor, Buffer<z32s>& heig
     const Map<z8u> intensities = mapOf<z8u>(frame.IntensityMap);
     if (intensities.count() == given.count()) input.intensities = intensities.data;
     points.pose = directionsOf(surface, sensor);
-    points.setSteepest(frame.Scale);
+    input.setSteepest(frame.Scale);
     return 1;
 }
 

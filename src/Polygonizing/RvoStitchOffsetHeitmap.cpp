@@ -52,7 +52,7 @@ void placeSensor(Stitching& run, StitchedSensor& place, z32s sensor) {
     place.pose = placeOfSensor(run.config, sensor);
     run.isBlended = run.isBlended && hasStraightSeams(run.config, sensor);
     run.hasIntensity = run.hasIntensity && place.input.intensities;
-    place.setSteepest(run.inputScale);
+    place.input.setSteepest(run.inputScale);
 }
 void placeSensor(Stitching& run, z32s sensor) { placeSensor(run, run.places[sensor], sensor); }
 

@@ -224,7 +224,7 @@ zResult layOut(RvoStitchOverlapHeitmap* tool) {
 
     Extent x;
     for (z32s s = 0; s < layout.sensorCount; ++s) {
-        tool->sensors[s].setSteepest(spacing);
+        tool->sensors[s].input.setSteepest(spacing);
         measureWidth(tool, s, x);
     }
     z64f width = 2.1 * std::max(std::abs(x.low), std::abs(x.high));

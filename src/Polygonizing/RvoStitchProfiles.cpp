@@ -126,7 +126,7 @@ zResult readWaiting(RvoStitchProfiles* tool, const LineSensor& sensor, StitchedS
     input.offset = {sensor.isUniform ? sensor.offset.x : 0,
                     sensor.first * sensor.scale.y + (sensor.reversedY ? -1 : 1) * sensor.offset.y,
                     sensor.offset.z};
-    waiting.setSteepest({sensor.range.x / sensor.points, sensor.scale.y, 0});
+    waiting.input.setSteepest({sensor.range.x / sensor.points, sensor.scale.y, 0});
     TRY(waiting.shares.allocate(sensor.shares.size()));
     std::copy(sensor.shares.begin(), sensor.shares.end(), waiting.shares.begin());
     return 1;

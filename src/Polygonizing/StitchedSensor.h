@@ -49,11 +49,6 @@ struct StitchedSensor {
     Buffer<z32s> shares;                    // for each column of the map; empty when sensors count alike
     const z64f* heightCorrection = nullptr; // 5 coefficients of a polynomial in y, in millimetres, or null
 
-    // Neighbours whose heights differ by more than three times their distance belong to different surfaces.
-    void setSteepest(zPoint3d64f spacing) {
-        input.steepest = std::clamp(
-            clampToInt32(3 * std::max(spacing.x, spacing.y) / std::abs(input.scale.z)), 2, 1 << 16);
-    }
     RvoTransform3D toCells(const StitchGrid& grid) const {
         return grid.fromMillimetres() * pose * input.toMillimetres();
     }

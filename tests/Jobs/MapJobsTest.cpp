@@ -45,6 +45,15 @@ const bool added = add({
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.003, 0.016); }},
     {"Bump", RvoCommand_VibrationCorrection, [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{bump}); },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.002, 0.007); }},
+    {"Waves and reflections", RvoCommand_VibrationCorrection,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.add(
+             Relief{[](z64f x, z64f y) { return tilted(x, y) + 0.05 * std::sin(2 * std::numbers::pi * y); }});
+         scan.spoil = [](const SimulatedSensor&, std::vector<z64f>& heights) {
+             for (size_t i = 0; i < heights.size(); i += 97) heights[i] += i % 2 ? 2 : -0.5;
+         };
+     },
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.004, 0.03); }},
     {"Cloud of a slope", RvoCommand_TopViewResample,
      [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{tilted}); },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Transformed, tilted, 0.002, 0.01); }, feedPoints},
