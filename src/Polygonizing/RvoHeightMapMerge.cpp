@@ -4,6 +4,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/PointBox.h"
@@ -67,6 +68,14 @@ PointBox boxOf(Items<StitchedSensor> sensors, zPoint3d64f spacing) {
 
 constexpr z64s mostCells = 60000; // along each axis
 
+zResult checkSize(RvoHeightMapMerge* tool, z64s columns, z64s rows) {
+    if (std::max(columns, rows) <= mostCells && canCount(columns, rows)) return 1;
+    tool->surface->Refusal =
+        "Error: The frames lie too far apart for a map with the chosen resolution. Check "
+        "their poses, or choose a coarser one.";
+    return zFailure_NoInput;
+}
+
 // The map begins where the poses let the part stay, else its middle is that of all frames.
 zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames, zPoint3d64f spacing) {
     constexpr z64f finest = 0.001, fewPixels = 40;
@@ -94,9 +103,7 @@ zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames,
                grid.columns, grid.offset.x);
     layOutAxis(area.y, grid.scale.y, spacing.y, sensors.low.y, sensors.high.y, all.low.y, all.high.y,
                grid.rows, grid.offset.y);
-    return grid.columns < 1 || grid.rows < 1 || grid.columns > mostCells || grid.rows > mostCells
-               ? zFailure_NoInput
-               : 1;
+    return grid.columns < 1 || grid.rows < 1 ? zFailure_NoInput : checkSize(tool, grid.columns, grid.rows);
 }
 
 // How many cells are missing on both sides of an axis. A map whose length the user has set moves instead, as
@@ -134,8 +141,7 @@ zResult makeRoom(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frame) {
     const MissingCells x(low.x, high.x, grid.offset.x, grid.columns, grid.scale.x, area.x, tool->planned.x),
         y(low.y, high.y, grid.offset.y, grid.rows, grid.scale.y, area.y, tool->planned.y);
     if (!x.before && !x.behind && !y.before && !y.behind) return 1;
-    if (grid.columns + x.before + x.behind > mostCells || grid.rows + y.before + y.behind > mostCells)
-        return zFailure_NoInput;
+    TRY(checkSize(tool, grid.columns + x.before + x.behind, grid.rows + y.before + y.behind));
     TRY(tool->spreader.enlarge(x.before, y.before, x.behind, y.behind));
     grid.offset.x -= z64f(x.before) * grid.scale.x;
     grid.offset.y -= z64f(y.before) * grid.scale.y;

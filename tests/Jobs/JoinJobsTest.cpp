@@ -301,4 +301,27 @@ TEST(JoinJobsTest, LeaveNothingWhenAFileIsDamaged) {
     }
 }
 
+TEST(JoinJobsTest, TellOfFramesThatLieTooFarApart) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MergeAdvanced), 1);
+    RvoGlobalParams_SetFrameCount(job.params(), 2, 2, 1);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoSensorConfig_SetOutputScale(config, {0.1, 0.1, 0.001});
+    RvoSensorConfig_SetOutputRange(config, {});
+    job.start();
+    SimulatedScan scan;
+    scan.add(Relief{wavy});
+    for (const z64f distance : {10., 9000.}) {
+        RvoSensorConfig_FramePoseCoordinate(config, 1)->X = distance;
+        RvoGlobalParams_SetFrameIndex(job.params(), 0);
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        if (distance < 100)
+            EXPECT_EQ(job.message(), "");
+        else
+            EXPECT_NE(job.message().find("too far apart"), std::string::npos) << job.message();
+    }
+    job.expectNothing();
+}
+
 }
