@@ -118,9 +118,13 @@ TEST(UnwrapJob, TunedSensorsMeasureTheNextPart) {
             RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), s, expected[z64u(s)].pose);
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
     };
-    scan.add(Cylinder{15, 12});
-    run();
-    EXPECT_NE(job.message().find("align the sensors first"), std::string::npos) << job.message();
+    for (const bool hasWall : {false, true}) { // which is told, too, but matters less
+        scan.add(Cylinder{15, 12});
+        if (hasWall) scan.add(Box{2, 80, 40}, {.X = -22});
+        RvoGlobalParams_ResetErrorMessage(job.params());
+        run();
+        EXPECT_NE(job.message().find("align the sensors first"), std::string::npos) << job.message();
+    }
     for (const z64f radius : {20, 8}) {
         cylinderUnwrapItem::fineTuning.in(item) = radius == 20 ? 20 : 0;
         RvoGlobalParams_ResetErrorMessage(job.params());

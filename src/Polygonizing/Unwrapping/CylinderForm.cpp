@@ -160,10 +160,10 @@ zResult CylinderForm::widenToPlaces(const Buffer<z32f>& deviations, Range usual,
 // What rises far belongs to something beside the cylinder, and so do the cells next to it: jaws, walls and
 // tables, which go on beyond an end or from one end to the other. All that is lower is a part of its form.
 zResult CylinderForm::findHidden() {
-    constexpr z64f lowest = 0.05, farthest = 0.25;         // of the radius, outside
+    constexpr z64f lowest = 1.05;                          // of the radius
     constexpr z64s beside = 12, mostStrays = 9, atEnd = 6; // columns; cells; rows
     const z64s columns = part_.map.columnCount, rows = part_.map.rowCount;
-    const z32f limit = z32f((1 + lowest) * radius), foreign = z32f((1 + farthest) * radius);
+    const z32f limit = z32f(lowest * radius), highest = z32f(foreign * radius);
     TRY(isHidden_.allocate(rows * columns));
     ConnectedAreas areas;
     TRY(areas.find(
@@ -182,14 +182,14 @@ zResult CylinderForm::findHidden() {
     });
     joinAcrossSeam(areas, rows, columns, rises);
     areas.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s area) {
-        if (!(rises[area].highest > foreign)) return;
+        if (!(rises[area].highest > highest)) return;
         for (z64s column = begin - beside; column < end + beside; ++column)
             isHidden_[row * columns + (column % columns + columns) % columns] = 1;
     });
     const z64s first = cylinder_.firstRow, last = first + cylinder_.rowCount - 1;
     for (const Rise& rise : rises) {
         const bool isBeside = rise.last >= first && rise.first <= last;
-        if (!(rise.highest > foreign) || rise.cells <= mostStrays || !isBeside) continue;
+        if (!(rise.highest > highest) || rise.cells <= mostStrays || !isBeside) continue;
         const bool goesOn = rise.first < first - atEnd || rise.last > last + atEnd ||
                             (rise.first <= first + atEnd && rise.last >= last - atEnd);
         (goesOn ? hasNeighbour : isUnclear) = true;

@@ -15,6 +15,7 @@ public:
     // Who leaves out more than that as strays means places of the part, such as a keyway. Otherwise these
     // count.
     static constexpr z64f mostByStrays = 0.01;
+    static constexpr z64f foreign = 1.25; // of the radius; what rises as far stands beside the cylinder
 
     z64f radius = 0;
     z64f cylindricity = 0;       // from the lowest to the highest place, mm; 0: not measured

@@ -5,6 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "Polygonizing/UnrolledOutputs.h"
@@ -174,6 +175,7 @@ private:
         constexpr z64f widestGap = 0.03, farthest = 5; // mm
         if (!isPlaced_ || part_.map.sensorCount < 2) return 1;
         SensorTuning neighbours = {.tolerance = farthest};
+        if (mode_ == Cylinder) neighbours.highest = CylinderForm::foreign * cylinder_.radius;
         TRY(neighbours.run(part_, 0));
         return neighbours.widestGap > widestGap ? tellOfGap(params_, neighbours.widestGap) : 1;
     }
@@ -206,28 +208,25 @@ private:
     zResult measureDeviations() {
         shape_.radius = referenceRadius(0.05);
         TRY(shape_.measure(cylinderUnwrapItem::outlierShare.of(item_) / 100));
-        const auto tell = [&](RvoMessageKind kind, const char* message) {
-            return RvoGlobalParams_SetErrorMessage(params_, kind, message);
+        const auto tell = [&](const char* message) {
+            return RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, message);
         };
         if (shape_.isUnclear)
-            return tell(RvoMessageKind_Warning, "The cylindricity wasn't measured: something rises from "
-                                                "the surface by a quarter of the radius.");
+            return tell("The cylindricity wasn't measured: something rises from "
+                        "the surface by a quarter of the radius.");
         if (shape_.isGroundHidden)
             return tell(
-                RvoMessageKind_Warning,
                 "The cylindricity wasn't measured: the ground of a hole in the surface can't be seen. "
                 "An \"Outlier Elimination\" of more than 1 %% leaves such places out.");
         values_.cylindricity = shape_.cylindricity;
         if (shape_.hasRim)
             return tell(
-                RvoMessageKind_Warning,
                 "The cylindricity doesn't contain the rim at an end of the cylinder, such as a burr.");
-        if (shape_.hasNeighbour)
-            return tell(RvoMessageKind_Info, "What stands beside the cylinder was left out.");
+        if (shape_.hasNeighbour) return tellHint(params_, "What stands beside the cylinder was left out.");
         constexpr z64f mostUnseen = 0.05;
         if (shape_.unseen > mostUnseen)
-            return RvoGlobalParams_SetErrorMessage(
-                params_, RvoMessageKind_Info,
+            return tellHint(
+                params_,
                 "Of the way around the cylinder, %.0f %% weren't seen. Its values are those of the rest.",
                 100 * shape_.unseen);
         return 1;
