@@ -178,7 +178,7 @@ zResult dropScatter(const PlaneRun& run, PlaneSearch& plane) {
 struct SeenPart {
     PlaneSums sums;                    // of its places, mm
     z64s valid = 0;                    // pixels of the region that were measured
-    bool isCut = false;                // reaches the region's border
+    z64f cut = 0;                      // length on the region's border, mm
     z64f along, across;                // variances in the direction in which it is longest, and across that
     z64f meanX, meanY, alongX, alongY; // that direction
 
@@ -193,7 +193,8 @@ struct SeenPart {
         forEach(run, plane, [&](z64s x, z64s y, bool isPlane) {
             ++valid;
             if (!isPlane) return;
-            isCut |= x == region.x0 || y == region.y0 || x + 1 == region.x1 || y + 1 == region.y1;
+            if (x == region.x0 || x + 1 == region.x1) cut += run.scale.y;
+            if (y == region.y0 || y + 1 == region.y1) cut += run.scale.x;
             sums.add({z64f(x) * run.scale.x, z64f(y) * run.scale.y, 0});
         });
         meanX = sums.x / sums.count, meanY = sums.y / sums.count;
@@ -203,6 +204,8 @@ struct SeenPart {
         across = mean - apart, along = mean + apart;
         alongX = std::cos(angle), alongY = std::sin(angle);
     }
+    // Whether the border cuts more than its ends: the rest of the face lies outside.
+    bool isCutAlong() const { return cut > 0.8 * std::sqrt(12 * along); }
     // The radius that it is bent with across, mm; infinite when that isn't most of what it is off the plane.
     z64f radius(const PlaneRun& run, const PlaneSearch& plane) const {
         constexpr z64f most = 1.7; // deviations are 0.3 of a bow's height
@@ -228,15 +231,16 @@ zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
     constexpr z64f mostSeen = 0.08, widest = 0.12; // of the area, and of the side of a square as large
     constexpr z64f longer = 3;                     // than wide: a strip
     constexpr z64f mostOfEdge = 0.5;
-    constexpr z64f roundest = 1.5, widths = 8; // radii of edges: of the region's side, and of what is seen
+    constexpr z64f roundest = 1.5, widths = 15; // radii of edges: of the region's side, and of what is seen
     const z64f pixels = plane.area / run.scale.x / run.scale.y, count = plane.fitter->pixelCount;
     if (count > mostOfEdge * pixels) return 1;
     const SeenPart seen(run, plane);
-    const bool isStrip = seen.isCut || seen.along > longer * longer * seen.across;
+    const bool isStrip = seen.cut > 0 || seen.along > longer * longer * seen.across;
     const bool isSmall = std::max(count, z64f(seen.valid)) <= mostSeen * pixels;
     if (isSmall && isStrip && 12 * seen.across <= widest * widest * plane.area)
         return refuse(run, plane, "\"%s\" was not measured: only a narrow strip of its region is seen.");
-    const z64f largest = std::min(roundest * std::sqrt(plane.area), widths * std::sqrt(12 * seen.across));
+    const z64f round = roundest * std::sqrt(plane.area), wide = widths * std::sqrt(12 * seen.across);
+    const z64f largest = seen.isCutAlong() ? round : std::min(round, wide);
     if (isStrip && !isFlatnessAsked(*plane.item) && seen.radius(run, plane) < largest)
         return refuse(run, plane, "\"%s\" was not measured: its region shows only a rounded edge.");
     return 1;

@@ -239,15 +239,17 @@ TEST(PlaneStepJob, TakesNoRoundedEdgeForAFace) {
         }
 }
 
-// A rail of 2.5 mm is bowed across by 0.035.
+// A rail of 3.2 mm is bowed across by 0.025.
 TEST(PlaneStepJob, MeasuresNarrowCrownedFaces) {
     MadePlaneJob job(RvoCommand_PlaneStep);
-    job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 9, 0, 16, 16);
+    job.scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+    job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 19, 0, 36, 36);
     job.run([](z64f x, z64f) {
         const z64f across = x - 9;
-        return x < 0 ? 0 : std::abs(across) < 1.25 ? 6 - across * across / 44 : missed;
+        return x < 0 ? 0 : std::abs(across) < 1.6 ? 6 - across * across / 104 : missed;
     });
-    job.expect("Plane-plane Distance 1-2", 5.99, 0.01);
+    job.expect("Plane-plane Distance 1-2", 5.992, 0.005);
+    EXPECT_EQ(job.message(), "");
 }
 
 // Both ends of a deck that is bowed by 0.05, with a bore in each region.
