@@ -310,6 +310,24 @@ TEST(RoughnessItem, BearsGaps) {
     }
 }
 
+// Also where a spot was left out, which has a message of its own.
+TEST(RoughnessItem, SaysWhyValuesAreMissing) {
+    constexpr z64s side = 400;
+    const RandomSurface random(side, side, 3, 5);
+    RoughScene scene;
+    scene.missing = 0.5;
+    scene.make(side, side, [&](z64f x, z64f y) {
+        return 0.001 * random.at(std::lround(y * 1000), std::lround(x * 1000)) +
+               (std::hypot(x - 0.2, y - 0.2) < 0.02 ? 0.03 : 0);
+    });
+    RvoElementItem* const area = scene.addArea();
+    removeFormAndWaves(area, 0.1);
+    measure(area);
+    EXPECT_TRUE(std::isnan(areaValue(area, RvoFeatureType_Sdq)));
+    const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+    EXPECT_NE(message.find("gaps"), message.npos) << message;
+}
+
 TEST(RoughnessItem, GivesTheSameForAnyNumberOfWorkers) {
     RoughScene scene;
     scene.missing = 0.1;
