@@ -24,6 +24,15 @@ z64s countGaps(const ProfileRows& rows, z64s row) {
     return std::count(seen, seen + rows.length, z16s(0));
 }
 
+bool hasWideGaps(const ProfileRows& rows) {
+    for (z64s row = 0; row < rows.count; ++row) {
+        const z16s* const seen = &rows.seen[row * rows.length];
+        for (z64s i = 1; i < rows.length; ++i)
+            if (!seen[i - 1] && !seen[i]) return true;
+    }
+    return false;
+}
+
 // The profiles that the trials are made with. Those without values are in no mean, and stay out. Places are
 // hidden in one whose gaps are as large as those of most that have any.
 struct Chosen {
@@ -381,6 +390,7 @@ struct GapTrials {
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
+    constexpr z64f fewest = 0.001;       // of the samples: single ones change only what counts elements
     constexpr z64f most = 0.05;          // of a value
     constexpr z64f mostUnseen = 0.08;    // by what rises above all that was seen, which is rare
     constexpr z32s skewness = 5;         // may well be 0
@@ -391,6 +401,9 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     Chosen chosen;
     TRY(chosen.find(run.rows, values));
     if (!isAnyWanted || chosen.share == 0) return 1;
+    const bool hasFewGaps = chosen.share < fewest && !hasWideGaps(run.rows);
+    if (hasFewGaps && !settings.families[ProfileFamily_Elements] && !settings.families[ProfileFamily_Motifs])
+        return 1;
     ProfileRows profiles;
     TRY(makeProfiles(run, chosen, EvaluatedPart(settings, run.rows.length).whole(), profiles));
     GapTrials gaps = {.values = values, .chosen = chosen};
@@ -399,7 +412,8 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     gaps.countRestored(run.rows, profiles);
 
     Warning warning(run, settings);
-    for (z32s i = 0; i < profileParameterCount; ++i) {
+    for (z32s i = hasFewGaps ? profileFamilyBegins[ProfileFamily_Elements] : 0; i < profileParameterCount;
+         ++i) {
         Statistic& statistic = statistics[i];
         if (statistic.count > 0) {
             const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);

@@ -292,18 +292,16 @@ TEST(ProfileRoughness, GivesNoHeightOfHiddenTips) {
 // A single ridge reaches the level. Where there is none, single lost samples don't hide one.
 TEST(ProfileRoughness, GivesNoRatioOfHiddenHeights) {
     enum : z32s { ratioBelowLevel = 220 };
-    const struct {
-        bool hasRidge;
-        z64s lost;
-    } cases[] = {{true, 0}, {true, 99}, {false, 1}};
-    for (const auto& [hasRidge, lost] : cases) {
+    for (const auto& [hasRidge, isLost] : {std::pair(true, false), {true, true}, {false, true}}) {
         ProfileScene scene;
-        scene.isLost = [=](z64s, z64s x) { return 2 * std::abs(x - 2000) < lost; };
+        scene.isLost = [=](z64s, z64s x) {
+            return isLost && (hasRidge ? std::abs(x - 2000) < 50 : x % 400 == 100);
+        };
         scene.measure([=](z64f x, z64f) {
             return 0.1 * um * sine(x, 0.05) + (hasRidge && std::abs(x - 2) < 0.02 ? 3 * um : 0);
         });
         const z64f ratio = scene.value(ratioBelowLevel);
-        EXPECT_TRUE(!hasRidge ? ratio == 0 : lost ? std::isnan(ratio) : ratio > 0) << ratio;
+        EXPECT_TRUE(!hasRidge ? ratio == 0 : isLost ? std::isnan(ratio) : ratio > 0) << ratio;
     }
 }
 
@@ -316,7 +314,7 @@ TEST(ProfileRoughness, KeepsWhatDeviatesFromANominalCircle) {
         RvoElementItem_SetReservedInt(scene.contours[0], nominalCircle, 8);
         RvoElementItem_SetReservedInt(scene.contours[0], primary, 15);
         RvoElementItem_SetStartAngle(scene.contours[0], 10);
-        scene.isLost = [=](z64s, z64s x) { return isLost && x == 1200; };
+        scene.isLost = [=](z64s, z64s x) { return isLost && x % 400 == 100; };
         scene.measure([](z64f x, z64f) {
             return 0.1 * um * sine(x, 0.05) + std::sqrt(10.05 * 10.05 - (x - 2) * (x - 2)) - 10.05;
         });
