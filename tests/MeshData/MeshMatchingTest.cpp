@@ -1010,6 +1010,21 @@ TEST(MeshDifferenceTest, LeavesOutWhatCarriesThePart) {
     }
 }
 
+// Its steep sides aren't seen, so that nothing joins its top to the rest.
+TEST(MeshDifferenceTest, ShowsPinsThatAreTooShort) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    addBox(plate, {40.4, 25.5, 10}, {41.8, 26.9, 18}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {
+        const z64f away = std::max(std::abs(x - 41.1), std::abs(y - 26.2));
+        if (away < 0.7) return 17.2;
+        return away < 2 || x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10;
+    });
+    compare(mesh, reference);
+    EXPECT_NEAR(std::abs(mostDeviation(mesh)), 0.8, 0.05);
+}
+
 // A sheet above a smaller one, whose border facets give all their corners a value, and a wedge that is too
 // long: its sides have one deviation, its edge another.
 TEST(MeshDifferenceTest, KnowsBordersFromEdges) {

@@ -68,8 +68,10 @@ public:
 
     // Whether the scan shows anything beyond the edge, however far above or below.
     bool showsBeyond(const EdgePoint& edge, z64f spacing, zPoint3d64f view) const {
-        constexpr z64f way = 3;
-        const zPoint3d64f above = edge.point + way * spacing * edge.outwards + settings_.size * view;
+        constexpr z64f way = 3, clear = 0.015; // spacings; of the size: else fine scans meet the edge itself
+        const zPoint3d64f above = edge.point +
+                                  std::max(way * spacing, clear * settings_.size) * edge.outwards +
+                                  settings_.size * view;
         return lengthOf(view) > 0 && scan_.isMet(above, -view, 3 * settings_.size);
     }
 

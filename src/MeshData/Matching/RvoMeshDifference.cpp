@@ -318,16 +318,19 @@ bool isBelowPart(const MatchTemplate& reference, zPoint3d64f normal, const Neare
 // Whether the face ends next to the point: what is seen far below there lies beside the part, as an edge
 // isn't known better than that.
 bool isAtEdge(const MatchTemplate& reference, const NearestPoint& on) {
-    constexpr z64f near = 0.01; // of the size
+    constexpr z64f near = 0.01,
+                   wide = 0.05; // of the size: narrower faces may be those of pins that are too short
     constexpr z32s ways = 8;
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(on.normal.x, on.normal.y, on.normal.z);
     for (z32s i = 0; i < ways; ++i) {
         const z64f angle = 2 * std::numbers::pi * i / ways;
         const zPoint3d64f way = vectorToOuter(tilt, {std::cos(angle), std::sin(angle), 0});
-        NearestPoint next;
-        if (!reference.surface.find(on.point + near * reference.size * way, on.normal,
-                                    0.5 * near * reference.size, &next))
-            return true;
+        const auto goesOn = [&](z64f along) {
+            NearestPoint next;
+            return reference.surface.find(on.point + along * reference.size * way, on.normal,
+                                          0.5 * near * reference.size, &next);
+        };
+        if (!goesOn(near) && goesOn(-wide)) return true;
     }
     return false;
 }
