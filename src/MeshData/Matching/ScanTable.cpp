@@ -27,6 +27,26 @@ zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
     return 1;
 }
 
+// From one end to the other of the largest piece on a level.
+z64f lengthOfLargest(Items<zPoint3d32f> vertices, MeshParts& pieces, const Buffer<z8u>& levels, z8u level) {
+    z32s largest = -1;
+    for (z32s i = 0; i < z32s(vertices.count); ++i)
+        if (levels[i] == level && (largest < 0 || pieces.sizeOf(i) > pieces.sizeOf(largest))) largest = i;
+    if (largest < 0) return 0;
+    zPoint3d64f end = toDouble(vertices[largest]);
+    z64f length = 0;
+    for (z32s way = 0; way < 2; ++way) {
+        const zPoint3d64f start = end;
+        length = 0;
+        for (z32s i = 0; i < z32s(vertices.count); ++i) {
+            if (levels[i] != level || pieces.rootOf(i) != largest) continue;
+            const zPoint3d64f p = toDouble(vertices[i]);
+            if (const z64f distance = lengthOf(p - start); distance > length) length = distance, end = p;
+        }
+    }
+    return length;
+}
+
 }
 
 bool ScanTable::isOn(const SurfacePoint& p) const {
@@ -98,12 +118,12 @@ zResult ScanTable::isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& 
     return 1;
 }
 
-// The tops of several parts are as high as each other, too, but don't hang together.
-zResult ScanTable::isWhole(RvoGeomBcd* mesh, z64f size, bool& is) const {
+// The tops of several parts are as high as each other, too, but don't hang together. Nor do the grounds of
+// a pallet's holes, which lie lower.
+zResult ScanTable::keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    is = !isJoined(mesh);
-    if (is) return 1;
+    isAny = !isJoined(mesh);
+    if (isAny) return 1;
     Buffer<z8u> levels; // from 1 on; 0: beside all
     TRY(levels.allocate(vertices.count));
     TRY(runInBands(mesh->JobQueue, vertices.count, [&](z64s i) {
@@ -111,28 +131,21 @@ zResult ScanTable::isWhole(RvoGeomBcd* mesh, z64f size, bool& is) const {
         for (z32s k = 0; k < levelCount_; ++k)
             if (std::abs(height - levels_[k]) < thickness_) levels[i] = z8u(k + 1);
     }));
-    MeshParts parts;
-    TRY(parts.setUp(z32s(vertices.count)));
-    for (const RvoBcdFacet& f : facets)
+    MeshParts pieces;
+    TRY(pieces.setUp(z32s(vertices.count)));
+    for (const RvoBcdFacet& f : facetsOf(mesh))
         if (isValid(f, z32s(vertices.count)) && levels[f.a] > 0 && levels[f.a] == levels[f.b] &&
             levels[f.a] == levels[f.c])
-            parts.join(f);
-    parts.count();
-    z32s largest = 0;
-    for (z32s i = 0; i < z32s(vertices.count); ++i)
-        if (parts.sizeOf(i) > parts.sizeOf(largest)) largest = i;
-    zPoint3d64f end = toDouble(vertices[largest]);
-    z64f length = 0;
-    for (z32s way = 0; way < 2; ++way) {
-        const zPoint3d64f start = end;
-        length = 0;
-        for (z32s i = 0; i < z32s(vertices.count); ++i) {
-            if (levels[i] == 0 || parts.rootOf(i) != largest) continue;
-            const zPoint3d64f p = toDouble(vertices[i]);
-            if (const z64f distance = lengthOf(p - start); distance > length) length = distance, end = p;
-        }
-    }
-    is = length > farther * size;
+            pieces.join(f);
+    pieces.count();
+    z64f highest = -1e30;
+    for (z32s k = 0; k < levelCount_; ++k)
+        if (lengthOfLargest(vertices, pieces, levels, z8u(k + 1)) > farther * size)
+            highest = std::max(highest, levels_[k]);
+    levelCount_ =
+        z32s(std::remove_if(levels_, levels_ + levelCount_, [=](z64f level) { return level > highest; }) -
+             levels_);
+    isAny = levelCount_ > 0;
     return 1;
 }
 
@@ -194,7 +207,7 @@ zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
         if (!isFound) continue;
         levels_[levelCount_++] = 0;
         while (isFound && levelCount_ < mostLevels) TRY(findNext(points, size, isFound));
-        TRY(isWhole(mesh, size, isFound));
+        TRY(keepWhole(mesh, size, isFound));
         if (isFound) return 1;
         levelCount_ = 0;
     }

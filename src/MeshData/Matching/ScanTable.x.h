@@ -44,7 +44,8 @@ private:
     // One more that reaches as far.
     zResult findNext(const Buffer<SurfacePoint>& points, z64f size, bool& isFound);
     zResult isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& is) const;
-    zResult isWhole(RvoGeomBcd* mesh, z64f size, bool& is) const;
+    // Leaves out what only several pieces above the others make, and tells whether any level is left.
+    zResult keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny);
     zResult measureLength(const Buffer<SurfacePoint>& points, z64f& length) const;
 
     static constexpr z32s mostLevels = 3;
