@@ -317,20 +317,25 @@ TEST(MeshMatchingTest, PlacesExtrusionsByTheirEnds) {
 }
 
 // A scan of a good part as the template has no sides: parts lie by where both end. What the sensor's field
-// cuts off ends in the same place in every scan, and tells nothing.
+// cuts off ends in the same place in every scan, and tells nothing. Round parts only seem to: where they
+// touch a line.
 TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
-    const auto scanOf = [](const RvoTransform3D& pose, bool isCut) {
+    enum Outline { Angular, Round, Cut };
+    const auto scanOf = [](const RvoTransform3D& pose, Outline outline) {
         return seenFromAbove(pose, 121, 91, [=](z64f x, z64f y) -> z64f {
             const zPoint3d64f at = pointToOuter(pose, {x, y, 10}); // in the sensor's field
-            const bool isSeen = !isCut || (at.x > 15 && at.x < 65 && at.y > 10 && at.y < 40);
+            const bool isSeen = outline != Cut || (at.x > 15 && at.x < 65 && at.y > 10 && at.y < 40);
+            if (outline == Round) return std::hypot((x - 40) / 40, (y - 25) / 25) < 1 ? 10 : nothing;
             return isSeen && x > 0 && x < 80 && y > 0 && y < 50 && (x > 30 || y < 35) ? 10 : nothing;
         });
     };
     RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.02);
     pose.tx = 2.2, pose.ty = -2.7, pose.tz = 0.5;
-    for (const bool isCut : {false, true}) {
-        SCOPED_TRACE(isCut);
-        const Owned<RvoGeomBcd> reference = scanOf(unitTransform, isCut), mesh = scanOf(pose, isCut);
+    for (const Outline outline : {Angular, Round, Cut}) {
+        SCOPED_TRACE(outline);
+        const bool isCut = outline == Cut;
+        if (outline == Round) pose.ty = 0.4;
+        const Owned<RvoGeomBcd> reference = scanOf(unitTransform, outline), mesh = scanOf(pose, outline);
         RvoElementItem* item = nullptr;
         ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
         ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
@@ -419,6 +424,26 @@ TEST(MeshMatchingTest, FindsOneOfSeveralParts) {
         beside.tx = 20, beside.ty = 46;
         EXPECT_LT(std::min(errorOf(item, pose), errorOf(item, pose * beside)), 0.4);
     }
+}
+
+// The faces of two plates are as high as each other, and together as long as a step of the table.
+TEST(MeshMatchingTest, KnowsSeveralPartsFromTheTable) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    std::mt19937 random(11);
+    const RvoTransform3D pose = randomPose(random, 100);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 141, 151, [](z64f x, z64f y) -> z64f {
+        if (y > 60) x -= 20, y -= 66;
+        if (x < 0 || x > 80 || y < 0 || y > 50) return 0;
+        return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    RvoElementItem_SetDecision(item, 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    RvoTransform3D beside = unitTransform;
+    beside.tx = 20, beside.ty = 66;
+    EXPECT_LT(std::min(errorOf(item, pose), errorOf(item, pose * beside)), 0.4);
 }
 
 // All that is there of the shorter one lies on the template. On a table it is seen to end; else the scan may.
@@ -593,6 +618,7 @@ TEST(MeshMatchingTest, RefusesVariantsOfThePart) {
              if (std::hypot(p.x - 30, p.y - 30) < 9 && p.z == 10) p.z -= 2;
          },
          true},
+        {"bent", [](zPoint3d64f& p) { p.z += 0.0012 * (p.x - 40) * (p.x - 40); }, true},
         {"a corner is gone", [](zPoint3d64f& p) { p.x -= std::max(p.x + p.y - 122, 0.0); }, true},
         {"half of it", [](zPoint3d64f&) {}, true, [](zPoint3d64f p, zPoint3d64f) { return p.x < 45; }},
         {"shorter", [](zPoint3d64f& p) { p.x *= 0.8; }, false},
@@ -925,6 +951,38 @@ TEST(MeshDifferenceTest, TellsOfSmallPlaces) {
         ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
         const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
         EXPECT_EQ(message.find("deviates by 1.2 mm") != message.npos, width == 3) << message;
+    }
+}
+
+// Between two of its points, a scan as the template cuts off the edge of a step, or fills its corner. A dent
+// is still seen, and what lies beyond the scan is named.
+TEST(MeshDifferenceTest, KnowsThatScansShowNoEdges) {
+    const auto scanOf = [](z64f shift, z32s columns, z64f dent) {
+        const auto heightAt = [=](z64f x, z64f y) {
+            return (x < 40.95 ? 10 : 7) - (std::hypot(x - 20, y - 20) < 5 ? dent : 0);
+        };
+        Owned<RvoGeomBcd> mesh =
+            gridMesh(columns, 61, [&](z32s x, z32s y) { return heightAt(x + shift, y); });
+        for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))) p.x += z32f(shift);
+        RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+        RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+        RvoGeomBcd_UpdateNormal(mesh);
+        return mesh;
+    };
+    const Owned<RvoGeomBcd> reference = scanOf(0, 81, 0);
+    const struct {
+        z64f shift, dent;
+        z32s columns;
+        const char* message;
+    } cases[] = {{0.9, 0, 80, ""}, {0.1, 0, 80, ""}, {0.9, 0.4, 80, ""}, {0.9, 0, 90, "beyond its template"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.shift << " " << c.dent << " " << c.columns);
+        const Owned<RvoGeomBcd> mesh = scanOf(c.shift, c.columns, c.dent);
+        compare(mesh, reference);
+        EXPECT_NEAR(mostDeviation(mesh), c.dent, 0.05);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.empty(), !*c.message) << message;
+        EXPECT_NE(message.find(c.message), message.npos) << message;
     }
 }
 

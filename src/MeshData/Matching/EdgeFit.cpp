@@ -1,5 +1,6 @@
 #include "MeshData/Matching/EdgeFit.x.h"
 
+#include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshBorders.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 
@@ -138,6 +139,18 @@ struct Edges {
         });
         return points.resize(end - points.begin());
     }
+    // The sensor's field cuts a part off along a line. Sides of parts are round or lie askew, if slightly.
+    bool endAlongLine(const EdgePoint& edge) const {
+        constexpr z64f alike = 0.7, same = 0.75, far = 6, most = 0.2; // cosine; spacings; share of the edges
+        constexpr z64s samples = 2000;
+        z64s on = 0, beside = 0;
+        for (z64s i = 0; i < points.size(); i += points.size() / samples + 1) {
+            if (!points[i].isOuter || dot(points[i].outwards, edge.outwards) < alike) continue;
+            const z64f beyond = dot(points[i].point - edge.point, edge.outwards) / spacing;
+            if (beyond > -far) ++(std::abs(beyond) < same ? on : beside);
+        }
+        return z64f(beside) <= most * z64f(on + beside);
+    }
 };
 
 // The sides of the template's surface. A scan of a good part ends where these begin: as a template it has
@@ -147,7 +160,7 @@ public:
     explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
 
     zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit) {
-        if (!isOpen(mesh)) return 1;
+        if (lengthOf(viewOfOpen(mesh)) == 0) return 1;
         const ScanTable none;
         ShownFaces faces(none, surface_, settings, unitTransform, fit);
         TRY(faces.take(mesh));
@@ -191,29 +204,13 @@ public:
             NearestPoint nearest;
             return edge.isOuter && ends_.find(at, own, reach, &nearest) &&
                    std::abs(dot(at - nearest.point, own)) < same * edges.spacing &&
-                   !faces.showsBeyond(edge, edges.spacing, edges.seenFrom);
+                   !faces.showsBeyond(edge, edges.spacing, edges.seenFrom) && edges.endAlongLine(edge);
         };
         const z64s count = std::count_if(edges.points.begin(), edges.points.end(), isOfField);
         if (z64f(count) > most * z64f(edges.points.size())) ends_ = {};
     }
 
 private:
-    // The facets of a closed surface, seen from anywhere, cover as much to the front as to the back.
-    static bool isOpen(RvoGeomBcd* mesh) {
-        constexpr z64f least = 0.1;
-        const Items<zPoint3d32f> vertices = verticesOf(mesh);
-        zPoint3d64f sum = {};
-        z64f whole = 0;
-        for (const RvoBcdFacet& f : facetsOf(mesh)) {
-            if (!isValid(f, z32s(vertices.count))) continue;
-            const zPoint3d64f a = toDouble(vertices[f.a]);
-            const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
-            sum += area;
-            whole += lengthOf(area);
-        }
-        return lengthOf(sum) > least * whole;
-    }
-
     const SurfaceIndex& surface_;
     Buffer<zPoint3d32f> corners_;
     Buffer<RvoBcdFacet> tiles_;

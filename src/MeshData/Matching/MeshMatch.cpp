@@ -5,6 +5,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/Median.h"
 
 // Half of the diagonal.
 static z64f sizeOf(RvoGeomBcd* mesh) {
@@ -14,9 +15,42 @@ static z64f sizeOf(RvoGeomBcd* mesh) {
                            z64f(r.maximumZ) - r.minimumZ});
 }
 
+zPoint3d64f viewOfOpen(RvoGeomBcd* mesh) {
+    constexpr z64f least = 0.1;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    zPoint3d64f sum = {};
+    z64f whole = 0;
+    for (const RvoBcdFacet& f : facetsOf(mesh)) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const zPoint3d64f a = toDouble(vertices[f.a]);
+        const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+        sum += area;
+        whole += lengthOf(area);
+    }
+    return lengthOf(sum) > least * whole ? normalized(sum) : zPoint3d64f{};
+}
+
+// The usual length of an edge.
+static zResult findSpacing(RvoGeomBcd* mesh, z64f& spacing) {
+    constexpr z64s samples = 5000;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    Buffer<z32f> lengths;
+    for (z64s i = 0; i < facets.count; i += facets.count / samples + 1)
+        if (const RvoBcdFacet& f = facets[i]; isValid(f, z32s(vertices.count)))
+            TRY(lengths.append(z32f(lengthBetween(vertices[f.a], vertices[f.b]))));
+    spacing = lengths.empty() ? 0 : medianOf(lengths);
+    return 1;
+}
+
 zResult MatchTemplate::take(RvoGeomBcd* mesh) {
+    constexpr z64f coarsest = 0.04; // of the size: larger facets are those of a model
     TRY(surface.build(mesh));
     size = 0.5 * surface.extent();
+    spacing = 0;
+    view = viewOfOpen(mesh);
+    if (lengthOf(view) > 0) TRY(findSpacing(mesh, spacing));
+    if (spacing > coarsest * size) spacing = 0;
     return 1;
 }
 

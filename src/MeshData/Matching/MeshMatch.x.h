@@ -10,9 +10,17 @@ struct RvoGlobalParams;
 struct MatchTemplate {
     SurfaceIndex surface;
     z64f size = 0; // half of its diagonal, mm
+    // Of a template that is a scan: how far its points lie apart, as it shows edges no better than that, and
+    // from where it was seen. 0 for models.
+    z64f spacing = 0;
+    zPoint3d64f view = {};
 
     zResult take(RvoGeomBcd* mesh);
 };
+
+// From where an open surface was seen. The facets of a closed one cover as much to the front as to the back:
+// 0.
+zPoint3d64f viewOfOpen(RvoGeomBcd* mesh);
 
 struct MatchSettings {
     bool searches = false; // the mesh may lie anywhere

@@ -80,14 +80,36 @@ zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
     return z64f(behind) > mostAway * z64f(seen.size()) ? zPoint3d64f{} : view;
 }
 
-// How high the part's lowest face lies that looks away from the sensor: what carries the part isn't higher.
+// Where the part's lowest face lies that looks away from the sensor: what carries the part isn't higher.
 // Templates that are scans have none.
-z64f undersideOf(const Buffer<SurfacePoint>& expected, zPoint3d64f view) {
-    constexpr z64f away = -0.5;
-    z64f lowest = 1e30;
-    for (const SurfacePoint& p : expected)
-        if (dot(toDouble(p.normal), view) < away) lowest = std::min(lowest, dot(toDouble(p.point), view));
-    return lowest < 1e30 ? lowest : -1e30;
+struct Underside {
+    zPoint3d64f up;
+    z64f height = -1e30;
+
+    Underside(const Buffer<SurfacePoint>& expected, zPoint3d64f view) : up(view) {
+        constexpr z64f away = -0.5, opposite = -0.99;
+        zPoint3d64f flat = {}; // the view is known by a degree only, which is much across a large part
+        for (const SurfacePoint& p : expected)
+            if (dot(toDouble(p.normal), view) < opposite) flat += toDouble(p.normal);
+        if (lengthOf(flat) > 0) up = normalized(-flat);
+        z64f lowest = 1e30;
+        for (const SurfacePoint& p : expected)
+            if (dot(toDouble(p.normal), view) < away) lowest = std::min(lowest, dot(toDouble(p.point), up));
+        if (lowest < 1e30) height = lowest;
+    }
+    z64f heightOf(zPoint3d64f point) const { return dot(point, up) - height; }
+};
+
+constexpr z8u isShifted = 2; // beside 1: no face lies near
+
+// Whether the template has no face there, or just one straight across, as where a part is bent.
+z8u findFault(const MatchTemplate& reference, zPoint3d64f point, zPoint3d64f normal) {
+    constexpr z64f straight = 0.98; // cosine
+    NearestPoint on;
+    if (!reference.surface.find(point, normal, farReach * reference.size, &on)) return 1;
+    const z64f distance = std::sqrt(on.squaredDistance);
+    if (distance <= nearReach * reference.size) return 0;
+    return std::abs(dot(point - on.point, on.normal)) > straight * distance ? isShifted : 1;
 }
 
 // Puts the points of the scan onto the template, and tells which have no face there, but should.
@@ -97,18 +119,19 @@ zResult findOff(Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected
     for (z64s i = 0; i < seen.size(); ++i) {
         const zPoint3d64f point = pointToOuter(moved, toDouble(seen[i].point)),
                           normal = vectorToOuter(moved, toDouble(seen[i].normal));
-        NearestPoint nearest;
-        isOff[i] = !reference.surface.find(point, normal, nearReach * reference.size, &nearest);
+        isOff[i] = findFault(reference, point, normal);
         seen[i] = {toFloat(point), toFloat(normal)};
     }
     // Facets that lead to strays or down from edges are as steep as the sensor looks.
     constexpr z64f steep = 0.5, level = 0.005; // the latter of the size
     const zPoint3d64f view = viewOf(seen);
     if (lengthOf(view) == 0) return 1;
-    const z64f lowest = undersideOf(expected, view) + level * reference.size;
+    const Underside underside(expected, view);
+    const z64f reach = level * reference.size;
     for (z64s i = 0; i < seen.size(); ++i)
-        isOff[i] &=
-            dot(toDouble(seen[i].normal), view) > steep && dot(toDouble(seen[i].point), view) > lowest;
+        if (dot(toDouble(seen[i].normal), view) <= steep ||
+            underside.heightOf(toDouble(seen[i].point)) <= reach)
+            isOff[i] = 0;
     return 1;
 }
 
@@ -220,6 +243,9 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     const zPoint3d64f view = viewOf(seen);
     Missing missing;
     TRY(missing.find(mesh, table, expected, shown, reference, moved, view));
+    // Bent parts are still the part when they are all there.
+    constexpr z64f mostMissingOfBent = 0.1;
+    for (z8u& fault : isOff) fault = fault == 1 || (fault == isShifted && missing.far > mostMissingOfBent);
     if (lengthOf(view) > 0 && missing.length > mostLengthUnsaid) check.lacking = missing.length;
     check.missing = missing.far;
     const bool mayHide = mayBeTurnedOver && missing.unseen > mostMissingUnseen;

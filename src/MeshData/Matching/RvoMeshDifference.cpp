@@ -176,13 +176,21 @@ zResult dropSinglePoints(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, Buffer
 // floors of nests, which lie lower than the part's edges.
 class OtherThings {
 public:
-    static constexpr z8u lower = 2, belowEdge = 3;
+    static constexpr z8u lower = 2, belowEdge = 3, beyondScan = 4;
     Buffer<z8u> isFar; // from the template
     // 1: no face lies across from it; `lower`: and it lies lower than the nearest one; `belowEdge`: one does,
-    // but ends there.
+    // but ends there; `beyondScan`: none does, as the template is a scan that ends there and the part goes
+    // on.
     Buffer<z8u> isBeside;
     bool areAbove = false;  // some hid the part
     bool areBeside = false; // some touch it: they may be burrs
+
+    // More than strays, of so many points that have a deviation.
+    bool isPartBeyondScan(z64s measured) const {
+        constexpr z64s fewest = 10, share = 1000;
+        const z64s count = std::count(isBeside.begin(), isBeside.end(), beyondScan);
+        return count >= fewest && count * share > measured;
+    }
 
     zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
                      Buffer<z32s>& across) {
@@ -335,14 +343,39 @@ bool isAtEdge(const MatchTemplate& reference, const NearestPoint& on) {
     return false;
 }
 
+// A scan as a template cuts its edges off, or fills them: between two of its points, the part may go on along
+// the face on either side. Takes the one that tells least.
+void allowForEdges(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on,
+                   z64f& deviation) {
+    constexpr z64f around = 1.5, over = 0.5, least = 0.05; // spacings
+    constexpr z64f level = 0.95;                           // cosine
+    constexpr z32s ways = 8;
+    if (std::abs(deviation) <= least * reference.spacing || reference.spacing == 0) return;
+    if (!isAside(p, on) && dot(on.normal, reference.view) > level) return; // what spans edges is steep
+    const RvoTransform3D tilt =
+        RvoGeomCommon_TiltTransform3D(reference.view.x, reference.view.y, reference.view.z);
+    for (z32s i = 0; i < ways; ++i) {
+        const z64f angle = 2 * std::numbers::pi * i / ways;
+        const zPoint3d64f beside =
+            p + around * reference.spacing * vectorToOuter(tilt, {std::cos(angle), std::sin(angle), 0});
+        NearestPoint next;
+        if (!reference.surface.find(beside, normal, std::abs(deviation) + reference.spacing, &next)) continue;
+        const z64f above = dot(beside - next.point, next.normal), fromFace = dot(p - next.point, next.normal);
+        const bool isOver = std::sqrt(next.squaredDistance - above * above) < over * reference.spacing;
+        if (isOver && std::abs(fromFace) < std::abs(deviation)) deviation = fromFace;
+    }
+}
+
 // What is seen of the table, and of the ground below its holes when the part rests on it.
 struct Support {
     ScanTable table;
+    zPoint3d64f view = {}; // from where the sensor looked; 0: from all sides
     bool isBelowPart = false;
 
     zResult find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z64f size) {
         constexpr z64s samples = 2000;
         TRY(table.find(mesh, size));
+        view = viewOfOpen(mesh);
         const Items<zPoint3d32f> vertices = verticesOf(templateMesh);
         isBelowPart = table.isFound();
         for (z64s i = 0; i < vertices.count; i += vertices.count / samples + 1)
@@ -351,6 +384,15 @@ struct Support {
     }
     bool has(zPoint3d64f point) const { return table.has(point) || (isBelowPart && table.isAbove(point)); }
 };
+
+// Whether the point lies on a face of the part that a scan as a template doesn't show so far.
+bool isBeyondScan(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on) {
+    constexpr z64f clear = 2;    // spacings
+    constexpr z64f alike = 0.98; // cosine
+    return reference.spacing > 0 && on.facet >= 0 && dot(on.normal, normal) > alike &&
+           std::abs(dot(p - on.point, on.normal)) < level * reference.size &&
+           std::sqrt(on.squaredDistance) > clear * reference.spacing;
+}
 
 Comparison compareVertex(const MatchTemplate& reference, const Support& support,
                          const PointBatch::Member& vertex) {
@@ -365,15 +407,19 @@ Comparison compareVertex(const MatchTemplate& reference, const Support& support,
     // Beside all faces that face alike, the side that is nearest tells how far.
     if (!isAcross && !(reference.surface.find(point, {}, reachOf(reference), &on) &&
                        deviationOf(reference, point, on, &found.deviation) && found.deviation > -far))
-        return Comparison();
-    if (!isAcross || isAside(point, on))
-        found.beside = alike.facet >= 0 && dot(point - alike.point, normal) > -level * reference.size &&
-                               !(found.deviation > far && isBelowPart(reference, normal, on))
-                           ? 1
-                           : OtherThings::lower;
+        return {.beside = isBeyondScan(reference, point, normal, alike) ? OtherThings::beyondScan : z8u(0)};
+    // Next to the part's edge, the normals of what carries it may lean towards its sides.
+    const zPoint3d64f up = lengthOf(support.view) > 0 ? support.view : normal;
+    const bool isBelow = found.deviation > far && isBelowPart(reference, up, on);
+    if (!isAcross || isAside(point, on) || (isBelow && isBeside(point, up, on)))
+        found.beside =
+            alike.facet >= 0 && dot(point - alike.point, normal) > -level * reference.size && !isBelow
+                ? 1
+                : OtherThings::lower;
     else if (found.deviation < -far && isAtEdge(reference, on))
         found.beside = OtherThings::belowEdge;
     found.isDoubtful = isAcross && hasNearerFace(reference, point, normal, on, found.deviation);
+    allowForEdges(reference, point, normal, on, found.deviation);
     found.facet = on.facet;
     return found;
 }
@@ -456,13 +502,17 @@ zResult findSmallPlace(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation) 
 }
 
 // What the matching had to say matters more.
-zResult tellOf(const OtherThings& others, z64f ofSmallPlace, RvoGlobalParams* params) {
+zResult tellOf(const OtherThings& others, z64s measured, z64f ofSmallPlace, RvoGlobalParams* params) {
     if (!params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
     if (ofSmallPlace != 0)
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
             "A small place on the part deviates by %.2g mm, which the minimum and maximum leave out.",
             ofSmallPlace);
+    if (others.isPartBeyondScan(measured))
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "The part goes on beyond its template, which is a scan: no deviation is known there.");
     if (others.areAbove)
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
@@ -510,7 +560,7 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     z64f ofSmallPlace = 0;
     TRY(findSmallPlace(mesh, item, ofSmallPlace));
-    TRY(tellOf(others, ofSmallPlace, messagesOf(mesh, item)));
+    TRY(tellOf(others, count, ofSmallPlace, messagesOf(mesh, item)));
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
 

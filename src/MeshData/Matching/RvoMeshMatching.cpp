@@ -130,9 +130,11 @@ zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
                  const MatchTemplate& reference, const MatchSettings& asked,
                  const Buffer<SurfacePoint>& points, PartMatch& match) {
     constexpr z64f alike = 0.97;
+    const RvoTransform3D start = match.moved;
     z64s count = 0;
     for (const z64f share : {asked.searches ? near : far, near}) {
         const z64f margin = share * reference.size;
+        if (!match.fit.isFitted) match.moved = start; // what lies around the part has taken it away
         Buffer<SurfacePoint> inside;
         for (const SurfacePoint& p : points)
             if (reference.surface.hasInBox(pointToOuter(match.moved, toDouble(p.point)), margin))
