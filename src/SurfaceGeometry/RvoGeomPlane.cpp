@@ -174,13 +174,20 @@ zResult dropScatter(const PlaneRun& run, PlaneSearch& plane) {
     return refuse(run, plane);
 }
 
+zPoint64f slopeOf(const PlaneRun& run, const PlaneSearch& plane) {
+    const FittedPlane& face = plane.fitter->plane;
+    return {face.slopeX * run.scale.z / run.scale.x, face.slopeY * run.scale.z / run.scale.y};
+}
+
 // What is seen of a plane in its region.
 struct SeenPart {
-    PlaneSums sums;                    // of its places, mm
-    z64s valid = 0;                    // pixels of the region that were measured
-    z64f cut = 0;                      // length on the region's border, mm
-    z64f along, across;                // variances in the direction in which it is longest, and across that
-    z64f meanX, meanY, alongX, alongY; // that direction
+    PlaneSums sums;       // of its places, mm
+    z64s valid = 0;       // pixels of the region that were measured
+    bool isCut = false;   // reaches the region's border
+    z64f along, across;   // variances in the direction in which it is longest, and across that
+    z64f meanX, meanY;    // mm
+    zPoint64f way;        // across
+    zPoint64f slope = {}; // against the group's first plane
 
     template <class Visit> static void forEach(const PlaneRun& run, const PlaneSearch& plane, Visit&& visit) {
         const Map<z16s> mask = mapOf<z16s>(run.mask);
@@ -193,8 +200,7 @@ struct SeenPart {
         forEach(run, plane, [&](z64s x, z64s y, bool isPlane) {
             ++valid;
             if (!isPlane) return;
-            if (x == region.x0 || x + 1 == region.x1) cut += run.scale.y;
-            if (y == region.y0 || y + 1 == region.y1) cut += run.scale.x;
+            isCut |= x == region.x0 || y == region.y0 || x + 1 == region.x1 || y + 1 == region.y1;
             sums.add({z64f(x) * run.scale.x, z64f(y) * run.scale.y, 0});
         });
         meanX = sums.x / sums.count, meanY = sums.y / sums.count;
@@ -202,26 +208,40 @@ struct SeenPart {
                    xy = sums.xy / sums.count - meanX * meanY, mean = (xx + yy) / 2,
                    apart = std::hypot((xx - yy) / 2, xy), angle = std::atan2(2 * xy, xx - yy) / 2;
         across = mean - apart, along = mean + apart;
-        alongX = std::cos(angle), alongY = std::sin(angle);
+        way = {-std::sin(angle), std::cos(angle)};
+        slope = slopeOf(run, plane);
+        slope.x -= run.slope.x, slope.y -= run.slope.y;
     }
-    // Whether the border cuts more than its ends: the rest of the face lies outside.
-    bool isCutAlong() const { return cut > 0.8 * std::sqrt(12 * along); }
-    // The radius that it is bent with across, mm; infinite when that isn't most of what it is off the plane.
-    z64f radius(const PlaneRun& run, const PlaneSearch& plane) const {
-        constexpr z64f most = 1.7; // deviations are 0.3 of a bow's height
+    bool isRounded(const PlaneRun& run, const PlaneSearch& plane) const {
+        const z64f steepness = std::hypot(slope.x, slope.y);
+        return isRoundedAlong(run, plane, way) ||
+               (steepness > 0 && isRoundedAlong(run, plane, {slope.x / steepness, slope.y / steepness}));
+    }
+
+private:
+    // A rounded edge begins level, or its region begins further down, and it ends steep. A face that is bowed
+    // by 4 % of its width slopes to both sides, and one that leans is hardly bent.
+    bool isRoundedAlong(const PlaneRun& run, const PlaneSearch& plane, zPoint64f way) const {
+        constexpr z64f most = 1.7;                      // deviations are 0.3 of a bow's height
+        constexpr z64f least = 0.1, always = 0.35;      // changes of the slope
+        constexpr z64f flattest = 0.15, steepest = 1.5; // slopes halfway, of that change
         const Map<z32s> heights = mapOf<z32s>(run.heightMap);
         const FittedPlane& face = plane.fitter->plane;
         z64f squares = 0, fourths = 0, offs = 0, products = 0;
         forEach(run, plane, [&](z64s x, z64s y, bool isPlane) {
             if (!isPlane) return;
-            const z64f way = (z64f(y) * run.scale.y - meanY) * alongX -
-                             (z64f(x) * run.scale.x - meanX) * alongY,
-                       square = way * way, off = heights.at(y, x) - face.at(z64f(x), z64f(y));
+            const z64f place =
+                           (z64f(x) * run.scale.x - meanX) * way.x + (z64f(y) * run.scale.y - meanY) * way.y,
+                       square = place * place, off = heights.at(y, x) - face.at(z64f(x), z64f(y));
             squares += square, fourths += square * square, offs += off, products += off * square;
         });
-        const z64f spread = fourths - squares * squares / sums.count;
+        const z64f spread = fourths - squares * squares / sums.count, variance = squares / sums.count;
         const z64f bend = spread > 0 ? std::abs(products - offs * squares / sums.count) / spread : 0;
-        return 3 * across * bend > most * plane.fitter->deviation ? 1 / (2 * bend * run.scale.z) : HUGE_VAL;
+        if (3 * variance * bend < most * plane.fitter->deviation) return false;
+        const z64f change = 2 * bend * run.scale.z * std::sqrt(12 * variance),
+                   middle = std::abs(slope.x * way.x + slope.y * way.y);
+        return change > always ||
+               (change > least && middle > flattest * change && middle < steepest * change);
     }
 };
 
@@ -230,18 +250,13 @@ struct SeenPart {
 zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
     constexpr z64f mostSeen = 0.08, widest = 0.12; // of the area, and of the side of a square as large
     constexpr z64f longer = 3;                     // than wide: a strip
-    constexpr z64f mostOfEdge = 0.5;
-    constexpr z64f roundest = 1.5, widths = 15; // radii of edges: of the region's side, and of what is seen
-    const z64f pixels = plane.area / run.scale.x / run.scale.y, count = plane.fitter->pixelCount;
-    if (count > mostOfEdge * pixels) return 1;
+    const z64f pixels = plane.area / run.scale.x / run.scale.y;
     const SeenPart seen(run, plane);
-    const bool isStrip = seen.cut > 0 || seen.along > longer * longer * seen.across;
-    const bool isSmall = std::max(count, z64f(seen.valid)) <= mostSeen * pixels;
+    const bool isStrip = seen.isCut || seen.along > longer * longer * seen.across;
+    const bool isSmall = std::max(plane.fitter->pixelCount, z64f(seen.valid)) <= mostSeen * pixels;
     if (isSmall && isStrip && 12 * seen.across <= widest * widest * plane.area)
         return refuse(run, plane, "\"%s\" was not measured: only a narrow strip of its region is seen.");
-    const z64f round = roundest * std::sqrt(plane.area), wide = widths * std::sqrt(12 * seen.across);
-    const z64f largest = seen.isCutAlong() ? round : std::min(round, wide);
-    if (isStrip && !isFlatnessAsked(*plane.item) && seen.radius(run, plane) < largest)
+    if (isStrip && !isFlatnessAsked(*plane.item) && seen.isRounded(run, plane))
         return refuse(run, plane, "\"%s\" was not measured: its region shows only a rounded edge.");
     return 1;
 }
@@ -529,6 +544,7 @@ zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementIt
         if (index > 0 && RvoElementItem_IsMeasured(member) && RvoElementItem_IsMeasured(planes[0]))
             TRY(tellOfOtherFace(run, search, *planes[0]));
         if (index == 0) first = std::move(search);
+        if (index == 0 && RvoSinglePlane_Success(first.fitter)) run.slope = slopeOf(run, first);
     }
     if (first.isAligned && RvoSinglePlane_Success(first.fitter)) TRY(alignHeights(run, first));
     return labelSurface(run, labels);

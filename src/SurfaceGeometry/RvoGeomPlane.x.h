@@ -38,6 +38,7 @@ struct PlaneRun {
     Owned<zArray2> mask;                 // z16s
     Owned<zArray2> residuals;            // z32s: heights above the current plane
     z64f stair = 1;                      // the height steps that the sensor rounds to, in those of the map
+    zPoint64f slope = {};                // of the first plane, once it is measured: the part may lean
 };
 
 // A circle along which a plane borders on something else.

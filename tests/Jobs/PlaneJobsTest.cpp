@@ -217,10 +217,12 @@ TEST(PlaneStepJob, TakesNoEdgeForAFace) {
         << job.message();
 }
 
-// Wider edges look nearly flat, and lean. With 2 mm of the face in the region its plane is found beside them.
+// Wider edges look nearly flat, and lean, also where they fill the region. With 2 mm of the face in the
+// region its plane is found beside them.
 TEST(PlaneStepJob, TakesNoRoundedEdgeForAFace) {
-    for (const z64f radius : {1.5, 3.0})
+    for (const z64f radius : {1.5, 3.0, 12.0, 24.0})
         for (const z64f end : {4.3, 6.0}) { // of the face
+            if (radius > 3 && end > 5) continue;
             SCOPED_TRACE(testing::Message() << radius << ", " << end);
             MadePlaneJob job(RvoCommand_PlaneStep);
             job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 8, 0, 8, 8);
@@ -239,17 +241,25 @@ TEST(PlaneStepJob, TakesNoRoundedEdgeForAFace) {
         }
 }
 
-// A rail of 3.2 mm is bowed across by 0.025.
+// Rails that are bowed across, some on a part that leans.
 TEST(PlaneStepJob, MeasuresNarrowCrownedFaces) {
-    MadePlaneJob job(RvoCommand_PlaneStep);
-    job.scan.sensors[0].pitch = {0.2, 0.2, 0.001};
-    job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 19, 0, 36, 36);
-    job.run([](z64f x, z64f) {
-        const z64f across = x - 9;
-        return x < 0 ? 0 : std::abs(across) < 1.6 ? 6 - across * across / 104 : missed;
-    });
-    job.expect("Plane-plane Distance 1-2", 5.992, 0.005);
-    EXPECT_EQ(job.message(), "");
+    const struct {
+        z64f side, width, bow, lean; // of the region; mm, degrees
+    } cases[] = {{36, 3.2, 0.025, 0}, {8, 1.2, 0.025, 0}, {8, 5, 0.15, 0}, {16, 5, 0.1, -3}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.width << ", " << c.lean);
+        const z64f middle = 4 + c.side / 2;
+        MadePlaneJob job(RvoCommand_PlaneStep);
+        job.scan.sensors[0].pitch = {c.side > 20 ? 0.2 : 0.1, c.side > 20 ? 0.2 : 0.1, 0.001};
+        job.scan.part = aboutY(c.lean * radiansPerDegree);
+        job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, middle, 0, c.side, c.side);
+        job.run([&](z64f x, z64f) {
+            const z64f across = 2 * (x - middle) / c.width;
+            return x < 0 ? 0 : std::abs(across) < 1 ? 6 - c.bow * across * across : missed;
+        });
+        job.expect("Plane-plane Distance 1-2", 6 - c.bow / 3, 0.15 * c.bow + 0.002);
+        EXPECT_EQ(job.message(), "");
+    }
 }
 
 // Both ends of a deck that is bowed by 0.05, with a bore in each region.
