@@ -1,7 +1,7 @@
 // The volume of a mesh: of the whole body, or of what lies between two heights.
 //
-// The item's command and settings say which. A body is measured as far as its surface is closed: the
-// deviation tells how much the holes leave open, and when that is all there is, nothing is measured.
+// The item's command and settings say which. Holes get flat lids: the deviation tells how much may lie beyond
+// them, and a message where nobody knows. When lids are all there is, nothing is measured.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -59,10 +59,13 @@ TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
 }
 
 TEST_F(BodyVolume, IsNegativeWhenTurnedInsideOut) {
-    const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
-    for (RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) std::swap(f.a, f.b);
-    run(mesh);
-    expect(-1000, 0.001);
+    for (const bool isHalf : {false, true}) { // half of the facets tell of no side
+        const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
+        const Items<RvoBcdFacet> facets = itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(mesh));
+        for (z64s i = 0; i < facets.count; i += isHalf ? 2 : 1) std::swap(facets[i].a, facets[i].b);
+        run(mesh);
+        expect(isHalf ? 1000 : -1000, 0.001);
+    }
 }
 
 // Some programs write each facet once for either side. Once refined, both sides are divided in other ways.
@@ -227,6 +230,57 @@ TEST_F(BodyVolume, TellsWhatHolesLeaveOpen) {
     expect(whole - std::numbers::pi * 100 * (60 - 10) / 3, 700);
     run(gridMesh(30, 20, [](z32s x, z32s) { return x * x / 100.; })); // a sheet
     EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+
+// The surface around a hole goes on behind its lid: straight at corners and edges, round on balls, and up to
+// the other half where a strip is missing all round.
+TEST_F(BodyVolume, IsAsUncertainAsTheSurfaceBeyondItsLids) {
+    const struct {
+        const char* name;
+        bool isBall;
+        bool (*isMissing)(zPoint3d64f p);
+        z64f most;            // uncertainty, as a share of the volume
+        bool hasSlice = true; // else its lids are as large as the walls of the slice
+    } scenes[] = {
+        {"small hole", false, [](zPoint3d64f p) { return std::hypot(p.x, p.y) < 2 && p.z > 19; }, 0.02},
+        {"corner", false, [](zPoint3d64f p) { return p.x + p.y + p.z > 20; }, 0.5},
+        {"edge", false, [](zPoint3d64f p) { return p.x + p.z > 15; }, 0.5},
+        {"cap of a ball", true, [](zPoint3d64f p) { return p.x + p.z > 8; }, 0.7},
+        {"strip all round", false, [](zPoint3d64f p) { return std::abs(p.z - 7) < 2; }, 0.5, false},
+        {"more than half of a ball", true, [](zPoint3d64f p) { return p.z > -4; }, 5, false}};
+    for (const bool isSlice : {false, true})
+        for (const auto& [name, isBall, isMissing, most, hasSlice] : scenes) {
+            if (isSlice && !hasSlice) continue;
+            SCOPED_TRACE(testing::Message() << name << (isSlice ? ", slice" : ""));
+            Owned<RvoGeomBcd> mesh = isBall ? sphereMesh(10, {}, 5) : boxMesh({20, 20, 20});
+            ASSERT_EQ(RvoGeomBcd_RefineSurface(mesh, isBall ? 1 : 800), 1);
+            if (isSlice) slice(2, isBall ? -6 : 3, isBall ? 9 : 17);
+            Owned<RvoGeomBcd> whole;
+            ASSERT_EQ(RvoGeomBcd_Clone(mesh, whole.out()), 1);
+            run(whole);
+            const z64f truth = item->block.Dimension.z;
+            dropFacets(mesh,
+                       [&](const auto&... corners) { return isMissing(1 / 3. * (toDouble(corners) + ...)); });
+            run(mesh);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+            const z64f volume = item->block.Dimension.z;
+            EXPECT_LE(std::abs(volume - truth), item->block.Deviation + 0.005 * truth) << volume;
+            EXPECT_LT(item->block.Deviation, most * volume);
+        }
+}
+
+// Nobody knows how far the walls of a tube go on, nor how deep a bore is whose bottom wasn't seen.
+TEST_F(BodyVolume, TellsWhereWallsJustEnd) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    ASSERT_EQ(RvoElementItem_SetGlobalParams(item, params), 1);
+    const Owned<RvoGeomBcd> mesh = polygonMesh(64, 10, 20);
+    run(mesh);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0);
+    dropFacets(mesh, [](const auto&... corners) { return ((corners.z == 20) && ...); });
+    run(mesh);
+    EXPECT_TRUE(
+        std::string_view(RvoGlobalParams_ErrorMessage(params)).ends_with("up to flat lids on its holes."));
 }
 
 TEST_F(BodyVolume, OfSlicesInAnyDirection) {

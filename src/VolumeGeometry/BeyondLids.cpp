@@ -1,0 +1,297 @@
+#include "VolumeGeometry/BeyondLids.x.h"
+
+#include "Utilities/Median.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr z64s mostLids = 100, mostSides = 48;
+constexpr z64f smallest = 1e-3;                    // of the surface's area: what is smaller hardly matters
+constexpr z64f steep = 70 / degreesPerRadian;      // walls
+constexpr z64f folded = 150 / degreesPerRadian;    // sheets that their own lid covers, and end there
+constexpr z64f almostStraight = 0.35, flat = 0.05; // radians over half of the hole's width
+
+}
+
+zResult BeyondLids::setUp(Items<zPoint3d32f> points, Items<RvoBcdFacet> facets, z64s firstLid, z64f low,
+                          z64f high) {
+    points_ = points;
+    facets_ = facets;
+    firstLid_ = firstLid;
+    low_ = low, high_ = high;
+    TRY(parts_.setUp(z32s(points.count)));
+    for (const RvoBcdFacet& f : facets)
+        if (isValid(f, z32s(points.count))) parts_.join(f);
+    return 1;
+}
+
+zResult BeyondLids::find(BeyondLid& found) {
+    found = {};
+    const z64f all = areaOfLid(0, firstLid_);
+    z64s count = 0;
+    for (z64s begin = firstLid_, end; begin < facets_.count && count < mostLids; begin = end) {
+        for (end = begin + 1; end < facets_.count && facets_[end].a == facets_[begin].a;) ++end;
+        if (!(areaOfLid(begin, end) > smallest * all)) continue;
+        TRY(look(begin, end, found));
+        ++count;
+    }
+    return 1;
+}
+
+z64f BeyondLids::areaOfLid(z64s begin, z64s end) const {
+    z64f area = 0;
+    for (z64s i = begin; i < end; ++i) {
+        const RvoBcdFacet& f = facets_[i];
+        if (isValid(f, z32s(points_.count)))
+            area += lengthOf(cross(at(f.b) - at(f.a), at(f.c) - at(f.a))) / 2;
+    }
+    return area;
+}
+
+zResult BeyondLids::look(z64s begin, z64s end, BeyondLid& found) {
+    begin_ = begin, end_ = end;
+    middle_ = {};
+    middle_ = at(facets_[begin].a);
+    TRY(findSides());
+    if (!(halfWidth_ > 0)) return 1;
+    // Little is left when the border runs around something hollow, too, or when the lid is folded.
+    if (share_ < 0.5) {
+        z64f thickness = 0;
+        if (std::abs(dot(thinnestAxis(thickness), normal_)) < 0.7) {
+            for (const Side& side : sides_)
+                found.volume +=
+                    area_ * thickness / 2 * shareInSlice(0.5 * side.place, 0) / z64f(sides_.size());
+            return 1;
+        }
+    }
+    lookAround();
+    findSlopes();
+    TRY(findFacing());
+
+    constexpr z32s rings = 4;
+    z64f low = 0, high = 0, inSlice = 0;
+    for (const Side& side : sides_) {
+        const z64f height = dot(side.place, normal_);
+        low = std::min(low, height), high = std::max(high, height);
+        // Negative where the border bends inwards, as another part covers that, too.
+        const z64f area = dot(cross(side.place, side.length * side.along), normal_) / 2;
+        for (z32s ring = 0; ring < rings; ++ring) {
+            const z64f share = (ring + 0.5) / rings, part = area * 2 * share / rings;
+            const zPoint3d64f place = share * side.place;
+            const Height beyond = heightAt(place);
+            found.volume += part * std::abs(beyond.surface) * shareInSlice(place, beyond.surface);
+            found.gaps += part * beyond.gap * shareInSlice(place, beyond.gap);
+            found.openEnds += part * beyond.openEnd * shareInSlice(place, 0);
+            inSlice += part * shareInSlice(place, 0);
+        }
+    }
+    found.volume += inSlice * (high - low) / 2; // the lid isn't flat
+    return 1;
+}
+
+// Of what lies between a place on the lid and the surface beyond it.
+z64f BeyondLids::shareInSlice(zPoint3d64f place, z64f height) const {
+    const z64f from = middle_.z + place.z, rise = height * normal_.z;
+    const auto [least, most] = std::minmax({from, from + rise});
+    const z64f inside = std::min(most, high_) - std::max(least, low_);
+    return inside < 0 ? 0 : most > least && inside < most - least ? inside / (most - least) : 1;
+}
+
+// Borders of scans are jagged, so each side joins several edges.
+zResult BeyondLids::findSides() {
+    const auto edgeOf = [&](z64s i) { return at(facets_[i].c) - at(facets_[i].b); };
+    sides_.clear();
+    halfWidth_ = radius_ = area_ = 0;
+    z64f around = 0, done = 0;
+    for (z64s i = begin_; i < end_; ++i) around += lengthOf(edgeOf(i));
+    if (!(around > 0 && around < HUGE_VAL)) return 1;
+    TRY(sideOf_.allocate(points_.count));
+    z64s last = -1;
+    for (z64s i = begin_; i < end_; ++i) {
+        const z64f length = lengthOf(edgeOf(i));
+        const z64s own = std::min(z64s((done + length / 2) / around * mostSides), mostSides - 1);
+        done += length;
+        if (length > 0) {
+            if (own != last) TRY(sides_.append({}));
+            last = own;
+            Side& side = sides_[sides_.size() - 1];
+            side.along += edgeOf(i);
+            side.place += length / 2 * (at(facets_[i].b) + at(facets_[i].c));
+            side.length += length;
+        }
+        sideOf_[facets_[i].b] = z8u(sides_.size());
+    }
+    for (Side& side : sides_) side.place = 1 / side.length * side.place;
+
+    zPoint3d64f sum = {};
+    around = 0;
+    for (z64s i = 0; i < sides_.size(); ++i) {
+        const zPoint3d64f from = sides_[i].place, to = sides_[(i + 1) % sides_.size()].place;
+        sum += 0.5 * cross(from, to);
+        area_ += lengthOf(cross(from, to)) / 2;
+        around += lengthOf(to - from);
+        radius_ = std::max(radius_, lengthOf(from));
+    }
+    if (!(lengthOf(sum) > 0)) return 1;
+    normal_ = normalized(sum);
+    share_ = lengthOf(sum) / area_;
+    halfWidth_ = 2 * lengthOf(sum) / around;
+    for (Side& side : sides_) {
+        side.length = lengthOf(side.along);
+        side.along = normalized(side.along);
+        side.inwards = normalized(cross(normal_, side.along));
+    }
+    return 1;
+}
+
+// Of the border.
+zPoint3d64f BeyondLids::thinnestAxis(z64f& thickness) const {
+    z64f spread[9] = {}, axes[9];
+    for (const Side& side : sides_) {
+        const z64f place[] = {side.place.x, side.place.y, side.place.z};
+        for (z32s i = 0; i < 9; ++i) spread[i] += side.length * place[i / 3] * place[i % 3];
+    }
+    thickness = 2 * radius_;
+    if (RvoGeomMath_JacobiEigen(spread, axes, 1e-12 * (spread[0] + spread[4] + spread[8]), 3, 100) != 1)
+        return {};
+    z32s thin = 0;
+    for (const z32s axis : {1, 2})
+        if (spread[4 * axis] < spread[4 * thin]) thin = axis;
+    const zPoint3d64f axis = {axes[thin], axes[3 + thin], axes[6 + thin]};
+    const auto [low, high] =
+        std::ranges::minmax(sides_, {}, [=](const Side& s) { return dot(s.place, axis); });
+    thickness = dot(high.place - low.place, axis);
+    return axis;
+}
+
+// Near the border, at most about half as far from it as from there to the middle.
+void BeyondLids::lookAround() {
+    const auto forEachFacet = [&](auto&& visit) {
+        for (z64s i = 0; i < firstLid_; ++i) {
+            const RvoBcdFacet& f = facets_[i];
+            if (!isValid(f, z32s(points_.count))) continue;
+            const zPoint3d64f a = at(f.a), b = at(f.b), c = at(f.c);
+            visit(f, 1 / 3.0 * (a + b + c), 0.5 * cross(b - a, c - a));
+        }
+    };
+    forEachFacet([&](const RvoBcdFacet& f, zPoint3d64f, zPoint3d64f area) {
+        for (const auto corner : facetCorners)
+            if (const z8u side = sideOf_[f.*corner]) sides_[side - 1].normal += area;
+    });
+    for (Side& side : sides_) side.normal = normalized(side.normal);
+
+    const z64f reach = 0.6 * halfWidth_;
+    forEachFacet([&](const RvoBcdFacet&, zPoint3d64f place, zPoint3d64f area) {
+        if (dot(place, place) > (radius_ + reach) * (radius_ + reach)) return;
+        Side& side = *std::ranges::min_element(
+            sides_, {}, [=](const Side& s) { return dot(place - s.place, place - s.place); });
+        const z64f size = lengthOf(area), along = dot(place - side.place, side.along);
+        const z64f distance = lengthOf(place - side.place - along * side.along);
+        if (distance > reach || std::abs(along) > side.length) return;
+        if (!(dot(area, side.normal) > 0.5 * size)) return; // it belongs to another face
+        const bool isClose = distance < reach / 2;
+        (isClose ? side.close : side.far) += area;
+        (isClose ? side.closeDistance : side.farDistance) += distance * size;
+    });
+}
+
+void BeyondLids::findSlopes() {
+    for (Side& side : sides_) {
+        const auto slopeOf = [&](zPoint3d64f normal) {
+            return std::atan2(-dot(normal, side.inwards), dot(normal, normal_));
+        };
+        const z64f close = lengthOf(side.close), far = lengthOf(side.far);
+        side.slope = slopeOf(close > 0 ? side.close : side.normal);
+        if (close > 0 && far > 0) {
+            const z64f closeDistance = side.closeDistance / close, farDistance = side.farDistance / far;
+            const z64f bend = (slopeOf(side.far) - side.slope) / (farDistance - closeDistance);
+            if (bend * side.slope > 0) { // else it flares out, which it won't do for ever
+                side.bend = bend;
+                side.slope -= bend * closeDistance;
+            }
+        }
+        side.isSteep = std::abs(side.slope) > steep && std::abs(side.bend) * halfWidth_ < almostStraight;
+    }
+}
+
+// Above a lid only another one ends the body, below it any surface does. Both lids of a pipe's wall lie in
+// one plane and don't face each other.
+zResult BeyondLids::findFacing() {
+    constexpr z64s count = 7;
+    constexpr z64f touching = 0.02; // of the hole's half width
+    struct Ray {
+        zPoint3d64f from;
+        Facing above = {HUGE_VAL, false}, below = {HUGE_VAL, false};
+    } rays[count];
+    const RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(normal_.x, normal_.y, normal_.z);
+    const auto inFrame = [&](zPoint3d64f p) { return vectorToInner(frame, p); };
+    for (z64s i = 0; i < count; ++i) rays[i].from = inFrame(0.6 * sides_[i * sides_.size() / count].place);
+    const z32s part = parts_.rootOf(facets_[begin_].a);
+    for (z64s i = 0; i < facets_.count; ++i) {
+        const RvoBcdFacet& f = facets_[i];
+        if ((i >= begin_ && i < end_) || !isValid(f, z32s(points_.count))) continue;
+        const zPoint3d64f a = inFrame(at(f.a)), b = inFrame(at(f.b)), c = inFrame(at(f.c));
+        const auto [left, right] = std::minmax({a.x, b.x, c.x});
+        if (left > radius_ || right < -radius_) continue;
+        for (Ray& ray : rays) {
+            const auto side = [&](zPoint3d64f p, zPoint3d64f q) {
+                return (p.x - ray.from.x) * (q.y - ray.from.y) - (p.y - ray.from.y) * (q.x - ray.from.x);
+            };
+            const z64f u = side(b, c), v = side(c, a), w = side(a, b);
+            if ((u > 0) != (v > 0) || (v > 0) != (w > 0) || u + v + w == 0) continue;
+            const z64f height = (u * a.z + v * b.z + w * c.z) / (u + v + w) - ray.from.z;
+            if (std::abs(height) < touching * halfWidth_ && parts_.rootOf(f.a) == part) continue;
+            Facing& facing = height > 0 ? ray.above : ray.below;
+            if (std::abs(height) < facing.distance) facing = {std::abs(height), i >= firstLid_};
+        }
+    }
+    for (const bool isAbove : {true, false}) {
+        distances_.clear();
+        z64s lids = 0;
+        for (const Ray& ray : rays) {
+            const Facing& facing = isAbove ? ray.above : ray.below;
+            if (facing.distance == HUGE_VAL || (isAbove && !facing.isLid)) continue;
+            TRY(distances_.append(facing.distance));
+            lids += facing.isLid;
+        }
+        Facing& found = isAbove ? above_ : below_;
+        found = {};
+        if (2 * distances_.size() > count) found = {medianOf(distances_), 2 * lids > distances_.size()};
+    }
+    return 1;
+}
+
+// How far a side's surface is from the lid at this distance from the border.
+z64f BeyondLids::riseOf(const Side& side, z64f distance) const {
+    const z64f slope = std::abs(side.slope), bend = std::abs(side.bend);
+    if (side.isSteep) return HUGE_VAL;
+    if (bend * halfWidth_ < flat) return std::tan(std::min(slope, steep)) * distance;
+    const z64f sine = std::max(std::sin(slope) - bend * distance, -1.0); // along a circle
+    return std::max(std::sqrt(1 - sine * sine) - std::cos(slope), 0.0) / bend;
+}
+
+// Sides that are near matter most.
+BeyondLids::Height BeyondLids::heightAt(zPoint3d64f place) const {
+    Height sum;
+    z64f weights = 0, known = 0;
+    for (const Side& side : sides_) {
+        const zPoint3d64f from = place - side.place;
+        const z64f weight = side.length / std::max(dot(from, from), 1e-6 * radius_ * radius_);
+        const z64f sign = side.slope > 0 ? 1 : -1;
+        const Facing& facing = side.slope > 0 ? above_ : below_;
+        const z64f rise = riseOf(side, std::max(dot(from, side.inwards), 0.0));
+        weights += weight;
+        if (!facing.isLid && std::abs(side.slope) > folded) continue;
+        if (facing.isLid && rise > facing.distance / 2) // the other lid tells of its half
+            sum.gap += weight * sign * facing.distance / 2;
+        else if (facing.distance > 0)
+            sum.surface += weight * sign * std::min(rise, facing.distance);
+        else if (!side.isSteep)
+            sum.surface += weight * sign * rise;
+        if (side.isSteep && !facing.isLid) sum.openEnd += weight;
+        if (!side.isSteep || facing.distance > 0) known += weight;
+    }
+    const z64f counted = std::max(known, weights / 2); // walls beside it tell little
+    return {sum.surface / counted, sum.gap / counted, sum.openEnd / weights};
+}

@@ -1,0 +1,70 @@
+// How much of a body may lie beyond the flat lids on its large holes, or be missing below them.
+//
+// The surface around a hole tells: it goes on as it comes up to the lid, straight as on both sides of an edge
+// or a corner, or round as on a ball. The walls of cups and tubes go on to the lid that faces this one, and
+// those of a bore through the body at most; else nobody knows where they end.
+#pragma once
+
+#include "MeshData/MeshParts.x.h"
+
+#include "Utilities/Vector.h"
+
+struct BeyondLid {
+    z64f volume = 0;
+    z64f gaps = 0;     // up to lids that face each other; negative where the body is hollow
+    z64f openEnds = 0; // area where walls may go on any distance
+};
+
+class BeyondLids {
+public:
+    // Of a closed surface. Its lids come last, each with all its facets around its middle, their corner a.
+    zResult setUp(Items<zPoint3d32f> points, Items<RvoBcdFacet> facets, z64s firstLid, z64f low, z64f high);
+    // All lids together, between both heights.
+    zResult find(BeyondLid& found);
+
+private:
+    struct Side { // a part of the lid's border
+        zPoint3d64f place = {}, along = {}, inwards = {};
+        z64f length = 0;
+        zPoint3d64f normal = {};          // of the surface at the border
+        zPoint3d64f close = {}, far = {}; // of what lies close to it and further off, as long as it is large
+        z64f closeDistance = 0, farDistance = 0; // times the area
+        z64f slope = 0; // radians, at the border; positive when the surface rises above the lid
+        z64f bend = 0;  // by how much it falls for each unit of length
+        bool isSteep = false;
+    };
+    struct Facing {        // the surface that a lid faces
+        z64f distance = 0; // 0: none
+        bool isLid = false;
+    };
+    struct Height {
+        z64f surface = 0, gap = 0;
+        z64f openEnd = 0; // share
+    };
+    zPoint3d64f at(z32s vertex) const { return toDouble(points_[vertex]) - middle_; }
+    z64f areaOfLid(z64s begin, z64s end) const;
+    zResult look(z64s begin, z64s end, BeyondLid& found);
+    z64f shareInSlice(zPoint3d64f place, z64f height) const;
+    zResult findSides();
+    zPoint3d64f thinnestAxis(z64f& thickness) const;
+    void lookAround();
+    void findSlopes();
+    zResult findFacing();
+    z64f riseOf(const Side& side, z64f distance) const;
+    Height heightAt(zPoint3d64f place) const;
+
+    Items<zPoint3d32f> points_;
+    Items<RvoBcdFacet> facets_;
+    z64s firstLid_ = 0;
+    z64f low_ = 0, high_ = 0;
+    MeshParts parts_;
+    // of one lid
+    z64s begin_ = 0, end_ = 0;
+    zPoint3d64f middle_ = {}, normal_ = {};
+    z64f share_ = 0; // of the area of its parts that is left when they are added with their directions
+    z64f area_ = 0, halfWidth_ = 0, radius_ = 0;
+    Facing above_, below_;
+    Buffer<Side> sides_;
+    Buffer<z8u> sideOf_; // of vertices on the border: one more than its number
+    Buffer<z64f> distances_;
+};
