@@ -935,7 +935,7 @@ TEST(MeshDifferenceTest, ReachesTheGroundOfPointedDents) {
     EXPECT_NEAR(mostDeviation(mesh), 1.5, 0.06);
 }
 
-// Spatter on a thousandth of the plate isn't in the item's maximum.
+// Spatter on a thousandth of the plate is in the item's maximum, as neighbours share it. Strays aren't.
 TEST(MeshDifferenceTest, TellsOfSmallPlaces) {
     Shape plate;
     addBox(plate, {0, 0, 0}, {120, 90, 3}, 200);
@@ -948,9 +948,11 @@ TEST(MeshDifferenceTest, TellsOfSmallPlaces) {
         RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
         RvoGeomBcd_SetElementMapIO(mesh, nullptr);
         RvoGeomBcd_UpdateNormal(mesh);
-        ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
+        RvoElementItem* const item = compare(mesh, reference);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
         const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
         EXPECT_EQ(message.find("deviates by 1.2 mm") != message.npos, width == 3) << message;
+        EXPECT_NEAR(itemsOf<z32f>(RvoElementItem_ExtraParams(item))[20], width == 3 ? 1.21 : 0.02, 0.02);
     }
 }
 
@@ -1005,6 +1007,24 @@ TEST(MeshDifferenceTest, KnowsFlashFromJaws) {
         const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
         EXPECT_EQ(message.empty(), !*c.message) << message;
         EXPECT_NE(message.find(c.message), message.npos) << message;
+    }
+}
+
+// The sides of neither are seen. A boss stands on the part; a clamp comes from beside it.
+TEST(MeshDifferenceTest, KnowsBossesFromClamps) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    for (const bool isClamp : {false, true}) {
+        SCOPED_TRACE(isClamp);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [=](z64f x, z64f y) -> z64f {
+            if (std::hypot(x - 30, y - 30) < 5 || (isClamp && std::abs(x - 30) < 5 && y > 30)) return 17;
+            return x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10;
+        });
+        compare(mesh, reference);
+        EXPECT_NEAR(mostDeviation(mesh), isClamp ? 0 : 7, 0.06);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_NE(message.find(isClamp ? "doesn't count" : "counts as a deviation"), message.npos) << message;
     }
 }
 

@@ -184,6 +184,7 @@ public:
     Buffer<z8u> isBeside;
     bool areAbove = false;  // some hid the part
     bool areBeside = false; // some touch it: they may be burrs
+    bool areOnPart = false; // what is above it doesn't reach beyond it, and counts
 
     // More than strays, of so many points that have a deviation.
     bool isPartBeyondScan(z64s measured) const {
@@ -195,24 +196,29 @@ public:
     zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
                      Buffer<z32s>& across) {
         if (!isJoined(mesh) || std::count(isFar.begin(), isFar.end(), 1) == 0) return 1;
-        TRY(findGroups(mesh, points));
+        TRY(findGroups(mesh, points, across));
         constexpr z64f mostAside = 0.05; // of the template's size; parts that are too large lie nearer
         constexpr z64f touching = 0.02;
         constexpr z32s fewest = 4;
         const z64s known = std::ranges::count_if(points, [](const auto& point) { return point.State > 0; });
+        const bool isHung = hangsSomething(mostAside * reference.size, fewest);
         for (z32s i = 0; i < points.count; ++i) {
             if (!isFar[i]) continue;
             const z32s root = parts_.rootOf(i), size = parts_.sizeOf(root);
             const Group& group = groups_[root];
             const z32s joints = group.held + group.steep;
             constexpr z64f slim = 2; // pins below the part's sides reach farther than they are wide
-            const bool isAside = 2 * group.beside > size,
+            const bool isAside = 2 * group.beside >= size,
                        goesOn = 2 * group.flush > joints && group.farthest < slim * group.joined;
             if (2 * size > known && !isAside) continue; // that is the part
-            const bool isFloor = 2 * group.lower > size,
+            const bool isFloor = 2 * group.lower >= size,
                        reachesFar = group.farthest > mostAside * reference.size;
             const bool isApart = joints == 0 && (reachesFar || 2 * group.belowEdge > size);
             const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : isApart;
+            if (!isAside && isApart && reachesFar && size >= fewest && !isHung) {
+                areOnPart = true;
+                continue;
+            }
             if (!isOther && !(size < fewest && group.held == 0)) continue;
             if (isOther && size >= fewest)
                 (isAside ? areBeside : areAbove) |=
@@ -229,11 +235,26 @@ private:
         z64f joined = 0;            // mm along the part, of the flush ones
         z32s beside = 0, lower = 0; // points; the latter: than the face that they lie beside
         z32s belowEdge = 0;
+        z32s outwards = 0; // edges that lead beyond the part
         z64f farthest = 0, nearest = std::numeric_limits<z64f>::max();
     };
 
+    // Wires, clamps and grippers above the part come from outside, if in pieces. Else what is above stands on
+    // it, as a boss does whose sides aren't seen.
+    bool hangsSomething(z64f height, z32s fewest) {
+        constexpr z32s share = 10;
+        for (z32s i = 0; i < z32s(groups_.size()); ++i) {
+            const Group& group = groups_[i];
+            const z32s size = parts_.sizeOf(i);
+            if (size >= fewest && group.farthest > height && group.held + group.steep == 0 &&
+                (group.outwards > 0 || share * group.beside > size))
+                return true;
+        }
+        return false;
+    }
+
     // Far points that hang together.
-    zResult findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points) {
+    zResult findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, const Buffer<z32s>& across) {
         constexpr z64f steep = 0.5, level = 0.2;
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
         const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh));
@@ -254,6 +275,8 @@ private:
         });
         parts_.count();
         eachOfThem([&](z32s a, z32s b) {
+            if (across[a] == isNotThePart || across[b] == isNotThePart)
+                ++groups_[parts_.rootOf(isFar[a] ? a : b)].outwards;
             if ((isFar[a] && isFar[b]) || points[a].State < 0 || points[b].State < 0) return;
             const z32s far = isFar[a] ? a : b;
             Group& group = groups_[parts_.rootOf(far)];
@@ -471,8 +494,8 @@ zResult measure(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate&
 }
 
 // The item's minimum and maximum leave out a thousandth of the points at either end, as strays. On a large
-// part a chip or weld spatter isn't more, but neighbours share it. 0 when there is none.
-zResult findSmallPlace(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation) {
+// part a chip or weld spatter isn't more, but neighbours share it: then they take it in. 0 when there is none.
+zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation) {
     constexpr z32s fewest = 4; // vertices
     deviation = 0;
     const Items<z32f> percentiles = itemsOf<z32f>(RvoElementItem_ExtraParams(item));
@@ -494,10 +517,13 @@ zResult findSmallPlace(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation) 
         if (isBeyond(a) && isBeyond(b)) places.join({a, b, b});
     });
     places.count();
-    for (z32s i = 0; i < points.count; ++i)
-        if (isBeyond(i) && places.sizeOf(places.rootOf(i)) >= fewest &&
-            std::abs(points[i].Value * step) > std::abs(deviation))
-            deviation = points[i].Value * step;
+    for (z32s i = 0; i < points.count; ++i) {
+        if (!isBeyond(i) || places.sizeOf(places.rootOf(i)) < fewest) continue;
+        const z32f value = z32f(points[i].Value * step);
+        if (std::abs(value) > std::abs(deviation)) deviation = value;
+        percentiles[0] = std::min(percentiles[0], value);
+        percentiles[percentiles.count - 1] = std::max(percentiles[percentiles.count - 1], value);
+    }
     return 1;
 }
 
@@ -507,12 +533,16 @@ zResult tellOf(const OtherThings& others, z64s measured, z64f ofSmallPlace, RvoG
     if (ofSmallPlace != 0)
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
-            "A small place on the part deviates by %.2g mm, which the minimum and maximum leave out.",
+            "Only a small place on the part deviates by %.2g mm.",
             ofSmallPlace);
     if (others.isPartBeyondScan(measured))
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
             "The part goes on beyond its template, which is a scan: no deviation is known there.");
+    if (others.areOnPart)
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "Something stands above the part without reaching beyond it. It counts as a deviation.");
     if (others.areAbove)
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
@@ -559,7 +589,7 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(RvoGeomBcd_AddDeviationStatics(mesh, item));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     z64f ofSmallPlace = 0;
-    TRY(findSmallPlace(mesh, item, ofSmallPlace));
+    TRY(takeSmallPlaces(mesh, item, ofSmallPlace));
     TRY(tellOf(others, count, ofSmallPlace, messagesOf(mesh, item)));
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
