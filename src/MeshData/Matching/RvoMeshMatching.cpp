@@ -147,10 +147,25 @@ zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     return 1;
 }
 
+// Whether two poses lay different parts of the scan onto the template.
+bool areElsewhere(const MatchTemplate& reference, const Buffer<SurfacePoint>& points, const RvoTransform3D& a,
+                  const RvoTransform3D& b) {
+    constexpr z64s samples = 1000, most = 10; // the latter: one of so many
+    z64s inA = 0, inBoth = 0;
+    for (z64s i = 0; i < points.size(); i += points.size() / samples + 1) {
+        const zPoint3d64f p = toDouble(points[i].point);
+        const bool isInA = reference.surface.hasInBox(pointToOuter(a, p), 0);
+        inA += isInA;
+        inBoth += isInA && reference.surface.hasInBox(pointToOuter(b, p), 0);
+    }
+    return most * inBoth < inA;
+}
+
 // A key or a single hole may tell how a round part is turned: too little for the search, but not for a fit
 // to all points.
 zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                  const MatchTemplate& reference, const MatchSettings& settings, PartMatch& best) {
+    constexpr z64f mostMissing = 0.03;
     Buffer<RvoTransform3D> poses;
     if (settings.searches)
         TRY(findPoses(mesh->JobQueue, mesh, table, templateMesh, reference.surface, poses));
@@ -161,6 +176,12 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     TRY(table.removeFrom(points));
     best = {.isFound = false};
     Misfit least;
+    const auto isSure = [&](bool& is) -> zResult { // all of the part is there
+        PartCheck check;
+        TRY(checkPart(mesh, table, templateMesh, reference, best.moved, settings.searches, check));
+        is = check.isLike && check.missing <= mostMissing;
+        return 1;
+    };
     const auto consider = [&](const RvoTransform3D& pose) -> zResult {
         constexpr z64f apart = 0.05; // of the template's size
         PartMatch match = {.moved = pose};
@@ -176,7 +197,11 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         if (isBetter) best = match, least = misfit;
         return 1;
     };
-    for (const RvoTransform3D& pose : poses) TRY(consider(pose));
+    for (const RvoTransform3D& pose : poses) {
+        bool isDone = best.isFound && areElsewhere(reference, points, best.moved, pose);
+        if (isDone) TRY(isSure(isDone)); // one of several equal parts is as good as the next
+        if (!isDone) TRY(consider(pose));
+    }
     if (best.isFound && settings.searches) {
         Buffer<RvoTransform3D> turned;
         TRY(findTurned(mesh->JobQueue, templateMesh, reference, points, best.moved, turned));
@@ -187,7 +212,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     TRY(checkPart(mesh, table, templateMesh, reference, best.moved, settings.searches, check));
     // Another part may share a corner with the template. But when all of the template is there, what else
     // lies in its box is a nest or a jaw.
-    constexpr z64f leastShare = 0.5, mostMissing = 0.03;
+    constexpr z64f leastShare = 0.5;
     best.isFound = check.isLike && (best.fit.share >= leastShare || check.missing <= mostMissing);
     best.lacking = check.lacking;
     best.missing = check.missing;
@@ -225,9 +250,14 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
     ScanTable table;
     TRY(table.find(mesh, reference.size));
     constexpr z64f mostMissing = 0.5; // a nest may be as high as the part, whose top goes with it then
+    const auto isThere = [](const PartMatch& match) { return match.isFound && match.missing <= mostMissing; };
     TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
-    if (!table.isFound() || (found.isFound && found.missing <= mostMissing)) return 1;
     PartMatch other;
+    if (!isThere(found) && table.takeOthers()) {
+        TRY(tryMatch(mesh, table, templateMesh, reference, settings, other));
+        if (other.isFound) found = other;
+    }
+    if (!table.isFound() || isThere(found)) return 1;
     TRY(tryMatch(mesh, {}, templateMesh, reference, settings, other));
     if (other.isFound) TRY(isTablePart(mesh, table, reference, settings, other.moved, other.isFound));
     if (other.isFound && (!found.isFound || other.missing < found.missing)) found = other;

@@ -119,7 +119,7 @@ zResult ScanTable::isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& 
 }
 
 // The tops of several parts are as high as each other, too, but don't hang together. Nor do the grounds of
-// a pallet's holes, which lie lower.
+// a pallet's holes, which lie lower, or the crests of foam.
 zResult ScanTable::keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     isAny = !isJoined(mesh);
@@ -142,10 +142,11 @@ zResult ScanTable::keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny) {
     for (z32s k = 0; k < levelCount_; ++k)
         if (lengthOfLargest(vertices, pieces, levels, z8u(k + 1)) > farther * size)
             highest = std::max(highest, levels_[k]);
-    levelCount_ =
-        z32s(std::remove_if(levels_, levels_ + levelCount_, [=](z64f level) { return level > highest; }) -
-             levels_);
-    isAny = levelCount_ > 0;
+    isAny = highest > -1e30;
+    const z64f* const sure =
+        std::stable_partition(levels_, levels_ + levelCount_, [=](z64f level) { return level <= highest; });
+    otherCount_ = isAny ? z32s(levels_ + levelCount_ - sure) : 0;
+    levelCount_ = z32s(sure - levels_);
     return 1;
 }
 
@@ -194,7 +195,7 @@ zResult ScanTable::findNext(const Buffer<SurfacePoint>& points, z64f size, bool&
 
 zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
     constexpr z64f thickness = 0.01;
-    levelCount_ = 0;
+    levelCount_ = otherCount_ = 0;
     thickness_ = thickness * size;
     Buffer<SurfacePoint> points;
     TRY(samplePlaces(mesh, points));
