@@ -494,7 +494,8 @@ zResult measure(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate&
 }
 
 // The item's minimum and maximum leave out a thousandth of the points at either end, as strays. On a large
-// part a chip or weld spatter isn't more, but neighbours share it: then they take it in. 0 when there is none.
+// part a chip or weld spatter isn't more, but neighbours share it: then they take it in. 0 when there is
+// none.
 zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation) {
     constexpr z32s fewest = 4; // vertices
     deviation = 0;
@@ -531,10 +532,9 @@ zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation)
 zResult tellOf(const OtherThings& others, z64s measured, z64f ofSmallPlace, RvoGlobalParams* params) {
     if (!params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
     if (ofSmallPlace != 0)
-        return RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Warning,
-            "Only a small place on the part deviates by %.2g mm.",
-            ofSmallPlace);
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                               "Only a small place on the part deviates by %.2g mm.",
+                                               ofSmallPlace);
     if (others.isPartBeyondScan(measured))
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
