@@ -21,6 +21,8 @@ constexpr z64f widest = 0.4;     // half of a thing's width
 constexpr z64f thinnest = 0.045; // half of a bridge's width. Thinner ones would glow.
 constexpr z64f lowest = 0.006;   // height of a thing
 constexpr z64f flattest = 0.25;  // of a thing's height: how far the deck may bow
+constexpr z64f uneven = 0.03;    // by which one valve may stand higher out of the roof than another
+constexpr z64f hollow = 0.6;     // of a valve's radius, within which its face may lie lower
 
 constexpr z32s notThere = std::numeric_limits<z32s>::max();
 
@@ -90,6 +92,16 @@ struct Thing {
     FittedRound<2> circle;
 };
 
+struct Plane {
+    z64f height, slopeX, slopeY;
+
+    z64f at(z64f x, z64f y) const { return height + slopeX * x + slopeY * y; }
+};
+
+struct Stand { // of a closed valve
+    z64f height, cells;
+};
+
 class CoarseChamber {
 public:
     zResult read(Map<z32s> heights, Map<z8u> parts, z64f width) {
@@ -133,7 +145,7 @@ public:
         TRY(levelRidges());
         for (Thing& thing : things_)
             if (isTape(thing)) thing.volume += thing.bridging;
-        volume = 0;
+        volume = coveredVolume();
         for (const Thing& thing : things_)
             if (hasSteps(thing) && !isBoss(thing) && !isTongue(thing))
                 volume += thing.volume * z64f(block_ * block_);
@@ -167,7 +179,7 @@ private:
     // lean. Their edges may lie beside their places, as the chamber does. The lids of open ones lie below the
     // roof.
     zResult liftToValves() {
-        constexpr z64f flat = 0.75, bare = 0.5; // of a face, of a lid. The rest may be a thing.
+        constexpr z64f bare = 0.5; // of a lid. The rest may be a thing.
         ConnectedAreas faces;
         TRY(faces.find(rows_, columns_, [&](z64s y, z64s x) {
             const z8u part = parts_[y * columns_ + x];
@@ -192,17 +204,57 @@ private:
             });
             valve.radius = std::sqrt(size / std::numbers::pi) / valveFace;
             if (!isOpen) {
-                levelTo(forEachOwn);
+                const Plane face = levelTo(forEachOwn);
                 TRY(closedValves_.append(valve));
+                TRY(addStand(valve, face));
             }
-            forEachOwn([&](z64s i) { rises[count++] = heights_[i] - ground_[i]; });
-            z32s* const proud = rises.data() + toInt64((isOpen ? bare : flat) * z64f(count - 1));
+            // Of closed valves only the rim, as some are hollow.
+            forEachOwn([&](z64s i) {
+                const z64f far = fromEdge(valve, i / columns_, i % columns_) / valve.radius + 1;
+                if (isOpen || far > hollow) rises[count++] = heights_[i] - ground_[i];
+            });
+            if (count == 0) continue;
+            z32s* const proud = rises.data() + toInt64(bare * z64f(count - 1));
             std::nth_element(rises.data(), proud, rises.data() + count);
             forEachOwn([&](z64s i) { ground_[i] += *proud; });
         }
         for (z64s i = 0; i < ground_.size(); ++i)
             if (parts_[i] == onValveEdge) ground_[i] = heights_[i];
         return 1;
+    }
+    // How high a closed valve stands out of the roof around it.
+    zResult addStand(const FittedRound<2>& valve, const Plane& face) {
+        constexpr z64f farthest = 1.45;
+        z64s count = 0;
+        const auto forEachAround = [&](auto&& visit) {
+            for (z64s i = 0; i < parts_.size(); ++i)
+                if (parts_[i] == inChamber && !isWall(i) &&
+                    fromEdge(valve, i / columns_, i % columns_) < (farthest - 1) * valve.radius)
+                    visit(i), ++count;
+        };
+        const Plane roof = planeOf(forEachAround);
+        const auto [x, y] = valve.centre;
+        return count > 0 ? stands_.append({face.at(x, y) - roof.at(x, y),
+                                           std::numbers::pi * valve.radius * valve.radius})
+                         : 1;
+    }
+    bool isWall(z64s i) const {
+        constexpr z64f steepest = 0.6;
+        const z64f highest = steepest * least_ / (::lowest * radius_); // of a step from cell to cell
+        for (const z64s step : {z64s(1), columns_})
+            if (i < step || i + step >= heights_.size() ||
+                std::abs(z64f(heights_[i + step]) - heights_[i - step]) > 2 * highest)
+                return true;
+        return false;
+    }
+    // Of flat things that hide whole valves: these stand higher than the others.
+    z64f coveredVolume() const {
+        z64f lowest = HUGE_VAL, volume = 0;
+        for (const Stand& stand : stands_) lowest = std::min(lowest, stand.height);
+        for (const Stand& stand : stands_)
+            if (stand.height - lowest > uneven / ::lowest * least_)
+                volume += (stand.height - lowest) * stand.cells * z64f(block_ * block_);
+        return volume;
     }
     // What recesses round the valves leave of the roof is ground, but not what lies on it.
     zResult levelRidges() {
@@ -250,25 +302,31 @@ private:
                 return true;
         return false;
     }
-    // Makes the ground of some cells the plane that most of them lie on.
-    void levelTo(auto&& forEachOwn) {
-        z64f plane[3] = {};
-        const auto forEachTerm = [&](auto&& use) {
-            forEachOwn([&](z64s i) {
-                const z64f terms[] = {1, fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_)};
-                use(i, &terms[0], plane[0] + terms[1] * plane[1] + terms[2] * plane[2]);
-            });
-        };
+    // The plane that most of some cells lie on.
+    Plane planeOf(auto&& forEachOwn) const {
+        Plane plane = {};
         constexpr z64f widest = 64; // times the least height of a thing, from which on the plane is sought
         for (z64f slack = widest * least_; slack >= least_; slack /= 2) {
             LinearFit<3> fit;
-            forEachTerm([&](z64s i, const z64f* terms, z64f height) {
-                const z64f share = (heights_[i] - height) / slack, likeness = 1 / (1 + share * share);
-                fit.add(terms, heights_[i], slack == widest * least_ ? 1 : likeness * likeness);
+            forEachOwn([&](z64s i) {
+                const z64f x = fromMiddle(i % columns_, columns_), y = fromMiddle(i / columns_, rows_);
+                const z64f share = (heights_[i] - plane.at(x, y)) / slack, likeness = 1 / (1 + share * share);
+                fit.add({1, x, y}, heights_[i], slack == widest * least_ ? 1 : likeness * likeness);
             });
-            fit.solve(plane, 1e-9);
+            z64f found[3];
+            fit.solve(found, 1e-9);
+            plane = {found[0], found[1], found[2]};
         }
-        forEachTerm([&](z64s i, const z64f*, z64f height) { ground_[i] = roundInt32(height); });
+        return plane;
+    }
+    // Makes it the ground of these cells.
+    Plane levelTo(auto&& forEachOwn) {
+        const Plane plane = planeOf(forEachOwn);
+        forEachOwn([&](z64s i) {
+            ground_[i] =
+                roundInt32(plane.at(fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_)));
+        });
+        return plane;
     }
     template <class Visit> void forEachCell(Visit&& visit) const {
         areas_.forEachStretch(0, rows_, [&](z64s y, z64s begin, z64s end, z64s area) {
@@ -345,6 +403,7 @@ private:
     ConnectedAreas areas_{Corners::Apart};
     Buffer<Thing> things_;
     Buffer<FittedRound<2>> closedValves_; // where they are said to be
+    Buffer<Stand> stands_;                // of those whose surroundings are seen
 };
 
 }

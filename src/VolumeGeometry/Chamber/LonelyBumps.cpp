@@ -174,17 +174,19 @@ private:
         constexpr z64f narrowest = 2.3;                     // cells, half of a bump's width
         constexpr z64f mostOther = 0.03, mostBeyond = 0.02; // of the chamber
         constexpr z64f misplaced = 0.5;                     // of what surrounds a cell, at steps and walls
+        constexpr z64f ofValves = 4; // limits: those for intake and exhaust differ in thickness
         const auto isRoof = [&](z64s i) { return parts_[i] == inChamber || parts_[i] == besideChamber; };
         z64f unlike = 0, beyond = 0;
         std::fill(rises_.begin(), rises_.end(), 0);
         std::fill(owners_.begin(), owners_.end(), 0);
         forEachPair(mirror, 1, [&](z64s i, z64s image) {
-            if (withoutValves && !(isRoof(i) && isRoof(image))) return;
+            if (isRoof(i) != isRoof(image) || (withoutValves && !isRoof(i))) return;
             const z64f height = heightAt(
                            mirror.imageOf(z64f(i % grid_.columns), z64f(i / grid_.columns), heights_[i])),
                        rise = heights_[i] - height;
-            const bool isBump = rise > limit_ + misplaced * std::max(highest_[image] - height, 0.0),
-                       isDent = -rise > limit_ + misplaced * std::max(height - lowest_[image], 0.0);
+            const z64f limit = isRoof(i) ? limit_ : ofValves * limit_;
+            const bool isBump = rise > limit + misplaced * std::max(highest_[image] - height, 0.0),
+                       isDent = -rise > limit + misplaced * std::max(height - lowest_[image], 0.0);
             if (isBump) rises_[i] = roundInt32(rise);
             unlike += isBump || isDent;
             beyond += parts_[image] == besideChamber;

@@ -290,10 +290,11 @@ zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
 
 // Whether something flat hides a closed valve: its face stands higher than a valve could.
 bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve) {
-    constexpr z64f thickest = 1.7; // mm, edge of a valve, by which its face stands above the seat
+    constexpr z64f thickest = 1.7, share = 0.09; // mm, of the diameter: edge of a valve, above its seat
     if (!(valve.hole.ZRange > 0)) return false;
     const Map<z32s> heights = alg->heights();
-    const z64f highest = std::max(valve.hole.ZRange, thickest) / valve.axis().cosine;
+    const z64f highest =
+        std::max({valve.hole.ZRange, thickest, share * valve.hole.Diameter}) / valve.axis().cosine;
     z64s all = 0, high = 0;
     valve.lid().forEachCell(heights.rows, heights.columns, alg->cell(), valveFace,
                             [&](z64s y, z64s x, z64f lid, z64f) {
@@ -437,6 +438,7 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     tell(&ChamberTimes::AlignTime);
     TRY(RvoVolumeCheckAlign_SegmentChamberCenter(align, settings.ChamberCenterOffset));
     if (align->isCut) return zFailure_NoInput;
+    align->unbend();
     alg->Center = align->Center;
     tell(&ChamberTimes::SegmentTime);
     TRY(findValves(alg));

@@ -24,7 +24,8 @@ SXL_API zResult RvoVolumeCheckAlg_SetInputData(RvoVolumeCheckAlg* alg, zArray2* 
 // Without one, bosses and ends of plugs look like chips, unless the plug is among the settings, and so does
 // what only one half of the chamber has. The output map of a refused chamber can become the template. Closed
 // valves belong among the settings, too: without them anything as round counts as a valve, when there are
-// several, and valves that nearly touch or lie in recesses look like a tool.
+// several, and valves that nearly touch or lie in recesses look like a tool. Oil that fills the lowest places
+// looks like a floor: only a template tells.
 SXL_API zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg);
 
 #define SETTING(Type, Name, ...) DECLARE_SETTING(RvoVolumeCheckAlg, Type, Name)

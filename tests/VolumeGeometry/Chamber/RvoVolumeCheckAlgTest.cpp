@@ -256,6 +256,8 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
         {"wide tape", [](z64f x, z64f y) { return std::abs(x + 0.3 * y - 4) < 10; }, 0, false},
         {"ruler on the deck", [](z64f x, z64f) { return x > 10 && x < 45; }, 0.3, false},
         {"holes in the deck", isInHole, -6, true},
+        {"gasket over a part of the rim", [](z64f x, z64f y) { return x > 29 && std::abs(y) < 12; }, 0.2,
+         false},
         {"clamp", [](z64f x, z64f y) { return x > 25 && std::abs(y) < 4.5; }, 12, false},
         {"finger", [](z64f x, z64f y) { return x > 22 && std::abs(y) < 8; }, 4, false},
         {"finger that slopes over the rim", [](z64f x, z64f y) { return x > 24 && std::abs(y) < 6; }, -11,
@@ -427,6 +429,20 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
     }
 }
 
+// Heads warp, and sensors show flat ones as bent.
+TEST_F(ChamberCheck, MeasuresUpToABentDeck) {
+    const Chamber chamber = {.radius = 33, .depth = 6, .roofAngle = 0};
+    setUpCoarse(chamber);
+    for (const z64f bend : {0.06, -0.06}) { // mm at the chamber's rim
+        SCOPED_TRACE(bend);
+        see([&](z64f x, z64f y) {
+            return chamber.height(x, y, false) + bend * (x * x + 0.3 * y * y) / 33 / 33;
+        });
+        ASSERT_EQ(run(), 1);
+        expectVolume(chamber.volume());
+    }
+}
+
 // Single strays on the deck are no other chamber, those above it no higher deck, and those in the chamber no
 // things.
 TEST_F(ChamberCheck, StraysCostNoVolume) {
@@ -467,7 +483,7 @@ TEST_F(ChamberCheck, SpotsThatWereNotSeenCostNoVolume) {
 // Valves nearly touch each other and the wall. What lies between them is narrower than the outlier filter.
 TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
     const Chamber chamber = {.radius = 33, .depth = 7, .roofAngle = 0};
-    constexpr z64f place = 12.6, size = 11.9, proud = 1.2;
+    constexpr z64f place = 12.6, size = 11.9, proud = 2;
     const auto heightAt = [&](z64f x, z64f y) {
         const z64f own = chamber.height(x, y, false);
         const bool isValve = std::hypot(std::abs(x) - place, std::abs(y) - place) < size;
@@ -485,6 +501,7 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
         RvoVolumeCheckAlg_SetValveCenter(alg, {i & 1 ? place : -place, i & 2 ? place : -place, -7}, i);
         RvoVolumeCheckAlg_SetValveDiameter(alg, 2 * size, i);
         RvoVolumeCheckAlg_SetValveSlopeAngle(alg, 0, i);
+        RvoVolumeCheckAlg_SetValveZRange(alg, 0.7, i);
         RvoVolumeCheckAlg_SetValveSoftCoverMode(alg, 0, i);
     }
     const z64f truth = volumeBelow(heightAt);
@@ -505,6 +522,7 @@ TEST_F(ChamberCheck, FindsClosedValvesOfWhichNobodyTold) {
     } all[] = {{"proud", true, 0, {}},
                {"in pockets", true, 1.6, {}},
                {"coin beside them", true, 0, {0, 21, 6}},
+               {"disk that hides one of them", true, 1.6, {14.6, 0, 14.6}},
                {"coin beside the boss of a plug", false, 0, {-16, 0, 9.5}}};
     setUpCoarse(chamber);
     for (const auto& [name, hasValves, pocket, coin] : all) {
