@@ -11,6 +11,7 @@
 #include "MeshData/MeshNormals.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdMode.h"
+#include "MeshData/RvoGeomBcdReduce.h"
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
 #include "Utilities/PointLanes.h"
@@ -201,6 +202,28 @@ zResult RvoGeomBcd_Smooth(RvoGeomBcd* mesh, z32s passes, z32s lateralCorrection,
     return finish(mesh, keepDeviations);
 }
 
+namespace {
+
+// Whether the points stick out of their surroundings, and all to the same side, as those of coarse models do:
+// that is their shape, and no noise.
+zResult isModel(RvoGeomBcd* mesh, bool& result) {
+    constexpr z64s mostFacets = 100000;
+    constexpr z64f leastHeight = 0.2; // of an edge
+    result = false;
+    if (facetsOf(mesh).count > mostFacets) return 1;
+    TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
+    TRY(RvoGeomBcd_NormalDeviationRms(mesh));
+    z64f heights = 0, count = 0;
+    for (const RvoBcdVertexRecord& record : itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh))) {
+        heights += record.Value;
+        count += record.State & facetMask;
+    }
+    result = std::abs(heights) > leastHeight * mesh->MeanEdgeLength * count;
+    return 1;
+}
+
+}
+
 zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s keepDeviations) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
@@ -210,7 +233,9 @@ zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s k
     TRY(start(mesh, keepDeviations));
     MeshNormals normals;
     TRY(normals.compute(mesh));
-    TRY(repeat<AlongNormals>(mesh, normals, passes, passes > 3 ? 2 : 0));
+    bool isShape = false;
+    TRY(isModel(mesh, isShape));
+    TRY(repeat<AlongNormals>(mesh, normals, isShape ? 0 : passes, passes > 3 ? 2 : 0));
     TRY(finish(mesh, keepDeviations));
     if (keepDeviations) TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
     return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, RvoCommand_MeshSmooth, 0, 0, 0, 0, 0);

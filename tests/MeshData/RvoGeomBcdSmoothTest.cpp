@@ -96,6 +96,35 @@ TEST(MeshSmoothingTest, KeepsCornersOfModelsNearTheirPlaces) {
     }
 }
 
+// They stick out of their surroundings as noise does, and all alike.
+TEST(MeshSmoothingTest, LeavesCoarseModelsToTheirShape) {
+    const Owned<RvoGeomBcd> models[] = {boxMesh({20, 30, 8}), boxMesh({20, 30, 0.3}), polygonMesh(24, 1, 200),
+                                        sphereMesh(12, {}, 1)};
+    for (const Owned<RvoGeomBcd>& mesh : models) {
+        const z64f volume = volumeInside(mesh);
+        for (const z32s passes : {1, 5}) {
+            ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, passes, 0.75, 0), 1);
+            EXPECT_NEAR(volumeInside(mesh), volume, 1e-3 * volume) << verticesOf(mesh).size();
+        }
+    }
+}
+
+TEST(MeshSmoothingTest, SmoothsScansThatAreAsRoughAsTheyAreFine) {
+    std::mt19937 random(3);
+    std::normal_distribution<z64f> noise(0, 1);
+    for (const z32s passes : {2, 5}) {
+        const Owned<RvoGeomBcd> mesh = gridMesh(40, 40, [&](z32s, z32s) { return noise(random); });
+        const auto spread = [&] {
+            z64f sum = 0;
+            for (const zPoint3d32f& p : verticesOf(mesh)) sum += p.z * p.z;
+            return std::sqrt(sum / 1600);
+        };
+        const z64f before = spread();
+        ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, passes, 0.75, 0), 1);
+        EXPECT_LT(spread(), 0.8 * before);
+    }
+}
+
 // The tip lies 1 above its neighbours, and so 2/3 above the centres of its facets.
 TEST(MeshSmoothingTest, LimitsStepsAndLeavesSpikesToManyPasses) {
     const auto tip = [](z32s x, z32s y) { return x == 6 && y == 6; };
