@@ -139,7 +139,7 @@ private:
 
     // A part of a circle lies near a line, too, but it is bowed. So are the pixels of an edge that runs
     // aslant over a single column or row: where it steps to the next one, it seems off by half of it.
-    bool isStraight(const EdgeLine& line) const {
+    bool isStraight(EdgeLine& line) const {
         constexpr z64f even = 0.4, stepped = 0.75, share = 0.01; // columns, pixels, of the length
         const z64f middle = (from_ + to_) / 2, half = (to_ - from_) / 2;
         const z64f acrossPitch = line.alongX ? search_.rowPitch : 1,
@@ -161,7 +161,10 @@ private:
         const z64f bow = std::abs(weights * products - squares * offsets) / determinant;
         const z64f places =
             2 * half / (line.alongX ? 1 : search_.rowPitch); // points at one place err together
-        return bow < std::max(least + 3 * line.deviation / std::sqrt(places), 2 * share * half);
+        constexpr z64f ofBow = 4 / 45.;                      // its square's share in that of the deviation
+        const z64f noise = std::sqrt(std::max(line.deviation * line.deviation - ofBow * bow * bow, 0.0));
+        line.bow = bow / std::max(least + 3 * noise / std::sqrt(places), 2 * share * half);
+        return line.bow < 1;
     }
 
     // The stretch that is covered best: a place with a point counts 1, one without -2.
@@ -218,8 +221,8 @@ z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * sl
 
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount) {
-    constexpr z32s candidates = 3, most = 6; // the others only where those were pieces of rims
-    constexpr z64f farLonger = 5;            // than a piece of a hole's rim, which is straight, too
+    constexpr z32s candidates = 3, most = 10; // the others only where those were pieces of rims
+    constexpr z64f longer = 2, farLonger = 5; // than a piece of a hole's rim, which may be straight, too
     z64f best = 0, bestLength = 0, longest = 0;
     z64s first = 0, bestFirst = 0, bestEnd = 0;
     for (z32s i = 0; i < most; ++i) {
@@ -229,17 +232,17 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
         TRY(Finder(points, first, search).find(&found, &end, &next, isFound));
         if (next == first) break;
         // Steps that run aslant through the pixels seem far weaker than those along them, and slopes are cut
-        // off where walls are steep: their height tells. It is that of wide slopes, too.
+        // off where walls are steep: their height tells. It is that of wide slopes, too. What is hardly
+        // straight may be a piece of a rim.
         const z64f noise = found.deviation / search.mostDeviation, length = found.length(),
-                   loss = 1 + 4 * noise * noise,
-                   score = length *
+                   loss = 1 + 4 * noise * noise, doubt = 1 + 3 * found.bow * found.bow,
+                   score = length / doubt *
                            (search.isOfSteps ? found.height / loss : std::sqrt(found.weight) / loss / loss);
-        const bool isBetter = i < candidates ? length > farLonger * bestLength ||
-                                                   (score > best && farLonger * length > bestLength)
-                                             : length > farLonger * longest;
-        longest = std::max(longest, length);
-        if (isFound && isBetter)
+        const bool isBetter =
+            length > farLonger * bestLength || (score > best && farLonger * length > bestLength);
+        if (isFound && isBetter && (i < candidates || length > longer * longest))
             best = score, bestLength = length, *line = found, bestFirst = first, bestEnd = end;
+        longest = std::max(longest, length);
         first = next;
     }
     *pointCount = bestEnd - bestFirst;

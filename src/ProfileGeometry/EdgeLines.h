@@ -18,6 +18,7 @@ struct EdgeLine {
     z64f deviation = 0;       // of the points, columns
     z64f weight = 0;          // their mean one
     z64f height = 0;          // the same
+    z64f bow = 0;             // 1: it is hardly straight
     z64f first = 0, last = 0; // where it begins and ends, along x or y
 
     z64f along(const EdgePoint& p) const { return alongX ? p.x : p.y; }

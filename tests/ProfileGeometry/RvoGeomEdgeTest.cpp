@@ -194,6 +194,24 @@ TEST(RvoGeomEdgeTest, TheHigherOfTwoStepsCounts) {
     }
 }
 
+// The rim of a bolt hole is far higher than the step beside it, and its pieces are nearly straight.
+TEST(RvoGeomEdgeTest, TakesNoHoleForTheEdge) {
+    for (const z64f angle : {0.0, 23.0, 90.0}) {
+        const z64f c = std::cos(angle * std::numbers::pi / 180), s = std::sin(angle * std::numbers::pi / 180);
+        const auto beyond = [=](z64f x, z64f y) { return (x - 5) * c + (y - 4.5) * s; };
+        HeightScene scene(
+            [=](z64f x, z64f y) {
+                const z64f along = (y - 4.5) * c - (x - 5) * s, across = beyond(x, y);
+                return std::hypot(across + 2, along - 2) < 1.2 ? -4.0 : across < 0 ? 0.0 : -0.8;
+            },
+            {.noise = 4, .rows = 90, .columns = 100, .scale = {0.1, 0.1, 0.001}});
+        ASSERT_TRUE(measure(scene, weakStep)) << angle;
+        const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+        EXPECT_NEAR(beyond(found.X, found.Y), 0, 0.06) << angle;
+        EXPECT_NEAR(std::remainder(found.C - angle - 90, 180), 0, 0.5) << angle;
+    }
+}
+
 // Borders and steps of discs are near a line for a while.
 TEST(RvoGeomEdgeTest, FindsNoEdgesOnDiscs) {
     for (const z64f radius : {2.0, 8.0, 40.0})
