@@ -494,16 +494,23 @@ struct NominalRadius {
     }
 };
 
-// Small slots look like ovals. On a slanting surface circles do, too.
+// Small slots look like ovals. On a slanting surface circles do, too: their diameter is that seen from above.
 zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const FittedConic& e,
                    const RvoElementItem& item) {
     constexpr z64f most = 0.05, fewest = 1; // of the diameter; pixels
-    const z64f length = 2 * e.major,
-               width = 2 * e.minor * std::hypot(1, std::hypot(search.slopeX, search.slopeY));
-    if (length - width < std::max(most * length, fewest)) return 1;
+    constexpr z64f mostLess = 0.002;        // of the diameter, from above
+    const z64f stretch = std::hypot(1, std::hypot(search.slopeX, search.slopeY)), length = 2 * e.major,
+               width = 2 * e.minor * stretch, pitch = run.maps.scale.x;
+    if (length - width >= std::max(most * length, fewest))
+        return tellHint(item.links.GlobalParams,
+                        "\"%s\" isn't round, but %.3g by %.3g mm wide. Its diameter is the mean of these.",
+                        item.block.Label, length * pitch, width * pitch);
+    if (1 - 1 / stretch < 2 * mostLess) return 1;
     return tellHint(item.links.GlobalParams,
-                    "\"%s\" isn't round, but %.3g by %.3g mm wide. Its diameter is the mean of these.",
-                    item.block.Label, length * run.maps.scale.x, width * run.maps.scale.x);
+                    "The surface around \"%s\" leans by %.2g degrees. Its diameter is that seen from above; "
+                    "on the surface it is %.4g mm.",
+                    item.block.Label, std::acos(1 / stretch) / radiansPerDegree,
+                    2 * (e.major + e.minor) * pitch / (1 + 1 / stretch));
 }
 
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, const zPoint3d64f& place,

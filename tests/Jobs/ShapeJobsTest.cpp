@@ -131,6 +131,29 @@ TEST(CircleJob, TakesNoShadowForABore) {
         }
 }
 
+// From above, a bore in a leaning plate is shorter than it is.
+TEST(CircleJob, TellsTheDiameterOnALeaningPlate) {
+    for (const z64f tilt : {2.0, 10.0}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+        job.setRegion(0, 0, 0, 16, 16);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        scan.part = aboutX(tilt * radiansPerDegree);
+        scan.add(Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < 4 ? missed : 0.0; }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Radius", 2 * (1 + std::cos(tilt * radiansPerDegree)), 0.005);
+        const bool isTold = job.message().find("leans by 10 degrees") != job.message().npos &&
+                            (job.message().find("it is 8 mm") != job.message().npos ||
+                             job.message().find("it is 8.00") != job.message().npos ||
+                             job.message().find("it is 7.99") != job.message().npos);
+        EXPECT_EQ(isTold, tilt > 5) << job.message();
+        EXPECT_EQ(job.message().empty(), tilt < 5) << job.message();
+    }
+}
+
 // Nothing is seen around a disc or in its bore. Neither the grid of the map nor its border may change them.
 TEST(CircleJob, MeasuresToTheEndOfTheData) {
     constexpr z32s hole = RvoCircleKind_Hole, stud = RvoCircleKind_Stud, inside = RvoCircleKind_RingInside;
