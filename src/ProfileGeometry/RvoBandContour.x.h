@@ -1,6 +1,7 @@
 // What the runs of the band contour share.
 #pragma once
 
+#include "Filtering/MapRegion.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "ProfileGeometry/RvoBandContour.h"
 #include "Utilities/ConnectedAreas.h"
@@ -44,6 +45,15 @@ template <class Value, class IsKnown> bool closeGaps(z64s count, Value&& value, 
     }
     return true;
 }
+
+// What is seen beside a part, in a direction from its middle in columns and rows.
+enum PartSide : z8u {
+    besideIsGround,
+    besideIsGap,    // it may go on there
+    besideIsNothing // or it may end above what is too far away
+};
+PartSide lookBeside(const BandRun& run, const Map<z8u>& isPart, const MapRegion& field, zPoint64f middle,
+                    zPoint64f direction);
 
 // Marks the item as measured, and makes that its template when the job creates one.
 zResult finishContour(RvoElementItem* item);

@@ -19,7 +19,7 @@
 namespace {
 
 constexpr z32s directionCount = 1024, mostRegions = 19, valuesPerHarmonic = 4;
-constexpr z64f mostHidden = 0.1; // share of the directions
+constexpr z64f mostHidden = 0.1, mostOpen = 0.02; // share of the directions
 
 // What lies in a direction: sums, then means. The heights are those of one region.
 struct Sector {
@@ -50,6 +50,7 @@ struct Outline {
     RvoCoordinate plane;    // the height of the middle and the tilt; level, unless that is wanted
     bool isTilted = false;
     z64f hidden = 0; // share of the directions in which it isn't seen
+    z64f open = 0;   // and in which nothing is seen beside it
     z64f moved = -1; // by the last step to the middle, mm; below 0 before the first one
 
     Items<z64f> radii() const { return itemsOf<z64f>(profile.get()); }
@@ -61,8 +62,14 @@ struct Outline {
 
     zResult findRegions(bool& found);
     zResult sample(z64s step, bool& found);
+    void countHidden() {
+        hidden =
+            z64f(std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; })) /
+            directionCount;
+    }
     void leaveOutCuts();
     zResult leaveOutGaps();
+    zResult leaveOutHidden(bool& found);
     void bridgeGaps();
     z64f uncertainty() const;
     void fitPlane();
@@ -286,6 +293,7 @@ zResult Outline::sample(z64s step, bool& found) {
         }
         if (!(whole.heightCount > 0)) continue;
         ++outermost[region];
+        if (region == 0 && ground) continue; // where a ring is missing, what lies within it is seen
         sectors[i].count = whole.count;
         sectors[i].radius = whole.radius / whole.count;
     }
@@ -300,8 +308,7 @@ zResult Outline::sample(z64s step, bool& found) {
     }
     leaveOutCuts();
     TRY(leaveOutGaps());
-    hidden = z64f(std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; })) /
-             directionCount;
+    countHidden();
     const z64s levelled =
         std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return s.heightCount > 0; });
     found = hidden <= mostHidden && 2 * levelled > directionCount;
@@ -347,6 +354,29 @@ zResult Outline::leaveOutGaps() {
     for (z32s i = 0; i < directionCount; ++i)
         for (z32s j = -beside; isGap[i] && j <= beside; ++j)
             sectors[(i + j + directionCount) % directionCount] = {};
+    return 1;
+}
+
+// Where something is missing beside a part, it may go on. Parts that lie alone have nothing on any side.
+zResult Outline::leaveOutHidden(bool& found) {
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, run.mask.rows, run.mask.columns));
+    const Map<z8u> isPart = mapOf<z8u>(made);
+    regions.areas.forEachStretch(0, isPart.rows, [&](z64s row, z64s begin, z64s end, z64s area) {
+        if (regions.ranks[area] && regions.areas.classOf(area) != ground)
+            std::fill(isPart.row(row) + begin, isPart.row(row) + end, z8u(1));
+    });
+    Buffer<z8u> sides;
+    TRY(sides.allocate(directionCount));
+    TRY(runInBands(run.queue, directionCount, [&](z64s i) {
+        sides[i] = lookBeside(run, isPart, field, {x, y}, directions[i]);
+    }));
+    if (2 * std::ranges::count(sides, besideIsGround) < directionCount) return 1;
+    open = z64f(std::ranges::count(sides, besideIsNothing)) / directionCount;
+    for (z32s i = 0; i < directionCount; ++i)
+        if (sides[i] == besideIsGap) sectors[i] = {};
+    countHidden();
+    found = found && hidden <= mostHidden;
     return 1;
 }
 
@@ -540,6 +570,7 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
             TRY(outline.sample(step, found));
             isDone = harmonics == 0 || outline.centre();
         }
+    if (found) TRY(outline.leaveOutHidden(found));
     if (!found && outline.hidden > mostHidden)
         TRY(tell(outline, "\"%s\" was not measured: seen from its middle, %.0f %% of its outline is missing.",
                  100 * outline.hidden));
@@ -548,6 +579,12 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
         TRY(tellHint(item->links.GlobalParams,
                      "The middle of \"%s\" is uncertain: %.0f %% of its outline is missing.",
                      item->block.Label, 100 * outline.hidden));
+    else if (outline.open > mostOpen)
+        TRY(tellHint(
+            item->links.GlobalParams,
+            "Nothing is seen beside %.0f %% of the outline of \"%s\". If it goes on there, its middle "
+            "lies elsewhere.",
+            100 * outline.open, item->block.Label));
 
     Owned<RVOGeomFftLine> fft;
     TRY(RVOGeomFftLine_Construct(fft.out(), nullptr));

@@ -92,6 +92,45 @@ TEST(FreeContourJob, FindsTheMiddleOfBeads) {
     }
 }
 
+// Where data is missing beside a plate or a frame, it may go on, and its middle may lie elsewhere. Shadows
+// hide nothing.
+TEST(FreeContourJob, TellsWhereAPartMayGoOn) {
+    enum Hidden { nothing, aShadow, aSpot, aCorner, aSide, aStrip };
+    for (const bool isFrame : {false, true})
+        for (const Hidden hidden : {nothing, aShadow, aSpot, aCorner, aSide, aStrip}) {
+            SCOPED_TRACE(testing::Message() << (isFrame ? "frame, " : "plate, ") << hidden);
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
+            job.start();
+            SimulatedScan scan;
+            scan.noise = 0.002;
+            scan.sensors[0].pitch = {0.15, 0.15, 0.001};
+            scan.sensors[0].columns = 240, scan.sensors[0].rows = 200;
+            scan.add(Relief{[=](z64f x, z64f y) {
+                const z64f beside = std::max(std::abs(x - 1) - 10, std::abs(y - 2) - 7);
+                const bool isHidden = (hidden == aShadow && x > 11 && x < 12.7 && std::abs(y - 2) < 7) ||
+                                      (hidden == aSpot && std::hypot(x - 11, y - 4) < 1) ||
+                                      (hidden == aCorner && x > 4 && y > 4) || (hidden == aSide && x > 8) ||
+                                      (hidden == aStrip && std::abs(x - 1) < 2);
+                return isHidden ? missed : beside < 0 && (!isFrame || beside > -1) ? 1.0 : 0.0;
+            }});
+            scan.feed(job);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            RvoElementItem* const found = job.item(RvoItemType_Transform);
+            const std::string message = job.message();
+            if (hidden > aSpot) {
+                EXPECT_TRUE(message.find("of its outline is missing") != message.npos ||
+                            message.find("If it goes on there") != message.npos)
+                    << message;
+                continue;
+            }
+            ASSERT_TRUE(RvoElementItem_IsMeasured(found)) << message;
+            EXPECT_EQ(message, "");
+            EXPECT_NEAR(found->block.Coordinate.X, 1, 0.1);
+            EXPECT_NEAR(found->block.Coordinate.Y, 2, 0.1);
+        }
+}
+
 // A plate on a belt, with a bore. The border of the map's data is none of its edges: looked for as the job
 // comes, they aren't found.
 TEST(FeatureMatchingJob, MakesNoTemplateWithoutAllElements) {
