@@ -97,7 +97,7 @@ struct Relief {
     Map<z32f> rough;
     z64f farthest = HUGE_VAL; // that its texture reaches from the mean line; infinite when nothing stands out
     z64f usual = 0;           // how far it does so in most places
-    bool hasDoubts = false, isEven = true;
+    bool isEven = true;
     bool hasEdges = false; // as parts have that lie off the form; waves have none
 
     zResult find(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks, zPoint3d64f cutOff) {
@@ -121,25 +121,22 @@ private:
     // isn't texture. Valleys have to be more so, since many surfaces have a few deep ones.
     zResult findFarthest(const Fields& fields, z64f cutOff) {
         constexpr z64f fewest = 2.5; // small areas have few places to compare with
-        constexpr z64f doubtful = 1.9, valleys = 2, margin = 1.3;
+        constexpr z64f valleys = 2, margin = 1.3;
         constexpr z64f most = 0.5, evenMore = 0.8, muchClearer = 2.5; // scratches may go everywhere
         Buffer<Field> spots;
         TRY(fields.findSpots(spots));
         const z64s count = spots.size();
         const z64f lack = fewest / z64f(std::max<z64s>(count, 1)), clearly = 2.4 * (1 + lack * lack);
         farthest = HUGE_VAL;
-        hasDoubts = false;
         z64f least = HUGE_VAL; // of the spots so far
         for (z64s i = 0; i < count && z64f(i) <= evenMore * z64f(count); ++i) {
             const z64f height = std::max<z64f>(spots[i].farthest(), heightStep);
             if (i > 0) {
                 const z64f enough = z64f(i) <= most * z64f(count) ? clearly : muchClearer * clearly;
                 if (least > enough * height) farthest = margin * height;
-                hasDoubts |= spots[i - 1].farthest() > doubtful * height;
             }
             least = std::min(least, fields.isValley(spots[i]) ? height / valleys : height);
         }
-        hasDoubts &= !std::isfinite(farthest);
         if (count == 0) return 1;
         constexpr z64f alike = 2.5, high = 0.04; // flaws as large as the area are everywhere
         const z64f highest = spots[0].farthest();
@@ -289,24 +286,30 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
     const bool isWorthAWord = z64f(dropped) > fewest * z64f(all);
     if (!params || (!isWorthAWord && !hasDoubts)) return 1;
     if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
+    char less[80] = "";
+    if (hasDoubts && excess > 0)
+        TRY(zStrPrintf(less, sizeof less, "If it isn't texture, %s is %.0f %% less.", excessive,
+                       100 * excess));
+    else if (hasDoubts)
+        TRY(zStrPrintf(less, sizeof less, "If it isn't texture, the roughness is less."));
     if (!isWorthAWord)
-        return RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Warning,
-            "\"%s\" has a place that stands out. If it isn't texture, the roughness is less.",
-            RvoElementItem_Label(item));
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                               "\"%s\" has a place that stands out. %s",
+                                               RvoElementItem_Label(item), less);
     return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Warning, "\"%s\" has steps or scratches, which don't count: %.1f %% of it.%s",
-        RvoElementItem_Label(item), 100 * z64f(dropped) / z64f(all),
-        hasDoubts ? " Another place stands out, which counts." : "");
+        params, RvoMessageKind_Warning,
+        "\"%s\" has steps or scratches, which don't count: %.1f %% of it.%s%s", RvoElementItem_Label(item),
+        100 * z64f(dropped) / z64f(all), hasDoubts ? " Another place stands out. " : "", less);
 }
 
 zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoint3d64f cutOff,
                              const Map<z16s>& marks, DroppedParts& parts) {
     constexpr z64f deviations = 5, reaches = 3; // from the form, which waves are off, too
-    parts = {};
+    const auto countMarks = [&] { return std::count(marks.data, marks.data + marks.count(), z16s(1)); };
+    const z64s measured = countMarks();
+    if (parts.all == 0) parts.all = measured;
     Relief relief;
     TRY(relief.find(queue, formless, marks, cutOff));
-    parts.hasDoubts = relief.hasDoubts;
     if (relief.isEven) return 1;
     Buffer<z32f> values;
     TRY(values.allocate(formless.count()));
@@ -320,11 +323,9 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
         std::copy_n(formless.data, formless.count(), heights.data);
         TRY(relief.find(queue, heights, marks, cutOff));
     }
-    parts.hasDoubts = relief.hasDoubts;
     // Crests of waves stand out from what lies between them.
     const bool isRelief = std::isfinite(relief.farthest) && relief.farthest > relief.usual;
     if (!(isWavy ? isRelief : relief.hasEdges)) return 1;
-    const bool hasDoubts = relief.hasDoubts || std::isfinite(relief.farthest);
     const z64f limit = isWavy ? HUGE_VAL : deviations * form.deviation + reaches * relief.usual;
     const auto isOff = [&](z32f height) { return std::abs(height) > limit; };
     const z64f farthest = std::min(relief.farthest, limit);
@@ -339,9 +340,7 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     TRY(keepTexture(queue, heights, relief.rough, level, farthest, cutOff,
                     {stays.data(), marks.rows, marks.columns}));
 
-    parts.all = std::count(marks.data, marks.data + marks.count(), z16s(1));
     dropMarks(stays, marks);
-    parts.dropped = parts.all - std::count(marks.data, marks.data + marks.count(), z16s(1));
-    parts.hasDoubts = hasDoubts && parts.dropped == 0; // there are narrow ones
+    parts.dropped += measured - countMarks();
     return 1;
 }

@@ -310,6 +310,43 @@ TEST(RoughnessItem, BearsGaps) {
     }
 }
 
+// Textures are alike everywhere. A place that is rougher stays, since it may be one; the message says what
+// the area is without it.
+TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
+    constexpr z64s side = 400;
+    const RandomSurface random(side, side, 3, 5);
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> factor; // of the texture
+        bool isAlike;
+    } areas[] = {
+        {"alike", [](z64f, z64f) { return 1; }, true},
+        {"a burnt strip", [](z64f x, z64f) { return x > 0.3 ? 2.2 : 1; }, false},
+        {"a rusty spot", [](z64f x, z64f y) { return std::hypot(x - 0.1, y - 0.3) < 0.08 ? 3 : 1; }, false}};
+    z64f alike = 0;
+    for (const auto& [name, factor, isAlike] : areas) {
+        SCOPED_TRACE(name);
+        RoughScene scene;
+        scene.make(side, side, [&](z64f x, z64f y) {
+            return 0.001 * factor(x, y) * random.at(std::lround(y * 1000), std::lround(x * 1000));
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.05);
+        RvoElementItem_SetSensitivity4(area, 1);
+        measure(area);
+        const z64f mean = areaValue(area, RvoFeatureType_ArealRoughness);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        if (isAlike) {
+            alike = mean;
+            EXPECT_EQ(message, "");
+            continue;
+        }
+        const z64u share = message.find("Sa is ");
+        ASSERT_NE(share, message.npos) << message;
+        EXPECT_NEAR(mean * (1 - std::stod(message.substr(share + 6)) / 100), alike, 0.08 * alike) << message;
+    }
+}
+
 // Also where a spot was left out, which has a message of its own.
 TEST(RoughnessItem, SaysWhyValuesAreMissing) {
     constexpr z64s side = 400;
