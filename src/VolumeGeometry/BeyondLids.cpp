@@ -3,6 +3,7 @@
 #include "Utilities/Median.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -10,6 +11,7 @@ constexpr z64s mostLids = 100, mostSides = 48;
 constexpr z64f smallest = 1e-3;                    // of the surface's area: what is smaller hardly matters
 constexpr z64f steep = 70 / degreesPerRadian;      // walls
 constexpr z64f folded = 150 / degreesPerRadian;    // sheets that their own lid covers, and end there
+constexpr z64f touching = 0.02;                    // of the hole's half width
 constexpr z64f almostStraight = 0.35, flat = 0.05; // radians over half of the hole's width
 
 }
@@ -70,6 +72,10 @@ zResult BeyondLids::look(z64s begin, z64s end, BeyondLid& found) {
     TRY(findFacing());
 
     constexpr z32s rings = 4;
+    constexpr z64f straightness = 0.1; // of walls that weren't seen
+    const z64s folds =
+        std::ranges::count_if(sides_, [](const Side& s) { return std::abs(s.slope) > folded; });
+    if (2 * folds > sides_.size()) return 1; // a sheet
     z64f low = 0, high = 0, inSlice = 0;
     for (const Side& side : sides_) {
         const z64f height = dot(side.place, normal_);
@@ -79,9 +85,22 @@ zResult BeyondLids::look(z64s begin, z64s end, BeyondLid& found) {
         for (z32s ring = 0; ring < rings; ++ring) {
             const z64f share = (ring + 0.5) / rings, part = area * 2 * share / rings;
             const zPoint3d64f place = share * side.place;
+            if (seen_ != 0) {
+                const z64f height = part * seen_ * shareInSlice(place, seen_);
+                found.seen += height;
+                found.volume += straightness * std::abs(height);
+                continue;
+            }
             const Height beyond = heightAt(place);
+            const z64f gap = part * beyond.gap * shareInSlice(place, beyond.gap);
+            if (below_.isEqual) { // it may be a bore, and is one where walls lead into it
+                const z64f half = below_.distance / 2;
+                found.volume += part * half * shareInSlice(place, -half);
+                found.seen += std::min(gap, 0.0);
+                continue;
+            }
             found.volume += part * std::abs(beyond.surface) * shareInSlice(place, beyond.surface);
-            found.gaps += part * beyond.gap * shareInSlice(place, beyond.gap);
+            found.gaps += gap;
             found.openEnds += part * beyond.openEnd * shareInSlice(place, 0);
             inSlice += part * shareInSlice(place, 0);
         }
@@ -215,18 +234,22 @@ void BeyondLids::findSlopes() {
     }
 }
 
-// Above a lid only another one ends the body, below it any surface does. Both lids of a pipe's wall lie in
-// one plane and don't face each other.
-zResult BeyondLids::findFacing() {
-    constexpr z64s count = 7;
-    constexpr z64f touching = 0.02; // of the hole's half width
-    struct Ray {
-        zPoint3d64f from;
-        Facing above = {HUGE_VAL, false}, below = {HUGE_VAL, false};
-    } rays[count];
+// Whether the facet belongs to another lid that is about as large as this one.
+bool BeyondLids::isLidLike(z64s facet) const {
+    constexpr z64f mostLarger = 1.5;
+    if (facet < firstLid_) return false;
+    z64s begin = facet, end = facet;
+    while (begin > firstLid_ && facets_[begin - 1].a == facets_[facet].a) --begin;
+    while (end < facets_.count && facets_[end].a == facets_[facet].a) ++end;
+    const z64f own = areaOfLid(begin_, end_), area = areaOfLid(begin, end);
+    return area < mostLarger * own && own < mostLarger * area;
+}
+
+void BeyondLids::followRays(Ray* rays, z64s count) {
+    const z64f near = touching * halfWidth_;
     const RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(normal_.x, normal_.y, normal_.z);
     const auto inFrame = [&](zPoint3d64f p) { return vectorToInner(frame, p); };
-    for (z64s i = 0; i < count; ++i) rays[i].from = inFrame(0.6 * sides_[i * sides_.size() / count].place);
+    for (z64s i = 0; i < count; ++i) rays[i].from = inFrame(rays[i].from);
     const z32s part = parts_.rootOf(facets_[begin_].a);
     for (z64s i = 0; i < facets_.count; ++i) {
         const RvoBcdFacet& f = facets_[i];
@@ -234,31 +257,57 @@ zResult BeyondLids::findFacing() {
         const zPoint3d64f a = inFrame(at(f.a)), b = inFrame(at(f.b)), c = inFrame(at(f.c));
         const auto [left, right] = std::minmax({a.x, b.x, c.x});
         if (left > radius_ || right < -radius_) continue;
-        for (Ray& ray : rays) {
+        for (Ray& ray : std::span(rays, size_t(count))) {
             const auto side = [&](zPoint3d64f p, zPoint3d64f q) {
                 return (p.x - ray.from.x) * (q.y - ray.from.y) - (p.y - ray.from.y) * (q.x - ray.from.x);
             };
             const z64f u = side(b, c), v = side(c, a), w = side(a, b);
             if ((u > 0) != (v > 0) || (v > 0) != (w > 0) || u + v + w == 0) continue;
             const z64f height = (u * a.z + v * b.z + w * c.z) / (u + v + w) - ray.from.z;
-            if (std::abs(height) < touching * halfWidth_ && parts_.rootOf(f.a) == part) continue;
+            const bool isOther = parts_.rootOf(f.a) != part;
+            if (std::abs(height) < near && !isOther) continue;
             Facing& facing = height > 0 ? ray.above : ray.below;
-            if (std::abs(height) < facing.distance) facing = {std::abs(height), i >= firstLid_};
+            if (std::abs(height) < facing.distance) facing = {std::abs(height), i >= firstLid_, isLidLike(i)};
+            if (u + v + w < 0) {
+                if (height > -near) ray.backAbove = std::min(ray.backAbove, height);
+                if (height < near) ray.backBelow = std::min(ray.backBelow, -height);
+            } else if (i < firstLid_ && isOther && std::abs(height) < std::abs(ray.seen)) {
+                ray.seen = height;
+            }
         }
     }
+}
+
+// Above a lid only another one ends the body, below it any surface does. Both lids of a pipe's wall lie in
+// one plane and don't face each other.
+zResult BeyondLids::findFacing() {
+    constexpr z64s count = 7;
+    Ray rays[count];
+    for (z64s i = 0; i < count; ++i) rays[i].from = 0.6 * sides_[i * sides_.size() / count].place;
+    followRays(rays, count);
     for (const bool isAbove : {true, false}) {
         distances_.clear();
-        z64s lids = 0;
+        z64s lids = 0, equal = 0;
         for (const Ray& ray : rays) {
             const Facing& facing = isAbove ? ray.above : ray.below;
             if (facing.distance == HUGE_VAL || (isAbove && !facing.isLid)) continue;
             TRY(distances_.append(facing.distance));
             lids += facing.isLid;
+            equal += facing.isEqual;
         }
+        const z64s half = distances_.size() / 2;
         Facing& found = isAbove ? above_ : below_;
         found = {};
-        if (2 * distances_.size() > count) found = {medianOf(distances_), 2 * lids > distances_.size()};
+        if (2 * distances_.size() > count) found = {medianOf(distances_), lids > half, equal > half};
     }
+    distances_.clear();
+    for (const Ray& ray : rays) {
+        const z64f back = ray.seen > 0 ? ray.backAbove : ray.backBelow;
+        // The lid of what shows lies on its back.
+        if (ray.seen != HUGE_VAL && std::abs(ray.seen) < back + 5 * touching * halfWidth_)
+            TRY(distances_.append(ray.seen));
+    }
+    seen_ = 2 * distances_.size() > count ? medianOf(distances_) : 0;
     return 1;
 }
 

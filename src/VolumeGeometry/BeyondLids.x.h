@@ -2,7 +2,8 @@
 //
 // The surface around a hole tells: it goes on as it comes up to the lid, straight as on both sides of an edge
 // or a corner, or round as on a ball. The walls of cups and tubes go on to the lid that faces this one, and
-// those of a bore through the body at most; else nobody knows where they end.
+// those of a bore through the body at most; else nobody knows where they end. Where a floor shows through the
+// hole, the lid belongs there: only the walls between them were not seen.
 #pragma once
 
 #include "MeshData/MeshParts.x.h"
@@ -10,6 +11,7 @@
 #include "Utilities/Vector.h"
 
 struct BeyondLid {
+    z64f seen = 0; // up to surfaces that show through holes: certain, as far as walls are straight
     z64f volume = 0;
     z64f gaps = 0;     // up to lids that face each other; negative where the body is hollow
     z64f openEnds = 0; // area where walls may go on any distance
@@ -36,6 +38,13 @@ private:
     struct Facing {        // the surface that a lid faces
         z64f distance = 0; // 0: none
         bool isLid = false;
+        bool isEqual = false; // and about as large
+    };
+    struct Ray { // through the lid, along its normal
+        zPoint3d64f from = {};
+        Facing above = {HUGE_VAL}, below = {HUGE_VAL};
+        z64f seen = HUGE_VAL; // height of the next surface of another part that faces as the lid does
+        z64f backAbove = HUGE_VAL, backBelow = HUGE_VAL; // distances to what faces the other way
     };
     struct Height {
         z64f surface = 0, gap = 0;
@@ -49,6 +58,8 @@ private:
     zPoint3d64f thinnestAxis(z64f& thickness) const;
     void lookAround();
     void findSlopes();
+    void followRays(Ray* rays, z64s count);
+    bool isLidLike(z64s facet) const;
     zResult findFacing();
     z64f riseOf(const Side& side, z64f distance) const;
     Height heightAt(zPoint3d64f place) const;
@@ -64,6 +75,7 @@ private:
     z64f share_ = 0; // of the area of its parts that is left when they are added with their directions
     z64f area_ = 0, halfWidth_ = 0, radius_ = 0;
     Facing above_, below_;
+    z64f seen_ = 0; // height of another surface that faces the same way and shows through the hole; 0: none
     Buffer<Side> sides_;
     Buffer<z8u> sideOf_; // of vertices on the border: one more than its number
     Buffer<z64f> distances_;

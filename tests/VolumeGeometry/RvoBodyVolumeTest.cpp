@@ -269,6 +269,31 @@ TEST_F(BodyVolume, IsAsUncertainAsTheSurfaceBeyondItsLids) {
         }
 }
 
+// Sensors look into them, but hardly see their walls. A floor tells how deep they are.
+TEST_F(BodyVolume, OfBoresWhoseWallsWereNotSeen) {
+    constexpr z32s segments = 64, level = segments + 4;
+    constexpr z64f depth = 6;
+    const z64f bore = 32 * 64 * std::sin(2 * std::numbers::pi / segments), plate = 60. * 40 * 10;
+    for (const bool hasFloor : {true, false}) {
+        const Owned<RvoGeomBcd> whole = drilledPlateMesh({60, 40, 10}, 8, segments);
+        auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(whole));
+        std::vector<zPoint3d32f> points(vertices.begin(), vertices.end());
+        std::vector<RvoBcdFacet> facets;
+        for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(whole)))
+            if (std::ranges::any_of(std::array{f.a, f.b, f.c}, [](z32s i) { return i % level >= segments; }))
+                facets.push_back(f);
+        const z32s floor = z32s(points.size());
+        for (z32s i = 0; i < segments && hasFloor; ++i) {
+            points.push_back({points[size_t(i)].x, points[size_t(i)].y, 10 - depth});
+            if (i > 1) facets.insert(facets.end(), {{0, i, i - 1}, {floor, floor + i - 1, floor + i}});
+        }
+        run(meshOf(points, facets));
+        const z64f truth = plate - bore * (hasFloor ? depth : 10);
+        expect(truth, hasFloor ? 2 : item->block.Deviation);
+        EXPECT_LT(item->block.Deviation, 1.5 * bore * 10);
+    }
+}
+
 // Nobody knows how far the walls of a tube go on, nor how deep a bore is whose bottom wasn't seen.
 TEST_F(BodyVolume, TellsWhereWallsJustEnd) {
     Owned<RvoGlobalParams> params;
