@@ -220,7 +220,7 @@ TEST(GridAlignment, SaysThatNoSideShowsWhichPyramidsASensorSees) {
         feedSensors(job, scan);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
-        EXPECT_EQ(job.message().find("Sensor 1 sees no side") != std::string::npos, isTold) << job.message();
+        EXPECT_EQ(job.message().find("in view of sensor 1") != std::string::npos, isTold) << job.message();
     }
 }
 
@@ -245,6 +245,71 @@ void align(MadeJob& job, SimulatedScan& scan) {
     job.start();
     feedSensors(job, scan);
     RvoElement_Apply(job);
+}
+
+// It sees the same as before, a little later on its way when the plate lies askew.
+TEST(GridAlignment, TellsWhatItCanOfASensorMovedByOnePyramid) {
+    constexpr z64f apart = 24;
+    const struct {
+        const char* name;
+        z64f plate, askew, moved; // mm, degrees, and mm
+        const char* message;
+    } cases[] = {
+        {"askew", 90, 0.9, 0, "saved"},
+        {"askew and moved", 90, 0.9, apart,
+         "Sensor 1 sees no side of the plate, and seems to have been moved"},
+        {"straight", 90, 0, 0, "rests on that it wasn't moved by 24.0 mm"},
+        {"straight and moved", 90, 0, apart, "rests on that it wasn't moved by 24.0 mm"},
+        {"it would see the end", 66, 0, 0, "saved"},
+    };
+    for (const auto& [name, plate, askew, moved, message] : cases) {
+        SCOPED_TRACE(name);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+        arrangeSensors(scan);
+        scan.part = aboutZ(askew * radiansPerDegree);
+        usePlate(job, scan, plate, 3, apart, {12, 5, 4.95});
+        align(job, scan);
+        scan.sensors[0].main.X += moved;
+        feedSensors(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.value("Standard Deviation"), notMeasured);
+        EXPECT_NE(job.message().find(message), std::string::npos) << job.message();
+    }
+}
+
+// The sides of the pyramids tell all.
+TEST(GridAlignment, BearsWornTips) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangeSensors(scan);
+    constexpr z64f worn = 0.15;
+    addPlate(scan, {pyramids.bottom, pyramids.tip + worn * (pyramids.bottom - pyramids.tip) / pyramids.height,
+                    pyramids.height - worn});
+    align(job, scan);
+    EXPECT_NE(job.value("Standard Deviation"), notMeasured);
+    EXPECT_LT(errorOf(job), 0.01);
+    feedSensors(job, scan); // now that the sensors' own places are no question any more
+    RvoElement_Apply(job);
+    EXPECT_NE(job.message().find("check them for dirt and wear"), std::string::npos) << job.message();
+}
+
+// Each sensor sees a single column of them.
+TEST(GridAlignment, SaysThatNothingShowsHowFarPyramidsStandApart) {
+    constexpr z64f apart = 28;
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangeSensors(scan);
+    scan.sensors[1].main.X = apart, scan.sensors[2].main.X = -apart;
+    usePlate(job, scan, 2 * apart + 22, 3, apart, pyramids);
+    align(job, scan);
+    EXPECT_NE(job.message().find("X Distance 28 mm"), std::string::npos) << job.message();
+    feedSensors(job, scan);
+    RvoElement_Apply(job);
+    EXPECT_EQ(job.message().find("X Distance"), std::string::npos) << "though they stand as before";
 }
 
 // It fits there as well, but for the plate, which ends too early.

@@ -47,9 +47,16 @@ constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char otherColumn[] = // the sensor's number
     "Error: Sensor %d sees the plate end beside other pyramids than it is set to look at: correct its X";
-constexpr char anyColumn[] = // a sensor, and its X
-    "Sensor %d sees no side of the plate: that it sees the right column of pyramids rests on X %.1f mm as "
-    "set";
+constexpr char anyColumn[] = // sensors, and the X of each
+    "No side of the plate is in view of sensor %s: which pyramids each sees rests on X %s mm as set";
+constexpr char sameColumn[] = // sensors, and the pyramids' distance
+    "No side of the plate is in view of sensor %s: that each sees the same pyramids as before rests on that "
+    "it wasn't moved by %.1f mm. A plate that lies a degree askew shows it";
+constexpr char movedByColumn[] = // a sensor, and the pyramids' distance
+    "Sensor %d sees no side of the plate, and seems to have been moved by one pyramid, %.1f mm: if so, "
+    "correct its X, and align again";
+constexpr char wornTips[] =
+    "The pyramids' tips don't lie at their height as set, and were left out: check them for dirt and wear";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
 constexpr char onePlane[] = "Error: At least two parallel planes are required for camera calibration.";
 constexpr char nearPlanes[] =

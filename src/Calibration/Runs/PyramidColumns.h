@@ -1,0 +1,30 @@
+// Which columns of pyramids a sensor sees on the top of a plate: they all look alike.
+#pragma once
+
+#include "Calibration/Bodies/RvoSidePyramid.x.h"
+#include "Calibration/Runs/SidePyramidFaces.h"
+
+class PyramidColumns {
+public:
+    static constexpr z32s topSide = 4;
+
+    PyramidColumns(RvoSidePyramid* body, const SidePyramidFaces& faces)
+        : grid_(*RvoSidePyramid_PyramidParameter(body), topSide), faces_(faces) {}
+
+    // Whether what the sensor saw fits the plate so many columns beside the place that was found, too.
+    bool couldSee(const PointGroup& group, const RvoTransform3D& toBody, z32s columns = 0) const;
+    bool couldSeeOthers(const PointGroup& group, const RvoTransform3D& toBody) const;
+    bool seesSide(const PointGroup& group, const RvoTransform3D& toBody, z64f rim) const;
+    // A sensor that stands one or more pyramids beside its place fits as well, but the plate ends too early
+    // for it.
+    zResult endsEarly(const PointGroup& group, const RvoTransform3D& toBody, bool& isEarly) const;
+    // Whether the sensor sees how far apart the columns are.
+    bool showsDistance(const PointGroup& group) const;
+
+private:
+    bool isBeside(const BodyPoint& point) const { return point.surface == faces_.baseOf(point.surface); }
+    bool isOnPyramid(zPoint3d64f place, z64f reach) const; // within so much of its middle
+
+    const SideGrid grid_;
+    const SidePyramidFaces& faces_;
+};
