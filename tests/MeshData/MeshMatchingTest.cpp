@@ -196,7 +196,7 @@ static Owned<RvoGeomBcd> seenFromAbove(const RvoTransform3D& pose, z32s columns,
     const Items<zPoint3d32f> vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
     for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) {
         const auto [low, high] = std::minmax({vertices[f.a].z, vertices[f.b].z, vertices[f.c].z});
-        if (low == nothing || high > low) f = {};
+        if (low == nothing || high > low + 1) f = {};
     }
     for (zPoint3d32f& p : vertices)
         p = toFloat(pointToOuter(pose, {p.x - left, p.y - front, p.z + noise(random)}));
@@ -386,6 +386,8 @@ TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
              return std::hypot(std::remainder(x, 20), std::remainder(y, 20)) < 5 ? -12.0 : 0;
          }},
         {"nest", [](z64f x, z64f y) { return x < -2 || x > 82 || y < -2 || y > 37 ? 5 : -0.5; }},
+        {"foam",
+         [](z64f x, z64f y) { return 2 * (std::sin(x / 4) * std::cos(y / 4) + std::sin(x / 40)) - 4.1; }},
     };
     std::mt19937 random(11);
     for (const auto& [name, heightAt] : supports) {

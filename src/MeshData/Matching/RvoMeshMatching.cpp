@@ -257,10 +257,17 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
         TRY(tryMatch(mesh, table, templateMesh, reference, settings, other));
         if (other.isFound) found = other;
     }
-    if (!table.isFound() || isThere(found)) return 1;
-    TRY(tryMatch(mesh, {}, templateMesh, reference, settings, other));
-    if (other.isFound) TRY(isTablePart(mesh, table, reference, settings, other.moved, other.isFound));
-    if (other.isFound && (!found.isFound || other.missing < found.missing)) found = other;
+    if (isThere(found)) return 1;
+    if (table.isFound()) {
+        TRY(tryMatch(mesh, {}, templateMesh, reference, settings, other));
+        if (other.isFound) TRY(isTablePart(mesh, table, reference, settings, other.moved, other.isFound));
+        if (other.isFound && (!found.isFound || other.missing < found.missing)) found = other;
+    }
+    if (found.isFound) return 1;
+    Owned<RvoGeomBcd> small;
+    TRY(takeSmallPieces(mesh, table, reference.size, small));
+    if (small) TRY(tryMatch(small, {}, templateMesh, reference, settings, found));
+    found.isFound = isThere(found);
     return 1;
 }
 

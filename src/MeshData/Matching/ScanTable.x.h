@@ -61,3 +61,7 @@ private:
     z64f levels_[mostLevels] = {}; // heights above the first one
     z32s levelCount_ = 0, otherCount_ = 0;
 };
+
+// A mesh of what may be the part on ground that isn't flat: the pieces that reach no farther than the
+// template can. Null when no others are there but the table.
+zResult takeSmallPieces(RvoGeomBcd* mesh, const ScanTable& table, z64f size, Owned<RvoGeomBcd>& small);
