@@ -7,6 +7,7 @@
 #include "Utilities/ConnectedAreas.h"
 #include "VolumeGeometry/Chamber/ForeignThings.x.h"
 #include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
+#include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include <numbers>
 
@@ -304,10 +305,11 @@ bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve
     return 2 * high > all;
 }
 
-// Whether a chip or a tool lies in the chamber. What it hides below it can't be told.
+// Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f seat = 1.2; // with its chamfers, in radii of the valve
-    Owned<zArray2> calm;       // without strays, which look like things
+    constexpr z64f seat = 1.2;       // with its chamfers, in radii of the valve
+    constexpr z64f flattest = 0.015; // mm, of a liquid
+    Owned<zArray2> calm;             // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));
         TRY(zArray2_Assign(calm, alg->OutputMap));
@@ -351,6 +353,13 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                            {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
                            lonely));
     *isThere = lonely > mostForeign * std::abs(all);
+    if (*isThere) return 1;
+    StandingLiquid liquid;
+    const z64f evenness = std::max(flattest / alg->unit(), alg->align->deckLimit / 2);
+    TRY(findStandingLiquid(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),
+                           evenness, liquid));
+    alg->MayHoldLiquid = liquid == StandingLiquid::Perhaps;
+    *isThere = liquid == StandingLiquid::Sure;
     return 1;
 }
 
@@ -427,6 +436,7 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     alg->Volume = alg->ActualPlaneDifference = alg->RotationAngle = 0;
     alg->ActualCenterOffset = {};
     alg->DetectedValveCount = 0;
+    alg->MayHoldLiquid = 0;
     alg->Center = {};
     alg->OutputMap.reset(); // else a refused chamber would have that of the one before
     alg->times = {};
@@ -531,6 +541,7 @@ GET(z64f, RotationAngle, RotationAngle)
 GET(z64f, SlopeAngle, align->SlopeAngle)
 GET(z64f, PolarAngle, align->PolarAngle)
 GET(z32u, DetectedValveCount, DetectedValveCount)
+GET(zBool, MayHoldLiquid, MayHoldLiquid)
 GET(z64s, AlignTime, times.AlignTime)
 GET(z64s, SegmentTime, times.SegmentTime)
 GET(z64s, ValveTime, times.ValveTime)

@@ -429,6 +429,44 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
     }
 }
 
+// Oil fills the lowest places of heads that hardly ever stand quite level. Floors lie as the deck does, and
+// grooves beside them would have taken the oil.
+TEST_F(ChamberCheck, TellsOilFromFloors) {
+    const struct {
+        const char* name;
+        z64f roofAngle;
+        z64f level, lean = 0; // of the oil
+        bool hasValves = false, hasGrooves = false;
+        bool isForeign = false, isDoubtful = false;
+    } all[] = {{"roof", 10, -12},
+               {"oil in it", 10, -7.5, 0.002, false, false, true},
+               {"that is level with the deck", 10, -7.5, 0, false, false, false, true},
+               {"floor", 0, -12, 0, false, false, false, true},
+               {"oil on it", 0, -7.5, 0.002, false, false, true},
+               {"floor round valves", 0, -12, 0, true, true},
+               {"oil over valves", 0, -7, 0, true, false, true}};
+    setUpCoarse({});
+    for (const auto& scene : all) {
+        SCOPED_TRACE(scene.name);
+        const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = scene.roofAngle};
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false), far = std::hypot(std::abs(x) - 15, y);
+            const z64f face = far < 13 ? -7.8 : far < 14.5 && scene.hasGrooves && own < -8.9 ? -9.8 : own;
+            const z64f floor = scene.hasValves ? face : own;
+            return own < 0 ? std::max(floor, scene.level + scene.lean * x) : own;
+        };
+        see(heightAt);
+        RvoVolumeCheckAlg_SetValveCount(alg, scene.hasValves ? 2 : 0);
+        for (z32u i = 0; i < 2; ++i) {
+            RvoVolumeCheckAlg_SetValveCenter(alg, {i ? 15. : -15., 0, -9}, i);
+            RvoVolumeCheckAlg_SetValveDiameter(alg, 26, i);
+        }
+        EXPECT_EQ(run() != 1, scene.isForeign);
+        EXPECT_EQ(RvoVolumeCheckAlg_MayHoldLiquid(alg) != 0, scene.isDoubtful);
+        if (!scene.isForeign) expectVolume(volumeBelow(heightAt), 0.003);
+    }
+}
+
 // Heads warp, and sensors show flat ones as bent.
 TEST_F(ChamberCheck, MeasuresUpToABentDeck) {
     const Chamber chamber = {.radius = 33, .depth = 6, .roofAngle = 0};

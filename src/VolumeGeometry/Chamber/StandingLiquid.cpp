@@ -1,0 +1,113 @@
+// A liquid is plane, and nothing beside it lies lower. So may be a floor, but that lies as the deck does,
+// while hardly any head stands quite level, and it doesn't go on over valves.
+#include "VolumeGeometry/Chamber/StandingLiquid.x.h"
+
+#include "Utilities/ConnectedAreas.h"
+#include "Utilities/NormalEquations.h"
+#include "VolumeGeometry/Chamber/CoarseGrid.x.h"
+
+namespace {
+
+class LiquidSearch {
+public:
+    zResult read(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness) {
+        if (!grid_.surround(parts)) return 1;
+        width_ = z64f(grid_.block) * width;
+        evenness_ = evenness;
+        TRY(grid_.meansOf(heights, {}, heights_));
+        return grid_.middlesOf(parts, parts_);
+    }
+
+    zResult run(StandingLiquid& found) {
+        constexpr z64f smallest = 0.02; // of the chamber
+        const z64f least = smallest * std::numbers::pi * grid_.radius * grid_.radius;
+        ConnectedAreas faces;
+        TRY(faces.find(grid_.rows, grid_.columns, [&](z64s y, z64s x) { return isLevel(y, x); }));
+        TRY(isOwn_.allocate(heights_.size()));
+        for (z64s face = 0; face < faces.count(); ++face)
+            if (z64f(faces.size(face)) > least) found = std::max(found, judge(faces, face));
+        return 1;
+    }
+
+private:
+    static constexpr z64s reach = 4; // cells beside a face
+
+    bool isLevel(z64s y, z64s x) const {
+        constexpr z64f steepest = 0.035; // that a head may stand
+        constexpr z64s step = 2;
+        const z64s i = y * grid_.columns + x;
+        if (y < reach || x < reach || y + reach >= grid_.rows || x + reach >= grid_.columns ||
+            parts_[i] == besideChamber)
+            return false;
+        for (const z64s next : {step, step * grid_.columns}) {
+            const z64f before = heights_[i - next], behind = heights_[i + next];
+            if (std::abs(behind - before) > 2 * step * width_ * steepest ||
+                std::abs(behind + before - 2. * heights_[i]) > 1.5 * evenness_)
+                return false;
+        }
+        return true;
+    }
+
+    StandingLiquid judge(const ConnectedAreas& faces, z64s face) {
+        constexpr z64f leastPlane = 0.9;   // of a face
+        constexpr z64f mostLower = 0.1;    // of its edge
+        constexpr z64f leastLean = 0.0008; // to the deck
+        constexpr z64f hidesValve = 0.1;   // of a face, over valves
+        constexpr z64f isValve = 0.8;      // that lies in a pocket
+        const auto forEachOwn = [&](auto&& visit) {
+            faces.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+                for (z64s x = begin; area == face && x < end; ++x) visit(y, x, y * grid_.columns + x);
+            });
+        };
+        LinearFit<3> fit;
+        forEachOwn([&](z64s y, z64s x, z64s i) { fit.add({1, z64f(x), z64f(y)}, heights_[i]); });
+        if (!fit.solve(plane_)) return StandingLiquid::None;
+        z64f plane = 0, onValves = 0;
+        std::fill(isOwn_.begin(), isOwn_.end(), z8u(0));
+        forEachOwn([&](z64s y, z64s x, z64s i) {
+            isOwn_[i] = 1;
+            plane += std::abs(riseAt(y, x)) < evenness_;
+            onValves += parts_[i] == onClosedValve;
+        });
+        const z64f size = z64f(faces.size(face));
+        if (plane < leastPlane * size || onValves > isValve * size || lowerShare(forEachOwn) > mostLower)
+            return StandingLiquid::None;
+        const bool leans = std::hypot(plane_[1], plane_[2]) > leastLean * width_;
+        return leans || onValves > hidesValve * size ? StandingLiquid::Sure : StandingLiquid::Perhaps;
+    }
+    z64f riseAt(z64s y, z64s x) const {
+        return heights_[y * grid_.columns + x] - (plane_[0] + plane_[1] * z64f(x) + plane_[2] * z64f(y));
+    }
+    // Of a face's edge: where something lower follows.
+    z64f lowerShare(auto&& forEachOwn) const {
+        z64f edge = 0, lower = 0;
+        forEachOwn([&](z64s y, z64s x, z64s i) {
+            for (const auto& [down, right] :
+                 {std::pair(0, 1), std::pair(0, -1), std::pair(1, 0), std::pair(-1, 0)}) {
+                if (isOwn_[i + down * grid_.columns + right]) continue;
+                bool isLower = false;
+                for (z64s far = 1; far <= reach; ++far)
+                    isLower = isLower || riseAt(y + far * down, x + far * right) < -4 * evenness_;
+                edge += 1;
+                lower += isLower;
+            }
+        });
+        return lower / std::max(edge, 1.0);
+    }
+
+    CoarseGrid grid_;
+    z64f width_ = 0, evenness_ = 0; // of a cell, in heights
+    z64f plane_[3] = {};            // of the face that is judged
+    Buffer<z32s> heights_;
+    Buffer<z8u> parts_, isOwn_;
+};
+
+}
+
+zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness,
+                           StandingLiquid& found) {
+    found = StandingLiquid::None;
+    LiquidSearch search;
+    TRY(search.read(heights, parts, width, evenness));
+    return search.run(found);
+}
