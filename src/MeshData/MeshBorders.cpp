@@ -21,7 +21,7 @@ zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<R
             neighbours_[3 * i + corner] =
                 isValid(facet, z32s(points_.count))
                     ? neighbour(z32s(i), cornerOf(facet, corner), cornerOf(facet, corner + 1))
-                    : crowded;
+                    : invalid;
     }));
     for (z32s edge = 0; edge < z32s(neighbours_.size()); ++edge) {
         if (neighbours_[edge] != open) continue;
@@ -39,16 +39,60 @@ zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<R
 z32s MeshBorders::neighbour(z32s facet, z32s from, z32s to) const {
     z32s found = open;
     for (const z32s other : uses_.ofEither(from, to)) {
-        if (other == facet) continue;
-        const RvoBcdFacet& f = facets_[other];
-        for (z32s corner = 0; corner < 3; ++corner) {
-            const z32s a = cornerOf(f, corner), b = cornerOf(f, corner + 1);
-            if ((a != from || b != to) && (a != to || b != from)) continue;
-            if (found != open) return crowded;
-            found = 3 * other + corner;
-        }
+        const z32s edge = other == facet ? open : edgeOf(other, from, to);
+        if (edge == open) continue;
+        if (found != open) return bestNeighbour(facet, from, to);
+        found = edge;
     }
     return found;
+}
+
+z32s MeshBorders::edgeOf(z32s facet, z32s from, z32s to) const {
+    for (z32s corner = 0; corner < 3; ++corner) {
+        const z32s a = cornerOf(facets_[facet], corner), b = cornerOf(facets_[facet], corner + 1);
+        if ((a == from && b == to) || (a == to && b == from)) return 3 * facet + corner;
+    }
+    return open;
+}
+
+// All facets at the edge are joined in pairs, those first that bend least and face the same way. This gives
+// each of them the same answer.
+z32s MeshBorders::bestNeighbour(z32s facet, z32s from, z32s to) const {
+    constexpr z32s most = 8;
+    constexpr z64f opposed = 360, outwards = 1; // degrees; bodies that touch at an edge stay apart
+    struct Wing {
+        z32s edge;
+        bool isForwards;
+        zPoint3d64f normal, away; // from the edge
+    } wings[most];
+    z32s count = 0;
+    const z32s low = std::min(from, to), high = std::max(from, to);
+    const zPoint3d64f start = toDouble(points_[low]), along = normalized(toDouble(points_[high]) - start);
+    for (const z32s other : uses_.ofEither(low, high)) {
+        const z32s edge = edgeOf(other, low, high);
+        if (edge == open) continue;
+        if (count == most) return open;
+        const zPoint3d64f way = toDouble(points_[cornerOf(facets_[other], edge % 3 + 2)]) - start;
+        wings[count++] = {edge, startOf(edge) == low, normalOf(facets_[other]),
+                          normalized(way - dot(way, along) * along)};
+    }
+    while (count > 1) {
+        z32s first = 0, second = 1;
+        z64f least = HUGE_VAL;
+        for (z32s i = 0; i < count; ++i)
+            for (z32s j = i + 1; j < count; ++j) {
+                const Wing &a = wings[i], &b = wings[j];
+                const z64f bend = std::acos(std::clamp(-dot(a.away, b.away), -1.0, 1.0)) * degreesPerRadian +
+                                  (a.isForwards == b.isForwards ? opposed : 0) +
+                                  (dot(a.normal, b.away) > 0 ? outwards : 0);
+                if (bend < least) least = bend, first = i, second = j;
+            }
+        if (wings[first].edge / 3 == facet) return wings[second].edge;
+        if (wings[second].edge / 3 == facet) return wings[first].edge;
+        wings[second] = wings[--count]; // the later one first
+        wings[first] = wings[--count];
+    }
+    return open;
 }
 
 z32s MeshBorders::facetsAt(z32s from, z32s to) const {

@@ -14,7 +14,7 @@ struct MeshBorder {
 
 class MeshBorders {
 public:
-    // Where more than two facets meet at an edge, borders end, and aren't listed.
+    // Where more than two facets meet at an edge, those that continue each other best belong together.
     zResult find(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
     // All change facets, which need a new search afterwards.
     // Removes facets that another one repeats, and the inner sides of bodies that show both.
@@ -50,7 +50,7 @@ public:
 
 private:
     // Edges are numbered 3 * facet + the corner that they start at.
-    enum : z32s { open = -1, crowded = -2 };
+    enum : z32s { open = -1, invalid = -2 };
     struct Corner { // of a border: it comes in along one edge and goes on along another
         z32s vertex, in, out;
         z32f angle; // degrees that the surface takes up
@@ -70,7 +70,9 @@ private:
     zResult removeBacks(bool& hasChanged);
     zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
+    z32s edgeOf(z32s facet, z32s from, z32s to) const; // either way, or open
     z32s neighbour(z32s facet, z32s from, z32s to) const;
+    z32s bestNeighbour(z32s facet, z32s from, z32s to) const;
     z64f angleAt(z32s facet, z32s vertex) const;
     Corner turnAround(z32s edge) const;
     zResult sortTouching();

@@ -269,6 +269,29 @@ TEST_F(BodyVolume, IsAsUncertainAsTheSurfaceBeyondItsLids) {
         }
 }
 
+// Four facets meet there, where both borders pass.
+TEST_F(BodyVolume, OfOpenBoxesThatShareAnEdge) {
+    std::vector<zPoint3d32f> points;
+    std::vector<RvoBcdFacet> facets;
+    for (const z32f place : {0.f, 10.f}) {
+        const Owned<RvoGeomBcd> box = boxMesh({10, 10, 8});
+        std::vector<z32s> numbers;
+        for (zPoint3d32f p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box))) {
+            p = {p.x + place, p.y + place, p.z};
+            const auto known = std::ranges::find_if(
+                points, [=](zPoint3d32f q) { return q.x == p.x && q.y == p.y && q.z == p.z; });
+            numbers.push_back(z32s(known - points.begin()));
+            if (known == points.end()) points.push_back(p);
+        }
+        for (const auto& [a, b, c] : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
+            if (std::min({a, b, c}) < 4) // not the upper face
+                facets.push_back({numbers[size_t(a)], numbers[size_t(b)], numbers[size_t(c)]});
+    }
+    ASSERT_EQ(points.size(), 14u);
+    run(meshOf(points, facets));
+    expect(1600, 0.01);
+}
+
 // Sensors look into them, but hardly see their walls. A floor tells how deep they are.
 TEST_F(BodyVolume, OfBoresWhoseWallsWereNotSeen) {
     constexpr z32s segments = 64, level = segments + 4;
