@@ -293,13 +293,12 @@ MapRegion findEvaluated(const RvoRoughnessItem* tool, RvoElementItem* area) {
 
 // Says in `parts` what else may not be texture, where the values depend on it.
 zResult findDoubts(RvoRoughnessItem* tool, RvoElementItem* area, DroppedParts& parts) {
-    constexpr z32s means = 0x41; // families that are reported: Sa and Sq
     if (tool->hasForm || !roughnessItem::removesWaviness.of(area)) return 1;
     const Map<z16s> marks = mapOf<z16s>(tool->mask);
     RoughPlaces places;
     TRY(findRoughPlaces({tool->rough.data(), marks.rows, marks.columns}, marks, findEvaluated(tool, area),
                         cutOffIn(tool, area), places));
-    const bool isMean = places.mean > 0, isHeightUsed = roughnessItem::parameters.of(area) & ~means;
+    const bool isMean = places.mean > 0, isHeightUsed = roughnessItem::parameters.of(area) & ~0x41; // Sa, Sq
     parts.excessive = isMean ? "Sa" : "Sz";
     parts.excess = isMean ? places.mean : isHeightUsed ? places.height : 0;
     parts.hasDoubts = parts.excess > 0;
