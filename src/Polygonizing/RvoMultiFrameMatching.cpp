@@ -5,6 +5,7 @@
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
 #include "Polygonizing/RobotScan.h"
+#include "Utilities/NormalEquations.h"
 #include "Utilities/RvoCommand.h"
 
 #include <algorithm>
@@ -61,54 +62,109 @@ struct PlacedScan {
     }
 };
 
-// How far above this scan another one shows the same surface, as it mostly does; 0 when they hardly meet.
-// `samples` rows and columns of the other one are enough.
-zResult findGap(const PlacedScan& scan, const PlacedScan& other, z64s samples, z64f& gap) {
-    constexpr z64s fewest = 50;
-    constexpr z64f sameSide = 0.7; // cosine
-    gap = 0;
-    if (!(dot(normalized(axisZ(scan.toPart)), normalized(axisZ(other.toPart))) > sameSide)) return 1;
-    const RvoTransform3D toScan = scan.toSensor * other.toPart;
+// Where two scans show the same surface apart.
+struct Gap {
+    z64f terms[6]; // what shifts and turns of the second scan change in it
+    z64f width;    // mm
+    z64f left = 0; // of it, after the motion that mends most
+};
+
+// The gaps between a scan and the places that another one shows; `samples` rows and columns of these are
+// enough.
+zResult findGaps(const PlacedScan& scan, const PlacedScan& other, bool isSecond, z64s samples,
+                 Buffer<Gap>& gaps) {
     const Map<z32s>& from = other.heights;
-    Buffer<z64f> gaps;
     for (z64s y = 0; y < samples; ++y)
         for (z64s x = 0; x < samples; ++x) {
             const z64s fromRow = (2 * y + 1) * from.rows / (2 * samples),
                        fromColumn = (2 * x + 1) * from.columns / (2 * samples);
             if (other.mask.at(fromRow, fromColumn) <= 0) continue;
-            const zPoint3d64f p = pointToOuter(toScan, other.seenAt(fromRow, fromColumn));
-            const z64f row = (p.y - scan.offset.y) / scan.scale.y + 0.5,
-                       column = (p.x - scan.offset.x) / scan.scale.x + 0.5;
-            if (!(row >= 0 && row < z64f(scan.mask.rows) && column >= 0 && column < z64f(scan.mask.columns)))
+            const zPoint3d64f there = pointToOuter(other.toPart, other.seenAt(fromRow, fromColumn)),
+                              p = pointToOuter(scan.toSensor, there);
+            const z64f atRow = (p.y - scan.offset.y) / scan.scale.y,
+                       atColumn = (p.x - scan.offset.x) / scan.scale.x;
+            if (!(atRow >= 0 && atRow < z64f(scan.mask.rows - 1) && atColumn >= 0 &&
+                  atColumn < z64f(scan.mask.columns - 1)))
                 continue;
-            if (isSure(scan.mask, z64s(row), z64s(column)))
-                TRY(gaps.append(p.z - scan.seenAt(z64s(row), z64s(column)).z));
+            const z64s row = z64s(atRow), column = z64s(atColumn);
+            if (!isSure(scan.mask, row, column)) continue;
+            const auto placeOf = [&](z64s y, z64s x) { return pointToOuter(scan.toPart, scan.seenAt(y, x)); };
+            const zPoint3d64f corner = placeOf(row, column);
+            const zPoint3d64f up =
+                normalized(cross(placeOf(row, column + 1) - corner, placeOf(row + 1, column) - corner));
+            const zPoint3d64f normal = isSecond ? -up : up, arm = cross(there, normal);
+            TRY(gaps.append({{normal.x, normal.y, normal.z, arm.x, arm.y, arm.z}, dot(corner - there, up)}));
         }
-    if (gaps.size() < fewest) return 1;
-    z64f* const middle = gaps.begin() + gaps.size() / 2;
-    std::nth_element(gaps.begin(), middle, gaps.end());
-    gap = *middle;
+    return 1;
+}
+
+// Finds the small motion that mends most. Returns from which width on gaps are something else, such as places
+// that only one scan shows.
+zResult closeGaps(Buffer<Gap>& gaps, z64f& limit) {
+    constexpr z64f widest = 3, closer = 3, narrowest = 0.03; // mm; noise and edges are as wide at last
+    constexpr z64f mostMedians = 4;
+    z64f motion[6] = {};
+    Buffer<z64f> sizes;
+    TRY(sizes.allocate(gaps.size()));
+    for (z64f reach = widest; reach > narrowest; reach /= closer) {
+        for (z64s i = 0; i < gaps.size(); ++i) {
+            Gap& gap = gaps[i];
+            gap.left = gap.width;
+            for (z32s k = 0; k < 6; ++k) gap.left -= gap.terms[k] * motion[k];
+            sizes[i] = std::abs(gap.left);
+        }
+        z64f* const middle = sizes.begin() + sizes.size() / 2;
+        std::nth_element(sizes.begin(), middle, sizes.end());
+        limit = std::max(reach, mostMedians * *middle);
+        LinearFit<6> fit;
+        for (const Gap& gap : gaps)
+            if (std::abs(gap.left) < limit) fit.add(&gap.terms[0], gap.width);
+        fit.solve(motion, 1e-6);
+    }
+    return 1;
+}
+
+// How far two scans of the same surface lie apart, as far as a motion of one of them mends it: noise doesn't
+// count.
+zResult findContradiction(const PlacedScan& first, const PlacedScan& second, z64f& apart) {
+    constexpr z64s samples = 70, fewest = 50;
+    constexpr z64f sameSide = 0.7; // cosine
+    apart = 0;
+    if (!(dot(normalized(axisZ(first.toPart)), normalized(axisZ(second.toPart))) > sameSide)) return 1;
+    Buffer<Gap> gaps;
+    TRY(findGaps(first, second, false, samples, gaps));
+    const z64s ofFirst = gaps.size();
+    TRY(findGaps(second, first, true, samples, gaps));
+    if (std::min(ofFirst, gaps.size() - ofFirst) < fewest) return 1;
+    z64f limit;
+    TRY(closeGaps(gaps, limit));
+
+    z64f mended[2] = {}, changes[2] = {}, count = 0;
+    for (const Gap& gap : gaps) {
+        if (!(std::abs(gap.left) < limit)) continue;
+        const bool isSecond = &gap - gaps.begin() >= ofFirst;
+        const z64f change = gap.width - gap.left;
+        mended[isSecond] += change * gap.width, changes[isSecond] += change * change, ++count;
+    }
+    // Ground that walls hide from either lies below the other: what mends the one makes the other worse, or
+    // mends little.
+    const bool isMutual = 2 * mended[0] > changes[0] && 2 * mended[1] > changes[1];
+    const z64f change = std::sqrt((changes[0] + changes[1]) / count);
+    if (isMutual && 2 * change > limit) apart = change;
     return 1;
 }
 
 // A part that has moved on the way, a machine that isn't calibrated, or mixed up scans.
 zResult compareScans(const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
-    constexpr z64f mostApart = 0.1; // mm
+    constexpr z64f mostApart = 0.03; // mm: calibrated machines, and sensors that bend a little, stay below
     const PlacedScan* worst[2] = {};
     z64f widest = mostApart;
-    const z64s samples = std::clamp<z64s>(3000 / std::max<z64s>(scans.size(), 1), 30, 200);
     for (const PlacedScan& scan : scans)
         for (const PlacedScan& other : scans) {
             if (&other <= &scan) continue;
-            z64f there = 0, back = 0;
-            TRY(findGap(scan, other, samples, there));
-            if (there != 0) TRY(findGap(other, scan, samples, back));
-            // Both tell when they contradict each other: one lies above, the other below. Ground beside
-            // walls that only one of them sees lies below the other, and mostly the other tells nothing.
-            const z64f less = std::min(std::abs(there), std::abs(back)),
-                       more = std::max(std::abs(there), std::abs(back));
-            const bool isMutual = there * back < 0 && 10 * less > more;
-            if (isMutual && more > widest) widest = more, worst[0] = &scan, worst[1] = &other;
+            z64f apart = 0;
+            TRY(findContradiction(scan, other, apart));
+            if (apart > widest) widest = apart, worst[0] = &scan, worst[1] = &other;
         }
     if (!worst[0]) return 1;
     return RvoGlobalParams_SetErrorMessage(

@@ -40,6 +40,12 @@ z64f ribsAt(const RvoTransform3D& toPart, z64f x) {
     return missed;
 }
 
+// The same of a face at 45 degrees.
+z64f slopeAt(const RvoTransform3D& toPart, z64f x) {
+    const zPoint3d64f from = pointToOuter(toPart, {x, 0, 0}), up = axisZ(toPart);
+    return (from.x - from.z) / (up.z - up.x);
+}
+
 template <bool asPoints, z32s missing, auto height = heightAt>
 void feedFrames(MadeJob& job, SimulatedScan& scan) {
     const auto frames = std::make_shared<Frames>();
@@ -163,9 +169,10 @@ TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
     EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
 }
 
-// Its scans meet elsewhere than the machine says.
+// Its scans meet elsewhere than the machine says: a turn is off by some mm, or a way by some degrees.
 TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
-    for (const z64f beside : {0., 0.5, 1.}) {
+    for (const auto& [beside, askew] : {zPoint64f{0, 0}, {0.5, 0}, {1, 0}, {0, 0.15}}) {
+        SCOPED_TRACE(testing::Message() << beside << " mm, " << askew << " degrees");
         MadeJob job;
         SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
@@ -175,8 +182,10 @@ TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
         RvoSensorConfig* const config = RvoElement_SensorConfig(job);
         RvoSensorConfig_SetAxisCoordinateX(config, RvoAxisSlot_R,
                                            RvoSensorConfig_AxisCoordinate(config, RvoAxisSlot_R).X + beside);
+        const RvoCoordinate way = RvoSensorConfig_AxisCoordinate(config, RvoAxisSlot_Z);
+        RvoSensorConfig_SetAxisDirection(config, RvoAxisSlot_Z, way.A + askew, way.B);
         EXPECT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_EQ(job.message().find("show the same surface") != std::string::npos, beside > 0)
+        EXPECT_EQ(job.message().find("show the same surface") != std::string::npos, beside + askew > 0)
             << job.message();
     }
 }
@@ -188,6 +197,31 @@ TEST(FiveAxesJobsTest, TakeNoHiddenGroundForAContradiction) {
     addWaves(job, scan);
     job.start();
     feedFrames<false, -1, ribsAt>(job, scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(job.message(), "");
+}
+
+// Each scan's pixels lie half a pixel beside those of the one before.
+TEST(FiveAxesJobsTest, TakeNoPixelsForAContradiction) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
+    addWaves(job, scan);
+    job.start();
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (z32s frame = 0; frame < 12; ++frame) {
+        const std::pair<RvoAxisSlot, zPoint64f> travels[] = {
+            {RvoAxisSlot_X, {5.1 * frame - 28, 5.1 * frame - 28}},
+            {RvoAxisSlot_Y, {-10, 10}},
+            {RvoAxisSlot_Z, {-100, -100}},
+            {RvoAxisSlot_R, {0, 0}},
+            {RvoAxisSlot_RY, {0, 0}}};
+        for (const auto& [axis, travel] : travels) {
+            RvoSensorConfig_SetFrameProfileStartPosition(config, frame, axis, travel.x);
+            RvoSensorConfig_SetFrameProfileEndPosition(config, frame, axis, travel.y);
+        }
+    }
+    feedFrames<false, -1, slopeAt>(job, scan);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_EQ(job.message(), "");
 }
