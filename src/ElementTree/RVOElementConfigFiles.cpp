@@ -34,7 +34,7 @@ zResult loadFile(RvoElement* element, const char* path) {
 bool storeFile(RvoElement* element, const char* path) {
     const RvoUserMessage& message = element->GlobalParams->message;
     return RvoElementMapIO_StoreXmlFile(element->ElementMapIO, path) == 1 &&
-           (message.ErrorMessageKind == RvoMessageKind_Info || message.tellsWhyRunFailed());
+           (message.ErrorMessageKind == RvoMessageKind_Info || message.tellsOfRun());
 }
 
 }

@@ -51,6 +51,7 @@ zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlie
     TRY(storeRequestedConfig(element, withDatedCopy));
     const bool isStored = message.ErrorMessageKind < RvoMessageKind_Warning; // or there was nothing to store
     if ((kind < leastKind && !isHint) || (!isStored && kind <= message.ErrorMessageKind)) return 1;
+    if (isHint) message.Hint = message.Count;
     message.ErrorMessageKind = kind;
     return zStrCopy(message.ErrorMessage, sizeof message.ErrorMessage, complaint);
 }

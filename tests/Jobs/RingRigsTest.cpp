@@ -108,12 +108,16 @@ TEST_P(RingRigs, SayWhenSensorsLookAtDifferentPlates) {
     }
 }
 
-// Nobody sees how thick the plate is. That is said once, without alarm.
+// Nobody sees how thick the plate is. That is said once, without alarm, also to hosts that store the sensors
+// before they look.
 TEST_P(RingRigs, HintAtASizeThatNothingShows) {
     RingAround ring(GetParam(), {});
     RvoGlobalParams_SetSensorCount(ring.job.params(), 2);
     arrangeRing(ring.scan, {0, 180});
     ASSERT_TRUE(ring.run()) << ring.job.message();
+    const Scratch scratch;
+    const std::string file = scratch.path("sensors.xml");
+    EXPECT_EQ(RvoElement_StoreSensorConfigrationWithName(ring.job, file.c_str()), 1);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(ring.job.params()), RvoMessageKind_Info);
     EXPECT_NE(ring.job.message().find("Plate Height 14 mm"), std::string::npos) << ring.job.message();
 

@@ -6,8 +6,8 @@
 struct RvoGlobalParams;
 struct zXml;
 
-// Tells the user, unless a run that failed has just said why. `kept` is where the sensors of an older file
-// are.
+// Tells the user, unless the last run has left something to read. `kept` is where the sensors of an older
+// file are.
 zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* path, const char* kept = "");
 
 // Saves the file and tells the user. When the file before it has more sensors or cameras, as that of a larger

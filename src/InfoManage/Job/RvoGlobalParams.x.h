@@ -27,9 +27,12 @@ struct RvoUserMessage {
     z32u AfterRun = 0;                 // the number of the one that stood after the last run
     Owned<zString> ErrorMessageString; // the text is formatted here
 
-    // Success in storing a file doesn't replace that: hosts also store the sensors after a calibration that
-    // was refused, and the user has to read why.
-    bool tellsWhyRunFailed() const { return Count == AfterRun && ErrorMessageKind >= RvoMessageKind_Warning; }
+    // Success in storing a file doesn't replace that: hosts store the sensors after a calibration, and the
+    // user has to read why it was refused, or what its result rests on.
+    bool tellsOfRun() const {
+        const bool isHint = ErrorMessageKind == RvoMessageKind_Info && Count == Hint;
+        return Count == AfterRun && (isHint || ErrorMessageKind >= RvoMessageKind_Warning);
+    }
 };
 
 struct RvoGlobalParams : zObject {
