@@ -200,10 +200,22 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
     return change < enough;
 }
 
+constexpr z64f leastMiss = 0.1; // mm; parts differ by less
+
+// From one side, a wrong distance looks the same as a motion.
+zResult tellTrustedDistance(const RvoPlanarContour* tool) {
+    const z64f way = std::hypot(tool->motion.x, tool->motion.y);
+    if (way < leastMiss) return 1;
+    return tellHint(
+        RVOElementSurfaceData_GlobalParams(tool->surface),
+        "The motion of %.2f mm rests on \"Offset\" %.2f mm as set: the bands lie as much beside it, "
+        "and a sensor on one side can't tell which of both is wrong.",
+        way, planarContourItem::distance.of(tool->item));
+}
+
 // Three sensors tell the motion and one distance, but not whether a band has slipped, or two sensors have
 // changed places. Then their bands don't come to lie as far apart as they are to.
 zResult compareDistances(const RvoPlanarContour* tool) {
-    constexpr z64f least = 0.1;  // mm; parts differ by less
     constexpr z64f pixels = 1.5; // from above, no band's place is surer
     const z64f distance = planarContourItem::distance.of(tool->item);
     z64f largest = 0;
@@ -215,7 +227,8 @@ zResult compareDistances(const RvoPlanarContour* tool) {
         const z64f miss = Residual(tool, s).at(sensor.middle.x, sensor.middle.y) + fitted - distance;
         if (std::abs(miss) > std::abs(largest)) largest = miss, worst = s;
     }
-    const z64f most = isSeenFromSide(tool->sensors[worst]) ? least : std::max(least, pixels * tool->scale.x);
+    const z64f most =
+        isSeenFromSide(tool->sensors[worst]) ? leastMiss : std::max(leastMiss, pixels * tool->scale.x);
     if (std::abs(largest) < most) return 1;
     return tellHint(
         RVOElementSurfaceData_GlobalParams(tool->surface),
@@ -331,6 +344,7 @@ zResult fitMotion(RvoPlanarContour* tool, bool& found) {
         if (!found) return 1;
         TRY(reweigh(tool));
     }
+    if (!shifts.tellsDistance) TRY(tellTrustedDistance(tool));
     return compareDistances(tool);
 }
 

@@ -209,6 +209,23 @@ const bool added = add({
 
 }
 
+// It sees the same when the bands are made otherwise.
+TEST(ResampledScansTest, OneSensorSaysThatAMotionRestsOnTheOffset) {
+    for (const z64f moved : {0.3, 0.}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AffineMaps), 1);
+        placeBands<1>(job, scan);
+        selectBands(job, apart + 0.3 - moved);
+        EXPECT_EQ(transformItem::isFinalStep.offer(job.item(RvoItemType_Transform), 1), 1);
+        job.start();
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("X Movement", moved, 0.02);
+        EXPECT_EQ(job.message().find("rests on \"Offset\"") != std::string::npos, moved > 0) << job.message();
+    }
+}
+
 TEST(ResampledScansTest, ARobotsMeshHasNoFrameOfTheMapBefore) {
     MadeJob job;
     SimulatedScan scan;
