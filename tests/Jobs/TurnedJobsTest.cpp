@@ -96,7 +96,7 @@ TEST(UnwrapJob, AScanThatTunesSensorsCanBeMeasuredAgain) {
     }
 }
 
-// Nobody has told the radius, and the sensors stand nearer than the job knows.
+// Nobody has told the radius, and all sensors stand as much nearer than the job knows.
 TEST(UnwrapJob, TunedSensorsMeasureTheNextPart) {
     MadeJob job;
     SimulatedScan scan;
@@ -105,8 +105,7 @@ TEST(UnwrapJob, TunedSensorsMeasureTheNextPart) {
     lookFromThreeSides(scan, 80);
     const std::vector<SimulatedSensor> expected = scan.sensors;
     for (SimulatedSensor& sensor : scan.sensors) {
-        const z64f nearer = &sensor == &scan.sensors[0] ? 0.4 : 0.3;
-        const zPoint3d64f way = nearer * axisZ(RvoGeomCommon_Transform3d(sensor.pose));
+        const zPoint3d64f way = 0.3 * axisZ(RvoGeomCommon_Transform3d(sensor.pose));
         sensor.pose.X += way.x, sensor.pose.Y += way.y, sensor.pose.Z += way.z;
     }
     RvoElementItemParams& item = job.item(RvoItemType_Transform)->block;

@@ -67,6 +67,7 @@ struct Overlaps {
     z64f radii = 0;                             // sum over all that was compared
     struct Gap {
         z32s sensors; // both numbers in one
+        z32s column;
         z32f height;
         auto operator<=>(const Gap&) const = default;
     };
@@ -122,7 +123,8 @@ struct Overlaps {
                 for (z32s s = 0; s < sensors; ++s) {
                     if (!see(s, row, column, surface)) continue;
                     const z64f apart = surface.radius - before.radius;
-                    if (last >= 0) TRY(gaps.append({last * RadiusMap::mostSensors + s, z32f(apart)}));
+                    if (last >= 0)
+                        TRY(gaps.append({last * RadiusMap::mostSensors + s, z32s(column), z32f(apart)}));
                     if (last >= 0 && std::abs(apart) < tolerance) link(fit, last, before, s, surface);
                     last = s;
                     before = surface;
@@ -130,18 +132,26 @@ struct Overlaps {
             }
         return 1;
     }
-    // Edges and jaws look different to two sensors, so medians count.
+    // Edges and jaws look different to two sensors, so medians count. Those of a few parts of what two
+    // sensors share: when both stand too near, one lies above at one end, and the other at the other end.
     z64f widestGap() {
-        constexpr z64s fewest = 20;
+        constexpr z64s fewest = 20, parts = 4;
         std::sort(gaps.begin(), gaps.end());
         z64f widest = 0;
         for (Gap *pair = gaps.begin(), *next; pair != gaps.end(); pair = next) {
             next =
                 std::find_if(pair, gaps.end(), [=](const Gap& gap) { return gap.sensors != pair->sensors; });
-            if (next - pair >= fewest)
-                widest = std::max(widest, z64f(std::abs(pair[(next - pair) / 2].height)));
+            const z64s count = next - pair, shares = std::clamp<z64s>(count / fewest, 1, parts);
+            for (z64s i = 0; i < shares && count >= fewest; ++i)
+                widest = std::max(widest,
+                                  medianHeight(pair + i * count / shares, pair + (i + 1) * count / shares));
         }
         return widest;
+    }
+    static z64f medianHeight(Gap* begin, Gap* end) {
+        Gap* const middle = begin + (end - begin) / 2;
+        std::nth_element(begin, middle, end, [](const Gap& a, const Gap& b) { return a.height < b.height; });
+        return std::abs(middle->height);
     }
     void link(TuningFit& fit, z32s first, const Surface& a, z32s second, const Surface& b) {
         z32s indexes[2 * motionTerms];
