@@ -4,6 +4,7 @@
 
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/MainPlane.h"
+#include "Utilities/NormalEquations.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,6 +26,32 @@ bool isWanted(const EdgeLineSearch& search, z64f dx, z64f dy) {
     return std::abs(dx * search.alongY - dy * search.alongX) <= mostTurned * std::hypot(dx, dy);
 }
 
+// A circle that points lie on.
+struct Rim {
+    zPoint64f centre = {};
+    z64f radius = 0, height = 0;
+
+    bool holds(const EdgePoint& p) const {
+        constexpr z64f near = 2.5, leastAligned = 0.75; // columns; cosine
+        const z64f x = p.x - centre.x, y = p.y - centre.y, away = std::hypot(x, y);
+        return std::abs(away - radius) < near && p.height <= 2 * height && 2 * p.height >= height &&
+               ((p.directionX == 0 && p.directionY == 0) ||
+                std::abs(x * p.directionX + y * p.directionY) > leastAligned * away);
+    }
+    // A step towards the circle that is nearest to the points.
+    template <class IsPart> void refine(const Buffer<EdgePoint>& points, z64s first, IsPart&& isPart) {
+        LinearFit<3> step;
+        for (z64s i = first; i < points.size(); ++i) {
+            if (!isPart(i)) continue;
+            const z64f x = points[i].x - centre.x, y = points[i].y - centre.y, away = std::hypot(x, y);
+            step.add({x / away, y / away, 1}, away - radius);
+        }
+        z64f terms[3];
+        step.solve(terms);
+        centre.x += terms[0], centre.y += terms[1], radius += terms[2];
+    }
+};
+
 class Finder {
 public:
     Finder(Buffer<EdgePoint>& points, z64s first, const EdgeLineSearch& search)
@@ -43,9 +70,9 @@ public:
         for (z32s pass = 0; pass < 3 && isValid; ++pass)
             isValid = fit(*line, std::max(rejected * line->deviation, 0.5));
         if (!isValid) return 1;
-        TRY(findStretch(*line, isValid));
-        isFound = isValid && fit(*line, limit_) && line->deviation < search_.mostDeviation &&
-                  isStraight(*line) &&
+        TRY(findStretch(*line, isFound));
+        isFound = fit(*line, limit_) && isStraight(*line) && isFound &&
+                  line->deviation < search_.mostDeviation &&
                   isWanted(search_, line->alongX ? 1 : line->slope, line->alongX ? line->slope : 1);
         const auto moveUp = [&](z64s from) {
             return std::partition(points_.begin() + from, points_.end(),
@@ -56,10 +83,36 @@ public:
         limit_ = 2 * limit_ + 2;
         from_ = -1e30, to_ = 1e30;
         *next = moveUp(*end);
+        leaveOutRim(*line, *end, next, isFound);
         return 1;
     }
 
 private:
+    // A piece of a rim lies near a line, too, but the circle through it goes on: none of it is an edge.
+    void leaveOutRim(const EdgeLine& line, z64s end, z64s* next, bool& isFound) {
+        constexpr z64f leastBow = 0.5, more = 1.5;
+        constexpr z64f mostStraightened = 3; // its radius by that with which the line is bent
+        if (line.bow < leastBow) return;
+        Rim rim = rim_;
+        z64s count = 0, own = 0; // points on it, and those of the line
+        for (z64s before = -1, pass = 0; pass < 20 && count != before; ++pass) {
+            before = std::exchange(count, 0), own = 0;
+            const Rim last = rim;
+            rim.refine(points_, first_, [&](z64s i) {
+                const bool isNear = last.holds(points_[i]);
+                count += isNear, own += isNear && i < end;
+                return isNear;
+            });
+        }
+        if (!(rim_.radius < mostStraightened * rim.radius) || 2 * own < end - first_ ||
+            (line.bow < 1 && z64f(count) < more * z64f(*next - first_)))
+            return;
+        isFound = false;
+        *next = std::partition(points_.begin() + *next, points_.end(),
+                               [&](const EdgePoint& p) { return rim.holds(p); }) -
+                points_.begin();
+    }
+
     // Through the two points with most weight beside their line.
     bool try_(EdgeLine* line) {
         constexpr z64s sampleSize = 1500, trials = 4000, draws = 100000;
@@ -139,7 +192,7 @@ private:
 
     // A part of a circle lies near a line, too, but it is bowed. So are the pixels of an edge that runs
     // aslant over a single column or row: where it steps to the next one, it seems off by half of it.
-    bool isStraight(EdgeLine& line) const {
+    bool isStraight(EdgeLine& line) {
         constexpr z64f even = 0.4, stepped = 0.75, share = 0.01; // columns, pixels, of the length
         const z64f middle = (from_ + to_) / 2, half = (to_ - from_) / 2;
         const z64f acrossPitch = line.alongX ? search_.rowPitch : 1,
@@ -158,13 +211,22 @@ private:
         }
         const z64f determinant = weights * fourths - squares * squares;
         if (!(determinant > 0)) return true;
-        const z64f bow = std::abs(weights * products - squares * offsets) / determinant;
+        const z64f bend = (weights * products - squares * offsets) / determinant, bow = std::abs(bend);
+        rim_ = rimAt(line, middle, (offsets - bend * squares) / weights, 2 * bend / half / half);
         const z64f places =
             2 * half / (line.alongX ? 1 : search_.rowPitch); // points at one place err together
         constexpr z64f ofBow = 4 / 45.;                      // its square's share in that of the deviation
         const z64f noise = std::sqrt(std::max(line.deviation * line.deviation - ofBow * bow * bow, 0.0));
         line.bow = bow / std::max(least + 3 * noise / std::sqrt(places), 2 * share * half);
         return line.bow < 1;
+    }
+
+    // The circle that has this bend where the line is off by `offset`.
+    static Rim rimAt(const EdgeLine& line, z64f place, z64f offset, z64f bend) {
+        const z64f c = 1 / std::sqrt(1 + line.slope * line.slope), away = 1 / (bend * c * c * c);
+        const z64f along = place - away * line.slope * c, across = line.at(place) + offset + away * c;
+        return {line.alongX ? zPoint64f{along, across} : zPoint64f{across, along}, std::abs(away),
+                line.height};
     }
 
     // The stretch that is covered best: a place with a point counts 1, one without -2.
@@ -212,6 +274,7 @@ private:
     const EdgeLineSearch& search_;
     z64s count_ = 0;
     zPoint64f normal_ = {};
+    Rim rim_; // that the line may be a piece of
     z64f limit_ = 0, from_ = -1e30, to_ = 1e30;
 };
 
@@ -221,9 +284,9 @@ z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * sl
 
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount) {
-    constexpr z32s candidates = 3, most = 10; // the others only where those were pieces of rims
-    constexpr z64f longer = 2, farLonger = 5; // than a piece of a hole's rim, which may be straight, too
-    z64f best = 0, bestLength = 0, longest = 0;
+    constexpr z32s most = 10;
+    constexpr z64f farLonger = 5; // than a piece of a hole's rim, which may be straight, too
+    z64f best = 0, bestLength = 0;
     z64s first = 0, bestFirst = 0, bestEnd = 0;
     for (z32s i = 0; i < most; ++i) {
         EdgeLine found;
@@ -233,16 +296,15 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
         if (next == first) break;
         // Steps that run aslant through the pixels seem far weaker than those along them, and slopes are cut
         // off where walls are steep: their height tells. It is that of wide slopes, too. What is hardly
-        // straight may be a piece of a rim.
+        // straight may still be a piece of a rim.
         const z64f noise = found.deviation / search.mostDeviation, length = found.length(),
-                   loss = 1 + 4 * noise * noise, doubt = 1 + 3 * found.bow * found.bow,
+                   loss = 1 + 4 * noise * noise, doubt = 1 + 3 * std::pow(found.bow, 4),
                    score = length / doubt *
                            (search.isOfSteps ? found.height / loss : std::sqrt(found.weight) / loss / loss);
         const bool isBetter =
             length > farLonger * bestLength || (score > best && farLonger * length > bestLength);
-        if (isFound && isBetter && (i < candidates || length > longer * longest))
+        if (isFound && isBetter)
             best = score, bestLength = length, *line = found, bestFirst = first, bestEnd = end;
-        longest = std::max(longest, length);
         first = next;
     }
     *pointCount = bestEnd - bestFirst;

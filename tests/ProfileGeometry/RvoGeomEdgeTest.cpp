@@ -224,6 +224,21 @@ TEST(RvoGeomEdgeTest, FindsNoEdgesOnDiscs) {
         }
 }
 
+// Of a larger disc, the region shows a part of the rim. Pieces of it are straight to half a pixel.
+TEST(RvoGeomEdgeTest, FindsNoEdgesOnPartsOfRims) {
+    for (const z64f radius : {8.0, 30.0})
+        for (const z64f angle : {0.0, 33.0, 87.0, 180.0, 270.0}) {
+            const z64f c = std::cos(angle * std::numbers::pi / 180),
+                       s = std::sin(angle * std::numbers::pi / 180);
+            HeightScene scene(
+                [=](z64f x, z64f y) {
+                    return std::hypot(x - 5.1 + radius * c, y - 5.1 + radius * s) < radius ? 1.0 : 0.0;
+                },
+                {.noise = 3, .rows = 100, .columns = 100, .scale = {0.1, 0.1, 0.001}});
+            EXPECT_FALSE(measure(scene, mediumStep)) << radius << " at " << angle;
+        }
+}
+
 // Line sensors shake from row to row: a single row may stand out over the whole width.
 TEST(RvoGeomEdgeTest, RowsThatStandOutAreNoEdge) {
     for (const z32s mode : {upperSide, lowerSide}) {
