@@ -1030,6 +1030,37 @@ TEST(MeshDifferenceTest, KnowsBossesFromClamps) {
     }
 }
 
+// The table, seen where the part would hide it, has no deviation. A flange above it hides less from sensors
+// that lean.
+TEST(MeshDifferenceTest, TellsOfHolesAndMissingPieces) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    addBox(plate, {80, 10, 6}, {90, 40, 10}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    const struct {
+        const char* name;
+        bool (*isGone)(z64f x, z64f y);
+        const char* message;
+    } cases[] = {
+        {"good", [](z64f, z64f) { return false; }, ""},
+        {"hole", [](z64f x, z64f y) { return std::hypot(x - 30, y - 20) < 5; }, "(30."},
+        {"corner", [](z64f x, z64f y) { return x < 9 && y < 9; }, "lacks a piece"},
+        {"below the flange", [](z64f x, z64f) { return x > 87; }, ""},
+    };
+    for (const auto& [name, isGone, expected] : cases) {
+        SCOPED_TRACE(name);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 131, 91, [&](z64f x, z64f y) -> z64f {
+            const bool isOn = x > 0 && y > 0 && (x < 80 ? y < 50 : x < 90 && y > 10 && y < 40);
+            return isOn && !isGone(x, y) ? 10 : 0;
+        });
+        compare(mesh, reference);
+        EXPECT_LT(mostDeviation(mesh), 0.31);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.empty(), !*expected) << message;
+        EXPECT_NE(message.find(expected), message.npos) << message;
+    }
+}
+
 // A plate on a pallet, which is level with its underside. The template has a sliver at its rim that faces up.
 TEST(MeshDifferenceTest, KnowsFloorsFromFlash) {
     Shape plate;

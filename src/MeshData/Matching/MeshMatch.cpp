@@ -30,8 +30,7 @@ zPoint3d64f viewOfOpen(RvoGeomBcd* mesh) {
     return lengthOf(sum) > least * whole ? normalized(sum) : zPoint3d64f{};
 }
 
-// The usual length of an edge.
-static zResult findSpacing(RvoGeomBcd* mesh, z64f& spacing) {
+zResult findSpacing(RvoGeomBcd* mesh, z64f& spacing) {
     constexpr z64s samples = 5000;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);

@@ -22,6 +22,9 @@ struct MatchTemplate {
 // 0.
 zPoint3d64f viewOfOpen(RvoGeomBcd* mesh);
 
+// The usual length of an edge.
+zResult findSpacing(RvoGeomBcd* mesh, z64f& spacing);
+
 struct MatchSettings {
     bool searches = false; // the mesh may lie anywhere
     z32s rounds = 100;     // 0: the search alone tells the pose

@@ -2,8 +2,7 @@
 
 #include "InfoManage/Items/MatchingItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "MeshData/Matching/MeshMatch.x.h"
-#include "MeshData/MeshParts.x.h"
+#include "MeshData/Matching/MissingPiece.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoMeshDeviation.h"
@@ -26,16 +25,6 @@ zResult RvoMeshDifference_Construct(RvoMeshDifference** tool, zAlloc* allocator)
 DEFINE_SETTER(RvoMeshDifference, Template, RvoGeomBcd*, templateMesh);
 
 namespace {
-
-// What a vertex has across from it is a facet of the template, or one of these. Only strays take the values
-// around them.
-constexpr z32s isStray = -1, isNotThePart = -2;
-
-void dropPoint(z64s vertex, z32s reason, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
-    points[vertex].Value = 0;
-    points[vertex].State = -1;
-    across[vertex] = reason;
-}
 
 // How far a point lies outside of the template. False when nothing lies across from it.
 bool deviationOf(const MatchTemplate& reference, zPoint3d64f p, const NearestPoint& on, z64f* deviation) {
@@ -78,16 +67,6 @@ bool hasNearerFace(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f no
     on = other;
     deviation = fromOther;
     return false;
-}
-
-// Both ends of each edge, once for each facet; of every n-th facet.
-template <class Use> void eachEdge(RvoGeomBcd* mesh, z64s vertexCount, z64s step, Use&& use) {
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    for (z64s i = 0; i < facets.count; i += step) {
-        const RvoBcdFacet& f = facets[i];
-        if (!isValid(f, z32s(vertexCount))) continue;
-        for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}}) use(a, b);
-    }
 }
 
 // At edges and where a sensor grazes the part, single vertices may face anywhere, and are compared with a
@@ -171,140 +150,6 @@ zResult dropSinglePoints(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, Buffer
     }
     return 1;
 }
-
-// Jaws, posts and wires lie beside the part or above it, and don't grow out of it as burrs do. Nor do the
-// floors of nests, which lie lower than the part's edges.
-class OtherThings {
-public:
-    static constexpr z8u lower = 2, belowEdge = 3, beyondScan = 4;
-    Buffer<z8u> isFar; // from the template
-    // 1: no face lies across from it; `lower`: and it lies lower than the nearest one; `belowEdge`: one does,
-    // but ends there; `beyondScan`: none does, as the template is a scan that ends there and the part goes
-    // on.
-    Buffer<z8u> isBeside;
-    bool areAbove = false;  // some hid the part
-    bool areBeside = false; // some touch it: they may be burrs
-    bool areOnPart = false; // what is above it doesn't reach beyond it, and counts
-
-    // More than strays, of so many points that have a deviation.
-    bool isPartBeyondScan(z64s measured) const {
-        constexpr z64s fewest = 10, share = 1000;
-        const z64s count = std::count(isBeside.begin(), isBeside.end(), beyondScan);
-        return count >= fewest && count * share > measured;
-    }
-
-    zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
-                     Buffer<z32s>& across) {
-        if (!isJoined(mesh) || std::count(isFar.begin(), isFar.end(), 1) == 0) return 1;
-        TRY(findGroups(mesh, points, across));
-        constexpr z64f mostAside = 0.05; // of the template's size; parts that are too large lie nearer
-        constexpr z64f touching = 0.02;
-        constexpr z32s fewest = 4;
-        const z64s known = std::ranges::count_if(points, [](const auto& point) { return point.State > 0; });
-        const bool isHung = hangsSomething(mostAside * reference.size, fewest);
-        for (z32s i = 0; i < points.count; ++i) {
-            if (!isFar[i]) continue;
-            const z32s root = parts_.rootOf(i), size = parts_.sizeOf(root);
-            const Group& group = groups_[root];
-            const z32s joints = group.held + group.steep;
-            constexpr z64f slim = 2; // pins below the part's sides reach farther than they are wide
-            const bool isAside = 2 * group.beside >= size,
-                       goesOn = 2 * group.flush > joints && group.farthest < slim * group.joined;
-            if (2 * size > known && !isAside) continue; // that is the part
-            const bool isFloor = 2 * group.lower >= size,
-                       reachesFar = group.farthest > mostAside * reference.size;
-            const bool isApart = joints == 0 && (reachesFar || 2 * group.belowEdge > size);
-            const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : isApart;
-            if (!isAside && isApart && reachesFar && size >= fewest && !isHung) {
-                areOnPart = true;
-                continue;
-            }
-            if (!isOther && !(size < fewest && group.held == 0)) continue;
-            if (isOther && size >= fewest)
-                (isAside ? areBeside : areAbove) |=
-                    isAside ? group.nearest < touching * reference.size : reachesFar;
-            dropPoint(i, isNotThePart, points, across);
-        }
-        return 1;
-    }
-
-private:
-    struct Group {
-        z32s held = 0, steep = 0;   // edges that join it to the part
-        z32s flush = 0;             // of them, those that lie in the plane of a face: flash does, jaws hardly
-        z64f joined = 0;            // mm along the part, of the flush ones
-        z32s beside = 0, lower = 0; // points; the latter: than the face that they lie beside
-        z32s belowEdge = 0;
-        z32s outwards = 0; // edges that lead beyond the part
-        z64f farthest = 0, nearest = std::numeric_limits<z64f>::max();
-    };
-
-    // Wires, clamps and grippers above the part come from outside, if in pieces. Else what is above stands on
-    // it, as a boss does whose sides aren't seen.
-    bool hangsSomething(z64f height, z32s fewest) {
-        constexpr z32s share = 10;
-        for (z32s i = 0; i < z32s(groups_.size()); ++i) {
-            const Group& group = groups_[i];
-            const z32s size = parts_.sizeOf(i);
-            if (size >= fewest && group.farthest > height && group.held + group.steep == 0 &&
-                (group.outwards > 0 || share * group.beside > size))
-                return true;
-        }
-        return false;
-    }
-
-    // Far points that hang together.
-    zResult findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, const Buffer<z32s>& across) {
-        constexpr z64f steep = 0.5, level = 0.2;
-        const Items<zPoint3d32f> vertices = verticesOf(mesh);
-        const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh));
-        const auto isFlush = [&](z32s far, z32s near) {
-            const zPoint3d64f way = toDouble(vertices[far]) - toDouble(vertices[near]);
-            return std::abs(dot(way, toDouble(normals[near]))) < level * lengthOf(way);
-        };
-        const z64f step = RvoGeomBcd_Scale(mesh).z;
-        TRY(parts_.setUp(z32s(points.count)));
-        TRY(groups_.allocate(points.count));
-        const auto eachOfThem = [&](auto&& use) {
-            eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
-                if (isFar[a] || isFar[b]) use(a, b);
-            });
-        };
-        eachOfThem([&](z32s a, z32s b) {
-            if (isFar[a] && isFar[b]) parts_.join({a, b, b});
-        });
-        parts_.count();
-        eachOfThem([&](z32s a, z32s b) {
-            if (across[a] == isNotThePart || across[b] == isNotThePart)
-                ++groups_[parts_.rootOf(isFar[a] ? a : b)].outwards;
-            if ((isFar[a] && isFar[b]) || points[a].State < 0 || points[b].State < 0) return;
-            const z32s far = isFar[a] ? a : b;
-            Group& group = groups_[parts_.rootOf(far)];
-            const z64f rise = std::abs(z64f(points[a].Value) - points[b].Value) * step;
-            ++(rise > steep * lengthBetween(vertices[a], vertices[b]) ? group.steep : group.held);
-            const z32s near = isFar[a] ? b : a;
-            if (!isBeside[far] || isBeside[near] == lower || !isFlush(far, near)) return;
-            constexpr z64f uses = 4; // of each step along the part: straight and across, by two facets
-            ++group.flush;
-            group.joined += lengthBetween(vertices[a], vertices[b]) / uses;
-        });
-        for (z32s i = 0; i < points.count; ++i) {
-            if (!isFar[i]) continue;
-            Group& group = groups_[parts_.rootOf(i)];
-            group.beside += isBeside[i] == 1 || isBeside[i] == lower;
-            group.lower += isBeside[i] == lower;
-            group.belowEdge += isBeside[i] == belowEdge;
-            const z64f above = points[i].Value * step; // what lies below a face is the part, too deep
-            group.farthest =
-                std::max(group.farthest, isBeside[i] && isBeside[i] != belowEdge ? std::abs(above) : above);
-            group.nearest = std::min(group.nearest, std::abs(above));
-        }
-        return 1;
-    }
-
-    MeshParts parts_;
-    Buffer<Group> groups_;
-};
 
 // Whether a facet holds each point. Single ones are strays, but in clouds.
 zResult findHeld(RvoGeomBcd* mesh, Buffer<z8u>& isHeld) {
@@ -449,7 +294,7 @@ Comparison compareVertex(const MatchTemplate& reference, const Support& support,
 
 // Tells for each vertex the facet of the template that is nearest, or -1. Returns how many have one.
 zResult measure(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
-                Buffer<z32s>& across, z64s* count, OtherThings& others) {
+                Buffer<z32s>& across, z64s* count, OtherThings& others, MissingPiece& missing) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
@@ -489,6 +334,7 @@ zResult measure(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate&
         TRY(dropStrays(mesh, reference, doubts, points, across));
     TRY(dropSinglePoints(mesh, points, across));
     TRY(others.leaveOut(mesh, reference, points, across));
+    TRY(missing.find(mesh, templateMesh, reference, support.view, across));
     *count = std::count_if(across.begin(), across.end(), [](z32s facet) { return facet >= 0; });
     return 1;
 }
@@ -529,8 +375,15 @@ zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation)
 }
 
 // What the matching had to say matters more.
-zResult tellOf(const OtherThings& others, z64s measured, z64f ofSmallPlace, RvoGlobalParams* params) {
+zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s measured, z64f ofSmallPlace,
+               RvoGlobalParams* params) {
     if (!params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
+    if (missing.isFound)
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "The part has a hole or lacks a piece at (%.1f, %.1f, %.1f) of its template. That counts as no "
+            "deviation.",
+            missing.place.x, missing.place.y, missing.place.z);
     if (ofSmallPlace != 0)
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "Only a small place on the part deviates by %.2g mm.",
@@ -561,7 +414,8 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     Buffer<z32s> across;
     z64s count = 0;
     OtherThings others;
-    TRY(measure(mesh, templateMesh, reference, across, &count, others));
+    MissingPiece missing;
+    TRY(measure(mesh, templateMesh, reference, across, &count, others, missing));
     if (count == 0) return RvoElementItem_SetProcessStatus(item, 1);
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -590,7 +444,7 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     z64f ofSmallPlace = 0;
     TRY(takeSmallPlaces(mesh, item, ofSmallPlace));
-    TRY(tellOf(others, count, ofSmallPlace, messagesOf(mesh, item)));
+    TRY(tellOf(others, missing, count, ofSmallPlace, messagesOf(mesh, item)));
     return RvoGeomBcd_SetActiveElement(mesh, item);
 }
 

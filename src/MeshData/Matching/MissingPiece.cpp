@@ -1,0 +1,148 @@
+#include "MeshData/Matching/MissingPiece.x.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// The template as the sensor would see it, in cells.
+class Outline {
+public:
+    zResult draw(RvoGeomBcd* mesh, zPoint3d64f view, z64f cell) {
+        constexpr z64f most = 2000; // cells along either side
+        tilt_ = RvoGeomCommon_TiltTransform3D(view.x, view.y, view.z);
+        const Items<zPoint3d32f> vertices = verticesOf(mesh);
+        const Items<RvoBcdFacet> facets = facetsOf(mesh);
+        low_ = {1e30, 1e30, 0};
+        zPoint3d64f high = {-1e30, -1e30, 0};
+        for (const zPoint3d32f& vertex : vertices) {
+            const zPoint3d64f p = vectorToInner(tilt_, toDouble(vertex));
+            low_ = {std::min(low_.x, p.x), std::min(low_.y, p.y), 0};
+            high = {std::max(high.x, p.x), std::max(high.y, p.y), 0};
+        }
+        cell_ = std::max(cell, std::max(high.x - low_.x, high.y - low_.y) / most);
+        low_ = low_ - zPoint3d64f{cell_, cell_, 0};
+        columns_ = z32s((high.x - low_.x) / cell_) + 2;
+        rows_ = z32s((high.y - low_.y) / cell_) + 2;
+        TRY(cells_.allocate(z64s(columns_) * rows_));
+        std::fill(cells_.begin(), cells_.end(), Cell());
+        for (const RvoBcdFacet& f : facets)
+            if (isValid(f, z32s(vertices.count)))
+                drawFacet(toGrid(toDouble(vertices[f.a])), toGrid(toDouble(vertices[f.b])),
+                          toGrid(toDouble(vertices[f.c])));
+        measureInside();
+        return 1;
+    }
+
+    // Whether the template would hide the point from any side that a sensor may look from, and is thicker
+    // than `thickness` above it. Then `top` is where it would be seen instead.
+    bool hides(zPoint3d64f point, z64f thickness, zPoint3d64f& top) const {
+        constexpr z32s edge = 2; // cells: it isn't known better
+        constexpr z64f mostAskew =
+            0.6; // how far sensors look below the part, for each mm that it lies higher
+        const zPoint3d64f p = toGrid(point);
+        const z32s column = z32s(std::lround(p.x)), row = z32s(std::lround(p.y));
+        if (column < edge || row < edge || column >= columns_ - edge || row >= rows_ - edge) return false;
+        const Cell& cell = at(column, row);
+        if (cell.inside <= edge || cell.top - p.z < thickness) return false;
+        z64f bottom = cell.bottom;
+        for (z32s y = row - edge; y <= row + edge; ++y)
+            for (z32s x = column - edge; x <= column + edge; ++x)
+                bottom = std::max<z64f>(bottom, at(x, y).bottom);
+        top = vectorToOuter(tilt_, {low_.x + p.x * cell_, low_.y + p.y * cell_, cell.top});
+        return cell.inside > edge + mostAskew * std::max(bottom - p.z, 0.0) / cell_;
+    }
+
+private:
+    struct Cell {
+        z32f bottom = 1e30f, top = -1e30f; // heights of the template
+        z32f inside = 0;                   // cells from where it ends
+    };
+    const Cell& at(z32s column, z32s row) const { return cells_[z64s(row) * columns_ + column]; }
+
+    // Columns, rows, and mm of height.
+    zPoint3d64f toGrid(zPoint3d64f point) const {
+        const zPoint3d64f p = vectorToInner(tilt_, point);
+        return {(p.x - low_.x) / cell_, (p.y - low_.y) / cell_, p.z};
+    }
+    void drawFacet(zPoint3d64f a, zPoint3d64f b, zPoint3d64f c) {
+        const zPoint3d64f normal = cross(b - a, c - a);
+        if (normal.z == 0) return;
+        const auto [left, right] = std::minmax({a.x, b.x, c.x});
+        const auto [front, back] = std::minmax({a.y, b.y, c.y});
+        const auto sideOf = [&](zPoint3d64f from, zPoint3d64f to, z64f x, z64f y) {
+            return ((to.x - from.x) * (y - from.y) - (to.y - from.y) * (x - from.x)) * normal.z;
+        };
+        for (z32s row = z32s(std::ceil(front)); row <= back; ++row)
+            for (z32s column = z32s(std::ceil(left)); column <= right; ++column) {
+                if (std::min({sideOf(a, b, column, row), sideOf(b, c, column, row),
+                              sideOf(c, a, column, row)}) < 0)
+                    continue;
+                Cell& cell = cells_[z64s(row) * columns_ + column];
+                const z32f height =
+                    z32f(a.z - (normal.x * (column - a.x) + normal.y * (row - a.y)) / normal.z);
+                cell.bottom = std::min(cell.bottom, height);
+                cell.top = std::max(cell.top, height);
+            }
+    }
+    // There and back over the cells, each from those before it.
+    void measureInside() {
+        constexpr z32f aslant = 1.414f;
+        const z64s count = cells_.size();
+        for (Cell& cell : cells_) cell.inside = cell.top >= cell.bottom ? 1e30f : 0;
+        for (const z32s way : {1, -1})
+            for (z64s i = way > 0 ? 0 : count - 1; i >= 0 && i < count; i += way) {
+                const auto take = [&](z64s step, z32f length) {
+                    const z64s other = i - way * step;
+                    const z32f before = other < 0 || other >= count ? 0 : cells_[other].inside;
+                    cells_[i].inside = std::min(cells_[i].inside, before + length);
+                };
+                take(1, 1), take(columns_, 1), take(columns_ - 1, aslant), take(columns_ + 1, aslant);
+            }
+    }
+
+    RvoTransform3D tilt_ = unitTransform;
+    zPoint3d64f low_ = {};
+    z64f cell_ = 1;
+    z32s columns_ = 0, rows_ = 0;
+    Buffer<Cell> cells_;
+};
+
+}
+
+zResult MissingPiece::find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
+                           zPoint3d64f view, const Buffer<z32s>& across) {
+    constexpr z32s fewest = 6;      // points: fewer may be strays
+    constexpr z64f thinnest = 0.01; // of the size
+    if (!isJoined(mesh) || lengthOf(view) == 0) return 1;
+    z64f spacing = 0;
+    TRY(findSpacing(mesh, spacing));
+    Outline outline;
+    TRY(outline.draw(templateMesh, view, spacing));
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    Buffer<z8u> isBehind;
+    TRY(isBehind.allocate(vertices.count));
+    TRY(runInBands(mesh->JobQueue, across.size(), [&](z64s i) {
+        zPoint3d64f top;
+        isBehind[i] = across[i] < 0 && outline.hides(toDouble(vertices[i]), thinnest * reference.size, top);
+    }));
+    if (std::count(isBehind.begin(), isBehind.end(), 1) < fewest) return 1;
+    MeshParts pieces;
+    TRY(pieces.setUp(z32s(vertices.count)));
+    for (const RvoBcdFacet& f : facetsOf(mesh))
+        if (isValid(f, z32s(vertices.count)) && isBehind[f.a] && isBehind[f.b] && isBehind[f.c])
+            pieces.join(f);
+    pieces.count();
+    z32s largest = 0;
+    for (z32s i = 0; i < z32s(vertices.count); ++i)
+        if (pieces.sizeOf(i) > pieces.sizeOf(largest)) largest = i;
+    if (pieces.sizeOf(largest) < fewest) return 1;
+    isFound = true;
+    zPoint3d64f sum = {};
+    for (z32s i = 0; i < z32s(vertices.count); ++i) {
+        zPoint3d64f top;
+        if (pieces.rootOf(i) == largest && outline.hides(toDouble(vertices[i]), 0, top)) sum += top;
+    }
+    place = 1.0 / pieces.sizeOf(largest) * sum;
+    return 1;
+}

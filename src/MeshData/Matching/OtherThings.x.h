@@ -1,0 +1,69 @@
+// What a scan shows beside the part that is compared with its template.
+#pragma once
+
+#include "MeshData/Matching/MeshMatch.x.h"
+#include "MeshData/MeshParts.x.h"
+
+#include <limits>
+
+// What a vertex has across from it is a facet of the template, or one of these. Only strays take the values
+// around them.
+constexpr z32s isStray = -1, isNotThePart = -2;
+
+inline void dropPoint(z64s vertex, z32s reason, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
+    points[vertex].Value = 0;
+    points[vertex].State = -1;
+    across[vertex] = reason;
+}
+
+// Both ends of each edge, once for each facet; of every n-th facet.
+template <class Use> void eachEdge(RvoGeomBcd* mesh, z64s vertexCount, z64s step, Use&& use) {
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    for (z64s i = 0; i < facets.count; i += step) {
+        const RvoBcdFacet& f = facets[i];
+        if (!isValid(f, z32s(vertexCount))) continue;
+        for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}}) use(a, b);
+    }
+}
+
+// Jaws, posts and wires lie beside the part or above it, and don't grow out of it as burrs do. Nor do the
+// floors of nests, which lie lower than the part's edges.
+class OtherThings {
+public:
+    static constexpr z8u lower = 2, belowEdge = 3, beyondScan = 4;
+    Buffer<z8u> isFar; // from the template
+    // 1: no face lies across from it; `lower`: and it lies lower than the nearest one; `belowEdge`: one does,
+    // but ends there; `beyondScan`: none does, as the template is a scan that ends there and the part goes
+    // on.
+    Buffer<z8u> isBeside;
+    bool areAbove = false;  // some hid the part
+    bool areBeside = false; // some touch it: they may be burrs
+    bool areOnPart = false; // what is above it doesn't reach beyond it, and counts
+
+    // More than strays, of so many points that have a deviation.
+    bool isPartBeyondScan(z64s measured) const {
+        constexpr z64s fewest = 10, share = 1000;
+        const z64s count = std::count(isBeside.begin(), isBeside.end(), beyondScan);
+        return count >= fewest && count * share > measured;
+    }
+
+    zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
+                     Buffer<z32s>& across);
+
+private:
+    struct Group {
+        z32s held = 0, steep = 0;   // edges that join it to the part
+        z32s flush = 0;             // of them, those that lie in the plane of a face: flash does, jaws hardly
+        z64f joined = 0;            // mm along the part, of the flush ones
+        z32s beside = 0, lower = 0; // points; the latter: than the face that they lie beside
+        z32s belowEdge = 0;
+        z32s outwards = 0; // edges that lead beyond the part
+        z64f farthest = 0, nearest = std::numeric_limits<z64f>::max();
+    };
+
+    bool hangsSomething(z64f height, z32s fewest);
+    zResult findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, const Buffer<z32s>& across);
+
+    MeshParts parts_;
+    Buffer<Group> groups_;
+};
