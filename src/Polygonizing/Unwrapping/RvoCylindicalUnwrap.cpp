@@ -174,7 +174,7 @@ private:
     zResult compareSensors() {
         constexpr z64f widestGap = 0.03, farthest = 5; // mm
         if (!isPlaced_ || part_.map.sensorCount < 2) return 1;
-        SensorTuning neighbours = {.tolerance = farthest};
+        SensorTuning neighbours = {.tolerance = farthest, .parts = 4};
         if (mode_ == Cylinder) neighbours.highest = CylinderForm::foreign * cylinder_.radius;
         TRY(neighbours.run(part_, 0));
         return neighbours.widestGap > widestGap ? tellOfGap(params_, neighbours.widestGap) : 1;

@@ -134,8 +134,8 @@ struct Overlaps {
     }
     // Edges and jaws look different to two sensors, so medians count. Those of a few parts of what two
     // sensors share: when both stand too near, one lies above at one end, and the other at the other end.
-    z64f widestGap() {
-        constexpr z64s fewest = 20, parts = 4;
+    z64f widestGap(z64s parts) {
+        constexpr z64s fewest = 20;
         std::sort(gaps.begin(), gaps.end());
         z64f widest = 0;
         for (Gap *pair = gaps.begin(), *next; pair != gaps.end(); pair = next) {
@@ -216,7 +216,7 @@ zResult SensorTuning::run(PartMap& part, z32s steps) {
         TRY(overlaps.read());
         TuningFit& fit = *std::construct_at(&memory[0], motionTerms * sensors);
         TRY(overlaps.compare(fit));
-        widestGap = overlaps.widestGap();
+        widestGap = overlaps.widestGap(parts);
 
         const z64f last = deviation;
         deviation = fit.rms();
