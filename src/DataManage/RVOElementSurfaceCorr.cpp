@@ -4,7 +4,7 @@
 // its own.
 #include "DataManage/RVOElementSurfaceCorr.x.h"
 
-#include "DataManage/SensorPoints.h"
+#include "DataManage/Strays.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "Platform/Class.h"
 
@@ -93,24 +93,6 @@ zResult refuseMissingMap(RVOElementSurfaceData* surface) {
     return 0;
 }
 
-// Single heights far above or below all around them were never seen: reflections, mostly.
-zResult leaveOutStrays(RVOElementSurfaceData* surface, const Output& output, zPoint3d64f scale) {
-    Buffer<z16s> filled;
-    TRY(filled.allocate(output.grid.columns * output.grid.rows));
-    std::copy_n(output.heights, filled.size(), filled.data());
-    SensorPoints points;
-    points.heights = filled.data();
-    points.columns = points.stride = output.grid.columns;
-    points.rows = output.grid.rows;
-    points.scale = scale;
-    points.setSteepest(scale);
-    return runInBands(surface->JobQueue, points.rows, [&](z64s y) {
-        points.forEach(y, 0, points.columns, [&](zPoint3d32s point, z64s i) {
-            if (points.isStray(y, i, point)) output.heights[i] = noHeight;
-        });
-    });
-}
-
 // A mirrored frame doesn't lie as the input does: its outputs take the working heights, in which the
 // correction is contained already.
 zResult outputWorkingHeights(RVOElementSurfaceData* surface, const Output& output) {
@@ -180,7 +162,7 @@ zResult RVOElementSurfaceData_ResampleOutputCorrectionMap(RVOElementSurfaceData*
     const bool hasInput = surface->sensor().InputHeight && gridOfInput(surface).exists;
     if (!hasInput || isMirrored(frame) || frame.ZReversed) {
         TRY(outputWorkingHeights(surface, output));
-        TRY(leaveOutStrays(surface, output, filled.Scale));
+        TRY(leaveOutStrays(surface->JobQueue, mapOf<z16s>(filled.SurfaceMap), filled.Scale));
         return finishOutput(surface, slot);
     }
     // A second correction in one run comes on top of the first.
@@ -191,7 +173,7 @@ zResult RVOElementSurfaceData_ResampleOutputCorrectionMap(RVOElementSurfaceData*
         z16s& height = output.heights[i];
         height = height == noHeight ? noHeight : z16s(height - sample(correction.data, at));
     }));
-    TRY(leaveOutStrays(surface, output, filled.Scale));
+    TRY(leaveOutStrays(surface->JobQueue, mapOf<z16s>(filled.SurfaceMap), filled.Scale));
     return finishOutput(surface, slot);
 }
 

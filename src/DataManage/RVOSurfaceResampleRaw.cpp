@@ -11,6 +11,7 @@
 // heights stand in the height map.
 #include "DataManage/CloudEdges.x.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
+#include "DataManage/SensorPoints.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
@@ -25,13 +26,39 @@
 
 namespace {
 
+// For roughness every point counts. Other tools want sharp edges and no strays, so a host's job is one of
+// these when it measures nothing else.
+bool measuresRoughness(const RVOElementSurfaceData* surface) {
+    const z32s task = surface->GlobalParams ? RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) : 0;
+    if (task == RvoCommand_SurfaceRoughness || task == RvoCommand_WireRoughness ||
+        task == RvoCommand_ProfileRoughness)
+        return true;
+    if (!surface->ElementMapIO) return false;
+    bool isAny = false;
+    for (const RvoElementItem* const item : itemsIn(surface->ElementMapIO->ElementMap)) {
+        if (!item || item->block.Type == RvoItemType_Group || item->block.Type == RvoItemType_Region ||
+            item->block.Type == RvoItemType_Polynomial || item->block.Type == RvoItemType_Surface)
+            continue;
+        if (item->block.Command != RvoCommand_PlaneRoughness &&
+            item->block.Command != RvoCommand_ContourRoughness)
+            return false;
+        isAny = true;
+    }
+    return isAny;
+}
+
 // ---- the cloud
 
 struct Piece { // of a row of the cloud
+    static constexpr z64s mostPoints = 128;
+
     z64s first = 0, count = 0;
     z16s minX = 32767, maxX = noHeight, minY = 32767, maxY = noHeight;
+    z64u strays[mostPoints / 64] = {}; // a bit for each point
 
     bool isEmpty() const { return minX > maxX; }
+    void addStray(z64s point) { strays[(point - first) / 64] |= z64u(1) << (point - first) % 64; }
+    bool isStray(z64s point) const { return strays[(point - first) / 64] >> (point - first) % 64 & 1; }
 };
 
 struct Cloud {
@@ -53,10 +80,24 @@ CloudPart partOf(RVOElementSurfaceData* surface) {
             top, std::clamp<z64s>(z64s(frame.PartRow) + frame.PartRows, top, sensor.InputPCSizeY)};
 }
 
+// The points as a grid, in which strays show.
+SensorPoints neighboursIn(const RvoSurfaceDataSensor& sensor, const CloudPart& part) {
+    SensorPoints points;
+    points.points = sensor.PointCloud;
+    points.stride = sensor.InputPCSizeX;
+    points.usePart(part.left, part.right - part.left, part.top, part.bottom - part.top, sensor.InputPCSizeY);
+    points.scale = sensor.CloudScale;
+    points.setSteepest(sensor.InputScale);
+    return points;
+}
+
 zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
-    constexpr z64s pieceLength = 128;
+    constexpr z64s pieceLength = Piece::mostPoints;
     const RvoSurfaceDataSensor& sensor = surface->sensor();
-    const auto [left, right, top, bottom] = partOf(surface);
+    const CloudPart part = partOf(surface);
+    const auto [left, right, top, bottom] = part;
+    const SensorPoints neighbours = neighboursIn(sensor, part);
+    const bool hasStrays = !measuresRoughness(surface);
     const z64s width = sensor.InputPCSizeX;
     const z64s piecesInRow = (right - left + pieceLength - 1) / pieceLength;
     cloud.points = sensor.PointCloud;
@@ -64,9 +105,9 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
     TRY(cloud.pieces.allocate((bottom - top) * piecesInRow));
     return runInBands(surface->JobQueue, cloud.pieces.size(), [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i) {
-            const z64s column = left + i % piecesInRow * pieceLength;
+            const z64s row = i / piecesInRow, column = left + i % piecesInRow * pieceLength;
             Piece piece;
-            piece.first = (top + i / piecesInRow) * width + column;
+            piece.first = (top + row) * width + column;
             piece.count = std::min(pieceLength, right - column);
             for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
                 const zPoint3d16s point = cloud.points[p];
@@ -76,6 +117,9 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
                 piece.minY = std::min<z16s>(piece.minY, counts ? point.y : 32767);
                 piece.maxY = std::max<z16s>(piece.maxY, counts ? point.y : noHeight);
             }
+            if (hasStrays)
+                neighbours.forEachStray(row, column - left, column - left + piece.count,
+                                        [&](z64s point) { piece.addStray(point); });
             cloud.pieces[i] = piece;
         }
         return 1;
@@ -505,7 +549,7 @@ private:
                 continue;
             const Piece& piece = cloud_.pieces[i];
             for (z64s p = piece.first; p < piece.first + piece.count; ++p)
-                if (placer.place(cloud_.points[p], sample)) work(sample, p);
+                if (!piece.isStray(p) && placer.place(cloud_.points[p], sample)) work(sample, p);
         }
     }
     void findGaps(z64s y, Buffer<Weight>& column, Weight* least) const;
@@ -566,6 +610,10 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fi
 template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutliers(z64s mostDistance) {
     const Grid<Height, Weight> grid = this->grid();
     const Placer placer = projection_.placer();
+    const auto isOutlier = [&](const Piece& piece, z64s point, Sample& sample) {
+        return !piece.isStray(point) && placer.place(cloud_.points[point], sample) &&
+               grid.isOutlier(sample, mostDistance);
+    };
     Buffer<z8u> hasOutliers;
     TRY(hasOutliers.allocate(cloud_.pieces.size()));
     TRY(runInBands(surface_->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
@@ -574,7 +622,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
             const Piece& piece = cloud_.pieces[i];
             bool found = false;
             for (z64s p = piece.first; p < piece.first + piece.count && !found; ++p)
-                found = placer.place(cloud_.points[p], sample) && grid.isOutlier(sample, mostDistance);
+                found = isOutlier(piece, p, sample);
             hasOutliers[i] = found;
         }
         return 1;
@@ -587,7 +635,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
         if (boxes_[i].isEmpty() || (!hasOutliers[i] && !changed.touch(boxes_[i]))) continue;
         const Piece& piece = cloud_.pieces[i];
         for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
-            if (!placer.place(cloud_.points[p], sample) || !grid.isOutlier(sample, mostDistance)) continue;
+            if (!isOutlier(piece, p, sample)) continue;
             grid.template splat<-1>(sample, intensityOf(p), 0, map_.rows);
             changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
                          sample.row - kernels_.reachY, sample.row + kernels_.reachY});
@@ -832,26 +880,6 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(
     surface_->frame().measureHeights();
     ++surface_->frame().ValidMinZ; // the next step takes it from the lowest height
     return 1;
-}
-
-// Other tools want sharp edges, so a host's job is one of these when it measures nothing else.
-bool measuresRoughness(const RVOElementSurfaceData* surface) {
-    const z32s task = surface->GlobalParams ? RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) : 0;
-    if (task == RvoCommand_SurfaceRoughness || task == RvoCommand_WireRoughness ||
-        task == RvoCommand_ProfileRoughness)
-        return true;
-    if (!surface->ElementMapIO) return false;
-    bool isAny = false;
-    for (const RvoElementItem* const item : itemsIn(surface->ElementMapIO->ElementMap)) {
-        if (!item || item->block.Type == RvoItemType_Group || item->block.Type == RvoItemType_Region ||
-            item->block.Type == RvoItemType_Polynomial || item->block.Type == RvoItemType_Surface)
-            continue;
-        if (item->block.Command != RvoCommand_PlaneRoughness &&
-            item->block.Command != RvoCommand_ContourRoughness)
-            return false;
-        isAny = true;
-    }
-    return isAny;
 }
 
 // `fits` is false when the sums need more digits.

@@ -19,6 +19,7 @@
 #include "Utilities/RvoGeomTransform.h"
 
 #include <algorithm>
+#include <cmath>
 #include <tuple>
 
 struct SensorPoints {
@@ -165,23 +166,56 @@ struct SensorPoints {
         return step(point, index, stride, row, rows - 1 - row, {0, 1, 0});
     }
 
-    // Whether all that is known beside a point lies far above or below it. No surface has such points.
+    // Whether all that is known beside a point lies far above or below it: no surface has such points. Two of
+    // them may lie side by side. Only a pair at one height may be something, as the top of a pin is.
     bool isStray(z64s row, z64s index, zPoint3d32s point) const {
         constexpr z32s fewest = 3; // neighbours that tell
-        const z64s column = index - (firstRow + row) * stride - firstColumn;
-        z32s known = 0;
+        const Beside beside = lookBeside(row, index - (firstRow + row) * stride - firstColumn, point);
+        if (beside.near > 1 || beside.far < fewest) return false;
+        if (beside.near == 0) return true;
+        const zPoint3d32s partner = pointAt(beside.row, beside.column);
+        const z32s level = steepest / 12; // a quarter of the points' distance
+        return std::abs(partner.z - point.z) > level &&
+               lookBeside(beside.row, beside.column, partner).near == 1;
+    }
+    // Calls visit(index) for the strays of a row, as forEach does for all points.
+    template <class Visit> void forEachStray(z64s row, z64s begin, z64s end, Visit&& visit) const {
+        forEach(row, begin, end, [&](zPoint3d32s point, z64s index) {
+            if (isStray(row, index, point)) visit(index);
+        });
+    }
+
+private:
+    struct Beside {
+        z32s near = 0, far = 0;   // neighbours on the point's surface, and others
+        z64s row = 0, column = 0; // of the last near one
+    };
+    // Looks no further than to the second near one, which most points have in their row.
+    Beside lookBeside(z64s row, z64s column, zPoint3d32s point) const {
+        Beside beside;
         for (const z64s y : {row, row - 1, row + 1})
             for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, columns - 1); ++x) {
                 if (y < 0 || y >= rows || (y == row && x == column)) continue;
                 const zPoint3d32s other = pointAt(y, x);
                 if (!isValid(other)) continue;
-                if (std::abs(other.z - point.z) <= steepest) return false;
-                ++known;
+                if (!isOnSurface(point, other)) {
+                    ++beside.far;
+                    continue;
+                }
+                beside.row = y;
+                beside.column = x;
+                if (++beside.near > 1) return beside;
             }
-        return known >= fewest;
+        return beside;
     }
-
-private:
+    // Clouds may have their points in any order: what lies far away tells nothing.
+    bool isOnSurface(zPoint3d32s a, zPoint3d32s b) const {
+        const z32s rise = std::abs(b.z - a.z);
+        if (rise <= steepest || !points) return rise <= steepest;
+        const z64f steepestThere =
+            3 * std::hypot((b.x - a.x) * scale.x, (b.y - a.y) * scale.y) / std::abs(scale.z);
+        return steepestThere > 2 * steepest && rise <= steepestThere;
+    }
     zPoint3d32s at(z64s index, zPoint3d32s onMap) const {
         if (points) return {points[index].x, points[index].y, points[index].z};
         if (heights) return {onMap.x, onMap.y, heights[index]};

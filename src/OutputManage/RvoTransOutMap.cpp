@@ -1,5 +1,6 @@
 #include "OutputManage/RvoTransOutMap.h"
 
+#include "DataManage/Strays.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/TurnedSurface.x.h"
@@ -129,6 +130,7 @@ zResult outputWindow(RVOElementSurfaceData* surface, const MapWindow& window, zP
         }
         return 1;
     }));
+    TRY(leaveOutStrays(surface->JobQueue, output, frame.Scale));
     const zPoint3d64f first = {z64f(window.x0) * frame.Scale.x, z64f(window.y0) * frame.Scale.y,
                                z64f(middle) * frame.Scale.z};
     return giveOutput(surface, slot, map, intensity, frame.Scale, frame.Offset + first - origin);

@@ -9,6 +9,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "DataManage/Strays.h"
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
@@ -141,6 +142,7 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
     TRY(makeMap<z32s>(run.total, rows, columns));
     run.correction = mapOf<z32s>(run.total);
 
+    TRY(leaveOutStrays(run.queue, run.heights, run.mask, run.scale));
     run.box = findData(run.mask);
     if (run.box.isLarge()) TRY(chooseRegions(run, item));
     if (run.box.isLarge()) {

@@ -1,0 +1,12 @@
+// Single heights, and pairs of them, far above or below all around them: reflections, mostly. Nobody has
+// measured them, so maps that are given back, and tools that average, do without.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/RvoJobQueue.h"
+
+// `scale` is that of the map. Nothing else changes.
+zResult leaveOutStrays(RvoJobQueue* queue, const Map<z16s>& heights, zPoint3d64f scale);
+// Takes them out of the mask of a working map.
+zResult leaveOutStrays(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                       zPoint3d64f scale);
