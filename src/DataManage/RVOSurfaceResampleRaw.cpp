@@ -352,6 +352,7 @@ struct Sample {
 struct Box {
     z64s left, right, top, bottom;
 
+    static Box none() { return {0, -1, 0, -1}; }
     bool isEmpty() const { return left > right; }
 };
 
@@ -386,7 +387,7 @@ struct Projection {
     Placer placer() const { return {x.ofZero(), y.ofZero()}; }
     // The pixels on which the piece's samples lie.
     Box boxOf(const Piece& piece) const {
-        if (piece.isEmpty()) return {0, -1, 0, -1};
+        if (piece.isEmpty()) return Box::none();
         const auto [left, right] = x.range(piece.minX, piece.maxX);
         const auto [top, bottom] = y.range(piece.minY, piece.maxY);
         return {left, right, top, bottom};
@@ -557,6 +558,8 @@ private:
     z64f coveredShare(z64s y, z64s x) const;
     z16s maskAtRim(z64s y, z64s x) const;
     zResult levelRims(Buffer<HeightRange>& ranges);
+    zResult keepPiecesAt(const CloudEdges& edges);
+    template <class Work> void forEachPixel(const Sample& sample, z64s begin, z64s end, Work&& work) const;
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
 
     RVOElementSurfaceData* surface_;
@@ -566,7 +569,8 @@ private:
     Map<z32s> map_;                     // the height map
     Buffer<Sum> heights_, intensities_; // times the weights
     Buffer<Weight> weights_;
-    Buffer<Box> boxes_; // of the pieces
+    Buffer<Box> boxes_;      // of the pieces
+    Buffer<Sample> removed_; // outliers
 };
 
 template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fits) {
@@ -637,6 +641,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
         for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
             if (!isOutlier(piece, p, sample)) continue;
             grid.template splat<-1>(sample, intensityOf(p), 0, map_.rows);
+            TRY(removed_.append(sample));
             changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
                          sample.row - kernels_.reachY, sample.row + kernels_.reachY});
         }
@@ -806,27 +811,60 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
     return 1;
 }
 
+// Calls work(pixel, sample, weight) for the pixels that a sample reaches in the rows `begin` to `end` - 1.
+template <class Height, class Weight>
+template <class Work>
+void Sums<Height, Weight>::forEachPixel(const Sample& sample, z64s begin, z64s end, Work&& work) const {
+    const z64s reachX = kernels_.reachX, reachY = kernels_.reachY, width = 2 * reachX + 1;
+    const z16s* const kernel = kernels_.weights + sample.kernel * kernels_.size();
+    for (z64s y = std::max(sample.row - reachY, begin); y < std::min(sample.row + reachY + 1, end); ++y)
+        for (z64s x = 0; x < width; ++x)
+            work(y * map_.columns + sample.column - reachX + x,
+                 kernel[(y - sample.row + reachY) * width + x]);
+}
+
+// Forgets the pieces that no edge can see.
+template <class Height, class Weight> zResult Sums<Height, Weight>::keepPiecesAt(const CloudEdges& edges) {
+    const z64s reachX = kernels_.reachX, reachY = kernels_.reachY;
+    ChangedTiles tiles;
+    TRY(tiles.allocate(map_.rows, map_.columns));
+    edges.forEach([&](z64s y, z64s x) {
+        tiles.add({std::max<z64s>(x - reachX, 0), std::min(x + reachX, map_.columns - 1),
+                   std::max<z64s>(y - reachY, 0), std::min(y + reachY, map_.rows - 1)});
+    });
+    return runInBands(surface_->JobQueue, boxes_.size(), [&](z64s i) {
+        if (!boxes_[i].isEmpty() && !tiles.touch(boxes_[i])) boxes_[i] = Box::none();
+    });
+}
+
 template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
-    const zPoint3d64f scale = surface_->frame().Scale;
+    const zPoint3d64f scale = surface_->frame().Scale, points = surface_->sensor().InputScale;
     CloudEdges edges;
-    TRY(edges.find(surface_->JobQueue, map_, mapOf<z16s>(surface_->frame().MaskMap), kernels_.reachX,
-                   kernels_.reachY, clampToInt32(std::max(scale.x, scale.y) / scale.z)));
-    if (edges.empty()) return 1;
-    TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
-        const z64s reachX = kernels_.reachX, reachY = kernels_.reachY, width = 2 * reachX + 1;
-        forEachSample(begin, end, [&](const Sample& sample, z64s) {
-            const z64s height = projection_.signZ * (z64s(sample.height) + projection_.shiftZ);
-            const z16s* const kernel = kernels_.weights + sample.kernel * kernels_.size();
-            for (z64s y = std::max(sample.row - reachY, begin); y < std::min(sample.row + reachY + 1, end);
-                 ++y)
-                for (z64s x = 0; x < width; ++x) {
-                    const z64s pixel = y * map_.columns + sample.column - reachX + x;
-                    if (edges.isEdge(pixel))
-                        edges.add(pixel, height, kernel[(y - sample.row + reachY) * width + x]);
-                }
+    TRY(edges.begin(map_, mapOf<z16s>(surface_->frame().MaskMap), kernels_.reachX, kernels_.reachY));
+    // Narrow things lose to what lies around them. Where a second surface lies below the first, all pixels
+    // have kept the weight of one.
+    const z64f weightOfOne = kernels_.totals[kernels_.positions / 2 * (kernels_.positions + 1)] *
+                             std::abs(scale.x * scale.y / (points.x * points.y));
+    for (const Sample& sample : removed_)
+        forEachPixel(sample, 0, map_.rows, [&](z64s pixel, z64s) {
+            if (4 * z64f(weights_[pixel]) < 3 * weightOfOne) edges.mark(pixel);
         });
-        return 1;
-    }));
+    TRY(edges.find(surface_->JobQueue, clampToInt32(std::max(scale.x, scale.y) / scale.z)));
+    if (edges.empty()) return 1;
+    TRY(keepPiecesAt(edges));
+    const auto forEachAtEdges = [&](auto&& work) {
+        return runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
+            forEachSample(begin, end, [&](const Sample& sample, z64s) {
+                const z32s height = projection_.signZ * (sample.height + projection_.shiftZ);
+                forEachPixel(sample, begin, end, [&](z64s pixel, z64s weight) {
+                    if (edges.isEdge(pixel)) work(pixel, height, weight);
+                });
+            });
+            return 1;
+        });
+    };
+    TRY(forEachAtEdges([&](z64s pixel, z32s height, z64s) { edges.widen(pixel, height); }));
+    TRY(forEachAtEdges([&](z64s pixel, z32s height, z64s weight) { edges.add(pixel, height, weight); }));
     return edges.store(surface_->JobQueue);
 }
 

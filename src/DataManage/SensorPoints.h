@@ -180,9 +180,24 @@ struct SensorPoints {
     }
     // Calls visit(index) for the strays of a row, as forEach does for all points.
     template <class Visit> void forEachStray(z64s row, z64s begin, z64s end, Visit&& visit) const {
-        forEach(row, begin, end, [&](zPoint3d32s point, z64s index) {
-            if (isStray(row, index, point)) visit(index);
-        });
+        const z64s first = (firstRow + row) * stride + firstColumn;
+        const auto visitFor = [&](auto&& heightAt) {
+            const auto isNear = [&](z64s a, z64s b) {
+                return std::abs(heightAt(a) - heightAt(b)) <= steepest;
+            };
+            for (z64s i = begin; i < end; ++i) {
+                const z64s index = first + i;
+                if (i > 0 && i < columns - 1 && isNear(index, index - 1) && isNear(index, index + 1))
+                    continue; // most points
+                const zPoint3d32s point = pointAt(row, i);
+                if (isValid(point) && isStray(row, index, point)) visit(index);
+            }
+        };
+        if (points) return visitFor([&](z64s i) { return z32s(points[i].z); });
+        if (heights) return visitFor([&](z64s i) { return z32s(heights[i]); });
+        constexpr z64s none = std::numeric_limits<z32s>::min();
+        if (!mask) return visitFor([&](z64s i) { return z64s(workingHeights[i]); });
+        visitFor([&](z64s i) { return mask[i] > 0 ? workingHeights[i] : none; });
     }
 
 private:

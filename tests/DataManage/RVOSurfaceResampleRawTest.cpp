@@ -1,6 +1,7 @@
 // Point clouds on the working grid.
 #include "SurfaceFixture.h"
 
+#include "DataManage/SensorPoints.h"
 #include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
 
@@ -157,6 +158,7 @@ struct Slow {
     Owned<RvoSubPixEllipseLut> table;
     Owned<zArray2> weights, inside; // away from empty pixels
     std::vector<z64s> heights, greys;
+    std::vector<z64s> lowest, highest; // of the points that reach a pixel
     z32s reachX, reachY, width, rows;
 
     Slow(RVOElementSurfaceData* surface_, const Cloud& cloud_) : surface(surface_), cloud(cloud_) {
@@ -175,6 +177,8 @@ struct Slow {
         makeMap<z32s>(weights, rows, width);
         heights.resize(size_t(width * rows));
         greys.resize(heights.size());
+        lowest.resize(heights.size(), 1 << 20);
+        highest.resize(heights.size(), -(1 << 20));
         pass(1);
         pass(-1);
         makeMap<z32s>(inside, rows, width);
@@ -201,7 +205,7 @@ struct Slow {
     // Where the surface jumps, pixels show one side instead of the mean.
     bool isOneSide(z64s i, z32s height) const {
         const Items<z16s> valid = itemsOf<z16s>(surface->frame().MaskMap.get());
-        z64s low = 1 << 20, high = -low;
+        z64s low = lowest[size_t(i)], high = highest[size_t(i)];
         for (z64s y = -2 * reachY; y <= 2 * reachY; ++y)
             for (z64s x = -2 * reachX; x <= 2 * reachX; ++x) {
                 const z64s at = i + y * width + x;
@@ -214,9 +218,16 @@ struct Slow {
         const RvoSurfaceDataFrame& frame = surface->frame();
         const z64f farthest = std::trunc(std::max(frame.Scale.x, frame.Scale.y) / frame.Scale.z * 10);
         const auto weight = mapOf<z32s>(weights);
+        SensorPoints neighbours;
+        neighbours.points = cloud.points.data();
+        neighbours.columns = neighbours.stride = cloud.columns;
+        neighbours.rows = cloud.rows;
+        neighbours.scale = scale;
+        neighbours.setSteepest(pitch);
         for (size_t i = 0; i < cloud.points.size(); ++i) {
             const zPoint3d16s point = cloud.points[i];
             if (point.x == none || point.y == none || point.z == none) continue;
+            if (neighbours.isStray(z64s(i) / cloud.columns, z64s(i), {point.x, point.y, point.z})) continue;
             const z64f x = -frame.Offset.x / frame.Scale.x +
                            (point.x + offset.x / scale.x) * (z32f(scale.x) / z32f(frame.Scale.x));
             const z64f y = -frame.Offset.y / frame.Scale.y +
@@ -237,6 +248,9 @@ struct Slow {
                     weight.at(row + dy, column + dx) += sign * *next;
                     heights[size_t((row + dy) * width + column + dx)] += sign * z * *next;
                     greys[size_t((row + dy) * width + column + dx)] += sign * cloud.intensity[i] * *next;
+                    z64s &low = lowest[size_t((row + dy) * width + column + dx)],
+                         &high = highest[size_t((row + dy) * width + column + dx)];
+                    low = std::min<z64s>(low, z), high = std::max<z64s>(high, z);
                 }
         }
     }
