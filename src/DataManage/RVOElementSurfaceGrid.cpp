@@ -2,11 +2,13 @@
 //
 // The host says what a count of the points means, but not how far apart the points are. That is the mean step
 // from each point to its right neighbour (x) and to the one below it (y), in the direction that most steps
-// have.
+// have. Where only every third point of a row is known, the third one is the neighbour.
+#include "DataManage/CloudEdges.x.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -70,25 +72,47 @@ struct Complete {
     static bool hasY(zPoint3d16s p) { return has(p); }
 };
 
+Map<const zPoint3d16s> cloudOf(const RvoSurfaceDataStream& stream) {
+    return {stream.RawInput, stream.RawSizeY, stream.RawSizeX};
+}
+
 // The sums over all rows but the last two, row by row and then in order, so that they don't depend on the
-// number of workers. addRow(row, below, sums) adds one row.
+// number of workers. addRow(row, below, sums) adds one row, with the one `distance` rows below it.
 template <class AddRow>
 zResult sumRows(RVOElementSurfaceData* surface, const RvoSurfaceDataStream& stream, AddRow&& addRow,
-                GridSteps& sums) {
-    const Map<const zPoint3d16s> cloud = {stream.RawInput, stream.RawSizeY, stream.RawSizeX};
-    const z64s count = std::max<z64s>(cloud.rows - 2, 0);
+                GridSteps& sums, z64s distance = 1) {
+    const Map<const zPoint3d16s> cloud = cloudOf(stream);
+    const z64s count = std::max<z64s>(cloud.rows - 1 - distance, 0);
     Buffer<GridSteps> rows;
     TRY(rows.allocate(count));
     TRY(runInBands(surface->JobQueue, count, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             GridSteps row;
-            addRow(cloud.row(y), cloud.row(y + 1), row);
+            addRow(cloud.row(y), cloud.row(y + distance), row);
             rows[y] = row;
         }
         return 1;
     }));
     for (const GridSteps& row : rows) sums.add(row);
     return 1;
+}
+
+// How many places further most known points have their next one, along the rows or along the columns.
+z64s distanceOfNeighbours(const Map<const zPoint3d16s>& cloud, bool isAlongRows) {
+    constexpr z64s lines = 64, farthest = 16, seldom = 20;
+    const z64s length = isAlongRows ? cloud.columns : cloud.rows,
+               count = isAlongRows ? cloud.rows : cloud.columns;
+    z64s counts[farthest + 1] = {}, all = 0;
+    for (z64s i = 0; i < lines && count > 0; ++i) {
+        const z64s line = z64s(CloudEdges::evenlySpread(i, 0) * z64f(count)); // in step with no pattern
+        for (z64s place = 0, last = -1; place < length; ++place) {
+            if (!Complete::has(isAlongRows ? cloud.at(line, place) : cloud.at(place, line))) continue;
+            if (last >= 0 && place - last <= farthest) ++counts[place - last], ++all;
+            last = place;
+        }
+    }
+    if (all <= seldom * counts[1]) return 1;
+    return std::max_element(counts, counts + farthest + 1) - counts;
 }
 
 }
@@ -99,12 +123,13 @@ zResult RVOElementSurfaceData_CheckPointCloudInputScale(RVOElementSurfaceData* s
     if (!stream || !stream->RawInput) return 1;
     constexpr z64f steepest = 10; // rise over run within a surface
     const zPoint3d64f scale = stream->RawScale;
+    const z64s next = distanceOfNeighbours(cloudOf(*stream), true);
     GridSteps sums;
     TRY(sumRows(
         surface, *stream,
         [&](const zPoint3d16s* row, const zPoint3d16s* below, GridSteps& steps) {
-            for (z64s x = 0; x + 1 < stream->RawSizeX; ++x) {
-                const zPoint3d16s point = row[x], right = row[x + 1];
+            for (z64s x = 0; x + next < stream->RawSizeX; ++x) {
+                const zPoint3d16s point = row[x], right = row[x + next];
                 if (!Lateral::has(point)) continue;
                 if (Lateral::hasX(right)) {
                     const bool hasHeights = point.z != noHeight && right.z != noHeight;
@@ -116,7 +141,7 @@ zResult RVOElementSurfaceData_CheckPointCloudInputScale(RVOElementSurfaceData* s
                 if (Lateral::hasY(below[x])) steps.y.add(below[x].y - point.y);
             }
         },
-        sums));
+        sums, distanceOfNeighbours(cloudOf(*stream), false)));
 
     // Without steps the host's scale has to do.
     const z64f stepX = (std::abs(sums.x.mean() * scale.x) + sums.x.meanLength()) / 2;
