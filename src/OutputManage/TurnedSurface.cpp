@@ -5,9 +5,9 @@
 // neighbouring old rows along each column. After a turn that makes the old rows run along the new columns,
 // rows and columns change places. Where the surface lies above itself, the highest part is seen.
 //
-// Neighbours that are far apart lie at both ends of a steep flank, or at an edge that hides what is behind
-// it: they are joined only near their ends, or not at all. Where a surface ends, it goes on for half a pixel,
-// as in the old map.
+// Neighbours that are far apart lie at both ends of a flank that nobody has seen, or at an edge that hides
+// what is behind it: they aren't joined. Where a surface ends, it goes on for half a pixel, as in the old
+// map.
 #include "OutputManage/TurnedSurface.x.h"
 
 #include "Platform/Class.h"
@@ -87,7 +87,7 @@ struct Axis {
     z32f gap;  // pixels between neighbouring points of a surface without flanks, and one more
 
     z32f position(z64f length) const { return z32f((length - origin) / pitch); }
-    bool areJoined(z32f a, z32f b) const { return std::abs(a - b) < 10 * gap; }
+    bool areJoined(z32f a, z32f b) const { return std::abs(a - b) < 3 * gap; }
 };
 
 struct Grid {
@@ -135,20 +135,12 @@ zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Po
 
 // ---- lines
 
-// Calls put(pixel, share) for the pixels between two neighbours, with the share of the way from a to b. Where
-// these are far apart, only for the pixels near to one of them.
+// Calls put(pixel, share) for the pixels between two neighbours, with the share of the way from a to b.
 template <class Put> void join(z32f a, z32f b, const Axis& axis, Put&& put) {
-    const z32f low = std::min(a, b), high = std::max(a, b), length = high - low;
-    if (!(low >= 0 && length > 0 && axis.areJoined(a, b) && high + 0.5F < z32f(axis.size))) return;
-    const z32s first = z32s(low) + (z32f(z32s(low)) < low), last = z32s(high);
-    z32s gapBegin = last, gapEnd = last; // both are drawn
-    if (length >= 3 * axis.gap) {
-        const bool isHidden = length > 5 * axis.gap;
-        gapBegin = z32s(low + (isHidden ? 1 : axis.gap) + 0.5F);
-        gapEnd = z32s(high - (isHidden ? 0 : axis.gap));
-    }
-    for (z32s pixel = first; pixel <= last; ++pixel)
-        if (pixel <= gapBegin || pixel >= gapEnd) put(pixel, (z32f(pixel) - a) / (b - a));
+    const z32f low = std::min(a, b), high = std::max(a, b);
+    if (!(low >= 0 && high > low && axis.areJoined(a, b) && high + 0.5F < z32f(axis.size))) return;
+    for (z32s pixel = z32s(std::ceil(low)); pixel <= z32s(high); ++pixel)
+        put(pixel, (z32f(pixel) - a) / (b - a));
 }
 
 // Where the joined points of an old row cross a line of the new grid.
