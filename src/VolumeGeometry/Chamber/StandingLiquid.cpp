@@ -59,9 +59,18 @@ private:
                 for (z64s x = begin; area == face && x < end; ++x) visit(y, x, y * grid_.columns + x);
             });
         };
+        const z64f size = z64f(faces.size(face));
         LinearFit<3> fit;
-        forEachOwn([&](z64s y, z64s x, z64s i) { fit.add({1, z64f(x), z64f(y)}, heights_[i]); });
-        if (!fit.solve(plane_)) return StandingLiquid::None;
+        LinearFit<4> bentFit; // noise hides that the bottom of a bowl isn't plane
+        z64f bent[4];
+        forEachOwn([&](z64s y, z64s x, z64s i) {
+            const z64f right = z64f(x - grid_.columns / 2), down = z64f(y - grid_.rows / 2);
+            fit.add({1, right, down}, heights_[i]);
+            bentFit.add({1, right, down, right * right + down * down}, heights_[i]);
+        });
+        if (!fit.solve(plane_) || !bentFit.solve(bent) ||
+            std::abs(bent[3]) * size / std::numbers::pi > evenness_ / 2)
+            return StandingLiquid::None;
         z64f plane = 0, onValves = 0;
         std::fill(isOwn_.begin(), isOwn_.end(), z8u(0));
         forEachOwn([&](z64s y, z64s x, z64s i) {
@@ -69,14 +78,14 @@ private:
             plane += std::abs(riseAt(y, x)) < evenness_;
             onValves += parts_[i] == onClosedValve;
         });
-        const z64f size = z64f(faces.size(face));
         if (plane < leastPlane * size || onValves > isValve * size || lowerShare(forEachOwn) > mostLower)
             return StandingLiquid::None;
         const bool leans = std::hypot(plane_[1], plane_[2]) > leastLean * width_;
         return leans || onValves > hidesValve * size ? StandingLiquid::Sure : StandingLiquid::Perhaps;
     }
     z64f riseAt(z64s y, z64s x) const {
-        return heights_[y * grid_.columns + x] - (plane_[0] + plane_[1] * z64f(x) + plane_[2] * z64f(y));
+        return heights_[y * grid_.columns + x] -
+               (plane_[0] + plane_[1] * z64f(x - grid_.columns / 2) + plane_[2] * z64f(y - grid_.rows / 2));
     }
     // Of a face's edge: where something lower follows.
     z64f lowerShare(auto&& forEachOwn) const {
