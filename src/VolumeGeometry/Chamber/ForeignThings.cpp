@@ -283,7 +283,7 @@ private:
         }
         return 1;
     }
-    // Leaves of a flat one what lies on it.
+    // Leaves of a flat one what lies on it, but for a plug.
     void levelThing(z64s area) {
         const auto forEachOwn = [&](auto&& visit) {
             for (z64s i = 0; i < owners_.size(); ++i)
@@ -291,7 +291,10 @@ private:
         };
         levelTo(forEachOwn);
         things_[area].volume = 0;
-        forEachOwn([&](z64s i) { things_[area].volume += rise(i) > least_ ? rise(i) : 0; });
+        forEachOwn([&](z64s i) {
+            const bool isPlug = parts_[i] == onPlug || parts_[i] == besidePlug;
+            things_[area].volume += !isPlug && rise(i) > least_ ? rise(i) : 0;
+        });
     }
     // Where it ends and what follows lies lower.
     bool isBrink(z64s y, z64s x) const {

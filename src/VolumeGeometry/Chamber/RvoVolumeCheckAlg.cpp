@@ -307,9 +307,9 @@ bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve
 
 // Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f seat = 1.2;       // with its chamfers, in radii of the valve
-    constexpr z64f flattest = 0.015; // mm, of a liquid
-    Owned<zArray2> calm;             // without strays, which look like things
+    constexpr z64f seat = 1.2;      // with its chamfers, in radii of the valve
+    constexpr z64f flattest = 0.02; // mm, of a liquid
+    Owned<zArray2> calm;            // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));
         TRY(zArray2_Assign(calm, alg->OutputMap));
@@ -448,7 +448,6 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     tell(&ChamberTimes::AlignTime);
     TRY(RvoVolumeCheckAlign_SegmentChamberCenter(align, settings.ChamberCenterOffset));
     if (align->isCut) return zFailure_NoInput;
-    align->unbend();
     alg->Center = align->Center;
     tell(&ChamberTimes::SegmentTime);
     TRY(findValves(alg));

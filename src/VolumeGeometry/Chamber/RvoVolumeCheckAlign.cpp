@@ -12,6 +12,7 @@ DEFINE_CLASS(RvoVolumeCheckAlign)
 
 namespace {
 
+constexpr z64f deckAccuracy = 0.002; // mm
 constexpr zPoint3d32s noPoint = {noHeightYet, noHeightYet, noHeightYet};
 
 // How the x and y of the scan lie in the chamber.
@@ -81,7 +82,7 @@ z64f spacingOf(const Map<zPoint3d32s>& points) {
 class DeckFit {
 public:
     explicit DeckFit(const RvoVolumeCheckAlign* align)
-        : points_(align->points()), states_(align->states()), least_(0.002 / align->RangeScale) {}
+        : points_(align->points()), states_(align->states()), least_(deckAccuracy / align->RangeScale) {}
 
     zResult find(bool* found) {
         constexpr z64f leastShare = 0.15;
@@ -190,7 +191,7 @@ void RvoVolumeCheckAlign::cover(const HoleLid& lid, z8u state) {
 // Heads warp by some hundredths of a millimetre, and sensors show flat ones as bent. The chamber's floor
 // bends with the deck, which goes on over the chamber as it is bent around it.
 void RvoVolumeCheckAlign::unbend() {
-    constexpr z32s rounds = 3;
+    constexpr z32s rounds = 6; // until tape is left out
     const z64f size = spacing * z64f(std::max(points().rows, points().columns)) / 2;
     const auto termsAt = [=](const zPoint3d32s& p, z64f(&terms)[6]) {
         const z64f x = p.x / size, y = p.y / size;
@@ -205,14 +206,16 @@ void RvoVolumeCheckAlign::unbend() {
     if (!(size > 0)) return;
     for (z32s round = 0; round < rounds; ++round) {
         LinearFit<6> fit;
+        z64f squares = 0, count = 0;
         for (z64s i = 0; i < points().count(); ++i) {
             const zPoint3d32s& p = points().data[i];
-            if (!(states().data[i] & RvoChamberPoint_Outside) || std::abs(p.z - bendAt(p)) > deckLimit)
-                continue;
-            termsAt(p, terms);
-            fit.add(terms, p.z);
+            const z64f miss = p.z - bendAt(p);
+            if (!(states().data[i] & RvoChamberPoint_Outside) || std::abs(miss) > deckLimit) continue;
+            squares += miss * miss, count += 1;
+            fit.add(terms, p.z); // those of bendAt
         }
         if (!fit.solve(bend)) return;
+        deckLimit = std::min(deckLimit, 3 * std::max(std::sqrt(squares / count), deckAccuracy / RangeScale));
     }
     forEachPoint(this, [&](zPoint3d32s& p) { p.z = roundInt32(p.z - bendAt(p)); });
 }
@@ -316,10 +319,11 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
 static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& outline) {
     constexpr z64f mostHidden = 0.012;                  // of the rim
     constexpr z64f leastUneven = 0.06, leastEven = 0.1; // a ring around the whole rim belongs to the deck
-    constexpr z64f thinnest = 0.1;                      // mm, of a ruler
-    constexpr z64f leastSlope = 0.1;           // of fingers, which climb slowly through the deck's height
-    constexpr z64f beyondRim = 1.6;            // mm, where rounded edges have ended
-    constexpr z64s reach = 3, leastBeyond = 8; // points
+    constexpr z64f leastRaised = 0.03;
+    constexpr z64f thinnest = 0.03, lowest = 0.1; // mm: of tape, of a ruler that was taken for the deck
+    constexpr z64f leastSlope = 0.1;              // of fingers, which climb slowly through the deck's height
+    constexpr z64f beyondRim = 1.6;               // mm, where rounded edges have ended
+    constexpr z64s reach = 3, leastBeyond = 8;    // points
     const Map<zPoint3d32s> points = align.points();
     const z64s beyondEdge = std::clamp(toInt64(std::round(beyondRim / align.RangeScale / align.spacing)),
                                        leastBeyond, std::max(leastBeyond, points.columns));
@@ -342,10 +346,7 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
         }
         return false;
     };
-    const auto isUneven = [&](z64s i) { // the ruler may have been taken for the deck
-        return isSeen(i) && std::abs(points.data[i].z) > flat && std::abs(points.data[i].z) < highest;
-    };
-    z64f rim = 0, hidden = 0, uneven = 0;
+    z64f rim = 0, hidden = 0, raised = 0, sunken = 0;
     for (z64s y = 0; y + 1 < points.rows; ++y)
         for (z64s x = 0; x + 1 < points.columns; ++x)
             for (const z64s step : {z64s(1), points.columns}) {
@@ -355,9 +356,14 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
                            outwards = outline.isInside[i] ? step : -step;
                 rim += 1;
                 hidden += isInTheWay(inner, outwards);
-                uneven += isUneven(inner + beyondEdge * outwards);
+                const z64s beyond = inner + beyondEdge * outwards;
+                const z64f height = isSeen(beyond) ? points.data[beyond].z : 0;
+                raised += height > flat && height < highest;
+                sunken += -height > std::max(lowest / align.RangeScale, flat) && -height < highest;
             }
-    return hidden > mostHidden * rim || (uneven > leastUneven * rim && uneven < (1 - leastEven) * rim);
+    const z64f uneven = raised + sunken;
+    return hidden > mostHidden * rim ||
+           ((raised > leastRaised * rim || uneven > leastUneven * rim) && uneven < (1 - leastEven) * rim);
 }
 
 // Whether something that lies about as high as the deck divides the chamber. Then along a good part of its
@@ -456,8 +462,13 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     TRY(outline.find(map));
     bool isDivided = false;
     if (outline.size > 0) TRY(findDivision(map, outline, isDivided));
-    align->isCut = outline.isCut || isDivided ||
-                   (outline.size > 0 ? isRimHidden(*align, outline) : isFloor(points, states, highest));
+    align->isCut = outline.isCut || isDivided || (outline.size == 0 && isFloor(points, states, highest));
+    if (outline.size > 0 && !align->isCut) {
+        for (z64s i = 0; i < points.count(); ++i)
+            if (states.data[i] && !outline.isInside[i]) states.data[i] |= RvoChamberPoint_Outside;
+        align->unbend();
+        align->isCut = isRimHidden(*align, outline);
+    }
     align->hasChamber = outline.size > 0 && !align->isCut;
     if (!align->hasChamber) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;
@@ -465,11 +476,8 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     }
     z64s sumX = 0, sumY = 0, count = 0;
     for (z64s i = 0; i < points.count(); ++i) {
-        if (!states.data[i]) continue;
-        if (outline.isInside[i])
-            sumX += points.data[i].x, sumY += points.data[i].y, ++count;
-        else
-            states.data[i] |= RvoChamberPoint_Outside;
+        if (!states.data[i] || !outline.isInside[i]) continue;
+        sumX += points.data[i].x, sumY += points.data[i].y, ++count;
     }
     if (count == 0) return 1;
     const z64f unit = align->RangeScale;

@@ -258,6 +258,8 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
         {"holes in the deck", isInHole, -6, true},
         {"gasket over a part of the rim", [](z64f x, z64f y) { return x > 29 && std::abs(y) < 12; }, 0.2,
          false},
+        {"tape over a part of the rim", [](z64f x, z64f y) { return x > 26 && std::abs(y) < 7; }, 0.06,
+         false},
         {"clamp", [](z64f x, z64f y) { return x > 25 && std::abs(y) < 4.5; }, 12, false},
         {"finger", [](z64f x, z64f y) { return x > 22 && std::abs(y) < 8; }, 4, false},
         {"finger that slopes over the rim", [](z64f x, z64f y) { return x > 24 && std::abs(y) < 6; }, -11,
