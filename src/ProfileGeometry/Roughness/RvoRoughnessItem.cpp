@@ -292,16 +292,16 @@ MapRegion findEvaluated(const RvoRoughnessItem* tool, RvoElementItem* area) {
 }
 
 // Says in `parts` what else may not be texture, where the values depend on it.
-zResult findDoubts(RvoRoughnessItem* tool, RvoElementItem* area, DroppedParts& parts) {
+zResult findDoubts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* area, DroppedParts& parts) {
     if (tool->hasForm || !roughnessItem::removesWaviness.of(area)) return 1;
     const Map<z16s> marks = mapOf<z16s>(tool->mask);
     RoughPlaces places;
-    TRY(findRoughPlaces({tool->rough.data(), marks.rows, marks.columns}, marks, findEvaluated(tool, area),
-                        cutOffIn(tool, area), places));
-    const bool isMean = places.mean > 0, isHeightUsed = roughnessItem::parameters.of(area) & ~0x41; // Sa, Sq
+    TRY(findRoughPlaces(queue, {tool->rough.data(), marks.rows, marks.columns}, marks,
+                        findEvaluated(tool, area), cutOffIn(tool, area), places));
+    const bool isMean = places.mean != 0, isHeightUsed = roughnessItem::parameters.of(area) & ~0x41; // Sa, Sq
     parts.excessive = isMean ? "Sa" : "Sz";
     parts.excess = isMean ? places.mean : isHeightUsed ? places.height : 0;
-    parts.hasDoubts = parts.excess > 0;
+    parts.hasDoubts = parts.excess != 0;
     return 1;
 }
 
@@ -486,7 +486,7 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     TRY(rest);
     if (parts.isAmbiguous()) return refuse(area, "shows several surfaces.");
     TRY(filterSurface(tool, queue, area));
-    TRY(findDoubts(tool, area, parts));
+    TRY(findDoubts(tool, queue, area, parts));
     // The last message stays. Why values are missing counts more than what was left out, unless that made the
     // gaps.
     const bool madeGaps = z64f(parts.dropped) > mostGaps * z64f(parts.all);

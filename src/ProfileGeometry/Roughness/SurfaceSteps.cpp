@@ -287,9 +287,9 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
     if (!params || (!isWorthAWord && !hasDoubts)) return 1;
     if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
     char less[80] = "";
-    if (hasDoubts && excess > 0)
-        TRY(zStrPrintf(less, sizeof less, "If it isn't texture, %s is %.0f %% less.", excessive,
-                       100 * excess));
+    if (hasDoubts && excess != 0)
+        TRY(zStrPrintf(less, sizeof less, "If it isn't texture, %s is %.0f %% %s.", excessive,
+                       100 * std::abs(excess), excess > 0 ? "less" : "more"));
     else if (hasDoubts)
         TRY(zStrPrintf(less, sizeof less, "If it isn't texture, the roughness is less."));
     if (!isWorthAWord)

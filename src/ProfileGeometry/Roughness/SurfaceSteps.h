@@ -16,7 +16,7 @@ struct DroppedParts {
     z64s dropped = 0, all = 0;                             // marks
     bool hasDoubts = false;                                // something else stands out, which may be texture
     const char* excessive = "";                            // the value that is larger for it
-    z64f excess = 0;                                       // by this share; 0: unknown
+    z64f excess = 0;                                       // by this share, or smaller; 0: unknown
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface
     zResult warn(RvoElementItem* item) const;
 };

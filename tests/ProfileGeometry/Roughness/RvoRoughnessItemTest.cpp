@@ -310,8 +310,8 @@ TEST(RoughnessItem, BearsGaps) {
     }
 }
 
-// Textures are alike everywhere. A place that is rougher stays, since it may be one; the message says what
-// the area is without it.
+// Textures are alike everywhere. A place that is rougher or smoother stays, since it may be one; the message
+// says what the area is without it.
 TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     constexpr z64s side = 400;
     const RandomSurface random(side, side, 3, 5);
@@ -322,6 +322,7 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     } areas[] = {
         {"alike", [](z64f, z64f) { return 1; }, true},
         {"a burnt strip", [](z64f x, z64f) { return x > 0.3 ? 2.2 : 1; }, false},
+        {"a polished strip", [](z64f, z64f y) { return y > 0.3 ? 0.2 : 1; }, false},
         {"a rusty spot", [](z64f x, z64f y) { return std::hypot(x - 0.1, y - 0.3) < 0.08 ? 3 : 1; }, false}};
     z64f alike = 0;
     for (const auto& [name, factor, isAlike] : areas) {
@@ -343,7 +344,9 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
         }
         const z64u share = message.find("Sa is ");
         ASSERT_NE(share, message.npos) << message;
-        EXPECT_NEAR(mean * (1 - std::stod(message.substr(share + 6)) / 100), alike, 0.08 * alike) << message;
+        const z64f sign = message.find("more") == message.npos ? -1 : 1;
+        EXPECT_NEAR(mean * (1 + sign * std::stod(message.substr(share + 6)) / 100), alike, 0.08 * alike)
+            << message;
     }
 }
 
