@@ -50,6 +50,17 @@ zResult showResult(RvoElement* element) {
     return 1;
 }
 
+// Turns fit all the same, and the sensor comes out on the wrong side of the flange.
+zResult compareHands(const RvoElement* element, const RvoElementItem* item) {
+    const RvoTransform3D grid = RVOElementSurfaceData_RotationTrans(item->links.Surface);
+    const bool isShownMirrored = dot(cross(axisX(grid), axisY(grid)), axisZ(grid)) < 0;
+    if (fitsMirrored(element->HandEyeSolver) == isShownMirrored) return 1;
+    return tellHint(
+        element->GlobalParams,
+        "The scans are mirror images of what the robot's poses tell: either \"Y Reversed\" of the "
+        "sensor is wrong, or the robot's axes aren't right-handed, and the place found is wrong.");
+}
+
 }
 
 zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementItem* item) {
@@ -68,6 +79,7 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
     TRY(RvoMatrixAX_XB_Run(solver, item));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     if (!RvoElementItem_IsMeasured(item)) return 1;
+    TRY(compareHands(element, item));
     TRY(showResult(element));
     TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 1));
     return recordCalibration(element, RvoGeomCommon_FileBackUpUsed(), messages);

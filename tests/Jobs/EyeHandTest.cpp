@@ -136,6 +136,24 @@ TEST_F(EyeHandTest, TellsHowUncertainAPoorRobotLeavesThePlace) {
     }
 }
 
+// Each fits the scans well, and the place is wrong.
+TEST_F(EyeHandTest, TellsOfRobotsThatCountOtherwise) {
+    const struct {
+        z64f sense, scale;
+        const char* message;
+    } cases[] = {{1, 0.99, "1.0 % longer"}, {1, 1.005, "0.5 % shorter"}, {-1, 1, "mirror images"}};
+    for (const auto& [sense, scale, message] : cases) {
+        spoil = [=](z32s, RvoCoordinate& robot) {
+            robot.X *= scale, robot.Y *= sense * scale, robot.Z *= scale;
+            robot.A *= sense, robot.C *= sense;
+        };
+        for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
+        expectMessage(message);
+        job.startOver();
+        makeJob();
+    }
+}
+
 TEST_F(EyeHandTest, TakesNoBarFromAnEarlierRun) {
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
         if (item->block.Command != RvoCommand_EyeHandAlign || referencesOf(*item).count == 0) continue;

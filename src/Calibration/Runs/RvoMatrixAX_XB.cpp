@@ -20,6 +20,7 @@ struct RvoMatrixAX_XB : zObject {
     zPoint3d64f centre = {};
     RvoCoordinate standardDeviation, maximumDeviation;
     z32s frameIndex = 0;
+    bool fitsMirrored = false;
 };
 DEFINE_CLASS(RvoMatrixAX_XB)
 
@@ -77,7 +78,7 @@ constexpr RvoTransform3D mirrored(const RvoTransform3D& m) {
 
 // Jobs may show surfaces mirrored, as is right for sensors that count their rows backwards. Turns fit all the
 // same then, only the places don't.
-zResult solve(const RvoMatrixAX_XB* solver, HandEye& fit) {
+zResult solve(RvoMatrixAX_XB* solver, HandEye& fit) {
     const Items<RvoTransform3D> seen = itemsOf<RvoTransform3D>(solver->sensorPoses.get()),
                                 ends = itemsOf<RvoTransform3D>(solver->otherEnds.get()),
                                 robot = itemsOf<RvoTransform3D>(solver->robotPoses.get());
@@ -90,7 +91,8 @@ zResult solve(const RvoMatrixAX_XB* solver, HandEye& fit) {
     TRY(fit.run());
     TRY(other.run());
     constexpr z64f finest = 0.01; // mm
-    if (!other.error && 3 * other.deviation + finest < fit.deviation) std::swap(fit, other);
+    solver->fitsMirrored = !other.error && 3 * other.deviation + finest < fit.deviation;
+    if (solver->fitsMirrored) std::swap(fit, other);
     return 1;
 }
 
@@ -195,6 +197,12 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
         TRY(tell(RvoMessageKind_Warning,
                  "The sensor's place is uncertain by %.1f mm: more scans from other sides tell it better.",
                  fit.uncertainty));
+    if (fit.stretch != 0)
+        TRY(tell(
+            RvoMessageKind_Warning,
+            "The robot's ways fit the scans best when they are %.1f %% %s, so the sensor's place is wrong "
+            "by as much: check the scales of both.",
+            100 * std::abs(fit.stretch), fit.stretch > 0 ? "longer" : "shorter"));
     if (fit.posesOut)
         TRY(tell(RvoMessageKind_Warning, "%d of %d robot poses don't fit the others and were left out.",
                  z32s(fit.posesOut), z32s(fit.poses.size())));
@@ -208,6 +216,8 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
 }
 
 // ---- results
+
+bool fitsMirrored(const RvoMatrixAX_XB* solver) { return solver->fitsMirrored; }
 
 namespace {
 

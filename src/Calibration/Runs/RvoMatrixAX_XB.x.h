@@ -6,3 +6,6 @@
 // Which of them belong together, the run finds out.
 zResult addBar(RvoMatrixAX_XB* solver, const RvoTransform3D& body, const RvoTransform3D& fromOtherEnd,
                const RvoTransform3D& robot);
+
+// The robot's poses only fit mirror images of the bodies.
+bool fitsMirrored(const RvoMatrixAX_XB* solver);
