@@ -17,11 +17,13 @@ zResult MeshBorders::find(RvoJobQueue* queue, Items<zPoint3d32f> points, Items<R
     corners_.clear();
     TRY(runInBands(queue, facets.count, [&](z64s i) {
         const RvoBcdFacet& facet = facets_[i];
-        for (z32s corner = 0; corner < 3; ++corner)
-            neighbours_[3 * i + corner] =
-                isValid(facet, z32s(points_.count))
-                    ? neighbour(z32s(i), cornerOf(facet, corner), cornerOf(facet, corner + 1))
-                    : invalid;
+        const bool isUsed = isValid(facet, z32s(points_.count));
+        for (z32s corner = 0; corner < 3; ++corner) {
+            z32s& found = neighbours_[3 * i + corner];
+            found =
+                isUsed ? neighbour(z32s(i), cornerOf(facet, corner), cornerOf(facet, corner + 1)) : invalid;
+            if (found >= 0 && isTwisted_ && areOpposed(z32s(3 * i) + corner, found)) found = open;
+        }
     }));
     for (z32s edge = 0; edge < z32s(neighbours_.size()); ++edge) {
         if (neighbours_[edge] != open) continue;
@@ -266,32 +268,48 @@ zResult MeshBorders::removeBacks(bool& hasChanged) {
     return 1;
 }
 
-zResult MeshBorders::orientFacets(Buffer<z32s>& turned) {
+// Goes on to facets that oppose their neighbours last: most surfaces are in order but for a few.
+zResult MeshBorders::orientFacets(Buffer<z32s>& turned, bool& hasChanged) {
     enum : z8u { unknown, kept, opposed };
     Buffer<z8u> states;
-    Buffer<z32s> part;
+    Buffer<z32s> part, last; // facets, and edges to those that oppose them
     TRY(states.allocate(facets_.count));
     TRY(part.reserve(facets_.count));
     for (z32s first = 0; first < z32s(facets_.count); ++first) {
         if (states[first] != unknown) continue;
         part.clear();
+        last.clear();
         states[first] = kept;
         TRY(part.append(first));
-        z64s count = 0;
+        z64s count = 0, nextLast = 0;
         for (z64s i = 0; i < part.size(); ++i) {
             count += states[part[i]] == opposed;
             for (z32s edge = 3 * part[i]; edge < 3 * part[i] + 3; ++edge) {
                 const z32s other = neighbours_[edge];
                 if (other < 0 || states[other / 3] != unknown) continue;
-                const bool isSame = startOf(other) == endOf(edge);
-                states[other / 3] = isSame == (states[part[i]] == kept) ? kept : opposed;
+                if (areOpposed(edge, other)) {
+                    TRY(last.append(edge));
+                    continue;
+                }
+                states[other / 3] = states[part[i]];
                 TRY(part.append(other / 3));
+            }
+            for (; i + 1 == part.size() && nextLast < last.size(); ++nextLast) {
+                const z32s edge = last[nextLast], other = neighbours_[edge] / 3;
+                if (states[other] != unknown) continue;
+                states[other] = states[edge / 3] == kept ? opposed : kept;
+                TRY(part.append(other));
             }
         }
         const z8u fewer = 2 * count > part.size() ? kept : opposed;
         for (const z32s facet : part)
             if (states[facet] == fewer) TRY(turned.append(facet));
     }
+    for (z32s edge = 0; edge < z32s(neighbours_.size()) && !isTwisted_; ++edge) {
+        const z32s other = neighbours_[edge];
+        isTwisted_ = other >= 0 && areOpposed(edge, other) == (states[edge / 3] == states[other / 3]);
+    }
     for (const z32s facet : turned) std::swap(facets_[facet].b, facets_[facet].c);
+    hasChanged = isTwisted_ || !turned.empty();
     return 1;
 }

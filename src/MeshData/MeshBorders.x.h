@@ -19,8 +19,9 @@ public:
     // All change facets, which need a new search afterwards.
     // Removes facets that another one repeats, and the inner sides of bodies that show both.
     zResult removeRepeated(bool& hasChanged);
-    // Turns facets round that oppose the others of their part, and lists them.
-    zResult orientFacets(Buffer<z32s>& turned);
+    // Turns facets round that oppose the others of their part, and lists them. Where a surface is twisted, so
+    // that some oppose each other in any case, it ends there from now on.
+    zResult orientFacets(Buffer<z32s>& turned, bool& hasChanged);
     // Removes facets that hang on the surface, float beside it, or lie folded back on it at its border.
     // Meshes that mostly consist of loose facets aren't joined, and stay, as walls between two bodies do.
     // Returns how many went.
@@ -71,6 +72,7 @@ private:
     zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
     z32s edgeOf(z32s facet, z32s from, z32s to) const; // either way, or open
+    bool areOpposed(z32s edge, z32s other) const { return startOf(edge) == startOf(other); }
     z32s neighbour(z32s facet, z32s from, z32s to) const;
     z32s bestNeighbour(z32s facet, z32s from, z32s to) const;
     z64f angleAt(z32s facet, z32s vertex) const;
@@ -83,6 +85,7 @@ private:
     Items<RvoBcdFacet> facets_;
     VertexFacets uses_;
     Buffer<z32s> neighbours_; // of each edge: the same edge of the other facet
+    bool isTwisted_ = false;
     Buffer<Corner> corners_;
     Buffer<z32s> places_; // of open edges: the corner that they lead to
 };

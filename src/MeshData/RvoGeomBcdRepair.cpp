@@ -70,12 +70,13 @@ public:
 
     zResult orient() {
         Buffer<z32s> turned;
-        TRY(borders.orientFacets(turned));
+        bool isNew = false;
+        TRY(borders.orientFacets(turned, isNew));
         const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh_->TextureFacet.get());
         for (const z32s facet : turned)
             if (facet < texture.count) std::swap(texture[facet].b, texture[facet].c);
         hasChanged |= !turned.empty();
-        return turned.empty() ? 1 : find();
+        return isNew ? find() : 1;
     }
 
     template <class IsWanted> zResult dropLoose(IsWanted&& isWanted) {

@@ -98,8 +98,9 @@ public:
         TRY(borders_.removeRepeated(isRepeated));
         if (isRepeated) TRY(find(mesh->JobQueue));
         Buffer<z32s> turned;
-        TRY(borders_.orientFacets(turned));
-        if (!turned.empty()) TRY(find(mesh->JobQueue));
+        bool isNew = false;
+        TRY(borders_.orientFacets(turned, isNew));
+        if (isNew) TRY(find(mesh->JobQueue));
         disagrees_ = 10 * turned.size() > facets.count;
         for (const zPoint3d32f& p : points_) from_ += 1 / z64f(points_.count) * toDouble(p);
         slice_ = fromMesh(slice);

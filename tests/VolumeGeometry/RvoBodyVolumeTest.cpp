@@ -58,6 +58,18 @@ TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
     EXPECT_NEAR(item->block.Deviation, 0, 0.001);
 }
 
+// Two facets join opposite sides of an open prism, but cross over on their way: one of them has to oppose a
+// wall.
+TEST_F(BodyVolume, OfTwistedSurfaces) {
+    const Owned<RvoGeomBcd> prism = polygonMesh(6, 10, 8);
+    const auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(prism));
+    std::vector<RvoBcdFacet> facets = {{6, 7, 10}, {6, 10, 9}};
+    for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(prism)))
+        if (std::min({f.a, f.b, f.c}) < 6) facets.push_back(f);
+    run(meshOf({vertices.begin(), vertices.end()}, facets));
+    expect(8 * 150 * std::sqrt(3), 0.01);
+}
+
 TEST_F(BodyVolume, IsNegativeWhenTurnedInsideOut) {
     for (const bool isHalf : {false, true}) { // half of the facets tell of no side
         const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
