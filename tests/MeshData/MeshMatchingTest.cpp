@@ -196,7 +196,7 @@ static Owned<RvoGeomBcd> seenFromAbove(const RvoTransform3D& pose, z32s columns,
     const Items<zPoint3d32f> vertices = items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh));
     for (RvoBcdFacet& f : items<RvoBcdFacet>(RvoGeomBcd_Facet(mesh))) {
         const auto [low, high] = std::minmax({vertices[f.a].z, vertices[f.b].z, vertices[f.c].z});
-        if (low == nothing || high > low + 1) f = {};
+        if (low == nothing || high > low + 2) f = {};
     }
     for (zPoint3d32f& p : vertices)
         p = toFloat(pointToOuter(pose, {p.x - left, p.y - front, p.z + noise(random)}));
@@ -320,18 +320,19 @@ TEST(MeshMatchingTest, PlacesExtrusionsByTheirEnds) {
 // cuts off ends in the same place in every scan, and tells nothing. Round parts only seem to: where they
 // touch a line.
 TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
-    enum Outline { Angular, Round, Cut };
+    enum Outline { Angular, Slanted, Round, Cut };
     const auto scanOf = [](const RvoTransform3D& pose, Outline outline) {
         return seenFromAbove(pose, 121, 91, [=](z64f x, z64f y) -> z64f {
             const zPoint3d64f at = pointToOuter(pose, {x, y, 10}); // in the sensor's field
             const bool isSeen = outline != Cut || (at.x > 15 && at.x < 65 && at.y > 10 && at.y < 40);
             if (outline == Round) return std::hypot((x - 40) / 40, (y - 25) / 25) < 1 ? 10 : nothing;
+            if (outline == Slanted && x + y > 100) return nothing; // moves along that side
             return isSeen && x > 0 && x < 80 && y > 0 && y < 50 && (x > 30 || y < 35) ? 10 : nothing;
         });
     };
     RvoTransform3D pose = aboutX(0.01) * aboutY(-0.01) * aboutZ(0.02);
     pose.tx = 2.2, pose.ty = -2.7, pose.tz = 0.5;
-    for (const Outline outline : {Angular, Round, Cut}) {
+    for (const Outline outline : {Angular, Slanted, Round, Cut}) {
         SCOPED_TRACE(outline);
         const bool isCut = outline == Cut;
         if (outline == Round) pose.ty = 0.4;
@@ -563,6 +564,27 @@ static Shape prism(z32s corners, z64f height, z64f edge, const std::function<z64
         add(shape, {0, 0, 0}, b, a, edge);
     }
     return shape;
+}
+
+// Its lower sides, below the edges of what is seen, lie askew.
+TEST(MeshMatchingTest, PlacesHexagonalRodsByTheirEnds) {
+    constexpr z64f radius = 12, height = 0.866 * radius;
+    Shape rod = prism(6, 80, 200, [](z64f) { return radius; });
+    for (zPoint3d64f& p : rod.vertices) p = {p.z, p.x + 25, p.y};
+    const Owned<RvoGeomBcd> reference = meshFrom(rod);
+    RvoTransform3D pose = aboutY(-0.01) * aboutZ(0.02);
+    pose.tx = 1.7, pose.ty = -0.6, pose.tz = 0.5;
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [](z64f x, z64f y) {
+        const z64f aside = std::abs(y - 25);
+        if (x < 0 || x > 80 || aside > radius) return -100.0;
+        return height - 2 * 0.866 * std::max(aside - radius / 2, 0.0);
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, pose), 0.3);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
 }
 
 // A flat tells how a shaft is turned, and a small boss how a wheel of 14 teeth is.

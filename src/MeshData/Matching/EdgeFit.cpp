@@ -139,9 +139,10 @@ struct Edges {
         });
         return points.resize(end - points.begin());
     }
-    // The sensor's field cuts a part off along a line. Sides of parts are round or lie askew, if slightly.
+    // The sensor's field cuts a part off along a row or column. Sides of parts are round or lie askew, if
+    // slightly: their points do, too.
     bool endAlongLine(const EdgePoint& edge) const {
-        constexpr z64f alike = 0.7, same = 0.75, far = 6, most = 0.2; // cosine; spacings; share of the edges
+        constexpr z64f alike = 0.7, same = 0.3, far = 6, most = 0.2; // cosine; spacings; share of the edges
         constexpr z64s samples = 2000;
         z64s on = 0, beside = 0;
         for (z64s i = 0; i < points.size(); i += points.size() / samples + 1) {
@@ -309,7 +310,7 @@ private:
     // Whether most edges have others that face the opposite way.
     bool hasBothSides() const {
         constexpr z64s samples = 300;
-        constexpr z64f same = 0.7, leastOpposed = 0.1, leastShare = 0.8;
+        constexpr z64f same = 0.7, opposite = -0.3, leastOpposed = 0.1, leastShare = 0.8;
         const z64s step = met_.size() / samples + 1;
         z64s count = 0, supported = 0;
         for (z64s i = 0; i < met_.size(); i += step) {
@@ -317,7 +318,7 @@ private:
             for (z64s k = 0; k < met_.size(); k += step) {
                 const z64f cosine = dot(met_[i], met_[k]);
                 alike += cosine > same;
-                opposed += cosine < -same;
+                opposed += cosine < opposite; // sides of hexagons and mitred bars lie askew
             }
             ++count;
             supported += z64f(opposed) > leastOpposed * z64f(alike);
