@@ -49,14 +49,6 @@ z32s MeshBorders::neighbour(z32s facet, z32s from, z32s to) const {
     return found;
 }
 
-z32s MeshBorders::edgeOf(z32s facet, z32s from, z32s to) const {
-    for (z32s corner = 0; corner < 3; ++corner) {
-        const z32s a = cornerOf(facets_[facet], corner), b = cornerOf(facets_[facet], corner + 1);
-        if ((a == from && b == to) || (a == to && b == from)) return 3 * facet + corner;
-    }
-    return open;
-}
-
 // All facets at the edge are joined in pairs, those first that bend least and face the same way. This gives
 // each of them the same answer.
 z32s MeshBorders::bestNeighbour(z32s facet, z32s from, z32s to) const {

@@ -71,7 +71,13 @@ private:
     zResult removeBacks(bool& hasChanged);
     zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
-    z32s edgeOf(z32s facet, z32s from, z32s to) const; // either way, or open
+    z32s edgeOf(z32s facet, z32s from, z32s to) const { // either way, or open
+        for (z32s corner = 0; corner < 3; ++corner) {
+            const z32s a = cornerOf(facets_[facet], corner), b = cornerOf(facets_[facet], corner + 1);
+            if ((a == from && b == to) || (a == to && b == from)) return 3 * facet + corner;
+        }
+        return open;
+    }
     bool areOpposed(z32s edge, z32s other) const { return startOf(edge) == startOf(other); }
     z32s neighbour(z32s facet, z32s from, z32s to) const;
     z32s bestNeighbour(z32s facet, z32s from, z32s to) const;

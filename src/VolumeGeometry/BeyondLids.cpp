@@ -186,33 +186,35 @@ zPoint3d64f BeyondLids::thinnestAxis(z64f& thickness) const {
 
 // Near the border, at most about half as far from it as from there to the middle.
 void BeyondLids::lookAround() {
-    const auto forEachFacet = [&](auto&& visit) {
-        for (z64s i = 0; i < firstLid_; ++i) {
-            const RvoBcdFacet& f = facets_[i];
-            if (!isValid(f, z32s(points_.count))) continue;
-            const zPoint3d64f a = at(f.a), b = at(f.b), c = at(f.c);
-            visit(f, 1 / 3.0 * (a + b + c), 0.5 * cross(b - a, c - a));
-        }
+    const auto areaOf = [&](const RvoBcdFacet& f) {
+        return 0.5 * cross(at(f.b) - at(f.a), at(f.c) - at(f.a));
     };
-    forEachFacet([&](const RvoBcdFacet& f, zPoint3d64f, zPoint3d64f area) {
+    const z32s count = z32s(points_.count);
+    for (z64s i = 0; i < firstLid_; ++i) {
+        const RvoBcdFacet& f = facets_[i];
+        if (!isValid(f, count) || !(sideOf_[f.a] | sideOf_[f.b] | sideOf_[f.c])) continue;
         for (const auto corner : facetCorners)
-            if (const z8u side = sideOf_[f.*corner]) sides_[side - 1].normal += area;
-    });
+            if (const z8u side = sideOf_[f.*corner]) sides_[side - 1].normal += areaOf(f);
+    }
     for (Side& side : sides_) side.normal = normalized(side.normal);
 
     const z64f reach = 0.6 * halfWidth_;
-    forEachFacet([&](const RvoBcdFacet&, zPoint3d64f place, zPoint3d64f area) {
-        if (dot(place, place) > (radius_ + reach) * (radius_ + reach)) return;
+    for (z64s i = 0; i < firstLid_; ++i) {
+        const RvoBcdFacet& f = facets_[i];
+        if (!isValid(f, count)) continue;
+        const zPoint3d64f place = 1 / 3.0 * (at(f.a) + at(f.b) + at(f.c));
+        if (dot(place, place) > (radius_ + reach) * (radius_ + reach)) continue;
         Side& side = *std::ranges::min_element(
             sides_, {}, [=](const Side& s) { return dot(place - s.place, place - s.place); });
+        const zPoint3d64f area = areaOf(f);
         const z64f size = lengthOf(area), along = dot(place - side.place, side.along);
         const z64f distance = lengthOf(place - side.place - along * side.along);
-        if (distance > reach || std::abs(along) > side.length) return;
-        if (!(dot(area, side.normal) > 0.5 * size)) return; // it belongs to another face
+        if (distance > reach || std::abs(along) > side.length) continue;
+        if (!(dot(area, side.normal) > 0.5 * size)) continue; // it belongs to another face
         const bool isClose = distance < reach / 2;
         (isClose ? side.close : side.far) += area;
         (isClose ? side.closeDistance : side.farDistance) += distance * size;
-    });
+    }
 }
 
 void BeyondLids::findSlopes() {
@@ -250,13 +252,15 @@ void BeyondLids::followRays(Ray* rays, z64s count) {
     const RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(normal_.x, normal_.y, normal_.z);
     const auto inFrame = [&](zPoint3d64f p) { return vectorToInner(frame, p); };
     for (z64s i = 0; i < count; ++i) rays[i].from = inFrame(rays[i].from);
+    const zPoint3d64f across = axisX(frame);
     const z32s part = parts_.rootOf(facets_[begin_].a);
     for (z64s i = 0; i < facets_.count; ++i) {
         const RvoBcdFacet& f = facets_[i];
         if ((i >= begin_ && i < end_) || !isValid(f, z32s(points_.count))) continue;
-        const zPoint3d64f a = inFrame(at(f.a)), b = inFrame(at(f.b)), c = inFrame(at(f.c));
-        const auto [left, right] = std::minmax({a.x, b.x, c.x});
+        const auto [left, right] =
+            std::minmax({dot(at(f.a), across), dot(at(f.b), across), dot(at(f.c), across)});
         if (left > radius_ || right < -radius_) continue;
+        const zPoint3d64f a = inFrame(at(f.a)), b = inFrame(at(f.b)), c = inFrame(at(f.c));
         for (Ray& ray : std::span(rays, size_t(count))) {
             const auto side = [&](zPoint3d64f p, zPoint3d64f q) {
                 return (p.x - ray.from.x) * (q.y - ray.from.y) - (p.y - ray.from.y) * (q.x - ray.from.x);
