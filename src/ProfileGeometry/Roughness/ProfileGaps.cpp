@@ -386,12 +386,11 @@ struct GapTrials {
     }
 };
 
-}
+constexpr z64f most = 0.05; // of a value
 
-zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
-                           const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
+zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
+                     Statistic (&statistics)[profileParameterCount], Warning& warning) {
     constexpr z64f fewest = 0.001;       // of the samples: single ones change only what counts elements
-    constexpr z64f most = 0.05;          // of a value
     constexpr z64f mostUnseen = 0.08;    // by what rises above all that was seen, which is rare
     constexpr z32s skewness = 5;         // may well be 0
     constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
@@ -411,7 +410,6 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     TRY(measureRows(run.of(profiles), settings, gaps.found, ratio));
     gaps.countRestored(run.rows, profiles);
 
-    Warning warning(run, settings);
     for (z32s i = hasFewGaps ? profileFamilyBegins[ProfileFamily_Elements] : 0; i < profileParameterCount;
          ++i) {
         Statistic& statistic = statistics[i];
@@ -430,5 +428,32 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
         statistic = {};
         TRY(warning.add(i));
     }
+    return 1;
+}
+
+// Those that grow with the length of the profile.
+zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
+                        Statistic (&statistics)[profileParameterCount], Warning& warning) {
+    constexpr z32s totals[] = {27, 73, 81}; // Rdl, Nr, Nw
+    const auto lengthOf = [&](z64s samples) {
+        const EvaluatedPart part(settings, samples);
+        return part.count > 0 ? z64f(part.whole().end - part.whole().begin) : 0;
+    };
+    if (lengthOf(run.rows.length) >= (1 - most) * lengthOf(run.rows.wanted)) return 1;
+    for (const z32s i : totals)
+        if (statistics[i].count > 0) {
+            statistics[i] = {};
+            TRY(warning.add(i));
+        }
+    return 1;
+}
+
+}
+
+zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
+                           const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
+    Warning warning(run, settings);
+    TRY(dropByTrials(run, settings, values, statistics, warning));
+    TRY(dropShortTotals(run, settings, statistics, warning));
     return warning.give();
 }

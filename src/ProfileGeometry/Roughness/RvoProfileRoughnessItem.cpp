@@ -323,6 +323,7 @@ zResult measure(ProfileRun& run) {
     }
     constexpr z64s fewest = 4;
     if (last - first < fewest) return refuse(run, "lies outside the height map.");
+    run.rows.wanted = last - first;
     const RowChoice choice(run.group, heights.rows);
     const auto isMeasured = [&](z64s column) { // in one of the rows
         for (z64s row = choice.first; row < choice.last; ++row)

@@ -13,6 +13,7 @@ enum class ProfileStage { Working, Waviness, Roughness };
 // Rows of the height map, all of the same columns. Heights count in steps.
 struct ProfileRows {
     z64s count = 0, length = 0;
+    z64s wanted = 0;         // the length with ends that weren't measured
     z64s shown = 0;          // the one that the host sees
     z64f level = 0;          // from which its heights count, when its form stays
     bool isFormless = false; // the form was removed before
@@ -88,6 +89,7 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-// Drops what gaps may have changed by more than five percent, and says so. `values` are those of each row.
+// Drops what gaps and missing ends may have changed by more than five percent, and says so. `values` are
+// those of each row.
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]);

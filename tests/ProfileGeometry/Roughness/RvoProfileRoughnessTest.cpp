@@ -234,6 +234,22 @@ TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
     }
 }
 
+// A sampling length that wasn't measured leaves the means as they are, but no total.
+TEST(ProfileRoughness, LeavesOutTotalsWithoutAnEnd) {
+    ProfileScene scene;
+    for (const bool isLost : {false, true}) {
+        SCOPED_TRACE(isLost);
+        scene.isLost = [=](z64s, z64s x) { return isLost && x > 3600; };
+        scene.measure([](z64f x, z64f) { return um * sine(x, 0.05); });
+        if (isLost)
+            EXPECT_TRUE(std::isnan(scene.value(Rdl)));
+        else
+            EXPECT_NEAR(scene.value(Rdl), 4.016, 0.01);
+        EXPECT_NEAR(scene.value(Ra), 4 * um / turn, 0.02 * um);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, isLost);
+    }
+}
+
 // Whatever is missing, values are those of the whole profile, or absent and named. One in a hundred may be
 // a little further off, as nobody knows what was in the gaps.
 TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
