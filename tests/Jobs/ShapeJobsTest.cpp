@@ -131,6 +131,29 @@ TEST(CircleJob, TakesNoShadowForABore) {
         }
 }
 
+// The ground of a drilled hole is a cone.
+TEST(CircleJob, MeasuresDrilledHoles) {
+    for (const z64f radius : {1.5, 5.0})
+        for (const z64f depth : {0.5, 6.0})
+            for (const z64f slope : {0.3, 0.6, 1.0}) {
+                SCOPED_TRACE(testing::Message() << radius << ", " << depth << ", " << slope);
+                MadeJob job;
+                ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+                job.setRegion(0, 0, 0, 16, 16);
+                job.start();
+                SimulatedScan scan;
+                scan.noise = 0.003;
+                scan.add(Relief{[=](z64f x, z64f y) {
+                    const z64f in = radius - std::hypot(x - 0.3, y + 0.2);
+                    return in > 0 ? -depth - slope * in : 0;
+                }});
+                scan.feed(job);
+                EXPECT_EQ(RvoElement_Apply(job), 1);
+                job.expect("Radius", radius, 0.04);
+                EXPECT_EQ(job.message(), "");
+            }
+}
+
 // From above, a bore in a leaning plate is shorter than it is.
 TEST(CircleJob, TellsTheDiameterOnALeaningPlate) {
     for (const z64f tilt : {2.0, 10.0}) {

@@ -1,0 +1,202 @@
+#include "Filtering/LabelGrowth.h"
+#include "ProfileGeometry/CircleRun.x.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace {
+
+// Whether the surface slants against the main plane there. Those of levels don't, but for noise.
+bool isSlanting(const CircleRun& run, z64s y, z64s x) {
+    constexpr z64f steepest = 0.25, deviations = 4, stairs = 1.5;
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.maps.mask();
+    const zPoint3d64f& scale = run.maps.scale;
+    const z64f noise = std::max(deviations * run.levels.deviation, stairs * run.levels.stair);
+    const auto isValid = [&](z64s v, z64s u) {
+        return v >= 0 && u >= 0 && v < heights.rows && u < heights.columns && mask.at(v, u) > 0;
+    };
+    // On both sides: pixels at the edge of a level have a wall on one.
+    const auto rises = [&](z64s dy, z64s dx, z64f pitch) {
+        const auto heightAt = [&](z64s steps) {
+            const z64s v = y + steps * dy, u = x + steps * dx;
+            return z64f(run.levels.row(v).levelled(z32s(u), heights.at(v, u)));
+        };
+        const z64f least = std::max(steepest * pitch / scale.z, noise / 2);
+        z64s sides = 0;
+        z64f sum = 0;
+        for (const z64s side : {-1, 1}) {
+            if (!isValid(y + side * dy, x + side * dx)) continue;
+            const z64f rise = z64f(side) * (heightAt(side) - heightAt(0));
+            if (std::abs(rise) < least) return false;
+            ++sides, sum += rise;
+        }
+        return std::abs(sum) >= std::max(z64f(sides) * least, noise) && sides > 0;
+    };
+    return rises(0, 1, scale.x) || rises(1, 0, scale.y);
+}
+
+struct LevelSize {
+    z64f pixels = 0, heights = 0, squares = 0;
+    z64s tested = 0, slanting = 0;
+    z64f mean() const { return pixels > 0 ? heights / pixels : 0; }
+    z64f deviation() const {
+        return std::sqrt(std::max(pixels > 0 ? squares / pixels - mean() * mean() : 0, 0.0));
+    }
+    z64f perHeight() const { return pixels / (1 + deviation()); }
+};
+
+constexpr z64f noLevel = -1e9; // a height, steps
+
+// The heights half way between levels that aren't thin.
+zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffer<z8u>& isThin) {
+    const z64s count = sizes.size();
+    TRY(run.halfWay.allocate(count));
+    TRY(run.halfWayUp.allocate(count));
+    std::ranges::fill(run.halfWayUp, std::numeric_limits<z32s>::max());
+    z64f last = noLevel;
+    z64s lower = 0;
+    for (z64s i = 1; i < count; ++i) {
+        if (isThin[i] || !(sizes[i].pixels > 0)) continue;
+        const z64f mean = sizes[i].mean();
+        run.halfWay[i] = toInt32((mean + last) / 2);
+        if (lower > 0) run.halfWayUp[lower] = run.halfWay[i];
+        lower = i, last = mean;
+    }
+    return 1;
+}
+
+// Where sensors smear an edge, on walls that they see and on chamfers, heights lie between two levels that
+// have far more pixels, or far more at each height: these are no levels. Where nothing is seen below a
+// chamfer, its slope tells.
+zResult dropThinLevels(CircleRun& run) {
+    constexpr z64f few = 5, sparse = 20;
+    constexpr z64s enough = 4'000'000, enoughTests = 200'000; // pixels
+    const HeightLevels& levels = run.levels;
+    const Map<z16s> labels = mapOf<z16s>(levels.labels), mask = run.maps.mask();
+    const z64s count = levels.count + 1, testStep = labels.count() / enoughTests + 1;
+    Buffer<LevelSize> sizes, all;
+    Buffer<zPoint64f> below; // the largest ones below each level: pixels, and those at a height
+    Buffer<z8u> isThin;
+    TRY(sizes.allocate(count));
+    TRY(below.allocate(count));
+    TRY(isThin.allocate(count));
+    for (const bool isFirst : {true, false}) { // then without the tails that belong to no level
+        if (!isFirst) std::swap(sizes, all);
+        TRY(sizes.allocate(count));
+        for (z64s y = 0; y < labels.rows; y += labels.count() / enough + 1) {
+            const HeightLevels::Row plane = levels.row(y);
+            for (z64s x = 0; x < labels.columns; ++x) {
+                if (mask.at(y, x) <= 0) continue; // such pixels may have the label of their neighbours
+                const z16s label = labels.at(y, x);
+                const z64f height = plane.levelled(z32s(x), run.maps.heights().at(y, x));
+                if (!isFirst && std::abs(height - all[label].mean()) > 3 * all[label].deviation() + 1)
+                    continue;
+                LevelSize& size = sizes[label];
+                size.pixels += 1, size.heights += height, size.squares += height * height;
+                if (isFirst && (x + 7 * y) % testStep == 0)
+                    ++size.tested, size.slanting += isSlanting(run, y, x);
+            }
+        }
+    }
+    for (z64s i = 2; i < count; ++i)
+        below[i] = {std::max(below[i - 1].x, sizes[i - 1].pixels),
+                    std::max(below[i - 1].y, sizes[i - 1].perHeight())};
+    zPoint64f above = {};
+    for (z64s i = count - 1; i > 0; --i) {
+        isThin[i] = 2 * all[i].slanting > all[i].tested ||
+                    few * sizes[i].pixels < std::min(below[i].x, above.x) ||
+                    sparse * sizes[i].perHeight() < std::min(below[i].y, above.y);
+        above = {std::max(above.x, sizes[i].pixels), std::max(above.y, sizes[i].perHeight())};
+    }
+    TRY(runInBands(run.maps.queue, labels.count(), [&](z64s i) {
+        if (isThin[labels.data[i]]) labels.data[i] = 0;
+    }));
+    return findHalfWays(run, sizes, isThin);
+}
+
+// Chamfers and rounded edges belong to the level above them, down to half the way to the next one.
+zResult findSlopes(CircleRun& run) {
+    constexpr z64f steepest = 2, deviations = 4;
+    constexpr z32s widest = 60; // pixels
+    const HeightLevels& levels = run.levels;
+    const Map<z16s> labels = mapOf<z16s>(levels.labels), mask = run.maps.mask();
+    const Map<z32s> heights = run.maps.heights();
+    TRY(makeMap<z16s>(run.slopes, labels.rows, labels.columns));
+    const Map<z16s> slopes = mapOf<z16s>(run.slopes);
+    TRY(runInBands(run.maps.queue, slopes.rows, [&](z64s y) {
+        for (z64s x = 0; x < slopes.columns; ++x)
+            slopes.at(y, x) = mask.at(y, x) > 0 ? labels.at(y, x) : z16s(-1);
+    }));
+    const zPoint3d64f& scale = run.maps.scale;
+    const z64f slack = deviations * std::max(levels.deviation, 1.0);
+    const auto levelled = [&](z64s i) {
+        return z64f(levels.row(i / heights.columns).levelled(z32s(i % heights.columns), heights.data[i]));
+    };
+    // On the gentler side, and on the steeper one.
+    const auto slopesAt = [&](z64s i, z64s step, z64f pitch) {
+        zPoint64f slope = {1e30, 0};
+        for (const z64s other : {i - step, i + step}) {
+            if (other < 0 || other >= heights.count() || mask.data[other] <= 0) continue;
+            const z64f own = std::max(std::abs(levelled(other) - levelled(i)) - slack, 0.0) * scale.z / pitch;
+            slope = {std::min(slope.x, own), std::max(slope.y, own)};
+        }
+        return slope.x < 1e30 ? slope : zPoint64f{};
+    };
+    const auto isOn = [&](z16s own, z16s near, z64s to, z64s from) {
+        if (own != 0 || near <= 0) return false;
+        const z64f height = levelled(to);
+        return height < levels.ranges[near - 1].x && height >= run.halfWay[near] &&
+               levelled(from) - height > -slack;
+    };
+    LabelGrowth growth{.passes = widest};
+    TRY(growLabels(run.maps.queue, slopes, growth, [&](z16s own, z16s near, z64s to, z64s from) {
+        return isOn(own, near, to, from) &&
+               std::hypot(slopesAt(to, 1, scale.x).y, slopesAt(to, heights.columns, scale.y).y) < steepest;
+    }));
+    return runInBands(run.maps.queue, slopes.rows, [&](z64s y) {
+        for (z64s x = 0; x < slopes.columns; ++x)
+            if (labels.at(y, x) > 0) slopes.at(y, x) = 0;
+    });
+}
+
+// The ground of a drilled hole is a cone, not a level: half way down is that to its rim, the highest of it.
+// Chamfers hang together with the level above them.
+zResult findCones(CircleRun& run) {
+    constexpr z64f steepest = 2, highest = 0.9; // the latter as a share
+    constexpr z64s fewest = 20;
+    const z64s lowest = std::ranges::min_element(run.halfWay) - run.halfWay.begin();
+    if (lowest == 0 || run.halfWay[lowest] > noLevel / 4) return 1;
+    const Map<z16s> labels = mapOf<z16s>(run.levels.labels), mask = run.maps.mask(),
+                    slopes = mapOf<z16s>(run.slopes);
+    const Map<z32s> heights = run.maps.heights();
+    const z64f most = steepest * run.maps.scale.x / run.maps.scale.z;
+    const z32s below = run.levels.ranges[lowest - 1].x;
+    const z64f level = 2.0 * run.halfWay[lowest] - noLevel;
+    Buffer<z32s> found;
+    for (z64s y = 1; y < heights.rows; ++y) {
+        const HeightLevels::Row plane = run.levels.row(y);
+        for (z64s x = 1; x < heights.columns; ++x) {
+            if (mask.at(y, x) <= 0 || labels.at(y, x) > 0 || slopes.at(y, x) > 0) continue;
+            const z32s own = heights.at(y, x), height = plane.levelled(z32s(x), own);
+            const auto isOnCone = [&](z64s row, z64s column) {
+                return mask.at(row, column) > 0 && std::abs(z64f(own) - heights.at(row, column)) < most;
+            };
+            if (height < below && isOnCone(y - 1, x) && isOnCone(y, x - 1)) TRY(found.append(height));
+        }
+    }
+    if (found.size() < fewest) return 1;
+    z32s* const rim = found.data() + toInt64(highest * z64f(found.size()));
+    std::nth_element(found.begin(), rim, found.end());
+    run.halfWay[lowest] = toInt32((level + *rim) / 2);
+    return 1;
+}
+
+}
+
+zResult sortLevels(CircleRun& run) {
+    TRY(dropThinLevels(run));
+    TRY(findSlopes(run));
+    return findCones(run);
+}
