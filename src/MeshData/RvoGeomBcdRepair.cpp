@@ -112,7 +112,10 @@ public:
                 bool isFilled = false;
                 TRY(patch.fill(hole.border, islands, isFilled));
                 if (!isFilled) continue;
-                if (edge > 0) TRY(patch.refine(edge));
+                if (edge > 0) {
+                    TRY(patch.refine(edge));
+                    TRY(patch.curve());
+                }
                 TRY(add(patch));
                 break;
             }
