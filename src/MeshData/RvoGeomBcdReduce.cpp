@@ -354,8 +354,11 @@ zResult RvoGeomBcd_UpdateEdgeLengths(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_DeleteSharpTriangle(RvoGeomBcd* mesh, z64f distance) {
     CHECK(mesh);
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    constexpr z64f mostFacets =
+        5; // side by side: longer distances are for flat faces, and not to cut off shapes
+    const z64f size = std::min(distance, mostFacets * meanSize(vertices, facetsOf(mesh)));
     Joiner joiner(vertices, facetsOf(mesh));
-    TRY(joiner.start({mostAcross * distance}));
+    TRY(joiner.start({mostAcross * size}));
     for (z32s pass = 0; pass < 2; ++pass)
         eachFacet(joiner, facetsOf(mesh), vertices.count,
                   [&](RvoBcdFacet& f) { collapseShort(joiner, f, distance, mesh->VertexOffset); });

@@ -257,6 +257,15 @@ TEST(MeshReductionTest, KeepsTheShapeOfModels) {
         }
 }
 
+TEST(MeshReductionTest, KeepsRoundShapesAtLongDistances) {
+    for (const z64f distance : {0.5, 3., 100.}) {
+        const Owned<RvoGeomBcd> ball = sphereMesh(10, {}, 5);
+        const z64f volume = volumeInside(ball);
+        EXPECT_EQ(RvoGeomBcd_DeleteSharpTriangle(ball, distance), 1);
+        EXPECT_NEAR(volumeInside(ball), volume, 0.01 * volume) << distance;
+    }
+}
+
 // A scan with points in irregular places has as many sharp triangles with noise as without.
 TEST(MeshReductionTest, RemovesSharpTrianglesOfNoisyScans) {
     for (const z64f noise : {0., 0.05, 0.1}) {
