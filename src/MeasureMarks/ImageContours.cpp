@@ -236,6 +236,18 @@ bool isCrowded(const Map<z8u>& image, z64f noise, const ContourPoint& point) {
     return false;
 }
 
+// A corner's two sides lie near each other, but don't run into each other.
+bool isAtCorner(const ContourPoint* points, const Contour& contour, z64s i) {
+    constexpr z64s reach = 3;   // points
+    constexpr z64f sharp = 0.6; // the cosine of its turn
+    const z64s count = contour.count,
+               first = contour.isClosed ? i + count - reach : std::max<z64s>(i - reach, 0),
+               last = contour.isClosed ? i + reach : std::min(i + reach, count - 1);
+    const ContourPoint &a = points[first % count], &b = points[i], &c = points[last % count];
+    const z64f ax = b.x - a.x, ay = b.y - a.y, cx = c.x - b.x, cy = c.y - b.y;
+    return ax * cx + ay * cy < sharp * std::hypot(ax, ay) * std::hypot(cx, cy);
+}
+
 void sortBy(z32s order, const Map<z8u>& image, Buffer<Contour>& contours) {
     const auto rankOf = [&](const Contour& contour) -> z64f { // the lowest comes first
         switch (order) {
@@ -292,8 +304,9 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
         for (const ContourPoint* p = first; p < end; ++p) TRY(found.append({z32f(p->x), z32f(p->y), 0}));
         TRY(found.append({lowest, lowest, lowest}));
         ++counts.found;
-        counts.crowded += std::any_of(
-            first, end, [&](const ContourPoint& point) { return isCrowded(image, edges.noise, point); });
+        counts.crowded += std::any_of(first, end, [&](const ContourPoint& point) {
+            return isCrowded(image, edges.noise, point) && !isAtCorner(first, contour, &point - first);
+        });
     }
     counts.tooSmall = traced.smallRings;
     return 1;

@@ -1,5 +1,6 @@
 #include "MeasureMarks/MarkCandidates.x.h"
 
+#include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 #include "Utilities/Vector.h"
 
@@ -229,9 +230,8 @@ z32s dropOddSizes(const MarkSettings& settings, Buffer<MarkCandidate>& candidate
 }
 
 // Whether points lie on an arc with the radius of the marks, and long enough to tell.
-bool isArc(Items<const zPoint64f> points, z64f radius) {
-    constexpr z64f leastLength = 1.2, mostOff = 0.6,
-                   mostOther = 0.2; // radii between ends; pixels; of the radius
+bool isArc(Items<const zPoint64f> points, z64f radius, z64f leastLength, z64f mostOff) {
+    constexpr z64f mostOther = 0.2; // of the radius
     constexpr z64s fewest = 8;
     if (points.count < fewest) return false;
     LinearFit<3> circle;
@@ -253,8 +253,11 @@ bool isArc(Items<const zPoint64f> points, z64f radius) {
            squares < square(mostOff) * z64f(points.count);
 }
 
-// A straight cut leaves an arc at the left or at the right ends of a region's rows, or at both.
+// A straight cut leaves an arc at the left or at the right ends of a region's rows, or at both. Where a mark
+// touches another one or a bright line, quarters of its rim are left.
 bool endsInArc(Items<const BrightRun> runs, z64f radius) {
+    constexpr z64f quarter = 0.85, leastQuarter = 1, leastLength = 1.2; // radii: high, between ends
+    constexpr z64f closely = 0.35, roughly = 0.6; // pixels off: rough grounds have arcs, too
     Buffer<zPoint64f> left, right, both;
     for (const BrightRun& run : runs) { // those of a row follow each other
         const zPoint64f begin = {run.begin - 0.5, z64f(run.y)}, end = {run.end - 0.5, z64f(run.y)};
@@ -263,11 +266,15 @@ bool endsInArc(Items<const BrightRun> runs, z64f radius) {
         else if (left.append(begin) != 1 || right.append(end) != 1)
             return false;
     }
+    const z64s rows = toInt64(quarter * radius);
+    for (const Buffer<zPoint64f>* points : {&left, &right})
+        for (z64s first = 0; first + rows <= points->size(); ++first)
+            if (isArc({points->data() + first, rows}, radius, leastQuarter, closely)) return true;
     for (const Buffer<zPoint64f>* points : {&left, &right})
         for (const zPoint64f point : *points)
             if (both.append(point) != 1) return false;
     return std::ranges::any_of(std::array{&both, &left, &right}, [=](const Buffer<zPoint64f>* points) {
-        return isArc({points->data(), points->size()}, radius);
+        return isArc({points->data(), points->size()}, radius, leastLength, roughly);
     });
 }
 
@@ -341,7 +348,7 @@ z32s rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candida
 }
 
 z32s countParts(const BrightRegions& found, const Buffer<MarkCandidate>& marks) {
-    constexpr z64f leastArea = 0.15, mostArea = 1.2; // of a mark's
+    constexpr z64f leastArea = 0.15, mostArea = 4; // of a mark's
     Buffer<z64f> radii;
     Buffer<bool> isMark;
     if (isMark.allocate(found.regions.size()) != 1) return 0;

@@ -114,6 +114,9 @@ TEST_F(ImageMarksTest, SaysWhatWasLeftOut) {
         {"", [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : y > 240 && std::fmod(x, 60) < 25; }},
         {"cuts them", [&](z64f x, z64f y) { return isMark(x + 30, y); }},
         {"cuts them", [&](z64f x, z64f y) { return isMark(x, y) && std::abs(y - 90) > 1; }},
+        {"cuts them", // or touches them
+         [&](z64f x, z64f y) { return isMark(x, y) || (std::abs(y - 90) < 1.5 && std::abs(x - 220) < 30); }},
+        {"cuts them", [&](z64f x, z64f y) { return isMark(x, y) || std::hypot(x - 47, y - 47) < 12; }},
         {"1 marks were left out",
          [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : std::hypot(x - 200, y - 245) < 40; }},
     };
@@ -205,14 +208,18 @@ TEST_F(ImageMarksTest, FindsMarksOfScansInMillimetres) {
     }
 }
 
-// The window of their gradients is 7 pixels wide.
+// The window of their gradients is 7 pixels wide. The sides of a corner may be as near.
 TEST_F(ImageMarksTest, SaysWhenOutlinesMayRunIntoEachOther) {
     Job contours;
     ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
     RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
-    for (const z64f gap : {4., 10., 20.}) {
-        const auto image = imageOf({{100, 100, 15}, {130 + gap, 100, 15}, {300, 200, 15}});
-        const Map<z8u> pixels = mapOf<z8u>(image.get());
+    const auto square = ImageScene{.rows = 300, .columns = 420, .noise = 2}.render([](z64f x, z64f y) {
+        const z64f u = 0.98 * (x - 200) + 0.2 * (y - 150), v = 0.98 * (y - 150) - 0.2 * (x - 200);
+        return std::max(std::abs(u), std::abs(v)) < 60 ? 200.0 : 40.0;
+    });
+    for (const z64f gap : {4., 10., 20., HUGE_VAL}) {
+        const auto discs = imageOf({{100, 100, 15}, {130 + std::min(gap, 99.), 100, 15}, {300, 200, 15}});
+        const Map<z8u> pixels = mapOf<z8u>((gap < HUGE_VAL ? discs : square).get());
         RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(contours), pixels.data,
                                                    z32u(pixels.columns), z32u(pixels.rows),
                                                    zPixelFormat_Grey8, 0, 0, 0, 0);
