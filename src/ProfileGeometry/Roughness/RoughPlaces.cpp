@@ -124,7 +124,7 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
         TRY(findExcess(
             places, [](const Place& place) { return place.height(); }, height));
         const z64f pixels = z64f(part.width() * part.height()) / z64f(rows * columns) * z64f(size * size);
-        const z64f chance = std::sqrt(cutOff.x * cutOff.y / pixels); // more in small places
+        const z64f chance = std::sqrt(std::max(cutOff.x * cutOff.y / pixels, 1.0)); // more in small places
         if (std::abs(mean) > chance * leastMean && std::abs(mean) > std::abs(found.mean)) found.mean = mean;
         if (height > chance * leastHeight) found.height = std::max(found.height, height);
     }
