@@ -10,7 +10,7 @@ struct Place {
     z64f pixels = 0;         // measured or not
     z64f count = 0, sum = 0; // of what was measured, and of how far it lies from the mean line
     z32f highest = 0, lowest = 0;
-    z32s quarter = 0; // of the area, in which it lies
+    z64f x = 0, y = 0; // of its middle, from 0 to 1 across the area
 
     z64f mean() const { return sum / count; }
     z64f height() const { return z64f(highest) - lowest; }
@@ -38,24 +38,40 @@ Place measurePlace(const Map<z32f>& heights, const Map<z16s>& marks, const MapRe
     return place;
 }
 
+// Valleys that lie all over an area are texture, such as pores.
+class Spread {
+public:
+    void add(const Place& place, z64f weight) {
+        sum_ += weight;
+        x_ += weight * place.x, xx_ += weight * place.x * place.x;
+        y_ += weight * place.y, yy_ += weight * place.y * place.y;
+    }
+    bool isEverywhere() const {
+        constexpr z64f least = 0.055; // a share of the area's length, squared: 1 / 12 when they lie evenly
+        return sum_ > 0 && std::min(variance(x_, xx_), variance(y_, yy_)) > least;
+    }
+
+private:
+    z64f variance(z64f sum, z64f squares) const { return squares / sum_ - sum * sum / sum_ / sum_; }
+
+    z64f sum_ = 0, x_ = 0, y_ = 0, xx_ = 0, yy_ = 0;
+};
+
 // How much less the value of all places is without those where it is larger or smaller than chance makes it,
 // which the other half of the places tells. Negative when it is more.
 template <class Value> zResult findExcess(const Buffer<Place>& places, Value&& valueOf, z64f& excess) {
-    constexpr z64f deviations = 2.5 * deviationFromMedian, mostInOne = 0.5;
+    constexpr z64f deviations = 2.5 * deviationFromMedian;
     Buffer<z64f> values;
     for (const Place& place : places) TRY(values.append(valueOf(place)));
     std::sort(values.begin(), values.end());
     const z64f usual = values[values.size() / 2];
     const z64f least = usual - deviations * (values[values.size() * 3 / 4] - usual),
                most = usual + deviations * (usual - values[values.size() / 4]);
-    // Valleys in several quarters are texture, such as pores.
-    z64f valleys[4] = {}, sum = 0;
+    Spread valleys;
     for (const Place& place : places)
-        if (valueOf(place) > most && place.isValley()) {
-            valleys[place.quarter] += place.count * (valueOf(place) - usual);
-            sum += place.count * (valueOf(place) - usual);
-        }
-    const bool areEverywhere = *std::max_element(valleys, valleys + 4) < mostInOne * sum;
+        if (valueOf(place) > most && place.isValley())
+            valleys.add(place, place.count * (valueOf(place) - usual));
+    const bool areEverywhere = valleys.isEverywhere();
     Place all, others;
     for (const Place& place : places) {
         const bool isTexture = valueOf(place) <= most || (areEverywhere && place.isValley());
@@ -88,7 +104,8 @@ public:
         joined.clear();
         for (z64s top = 0; top < rows_; top += count)
             for (z64s left = 0; left < columns_; left += count) {
-                Place place = {.quarter = z32s(2 * (2 * top / rows_) + 2 * left / columns_)};
+                Place place = {.x = (z64f(left) + z64f(count) / 2) / z64f(columns_),
+                               .y = (z64f(top) + z64f(count) / 2) / z64f(rows_)};
                 for (z64s row = top; row < top + count; ++row)
                     for (z64s column = left; column < left + count; ++column)
                         place.add(places_[row * columns_ + column]);
