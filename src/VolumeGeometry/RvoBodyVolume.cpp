@@ -49,6 +49,9 @@ struct BodySums {
     }
 };
 
+// A sheet closes nothing in: its lid is as large as itself.
+constexpr z64f largestLid = 0.95;
+
 struct Slice {
     z64f low = -HUGE_VAL, high = HUGE_VAL;
 
@@ -111,6 +114,7 @@ public:
         BeyondLids lids;
         TRY(lids.setUp(points_, {facets_.data(), facets_.size()}, firstLid_, slice.low, slice.high));
         TRY(lids.find(beyond_));
+        TRY(dropSheets());
         TRY(facets_.resize(firstLid_));
         return find(mesh->JobQueue);
     }
@@ -160,6 +164,25 @@ private:
                 TRY(facets_.append({middle, corners[i], corners[(i + 1) % border.count]}));
         }
         points_ = {closedPoints_.data(), closedPoints_.size()};
+        return 1;
+    }
+    // Beside bodies they are tables, or floors that show through holes: their own lids tell nothing.
+    zResult dropSheets() {
+        MeshParts parts;
+        Buffer<z64f> surplus; // by the part's root
+        TRY(parts.setUp(z32s(points_.count)));
+        TRY(surplus.allocate(points_.count));
+        for (const RvoBcdFacet& f : facets_)
+            if (isValid(f, z32s(points_.count))) parts.join(f);
+        for (z64s i = 0; i < facets_.size(); ++i) {
+            const RvoBcdFacet& f = facets_[i];
+            if (!isValid(f, z32s(points_.count))) continue;
+            const z64f area = lengthOf(cross(at(f.b) - at(f.a), at(f.c) - at(f.a)));
+            surplus[parts.rootOf(f.a)] += i < firstLid_ ? largestLid * area : -area;
+        }
+        if (std::ranges::none_of(surplus, [](z64f area) { return area > 0; })) return 1;
+        for (RvoBcdFacet& f : facets_)
+            if (isValid(f, z32s(points_.count)) && !(surplus[parts.rootOf(f.a)] > 0)) f = {};
         return 1;
     }
     zPoint3d64f middleOf(const MeshBorder& border) const {
@@ -344,8 +367,9 @@ struct MeasuredVolume {
         spread += std::abs(missing);
         lids += lid.area;
     }
-    // A sheet closes nothing in: its lid is as large as itself.
-    bool isBody() const { return (spread == 0 || spread < 0.75 * std::abs(volume)) && lids <= 0.95 * area; }
+    bool isBody() const {
+        return (spread == 0 || spread < 0.75 * std::abs(volume)) && lids <= largestLid * area;
+    }
     z64f uncertainty() const {
         constexpr z64f reserve = 1.25; // surfaces don't go on exactly as they come up to a hole
         return std::max(spread, reserve * (beyond.volume + std::abs(beyond.gaps)));
