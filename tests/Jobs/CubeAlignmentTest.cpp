@@ -454,6 +454,22 @@ TEST(CubeAlignment, FindsHowSensorsStandThatSeeNoInclinedEnds) {
         }
 }
 
+// From the side, faces that slope along the way are slivers, and yet all that tells where the sensor stands.
+TEST(CubeAlignment, KeepsSteepFacesThatItFound) {
+    Calibration calibration;
+    calibration.run(plate, 0, unspoilt, 1, true, [](SimulatedScan& scan) {
+        scan.sensors.clear();
+        for (const z64f angle : {20, -20, -97}) {
+            scan.sensors.push_back(sensorAt(angle, {.A = 0.9, .B = -1, .C = 1.2}));
+            SimulatedSensor& sensor = scan.sensors.back();
+            sensor.pitch.x /= 2, sensor.pitch.y /= 2;
+            sensor.columns *= 2, sensor.rows *= 2;
+        }
+    });
+    EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+    EXPECT_LT(errorOf(calibration.job, plate.size), 0.005);
+}
+
 TEST(CubeAlignment, RefusesPlatesWithoutThickness) {
     for (const z64f thickness : {0., -10., 1e9, std::nan("")}) {
         SCOPED_TRACE(thickness);
