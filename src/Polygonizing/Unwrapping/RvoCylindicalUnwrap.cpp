@@ -172,12 +172,31 @@ private:
     }
     // Those beside their places bend the part, which nothing else shows.
     zResult compareSensors() {
-        constexpr z64f widestGap = 0.03, farthest = 5; // mm
+        constexpr z64f widestGap = 0.03, mostMendable = 0.012, farthest = 5; // mm
         if (!isPlaced_ || part_.map.sensorCount < 2) return 1;
-        SensorTuning neighbours = {.tolerance = farthest, .parts = 4};
+        SensorTuning neighbours = {.tolerance = farthest};
         if (mode_ == Cylinder) neighbours.highest = CylinderForm::foreign * cylinder_.radius;
         TRY(neighbours.run(part_, 0));
-        return neighbours.widestGap > widestGap ? tellOfGap(params_, neighbours.widestGap) : 1;
+        if (neighbours.widestGap > widestGap || neighbours.mendable > mostMendable)
+            return tellOfGap(params_, std::max(neighbours.widestGap, neighbours.mendable));
+        return neighbours.isDetermined || mode_ != Cylinder ? 1 : doubtRoundness();
+    }
+    zResult doubtRoundness() {
+        constexpr z64f round = 0.02; // mm
+        constexpr z64s step = 5;     // columns: some tell enough
+        Buffer<z64f> deviations;
+        for (z64s row = cylinder_.firstRow; row < cylinder_.firstRow + cylinder_.rowCount; ++row)
+            for (z64s column = 0; column < part_.map.columnCount; column += step)
+                if (const z64f radius = part_.radiiOf(row)[column]; radius > 0)
+                    TRY(deviations.append(std::abs(radius - cylinder_.radius)));
+        if (deviations.size() == 0) return 1;
+        z64f* const middle = deviations.begin() + deviations.size() / 2;
+        std::nth_element(deviations.begin(), middle, deviations.end());
+        if (*middle < round) return 1;
+        return RvoGlobalParams_SetErrorMessage(
+            params_, RvoMessageKind_Warning,
+            "The part isn't round, or sensors stand beside their places and its radius is wrong: they see no "
+            "place together that would tell.");
     }
     // Sensors beside their places see another radius together than each by itself. How they bend what they
     // see matters more once they are calibrated.
