@@ -374,6 +374,16 @@ zResult readSystem(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
 
 }
 
+// Jobs that don't move the stage store sensors without it. The job that does goes on with the one it has.
+static zResult keepStage(RvoSensorConfig* config, const zXml* xml, zXmlItem* item) {
+    if (config->block.UseX1X2Y_Axse || zXml_Child(xml, item, "X1X2Y_Axes")) return 1;
+    config->block.UseX1X2Y_Axse = 1;
+    if (!config->GlobalParams) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        config->GlobalParams, RvoMessageKind_Warning,
+        "The file holds sensors, but no stage: its axes stay as they were, and may need an alignment.");
+}
+
 // A file with an unreadable number changes nothing.
 zResult RvoSensorConfig_ReadXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
     CHECK(config);
@@ -384,7 +394,9 @@ zResult RvoSensorConfig_ReadXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem
     Owned<RvoGlobalParams> paramsBefore;
     TRY(RvoSensorConfig_Clone(config, before.out()));
     if (params) TRY(RvoGlobalParams_Clone(params, paramsBefore.out()));
+    const bool movesStage = config->block.UseX1X2Y_Axse;
     const zResult status = readSystem(config, xml, item);
+    if (status == 1 && movesStage) return keepStage(config, xml, item);
     if (status != zFailure_BadFormat) return status;
     if (params) TRY(RvoGlobalParams_Assign(params, paramsBefore));
     TRY(RvoSensorConfig_Assign(config, before));

@@ -351,6 +351,10 @@ TEST_F(ConfigFileTest, StagesKeepTheirGeometryInFilesOfOtherJobs) {
     System other;
     ASSERT_EQ(RvoSensorConfig_StoreXmlFile(other.config, path.c_str()), 1);
     EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(other.params)).find("c.xml."), std::string::npos);
+    ASSERT_EQ(readElements(a, "<Input><UseX1X2Y_Axes>0</UseX1X2Y_Axes></Input>"), 1);
+    EXPECT_EQ(RvoSensorConfig_UseX1X2Y_Axse(a.config), 1);
+    EXPECT_EQ(RvoSensorConfig_X1X2Y_AxseTargetR(a.config, 0), 210);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(a.params)).find("no stage"), std::string::npos);
 }
 
 TEST_F(ConfigFileTest, GlobalCountsStayWhenAFileHasTheSameOnes) {
