@@ -305,3 +305,15 @@ zResult MeshBorders::orientFacets(Buffer<z32s>& turned, bool& hasChanged) {
     hasChanged = isTwisted_ || !turned.empty();
     return 1;
 }
+
+zResult orientFacets(RvoGeomBcd* mesh) {
+    MeshBorders borders;
+    Buffer<z32s> turned;
+    bool hasChanged = false;
+    TRY(borders.find(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh)));
+    TRY(borders.orientFacets(turned, hasChanged));
+    const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh->TextureFacet.get());
+    for (const z32s facet : turned)
+        if (facet < texture.count) std::swap(texture[facet].b, texture[facet].c);
+    return 1;
+}

@@ -95,3 +95,6 @@ private:
     Buffer<Corner> corners_;
     Buffer<z32s> places_; // of open edges: the corner that they lead to
 };
+
+// As MeshBorders does, with the facets of the texture. Some programs write a few facets the wrong way round.
+zResult orientFacets(RvoGeomBcd* mesh);

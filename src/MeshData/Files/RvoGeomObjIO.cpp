@@ -6,6 +6,7 @@
 #include "MeshData/Files/RvoGeomObjIO.h"
 
 #include "MeshData/EqualVertices.x.h"
+#include "MeshData/MeshBorders.x.h"
 #include "MeshData/PolygonCut.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvOGeomBcdRefine.h"
@@ -86,6 +87,7 @@ public:
         if (!isClosedSurface(facetsOf(mesh_)))
             TRY(joinEqualVertices(verticesOf(mesh_), facetsOf(mesh_), isJoined));
         if (isJoined) TRY(RvoGeomBcd_Cleanup(mesh_));
+        if (!isClosedSurface(facetsOf(mesh_))) TRY(orientFacets(mesh_));
         TRY(RvoGeomBcd_DeleteVertexNormal(mesh_));
         TRY(RvoGeomBcd_UpdateNormal(mesh_));
         scaleTextureUV();
