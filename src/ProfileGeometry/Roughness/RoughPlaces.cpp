@@ -38,7 +38,7 @@ Place measurePlace(const Map<z32f>& heights, const Map<z16s>& marks, const MapRe
     return place;
 }
 
-// Valleys that lie all over an area are texture, such as pores.
+// Valleys that lie all over an area are texture, such as pores, and so is what is smooth between them.
 class Spread {
 public:
     void add(const Place& place, z64f weight) {
@@ -67,16 +67,19 @@ template <class Value> zResult findExcess(const Buffer<Place>& places, Value&& v
     const z64f usual = values[values.size() / 2];
     const z64f least = usual - deviations * (values[values.size() * 3 / 4] - usual),
                most = usual + deviations * (usual - values[values.size() / 4]);
-    Spread valleys;
-    for (const Place& place : places)
-        if (valueOf(place) > most && place.isValley())
-            valleys.add(place, place.count * (valueOf(place) - usual));
-    const bool areEverywhere = valleys.isEverywhere();
+    Spread valleys, smooth;
+    for (const Place& place : places) {
+        const z64f value = valueOf(place);
+        if (value > most && place.isValley()) valleys.add(place, place.count * (value - usual));
+        if (value < least) smooth.add(place, place.count * (usual - value));
+    }
+    const bool areValleysTexture = valleys.isEverywhere(), isSmoothTexture = smooth.isEverywhere();
     Place all, others;
     for (const Place& place : places) {
-        const bool isTexture = valueOf(place) <= most || (areEverywhere && place.isValley());
+        const z64f value = valueOf(place);
         all.add(place);
-        if (valueOf(place) >= least && isTexture) others.add(place);
+        if (value > most ? areValleysTexture && place.isValley() : value >= least || isSmoothTexture)
+            others.add(place);
     }
     excess = valueOf(all) > 0 ? 1 - valueOf(others) / valueOf(all) : 0;
     return 1;

@@ -315,21 +315,38 @@ TEST(RoughnessItem, BearsGaps) {
 TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     constexpr z64s side = 400;
     const RandomSurface random(side, side, 3, 5);
+    const auto poreIn = [](z64f x, z64f y, z64f cell) { // one in each
+        const z64s column = z64s(x / cell), row = z64s(y / cell);
+        const z64f toX = x / cell - z64f(column) - 0.2 - 0.6 * randomAt(1, z64u(row * 9 + column)),
+                   toY = y / cell - z64f(row) - 0.2 - 0.6 * randomAt(2, z64u(row * 9 + column));
+        return 7 * std::max(0.0, 1 - (toX * toX + toY * toY) * cell * cell / 0.0001);
+    };
     const struct {
         const char* name;
-        std::function<z64f(z64f x, z64f y)> factor; // of the texture
+        std::function<z64f(z64f x, z64f y, z64f texture)> height; // um
         bool isAlike;
-    } areas[] = {
-        {"alike", [](z64f, z64f) { return 1; }, true},
-        {"a burnt strip", [](z64f x, z64f) { return x > 0.3 ? 2.2 : 1; }, false},
-        {"a polished strip", [](z64f, z64f y) { return y > 0.3 ? 0.2 : 1; }, false},
-        {"a rusty spot", [](z64f x, z64f y) { return std::hypot(x - 0.1, y - 0.3) < 0.08 ? 3 : 1; }, false}};
-    z64f alike = 0;
-    for (const auto& [name, factor, isAlike] : areas) {
+    } areas[] = {{"alike", [](z64f, z64f, z64f texture) { return texture; }, true},
+                 {"pores", [&](z64f x, z64f y, z64f texture) { return texture - poreIn(x, y, 0.08); }, true},
+                 {"pores in a corner",
+                  [&](z64f x, z64f y, z64f texture) {
+                      return texture - (x < 0.15 && y < 0.15 ? poreIn(x, y, 0.03) : 0);
+                  },
+                  false},
+                 {"a burnt strip",
+                  [](z64f x, z64f, z64f texture) { return x > 0.3 ? 2.2 * texture : texture; }, false},
+                 {"a polished strip",
+                  [](z64f, z64f y, z64f texture) { return y > 0.3 ? 0.2 * texture : texture; }, false},
+                 {"a rusty spot",
+                  [](z64f x, z64f y, z64f texture) {
+                      return std::hypot(x - 0.1, y - 0.3) < 0.08 ? 3 * texture : texture;
+                  },
+                  false}};
+    z64f alike = 0; // the first one's
+    for (const auto& [name, height, isAlike] : areas) {
         SCOPED_TRACE(name);
         RoughScene scene;
         scene.make(side, side, [&](z64f x, z64f y) {
-            return 0.001 * factor(x, y) * random.at(std::lround(y * 1000), std::lround(x * 1000));
+            return 0.001 * height(x, y, random.at(std::lround(y * 1000), std::lround(x * 1000)));
         });
         RvoElementItem* const area = scene.addArea();
         removeFormAndWaves(area, 0.05);
@@ -337,11 +354,9 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
         measure(area);
         const z64f mean = areaValue(area, RvoFeatureType_ArealRoughness);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-        if (isAlike) {
-            alike = mean;
-            EXPECT_EQ(message, "");
-            continue;
-        }
+        if (alike == 0) alike = mean;
+        EXPECT_EQ(message.empty(), isAlike) << message;
+        if (isAlike) continue;
         const z64u share = message.find("Sa is ");
         ASSERT_NE(share, message.npos) << message;
         const z64f sign = message.find("more") == message.npos ? -1 : 1;
