@@ -54,10 +54,11 @@ struct Piece { // of a row of the cloud
 
     z64s first = 0, count = 0;
     z16s minX = 32767, maxX = noHeight, minY = 32767, maxY = noHeight;
-    z64u strays[mostPoints / 64] = {}; // a bit for each point
+    z64u strays[2] = {}; // a bit for each point
 
     bool isEmpty() const { return minX > maxX; }
     void addStray(z64s point) { strays[(point - first) / 64] |= z64u(1) << (point - first) % 64; }
+    bool hasStrays() const { return (strays[0] | strays[1]) != 0; }
     bool isStray(z64s point) const { return strays[(point - first) / 64] >> (point - first) % 64 & 1; }
 };
 
@@ -549,8 +550,10 @@ private:
             if (box.isEmpty() || box.bottom + kernels_.reachY < begin || box.top - kernels_.reachY >= end)
                 continue;
             const Piece& piece = cloud_.pieces[i];
+            const bool hasStrays = piece.hasStrays();
             for (z64s p = piece.first; p < piece.first + piece.count; ++p)
-                if (!piece.isStray(p) && placer.place(cloud_.points[p], sample)) work(sample, p);
+                if (!(hasStrays && piece.isStray(p)) && placer.place(cloud_.points[p], sample))
+                    work(sample, p);
         }
     }
     void findGaps(z64s y, Buffer<Weight>& column, Weight* least) const;

@@ -180,17 +180,32 @@ struct SensorPoints {
     }
     // Calls visit(index) for the strays of a row, as forEach does for all points.
     template <class Visit> void forEachStray(z64s row, z64s begin, z64s end, Visit&& visit) const {
+        constexpr z64s blockSize = 64;
         const z64s first = (firstRow + row) * stride + firstColumn;
+        const auto judge = [&](z64s column) {
+            const zPoint3d32s point = pointAt(row, column);
+            if (isValid(point) && isStray(row, first + column, point)) visit(first + column);
+        };
         const auto visitFor = [&](auto&& heightAt) {
-            const auto isNear = [&](z64s a, z64s b) {
-                return std::abs(heightAt(a) - heightAt(b)) <= steepest;
-            };
-            for (z64s i = begin; i < end; ++i) {
-                const z64s index = first + i;
-                if (i > 0 && i < columns - 1 && isNear(index, index - 1) && isNear(index, index + 1))
-                    continue; // most points
-                const zPoint3d32s point = pointAt(row, i);
-                if (isValid(point) && isStray(row, index, point)) visit(index);
+            for (z64s x = begin; x < end;) {
+                if (x == 0 || x == columns - 1) {
+                    judge(x++);
+                    continue;
+                }
+                // Most points have near ones on both sides: all of a block at once, vectorised.
+                const z64s blockEnd = std::min({x + blockSize, end, columns - 1});
+                decltype(heightAt(0)) around[blockSize + 2];
+                for (z64s i = 0; i < blockEnd - x + 2; ++i) around[i] = heightAt(first + x - 1 + i);
+                z8u isLonely[blockSize];
+                z8u isAny = 0;
+                for (z64s i = 0; i < blockEnd - x; ++i) {
+                    isLonely[i] = (std::abs(around[i + 1] - around[i]) > steepest) |
+                                  (std::abs(around[i + 1] - around[i + 2]) > steepest);
+                    isAny |= isLonely[i];
+                }
+                for (z64s i = 0; isAny && i < blockEnd - x; ++i)
+                    if (isLonely[i]) judge(x + i);
+                x = blockEnd;
             }
         };
         if (points) return visitFor([&](z64s i) { return z32s(points[i].z); });

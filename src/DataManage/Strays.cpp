@@ -12,16 +12,22 @@ zResult replaceStrays(RvoJobQueue* queue, SensorPoints& points, const Map<z16s>&
     points.rows = values.rows;
     points.scale = scale;
     points.setSteepest(scale);
-    Buffer<z8u> isStray, hasStrays; // the pixels, and the rows
-    TRY(isStray.allocate(values.count()));
-    TRY(hasStrays.allocate(values.rows));
-    TRY(runInBands(queue, values.rows, [&](z64s y) {
-        points.forEachStray(y, 0, points.columns, [&](z64s i) { isStray[i] = hasStrays[y] = 1; });
+    constexpr z64s bands = 64;
+    Buffer<z64s> strays[bands];
+    TRY(runInBands(queue, bands, [&](z64s begin, z64s end) -> zResult {
+        for (z64s band = begin; band < end; ++band)
+            for (z64s y = band * values.rows / bands; y < (band + 1) * values.rows / bands; ++y) {
+                zResult status = 1;
+                points.forEachStray(y, 0, points.columns, [&](z64s i) {
+                    if (status == 1) status = strays[band].append(i);
+                });
+                TRY(status);
+            }
+        return 1;
     }));
-    return runInBands(queue, values.rows, [&](z64s y) {
-        for (z64s i = y * values.columns; hasStrays[y] && i < (y + 1) * values.columns; ++i)
-            values.data[i] = isStray[i] ? missing : values.data[i];
-    });
+    for (const Buffer<z64s>& found : strays)
+        for (const z64s i : found) values.data[i] = missing;
+    return 1;
 }
 
 }

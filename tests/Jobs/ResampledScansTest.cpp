@@ -160,16 +160,19 @@ void checkMotion(MadeJob& job) {
     EXPECT_NEAR(std::abs(job.value("Rotation Angle")), 0.5, 0.08);
 }
 
+const JobTruth slopeUnderRobot = {
+    "Slope under a robot", RvoCommand_RobotInspection, moveRobot,
+    [](MadeJob& job) {
+        const zPoint3d64f view = positionOf(RvoElementItem_Coordinate(job.item(RvoItemType_Transform)));
+        job.expectMap(
+            RvoSurfaceOutputType_Transformed,
+            [=](z64f x, z64f y) { return slope(x + view.x - 100, y + view.y - 50) - view.z; }, 0.003, 0.02,
+            0.5);
+    },
+    [](MadeJob& job, SimulatedScan& scan) { scan.feed(job, true); }};
+
 const bool added = add({
-    {"Slope under a robot", RvoCommand_RobotInspection, moveRobot,
-     [](MadeJob& job) {
-         const zPoint3d64f view = positionOf(RvoElementItem_Coordinate(job.item(RvoItemType_Transform)));
-         job.expectMap(
-             RvoSurfaceOutputType_Transformed,
-             [=](z64f x, z64f y) { return slope(x + view.x - 100, y + view.y - 50) - view.z; }, 0.003, 0.02,
-             0.5);
-     },
-     [](MadeJob& job, SimulatedScan& scan) { scan.feed(job, true); }},
+    slopeUnderRobot,
     {"Mesh under a robot", RvoCommand_RobotInspection,
      [](MadeJob& job, SimulatedScan& scan) {
          moveRobot(job, scan);
@@ -279,6 +282,23 @@ TEST(ResampledScansTest, ARobotsMapEndsWhereThePartDoes) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
     EXPECT_NE(job.message().find("is switched off"), std::string::npos) << job.message();
+}
+
+TEST(ResampledScansTest, ARobotsMapShowsNoReflections) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_RobotInspection), 1);
+    moveRobot(job, scan);
+    scan.spoil = [](const SimulatedSensor&, std::vector<z64f>& heights) { // single ones and pairs
+        for (z64u i = 300; i + 1 < heights.size(); i += 331) {
+            heights[i] += 4;
+            if (i % 2) heights[i + 1] += 4.5;
+        }
+    };
+    job.start();
+    scan.feed(job, true);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    slopeUnderRobot.check(job);
 }
 
 // What was found on the board stands in the settings that the user sees, and in the sensors.
