@@ -193,6 +193,9 @@ struct TopView {
     z64s columns = 0, rows = 0;
     zPoint3d64f scale = {};
     z64s middle = 0; // of the heights
+
+    // Sensors may count heights in other steps.
+    z64f stepsOf(const RvoSurfaceDataFrame& frame) const { return frame.Scale.z / scale.z; }
 };
 
 bool hasMaps(const RvoSurfaceDataFrame& frame) {
@@ -201,7 +204,15 @@ bool hasMaps(const RvoSurfaceDataFrame& frame) {
 }
 
 zResult measureTopView(RVOElementSurfaceData* surface, z32s sensors, TopView& view) {
-    z64s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min();
+    for (z32s s = 0; s < sensors; ++s) {
+        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
+        if (!hasMaps(frame)) continue;
+        const auto heights = mapOf<z32s>(frame.HeightMap);
+        view.columns = std::max(view.columns, heights.columns);
+        view.rows = std::max(view.rows, heights.rows);
+        view.scale = frame.Scale;
+    }
+    z64s lowest = std::numeric_limits<z64s>::max(), highest = std::numeric_limits<z64s>::min();
     for (z32s s = 0; s < sensors; ++s) {
         surface->SensorIndex = s;
         const RvoSurfaceDataFrame& frame = surface->frame();
@@ -209,11 +220,9 @@ zResult measureTopView(RVOElementSurfaceData* surface, z32s sensors, TopView& vi
         const auto heights = mapOf<z32s>(frame.HeightMap);
         HeightRange range;
         TRY(findHeightRange(surface, {0, 0, heights.columns, heights.rows}, range));
-        lowest = std::min<z64s>(lowest, range.lowest);
-        highest = std::max<z64s>(highest, range.highest);
-        view.columns = std::max(view.columns, heights.columns);
-        view.rows = std::max(view.rows, heights.rows);
-        view.scale = frame.Scale;
+        if (range.lowest > range.highest) continue;
+        lowest = std::min(lowest, z64s(std::round(range.lowest * view.stepsOf(frame))));
+        highest = std::max(highest, z64s(std::round(range.highest * view.stepsOf(frame))));
     }
     view.middle = lowest > highest ? 0 : (lowest + highest) / 2;
     return 1;
@@ -228,11 +237,13 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
     const auto mask = mapOf<z16s>(frame.MaskMap);
     const auto grey = mapOf<z8u>(frame.IntensityMap);
     const z64s left = (output.columns - heights.columns) / 2, top = (output.rows - heights.rows) / 2;
+    const z64f steps = view.stepsOf(frame);
     return runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
             for (z64s x = 0; x < heights.columns; ++x) {
                 if (mask.at(y, x) < 1) continue;
-                const z16s height = outputHeight(heights.at(y, x) - view.middle);
+                const z32s own = heights.at(y, x), inSteps = steps == 1 ? own : roundInt32(own * steps);
+                const z16s height = outputHeight(inSteps - view.middle);
                 if (height <= output.at(y + top, x + left)) continue;
                 output.at(y + top, x + left) = height;
                 if (texture && grey) texture.at(y + top, x + left) = grey.at(y, x);
@@ -264,6 +275,7 @@ zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
             surface->SensorIndex = s;
             TRY(addToTopView(surface, view, mapOf<z16s>(map), mapOf<z8u>(intensity)));
         }
+        TRY(leaveOutStrays(surface->JobQueue, mapOf<z16s>(map), view.scale));
         TRY(giveOutput(surface, i, map, intensity, view.scale, offset));
         TRY(RVOElementSurfaceData_SetOutputTransformed(surface, 1, i));
     }

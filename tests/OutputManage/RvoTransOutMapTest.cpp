@@ -278,6 +278,18 @@ TEST_F(TransOutMapTest, SameBytesForAnyNumberOfWorkers) {
     }
 }
 
+TEST_F(TransOutMapTest, TopViewOfSensorsWithOtherHeightSteps) {
+    useSensors(2);
+    fillFrame(7, 5, [](z32s x, z32s y) { return 100 * x + 10 * y; });
+    surface->frame().Scale.z = 2 * scale.z;
+    surface->SensorIndex = 1;
+    fillFrame(3, 3, [](z32s, z32s) { return 900; });
+    surface->frame().Scale.z = scale.z;
+    ASSERT_EQ(RvoTransOutMap_TopViewRun(tool, item), 1);
+    EXPECT_NEAR(output().at(4, 6) * slot().Scale.z + slot().Offset.z, 640 * 2 * scale.z, scale.z);
+    EXPECT_NEAR(output().at(2, 2) * slot().Scale.z + slot().Offset.z, 900 * scale.z, scale.z);
+}
+
 TEST_F(TransOutMapTest, TopViewOfAllSensors) {
     useSensors(2);
     surface->IntensityOutputMode = 1;
