@@ -220,26 +220,32 @@ struct SeenPart {
 
 private:
     // A rounded edge begins level, or its region begins further down, and it ends steep. A face that is bowed
-    // by 4 % of its width slopes to both sides, and one that leans is hardly bent.
+    // by 4 % of its width slopes to both sides, and one that leans is hardly bent. Where the rounding begins
+    // beside a piece of the face, that end alone is bent.
     bool isRoundedAlong(const PlaneRun& run, const PlaneSearch& plane, zPoint64f way) const {
         constexpr z64f most = 1.7;                      // deviations are 0.3 of a bow's height
         constexpr z64f least = 0.1, always = 0.35;      // changes of the slope
         constexpr z64f flattest = 0.15, steepest = 1.5; // slopes halfway, of that change
+        constexpr z64f leastAtEnd = 0.05, unlike = 0.5; // a change; how the bends of the ends differ
         const Map<z32s> heights = mapOf<z32s>(run.heightMap);
         const FittedPlane& face = plane.fitter->plane;
-        z64f squares = 0, fourths = 0, offs = 0, products = 0;
+        z64f squares = 0, fourths = 0, sixths = 0, offs = 0, tilts = 0, products = 0, cubes = 0;
         forEach(run, plane, [&](z64s x, z64s y, bool isPlane) {
             if (!isPlane) return;
             const z64f place =
                            (z64f(x) * run.scale.x - meanX) * way.x + (z64f(y) * run.scale.y - meanY) * way.y,
                        square = place * place, off = heights.at(y, x) - face.at(z64f(x), z64f(y));
             squares += square, fourths += square * square, offs += off, products += off * square;
+            sixths += square * square * square, tilts += off * place, cubes += off * square * place;
         });
         const z64f spread = fourths - squares * squares / sums.count, variance = squares / sums.count;
         const z64f bend = spread > 0 ? std::abs(products - offs * squares / sums.count) / spread : 0;
         if (3 * variance * bend < most * plane.fitter->deviation) return false;
         const z64f change = 2 * bend * run.scale.z * std::sqrt(12 * variance),
                    middle = std::abs(slope.x * way.x + slope.y * way.y);
+        const z64f cubicSpread = sixths - fourths * fourths / squares,
+                   turn = cubicSpread > 0 ? std::abs(cubes - tilts * fourths / squares) / cubicSpread : 0;
+        if (change > leastAtEnd && turn * std::sqrt(3 * variance) > unlike * bend) return true;
         return change > always ||
                (change > least && middle > flattest * change && middle < steepest * change);
     }

@@ -241,6 +241,26 @@ TEST(PlaneStepJob, TakesNoRoundedEdgeForAFace) {
         }
 }
 
+// Beside a narrow piece of the face, the plane would lean towards the rounding.
+TEST(PlaneStepJob, TakesNoRoundingIntoANarrowFace) {
+    for (const z64f face : {0.9, 1.5, 1.7, 1.9, 4.0})
+        for (const z64f radius : {1.5, 2.0}) {
+            SCOPED_TRACE(testing::Message() << face << ", " << radius);
+            MadePlaneJob job(RvoCommand_PlaneStep);
+            job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 8, 0, 8, 8);
+            job.run([=](z64f x, z64f) {
+                const z64f in = std::max(x - 4 - face, 0.0);
+                return x < 0                ? 0
+                       : in < 0.98 * radius ? 6 - radius + std::sqrt(radius * radius - in * in)
+                                            : missed;
+            });
+            if (job.value("Plane-plane Distance 1-2") != notMeasured || face > 2)
+                job.expect("Plane-plane Distance 1-2", 6, 0.05);
+            else
+                EXPECT_NE(job.message(), "");
+        }
+}
+
 // Rails that are bowed across, some on a part that leans.
 TEST(PlaneStepJob, MeasuresNarrowCrownedFaces) {
     const struct {
