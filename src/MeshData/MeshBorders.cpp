@@ -1,5 +1,6 @@
 #include "MeshData/MeshBorders.x.h"
 
+#include "MeshData/EqualVertices.x.h"
 #include "MeshData/MeshParts.x.h"
 
 #include <algorithm>
@@ -306,6 +307,17 @@ zResult MeshBorders::orientFacets(Buffer<z32s>& turned, bool& hasChanged) {
     return 1;
 }
 
+static z64f volumeOf(RvoGeomBcd* mesh) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    z64f volume = 0;
+    for (const RvoBcdFacet& f : facetsOf(mesh)) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const zPoint3d64f from = toDouble(vertices[0]), a = toDouble(vertices[f.a]) - from;
+        volume += dot(a, cross(toDouble(vertices[f.b]) - from, toDouble(vertices[f.c]) - from)) / 6;
+    }
+    return volume;
+}
+
 zResult orientFacets(RvoGeomBcd* mesh) {
     MeshBorders borders;
     Buffer<z32s> turned;
@@ -315,5 +327,11 @@ zResult orientFacets(RvoGeomBcd* mesh) {
     const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh->TextureFacet.get());
     for (const z32s facet : turned)
         if (facet < texture.count) std::swap(texture[facet].b, texture[facet].c);
+    // Where so many oppose the others, only the whole tells which are right: it can't be smaller than
+    // nothing.
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    if (10 * turned.size() < facets.count || !isClosedSurface(facets) || !(volumeOf(mesh) < 0)) return 1;
+    for (const Items<RvoBcdFacet>& all : {facets, texture})
+        for (RvoBcdFacet& f : all) std::swap(f.b, f.c);
     return 1;
 }

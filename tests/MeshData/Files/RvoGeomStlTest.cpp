@@ -161,6 +161,16 @@ TEST_F(StlTest, TheOrderOfTheCornersTellsTheOutside) {
     }
 }
 
+TEST_F(StlTest, TurnsFacetsThatOpposeTheOthers) {
+    for (const auto& [first, step] : {std::pair(0, 3), {0, 2}, {1, 2}}) {
+        const Owned<RvoGeomBcd> plate = drilledPlateMesh({60, 40, 10}, 8, 32);
+        const z64f volume = volumeInside(plate);
+        const Items<RvoBcdFacet> facets = itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(plate));
+        for (z64s i = first; i < facets.count; i += step) std::swap(facets[i].b, facets[i].c);
+        EXPECT_NEAR(volumeInside(load(store(plate, RvoStlKind_Binary))), volume, 1);
+    }
+}
+
 // Programs that write each face by itself round its corners anew: they differ by the last bit.
 TEST_F(StlTest, FacesMeetWhereTheirCornersDiffer) {
     for (const zPoint3d64f centre : {zPoint3d64f{0.377, 0.123, 5}, {1000.377, -700.123, 5}}) {
