@@ -594,9 +594,9 @@ TEST(MeshMatchingTest, TurnsRoundPartsByWhatBreaksTheirSymmetry) {
             return std::min(10.0, std::cos(turn) > 0 ? 7.5 / std::cos(turn) : 10);
         });
     };
-    const auto wheel = [](z64f edge) {
+    const auto wheel = [](z32s teeth, z64f edge) {
         Shape shape =
-            prism(14 * 4, 12, edge, [](z64f turn) { return std::sin(14 * turn + 0.7) > 0 ? 42 : 37; });
+            prism(teeth * 4, 12, edge, [=](z64f turn) { return std::sin(teeth * turn + 0.7) > 0 ? 42 : 37; });
         addBox(shape, {24, -3, 12}, {30, 3, 14}, edge);
         return shape;
     };
@@ -609,7 +609,8 @@ TEST(MeshMatchingTest, TurnsRoundPartsByWhatBreaksTheirSymmetry) {
         bool searches;
     } cases[] = {
         {"shaft", shaft(200), shaft(1.5), {1, 0, 0}, {10, 0, 0}, aboutZ(0.02) * aboutY(0.01), false},
-        {"wheel", wheel(200), wheel(3), {0, 0, 1}, {40, 0, 0}, aboutZ(2) * aboutY(0.3), true},
+        {"wheel", wheel(14, 200), wheel(14, 3), {0, 0, 1}, {40, 0, 0}, aboutZ(2) * aboutY(0.3), true},
+        {"gear", wheel(24, 200), wheel(24, 3), {0, 0, 1}, {40, 0, 0}, aboutZ(-1.3) * aboutY(0.3), true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

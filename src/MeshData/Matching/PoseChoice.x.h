@@ -5,19 +5,25 @@
 
 constexpr z64f nearMatch = 0.02; // of the template's size
 
-// The mean square of the distances from the template; far ones count alike.
-struct Misfit {
-    z64f all = 0;
-    z64f ofOthers = 0; // what lies beside the template's box adds
+// How well points lie on the template in a pose, to compare with another one. What lies on it in neither, as
+// jaws and the table do, tells nothing.
+class Misfit {
+public:
+    zResult measure(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
+                    const RvoTransform3D& moved);
+    bool isBetterThan(const Misfit& other) const;
+    bool isLike(const Misfit& other, z64f alike = 1.2) const;
 
-    // Jaws beside the part fit no pose, which would make all seem alike.
-    bool isLike(const Misfit& other, z64f alike = 1.2) const {
-        const z64f inCommon = std::min(ofOthers, other.ofOthers);
-        return std::max(all, other.all) - inCommon < alike * (std::min(all, other.all) - inCommon);
-    }
+private:
+    struct Sums {
+        z64f own = 0, others = 0;
+    };
+    Sums compare(const Misfit& other) const;
+
+    Buffer<z32f> squares_; // of each point's distance, up to `farthest_`
+    z32f farthest_ = 0;
+    z64f exact_ = 0; // models without noise differ by rounding alone
 };
-Misfit misfitOf(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
-                const RvoTransform3D& moved);
 
 zResult takeSome(const Buffer<SurfacePoint>& points, z64s most, Buffer<SurfacePoint>& some);
 

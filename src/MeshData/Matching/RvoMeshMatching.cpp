@@ -80,9 +80,10 @@ zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, Surface
         for (const SurfacePoint& p : some)
             if (isOnTemplate(reference, p, match.moved) || isOnTemplate(reference, p, moved))
                 TRY(ofPart.append(p));
-        const Misfit before = misfitOf(reference, ofPart, match.moved),
-                     after = misfitOf(reference, ofPart, moved);
-        if (!fit.isFitted || after.all > before.all || after.isLike(before, alike)) return 1;
+        Misfit before, after;
+        TRY(before.measure(reference, ofPart, match.moved));
+        TRY(after.measure(reference, ofPart, moved));
+        if (!fit.isFitted || !after.isBetterThan(before) || after.isLike(before, alike)) return 1;
         if (taken == &some) continue;
         match.moved = moved;
         match.fit = fit;
@@ -188,13 +189,14 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         if (!settings.searches || settings.rounds != 0)
             TRY(fitInBox(mesh, table, templateMesh, reference, settings, points, match));
         if (!match.isFound) return 1;
-        const Misfit misfit = settings.searches ? misfitOf(reference, points, match.moved) : Misfit();
-        const bool isFirst = !best.isFound, isBetter = isFirst || misfit.all < least.all;
+        Misfit misfit;
+        if (settings.searches) TRY(misfit.measure(reference, points, match.moved));
+        const bool isFirst = !best.isFound, isBetter = isFirst || misfit.isBetterThan(least);
         if (isFirst || isSamePose(match.moved, best.moved, points, apart * reference.size))
             match.isAmbiguous = best.isAmbiguous;
         else
             match.isAmbiguous = best.isAmbiguous = misfit.isLike(least) || (!isBetter && best.isAmbiguous);
-        if (isBetter) best = match, least = misfit;
+        if (isBetter) best = match, least = std::move(misfit);
         return 1;
     };
     for (const RvoTransform3D& pose : poses) {
