@@ -579,6 +579,29 @@ TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
             EXPECT_EQ(job.value("Uncertainty"), notMeasured);
     }
 }
+// Where things hide these ends, or pixels are missing there, they tell less of what lies far from them.
+TEST(RingOfFive, KnowsHowWellThePlatesEndsTell) {
+    for (const z64u seed : {1, 2, 3, 4}) {
+        SCOPED_TRACE(seed);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
+        arrangeRing(scan, {20, -20, 90, -90, 180});
+        scan.add(GaugePlate{});
+        scan.seed = seed;
+        scan.missing = 0.15;
+        RvoGlobalParams_SetSensorCount(job.params(), 5);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        job.start();
+        feedClouds(job, scan);
+        RvoElement_Apply(job);
+        const z64f uncertainty = job.value("Uncertainty");
+        if (uncertainty == notMeasured)
+            EXPECT_NE(job.message().find("sees too little of the plate"), std::string::npos);
+        else
+            EXPECT_LT(errorOf(job), 3 * uncertainty);
+    }
+}
 // Stickers that a neighbour sees as well tell it better.
 TEST(RingOfFive, TakesTheWayFromMarks) {
     constexpr zPoint3d64f stickers[] = {

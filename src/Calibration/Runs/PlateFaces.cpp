@@ -140,9 +140,51 @@ public:
 
     // False when they don't tell.
     bool run() {
+        z64f found[unknowns] = {};
+        solve(found, 0, 0);
+        z64s good = 0;
+        for (LineEnd& end : ends)
+            if (std::abs(missOf(end, found)) < mostMiss * pitch)
+                ++good;
+            else
+                end.weight = 0;
+        for (z64s part = 0; part < parts; ++part) {
+            z64f without[unknowns] = {};
+            solve(without, ends.size() * part / parts, ends.size() * (part + 1) / parts);
+            for (const z32s i : {0, 1, 2}) changes_[part][i] = without[i] - found[i];
+        }
+        std::tie(shift, perX, perZ) = std::tuple(found[0], found[1], found[2]);
+        return good > 0 && std::isfinite(shift + perX + perZ);
+    }
+
+    // Of the shift where the sensor sees x and z. Rows alone would let it be less than it is: things before
+    // the ends and gaps beside them are no noise. So it is also how much depends on a part of the ends.
+    z64f uncertaintyAt(z64f x, z64f z) const {
+        Fit fit;
+        for (LineEnd end : ends) {
+            end.x -= x, end.z -= z;
+            add(fit, end, 0, end.weight);
+        }
+        z64f none[unknowns], squares = 0;
+        fit.solve(none, damping);
+        for (const auto& [shift, perX, perZ] : changes_) squares += std::pow(shift + x * perX + z * perZ, 2);
+        return std::max(pitch / std::sqrt(12) * std::sqrt(fit.looseness(0) / fit.squareOf(0)),
+                        std::sqrt(squares * (parts - 1) / parts));
+    }
+
+private:
+    // The last ones: by how much each face seems longer. Its outermost points are often missing, or others
+    // lie close to its plane.
+    static constexpr z32s unknowns = 3 + mostRecords;
+    static constexpr z64f damping = 1e-9, mostMiss = 0.7; // the latter in pixels
+    static constexpr z64s parts = 12;
+    using Fit = LinearFit<unknowns>;
+
+    // Without the ends from `first` on.
+    void solve(z64f (&found)[unknowns], z64s first, z64s last) const {
         constexpr z32s rounds = 60;
         constexpr z64f step = 0.2, widest = 1.2; // pixels
-        z64f found[unknowns] = {}, next[unknowns];
+        z64f next[unknowns];
         for (z32s round = 0; round < rounds; ++round) {
             Fit fit;
             for (const z32s askew : {1, 2}) { // what nothing tells, stays
@@ -150,6 +192,7 @@ public:
                 fit.add(&askew, &one, 1, 0);
             }
             for (const LineEnd& end : ends) {
+                if (const z64s i = &end - ends.data(); i >= first && i < last) continue;
                 const z64f miss = std::abs(missOf(end, found)) / pitch;
                 const z64f weight = round == 0 ? 1
                                     : miss > (round < rounds / 2 ? widest : mostMiss)
@@ -160,34 +203,7 @@ public:
             fit.solve(next, damping);
             for (z32s i = 0; i < unknowns; ++i) found[i] += (round == 0 ? 1 : step) * (next[i] - found[i]);
         }
-        z64s good = 0;
-        for (LineEnd& end : ends)
-            if (std::abs(missOf(end, found)) < mostMiss * pitch)
-                ++good;
-            else
-                end.weight = 0;
-        std::tie(shift, perX, perZ) = std::tuple(found[0], found[1], found[2]);
-        return good > 0 && std::isfinite(shift + perX + perZ);
     }
-
-    // Of the shift where the sensor sees x and z.
-    z64f uncertaintyAt(z64f x, z64f z) const {
-        Fit fit;
-        for (LineEnd end : ends) {
-            end.x -= x, end.z -= z;
-            add(fit, end, 0, end.weight);
-        }
-        z64f none[unknowns];
-        fit.solve(none, damping);
-        return pitch / std::sqrt(12) * std::sqrt(fit.looseness(0) / fit.squareOf(0));
-    }
-
-private:
-    // The last ones: by how much each face seems longer. Its outermost points are often missing, or others
-    // lie close to its plane.
-    static constexpr z32s unknowns = 3 + mostRecords;
-    static constexpr z64f damping = 1e-9, mostMiss = 0.7; // the latter in pixels
-    using Fit = LinearFit<unknowns>;
 
     static void add(Fit& fit, const LineEnd& end, z64f value, z64f weight) {
         const z32s indexes[] = {0, 1, 2, 3 + end.record};
@@ -198,6 +214,8 @@ private:
         return end.beyond - found[3 + end.record] -
                end.sign * (found[0] + end.x * found[1] + end.z * found[2]);
     }
+
+    z64f changes_[parts][3] = {}; // of the shift, perX and perZ without each part of the ends
 };
 
 zResult addEnds(const SensorPoints& cloud, const SensorScan& scan, z32s index, const BodyFace& face,
