@@ -307,7 +307,9 @@ zResult MeshBorders::orientFacets(Buffer<z32s>& turned, bool& hasChanged) {
     return 1;
 }
 
-static z64f volumeOf(RvoGeomBcd* mesh) {
+namespace {
+
+z64f volumeOf(RvoGeomBcd* mesh) {
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     z64f volume = 0;
     for (const RvoBcdFacet& f : facetsOf(mesh)) {
@@ -316,6 +318,8 @@ static z64f volumeOf(RvoGeomBcd* mesh) {
         volume += dot(a, cross(toDouble(vertices[f.b]) - from, toDouble(vertices[f.c]) - from)) / 6;
     }
     return volume;
+}
+
 }
 
 zResult orientFacets(RvoGeomBcd* mesh) {
@@ -327,8 +331,7 @@ zResult orientFacets(RvoGeomBcd* mesh) {
     const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh->TextureFacet.get());
     for (const z32s facet : turned)
         if (facet < texture.count) std::swap(texture[facet].b, texture[facet].c);
-    // Where so many oppose the others, only the whole tells which are right: it can't be smaller than
-    // nothing.
+    // Where so many oppose the others, only the volume tells which are right.
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     if (10 * turned.size() < facets.count || !isClosedSurface(facets) || !(volumeOf(mesh) < 0)) return 1;
     for (const Items<RvoBcdFacet>& all : {facets, texture})
