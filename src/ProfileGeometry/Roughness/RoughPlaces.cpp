@@ -125,11 +125,11 @@ private:
 }
 
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
-                        const MapRegion& part, zPoint3d64f cutOff, RoughPlaces& found) {
+                        const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts) {
     constexpr z64s finest = 4;                          // in the largest places
     constexpr z64f fewest = 3;                          // of those in either direction
     constexpr z64f leastMean = 0.11, leastHeight = 0.3; // in places as large as the cut-off
-    found = {};
+    z64f ofMean = 0, ofHeight = 0;
     const z64s rows = finest * z64s(std::max(z64f(part.height()) / cutOff.y, fewest)),
                columns = finest * z64s(std::max(z64f(part.width()) / cutOff.x, fewest));
     PlaceGrid grid;
@@ -137,7 +137,7 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     Buffer<Place> places;
     for (z64s size = finest; size >= 1; size /= 2) {
         TRY(grid.join(size, places));
-        if (places.empty()) return 1;
+        if (places.empty()) break;
         z64f mean, height;
         TRY(findExcess(
             places, [](const Place& place) { return place.mean(); }, mean));
@@ -145,8 +145,11 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
             places, [](const Place& place) { return place.height(); }, height));
         const z64f pixels = z64f(part.width() * part.height()) / z64f(rows * columns) * z64f(size * size);
         const z64f chance = std::sqrt(std::max(cutOff.x * cutOff.y / pixels, 1.0)); // more in small places
-        if (std::abs(mean) > chance * leastMean && std::abs(mean) > std::abs(found.mean)) found.mean = mean;
-        if (height > chance * leastHeight) found.height = std::max(found.height, height);
+        if (std::abs(mean) > chance * leastMean && std::abs(mean) > std::abs(ofMean)) ofMean = mean;
+        if (height > chance * leastHeight) ofHeight = std::max(ofHeight, height);
     }
+    parts.excessive = ofMean != 0 ? "Sa" : "Sz";
+    parts.excess = ofMean != 0 ? ofMean : countsHeight ? ofHeight : 0;
+    parts.hasDoubts = parts.excess != 0;
     return 1;
 }

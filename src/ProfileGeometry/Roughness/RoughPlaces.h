@@ -3,14 +3,9 @@
 #pragma once
 
 #include "Filtering/MapRegion.h"
-#include "Utilities/RvoJobQueue.h"
+#include "ProfileGeometry/Roughness/SurfaceSteps.h"
 
-// How much less Sa and Sz are without such places: shares, and 0 when it may be chance. Smoother places make
-// Sa less: then it is negative.
-struct RoughPlaces {
-    z64f mean = 0, height = 0;
-};
-
-// Compares places as large as the cut-off, in pixels, and smaller ones. Heights count from their mean line.
+// Says in `parts` how much less Sa is without such places, or Sz, if that counts, too. Compares places as
+// large as the cut-off, in pixels, and smaller ones. Heights count from their mean line.
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
-                        const MapRegion& part, zPoint3d64f cutOff, RoughPlaces& places);
+                        const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts);

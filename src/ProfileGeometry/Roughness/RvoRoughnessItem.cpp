@@ -295,14 +295,9 @@ MapRegion findEvaluated(const RvoRoughnessItem* tool, RvoElementItem* area) {
 zResult findDoubts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* area, DroppedParts& parts) {
     if (tool->hasForm || !roughnessItem::removesWaviness.of(area)) return 1;
     const Map<z16s> marks = mapOf<z16s>(tool->mask);
-    RoughPlaces places;
-    TRY(findRoughPlaces(queue, {tool->rough.data(), marks.rows, marks.columns}, marks,
-                        findEvaluated(tool, area), cutOffIn(tool, area), places));
-    const bool isMean = places.mean != 0, isHeightUsed = roughnessItem::parameters.of(area) & ~0x41; // Sa, Sq
-    parts.excessive = isMean ? "Sa" : "Sz";
-    parts.excess = isMean ? places.mean : isHeightUsed ? places.height : 0;
-    parts.hasDoubts = parts.excess != 0;
-    return 1;
+    const bool countsHeight = roughnessItem::parameters.of(area) & ~0x41; // Sa and Sq
+    return findRoughPlaces(queue, {tool->rough.data(), marks.rows, marks.columns}, marks,
+                           findEvaluated(tool, area), cutOffIn(tool, area), countsHeight, parts);
 }
 
 struct Evaluation {
