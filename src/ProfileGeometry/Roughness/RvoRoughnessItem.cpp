@@ -54,9 +54,8 @@ MapRegion findWindow(RVOElementSurfaceData* surface, const RvoElementItem& regio
     return window.width() < 4 || window.height() < 4 ? MapRegion{} : window;
 }
 
-// An area that keeps its form is taken as it is, with its spikes.
-zResult cutOut(RvoRoughnessItem* tool, RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-               const MapRegion& window, bool keepsStrays) {
+zResult cutOut(RvoRoughnessItem* tool, const Map<z32s>& heights, const Map<z16s>& mask,
+               const MapRegion& window) {
     TRY(makeMap<z32s>(tool->heights, window.height(), window.width()));
     TRY(makeMap<z16s>(tool->mask, window.height(), window.width()));
     const Map<z32s> to = mapOf<z32s>(tool->heights);
@@ -66,7 +65,7 @@ zResult cutOut(RvoRoughnessItem* tool, RvoJobQueue* queue, const Map<z32s>& heig
         const z16s* const source = mask.row(window.y0 + y) + window.x0;
         for (z64s x = 0; x < to.columns; ++x) marks.at(y, x) = source[x] > 0;
     }
-    return keepsStrays ? 1 : dropStrays(queue, to, marks);
+    return 1;
 }
 
 // ---- the form
@@ -470,12 +469,17 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     if (isTooSmall(area, window, tool->scale)) return refuse(area, "is too small for its cut-off.");
     tool->offset.x += window.x0 * tool->scale.x;
     tool->offset.y += window.y0 * tool->scale.y;
-    TRY(cutOut(tool, queue, heights, mask, window, !roughnessItem::removesForm.of(area)));
+    TRY(cutOut(tool, heights, mask, window));
 
+    const Map<z16s> marks = mapOf<z16s>(tool->mask);
+    const auto countMarks = [&] { return std::count(marks.data, marks.data + marks.count(), z16s(1)); };
+    DroppedParts parts = {.all = countMarks()};
+    // An area that keeps its form is taken as it is, with its spikes.
+    if (roughnessItem::removesForm.of(area)) TRY(dropStrays(queue, mapOf<z32s>(tool->heights), marks));
     const zResult status = removeForm(tool, queue, area);
     if (status == 0) return refuse(area, "has too few heights for its form.");
     TRY(status);
-    DroppedParts parts;
+    parts.strays = parts.all - countMarks();
     const zResult rest = dropOtherParts(tool, queue, area, parts);
     if (rest == 0) return refuse(area, "has too few heights for its form.");
     TRY(rest);

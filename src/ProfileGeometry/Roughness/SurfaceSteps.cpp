@@ -282,8 +282,11 @@ void dropMarks(const Buffer<z8u>& stays, const Map<z16s>& marks) {
 
 zResult DroppedParts::warn(RvoElementItem* item) const {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    constexpr z64f fewest = 0.0005; // a few strays side by side
-    const bool isWorthAWord = z64f(dropped) > fewest * z64f(all);
+    constexpr z64f mostStrays = 0.03;                 // that sensors make: others may be pits
+    constexpr z64f fewest = 0.0005, sideBySide = 0.5; // what strays take with them, where they touch
+    const bool areStrays = z64f(strays) <= mostStrays * z64f(all);
+    const z64s lost = dropped + (areStrays ? 0 : strays);
+    const bool isWorthAWord = z64f(lost) > fewest * z64f(all) + sideBySide * z64f(strays);
     if (!params || (!isWorthAWord && !hasDoubts)) return 1;
     if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
     char less[80] = "";
@@ -299,7 +302,7 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
         "\"%s\" has steps or scratches, which don't count: %.1f %% of it.%s%s", RvoElementItem_Label(item),
-        100 * z64f(dropped) / z64f(all), hasDoubts ? " Another place stands out. " : "", less);
+        100 * z64f(lost) / z64f(all), hasDoubts ? " Another place stands out. " : "", less);
 }
 
 zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoint3d64f cutOff,

@@ -365,6 +365,24 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     }
 }
 
+// Sensors make some, which nobody needs to know of. More of them may be pits of the surface.
+TEST(RoughnessItem, SaysWhenManySinglePixelsDontCount) {
+    for (const z64f share : {0.02, 0.06}) {
+        RoughScene scene;
+        scene.make(300, 300, [&](z64f x, z64f y) {
+            const z64u pixel = z64u(std::lround(y * 1000) * 300 + std::lround(x * 1000));
+            return 0.001 * std::sin(turn * x / 0.03) - (randomAt(3, pixel) < share ? 0.02 : 0);
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.1);
+        RvoElementItem_SetSensitivity4(area, 1);
+        measure(area);
+        EXPECT_NEAR(areaValue(area, RvoFeatureType_ArealRoughness), 0.00064, 0.00008);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_EQ(message.find("don't count") != message.npos, share > 0.03) << message;
+    }
+}
+
 // Also where a spot was left out, which has a message of its own.
 TEST(RoughnessItem, SaysWhyValuesAreMissing) {
     constexpr z64s side = 400;
