@@ -136,6 +136,24 @@ TEST(UnwrapJob, TunedSensorsMeasureTheNextPart) {
     }
 }
 
+// It leans, so at its end some rows hold something of the shoulder.
+TEST(UnwrapJob, AShoulderBendsNoCylinder) {
+    MadeJob job;
+    SimulatedScan scan;
+    scan.noise = 0.002;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderUnwrap), 1);
+    lookFromThreeSides(scan, 100);
+    const RvoCoordinate place = {.X = 0.5, .Y = -0.4, .A = 0.9, .B = 70};
+    scan.add(Cylinder{12, 12}, place);
+    scan.add(Cylinder{7, 24}, place);
+    cylinderUnwrapItem::mode.in(job.item(RvoItemType_Transform)->block) = 2;
+    job.start();
+    scan.feed(job, true);
+    ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    job.expect("Radius", 12, 0.001);
+    job.expect("Cylindricity", 0, 0.01);
+}
+
 // One is turned about where it looks, so gaps between neighbours lie on both sides; or two see no place
 // together, and both stand nearer.
 TEST(UnwrapJob, TellsOfSensorsBesideTheirPlaces) {

@@ -229,14 +229,15 @@ zResult CylinderForm::findBlind(const Buffer<z64s>& seen) {
     return 1;
 }
 
-// Rows that a leaning part doesn't fill hold something of the face at its end. Gaps that it goes on behind
-// are none: steep sides of dents hide what lies beside them.
+// Rows that a leaning part doesn't fill hold something of the face at its end, behind which a thinner shaft
+// may go on. Gaps that it goes on behind are none: steep sides of dents hide what lies beside them.
 bool CylinderForm::isPartOf(z64s row, z64s column, z64s reach) const {
     if (!isOnCylinder(row) || !(part_.radiiOf(row)[column] > 0)) return false;
     const z64s towardsEnd = 2 * (row - cylinder_.firstRow) < cylinder_.rowCount ? -1 : 1;
     for (z64s i = 1; i <= reach; ++i) {
         const z64s next = row + i * towardsEnd;
-        if (next >= 0 && next < part_.map.rowCount && part_.radiiOf(next)[column] > 0) continue;
+        if (next >= 0 && next < part_.map.rowCount && part_.radiiOf(next)[column] > 0 && isOnCylinder(next))
+            continue;
         return next > ends_[column].first && next < ends_[column].last;
     }
     return true;
