@@ -260,7 +260,10 @@ const char* HandEye::findError() {
     uncertainty = factor * std::max(deviation, surestRobot) * looseness_ * std::sqrt(1 + 2 / spare);
     // Of four false ones, three always fit each other when they are told the other way round.
     const bool areEnough = posesOut == 0 || count_ > leastPoses;
-    const bool isSound = areEnough && 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
+    // Farther off, they aren't the robot's poses at all.
+    constexpr z64f poorest = 10, mostStretch = 0.1; // mm; a share
+    const bool areReal = std::max(deviation, uncertainty) < poorest && std::abs(stretch) < mostStretch;
+    const bool isSound = areReal && areEnough && 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
                          uncertainty < std::max(sureEnough, mostDeviations * deviation) && !isBodyMoved();
     return isSound ? nullptr : calibrationError::uncertain;
 }
