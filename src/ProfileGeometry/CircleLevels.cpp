@@ -47,19 +47,20 @@ struct LevelSize {
     z64f perHeight() const { return pixels / (1 + deviation()); }
 };
 
-constexpr z64f noLevel = -1e9; // a height, steps
-
 // The heights half way between levels that aren't thin.
 zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffer<z8u>& isThin) {
     const z64s count = sizes.size();
+    TRY(run.means.allocate(count));
     TRY(run.halfWay.allocate(count));
     TRY(run.halfWayUp.allocate(count));
+    std::ranges::fill(run.means, noLevel);
     std::ranges::fill(run.halfWayUp, std::numeric_limits<z32s>::max());
     z64f last = noLevel;
     z64s lower = 0;
     for (z64s i = 1; i < count; ++i) {
         if (isThin[i] || !(sizes[i].pixels > 0)) continue;
         const z64f mean = sizes[i].mean();
+        run.means[i] = toInt32(mean);
         run.halfWay[i] = toInt32((mean + last) / 2);
         if (lower > 0) run.halfWayUp[lower] = run.halfWay[i];
         lower = i, last = mean;
@@ -116,7 +117,7 @@ zResult dropThinLevels(CircleRun& run) {
     return findHalfWays(run, sizes, isThin);
 }
 
-// Chamfers and rounded edges belong to the level above them, down to half the way to the next one.
+// Chamfers and rounded edges belong to the level above them.
 zResult findSlopes(CircleRun& run) {
     constexpr z64f steepest = 2, deviations = 4;
     constexpr z32s widest = 60; // pixels
@@ -147,8 +148,7 @@ zResult findSlopes(CircleRun& run) {
     const auto isOn = [&](z16s own, z16s near, z64s to, z64s from) {
         if (own != 0 || near <= 0) return false;
         const z64f height = levelled(to);
-        return height < levels.ranges[near - 1].x && height >= run.halfWay[near] &&
-               levelled(from) - height > -slack;
+        return height < levels.ranges[near - 1].x && levelled(from) - height > -slack;
     };
     LabelGrowth growth{.passes = widest};
     TRY(growLabels(run.maps.queue, slopes, growth, [&](z16s own, z16s near, z64s to, z64s from) {
@@ -163,40 +163,59 @@ zResult findSlopes(CircleRun& run) {
 
 // The ground of a drilled hole is a cone, not a level: half way down is that to its rim, the highest of it.
 // Chamfers hang together with the level above them.
-zResult findCones(CircleRun& run) {
+zResult findCones(const CircleRun& run, Buffer<z32s>& halfWay) {
     constexpr z64f steepest = 2, highest = 0.9; // the latter as a share
     constexpr z64s fewest = 20;
-    const z64s lowest = std::ranges::min_element(run.halfWay) - run.halfWay.begin();
-    if (lowest == 0 || run.halfWay[lowest] > noLevel / 4) return 1;
     const Map<z16s> labels = mapOf<z16s>(run.levels.labels), mask = run.maps.mask(),
                     slopes = mapOf<z16s>(run.slopes);
     const Map<z32s> heights = run.maps.heights();
     const z64f most = steepest * run.maps.scale.x / run.maps.scale.z;
-    const z32s below = run.levels.ranges[lowest - 1].x;
-    const z64f level = 2.0 * run.halfWay[lowest] - noLevel;
-    Buffer<z32s> found;
-    for (z64s y = 1; y < heights.rows; ++y) {
+    Buffer<zPoint32s> found; // the level above, and the height
+    for (z64s y = 1; y + 1 < heights.rows; ++y) {
         const HeightLevels::Row plane = run.levels.row(y);
-        for (z64s x = 1; x < heights.columns; ++x) {
+        for (z64s x = 1; x + 1 < heights.columns; ++x) {
             if (mask.at(y, x) <= 0 || labels.at(y, x) > 0 || slopes.at(y, x) > 0) continue;
             const z32s own = heights.at(y, x), height = plane.levelled(z32s(x), own);
             const auto isOnCone = [&](z64s row, z64s column) {
                 return mask.at(row, column) > 0 && std::abs(z64f(own) - heights.at(row, column)) < most;
             };
-            if (height < below && isOnCone(y - 1, x) && isOnCone(y, x - 1)) TRY(found.append(height));
+            if (!isOnCone(y - 1, x) || !isOnCone(y + 1, x) || !isOnCone(y, x - 1) || !isOnCone(y, x + 1))
+                continue;
+            z64s above = 1;
+            while (above < run.means.size() &&
+                   (run.means[above] == noLevel || run.levels.ranges[above - 1].x <= height))
+                ++above;
+            if (above < run.means.size()) TRY(found.append({z32s(above), height}));
         }
     }
-    if (found.size() < fewest) return 1;
-    z32s* const rim = found.data() + toInt64(highest * z64f(found.size()));
-    std::nth_element(found.begin(), rim, found.end());
-    run.halfWay[lowest] = toInt32((level + *rim) / 2);
+    std::ranges::sort(
+        found, [](const zPoint32s& a, const zPoint32s& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; });
+    for (z64s first = 0, end; first < found.size(); first = end) {
+        const z32s level = found[first].x;
+        for (end = first; end < found.size() && found[end].x == level;) ++end;
+        const z32s rim = found[first + toInt64(highest * z64f(end - first))].y;
+        if (end - first >= fewest && rim > halfWay[level]) halfWay[level] = (run.means[level] + rim) / 2;
+    }
     return 1;
 }
 
 }
 
 zResult sortLevels(CircleRun& run) {
+    Buffer<z32s> halfWay;
     TRY(dropThinLevels(run));
     TRY(findSlopes(run));
-    return findCones(run);
+    for (const z32s height : run.halfWay) TRY(halfWay.append(height));
+    TRY(findCones(run, halfWay));
+    const Map<z16s> slopes = mapOf<z16s>(run.slopes);
+    TRY(runInBands(run.maps.queue, slopes.rows, [&](z64s y) { // only down to half the way
+        const HeightLevels::Row plane = run.levels.row(y);
+        for (z64s x = 0; x < slopes.columns; ++x) {
+            z16s& slope = slopes.at(y, x);
+            if (slope > 0 && plane.levelled(z32s(x), run.maps.heights().at(y, x)) < run.halfWay[slope])
+                slope = 0;
+        }
+    }));
+    run.halfWay = std::move(halfWay);
+    return 1;
 }

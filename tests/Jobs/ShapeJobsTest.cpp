@@ -131,7 +131,7 @@ TEST(CircleJob, TakesNoShadowForABore) {
         }
 }
 
-// The ground of a drilled hole is a cone.
+// The ground of a drilled hole is a cone. The region shows the table as well.
 TEST(CircleJob, MeasuresDrilledHoles) {
     for (const z64f radius : {1.5, 5.0})
         for (const z64f depth : {0.5, 6.0})
@@ -145,7 +145,7 @@ TEST(CircleJob, MeasuresDrilledHoles) {
                 scan.noise = 0.003;
                 scan.add(Relief{[=](z64f x, z64f y) {
                     const z64f in = radius - std::hypot(x - 0.3, y + 0.2);
-                    return in > 0 ? -depth - slope * in : 0;
+                    return in > 0 ? -depth - slope * in : x > 6.2 ? -12.0 : 0;
                 }});
                 scan.feed(job);
                 EXPECT_EQ(RvoElement_Apply(job), 1);
