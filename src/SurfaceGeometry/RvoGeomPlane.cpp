@@ -212,17 +212,20 @@ struct SeenPart {
         slope = slopeOf(run, plane);
         slope.x -= run.slope.x, slope.y -= run.slope.y;
     }
-    bool isRounded(const PlaneRun& run, const PlaneSearch& plane) const {
+    enum Shape { flat, roundedAtEnd, rounded };
+    Shape shape(const PlaneRun& run, const PlaneSearch& plane) const {
         const z64f steepness = std::hypot(slope.x, slope.y);
-        return isRoundedAlong(run, plane, way) ||
-               (steepness > 0 && isRoundedAlong(run, plane, {slope.x / steepness, slope.y / steepness}));
+        const Shape across = shapeAlong(run, plane, way);
+        return across != flat || !(steepness > 0)
+                   ? across
+                   : shapeAlong(run, plane, {slope.x / steepness, slope.y / steepness});
     }
 
 private:
     // A rounded edge begins level, or its region begins further down, and it ends steep. A face that is bowed
     // by 4 % of its width slopes to both sides, and one that leans is hardly bent. Where the rounding begins
     // beside a piece of the face, that end alone is bent.
-    bool isRoundedAlong(const PlaneRun& run, const PlaneSearch& plane, zPoint64f way) const {
+    Shape shapeAlong(const PlaneRun& run, const PlaneSearch& plane, zPoint64f way) const {
         constexpr z64f most = 1.7;                      // deviations are 0.3 of a bow's height
         constexpr z64f least = 0.1, always = 0.35;      // changes of the slope
         constexpr z64f flattest = 0.15, steepest = 1.5; // slopes halfway, of that change
@@ -240,14 +243,14 @@ private:
         });
         const z64f spread = fourths - squares * squares / sums.count, variance = squares / sums.count;
         const z64f bend = spread > 0 ? std::abs(products - offs * squares / sums.count) / spread : 0;
-        if (3 * variance * bend < most * plane.fitter->deviation) return false;
+        if (3 * variance * bend < most * plane.fitter->deviation) return flat;
         const z64f change = 2 * bend * run.scale.z * std::sqrt(12 * variance),
                    middle = std::abs(slope.x * way.x + slope.y * way.y);
         const z64f cubicSpread = sixths - fourths * fourths / squares,
                    turn = cubicSpread > 0 ? std::abs(cubes - tilts * fourths / squares) / cubicSpread : 0;
-        if (change > leastAtEnd && turn * std::sqrt(3 * variance) > unlike * bend) return true;
-        return change > always ||
-               (change > least && middle > flattest * change && middle < steepest * change);
+        if (change > always || (change > least && middle > flattest * change && middle < steepest * change))
+            return rounded;
+        return change > leastAtEnd && turn * std::sqrt(3 * variance) > unlike * bend ? roundedAtEnd : flat;
     }
 };
 
@@ -262,9 +265,17 @@ zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
     const bool isSmall = std::max(plane.fitter->pixelCount, z64f(seen.valid)) <= mostSeen * pixels;
     if (isSmall && isStrip && 12 * seen.across <= widest * widest * plane.area)
         return refuse(run, plane, "\"%s\" was not measured: only a narrow strip of its region is seen.");
-    if (isStrip && !isFlatnessAsked(*plane.item) && seen.isRounded(run, plane))
+    if (!isStrip || isFlatnessAsked(*plane.item)) return 1;
+    switch (seen.shape(run, plane)) {
+    case SeenPart::rounded:
         return refuse(run, plane, "\"%s\" was not measured: its region shows only a rounded edge.");
-    return 1;
+    case SeenPart::roundedAtEnd:
+        return refuse(run, plane,
+                      "\"%s\" was not measured: its region shows a face that is rounded or bent at one end. "
+                      "Move it away from there.");
+    default:
+        return 1;
+    }
 }
 
 // Least squares find a plane on a ball, too. A face that is bowed by 5 % of its length deviates by 2 % of
