@@ -53,8 +53,8 @@ constexpr char sameColumn[] = // sensors, and the pyramids' distance
     "No side of the plate is in view of sensor %s: that each sees the same pyramids as before rests on that "
     "it wasn't moved by %.1f mm. A plate that lies a degree askew shows it";
 constexpr char movedByColumn[] = // a sensor, and the pyramids' distance
-    "Sensor %d sees no side of the plate, and seems to have been moved by one pyramid, %.1f mm: if so, "
-    "correct its X, and align again";
+    "Sensor %d sees no side of the plate, and seems to have been moved beside the others by one pyramid, "
+    "%.1f mm: correct the X of the one that was, and align again";
 constexpr char wornTips[] =
     "The pyramids' tips don't lie at their height as set, and were left out: check them for dirt and wear";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
