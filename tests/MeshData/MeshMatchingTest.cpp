@@ -1144,6 +1144,36 @@ TEST(MeshDifferenceTest, LeavesOutWhatCarriesThePart) {
     }
 }
 
+// Below the end of a bent sheet, which looks aside, foam lies across from the bend's face.
+TEST(MeshDifferenceTest, SeesPastRoundSides) {
+    constexpr z64f radius = 8, middle = 60;
+    const Owned<RvoGeomBcd> reference = [] {
+        Shape shape;
+        const auto at = [](z32s i, z64f r, z64f y) -> zPoint3d64f { // from below to above
+            const z64f turn = std::numbers::pi * (i / 24. - 0.5);
+            return {middle + r * std::cos(turn), y, radius + r * std::sin(turn)};
+        };
+        const auto face = [&](zPoint3d64f a, zPoint3d64f b, zPoint3d64f c, zPoint3d64f d) {
+            add(shape, a, b, c, 200);
+            add(shape, a, c, d, 200);
+        };
+        for (z32s i = 0; i < 24; ++i) {
+            face(at(i, radius, 0), at(i, radius, 50), at(i + 1, radius, 50), at(i + 1, radius, 0));
+            face(at(i, 7, 0), at(i + 1, 7, 0), at(i + 1, 7, 50), at(i, 7, 50));
+        }
+        addBox(shape, {0, 0, 2 * radius - 1}, {middle, 50, 2 * radius}, 200);
+        addBox(shape, {0, 0, 0}, {middle, 50, 1}, 200);
+        return meshFrom(shape);
+    }();
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {
+        if (y < 0 || y > 50 || x < 0 || x > middle + radius + 3) return nothing;
+        if (x > middle + radius) return -1.5;
+        return radius + (x < middle ? radius : std::sqrt(radius * radius - (x - middle) * (x - middle)));
+    });
+    compare(mesh, reference);
+    EXPECT_LT(mostDeviation(mesh), 0.31);
+}
+
 // Its steep sides aren't seen, so that nothing joins its top to the rest.
 TEST(MeshDifferenceTest, ShowsPinsThatAreTooShort) {
     Shape plate;

@@ -211,6 +211,12 @@ bool isAtEdge(const MatchTemplate& reference, const NearestPoint& on) {
     return false;
 }
 
+// Whether the sensor looks past the part to that point. Where the part is round, that may still lie across
+// from a face.
+bool isPastOutline(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f view) {
+    return lengthOf(view) > 0 && !reference.surface.isMet(p, view, 2 * reference.size);
+}
+
 // A scan as a template cuts its edges off, or fills them: between two of its points, the part may go on along
 // the face on either side. Takes the one that tells least.
 void allowForEdges(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f normal, const NearestPoint& on,
@@ -284,7 +290,8 @@ Comparison compareVertex(const MatchTemplate& reference, const Support& support,
             alike.facet >= 0 && dot(point - alike.point, normal) > -level * reference.size && !isBelow
                 ? 1
                 : OtherThings::lower;
-    else if (found.deviation < -far && isAtEdge(reference, on))
+    else if (found.deviation < -far &&
+             (isAtEdge(reference, on) || isPastOutline(reference, point, support.view)))
         found.beside = OtherThings::belowEdge;
     found.isDoubtful = isAcross && hasNearerFace(reference, point, normal, on, found.deviation);
     allowForEdges(reference, point, normal, on, found.deviation);
