@@ -25,3 +25,5 @@ zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, M
                            z64f& volume, Map<z32s> placed);
 // How much rises, by more than a limit, on one side only of a chamber that is else its own mirror image.
 zResult measureLonelyBumps(Map<z32s> heights, Map<z8u> known, Map<z8u> parts, z64f limit, z64f& volume);
+// The share of the chamber in patches that are uneven, by more than `evenness` heights, where the rest isn't.
+zResult measureRoughPatches(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f& share);

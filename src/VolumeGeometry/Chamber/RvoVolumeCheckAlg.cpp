@@ -307,9 +307,10 @@ bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve
 
 // Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f seat = 1.2;      // with its chamfers, in radii of the valve
-    constexpr z64f flattest = 0.02; // mm, of a liquid
-    Owned<zArray2> calm;            // without strays, which look like things
+    constexpr z64f seat = 1.2;                        // with its chamfers, in radii of the valve
+    constexpr z64f flattest = 0.02, smoothest = 0.01; // mm: of a liquid, of carbon
+    constexpr z64f mostRough = 0.012;                 // of the chamber
+    Owned<zArray2> calm;                              // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));
         TRY(zArray2_Assign(calm, alg->OutputMap));
@@ -352,8 +353,11 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()),
                            {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
                            lonely));
-    *isThere = lonely > mostForeign * std::abs(all);
-    if (*isThere) return 1;
+    if (*isThere = lonely > mostForeign * std::abs(all); *isThere) return 1;
+    z64f rough = 0;
+    TRY(measureRoughPatches(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),
+                            smoothest / alg->unit(), rough));
+    if (*isThere = rough > mostRough; *isThere) return 1;
     StandingLiquid liquid;
     const z64f evenness = std::max(flattest / alg->unit(), alg->align->deckLimit / 2);
     TRY(findStandingLiquid(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),

@@ -469,6 +469,24 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
     }
 }
 
+// Carbon covers a part of the chamber. Castings are as rough everywhere.
+TEST_F(ChamberCheck, TellsCarbonFromRoughCastings) {
+    const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 10};
+    setUpCoarse(chamber);
+    for (const bool isCasting : {false, true}) {
+        SCOPED_TRACE(isCasting);
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false), share = std::hypot(x + 2, y) / 13;
+            const z64f thickness = isCasting ? 0.1 : 0.3 * std::clamp(4 * (1 - share), 0.0, 1.0);
+            const z64f crust = thickness * (1 + 0.5 * std::sin(2.3 * x + y) * std::cos(2.6 * y - 0.7 * x));
+            return own < -0.5 ? own + crust : own;
+        };
+        see(heightAt);
+        EXPECT_EQ(run() == 1, isCasting);
+        if (isCasting) expectVolume(volumeBelow(heightAt), 0.002);
+    }
+}
+
 // Heads warp, and sensors show flat ones as bent.
 TEST_F(ChamberCheck, MeasuresUpToABentDeck) {
     const Chamber chamber = {.radius = 33, .depth = 6, .roofAngle = 0};
