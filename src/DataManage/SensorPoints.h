@@ -157,7 +157,8 @@ struct SensorPoints {
     }
 
     // Along the surface from a point's neighbours before it to those behind it, in its row or in its column.
-    // At jumps and borders one side has to do, and alone it is the axis.
+    // At jumps and borders one side has to do, and alone it is the axis. At edges the flatter side counts:
+    // nothing lies above a step's top.
     zPoint3d32s stepAcross(z64s row, z64s index, zPoint3d32s point) const {
         const z64s column = index - (firstRow + row) * stride - firstColumn;
         return step(point, index, 1, column, columns - 1 - column, {1, 0, 0});
@@ -261,11 +262,12 @@ private:
             const zPoint3d32s next = at(index + distance, {point.x + axis.x, point.y + axis.y});
             const z32s up = next.z - point.z, down = point.z - last.z;
             if (isValid(last) && isValid(next) && std::abs(up) < steepest && std::abs(down) < steepest &&
-                std::abs(up - down) < steepest)
+                isStraight(up - down, 1))
                 return from(last, next);
         }
         return stepInGaps(point, index, distance, before, after, axis);
     }
+    bool isStraight(z64s bend, z64s pixels) const { return 6 * std::abs(bend) < steepest * pixels; }
     zPoint3d32s stepInGaps(zPoint3d32s point, z64s index, z64s distance, z64s before, z64s after,
                            zPoint3d32s axis) const {
         // The nearest valid neighbour within the surface, as a way from the point.
@@ -286,7 +288,10 @@ private:
         if (!back && !ahead) return axis;
         if (!back) return next;
         if (!ahead) return from(last, {});
-        if (std::abs(next.z * back + last.z * ahead) < steepest * back * ahead) return from(last, next);
-        return std::abs(next.z * back) < std::abs(last.z * ahead) ? next : from(last, {});
+        const z64s up = next.z * back, down = -last.z * ahead; // as if both were as far away
+        if (isStraight(up - down, back * ahead)) return from(last, next);
+        zPoint3d32s way = std::abs(up) < std::abs(down) ? next : from(last, {});
+        if ((up > 0) != (down > 0)) way.z = 0; // on a rib
+        return way;
     }
 };

@@ -124,6 +124,22 @@ TEST_F(HeightMapMergeTest, StraysHideNothing) {
     EXPECT_LT(result.worst, 20) << result;
 }
 
+// Nothing lies above a step's top, nor below its foot.
+TEST_F(HeightMapMergeTest, LowStepsHaveNoRidges) {
+    constexpr z64f low = 3, high = 3.25;
+    part = [](z64f x, z64f) { return x > 3.02 ? high : low; };
+    for (z32s frame = 0; frame < 3; ++frame) ASSERT_EQ(runFrame(frame), 1);
+    const RvoSurfaceDataSlot& slot = surface->sensors[0].slots[0];
+    z64f least = high, most = low;
+    for (const z16s height : itemsOf<z16s>(slot.SurfaceMap.get())) {
+        if (height == noHeight) continue;
+        const z64f z = height * slot.Scale.z + slot.Offset.z;
+        least = std::min(least, z), most = std::max(most, z);
+    }
+    EXPECT_NEAR(least, low, 0.005);
+    EXPECT_NEAR(most, high, 0.005);
+}
+
 TEST_F(HeightMapMergeTest, TellsWhichFrameShowsNothing) {
     RvoSensorConfig_SetOutputRange(config, {22, 16, 0});
     for (const z32s blind : {1, 2, 3}) {
