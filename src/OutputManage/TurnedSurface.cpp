@@ -10,6 +10,7 @@
 // map.
 #include "OutputManage/TurnedSurface.x.h"
 
+#include "DataManage/SensorPoints.h"
 #include "Platform/Class.h"
 #include "Utilities/PointBox.h"
 
@@ -31,23 +32,32 @@ public:
           window_(window),
           turned_(turned),
           heights_(mapOf<z32s>(frame.HeightMap)),
-          mask_(mapOf<z16s>(frame.MaskMap)) {}
+          mask_(mapOf<z16s>(frame.MaskMap)) {
+        neighbours_.workingHeights = heights_.data;
+        neighbours_.mask = mask_.data;
+        neighbours_.columns = neighbours_.stride = heights_.columns;
+        neighbours_.rows = heights_.rows;
+        neighbours_.scale = frame.Scale;
+        neighbours_.setSteepest(frame.Scale);
+    }
 
     z64s rows() const { return window_.height(); }
     z64s columns() const { return window_.width(); }
-    // x is `nowhere` for pixels without data.
+    // x is `nowhere` for pixels without data, and for strays.
     void fillRow(z64s row, zPoint3d32f* points) const {
+        constexpr zPoint3d32f none = {nowhere, nowhere, nowhere};
         const z64s y = window_.y0 + row;
         const z32s* heights = heights_.row(y);
         const z16s* mask = mask_.row(y);
-        for (z64s x = window_.x0; x < window_.x1; ++x, ++points) {
+        for (z64s x = window_.x0; x < window_.x1; ++x) {
             const zPoint3d64f pixel = {z64f(x), z64f(y), z64f(heights[x])};
             const zPoint3d64f point = pointToInner(turned_, {pixel.x * frame_.Scale.x + frame_.Offset.x,
                                                              pixel.y * frame_.Scale.y + frame_.Offset.y,
                                                              pixel.z * frame_.Scale.z + frame_.Offset.z});
-            *points = mask[x] ? zPoint3d32f{z32f(point.x), z32f(point.y), z32f(point.z)}
-                              : zPoint3d32f{nowhere, nowhere, nowhere};
+            points[x - window_.x0] = mask[x] ? toFloat(point) : none;
         }
+        const z64s first = y * heights_.columns + window_.x0;
+        neighbours_.forEachStray(y, window_.x0, window_.x1, [&](z64s i) { points[i - first] = none; });
     }
 
 private:
@@ -56,6 +66,7 @@ private:
     const RvoTransform3D& turned_;
     const Map<z32s> heights_;
     const Map<z16s> mask_;
+    SensorPoints neighbours_;
 };
 
 zResult findBox(RVOElementSurfaceData* surface, const Points& points, PointBox& box) {

@@ -58,7 +58,7 @@ protected:
     Map<z16s> output() { return mapOf<z16s>(slot().SurfaceMap); }
 
     // Every pixel, taken back from the frame, must lie on the surface, and nearly all of it must be there.
-    void expectSurfaceIn(const RvoTransform3D& frame) {
+    void expectSurfaceIn(const RvoTransform3D& frame, z64f tolerance = 0.003) {
         const auto map = output();
         ASSERT_TRUE(map);
         z64s count = 0;
@@ -69,7 +69,7 @@ protected:
                                           z64f(y) * slot().Scale.y + slot().Offset.y,
                                           map.at(y, x) * slot().Scale.z + slot().Offset.z};
                 const zPoint3d64f point = pointToOuter(frame, seen);
-                ASSERT_NEAR(point.z, surfaceAt(point.x, point.y), 0.003) << x << ' ' << y;
+                ASSERT_NEAR(point.z, surfaceAt(point.x, point.y), tolerance) << x << ' ' << y;
                 ++count;
             }
         EXPECT_NEAR(z64f(count), 119 * 49, 119 * 49 * 0.06);
@@ -102,6 +102,22 @@ TEST_F(TransOutMapTest, TurnedOutputsShowTheSurfaceWhereItIs) {
         }
     EXPECT_TRUE(RVOElementSurfaceData_OutputTransformed(surface));
     EXPECT_FALSE(surface->sensor().slots[1].Exists); // another mode
+}
+
+// Single ones, and pairs side by side. Their gaps may be closed with the height beside them.
+TEST_F(TransOutMapTest, ReflectionsArentShown) {
+    fillWithSurface();
+    const Items<z32s> heights = itemsOf<z32s>(surface->frame().HeightMap.get());
+    for (z64s i = 130; i + 1 < heights.count; i += 331) {
+        heights[i] += z32s(4 / scale.z);
+        if (i % 2) heights[i + 1] += z32s(4.5 / scale.z);
+    }
+    for (const z64f turn : {0, 7, 40, 90}) {
+        SCOPED_TRACE(turn);
+        const RvoTransform3D frame = turnedBy(0, 0, turn);
+        ASSERT_EQ(run(frame), 1);
+        expectSurfaceIn(frame, 0.1);
+    }
 }
 
 // A disc with a bore, and nothing around it.
