@@ -18,6 +18,18 @@ zResult warnOfGaps(RvoElementItem* item, const char* values) {
                                            RvoElementItem_Label(item), values);
 }
 
+zResult warnOfSteps(RvoElementItem* item, z64f steps) {
+    constexpr z64f fewest = 0.45; // heights that are rounded lie a quarter of a step off
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
+    if (steps >= fewest || !params) return 1;
+    if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        "\"%s\" is smoother than the sensor's height steps: its roughness is "
+        "mostly theirs.",
+        RvoElementItem_Label(item));
+}
+
 // ---- slopes
 
 namespace {

@@ -17,6 +17,8 @@ struct MaskedHeights {
 constexpr z64f mostGaps = 0.35;
 // Says which values are missing for that reason. The others are there.
 zResult warnOfGaps(RvoElementItem* item, const char* values);
+// Says when heights lie so few steps of the sensor off their mean that the steps decide.
+zResult warnOfSteps(RvoElementItem* item, z64f steps);
 
 struct SlopeValues {
     z64s count = 0;  // 0 when there are too many gaps

@@ -352,6 +352,7 @@ zResult findHeights(RvoRoughnessItem* tool, Evaluation& found) {
     found.value(RvoFeatureType_Sp) = z32f(std::abs(tool->factor * heights.highest));
     found.value(RvoFeatureType_Sku) = z32f(heights.kurtosis);
     found.value(RvoFeatureType_Ssk) = z32f(heights.skewness);
+    if (tool->meanBackground <= 0) TRY(warnOfSteps(found.area, heights.average / tool->scale.z));
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(found.area);
     if ((tool->mean >= 0 && tool->square >= 0) || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,

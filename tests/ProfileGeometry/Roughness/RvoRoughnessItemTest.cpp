@@ -365,6 +365,21 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     }
 }
 
+// Rounded to whole steps, all surfaces that are smoother look equally rough.
+TEST(RoughnessItem, SaysWhenTheSensorIsTooCoarse) {
+    for (const z64f step : {0.001, 0.004}) {
+        RoughScene scene;
+        scene.scale.z = step;
+        scene.make(300, 300,
+                   [](z64f x, z64f y) { return 0.001 * std::sin(turn * x / 0.03) + 0.1 * x + 0.07 * y; });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.1);
+        measure(area);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_EQ(message.find("height steps") != message.npos, step > 0.002) << message;
+    }
+}
+
 // Sensors make some, which nobody needs to know of. More of them may be pits of the surface.
 TEST(RoughnessItem, SaysWhenManySinglePixelsDontCount) {
     for (const z64f share : {0.02, 0.06}) {
