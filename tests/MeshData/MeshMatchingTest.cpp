@@ -471,6 +471,23 @@ TEST(MeshMatchingTest, SeesWhereAPartEndsEarly) {
     }
 }
 
+// The slanting sheet hides the plate below from a sensor above, but not from where it faces itself.
+TEST(MeshMatchingTest, KnowsTheSensorsViewByTheTable) {
+    Shape shape;
+    addBox(shape, {0, 0, 10}, {60, 50, 11}, 200);
+    for (zPoint3d64f& p : shape.vertices) p.z += p.x / 3;
+    addBox(shape, {0, 0, 0}, {60, 50, 2}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(shape);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 141, 111, [](z64f x, z64f y) {
+        return x < 0 || x > 60 || y < 0 || y > 50 ? 0 : 11 + x / 3;
+    });
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+}
+
 // Turned by half a turn, the plate differs by a strip of 2 mm. On a table it can't lie on its blocks. A jaw
 // beside it fits neither way.
 TEST(MeshMatchingTest, ChoosesAmongLikePoses) {

@@ -240,7 +240,9 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     TRY(findOff(seen, expected, reference, moved, isOff));
     Buffer<z64f> shown;
     TRY(findShown(seen, expected, shown));
-    const zPoint3d64f view = viewOf(seen);
+    zPoint3d64f view = viewOf(seen);
+    // Slanted faces of the part mislead; the table faces the sensor better.
+    if (lengthOf(view) > 0 && table.isFound()) view = vectorToOuter(moved, table.normal());
     Missing missing;
     TRY(missing.find(mesh, table, expected, shown, reference, moved, view));
     // Bent parts are still the part when they are all there.

@@ -17,6 +17,7 @@ public:
     bool isFound() const { return levelCount_ > 0; }
     // Whether no part reaches below it.
     bool isLowest() const { return isFound() && isLowest_; }
+    zPoint3d64f normal() const { return normal_; }
     z64f heightOf(zPoint3d64f point) const { return dot(normal_, point - centre_); }
     bool has(zPoint3d64f point) const {
         const z64f height = heightOf(point);
