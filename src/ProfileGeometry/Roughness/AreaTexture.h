@@ -15,8 +15,13 @@ struct MaskedHeights {
 
 // With a larger share of filled gaps, heights change less from sample to sample than those of the surface.
 constexpr z64f mostGaps = 0.35;
-// Says which values are missing for that reason. The others are there.
-zResult warnOfGaps(RvoElementItem* item, const char* values);
+// Says which values are missing. The others are there.
+constexpr const char* manyGaps = "too many gaps";
+constexpr const char* coarseSteps = "too coarse height steps";
+zResult warnOfMissing(RvoElementItem* item, const char* reason, const char* values);
+// Along an axis, of heights that were smoothed up to a cut-off, or not at all. Where heights change by less
+// than a step over so far, the steps make the slopes.
+z64f leastSlope(z64f step, z64f pixel, z64f noiseCutOff);
 // Says when heights lie so few steps of the sensor off their mean that the steps decide.
 zResult warnOfSteps(RvoElementItem* item, z64f steps);
 

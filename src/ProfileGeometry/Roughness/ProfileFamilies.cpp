@@ -486,19 +486,20 @@ constexpr Parameter parameters[] = {
 // clang-format on
 static_assert(std::size(parameters) == profileParameterCount);
 
-zResult findMotifValues(const Buffer<z32f>& heights, const EvaluatedPart& part, z64f spacing, Found& found) {
+zResult findMotifValues(const Buffer<z32f>& heights, const EvaluatedPart& part, const ProfileHeights& profile,
+                        Found& found) {
     const z32f *const first = heights.data() + z64s(part.begin), *const last =
                                                                      heights.data() + z64s(part.end);
     ProfileMotifs motifs;
-    TRY(findMotifs(first, last - first, spacing, found.references.motifLength, found.references.waveLength,
-                   motifs));
+    TRY(findMotifs(first, last - first, profile.spacing, found.references.motifLength,
+                   found.references.waveLength, motifs));
     const auto [lowest, highest] = std::minmax_element(first, last);
     found.motifHeight = z64f(*highest) - *lowest;
     if (!motifs.hasRoughness) return 1;
     found.roughMotifs = motifs.roughness;
     found.envelopeHeight = motifs.envelopeHeight;
     if (motifs.hasWaviness) found.waveMotifs = motifs.waviness;
-    TRY(found.motifRatio.make(std::move(motifs.residual)));
+    TRY(found.motifRatio.make(std::move(motifs.residual), profile.step));
     found.motifCore = found.motifRatio.core();
     return 1;
 }
@@ -524,13 +525,13 @@ zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& 
     Buffer<z32f> measured;
     if (needsRatio) {
         TRY(takeMeasured(profile.evaluated, profile.mask, part.whole(), measured));
-        TRY(ratio.make(std::move(measured)));
+        TRY(ratio.make(std::move(measured), profile.step));
         found.core = ratio.core();
     }
     if (profile.suppressed) {
         MaterialRatio suppressed;
         TRY(takeMeasured(profile.suppressed, profile.mask, part.whole(), measured));
-        TRY(suppressed.make(std::move(measured)));
+        TRY(suppressed.make(std::move(measured), 0));
         findProbabilityLines(suppressed, profile.step, found.probability);
     }
     if (isWanted(ProfileFamily_Elements))
@@ -544,7 +545,7 @@ zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& 
         if (!hasManyGaps(profile.mask, profile.count))
             TRY(findDominantWaves(profile, primary, settings, found.waves));
     }
-    if (isWanted(ProfileFamily_Motifs)) TRY(findMotifValues(primary, part, profile.spacing, found));
+    if (isWanted(ProfileFamily_Motifs)) TRY(findMotifValues(primary, part, profile, found));
 
     for (z32s family = ProfileFamily_Heights; family <= ProfileFamily_Motifs; ++family) {
         const bool usesRatio =

@@ -9,6 +9,7 @@
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
+#include "Utilities/RvoGeomUnits.h"
 #include "Utilities/SeededRandom.h"
 
 namespace {
@@ -259,6 +260,7 @@ zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, SampleRange ev
     const z64s length = rows.length, count = chosen.rows.size();
     profiles.count = made;
     profiles.length = length;
+    profiles.step = rows.step;
     profiles.isFormless = true;
     TRY(profiles.heights.allocate(made * length));
     TRY(profiles.mask.allocate(made * length));
@@ -312,12 +314,12 @@ public:
         if (count_ > 1) TRY(zStrCat(names_, sizeof names_, ", "));
         return zStrCat(names_, sizeof names_, name);
     }
-    zResult give() {
+    zResult give(const char* reason) {
         if (count_ == 0) return 1;
         zText32 others = "";
         if (count_ > mostNames) TRY(zStrPrintf(others, sizeof others, " and %d more", count_ - mostNames));
         TRY(zStrCat(names_, sizeof names_, others));
-        return warnOfGaps(run_.contour, names_);
+        return warnOfMissing(run_.contour, reason, names_);
     }
 
 private:
@@ -448,12 +450,36 @@ zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
     return 1;
 }
 
+bool isWaviness(const ProfileRun& run) { return run.reserved(roughProfileItem::kind) == 1; }
+
+// Slopes that are mostly those of the sensor's height steps.
+zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profileParameterCount],
+                          Warning& warning) {
+    constexpr z32s slopes[] = {24, 25, 26, 28}; // Rdq, Rda, Rdt, Rdr
+    const z64f noise = isWaviness(run) ? roughnessItem::cutOff.of(run.contour)
+                       : roughnessItem::removesNoise.of(run.contour)
+                           ? roughnessItem::noiseCutOff.of(run.contour)
+                           : 0;
+    const zPoint3d64f scale = run.tool->scale;
+    const z64f least = leastSlope(scale.z * run.rows.step, scale.x, noise);
+    if (!(std::tan(statistics[slopes[0]].mean() / degreesPerRadian) < least)) return 1;
+    for (const z32s i : slopes) {
+        statistics[i] = {};
+        TRY(warning.add(i));
+    }
+    return 1;
+}
+
 }
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
-    Warning warning(run, settings);
-    TRY(dropByTrials(run, settings, values, statistics, warning));
-    TRY(dropShortTotals(run, settings, statistics, warning));
-    return warning.give();
+    Warning coarse(run, settings), hidden(run, settings);
+    TRY(dropSlopesOfSteps(run, statistics, coarse));
+    TRY(coarse.give(coarseSteps));
+    if (!isWaviness(run)) // whose filter smooths them
+        TRY(warnOfSteps(run.contour, statistics[0].mean() / (run.tool->scale.z * run.rows.step)));
+    TRY(dropByTrials(run, settings, values, statistics, hidden));
+    TRY(dropShortTotals(run, settings, statistics, hidden));
+    return hidden.give(manyGaps);
 }

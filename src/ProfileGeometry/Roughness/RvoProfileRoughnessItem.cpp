@@ -117,6 +117,7 @@ zResult takeRows(ProfileRun& run, const RowChoice& choice, const Map<z32s>& heig
     ProfileRows& rows = run.rows;
     rows.count = choice.isMean ? 1 : choice.last - choice.first;
     rows.length = length;
+    rows.step = choice.isMean ? 1 / std::sqrt(z64f(choice.last - choice.first)) : 1;
     rows.shown = choice.isMean ? 0 : choice.shown - choice.first;
     TRY(rows.heights.allocate(rows.count * length));
     TRY(rows.mask.allocate(rows.count * length));

@@ -16,6 +16,7 @@ struct ProfileRows {
     z64s wanted = 0;         // the length with ends that weren't measured
     z64s shown = 0;          // the one that the host sees
     z64f level = 0;          // from which its heights count, when its form stays
+    z64f step = 1;           // that heights are rounded to; means of several rows are finer
     bool isFormless = false; // the form was removed before
     Buffer<z64f> heights;
     Buffer<z16s> seen;                              // 1 where something was measured

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "DataManage/OutputSlots.h"
+#include "Filtering/MapRegion.h"
+#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "ProfileGeometry/Roughness/RvoRoughnessItem.h"
 
@@ -20,3 +22,10 @@ struct RvoRoughnessItem : zObject {
     // Steps of 16 bits; larger heights get coarser ones.
     zResult pack(RvoJobQueue* queue, AreaStage stage, OutputMap& output) const;
 };
+
+// Ends the measurement of an area, and says why.
+zResult refuseArea(RvoElementItem* area, const char* reason);
+
+// Takes the values from a part of the roughness. The region's item gets how far heights are alike.
+zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegion& part,
+                       RvoElementItem* area, RvoElementItem* region);

@@ -234,6 +234,26 @@ TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
     }
 }
 
+// What whole steps hide of the heights is estimated, or left out and named.
+TEST(ProfileRoughness, BearsCoarseHeightSteps) {
+    const RandomSurface random(1, 20000, 5, 7);
+    std::map<z32s, z64f> fine;
+    for (const z64f step : {0.01, 0.5, 1.0, 5.0}) { // deviations
+        SCOPED_TRACE(step);
+        ProfileScene scene;
+        scene.scale.z = um * step;
+        scene.measure([&](z64f x, z64f) { return um * random.at(0, std::lround(x / um)); }, 20000);
+        for (const z32s type : {Ra, Rk, Rpk, Rvk, Mr1, Mr2, Rvmc, Rvvc}) {
+            const z64f value = scene.value(type), truth = fine.try_emplace(type, value).first->second;
+            EXPECT_NEAR(value / truth, 1, step < 2 ? 0.15 : HUGE_VAL) << type;
+        }
+        EXPECT_EQ(std::isnan(scene.value(Rdq)), step > 0.1);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_EQ(message.find("for Rdq, Rda, Rdt, Rdr") != message.npos, step > 0.1 && step < 2) << message;
+        EXPECT_EQ(message.find("smoother than the sensor") != message.npos, step > 2) << message;
+    }
+}
+
 // A sampling length that wasn't measured leaves the means as they are, but no total.
 TEST(ProfileRoughness, LeavesOutTotalsWithoutAnEnd) {
     ProfileScene scene;

@@ -376,7 +376,31 @@ TEST(RoughnessItem, SaysWhenTheSensorIsTooCoarse) {
         removeFormAndWaves(area, 0.1);
         measure(area);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-        EXPECT_EQ(message.find("height steps") != message.npos, step > 0.002) << message;
+        EXPECT_EQ(message.find("smoother than the sensor") != message.npos, step > 0.002) << message;
+    }
+}
+
+// What whole steps hide of the heights is estimated, or left out and named.
+TEST(RoughnessItem, BearsCoarseHeightSteps) {
+    const RandomSurface random(400, 400, 4, 7);
+    std::map<z32s, z64f> fine;
+    for (const z64f step : {0.01, 0.5, 1.0}) { // deviations
+        SCOPED_TRACE(step);
+        RoughScene scene;
+        scene.scale.z = 0.001 * step;
+        scene.make(400, 400, [&](z64f x, z64f y) {
+            return 0.001 * random.at(std::lround(y * 1000), std::lround(x * 1000));
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.1);
+        measure(area);
+        for (const z32s type : {RvoFeatureType_ArealRoughness, RvoFeatureType_Sk, RvoFeatureType_Spk,
+                                RvoFeatureType_Svk, RvoFeatureType_Smr1, RvoFeatureType_Smr2}) {
+            const z64f value = areaValue(area, type);
+            EXPECT_NEAR(value / fine.try_emplace(type, value).first->second, 1, 0.15) << type;
+        }
+        EXPECT_EQ(std::isnan(areaValue(area, RvoFeatureType_Sdq)), step > 0.1);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, step > 0.1);
     }
 }
 
