@@ -88,7 +88,8 @@ public:
         points_ = verticesOf(mesh);
         const Items<RvoBcdFacet> facets = facetsOf(mesh);
         TRY(facets_.resize(facets.count));
-        std::copy(facets.begin(), facets.end(), facets_.begin());
+        for (z64s i = 0; i < facets.count; ++i)
+            if (!isFilled(mesh, i)) facets_[i] = facets[i]; // a repair knows no more than the lids here
         TRY(find(mesh->JobQueue));
         if (!borders_.borders.empty()) {
             bool isJoined = false;
@@ -355,7 +356,6 @@ private:
 };
 
 struct MeasuredVolume {
-    z64f volume = 0; // that the surface bounds
     z64f closed = 0; // with its lids
     z64f area = 0, spread = 0;
     z64f lids = 0; // their area
@@ -367,12 +367,11 @@ struct MeasuredVolume {
         spread += std::abs(missing);
         lids += lid.area;
     }
-    bool isBody() const {
-        return (spread == 0 || spread < 0.75 * std::abs(volume)) && lids <= largestLid * area;
-    }
+    bool isBody() const { return spread <= 0.75 * std::abs(closed) && lids <= largestLid * area; }
     z64f uncertainty() const {
         constexpr z64f reserve = 1.25; // surfaces don't go on exactly as they come up to a hole
-        return std::max(spread, reserve * (beyond.volume + std::abs(beyond.gaps)));
+        const z64f known = reserve * (beyond.volume + std::abs(beyond.gaps));
+        return isWideOpen() ? std::max(spread, known) : known;
     }
     // Then no uncertainty surely covers what may be missing.
     bool isWideOpen() const { return beyond.openEnds > 0.003 * area || lids > 0.05 * area; }
@@ -393,7 +392,7 @@ zResult measureBody(RvoGeomBcd* mesh, MeasuredVolume& found) {
         std::sqrt((n.x * n.x * size.x * size.x + n.y * n.y * size.y * size.y + n.z * n.z * size.z * size.z) /
                   6) /
         6;
-    found = {.volume = sums.seenFrom(middle), .closed = sums.seenFrom(middle), .area = sums.area};
+    found = {.closed = sums.seenFrom(middle), .area = sums.area};
     body.forEachLid({}, [&](const BodySums& lid) { found.addLid(lid, lid.seenFrom(middle)); });
     found.spread = std::max(found.spread, deviation);
     found.beyond = body.beyond();
@@ -437,7 +436,7 @@ zResult measureSlice(RvoGeomBcd* mesh, const RvoTransform3D& frame, const Slice&
     z64f volume = look(0, 10, 37);
     if (volume > std::abs(mean) + std::max(deviation, std::abs(mean) / 100000))
         volume = look(best - 10, 1, 21);
-    found = {.volume = volume, .closed = sums.along(best, middle), .area = sums.area};
+    found = {.closed = sums.along(best, middle), .area = sums.area};
     for (const BodySums& lid : lids) found.addLid(lid, lid.along(best, middle));
     found.beyond = body.beyond();
     found.closed = std::abs(found.closed + found.beyond.seen);

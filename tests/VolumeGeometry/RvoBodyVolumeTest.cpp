@@ -6,6 +6,7 @@
 #include "Library.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/RvOGeomBcdRefine.h"
+#include "MeshData/RvoGeomBcdRepair.h"
 
 namespace {
 
@@ -279,6 +280,32 @@ TEST_F(BodyVolume, IsAsUncertainAsTheSurfaceBeyondItsLids) {
             EXPECT_LE(std::abs(volume - truth), item->block.Deviation + 0.005 * truth) << volume;
             EXPECT_LT(item->block.Deviation, most * volume);
         }
+}
+
+// A repair closes holes, but knows no more about what was there.
+TEST_F(BodyVolume, IsAsUncertainAfterARepair) {
+    const Owned<RvoGeomBcd> mesh = boxMesh({20, 20, 20});
+    ASSERT_EQ(RvoGeomBcd_RefineSurface(mesh, 800), 1);
+    const auto isCorner = [](zPoint3d64f p) { return p.x + p.y + p.z > 24; };
+    dropFacets(mesh, [&](const auto&... corners) { return isCorner(1 / 3. * (toDouble(corners) + ...)); });
+    Owned<RvoGeomBcd> open;
+    ASSERT_EQ(RvoGeomBcd_Clone(mesh, open.out()), 1);
+    run(open);
+    const z64f volume = item->block.Dimension.z, uncertainty = item->block.Deviation;
+    EXPECT_GT(uncertainty, 8000 - volume);
+
+    ASSERT_EQ(RvoGeomMesh_Repair(mesh, 2, 0), 1);
+    Owned<RvoGeomBcd> joined = boxMesh({1, 1, 1}), finer;
+    ASSERT_EQ(RvoGeomBcd_Transformation(joined, transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {30, 0, 0}), 0),
+              1);
+    ASSERT_EQ(RvoGeomBcd_Add(joined, mesh), 1);
+    ASSERT_EQ(RvoGeomBcd_Clone(joined, finer.out()), 1);
+    ASSERT_EQ(RvoGeomBcd_RefineSurface(finer, 3), 1);
+    for (RvoGeomBcd* const repaired : {mesh.get(), joined.get(), finer.get()}) {
+        run(repaired);
+        expect(volume, 2); // and the small box
+        EXPECT_NEAR(item->block.Deviation, uncertainty, 0.2 * uncertainty);
+    }
 }
 
 // Nobody saw the face that it stands on.
