@@ -11,12 +11,10 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RegularPixels.h"
-#include "Utilities/PlaneFit.h"
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomTransform.h"
+#include "VolumeGeometry/BowlFace.x.h"
 #include "VolumeGeometry/HiddenVolume.h"
-
-#include <numeric>
 
 namespace {
 
@@ -238,47 +236,6 @@ bool isTooMuch(const HiddenVolume& hidden, z64f volume) {
     return hidden.behindWalls > 0.05 * volume || hidden.belowBends > 0.02 * volume;
 }
 
-// Beside a shallow bowl the reference plane takes in some of its slope: it lies too low, and deviates. What
-// stands above the face is noise alone, so that tells how far heights of the face spread around their most
-// frequent one. `deviation`, in steps, becomes theirs, and heights count from the face.
-zResult levelFace(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation) {
-    constexpr z32s rounds = 4, bins = 160, window = 8;
-    constexpr z64f honest = 0.7;
-    for (z32s round = 0; round < rounds && deviation > 1; ++round) {
-        const z64f reach = 4 * deviation, width = 2 * reach / bins;
-        z64s counts[bins] = {};
-        for (z64s i = 0; i < heights.count(); ++i)
-            if (marks.data[i] && std::abs(heights.data[i]) < reach)
-                ++counts[std::min(toInt32((heights.data[i] + reach) / width), bins - 1)];
-        const auto heightOf = [&](z64f bin) { return bin * width - reach; };
-        z64s most = 0, first = 0;
-        for (z64s i = 0; i + window <= bins; ++i) {
-            const z64s sum = std::accumulate(counts + i, counts + i + window, z64s(0));
-            if (sum > most) most = sum, first = i;
-        }
-        const z64f level = heightOf(z64f(first) + window / 2.0);
-        z64f squares = 0, above = 0;
-        for (z64s i = first + window / 2; i < bins; ++i) {
-            const z64f off = heightOf(z64f(i) + 0.5) - level;
-            squares += z64f(counts[i]) * off * off, above += z64f(counts[i]);
-        }
-        const z64f spread = std::sqrt(squares / std::max(above, 1.0));
-        if (round == 0 && spread > honest * deviation) return 1;
-        PlaneSums sums;
-        FittedPlane face;
-        for (z64s y = 0; y < heights.rows; ++y)
-            for (z64s x = 0; x < heights.columns; ++x)
-                if (marks.at(y, x) && std::abs(heights.at(y, x) - level) < 2 * spread)
-                    sums.add({z64f(x), z64f(y), z64f(heights.at(y, x))});
-        if (!(sums.count > 2) || !sums.solve({}, &face)) return 1;
-        for (z64s y = 0; y < heights.rows; ++y)
-            for (z64s x = 0; x < heights.columns; ++x)
-                heights.at(y, x) = roundHeight(heights.at(y, x) - face.at(z64f(x), z64f(y)));
-        deviation = spread;
-    }
-    return 1;
-}
-
 // Copies of the job's maps, as tools behind this one need them as they are. Heights count from the plane, and
 // gaps are filled when the item says so: then `regular` is the mask of the pixels that were seen.
 zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, const zPoint3d64f& scale,
@@ -306,7 +263,8 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
     Owned<zArray2> heights, mask, regular;
     TRY(copyMaps(item, plane, scale, heights, mask, regular));
     z64f noise = deviation / scale.z;
-    TRY(levelFace(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), noise));
+    TRY(levelFace(RVOElementSurfaceData_JobQueue(surface), mapOf<z32s>(heights.get()),
+                  mapOf<z16s>(mask.get()), noise));
     deviation = noise * scale.z;
     constexpr z64f mostDeeper = 0.03;
     const Map<z32s> levelled = mapOf<z32s>(heights.get());

@@ -283,6 +283,24 @@ TEST(BowlJob, MeasuresShallowDishes) {
     }
 }
 
+// Pressed sheets are bowed and twisted, and the plane through them lies beside the bowl's rim.
+TEST(BowlJob, MeasuresOnBentFaces) {
+    const struct {
+        z64f xx, xy, yy; // 1 / mm
+    } bends[] = {{-0.0001, 0, 0}, {0.0004, 0, 0}, {-0.0002, 0, -0.0002}, {0.0001, 0.0003, -0.0001}};
+    for (const auto& bend : bends) {
+        SCOPED_TRACE(testing::Message() << bend.xx << ", " << bend.xy << ", " << bend.yy);
+        MadeJob job;
+        measureBowl(job, Relief{[&](z64f x, z64f y) {
+                        return std::min((x * x + y * y) / 36 - 4, 0.0) + bend.xx * x * x + bend.xy * x * y +
+                               bend.yy * y * y;
+                    }});
+        job.expect("Volume", 288 * std::numbers::pi, 5);
+        job.expect("Lowest Depth", -4, 0.02);
+        EXPECT_EQ(job.message(), "");
+    }
+}
+
 // Nobody sees how deep a bowl goes where it shines.
 TEST(BowlJob, KnowsWhatShiningGroundsHide) {
     const Relief bowl{[](z64f x, z64f y) { return std::min(8 * ((x * x + y * y) / 225 - 1), 0.0); }};

@@ -1,0 +1,118 @@
+#include "VolumeGeometry/BowlFace.x.h"
+
+#include "Filtering/RawHeights.h"
+#include "Filtering/SurfaceFit.h"
+#include "SurfaceGeometry/RvoSinglePlane.x.h"
+#include "Utilities/PlaneFit.h"
+
+#include <numeric>
+
+namespace {
+
+// What a face is bowed and twisted by: a polynomial of degree 2.
+struct FaceForm {
+    z64f terms[polynomialTerms] = {};
+    z64f at(z64f x, z64f y) const {
+        return terms[0] + x * (terms[1] + x * terms[3] + y * terms[4]) + y * (terms[2] + y * terms[5]);
+    }
+};
+
+// The plane through a bowed face lies above or below it at the rim of a bowl. Takes the form of the face off
+// all heights, unless it would go far up or down where no face is.
+zResult straightenFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks,
+                       z64f& deviation) {
+    constexpr z32s rounds = 10;
+    constexpr z64f rough = 2, deep = 20, beside = 5, outlier = 3, honest = 0.7;
+    constexpr z64s fewest = 100; // pixels
+    z64f noise = deviation;
+    TRY(findPixelNoise(heights, marks, {0, 0, z32s(heights.columns), z32s(heights.rows)}, 1, &noise));
+    z64s below = 0;
+    for (z64s i = 0; i < heights.count(); ++i) below += marks.data[i] && heights.data[i] < -deep * deviation;
+    if (deviation < rough * noise || below < fewest)
+        return 1; // beside a shallow bowl its slope does the same
+    const PixelGrid grid = centredGrid(heights.rows, heights.columns, 1, 1);
+    FaceForm form;
+    z64f spread = deviation, limit = beside * deviation, highestOn = 0, highestOff = 0;
+    const auto visit = [&](auto&& work) { // work(distance from the form, height of the form)
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x)
+                if (const z64f height = form.at(grid.x(x), grid.y(y)); marks.at(y, x))
+                    work(heights.at(y, x) - height, height);
+    };
+    for (z32s round = 0; round < rounds; ++round) {
+        SurfaceFit fit(2);
+        TRY(fit.sumGrid(queue, grid, [&](z64s y, z64s first, z64s count, SampleBlock& block) {
+            for (z64s i = 0; i < count; ++i) {
+                const z64s x = first + i;
+                block.values[0][i] = heights.at(y, x);
+                block.weight[i] =
+                    marks.at(y, x) && std::abs(heights.at(y, x) - form.at(grid.x(x), grid.y(y))) < limit;
+            }
+        }));
+        if (!fit.solve(0, form.terms)) return 1;
+        z64f squares = 0, count = 0;
+        visit([&](z64f distance, z64f) {
+            if (std::abs(distance) < limit) squares += distance * distance, ++count;
+        });
+        spread = std::sqrt(squares / std::max(count, 1.0));
+        limit = std::max(outlier * spread, 1.0);
+    }
+    visit([&](z64f distance, z64f height) {
+        z64f& highest = std::abs(distance) < 2 * limit ? highestOn : highestOff;
+        highest = std::max(highest, std::abs(height));
+    });
+    if (spread > honest * deviation || highestOff > highestOn) return 1;
+    deviation = spread;
+    return runInBands(queue, heights.rows, [&](z64s y) {
+        for (z64s x = 0; x < heights.columns; ++x)
+            heights.at(y, x) = roundHeight(heights.at(y, x) - form.at(grid.x(x), grid.y(y)));
+    });
+}
+
+// Beside a shallow bowl the reference plane takes in some of its slope: it lies too low, and deviates. What
+// stands above the face is noise alone, so that tells how far heights of the face spread around their most
+// frequent one. `deviation`, in steps, becomes theirs, and heights count from the face.
+zResult findFaceBeside(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation) {
+    constexpr z32s rounds = 4, bins = 160, window = 8;
+    constexpr z64f honest = 0.7;
+    for (z32s round = 0; round < rounds && deviation > 1; ++round) {
+        const z64f reach = 4 * deviation, width = 2 * reach / bins;
+        z64s counts[bins] = {};
+        for (z64s i = 0; i < heights.count(); ++i)
+            if (marks.data[i] && std::abs(heights.data[i]) < reach)
+                ++counts[std::min(toInt32((heights.data[i] + reach) / width), bins - 1)];
+        const auto heightOf = [&](z64f bin) { return bin * width - reach; };
+        z64s most = 0, first = 0;
+        for (z64s i = 0; i + window <= bins; ++i) {
+            const z64s sum = std::accumulate(counts + i, counts + i + window, z64s(0));
+            if (sum > most) most = sum, first = i;
+        }
+        const z64f level = heightOf(z64f(first) + window / 2.0);
+        z64f squares = 0, above = 0;
+        for (z64s i = first + window / 2; i < bins; ++i) {
+            const z64f off = heightOf(z64f(i) + 0.5) - level;
+            squares += z64f(counts[i]) * off * off, above += z64f(counts[i]);
+        }
+        const z64f spread = std::sqrt(squares / std::max(above, 1.0));
+        if (round == 0 && spread > honest * deviation) return 1;
+        PlaneSums sums;
+        FittedPlane face;
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x)
+                if (marks.at(y, x) && std::abs(heights.at(y, x) - level) < 2 * spread)
+                    sums.add({z64f(x), z64f(y), z64f(heights.at(y, x))});
+        if (!(sums.count > 2) || !sums.solve({}, &face)) return 1;
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x)
+                heights.at(y, x) = roundHeight(heights.at(y, x) - face.at(z64f(x), z64f(y)));
+        deviation = spread;
+    }
+    return 1;
+}
+
+}
+
+zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation) {
+    TRY(straightenFace(queue, heights, marks, deviation));
+    return findFaceBeside(heights, marks, deviation);
+}

@@ -1,0 +1,10 @@
+// The face around a bowl, which is where its depths count from.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoJobQueue;
+
+// Heights count from the reference plane, in steps, and then from the face. `deviation` is that of the face
+// from the plane, and becomes that from its own form. Marks are 0 for pixels without a height, else 1.
+zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation);
