@@ -189,4 +189,43 @@ TEST(UnwrapJob, TellsOfSensorsBesideTheirPlaces) {
     }
 }
 
+// Sensors that lean a little see the ends and the flange as slivers. The cylinder is one of the shaft's
+// steps, though they are equally long.
+TEST(UnwrapJob, MeasuresStepsFromLeaningSensors) {
+    const struct {
+        z64f lower, upper, flange; // radii
+        z64f height;
+    } cases[] = {{9, 9, 12, 17.3}, {9.8, 9.5, 0, 15.1}};
+    for (const auto& [lower, upper, flange, height] : cases) {
+        SCOPED_TRACE(flange);
+        MadeJob job;
+        SimulatedScan scan;
+        scan.noise = 0.004;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderUnwrap), 1);
+        scan.sensors.clear();
+        for (z32s s = 0; s < 4; ++s) {
+            RvoCoordinate pose = besideAxis(90 * s + 20);
+            if (flange > 0) pose.A += s % 2 ? 17 : -17;
+            scan.sensors.push_back({.pose = pose, .columns = 300, .rows = 240, .pitch = {0.15, 0.15, 0.001}});
+        }
+        scan.add(Cylinder{lower, height / 2}, {.Z = -height / 4});
+        scan.add(Cylinder{upper, height / 2}, {.Z = height / 4});
+        if (flange > 0) scan.add(Cylinder{flange, 4}, {.Z = -height / 2 - 2});
+        cylinderUnwrapItem::mode.in(job.item(RvoItemType_Transform)->block) = 2;
+        job.start();
+        for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job)))
+            RvoElemFeature_SetUseStatus(feature, 1);
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        const z64f radius = job.value("Radius");
+        EXPECT_LT(std::min(std::abs(radius - lower), std::abs(radius - upper)), 0.002) << radius;
+        EXPECT_LT(job.value("Cylindricity"), 0.02);
+        if (flange > 0) {
+            job.expect("Cylinder Height", height, 0.002);
+            job.expect("Height Difference", 4, 0.002);
+        }
+        EXPECT_EQ(job.message(), "");
+    }
+}
+
 }

@@ -42,10 +42,10 @@ bool fitFace(const Buffer<zPoint3d64f>& points, z64f finest, PartFace& face) {
 
 }
 
-// Faces show in how many of their points lie at each height: far more than a row of the map has.
+// Faces show in how many of their points lie at each height: more than a row of the map has.
 zResult findFaces(const PartMap& part, Buffer<PartFace>& faces) {
     constexpr z64s mostRows = 1 << 20;
-    constexpr z64f rowsOfPoints = 3, edge = 0.2; // of the most that a row of the face has
+    constexpr z64f rowsOfPoints = 1, edge = 0.2; // of the most that a row of the face has
     faces.clear();
     z64f low = std::numeric_limits<z64f>::max(), high = -low, points = 0;
     forEachFacePoint(part, [&](const RadiusMap::Place& place) {

@@ -188,7 +188,7 @@ private:
         for (z64s row = cylinder_.firstRow; row < cylinder_.firstRow + cylinder_.rowCount; ++row)
             for (z64s column = 0; column < part_.map.columnCount; column += step)
                 if (const z64f radius = part_.radiiOf(row)[column]; radius > 0)
-                    TRY(deviations.append(std::abs(radius - cylinder_.radius)));
+                    TRY(deviations.append(std::abs(radius - cylinder_.rows[row].radii[0])));
         if (deviations.size() == 0) return 1;
         z64f* const middle = deviations.begin() + deviations.size() / 2;
         std::nth_element(deviations.begin(), middle, deviations.end());
