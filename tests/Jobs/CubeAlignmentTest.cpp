@@ -389,6 +389,30 @@ TEST(CubeAlignment, TakesThePointsOfClouds) {
     }
 }
 
+TEST(CubeAlignment, TakesTheColumnWithItsBallAtEitherEnd) {
+    for (const z64f turn : {0, 180}) {
+        SCOPED_TRACE(turn);
+        Calibration calibration;
+        calibration.run(column, 3, unspoilt, 1, true, [=](SimulatedScan& scan) {
+            scan.part = scan.part * aboutZ(turn * radiansPerDegree);
+            scan.add(Box{90, 8, 50}, {.X = 12, .Y = -28, .Z = -50}); // a jaw
+        });
+        EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+        EXPECT_LT(errorOf(calibration.job, column.size), 0.02);
+    }
+}
+
+// Edge-on to the plate, for one.
+TEST(CubeAlignment, SaysWhichSensorDoesNotSeeTheBar) {
+    Calibration calibration;
+    calibration.run(bar, 3, unspoilt, 1, true, [](SimulatedScan& scan) {
+        arrangeRing(scan, {20, -20, 90, 180});
+    });
+    EXPECT_FALSE(calibration.isMeasured());
+    EXPECT_NE(calibration.job.message().find("sensor 3 sees"), std::string::npos)
+        << calibration.job.message();
+}
+
 TEST(CubeAlignment, FindsBoardsOnATable) {
     for (const Body* body : {&boards, &markedBoards}) {
         SCOPED_TRACE(body->name);

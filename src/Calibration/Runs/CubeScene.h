@@ -76,11 +76,12 @@ private:
     zResult findColumn();
     zResult findBallBar();
     zResult findBoards();
+    bool liesBackwards(const RvoCalibPlane& ball, const RvoCalibPlane& ownSide) const;
     bool turnToSides(z32s sides, z64f firstSide);
     zResult keepMask(z32s sensor);
     zResult searchScans(const BodyShapes& wanted);
     zResult findBalls(z64f radius, z32s most);
-    bool findBarPlate(z64f thickness, zPoint3d64f middle, z64f& height);
+    zResult findBarPlate(z64f thickness, zPoint3d64f middle, z64f& height, z64s& hiddenFrom);
     zResult matchScans(); // with the faces of a rigid body
     zResult addPart(const RvoTransform3D& start, z32u motions, z32s carrier = -1);
     zResult addFace(const BodyFace& face); // of the last part
