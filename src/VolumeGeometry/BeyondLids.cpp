@@ -35,7 +35,12 @@ zResult BeyondLids::find(BeyondLid& found) {
     for (z64s begin = firstLid_, end; begin < facets_.count && count < mostLids; begin = end) {
         for (end = begin + 1; end < facets_.count && facets_[end].a == facets_[begin].a;) ++end;
         if (!(areaOfLid(begin, end) > smallest * all)) continue;
-        TRY(look(begin, end, found));
+        BeyondLid lid;
+        TRY(look(begin, end, lid));
+        found.seen += lid.seen;
+        found.volume += std::abs(lid.volume); // borders may cross themselves
+        found.gaps += lid.gaps;
+        found.openEnds += std::abs(lid.openEnds);
         ++count;
     }
     return 1;
