@@ -282,6 +282,34 @@ TEST_F(BodyVolume, IsAsUncertainAsTheSurfaceBeyondItsLids) {
         }
 }
 
+// A pipe, 20 mm long. Its faces meet, but have other points on their common edges.
+TEST_F(BodyVolume, OfModelsWhoseFacesWereDividedOneByOne) {
+    constexpr z64f pi = std::numbers::pi;
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    const auto add = [&](z32s divisions, z64f radius, z64f z, z64f nextRadius, z64f nextZ) {
+        for (z32s i = 0; i < divisions; ++i) {
+            const z32s first = z32s(vertices.size());
+            for (const auto& [r, height] : {std::pair(radius, z), {nextRadius, nextZ}})
+                for (const z32s side : {i, i + 1}) {
+                    const z64f angle = 2 * pi * side / divisions;
+                    vertices.push_back(toFloat({r * std::cos(angle), r * std::sin(angle), height}));
+                }
+            facets.insert(facets.end(), {{first, first + 1, first + 3}, {first, first + 3, first + 2}});
+        }
+    };
+    add(90, 10, 0, 10, 20);
+    add(60, 10, 20, 6, 20);
+    add(75, 6, 20, 6, 0);
+    add(64, 6, 0, 10, 0);
+    run(meshOf(vertices, facets));
+    expect(pi * (100 - 36) * 20, 10);
+    EXPECT_LT(item->block.Deviation, 20);
+    facets.resize(facets.size() - 2 * 64); // the lower end
+    run(meshOf(vertices, facets));
+    EXPECT_TRUE(!RvoElementItem_IsMeasured(item) || item->block.Deviation > 200);
+}
+
 // A repair closes holes, but knows no more about what was there.
 TEST_F(BodyVolume, IsAsUncertainAfterARepair) {
     const Owned<RvoGeomBcd> mesh = boxMesh({20, 20, 20});
