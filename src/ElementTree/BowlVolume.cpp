@@ -253,16 +253,25 @@ zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, const zPoint
                : levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, heights);
 }
 
+enum class BowlFace { AtPlane, AbovePlane };
+
 // `deviation` is that of the heights on the reference plane, and becomes that on the face. No profile for a
-// bowl that is open at a side, or whose walls weren't seen.
-zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& deviation,
+// bowl that is open at a side, or whose walls weren't seen. Where the plane is the bowl's floor or the table
+// below it, the face is looked for above.
+zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, BowlFace face, z64f& deviation,
                        Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     if (!RVOElementSurfaceData_HeightMap(surface) || !RVOElementSurfaceData_MaskMap(surface)) return 1;
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
     Owned<zArray2> heights, mask, regular;
     TRY(copyMaps(item, plane, scale, heights, mask, regular));
-    z64f noise = deviation / scale.z;
+    const bool isAbove = face == BowlFace::AbovePlane;
+    const z64f planeDeviation = deviation;
+    z64f noise = deviation / scale.z, above = 0;
+    if (isAbove) {
+        TRY(findFaceAbove(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), noise, above));
+        if (!(above > 0)) return 1;
+    }
     TRY(levelFace(RVOElementSurfaceData_JobQueue(surface), mapOf<z32s>(heights.get()),
                   mapOf<z16s>(mask.get()), noise));
     deviation = noise * scale.z;
@@ -290,20 +299,31 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
     const auto refuse = [&](const char* why) { return profile.reset(), warn(why); };
     bool isOpen = false;
     TRY(findOpenSide(levelled, marks, depth, isOpen));
-    if (isOpen) return refuse("\"%s\" was not measured: it is open at a side.");
+    if (isOpen)
+        return isAbove ? (profile.reset(), 1) : refuse("\"%s\" was not measured: it is open at a side.");
     const BowlProfile levels = itemsOf<zPoint3d64f>(profile.get());
+    constexpr z64f clear = 20, noiseAlone = 7;
+    if (!levels.count || levels[0].x > -noiseAlone * deviation) {
+        profile.reset();
+        if (isAbove) return 1;
+        deviation = planeDeviation;
+        return measureProfile(item, plane, BowlFace::AbovePlane, deviation, profile);
+    }
+    if (isAbove)
+        TRY(RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning,
+                                            "\"%s\" was measured up to its rim, %.2f mm above \"%s\".",
+                                            item->block.Label, above * scale.z, plane->block.Label));
     const z64f inner = innerLevel(levels, depth * scale.z, z64f(top) * scale.x * scale.y);
-    const bool hasLargerFace = inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth);
+    const bool hasLargerFace =
+        !isAbove && inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth);
     if (hasLargerFace)
         TRY(RvoGlobalParams_SetErrorMessage(
             item->links.GlobalParams, RvoMessageKind_Warning,
             "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
             item->block.Label, -inner));
-    constexpr z64f clear = 20, noiseAlone = 7;
-    if (levels.count && levels[0].x > -noiseAlone * deviation) return profile.reset(), 1;
-    if (!hasLargerFace && levels.count && levels[0].x > -clear * deviation)
+    if (!hasLargerFace && levels[0].x > -clear * deviation)
         TRY(warn("\"%s\" is hardly deeper than the noise of the face around it: its volume is uncertain."));
-    if (!regular.get() || !levels.count) return 1;
+    if (!regular.get()) return 1;
     const Map<z16s> isRegular = mapOf<z16s>(regular.get());
     const HiddenVolume hidden = hiddenVolume(
         levelled, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
@@ -338,7 +358,7 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
         const RvoElementItemParams& plane = references[0]->block;
         const z64f cosine = std::cos(plane.Coordinate.A * radiansPerDegree);
         deviation = plane.Deviation / cosine;
-        TRY(measureProfile(item, references[0], deviation, measured));
+        TRY(measureProfile(item, references[0], BowlFace::AtPlane, deviation, measured));
         deviation *= cosine;
         standUpright(itemsOf<zPoint3d64f>(measured.get()), cosine);
     }

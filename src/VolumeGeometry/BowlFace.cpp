@@ -116,3 +116,44 @@ zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     TRY(straightenFace(queue, heights, marks, deviation));
     return findFaceBeside(heights, marks, deviation);
 }
+
+zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, z64f& above) {
+    constexpr z32s bins = 400, window = 8, rounds = 5;
+    constexpr z64f clear = 20, outlier = 3;
+    constexpr z64s fewest = 100; // pixels
+    const z64f lowest = clear * deviation;
+    z64f highest = 0;
+    for (z64s i = 0; i < heights.count(); ++i)
+        if (marks.data[i]) highest = std::max<z64f>(highest, heights.data[i]);
+    if (highest <= lowest) return 1;
+    z64s counts[bins] = {};
+    const z64f width = (highest - lowest) / bins;
+    for (z64s i = 0; i < heights.count(); ++i)
+        if (marks.data[i] && heights.data[i] >= lowest)
+            ++counts[std::min(toInt32((heights.data[i] - lowest) / width), bins - 1)];
+    z64s most = 0, first = 0;
+    for (z64s i = 0; i + window <= bins; ++i)
+        if (const z64s sum = std::accumulate(counts + i, counts + i + window, z64s(0)); sum > most)
+            most = sum, first = i;
+    if (most < fewest) return 1;
+    FittedPlane face{.centre = {0, 0, lowest + (z64f(first) + window / 2.0) * width}};
+    z64f limit = window * width / 2 + 1, spread = 0;
+    for (z32s round = 0; round < rounds; ++round) {
+        PlaneSums sums;
+        z64f squares = 0;
+        for (z64s y = 0; y < heights.rows; ++y)
+            for (z64s x = 0; x < heights.columns; ++x)
+                if (const z64f off = heights.at(y, x) - face.at(z64f(x), z64f(y));
+                    marks.at(y, x) && std::abs(off) < limit)
+                    sums.add({z64f(x), z64f(y), z64f(heights.at(y, x))}), squares += off * off;
+        if (sums.count < fewest || !sums.solve({}, &face)) return 1;
+        spread = std::sqrt(squares / sums.count);
+        limit = std::max(outlier * spread, 2.0);
+    }
+    above = face.centre.z;
+    deviation = std::max(spread, 0.5);
+    for (z64s y = 0; y < heights.rows; ++y)
+        for (z64s x = 0; x < heights.columns; ++x)
+            heights.at(y, x) = roundHeight(heights.at(y, x) - face.at(z64f(x), z64f(y)));
+    return 1;
+}

@@ -301,6 +301,28 @@ TEST(BowlJob, MeasuresOnBentFaces) {
     }
 }
 
+// The rim of a pan is so narrow that its floor, or the table, is taken for the face. What stands on a table
+// is no bowl.
+TEST(BowlJob, FindsNarrowRims) {
+    const auto beside = [](z64f x, z64f y) { return std::max(std::abs(x) - 21, std::abs(y) - 15); };
+    const auto pan = [=](z64f x, z64f y) {
+        return beside(x, y) > 3.5 ? -21 : -7 * std::clamp(-beside(x, y) / 3, 0., 1.);
+    };
+    const auto block = [=](z64f x, z64f y) { return beside(x, y) > -5 ? 0 : 10; };
+    for (const z64f lean : {0., 2.}) {
+        SCOPED_TRACE(lean);
+        SimulatedScan scan;
+        scan.part = aboutX(lean * radiansPerDegree);
+        MadeJob job, without;
+        measureBowl(job, Relief{pan}, scan);
+        job.expect("Volume", 7 / 6. * (42 * 30 + 4 * 39 * 27 + 36 * 24), 30);
+        job.expect("Lowest Depth", -7, 0.03);
+        EXPECT_NE(job.message().find("above \"Zero Plane\""), std::string::npos) << job.message();
+        measureBowl(without, Relief{block}, scan);
+        without.expectNothing();
+    }
+}
+
 // Nobody sees how deep a bowl goes where it shines.
 TEST(BowlJob, KnowsWhatShiningGroundsHide) {
     const Relief bowl{[](z64f x, z64f y) { return std::min(8 * ((x * x + y * y) / 225 - 1), 0.0); }};
