@@ -221,8 +221,8 @@ TEST(PlaneStepJob, TakesNoEdgeForAFace) {
 // region its plane is found beside them.
 TEST(PlaneStepJob, TakesNoRoundedEdgeForAFace) {
     for (const z64f radius : {1.5, 3.0, 12.0, 24.0})
-        for (const z64f end : {4.3, 6.0}) { // of the face
-            if (radius > 3 && end > 5) continue;
+        for (const z64f end : {4.3, 6.0}) {       // of the face
+            if (radius > 12 && end > 5) continue; // hardly bent
             SCOPED_TRACE(testing::Message() << radius << ", " << end);
             MadePlaneJob job(RvoCommand_PlaneStep);
             job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 8, 0, 8, 8);
@@ -259,6 +259,26 @@ TEST(PlaneStepJob, TakesNoRoundingIntoANarrowFace) {
             else
                 EXPECT_NE(job.message(), "");
         }
+}
+
+// Half of the region shows the rounding, or the ground on both sides of a gasket.
+TEST(PlaneStepJob, MeasuresTheFaceThatIsMeant) {
+    const auto bonnet = [](z64f x, z64f) {
+        const z64f in = std::max(x - 7.5, 0.0);
+        return x < 0 ? 0 : in < 4.9 ? std::sqrt(25 - in * in) : 0;
+    };
+    const auto fillet = [](z64f x, z64f) {
+        const z64f in = std::max(x - 8, 0.0);
+        return x < 0 ? 0 : 10 - std::sqrt(25 - in * in);
+    };
+    const auto gasket = [](z64f x, z64f) { return std::abs(x - 8) < 2.5 ? 5.0 : 0.0; };
+    for (const auto& heightAt : std::initializer_list<z64f (*)(z64f, z64f)>{bonnet, fillet, gasket}) {
+        MadePlaneJob job(RvoCommand_PlaneStep);
+        job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 8, 0, 8, 8);
+        job.run(heightAt);
+        job.expect("Plane-plane Distance 1-2", 5, 0.005);
+        EXPECT_EQ(job.message(), "");
+    }
 }
 
 // Rails that are bowed across, some on a part that leans.
