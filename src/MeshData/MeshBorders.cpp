@@ -331,10 +331,12 @@ zResult orientFacets(RvoGeomBcd* mesh) {
     const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh->TextureFacet.get());
     for (const z32s facet : turned)
         if (facet < texture.count) std::swap(texture[facet].b, texture[facet].c);
-    // Where so many oppose the others, only the volume tells which are right.
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    if (10 * turned.size() < facets.count || !isClosedSurface(facets) || !(volumeOf(mesh) < 0)) return 1;
-    for (const Items<RvoBcdFacet>& all : {facets, texture})
-        for (RvoBcdFacet& f : all) std::swap(f.b, f.c);
     return 1;
+}
+
+void turnOutwards(RvoGeomBcd* mesh) {
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    if (!isClosedSurface(facets) || !(volumeOf(mesh) < 0)) return;
+    for (const Items<RvoBcdFacet>& all : {facets, itemsOf<RvoBcdFacet>(mesh->TextureFacet.get())})
+        for (RvoBcdFacet& f : all) std::swap(f.b, f.c);
 }

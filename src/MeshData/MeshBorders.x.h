@@ -98,3 +98,5 @@ private:
 
 // As MeshBorders does, with the facets of the texture. Some programs write a few facets the wrong way round.
 zResult orientFacets(RvoGeomBcd* mesh);
+// Some write whole parts inside out. Only closed ones tell.
+void turnOutwards(RvoGeomBcd* mesh);

@@ -88,6 +88,7 @@ public:
             TRY(joinEqualVertices(verticesOf(mesh_), facetsOf(mesh_), isJoined));
         if (isJoined) TRY(RvoGeomBcd_Cleanup(mesh_));
         if (!isClosedSurface(facetsOf(mesh_))) TRY(orientFacets(mesh_));
+        turnOutwards(mesh_);
         TRY(RvoGeomBcd_DeleteVertexNormal(mesh_));
         TRY(RvoGeomBcd_UpdateNormal(mesh_));
         scaleTextureUV();

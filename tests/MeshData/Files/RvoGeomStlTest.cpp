@@ -162,7 +162,7 @@ TEST_F(StlTest, TheOrderOfTheCornersTellsTheOutside) {
 }
 
 TEST_F(StlTest, TurnsFacetsThatOpposeTheOthers) {
-    for (const auto& [first, step] : {std::pair(0, 3), {0, 2}, {1, 2}}) {
+    for (const auto& [first, step] : {std::pair(0, 3), {0, 2}, {1, 2}, {0, 1}}) {
         const Owned<RvoGeomBcd> plate = drilledPlateMesh({60, 40, 10}, 8, 32);
         const z64f volume = volumeInside(plate);
         const Items<RvoBcdFacet> facets = itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(plate));
