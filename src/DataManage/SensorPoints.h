@@ -171,13 +171,14 @@ struct SensorPoints {
     // them may lie side by side. Only a pair at one height may be something, as the top of a pin is.
     bool isStray(z64s row, z64s index, zPoint3d32s point) const {
         constexpr z32s fewest = 3; // neighbours that tell
-        const Beside beside = lookBeside(row, index - (firstRow + row) * stride - firstColumn, point);
+        const z64s column = index - (firstRow + row) * stride - firstColumn;
+        const Beside beside = lookBeside(row, column, point);
         if (beside.near > 1 || beside.far < fewest) return false;
-        if (beside.near == 0) return true;
+        if (beside.near == 0) return !endsRoundSide(row, column, point);
         const zPoint3d32s partner = pointAt(beside.row, beside.column);
         const z32s level = steepest / 12; // a quarter of the points' distance
         return std::abs(partner.z - point.z) > level &&
-               lookBeside(beside.row, beside.column, partner).near == 1;
+               lookBeside(beside.row, beside.column, partner).near == 1 && !endsRoundSide(row, column, point);
     }
     // Calls visit(index) for the strays of a row, as forEach does for all points.
     template <class Visit> void forEachStray(z64s row, z64s begin, z64s end, Visit&& visit) const {
@@ -238,6 +239,25 @@ private:
                 if (++beside.near > 1) return beside;
             }
         return beside;
+    }
+    // The sides of balls and rods fall off more and more, up to 2.4 times as far with the last step.
+    bool endsRoundSide(z64s row, z64s column, zPoint3d32s point) const {
+        const auto heightAt = [&](z64s y, z64s x) {
+            const bool isInside = x >= 0 && x < columns && y >= 0 && y < rows;
+            const zPoint3d32s other = isInside ? pointAt(y, x) : zPoint3d32s{missing, missing, missing};
+            return isValid(other) ? other.z : missing;
+        };
+        for (const z64s down : {-1, 0, 1})
+            for (const z64s right : {-1, 0, 1}) {
+                const z32s next = heightAt(row + down, column + right),
+                           second = heightAt(row + 2 * down, column + 2 * right);
+                if (next == missing || second == missing) continue;
+                const z64s last = z64s(next) - point.z, before = z64s(second) - next;
+                if (heightAt(row - down, column - right) == missing && last * before > 0 &&
+                    std::abs(last) < 3 * std::abs(before))
+                    return true;
+            }
+        return false;
     }
     // Clouds may have their points in any order: what lies far away tells nothing.
     bool isOnSurface(zPoint3d32s a, zPoint3d32s b) const {

@@ -1,6 +1,8 @@
 #include "Polygonizing/RvoQbPolygonizing.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "DataManage/SensorPoints.h"
+#include "DataManage/Strays.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "MeshData/GridMesh.h"
@@ -49,6 +51,19 @@ zResult refuseSensors(RvoGlobalParams* params) {
 }
 
 // ---- input
+
+// Reflections would be spikes.
+zResult leaveOutStrays(RvoJobQueue* queue, MeshedMap& map, Buffer<z16s>& mask) {
+    SensorPoints points;
+    points.workingHeights = map.heights.data;
+    points.mask = map.mask.data;
+    points.columns = points.stride = map.mask.columns;
+    points.rows = map.mask.rows;
+    points.scale = map.pitch;
+    TRY(leaveOutStrays(queue, points, mask));
+    if (!mask.empty()) map.mask.data = mask.data();
+    return 1;
+}
 
 MeshedMap mapOfSensor(const Meshing& run, z32s sensor) {
     RVOElementSurfaceData* const surface = run.surface;
@@ -124,10 +139,11 @@ zResult makeMesh(Meshing& run) {
 zResult meshSensors(Meshing& run) {
     RvoJobQueue* const queue = run.surface->JobQueue;
     Buffer<MeshedMap> maps;
-    Buffer<z16s> masks;
+    Buffer<z16s> withoutStrays[surfaceSensors], masks;
     for (const Sensor sensor : run.sensors) {
         if (sensor.pixels == 0) continue;
         TRY(maps.append(mapOfSensor(run, sensor.index)));
+        TRY(leaveOutStrays(queue, maps[maps.size() - 1], withoutStrays[sensor.index]));
         const RvoTransform3D& m = maps[maps.size() - 1].toWorld;
         run.tool->success =
             std::isfinite(m.r00 + m.r01 + m.r02 + m.r10 + m.r11 + m.r12 + m.r20 + m.r21 + m.r22) &&
@@ -145,7 +161,7 @@ zResult meshSensors(Meshing& run) {
 zResult finish(Meshing& run) {
     constexpr z32s mostPasses = 2;
     RvoGlobalParams* const params = run.surface->GlobalParams;
-    const z32s passes = RvoGlobalParams_FilteringUsed(params) ? RvoGlobalParams_SmoothingWidth(params) : 0;
+    const z32s passes = RvoGlobalParams_SmoothingUsed(params) ? RvoGlobalParams_SmoothingWidth(params) : 0;
     if (!run.isSingle) TRY(RvoGeomBcd_DeleteVertexBack(run.mesh));
     if (passes > 0) TRY(RvoGeomBcd_SmoothFast(run.mesh, std::min(passes, mostPasses), 0.75, 0));
     // The vertex that stands for missing ones mustn't lie beside the part, for programs that show all of

@@ -3,6 +3,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
+#include "DataManage/Strays.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
@@ -34,6 +35,7 @@ struct Stitching {
     RvoGlobalParams* params;
     RvoJobQueue* queue;
     StitchedSensor places[mostSensors];
+    Buffer<z16s> withoutStrays[mostSensors]; // of their maps, where there were any
     z32s count = 0;
     bool isBlended = true;    // as long as no sensor is tilted
     bool hasIntensity = true; // every sensor has one
@@ -67,6 +69,10 @@ zResult readMaps(Stitching& run, bool isShared) {
     for (z32s s = 0; s < run.count; ++s) {
         SensorPoints& input = run.places[s].input;
         TRY(input.readUniform(run.surface, isShared ? 0 : s));
+        if (isShared && s > 0)
+            input.heights = run.places[0].input.heights;
+        else
+            TRY(leaveOutStrays(run.queue, input, run.withoutStrays[s]));
         if (isShared) {
             const z64f start = RvoSensorConfig_SensorStartX(run.config, s);
             const z64f offset = RvoSensorConfig_SensorOffsetX(run.config, s) + start - input.offset.x;
@@ -102,6 +108,7 @@ zResult readRecordedMaps(Stitching& run) {
             TRY(lost.append(s));
             continue;
         }
+        TRY(leaveOutStrays(run.queue, next.input, run.withoutStrays[s]));
         if (run.count++ == 0) run.inputScale = next.input.scale;
         placeSensor(run, next, s);
     }

@@ -78,10 +78,7 @@ TEST(StitchingSweep, MapsOfSeveralSensors) {
     for (const bool asClouds : {false, true}) {
         Sweep sweep(blockOnPlane(), nothing());
         sweep.excuse("an equal part beside it", "each sensor would see another one");
-        if (!asClouds) {
-            sweep.excuse("strays", "maps show what the sensors saw; the job's filters take strays out");
-            sweep.excuse("other items around", "the plane behind writes to the same output");
-        }
+        if (!asClouds) sweep.excuse("other items around", "the plane behind writes to the same output");
         sweep.run([&](SweptJob& job) {
             RvoGlobalParams_SetProfileRecordingMode(job.params(), RvoCommand_MergeWide);
             RvoGlobalParams_SetInputSurfaceMode(job.params(), asClouds ? 5 : 6, 0);
@@ -101,7 +98,6 @@ TEST(StitchingSweep, MapsOfSeveralSensors) {
 TEST(StitchingSweep, MeshesOfSeveralSensors) {
     Sweep sweep(blockOnPlane(), nothing());
     sweep.excuse("an equal part beside it", "each sensor would see another one");
-    sweep.excuse("strays", "meshes show what the sensors saw; the job's filters take strays out");
     sweep.run([](SweptJob& job) {
         RvoGlobalParams_SetProfileRecordingMode(job.params(), RvoCommand_MeshStitching);
         RvoGlobalParams_SetInputSurfaceMode(job.params(), 6, 0);
