@@ -7,6 +7,7 @@
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/SegmentationItem.h"
+#include "SurfaceGeometry/PartBorders.h"
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/RoundAreas.h"
 #include "SurfaceGeometry/TableSearch.h"
@@ -411,6 +412,17 @@ zResult tellTornFaces(const Segmentation& run, z32s lowest, z64f fewestPixels) {
         run.item->block.Label, segmentationItem::offsetHeight.in(run.item->block));
 }
 
+// A rib across a casting looks like a bar between two others.
+zResult tellPieces(const Segmentation& run, z32s leaning) {
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
+    if (leaning == 0 || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        "\"%s\": %d of %d parts touch others at a step along much of their outline. They may be pieces of "
+        "one part.",
+        run.item->block.Label, leaning, z32s(run.parts.size()));
+}
+
 zResult tellCutParts(const Segmentation& run) {
     const z64s count = std::ranges::count(run.parts, true, &Part::isCut);
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
@@ -607,6 +619,9 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(levelTable(run, search.lowest));
     TRY(tellTornFaces(run, search.lowest, fewest));
     TRY(findParts(run.queue, run.heightMap, run.mask(), search, run.labels(), &count));
+    z32s leaning = 0;
+    TRY(joinEnclosedParts(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.labels(),
+                          count, leaning));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), Part{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));
@@ -618,6 +633,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(writeIndexes(run));
     TRY(findCutParts(run));
     TRY(tellTableHeight(run));
+    TRY(tellPieces(run, leaning));
     TRY(tellCutParts(run));
     if (element) TRY(writeVolumes(run, element));
     return writeMask(run);

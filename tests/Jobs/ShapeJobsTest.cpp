@@ -486,6 +486,56 @@ TEST(PartsJob, PartsTouchAtTheStep) {
     EXPECT_EQ(job.message(), "");
 }
 
+// A boss is no part of its own, whatever the part has in its middle. Ribs may as well be bars between others,
+// and buns in a tray touch all around.
+TEST(PartsJob, BossesBelongToTheirPart) {
+    const auto isIn = [](z64f x, z64f y, z64f halfWidth, z64f halfLength) {
+        return std::abs(x) < halfWidth && std::abs(y) < halfLength;
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> part;
+        z64f count, volume; // none: the pieces have one each
+        const char* message = "";
+    } cases[] = {
+        {"a boss", [=](z64f x, z64f y) { return isIn(x - 4, y, 4, 4) ? 20
+                                                : isIn(x, y, 15, 10) ? 12
+                                                                     : 0; }, 1,
+         600 * 12 + 64 * 8},
+        {"a hub with a bore",
+         [=](z64f x, z64f y) {
+             return isIn(x, y, 3, 3) ? 0 : isIn(x, y, 6, 6) ? 20 : isIn(x, y, 15, 10) ? 12 : 0;
+         },
+         1, (600 - 36) * 12 + 108 * 8},
+        {"a rib", [=](z64f x, z64f y) { return isIn(x, y, 3, 10)    ? 20
+                                               : isIn(x, y, 15, 10) ? 12
+                                                                    : 0; }, 3,
+         notMeasured, "They may be pieces of one part"},
+        {"buns",
+         [=](z64f x, z64f y) {
+             const z64f u = std::remainder(x, 9.0), v = std::remainder(y, 9.0),
+                        inside = std::min(4.5 - std::max(std::abs(u), std::abs(v)), 4.0);
+             return isIn(x, y, 13.5, 13.5) ? 12 + std::sqrt(16 - (4 - inside) * (4 - inside)) : 0;
+         },
+         9, notMeasured},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.005;
+        scan.add(Relief{c.part});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", c.count, 0);
+        if (c.volume != notMeasured) job.expect("Maximum Volume", c.volume, 0.01 * c.volume);
+        EXPECT_NE(job.message().find(c.message), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().empty(), !*c.message) << job.message();
+    }
+}
+
 // Parts count from 10 mm on, and noise takes a face at that height apart.
 TEST(PartsJob, TellsOfFacesAtTheLimit) {
     for (const z64f height : {9.9, 10., 10.1}) {
