@@ -402,6 +402,24 @@ TEST(CubeAlignment, TakesTheColumnWithItsBallAtEitherEnd) {
     }
 }
 
+// One ball may lie anywhere beside the plate, so a sensor that looks straight at it fits mirrored, too.
+TEST(CubeAlignment, SaysWhenASensorMayStandTheOtherWayRound) {
+    Calibration calibration;
+    calibration.run(oneBall, 3, unspoilt, 1, true);
+    const auto isTold = [&] {
+        EXPECT_TRUE(calibration.isMeasured());
+        return calibration.job.message().find("X Reversed") != std::string::npos;
+    };
+    EXPECT_TRUE(isTold());
+    RvoElement_Apply(calibration.job);
+    EXPECT_FALSE(isTold());
+
+    Calibration fromAside;
+    fromAside.run(oneBall, 3, unspoilt, 1, true, [](SimulatedScan& scan) { arrangeRing(scan, {40, -150}); });
+    EXPECT_TRUE(fromAside.isMeasured());
+    EXPECT_EQ(fromAside.job.message().find("X Reversed"), std::string::npos);
+}
+
 // Edge-on to the plate, for one.
 TEST(CubeAlignment, SaysWhichSensorDoesNotSeeTheBar) {
     Calibration calibration;

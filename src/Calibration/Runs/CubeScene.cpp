@@ -73,7 +73,7 @@ zResult CubeScene::run() {
     TRY(store());
     if (tool_.plate && !*doubt) TRY(tellOpenSizes(report_, sizes_, *tool_.plate, standAsBefore_));
     TRY(storeCameras());
-    return *doubt ? report_.warn(doubt) : 1;
+    return *doubt ? report_.warn(doubt) : tellUntoldX();
 }
 
 zResult CubeScene::align(const char* title, bool isRough) {

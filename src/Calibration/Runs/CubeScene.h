@@ -113,6 +113,7 @@ private:
     bool isFaceLeftOut(const PointGroup& group) const;
     bool isRadiusRight(const PointGroup& group, z64f limit) const;
     zResult store();
+    zResult tellUntoldX() const;
     void printResult(zPoint3d64f middle);
     zResult showResult() const;
 

@@ -348,7 +348,7 @@ private:
         zText64 distance;
         TRY(zStrPrintf(distance, sizeof distance, "X Distance %g mm", pitchX()));
         if (!*hint) return zStrPrintf(hint, sizeof hint, calibrationError::onTrust, distance, "", "");
-        TRY(zStrCat(hint, sizeof hint, ", and how far these stand apart on "));
+        TRY(zStrCat(hint, sizeof hint, ", and their distance on "));
         return zStrCat(hint, sizeof hint, distance);
     }
 

@@ -45,12 +45,16 @@ constexpr char centredBall[] =
 constexpr char untoldSides[] =
     "The calibration body looks the same mirrored: that the sensor's right side is up, and which way the "
     "table turns, is as set. Check both with a part that has a left and a right side";
+constexpr char untoldX[] =
+    "The calibration body looks the same mirrored: that no sensor is mounted the other way round rests on X "
+    "Reversed as set. Check it with a part that has a left and a right side";
 constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char otherColumn[] = // the sensor's number
     "Error: Sensor %d sees the plate end beside other pyramids than it is set to look at: correct its X";
 constexpr char anyColumn[] = // sensors, and the X of each
-    "No side of the plate is in view of sensor %s: which pyramids each sees rests on X %s mm as set";
+    "No side of the plate is in view of sensor %s: which pyramids each sees, and which way round, rests on "
+    "X Reversed and X %s mm as set";
 constexpr char sameColumn[] = // sensors, and the pyramids' distance
     "No side of the plate is in view of sensor %s: that each sees the same pyramids as before rests on that "
     "it wasn't moved by %.1f mm. A plate that lies a degree askew shows it";
