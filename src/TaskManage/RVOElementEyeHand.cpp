@@ -50,15 +50,26 @@ zResult showResult(RvoElement* element) {
     return 1;
 }
 
-// Turns fit all the same, and the sensor comes out on the wrong side of the flange.
-zResult compareHands(const RvoElement* element, const RvoElementItem* item) {
+bool isShownMirrored(const RvoElementItem* item) {
     const RvoTransform3D grid = RVOElementSurfaceData_RotationTrans(item->links.Surface);
-    const bool isShownMirrored = dot(cross(axisX(grid), axisY(grid)), axisZ(grid)) < 0;
-    if (fitsMirrored(element->HandEyeSolver) == isShownMirrored) return 1;
-    return tellHint(
-        element->GlobalParams,
-        "The scans are mirror images of what the robot's poses tell: either \"Y Reversed\" of the "
-        "sensor is wrong, or the robot's axes aren't right-handed, and the place found is wrong.");
+    return dot(cross(axisX(grid), axisY(grid)), axisZ(grid)) < 0;
+}
+
+// Turns fit all the same, and the sensor comes out on the wrong side of the flange.
+zResult tellOfHand(const RvoElement* element) {
+    switch (handOf(element->HandEyeSolver)) {
+    case Hand::Wrong:
+        return tellHint(
+            element->GlobalParams,
+            "The scans are mirror images of what the robot's poses tell: either \"Y Reversed\" of the "
+            "sensor is wrong, or the robot's axes aren't right-handed, and the place found is wrong.");
+    case Hand::Unclear:
+        return tellHint(element->GlobalParams,
+                        "The scans don't tell whether \"Y Reversed\" of the sensor is right, and the place "
+                        "found depends on it: let the sensor see the bar at other places, too.");
+    default:
+        return 1;
+    }
 }
 
 }
@@ -76,10 +87,11 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
     if (RvoMatrixAX_XB_FrameIndex(solver) != frameCount) return 1;
 
     TRY(RvoMatrixAX_SetSensorConfig(solver, element->SensorConfig));
+    expectMirrored(solver, isShownMirrored(item));
     TRY(RvoMatrixAX_XB_Run(solver, item));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     if (!RvoElementItem_IsMeasured(item)) return 1;
-    TRY(compareHands(element, item));
+    TRY(tellOfHand(element));
     TRY(showResult(element));
     TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 1));
     return recordCalibration(element, RvoGeomCommon_FileBackUpUsed(), messages);

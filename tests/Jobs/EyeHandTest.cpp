@@ -27,7 +27,7 @@ protected:
     // The robot looks at the bar from another side, and the host runs the job.
     void takeFrame(z32s frame) {
         const auto& [a, b] = tilts[frame];
-        scan.part = RvoGeomCommon_GetZYX_Trans({3.0 * frame, -5, -20, a, b, 10.0 * frame + 5});
+        scan.part = RvoGeomCommon_GetZYX_Trans({shift * frame, -5, -20, a, b, 10.0 * frame + 5});
         scan.clear();
         scan.add(Plane{});
         if (frame != emptyFrame)
@@ -58,6 +58,7 @@ protected:
     RvoTransform3D sensor = RvoGeomCommon_GetZYX_Trans({60, -25, 120, 5, -8, 90}); // on the flange
     RvoTransform3D body = RvoGeomCommon_GetZYX_Trans({500, 40, 30, 0, 2, 15});     // for the robot
     z64f tilts[frameCount][2] = {{0, 0}, {25, 0}, {0, 25}, {-25, 5}, {5, -25}, {18, 18}};
+    z64f shift = 3; // mm by which the bar lies elsewhere in the next frame
     z32s emptyFrame = -1;
     std::function<void()> addOthers = [] {};
     std::function<void(z32s frame, RvoCoordinate& robot)> spoil = [](z32s, RvoCoordinate&) {};
@@ -134,6 +135,19 @@ TEST_F(EyeHandTest, TellsHowUncertainAPoorRobotLeavesThePlace) {
         job.startOver();
         makeJob();
     }
+}
+
+// Mirror images of the bar fit as well then, and so do ways of any length.
+TEST_F(EyeHandTest, TellsWhenTheBarAlwaysLiesAtOnePlaceInView) {
+    shift = 0;
+    spoil = [](z32s frame, RvoCoordinate& robot) {
+        const auto about = [=](z64u axis) { return 0.3 * (randomAt(axis, z64u(frame)) - 0.5); };
+        robot.X += about(15), robot.Y += about(16), robot.Z += about(17);
+    };
+    for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
+    expectMessage("see the bar at other places");
+    EXPECT_NEAR(job.value("X Origin"), sensor.tx, 0.3);
+    EXPECT_NEAR(job.value("Y Origin"), sensor.ty, 0.3);
 }
 
 // Each fits the scans well, and the place is wrong.

@@ -287,8 +287,10 @@ void HandEye::compareScales() {
     const z64f all = improve(poses.size(), place, looseness) + exact;
     place = sensor;
     const z64f left = improve(poses.size(), place, looseness, &found) + exact;
+    // Shorter ways have less noise: where the body always lies at one place in view, ways of any length fit.
     constexpr z64f least = 0.001;
-    const bool isSure = left < leastByChance(all, count_ - 3) && std::abs(found) > least;
+    const z64f noise = (1 + found) * (1 + found);
+    const bool isSure = left < noise * leastByChance(all, count_ - 3) && std::abs(found) > least;
     stretch = isSure ? found : 0;
 }
 

@@ -20,7 +20,8 @@ struct RvoMatrixAX_XB : zObject {
     zPoint3d64f centre = {};
     RvoCoordinate standardDeviation, maximumDeviation;
     z32s frameIndex = 0;
-    bool fitsMirrored = false;
+    bool expectsMirrored = false;
+    Hand hand = Hand::Right;
 };
 DEFINE_CLASS(RvoMatrixAX_XB)
 
@@ -82,17 +83,29 @@ zResult solve(RvoMatrixAX_XB* solver, HandEye& fit) {
     const Items<RvoTransform3D> seen = itemsOf<RvoTransform3D>(solver->sensorPoses.get()),
                                 ends = itemsOf<RvoTransform3D>(solver->otherEnds.get()),
                                 robot = itemsOf<RvoTransform3D>(solver->robotPoses.get());
-    HandEye other;
+    HandEye other; // the hand that isn't expected
     for (z64s i = 0; i < std::min({seen.count, ends.count, robot.count}); ++i) {
-        TRY(fit.poses.append({robot[i], seen[i], ends[i]}));
-        TRY(other.poses.append({robot[i], mirrored(seen[i]), mirrored(ends[i])}));
+        const bool isMirrored = solver->expectsMirrored;
+        const HandEyePose asShown = {robot[i], seen[i], ends[i]},
+                          turned = {robot[i], mirrored(seen[i]), mirrored(ends[i])};
+        TRY(fit.poses.append(isMirrored ? turned : asShown));
+        TRY(other.poses.append(isMirrored ? asShown : turned));
     }
     if (fit.poses.size() < HandEye::leastPoses) return 1;
     TRY(fit.run());
     TRY(other.run());
     constexpr z64f finest = 0.01; // mm
-    solver->fitsMirrored = !other.error && 3 * other.deviation + finest < fit.deviation;
-    if (solver->fitsMirrored) std::swap(fit, other);
+    const auto isClear = [](const HandEye& better, const HandEye& worse) {
+        return 3 * better.deviation + finest < worse.deviation;
+    };
+    solver->hand = Hand::Right;
+    if (other.error) return 1;
+    if (isClear(other, fit)) {
+        solver->hand = Hand::Wrong;
+        std::swap(fit, other);
+    } else if (!isClear(fit, other)) {
+        solver->hand = Hand::Unclear;
+    }
     return 1;
 }
 
@@ -192,7 +205,7 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     // The gravest one stays.
-    constexpr z64f mostUncertain = 0.25; // mm
+    constexpr z64f mostUncertain = 0.2; // mm: a standard deviation
     if (fit.uncertainty > mostUncertain)
         TRY(tell(RvoMessageKind_Warning,
                  "The sensor's place is uncertain by %.1f mm: more scans from other sides tell it better.",
@@ -217,7 +230,8 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
 
 // ---- results
 
-bool fitsMirrored(const RvoMatrixAX_XB* solver) { return solver->fitsMirrored; }
+void expectMirrored(RvoMatrixAX_XB* solver, bool isMirrored) { solver->expectsMirrored = isMirrored; }
+Hand handOf(const RvoMatrixAX_XB* solver) { return solver->hand; }
 
 namespace {
 

@@ -7,5 +7,8 @@
 zResult addBar(RvoMatrixAX_XB* solver, const RvoTransform3D& body, const RvoTransform3D& fromOtherEnd,
                const RvoTransform3D& robot);
 
-// The robot's poses only fit mirror images of the bodies.
-bool fitsMirrored(const RvoMatrixAX_XB* solver);
+// Whether the bodies are shown as mirror images, as far as the job knows. A run tells whether the robot's
+// poses agree. They can't when the sensor sees the body at one place only.
+enum class Hand { Right, Wrong, Unclear };
+void expectMirrored(RvoMatrixAX_XB* solver, bool isMirrored);
+Hand handOf(const RvoMatrixAX_XB* solver);
