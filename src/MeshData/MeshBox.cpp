@@ -1,7 +1,9 @@
 #include "MeshData/MeshBox.x.h"
 
 #include "InfoManage/Items/BoundingBoxItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/MeshItems.h"
+#include "MeshData/MeshParts.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SmallestBox.x.h"
@@ -51,6 +53,35 @@ zResult findPart(RvoGeomBcd* mesh, RvoElementItem* surface, bool followsSurface,
     if (!isSelection && !hasFacets) part.isUsed.clear();
     // A later cut would take the marks for paint.
     return isSelection ? RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_Marked)) : 1;
+}
+
+// Strays of a scan make the box larger than the part.
+zResult tellStrays(const MeshBoxRun& run, const SmallestBox& box) {
+    const Items<zPoint3d32f> vertices = verticesOf(run.mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(run.mesh);
+    MeshParts parts;
+    TRY(parts.setUp(z32s(vertices.count)));
+    for (const RvoBcdFacet& f : facets)
+        if (isValid(f, z32s(vertices.count))) parts.join(f);
+    parts.count();
+    const z32s least = parts.leastSize();
+    Buffer<z8u> isUsed;
+    TRY(isUsed.allocate(vertices.count));
+    bool hasStrays = false;
+    for (const RvoBcdFacet& f : facets) {
+        if (!isValid(f, z32s(vertices.count))) continue;
+        const bool isStray = parts.sizeOf(parts.rootOf(f.a)) < least;
+        hasStrays |= isStray;
+        if (!isStray) isUsed[f.a] = isUsed[f.b] = isUsed[f.c] = 1;
+    }
+    if (!hasStrays) return 1;
+    SmallestBox own;
+    TRY(findSmallestBox(run.queue, vertices, isUsed.data(), &own));
+    const auto diagonal = [](const SmallestBox& b) { return std::hypot(b.size[0], b.size[1], b.size[2]); };
+    return own.exists && diagonal(own) < 0.99 * diagonal(box)
+               ? tellHint(run.item->links.GlobalParams,
+                          "The box is also around small isolated surfaces beside the part.")
+               : 1;
 }
 
 // ---- axes
@@ -211,6 +242,7 @@ zResult runMeshBox(const MeshBoxRun& run) {
     TRY(findSmallestBox(run.queue, verticesOf(run.mesh), part.isUsed.empty() ? nullptr : part.isUsed.data(),
                         &box));
     if (!box.exists) return writeNone(run);
+    if (item && !surface && !run.isReference) TRY(tellStrays(run, box));
 
     arrange(box, item ? z32s(boundingBoxItem::axisOrder.of(item)) : 0, run, part.middle);
     const RvoTransform3D frame = transformOf(box.axes[0], box.axes[1], box.axes[2], box.centre);

@@ -28,6 +28,11 @@ public:
         return vertex;
     }
     z32s sizeOf(z32s root) const { return sizes_[root]; } // 0 for what isn't a root
+    // What has fewer vertices is isolated.
+    z32s leastSize() const {
+        const z32s largest = sizes_.empty() ? 0 : *std::max_element(sizes_.begin(), sizes_.end());
+        return z32s(std::round(0.02 * largest));
+    }
 
 private:
     Buffer<z32s> parents_, sizes_;

@@ -260,9 +260,7 @@ zResult RvoGeomMesh_CutIsolatedSurface(RvoGeomBcd* mesh) {
     for (const RvoBcdFacet& facet : facets)
         if (isValid(facet, vertexCount)) parts.join(facet);
     parts.count();
-    z32s largest = 0;
-    for (z32s i = 0; i < vertexCount; ++i) largest = std::max(largest, parts.sizeOf(i));
-    const z64f least = std::round(0.02 * largest);
+    const z32s least = parts.leastSize();
     for (RvoBcdFacet& facet : facets)
         if (isValid(facet, vertexCount) && parts.sizeOf(parts.rootOf(facet.a)) < least) remove(facet);
     return 1;

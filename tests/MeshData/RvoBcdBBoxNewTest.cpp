@@ -238,6 +238,23 @@ TEST_F(BoxTest, LeavesOutVerticesWithoutAFacet) {
     EXPECT_NEAR(lengthOf(size - zPoint3d64f{100, 60, 40}) + lengthOf(low + 0.5 * size), 0, 1e-3);
 }
 
+TEST_F(BoxTest, TellsOfStraysBesideThePart) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    for (const z64f place : {0, 40, 70}) { // inside, within the box, beside it
+        std::vector<RvoBcdFacet> facets;
+        std::vector<zPoint3d64f> points = blockPoints({100, 60, 40}, 5, facets);
+        const z32s first = z32s(points.size());
+        for (const z64f step : {0, 1, 2}) points.push_back({place + step, step * step, 0});
+        facets.push_back({first, first + 1, first + 2});
+        take(points, facets, unitTransform);
+        ASSERT_EQ(RvoElementItem_SetGlobalParams(item, params), 1);
+        ASSERT_EQ(RvoGeomMesh_RunBBoxNew(mesh, item, 0), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params) != 0, place > 50) << place;
+    }
+}
+
 TEST_F(BoxTest, SaysWhenThereIsNone) {
     const z64f endless = std::numeric_limits<z64f>::infinity();
     const std::vector<zPoint3d64f> cases[] = {
