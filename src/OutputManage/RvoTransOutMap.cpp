@@ -252,6 +252,32 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
     });
 }
 
+// The middles of all fields come to lie over one another, wherever the sensors stand.
+zResult compareMiddles(RVOElementSurfaceData* surface, z32s sensors, const TopView& view) {
+    constexpr z64f mostPixels = 1.5;
+    struct {
+        z32s sensor = -1;
+        zPoint3d64f middle;
+    } first;
+    for (z32s s = 0; s < sensors; ++s) {
+        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
+        if (!hasMaps(frame) || frame.ValidPixelCount == 0) continue;
+        const auto heights = mapOf<z32s>(frame.HeightMap);
+        const zPoint3d64f middle = pointToOuter(RvoGeomCommon_Transform3d(surface->sensors[s].Coordinate),
+                                                {frame.Offset.x + z64f(heights.columns / 2) * frame.Scale.x,
+                                                 frame.Offset.y + z64f(heights.rows / 2) * frame.Scale.y, 0});
+        if (first.sensor < 0) first = {s, middle};
+        const z64f apart = std::hypot(middle.x - first.middle.x, middle.y - first.middle.y);
+        if (apart > mostPixels * std::max(view.scale.x, view.scale.y))
+            return RvoGlobalParams_SetErrorMessage(
+                surface->GlobalParams, RvoMessageKind_Warning,
+                "Sensors %d and %d look at places that lie %.3f mm apart. The top view draws them over one "
+                "another, so it shows no real surface.",
+                first.sensor + 1, s + 1, apart);
+    }
+    return 1;
+}
+
 }
 
 zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
@@ -279,5 +305,5 @@ zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
         TRY(giveOutput(surface, i, map, intensity, view.scale, offset));
         TRY(RVOElementSurfaceData_SetOutputTransformed(surface, 1, i));
     }
-    return 1;
+    return compareMiddles(surface, sensors, view);
 }

@@ -1,4 +1,5 @@
 #include "DataManage/SurfaceFixture.h"
+#include "Jobs/JobTruth.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/RvoTransOutMap.h"
@@ -324,4 +325,27 @@ TEST_F(TransOutMapTest, TopViewOfAllSensors) {
     EXPECT_EQ(mapOf<z8u>(slot().IntensityMap).at(4, 6), 10);
     EXPECT_DOUBLE_EQ(slot().Offset.x, -3 * scale.x);
     EXPECT_DOUBLE_EQ(slot().Offset.z, 40);
+}
+
+// Each sensor is drawn around its own middle.
+TEST(TopView, SaysWhenSensorsLookAtOtherPlaces) {
+    const struct {
+        const char* name;
+        RvoCoordinate second;
+        bool isReal;
+    } cases[] = {{"stacked", {.Z = 5}, true},
+                 {"leaning", {.B = 20}, true},
+                 {"beside", {.X = 0.5}, false},
+                 {"behind", {.Y = -8}, false}};
+    for (const auto& [name, second, isReal] : cases) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample), 1);
+        SimulatedScan scan;
+        scan.add(Plane{});
+        scan.sensors = {{.columns = 60, .rows = 40}, {.pose = second, .columns = 60, .rows = 40}};
+        job.start();
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().empty(), isReal) << name << ": " << job.message();
+    }
 }
