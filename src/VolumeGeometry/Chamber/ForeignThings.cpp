@@ -110,13 +110,20 @@ public:
         least_ = lowest * radius_ * z64f(block_) * width;
         TRY(grid_.meansOf(heights, {}, heights_));
         TRY(grid_.middlesOf(parts, parts_));
+        z64f size = 0;
+        for (z64s i = 0; i < parts_.size(); ++i) {
+            if (parts_[i] == besideChamber) continue;
+            size += 1;
+            middle_.x += fromMiddle(i % columns_, columns_), middle_.y += fromMiddle(i / columns_, rows_);
+        }
+        middle_ = {middle_.x / std::max(size, 1.0), middle_.y / std::max(size, 1.0)};
         const bool areKnown = std::any_of(parts_.begin(), parts_.end(), [](z8u part) {
             return part == onOpenValve || part == onClosedValve;
         });
         return areKnown ? 1 : findValves(parts);
     }
 
-    zResult measure(Map<z8u> parts, z64f& volume) {
+    zResult measure(ThingVolumes& volumes) {
         TRY(dropNarrow(map(heights_), thinnest * radius_, 0, sturdy_));
         Buffer<z32s> around; // without valves, whose seats lie lower than the roof between them
         TRY(around.allocate(heights_.size()));
@@ -145,10 +152,14 @@ public:
         TRY(levelRidges());
         for (Thing& thing : things_)
             if (isTape(thing)) thing.volume += thing.bridging;
-        volume = coveredVolume();
-        for (const Thing& thing : things_)
-            if (hasSteps(thing) && !isBoss(thing) && !isTongue(thing))
-                volume += thing.volume * z64f(block_ * block_);
+        volumes.all = volumes.largest = coveredVolume();
+        for (const Thing& thing : things_) {
+            if (!hasSteps(thing) || isBoss(thing) || isTongue(thing) || isHub(thing)) continue;
+            volumes.all += thing.volume;
+            volumes.largest = std::max(volumes.largest, thing.volume);
+        }
+        volumes.all *= z64f(block_ * block_);
+        volumes.largest *= z64f(block_ * block_);
         return 1;
     }
 
@@ -222,21 +233,25 @@ private:
             if (parts_[i] == onValveEdge) ground_[i] = heights_[i];
         return 1;
     }
-    // How high a closed valve stands out of the roof around it.
+    // How high a closed valve stands out of the roof around it, when that is about plane.
     zResult addStand(const FittedRound<2>& valve, const Plane& face) {
-        constexpr z64f farthest = 1.45;
-        z64s count = 0;
+        constexpr z64f farthest = 1.45, leastLevel = 0.7; // the valve's radii; of the roof around it
         const auto forEachAround = [&](auto&& visit) {
             for (z64s i = 0; i < parts_.size(); ++i)
                 if (parts_[i] == inChamber && !isWall(i) &&
                     fromEdge(valve, i / columns_, i % columns_) < (farthest - 1) * valve.radius)
-                    visit(i), ++count;
+                    visit(i);
         };
         const Plane roof = planeOf(forEachAround);
+        z64f count = 0, level = 0;
+        forEachAround([&](z64s i) {
+            const z64f height = roof.at(fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_));
+            count += 1, level += std::abs(heights_[i] - height) < 2 * least_;
+        });
+        if (level <= leastLevel * count) return 1;
         const auto [x, y] = valve.centre;
-        return count > 0 ? stands_.append({face.at(x, y) - roof.at(x, y),
-                                           std::numbers::pi * valve.radius * valve.radius})
-                         : 1;
+        return stands_.append(
+            {face.at(x, y) - roof.at(x, y), std::numbers::pi * valve.radius * valve.radius});
     }
     bool isWall(z64s i) const {
         constexpr z64f steepest = 0.6;
@@ -253,7 +268,7 @@ private:
         for (const Stand& stand : stands_) lowest = std::min(lowest, stand.height);
         for (const Stand& stand : stands_)
             if (stand.height - lowest > uneven / ::lowest * least_)
-                volume += (stand.height - lowest) * stand.cells * z64f(block_ * block_);
+                volume += (stand.height - lowest) * stand.cells;
         return volume;
     }
     // What recesses round the valves leave of the roof is ground, but not what lies on it.
@@ -339,7 +354,7 @@ private:
     void add(Thing& thing, z64s y, z64s x) const {
         const z64s i = y * columns_ + x;
         thing.cells += parts_[i] != onClosedValve && parts_[i] != onValveEdge;
-        thing.onPlug += parts_[i] == onPlug;
+        thing.onPlug += parts_[i] == onPlug || parts_[i] == besidePlug;
         if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
             thing.onDeck += 1, thing.fromDeck += std::abs(heights_[i]);
         (parts_[i] == besideChamber || !isBridge(y, x) ? thing.volume : thing.bridging) += rise(i);
@@ -387,9 +402,16 @@ private:
         return thing.bridging < highest * least_ * thing.cells &&
                thing.straight > leastStraight * thing.edge.weight();
     }
-    bool isBoss(const Thing& thing) const {
-        constexpr z64f largest = 3; // times the plug's area
-        return thing.cells * plugMiddle * plugMiddle < largest * thing.onPlug;
+    static bool isBoss(const Thing& thing) {
+        constexpr z64f beside = 0.1; // of its cells
+        return thing.onPlug > (1 - beside) * thing.cells;
+    }
+    // The cone in the middle of a piston's bowl.
+    bool isHub(const Thing& thing) const {
+        constexpr z64f farthest = 0.1, roundest = 1; // from the middle; cells
+        const z64f* const centre = thing.circle.centre;
+        return thing.squares < roundest * roundest * thing.edge.weight() &&
+               std::hypot(centre[0] - middle_.x, centre[1] - middle_.y) < farthest * radius_;
     }
     // Tape and remains of a gasket lie higher, or bend down.
     bool isTongue(const Thing& thing) const {
@@ -401,6 +423,7 @@ private:
     CoarseGrid grid_;
     z64s rows_ = 0, columns_ = 0, block_ = 1;
     z64f radius_ = 0, least_ = 0;
+    zPoint64f middle_ = {};                           // of the chamber
     Buffer<z32s> heights_, ground_, sturdy_, owners_; // by cell; the last one from 1
     Buffer<z8u> parts_;
     ConnectedAreas areas_{Corners::Apart};
@@ -411,8 +434,8 @@ private:
 
 }
 
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume) {
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, ThingVolumes& volumes) {
     CoarseChamber chamber;
     TRY(chamber.read(heights, parts, width));
-    return chamber.measure(parts, volume);
+    return chamber.measure(volumes);
 }

@@ -16,9 +16,15 @@ enum ChamberPart : z8u {
 constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed valve, in its radii
 constexpr z64f plugMiddle = 0.4, plugBoss = 1.4;   // what is marked of a plug, in its radii
 
+// How sure it is that a chamber holds something.
+enum class Evidence : z8u { None, Weak, Strong };
+
 // How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
+struct ThingVolumes {
+    z64f all = 0, largest = 0;
+};
 // Marks the valves whose places weren't known.
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, z64f& volume);
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, ThingVolumes& volumes);
 // How much of the chamber lies higher or lower than in the map of a good one, `model`, beyond a limit.
 // Where it isn't known it doesn't count. `placed` becomes that map as it lies on this one.
 zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, Map<z8u> parts, z64f limit,

@@ -305,8 +305,10 @@ bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve
     return 2 * high > all;
 }
 
-// Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told.
+// Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told. What is small,
+// smooth or lies as shapes of the chamber do may be one.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
+    constexpr z64f surest = 0.003;                    // of the volume: a single thing
     constexpr z64f seat = 1.2;                        // with its chamfers, in radii of the valve
     constexpr z64f flattest = 0.02, smoothest = 0.01; // mm: of a liquid, of carbon
     constexpr z64f mostRough = 0.012;                 // of the chamber
@@ -343,27 +345,24 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
             else
                 mark(valve.lid(), valveEdge, onValveEdge), mark(valve.lid(), valveFace, onClosedValve);
         }
-    z64f things = 0, all = 0;
-    TRY(measureForeignThings(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),
-                             things));
+    const Map<z8u> marked = {parts.data(), heights.rows, heights.columns};
+    const z64f width = alg->stepsPerCell();
+    ThingVolumes things;
+    z64f all = 0, lonely = 0, rough = 0;
+    TRY(measureForeignThings(heights, marked, width, things));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
-    *isThere = things > mostForeign * std::abs(all);
+    all = std::abs(all);
+    *isThere = things.largest > surest * all;
     if (*isThere) return 1;
-    z64f lonely = 0;
-    TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()),
-                           {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
+    TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()), marked, castTolerance / alg->unit(),
                            lonely));
-    if (*isThere = lonely > mostForeign * std::abs(all); *isThere) return 1;
-    z64f rough = 0;
-    TRY(measureRoughPatches(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),
-                            smoothest / alg->unit(), rough));
-    if (*isThere = rough > mostRough; *isThere) return 1;
-    StandingLiquid liquid;
-    const z64f evenness = std::max(flattest / alg->unit(), alg->align->deckLimit / 2);
-    TRY(findStandingLiquid(heights, {parts.data(), heights.rows, heights.columns}, alg->stepsPerCell(),
-                           evenness, liquid));
-    alg->MayHoldLiquid = liquid == StandingLiquid::Perhaps;
-    *isThere = liquid == StandingLiquid::Sure;
+    TRY(measureRoughPatches(heights, marked, width, smoothest / alg->unit(), rough));
+    alg->MayHoldThings = std::max(things.all, lonely) > mostForeign * all || rough > mostRough;
+    Evidence liquid;
+    TRY(findStandingLiquid(heights, marked, width,
+                           std::max(flattest / alg->unit(), alg->align->deckLimit / 2), liquid));
+    alg->MayHoldLiquid = liquid == Evidence::Weak;
+    *isThere = liquid == Evidence::Strong;
     return 1;
 }
 
@@ -440,7 +439,7 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     alg->Volume = alg->ActualPlaneDifference = alg->RotationAngle = 0;
     alg->ActualCenterOffset = {};
     alg->DetectedValveCount = 0;
-    alg->MayHoldLiquid = 0;
+    alg->MayHoldLiquid = alg->MayHoldThings = 0;
     alg->Center = {};
     alg->OutputMap.reset(); // else a refused chamber would have that of the one before
     alg->times = {};
@@ -545,6 +544,7 @@ GET(z64f, SlopeAngle, align->SlopeAngle)
 GET(z64f, PolarAngle, align->PolarAngle)
 GET(z32u, DetectedValveCount, DetectedValveCount)
 GET(zBool, MayHoldLiquid, MayHoldLiquid)
+GET(zBool, MayHoldThings, MayHoldThings)
 GET(z64s, AlignTime, times.AlignTime)
 GET(z64s, SegmentTime, times.SegmentTime)
 GET(z64s, ValveTime, times.ValveTime)

@@ -19,13 +19,12 @@ SXL_API zResult RvoVolumeCheckAlg_Construct(RvoVolumeCheckAlg** alg, RvoSubPixLu
 // As RvoVolumeCheckAlign_SetInputData takes it. Borrowed, for RvoVolumeCheckAlg_ResampleInputData.
 SXL_API zResult RvoVolumeCheckAlg_SetInputData(RvoVolumeCheckAlg* alg, zArray2* scan);
 // Fails when the scan shows no deck, when it doesn't show the whole chamber or its walls lie in shadow and no
-// template shows them, when a chip, a tool or oil lies in it, and when an open port has no seat as wide as
-// its valve. With a template it fails when the scan shows anything else than that, by more than castings
-// differ. Without one, bosses and ends of plugs look like chips, unless the plug is among the settings, and
-// so does what only one half of the chamber has. The output map of a refused chamber can become the template.
-// Closed valves belong among the settings, too: without them anything as round counts as a valve, when there
-// are several, and valves that nearly touch or lie in recesses look like a tool. A floor that leans a little
-// from the deck looks like oil.
+// template shows them, when a chip, a tool or oil clearly lies in it, and when an open port has no seat as
+// wide as its valve. With a template it fails when the scan shows anything else than that, by more than
+// castings differ. Without one, MayHoldThings and MayHoldLiquid say where the volume may be too small, and a
+// high boss looks like a chip, unless it holds a plug that is among the settings. The output map of a refused
+// chamber can become the template. Closed valves belong among the settings, too: without them anything as
+// round counts as a valve, when there are several.
 SXL_API zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg);
 
 #define SETTING(Type, Name, ...) DECLARE_SETTING(RvoVolumeCheckAlg, Type, Name)
@@ -49,9 +48,12 @@ SXL_API z64f RvoVolumeCheckAlg_RotationAngle(RvoVolumeCheckAlg* alg); // found b
 SXL_API z64f RvoVolumeCheckAlg_SlopeAngle(RvoVolumeCheckAlg* alg);
 SXL_API z64f RvoVolumeCheckAlg_PolarAngle(RvoVolumeCheckAlg* alg);
 SXL_API z32u RvoVolumeCheckAlg_DetectedValveCount(RvoVolumeCheckAlg* alg);
-// Its lowest face lies as the deck does, with nothing lower beside it. If that is no floor but oil in a head
-// that stands quite level, the volume is too small. Never with a template.
+// Its lowest face is plane, with nothing lower beside it. If that is no floor but oil, the volume is too
+// small. Never with a template.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldLiquid(RvoVolumeCheckAlg* alg);
+// Something in it is small, rough or on one side only, as chips, carbon and rags are. If that isn't the
+// chamber's own shape, the volume is too small. Never with a template.
+SXL_API zBool RvoVolumeCheckAlg_MayHoldThings(RvoVolumeCheckAlg* alg);
 
 // Microseconds from the start to the end of each step.
 SXL_API z64s RvoVolumeCheckAlg_AlignTime(RvoVolumeCheckAlg* alg);

@@ -29,7 +29,7 @@ struct RvoVolumeCheckAlg : zObject {
     zPoint64f ActualCenterOffset = {};
     zPoint3d64f Center = {};
     z32u DetectedValveCount = 0;
-    zBool MayHoldLiquid = 0;
+    zBool MayHoldLiquid = 0, MayHoldThings = 0;
     ChamberTimes times;
 
     Map<z32s> heights() const { return mapOf<z32s>(OutputMap.get()); }

@@ -1,5 +1,4 @@
-// A liquid is plane, and nothing beside it lies lower. So may be a floor, but that lies as the deck does,
-// while hardly any head stands quite level, and it doesn't go on over valves.
+// A liquid is plane, and nothing beside it lies lower. So may be a floor, but that doesn't go on over valves.
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
@@ -18,7 +17,7 @@ public:
         return grid_.middlesOf(parts, parts_);
     }
 
-    zResult run(StandingLiquid& found) {
+    zResult run(Evidence& found) {
         constexpr z64f smallest = 0.02; // of the chamber
         const z64f least = smallest * std::numbers::pi * grid_.radius * grid_.radius;
         ConnectedAreas faces;
@@ -48,12 +47,11 @@ private:
         return true;
     }
 
-    StandingLiquid judge(const ConnectedAreas& faces, z64s face) {
-        constexpr z64f leastPlane = 0.9;   // of a face
-        constexpr z64f mostLower = 0.1;    // of its edge
-        constexpr z64f leastLean = 0.0008; // to the deck
-        constexpr z64f hidesValve = 0.1;   // of a face, over valves
-        constexpr z64f isValve = 0.8;      // that lies in a pocket
+    Evidence judge(const ConnectedAreas& faces, z64s face) {
+        constexpr z64f leastPlane = 0.9; // of a face
+        constexpr z64f mostLower = 0.1;  // of its edge
+        constexpr z64f hidesValve = 0.1; // of a face, over valves
+        constexpr z64f isValve = 0.8;    // that lies in a pocket
         const auto forEachOwn = [&](auto&& visit) {
             faces.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
                 for (z64s x = begin; area == face && x < end; ++x) visit(y, x, y * grid_.columns + x);
@@ -70,7 +68,7 @@ private:
         });
         if (!fit.solve(plane_) || !bentFit.solve(bent) ||
             std::abs(bent[3]) * size / std::numbers::pi > evenness_ / 2)
-            return StandingLiquid::None;
+            return Evidence::None;
         z64f plane = 0, onValves = 0;
         std::fill(isOwn_.begin(), isOwn_.end(), z8u(0));
         forEachOwn([&](z64s y, z64s x, z64s i) {
@@ -79,9 +77,8 @@ private:
             onValves += parts_[i] == onClosedValve;
         });
         if (plane < leastPlane * size || onValves > isValve * size || lowerShare(forEachOwn) > mostLower)
-            return StandingLiquid::None;
-        const bool leans = std::hypot(plane_[1], plane_[2]) > leastLean * width_;
-        return leans || onValves > hidesValve * size ? StandingLiquid::Sure : StandingLiquid::Perhaps;
+            return Evidence::None;
+        return onValves > hidesValve * size ? Evidence::Strong : Evidence::Weak;
     }
     z64f riseAt(z64s y, z64s x) const {
         return heights_[y * grid_.columns + x] -
@@ -113,9 +110,8 @@ private:
 
 }
 
-zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness,
-                           StandingLiquid& found) {
-    found = StandingLiquid::None;
+zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, Evidence& found) {
+    found = Evidence::None;
     LiquidSearch search;
     TRY(search.read(heights, parts, width, evenness));
     return search.run(found);

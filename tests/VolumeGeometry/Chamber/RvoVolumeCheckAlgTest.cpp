@@ -5,6 +5,8 @@
 
 namespace {
 
+enum Verdict { clean, doubtful, refused };
+
 class ChamberCheck : public testing::Test {
 protected:
     void SetUp() override {
@@ -75,6 +77,7 @@ protected:
         EXPECT_EQ(RvoVolumeCheckAlg_SetInputData(alg, map), 1);
         return RvoVolumeCheckAlg_Run(alg);
     }
+    Verdict judge() { return run() != 1 ? refused : RvoVolumeCheckAlg_MayHoldThings(alg) ? doubtful : clean; }
     void loseWhere(auto&& isLost) {
         scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& all) {
             for (z32s i = 0; i < z32s(all.size()); ++i)
@@ -322,36 +325,36 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
     const struct {
         const char* name;
         std::function<z64f(z64f x, z64f y, z64f own)> heightAt;
-        bool isForeign;
-    } shapes[] = {{"chip", slab(7, -4, 6, 10, -6), true},
-                  {"flat chip", slab(7, -4, 8, 10, -7), true},
-                  {"chip at the wall", slab(28, 0, 8, 8, -5), true},
-                  {"key", slab(0, 3, 4, 40, -2), true},
-                  {"wire", slab(0, 0, 2, 66, -6), true},
-                  {"washer", disc(-10, 8, 5, -6), true},
+        Verdict verdict;
+    } shapes[] = {{"chip", slab(7, -4, 6, 10, -6), refused},
+                  {"flat chip", slab(7, -4, 8, 10, -7), doubtful},
+                  {"chip at the wall", slab(28, 0, 8, 8, -5), refused},
+                  {"key", slab(0, 3, 4, 40, -2), refused},
+                  {"wire", slab(0, 0, 2, 66, -6), doubtful},
+                  {"washer", disc(-10, 8, 5, -6), refused},
                   {"drop",
                    [](z64f x, z64f y, z64f own) {
                        const z64f r = std::hypot(x + 3, y - 5);
                        return r < 6 ? own + 2 * (1 - r * r / 36) : missed;
                    },
-                   true},
-                  {"remains of a gasket", disc(33, 0, 7, 0.2), true},
-                  {"coin", disc(12, -2, 12, -6.5), true},
-                  {"tape from wall to wall", slab(4, 0, 7, 66, -7.6), true},
+                   refused},
+                  {"remains of a gasket", disc(33, 0, 7, 0.2), refused},
+                  {"coin", disc(12, -2, 12, -6.5), refused},
+                  {"tape from wall to wall", slab(4, 0, 7, 66, -7.6), refused},
                   {"ball on a valve",
                    [](z64f x, z64f y, z64f) {
                        const z64f far = std::hypot(x - 12, y);
                        if (far < 3.5) return std::sqrt(12.25 - far * far) - 3;
                        return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
                    },
-                   true},
+                   refused},
                   {"valves",
                    [](z64f x, z64f y, z64f) {
                        return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
                    },
-                   false},
-                  {"bridge", slab(0, 0, 6, 66, -5), false},
-                  {"tongue of the deck", slab(33, 0, 20, 10, 0), false}};
+                   clean},
+                  {"bridge", slab(0, 0, 6, 66, -5), clean},
+                  {"tongue of the deck", slab(33, 0, 20, 10, 0), clean}};
     setUpCoarse(chamber);
     for (const auto& shape : shapes) {
         SCOPED_TRACE(shape.name);
@@ -360,9 +363,9 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
             return std::max(own, shape.heightAt(x, y, own));
         };
         see(heightAt);
-        EXPECT_EQ(run() != 1, shape.isForeign);
-        if (shape.isForeign) {
-            EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+        EXPECT_EQ(judge(), shape.verdict);
+        if (shape.verdict != clean) {
+            EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg) == 0, shape.verdict == refused);
             continue;
         }
         z64f truth = 0;
@@ -382,7 +385,7 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
     const struct {
         const char* name;
         std::function<z64f(z64f x, z64f y)> rise;
-        bool isForeign;
+        bool isDoubtful;
     } shapes[] = {
         {"sand at the wall", [&](z64f x, z64f y) { return heap(x - 20, y - 14, 12, 1.5); }, true},
         {"rag", [&](z64f x, z64f y) { return heap(x + 9, y - 7, 14, 2); }, true},
@@ -411,8 +414,7 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
             return own < 0 ? std::min(own + shape.rise(x, y), 0.0) : own;
         };
         see(heightAt);
-        EXPECT_EQ(run() != 1, shape.isForeign);
-        if (shape.isForeign) continue;
+        EXPECT_EQ(judge(), shape.isDoubtful ? doubtful : clean);
         const z64f truth = volumeBelow(heightAt);
         expectVolume(truth, 0.003);
     }
@@ -427,26 +429,25 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
             const z64f own = chamber.height(x, y, false);
             return own < 0 ? std::min(own + heap(x + 9, y - 7, 14, height), 0.0) : own;
         });
-        EXPECT_EQ(run() != 1, height > 0) << "thin rag";
+        EXPECT_EQ(judge(), height > 0 ? doubtful : clean) << "thin rag";
     }
 }
 
-// Oil fills the lowest places of heads that hardly ever stand quite level. Floors lie as the deck does, and
-// grooves beside them would have taken the oil.
+// Oil fills the lowest places, as floors do, and hides valves. Grooves beside them would have taken it.
 TEST_F(ChamberCheck, TellsOilFromFloors) {
     const struct {
         const char* name;
         z64f roofAngle;
         z64f level, lean = 0; // of the oil
         bool hasValves = false, hasGrooves = false;
-        bool isForeign = false, isDoubtful = false;
+        bool isDoubtful = false, isRefused = false;
     } all[] = {{"roof", 10, -12},
                {"oil in it", 10, -7.5, 0.002, false, false, true},
-               {"that is level with the deck", 10, -7.5, 0, false, false, false, true},
-               {"floor", 0, -12, 0, false, false, false, true},
+               {"that is level with the deck", 10, -7.5, 0, false, false, true},
+               {"floor", 0, -12, 0, false, false, true},
                {"oil on it", 0, -7.5, 0.002, false, false, true},
                {"floor round valves", 0, -12, 0, true, true},
-               {"oil over valves", 0, -7, 0, true, false, true}};
+               {"oil over valves", 0, -7, 0, true, false, false, true}};
     setUpCoarse({});
     for (const auto& scene : all) {
         SCOPED_TRACE(scene.name);
@@ -463,9 +464,9 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
             RvoVolumeCheckAlg_SetValveCenter(alg, {i ? 15. : -15., 0, -9}, i);
             RvoVolumeCheckAlg_SetValveDiameter(alg, 26, i);
         }
-        EXPECT_EQ(run() != 1, scene.isForeign);
+        EXPECT_EQ(run() != 1, scene.isRefused);
         EXPECT_EQ(RvoVolumeCheckAlg_MayHoldLiquid(alg) != 0, scene.isDoubtful);
-        if (!scene.isForeign) expectVolume(volumeBelow(heightAt), 0.003);
+        if (!scene.isRefused) expectVolume(volumeBelow(heightAt), 0.003);
     }
 }
 
@@ -482,8 +483,8 @@ TEST_F(ChamberCheck, TellsCarbonFromRoughCastings) {
             return own < -0.5 ? own + crust : own;
         };
         see(heightAt);
-        EXPECT_EQ(run() == 1, isCasting);
-        if (isCasting) expectVolume(volumeBelow(heightAt), 0.002);
+        EXPECT_EQ(judge(), isCasting ? clean : doubtful);
+        expectVolume(volumeBelow(heightAt), 0.002);
     }
 }
 
@@ -551,7 +552,7 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
         see([&](z64f x, z64f y) {
             return std::max(heightAt(x, y), std::hypot(x, y - place) < thing ? -4.5 : missed);
         });
-        return run();
+        return judge();
     };
     setUp(chamber);
     RvoVolumeCheckAlg_SetValveCount(alg, 4);
@@ -563,9 +564,9 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
         RvoVolumeCheckAlg_SetValveSoftCoverMode(alg, 0, i);
     }
     const z64f truth = volumeBelow(heightAt);
-    ASSERT_EQ(look(0), 1);
+    ASSERT_EQ(look(0), clean);
     expectVolume(truth, 0.0015);
-    EXPECT_NE(look(9), 1) << "as round as a valve, but no valve is there";
+    EXPECT_EQ(look(9), doubtful) << "as round as a valve, but no valve is there";
 }
 
 // Those for intake are larger, and nearly half as wide as the chamber.
@@ -596,7 +597,7 @@ TEST_F(ChamberCheck, FindsClosedValvesOfWhichNobodyTold) {
         see([&](z64f x, z64f y) {
             return std::max(heightAt(x, y), disc(x - coin.x, y - coin.y, coin.z) ? -5.3 : missed);
         });
-        EXPECT_EQ(run() != 1, coin.z > 0);
+        EXPECT_EQ(judge(), coin.z > 0 ? refused : clean);
         if (coin.z == 0) expectVolume(volumeBelow(heightAt), 0.003);
     }
 }
@@ -617,7 +618,7 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
             if (std::hypot(x - place, y) < coin) return own + 2.2;
             return std::max(own, std::hypot(x, y - 16) < chip ? -7.5 : missed);
         });
-        return run();
+        return judge();
     };
     setUpCoarse(chamber);
     RvoVolumeCheckAlg_SetValveCount(alg, 2);
@@ -627,10 +628,10 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
         RvoVolumeCheckAlg_SetValveZRange(alg, 2, i);
     }
     const z64f truth = volumeBelow(heightAt);
-    ASSERT_EQ(look(0), 1);
+    ASSERT_EQ(look(0), clean);
     expectVolume(truth, 0.002);
-    EXPECT_NE(look(3), 1) << "a chip on what the recesses leave";
-    EXPECT_NE(look(0, 11), 1) << "a coin that hides nearly all of a valve";
+    EXPECT_EQ(look(3), doubtful) << "a chip on what the recesses leave";
+    EXPECT_EQ(look(0, 11), refused) << "a coin that hides nearly all of a valve";
 }
 
 // The end of a plug looks like a nut that fell into the chamber.
