@@ -158,7 +158,9 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
     if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
     z64f sum = 0, sides = 0; // in small ones nothing is left beside the outline
     for (const z32s i : {0, 2})
-        if (rings[i].exists() && rings[i + 1].exists()) sum += rings[i + 1].median - rings[i].median, ++sides;
+        if (rings[i].exists() && rings[i + 1].exists())
+            sum += (rings[i + 1].median - rings[i].median) * (far - near) / ((i ? outside : inside) - near),
+                ++sides;
     const z64f jump = rings[2].median - rings[1].median, beside = sum / std::max(sides, 1.0);
     isJump = (jump < 0 ? -beside : beside) < 0.5 * std::abs(jump);
     return 1;
@@ -418,6 +420,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         zPoint3d64f centre = {};
         bool hasSurface = false;
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface));
+        if (hasSurface && !run.isRing()) TRY(findJump(run, circles, circle.outline, hasSurface));
         RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
         moveToDataEnd(run.maps, surface, run.mode != RvoCircleKind_Hole, circle.outline);
         if (run.isRing()) moveToDataEnd(run.maps, surface, false, circle.inner);
