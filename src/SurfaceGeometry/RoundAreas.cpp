@@ -382,6 +382,7 @@ private:
                 classes_.at(y, x) = isRing ? labels.at(y, x) == level : labels.at(y, x) >= level;
             search_.sampleRow(search_.scene, y, level, samples_.row(y));
         }));
+        raisedMap_.reset();
         bridgeLostLines(classes_, samples_);
         TRY(findAreas(queue_, classes_, numbers_, areas_));
         for (const ConnectedArea& area : areas_) {
@@ -389,7 +390,7 @@ private:
             if (isSolid != (search_.kind == RoundKind::Stud) || !couldBeRound(area)) continue;
             RoundArea made{.level = level};
             bool isFound = false;
-            TRY(measure(area, isSolid, &made.outline, isFound));
+            TRY(measure(area, isSolid, level, &made.outline, isFound));
             if (isFound && isRing) {
                 made.inner = made.outline;
                 TRY(measureAround(area, made, isFound));
@@ -407,12 +408,55 @@ private:
                z64f(area.pixels) > leastFilled * z64f(area.box.width() * area.box.height());
     }
 
+    // Whether what a ring borders on there is higher than the ring, as around a groove.
+    bool isSunk(const ConnectedArea& area, bool isSolid, z16s level) const {
+        constexpr z64s farthest = 30; // pixels
+        const Map<z16s>& labels = search_.labels;
+        const Map<z32s> numbers = mapOf<z32s>(numbers_);
+        const z32s own = numbers.data[area.first];
+        z64s votes = 0;
+        const auto vote = [&](z16s label) { votes += (label > level) - (label > 0 && label < level); };
+        for (z64s y = area.box.y0; y < area.box.y1; ++y) {
+            const z32s *const row = numbers.row(y), *const end = row + area.box.x1;
+            z64s x0 = std::find(row + area.box.x0, end, own) - row, x1 = area.box.x1;
+            while (x1 > x0 && row[x1 - 1] != own) --x1;
+            if (!isSolid)
+                for (z64s x = x0; x < x1; ++x) vote(row[x] == own ? labels.at(y, x) : z16s(0));
+            if (!isSolid || x0 == x1) continue;
+            const z64s first = std::max<z64s>(x0 - farthest, 0),
+                       last = std::min(x1 + farthest, labels.columns);
+            while (x0 > first && labels.at(y, x0 - 1) <= 0) --x0;
+            while (x1 < last && labels.at(y, x1) <= 0) ++x1;
+            if (x0 > first) vote(labels.at(y, x0 - 1));
+            if (x1 < last) vote(labels.at(y, x1));
+        }
+        return votes > 0;
+    }
+
+    // Shadows lie on the lower side of an edge: the higher one is solid.
+    zResult takeRaised() {
+        if (raisedMap_) return 1;
+        TRY(makeMap<z8s>(raisedMap_, samples_.rows, samples_.columns));
+        const Map<z8s> raised = mapOf<z8s>(raisedMap_);
+        return runInBands(queue_, raised.rows, [&](z64s y) {
+            std::transform(samples_.row(y), samples_.row(y) + samples_.columns, raised.row(y),
+                           [](z8s sample) {
+                               return z8s(sample == -1 ? 1 : sample == 0 ? 0 : -1);
+                           });
+        });
+    }
+
     // Where part of the outline lies at gaps, the rest tells it, unless that is too little, or so rough that
     // the ends of the data fit nearly as well.
-    zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool& isFound) {
+    zResult measure(const ConnectedArea& area, bool isInside, z16s level, FittedConic* outline,
+                    bool& isFound) {
         constexpr z64f nearly = 2.5;
+        const bool isRaised = search_.kind == RoundKind::Ring && isSunk(area, isInside, level);
+        if (isRaised) TRY(takeRaised());
+        const Map<z8s> samples = isRaised ? mapOf<z8s>(raisedMap_) : samples_;
+        const bool isSolid = isInside != isRaised;
         Ellipse ellipse, all;
-        Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
+        Outline sure(samples, search_, isSolid, false), whole(samples, search_, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
         if (sure.isHidden()) {
             bool isWholeRound = false;
@@ -431,7 +475,7 @@ private:
         const ConnectedArea& around = areas_[mapOf<z32s>(numbers_).data[hole.first - classes_.columns]];
         isFound = around.value != 0 && !around.touchesBorder(classes_);
         if (!isFound) return 1;
-        TRY(measure(around, true, &ring.outline, isFound));
+        TRY(measure(around, true, ring.level, &ring.outline, isFound));
         const z64f distance = std::hypot(ring.outline.centreX - ring.inner.centreX,
                                          (ring.outline.centreY - ring.inner.centreY) * search_.rowPitch);
         isFound = isFound && ring.outline.minor > ring.inner.minor + 1 && distance < 1 + 0.1 * ring.radius();
@@ -442,6 +486,7 @@ private:
     const RoundSearch& search_;
     Buffer<RoundArea>& found_;
     Owned<zArray2> classMap_, sampleMap_, numbers_;
+    Owned<zArray2> raisedMap_; // the samples of what is higher than a ring; made when it is needed
     Map<z16s> classes_;
     Map<z8s> samples_;
     Buffer<ConnectedArea> areas_;

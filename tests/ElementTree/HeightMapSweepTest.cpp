@@ -198,6 +198,14 @@ TEST(HeightMapSweep, HiddenRims) {
         const z64f r = std::hypot(x - 0.23, y + 0.31);
         return r < 3 ? -0.3 * (1 + std::cos(r / 3 * std::numbers::pi)) : 0.0;
     };
+    const auto groove = [](z64f x, z64f y) {
+        const z64f r = std::hypot(x, y);
+        return r > 3 && r < 5 ? -1.5 : 0;
+    };
+    const auto rivet = [](z64f x, z64f y) {
+        const z64f r = std::hypot(x, y);
+        return r < 3 ? 0.3 + std::sqrt(16 - r * r) - std::sqrt(7) : 0;
+    };
     const auto loseRims = [](z32s width) {
         return [=](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, width); };
     };
@@ -220,7 +228,10 @@ TEST(HeightMapSweep, HiddenRims) {
         {"lid", RvoCircleKind_Stud, lid, spoilHalfRims, 140, 2.4, 2},
         {"pilot hole, smeared", RvoCircleKind_Hole, disc(0.6, -0.8), smearEdges, 1.2, 0.06},
         {"pilot hole in shadow", RvoCircleKind_Hole, disc(0.6, -0.8), spoilShadows, 1.2, 0.12},
+        {"groove in shadow", RvoCircleKind_RingOutside, groove, spoilHalfRims, 10, 0.06},
+        {"groove's inner rim in shadow", RvoCircleKind_RingInside, groove, spoilHalfRims, 6, 0.06},
         {"dimple", RvoCircleKind_Hole, dimple, smearEdges, 0, 0},
+        {"top of a rivet", RvoCircleKind_Stud, rivet, smearEdges, 0, 0},
         {"disc with a flat side", RvoCircleKind_Stud,
          [=](z64f x, z64f y) { return x < 2 ? disc(4, 3)(x, y) : 0; }, spoilHalfRims, 0, 0},
     };
