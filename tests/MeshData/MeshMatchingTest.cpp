@@ -1101,6 +1101,30 @@ TEST(MeshDifferenceTest, TellsOfHolesAndMissingPieces) {
     }
 }
 
+// A model of an assembly has the whole face of the plate, also below what is screwed onto it. Where that is
+// missing, the plate lies just there. A shelf hides the plate below it from above only.
+TEST(MeshDifferenceTest, TellsOfMissingPiecesOfAssemblies) {
+    Shape assembly;
+    addBox(assembly, {0, 0, 0}, {80, 50, 10}, 200);
+    addBox(assembly, {50, 10, 10}, {64, 22, 20}, 200);
+    addBox(assembly, {10, 10, 10}, {14, 40, 25}, 200);
+    addBox(assembly, {10, 10, 21}, {34, 40, 25}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(assembly);
+    constexpr z64f whole = 0, missing = 100;
+    for (const z64f chamfer : {whole, 3., missing}) {
+        SCOPED_TRACE(chamfer);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 131, 91, [&](z64f x, z64f y) -> z64f {
+            if (x < 0 || y < 0 || x > 80 || y > 50) return 0;
+            const z64f inside = std::min({x - 50, 64 - x, y - 10, 22 - y});
+            if (inside > 0) return std::max(20 - std::max(chamfer - inside, 0.0), 10.0);
+            return x > 10 && x < 32 && y > 10 && y < 40 ? 25 : 10; // the sensor looks below the shelf's end
+        });
+        compare(mesh, reference);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.find("lacks a piece") != message.npos, chamfer == missing) << message;
+    }
+}
+
 // A plate on a pallet, which is level with its underside. The template has a sliver at its rim that faces up.
 TEST(MeshDifferenceTest, KnowsFloorsFromFlash) {
     Shape plate;

@@ -12,7 +12,6 @@ public:
         constexpr z64f most = 2000; // cells along either side
         tilt_ = RvoGeomCommon_TiltTransform3D(view.x, view.y, view.z);
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
-        const Items<RvoBcdFacet> facets = facetsOf(mesh);
         low_ = {1e30, 1e30, 0};
         zPoint3d64f high = {-1e30, -1e30, 0};
         for (const zPoint3d32f& vertex : vertices) {
@@ -26,17 +25,64 @@ public:
         rows_ = z32s((high.y - low_.y) / cell_) + 2;
         TRY(cells_.allocate(z64s(columns_) * rows_));
         std::fill(cells_.begin(), cells_.end(), Cell());
-        for (const RvoBcdFacet& f : facets)
-            if (isValid(f, z32s(vertices.count)))
-                drawFacet(toGrid(toDouble(vertices[f.a])), toGrid(toDouble(vertices[f.b])),
-                          toGrid(toDouble(vertices[f.c])));
+        drawFacets(mesh, [](Cell& cell, z64f height, bool) {
+            cell.bottom = std::min(cell.bottom, z32f(height));
+            cell.top = std::max(cell.top, z32f(height));
+        });
         measureInside();
         return 1;
     }
 
+    // Models of assemblies have faces within their solids, and a scan may lie on one: where a pin is missing,
+    // on the face below it. `isOn` becomes 1 for these points. The edge of a chamfer lies within the solid as
+    // well, but never far from its side.
+    zResult findBuried(RvoGeomBcd* mesh, const Items<zPoint3d32f>& points, const Buffer<z32s>& across,
+                       const Items<RvoBcdViewPoint>& deviations, z64f step, z64f thickness,
+                       Buffer<z8u>& isOn) {
+        constexpr z64f near = 0.25; // of the depth below the top
+        const auto depthOf = [&](z64s i, zPoint3d64f p, const Cell& cell) {
+            const z64f depth = cell.top - p.z;
+            return depth > thickness && std::abs(deviations[i].Value * step) < near * depth ? depth : 0;
+        };
+        const auto eachPoint = [&](auto&& visit) {
+            for (z64s i = 0; i < across.size(); ++i) {
+                const zPoint3d64f p = toGrid(toDouble(points[i]));
+                if (across[i] < 0 || !(p.x > 0 && p.y > 0 && p.x < columns_ - 1 && p.y < rows_ - 1)) continue;
+                const z32s column = z32s(std::lround(p.x)), row = z32s(std::lround(p.y));
+                if (const z64f depth = depthOf(i, p, at(column, row)); depth > 0)
+                    visit(i, column, row, p.z, depth);
+            }
+        };
+        z64s count = 0;
+        eachPoint([&](z64s, z32s column, z32s row, z64f height, z64f) {
+            cells_[z64s(row) * columns_ + column].seen = z32f(height), ++count;
+        });
+        if (count == 0) return 1;
+        drawFacets(mesh, [](Cell& cell, z64f height, bool isUp) {
+            if (height > cell.seen) cell.solid += isUp ? 1 : -1;
+        });
+        eachPoint([&](z64s i, z32s column, z32s row, z64f, z64f depth) {
+            const z32s reach = std::max(z32s(near * depth / cell_) + 1, 2);
+            for (const z32s y : {-reach, 0, reach})
+                for (const z32s x : {-reach, 0, reach}) {
+                    const z32s atX = column + x, atY = row + y;
+                    if (atX < 0 || atY < 0 || atX >= columns_ || atY >= rows_ || at(atX, atY).solid <= 0)
+                        return;
+                }
+            isOn[i] = 1;
+        });
+        return 1;
+    }
+    zPoint3d64f topAt(zPoint3d64f point) const {
+        const zPoint3d64f p = toGrid(point);
+        const z32s column = std::clamp(z32s(std::lround(p.x)), 0, columns_ - 1),
+                   row = std::clamp(z32s(std::lround(p.y)), 0, rows_ - 1);
+        return vectorToOuter(tilt_, {low_.x + p.x * cell_, low_.y + p.y * cell_, at(column, row).top});
+    }
+
     // Whether the template would hide the point from any side that a sensor may look from, and is thicker
-    // than `thickness` above it. Then `top` is where it would be seen instead.
-    bool hides(zPoint3d64f point, z64f thickness, zPoint3d64f& top) const {
+    // than `thickness` above it.
+    bool hides(zPoint3d64f point, z64f thickness) const {
         constexpr z32s edge = 2; // cells: it isn't known better
         constexpr z64f mostAskew =
             0.6; // how far sensors look below the part, for each mm that it lies higher
@@ -49,7 +95,6 @@ public:
         for (z32s y = row - edge; y <= row + edge; ++y)
             for (z32s x = column - edge; x <= column + edge; ++x)
                 bottom = std::max<z64f>(bottom, at(x, y).bottom);
-        top = vectorToOuter(tilt_, {low_.x + p.x * cell_, low_.y + p.y * cell_, cell.top});
         return cell.inside > edge + mostAskew * std::max(bottom - p.z, 0.0) / cell_;
     }
 
@@ -57,6 +102,8 @@ private:
     struct Cell {
         z32f bottom = 1e30f, top = -1e30f; // heights of the template
         z32f inside = 0;                   // cells from where it ends
+        z32f seen = 1e30f;                 // where the scan lies below the top
+        z32s solid = 0;                    // above 0 when that is within the template
     };
     const Cell& at(z32s column, z32s row) const { return cells_[z64s(row) * columns_ + column]; }
 
@@ -65,7 +112,15 @@ private:
         const zPoint3d64f p = vectorToInner(tilt_, point);
         return {(p.x - low_.x) / cell_, (p.y - low_.y) / cell_, p.z};
     }
-    void drawFacet(zPoint3d64f a, zPoint3d64f b, zPoint3d64f c) {
+    // work(cell, height, whether the facet looks up) for each cell below or above a facet.
+    template <class Work> void drawFacets(RvoGeomBcd* mesh, Work&& work) {
+        const Items<zPoint3d32f> vertices = verticesOf(mesh);
+        for (const RvoBcdFacet& f : facetsOf(mesh))
+            if (isValid(f, z32s(vertices.count)))
+                drawFacet(toGrid(toDouble(vertices[f.a])), toGrid(toDouble(vertices[f.b])),
+                          toGrid(toDouble(vertices[f.c])), work);
+    }
+    template <class Work> void drawFacet(zPoint3d64f a, zPoint3d64f b, zPoint3d64f c, Work& work) {
         const zPoint3d64f normal = cross(b - a, c - a);
         if (normal.z == 0) return;
         const auto [left, right] = std::minmax({a.x, b.x, c.x});
@@ -78,11 +133,8 @@ private:
                 if (std::min({sideOf(a, b, column, row), sideOf(b, c, column, row),
                               sideOf(c, a, column, row)}) < 0)
                     continue;
-                Cell& cell = cells_[z64s(row) * columns_ + column];
-                const z32f height =
-                    z32f(a.z - (normal.x * (column - a.x) + normal.y * (row - a.y)) / normal.z);
-                cell.bottom = std::min(cell.bottom, height);
-                cell.top = std::max(cell.top, height);
+                work(cells_[z64s(row) * columns_ + column],
+                     a.z - (normal.x * (column - a.x) + normal.y * (row - a.y)) / normal.z, normal.z > 0);
             }
     }
     // There and back over the cells, each from those before it.
@@ -120,12 +172,15 @@ zResult MissingPiece::find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const Mat
     Outline outline;
     TRY(outline.draw(templateMesh, view, spacing));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const z64f thickness = thinnest * reference.size;
     Buffer<z8u> isBehind;
     TRY(isBehind.allocate(vertices.count));
     TRY(runInBands(mesh->JobQueue, across.size(), [&](z64s i) {
-        zPoint3d64f top;
-        isBehind[i] = across[i] < 0 && outline.hides(toDouble(vertices[i]), thinnest * reference.size, top);
+        isBehind[i] = across[i] < 0 && outline.hides(toDouble(vertices[i]), thickness);
     }));
+    TRY(outline.findBuried(templateMesh, vertices, across,
+                           itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)), RvoGeomBcd_Scale(mesh).z,
+                           thickness, isBehind));
     if (std::count(isBehind.begin(), isBehind.end(), 1) < fewest) return 1;
     MeshParts pieces;
     TRY(pieces.setUp(z32s(vertices.count)));
@@ -139,10 +194,8 @@ zResult MissingPiece::find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const Mat
     if (pieces.sizeOf(largest) < fewest) return 1;
     isFound = true;
     zPoint3d64f sum = {};
-    for (z32s i = 0; i < z32s(vertices.count); ++i) {
-        zPoint3d64f top;
-        if (pieces.rootOf(i) == largest && outline.hides(toDouble(vertices[i]), 0, top)) sum += top;
-    }
+    for (z32s i = 0; i < z32s(vertices.count); ++i)
+        if (pieces.rootOf(i) == largest) sum += outline.topAt(toDouble(vertices[i]));
     place = 1.0 / pieces.sizeOf(largest) * sum;
     return 1;
 }
