@@ -4,6 +4,7 @@
 
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RegionItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
@@ -29,6 +30,7 @@ struct MeasuredPlane {
     z64f deviation = 0;   // RMS of the vertices, mm
     z32s count = 0;       // vertices; 0: there is no plane
     bool isVague = false; // the depths are too coarse to tell how it lies
+    bool isMixed = false; // a part of what it was fitted to lies beside it
 };
 
 struct Selection {
@@ -125,6 +127,24 @@ void fitBentFace(RvoGeomBcd* mesh, const Selection& face, z64f size, MeasuredPla
     found.deviation = fitted.deviation;
 }
 
+// Whether an area goes around edges. Noise hardly turns facets as far.
+bool hasWalls(RvoGeomBcd* mesh, const Selection& area, zPoint3d64f normal) {
+    constexpr z64f steep = 0.5, few = 0.02;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    z64f all = 0, walls = 0;
+    for (z64s i = 0; i < facets.count; ++i) {
+        if (!area.facets[i]) continue;
+        const zPoint3d64f a = toDouble(vertices[facets[i].a]);
+        const zPoint3d64f own =
+            cross(toDouble(vertices[facets[i].b]) - a, toDouble(vertices[facets[i].c]) - a);
+        const z64f size = lengthOf(own);
+        all += size;
+        if (dot(own, normal) < steep * size) walls += size;
+    }
+    return walls > few * all;
+}
+
 // Without a search: the area itself is the plane.
 zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, MeasuredPlane& found) {
     TRY(selectVertices(mesh, area, [](z64s) { return true; }));
@@ -143,10 +163,15 @@ zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, M
     if (count == 0 || !(lengthOf(normal) > 0)) return 1;
     found.plane = {1.0 / z64f(count) * centre, normalized(normal)};
     const bool keepsAll = planeItem::choice.of(item) == withAll;
-    if (!fitStep(mesh, area, everything, found) || !fitStep(mesh, area, everything, found))
-        found.count = 0;
-    else if (!keepsAll)
-        fitWithoutOutliers(mesh, area, 2.8 * found.deviation, 2.8, found);
+    if (!fitStep(mesh, area, everything, found) || !fitStep(mesh, area, everything, found)) found.count = 0;
+    if (found.count == 0) return 1;
+    MeasuredPlane narrow = found;
+    fitWithoutOutliers(mesh, area, 2.8 * found.deviation, 2.8, narrow);
+    if (keepsAll)
+        found.isMixed = (narrow.count > 0 && narrow.deviation < 0.5 * found.deviation) ||
+                        hasWalls(mesh, area, found.plane.normal);
+    else
+        found = narrow;
     return 1;
 }
 
@@ -342,6 +367,10 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
             params, RvoMessageKind_Warning,
             "\"%s\" was not measured: the depths come in steps, which hide how the plane lies.",
             item->block.Label));
+    if (found.isMixed)
+        TRY(tellHint(RvoElementItem_GlobalParams(item),
+                     "\"%s\" is the mean of all that is marked. A part of that lies beside the plane.",
+                     item->block.Label));
     TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
