@@ -1119,8 +1119,11 @@ TEST(MeshDifferenceTest, TellsOfMissingPiecesOfAssemblies) {
             if (inside > 0) return std::max(20 - std::max(chamfer - inside, 0.0), 10.0);
             return x > 10 && x < 32 && y > 10 && y < 40 ? 25 : 10; // the sensor looks below the shelf's end
         });
+        RvoGlobalParams_SetErrorMessage(RvoGeomBcd_GlobalParams(mesh), RvoMessageKind_Warning,
+                                        "It may slide.");
         compare(mesh, reference);
         const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_NE(message.find("It may slide."), message.npos) << message;
         EXPECT_EQ(message.find("lacks a piece") != message.npos, chamfer == missing) << message;
     }
 }

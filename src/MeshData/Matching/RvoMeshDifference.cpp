@@ -1,7 +1,7 @@
 #include "MeshData/Matching/RvoMeshDifference.h"
 
 #include "InfoManage/Items/MatchingItem.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/Matching/MissingPiece.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
@@ -381,16 +381,22 @@ zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation)
     return 1;
 }
 
-// What the matching had to say matters more.
+// What the matching had to say matters more, but for holes and missing pieces, which nothing else shows.
 zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s measured, z64f ofSmallPlace,
                RvoGlobalParams* params) {
-    if (!params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
-    if (missing.isFound)
+    if (!params) return 1;
+    const bool isWarned = RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning;
+    if (missing.isFound) {
+        char before[256] = "";
+        if (isWarned)
+            zStrPrintf(before, sizeof before, "%s ", zString_Text(params->message.ErrorMessageString));
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
-            "The part has a hole or lacks a piece at (%.1f, %.1f, %.1f) of its template. That counts as no "
+            "%sThe part has a hole or lacks a piece at (%.1f, %.1f, %.1f) of its template. That counts as no "
             "deviation.",
-            missing.place.x, missing.place.y, missing.place.z);
+            before, missing.place.x, missing.place.y, missing.place.z);
+    }
+    if (isWarned) return 1;
     if (ofSmallPlace != 0)
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "Only a small place on the part deviates by %.2g mm.",
