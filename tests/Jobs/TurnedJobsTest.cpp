@@ -228,4 +228,26 @@ TEST(UnwrapJob, MeasuresStepsFromLeaningSensors) {
     }
 }
 
+// The post goes on where the bar ends, and the bar leans: the rows there show its end face, too.
+TEST(UnwrapJob, AnEndFaceBendsNoCylinder) {
+    for (const z64f lean : {-0.99, 0.9}) {
+        MadeJob job;
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderUnwrap), 1);
+        scan.sensors.clear();
+        for (const z64f direction : {39, 219})
+            scan.sensors.push_back(
+                {.pose = besideAxis(direction), .columns = 250, .rows = 100, .pitch = {0.2, 0.2, 0.001}});
+        scan.add(Cylinder{9.6, 16}, {.X = 0.18, .Y = 0.61, .A = lean, .B = 23.5});
+        scan.add(Box{3, 3, 40}, {.X = 14.6, .Y = 6});
+        cylinderUnwrapItem::mode.in(job.item(RvoItemType_Transform)->block) = 2;
+        job.start();
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        job.expect("Radius", 9.6, 0.001);
+        job.expect("Cylindricity", 0, 0.01);
+    }
+}
+
 }

@@ -208,7 +208,23 @@ zResult CylinderForm::findEnds() {
         for (z64s column = 0; column < columns; ++column)
             if (part_.radiiOf(row)[column] > 0 && !isHidden_[row * columns + column])
                 ends_[column] = {std::min(ends_[column].first, row), row}, ++seen[column];
+    for (z64s column = 0; column < columns; ++column)
+        if (seen[column] > 0)
+            ends_[column] = {withoutFace(ends_[column].first, 1, column),
+                             withoutFace(ends_[column].last, -1, column)};
     return findBlind(seen);
+}
+
+// The outermost rows may show the face at the end of the cylinder. What is deep for longer is a groove in it.
+z64s CylinderForm::withoutFace(z64s end, z64s way, z64s column) const {
+    constexpr z64s longest = 3;      // rows
+    constexpr z64f onSurface = 0.95; // of the radius
+    for (z64s i = 0; i <= longest; ++i) {
+        const z64s row = end + i * way;
+        if (row < 0 || row >= part_.map.rowCount) break;
+        if (part_.radiiOf(row)[column] >= onSurface * radius) return row;
+    }
+    return end;
 }
 
 // Gaps of an eighth of the turn are no hollows: nobody looked there. Beside them sensors only just see the
@@ -237,9 +253,9 @@ bool CylinderForm::isPartOf(z64s row, z64s column, z64s reach) const {
     const z64s towardsEnd = 2 * (row - cylinder_.firstRow) < cylinder_.rowCount ? -1 : 1;
     for (z64s i = 1; i <= reach; ++i) {
         const z64s next = row + i * towardsEnd;
-        if (next >= 0 && next < part_.map.rowCount && part_.radiiOf(next)[column] > 0 && isOnCylinder(next))
-            continue;
-        return next > ends_[column].first && next < ends_[column].last;
+        const auto& [first, last] = ends_[column];
+        if (next < first || next > last) return false;
+        if (!(part_.radiiOf(next)[column] > 0 && isOnCylinder(next))) return next > first && next < last;
     }
     return true;
 }

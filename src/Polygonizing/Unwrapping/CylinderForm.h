@@ -34,6 +34,7 @@ private:
         z64s first, last;
     };
     zResult findEnds();
+    z64s withoutFace(z64s end, z64s way, z64s column) const;
     zResult findBlind(const Buffer<z64s>& seen); // cells of each column
     zResult findHidden();
     bool isOnCylinder(z64s row) const {

@@ -182,8 +182,8 @@ private:
         return neighbours.isDetermined || mode_ != Cylinder ? 1 : doubtRoundness();
     }
     zResult doubtRoundness() {
-        constexpr z64f round = 0.02; // mm
-        constexpr z64s step = 5;     // columns: some tell enough
+        constexpr z64f round = 0.008; // mm
+        constexpr z64s step = 5;      // columns: some tell enough
         Buffer<z64f> deviations;
         for (z64s row = cylinder_.firstRow; row < cylinder_.firstRow + cylinder_.rowCount; ++row)
             for (z64s column = 0; column < part_.map.columnCount; column += step)
