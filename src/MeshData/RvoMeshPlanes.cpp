@@ -167,11 +167,9 @@ zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, M
     if (found.count == 0) return 1;
     MeasuredPlane narrow = found;
     fitWithoutOutliers(mesh, area, 2.8 * found.deviation, 2.8, narrow);
-    if (keepsAll)
-        found.isMixed = (narrow.count > 0 && narrow.deviation < 0.5 * found.deviation) ||
-                        hasWalls(mesh, area, found.plane.normal);
-    else
-        found = narrow;
+    const bool hadOutliers = narrow.count > 0 && narrow.deviation < 0.5 * found.deviation;
+    if (!keepsAll) found = narrow;
+    found.isMixed = hadOutliers ? keepsAll : hasWalls(mesh, area, found.plane.normal);
     return 1;
 }
 
@@ -367,9 +365,9 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
             params, RvoMessageKind_Warning,
             "\"%s\" was not measured: the depths come in steps, which hide how the plane lies.",
             item->block.Label));
-    if (found.isMixed)
+    if (found.count > 0 && found.isMixed)
         TRY(tellHint(RvoElementItem_GlobalParams(item),
-                     "\"%s\" is the mean of all that is marked. A part of that lies beside the plane.",
+                     "\"%s\" is the mean of what is marked, but a part of that lies beside the plane.",
                      item->block.Label));
     TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
     return RvoElementItem_SetProcessStatus(item, 1);
