@@ -45,6 +45,22 @@ TEST(RadialAlignment, IsRightWhateverElseIsInView) {
         }
 }
 
+TEST(RadialAlignment, FindsBoardsOfWhichPixelsAreMissing) {
+    const Body& boards = bodies[5];
+    for (const z32s seed : {2, 6, 12}) {
+        SCOPED_TRACE(seed);
+        MadeJob job = makeJob(boards);
+        Rig rig(seed);
+        rig.place(boards, 1);
+        boards.add(rig.scan);
+        rig.scan.missing = 0.2;
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_TRUE(isMeasured(job)) << job.message();
+        EXPECT_LT(rig.errorOf(job), boards.precision);
+    }
+}
+
 // A chuck, a post or a jaw on the table, dark places, steep ones without data, and a sensor that is
 // configured a few mm and degrees beside its place.
 void spoilRandomly(Rig& rig, const Body& body, z32s seed) {

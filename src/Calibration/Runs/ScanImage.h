@@ -40,3 +40,6 @@ private:
     bool isXReversed_ = false, isYReversed_ = false; // its columns and rows lead back
     Owned<zArray2> cloudGreys_, cloudLabels_, cloudHeights_;
 };
+
+// Pixels that a sensor has missed are black, and would pull at edges: they get the grey of those around them.
+z8u greyAt(const Map<z8u>& greys, z64s row, z64s column);

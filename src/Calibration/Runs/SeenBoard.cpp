@@ -33,18 +33,6 @@ bool isAmidPlane(const ScanImage& scan, const RvoPlaneRecord& record, const Chec
     return own > leastShare * all;
 }
 
-// Pixels that a sensor has missed are black, and would pull at edges.
-z8u greyAt(const Map<z8u>& greys, z64s row, z64s column) {
-    if (const z8u grey = greys.at(row, column)) return grey;
-    z32s sum = 0, count = 0;
-    for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, greys.rows - 1); ++y)
-        for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, greys.columns - 1); ++x) {
-            sum += greys.at(y, x);
-            count += greys.at(y, x) > 0;
-        }
-    return count > 0 ? z8u(sum / count) : z8u(0);
-}
-
 }
 
 zResult findBoard(RvoJobQueue* queue, const ScanImage& scan, RvoPlaneRecord& record, z64f width,

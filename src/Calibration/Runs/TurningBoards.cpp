@@ -1,6 +1,7 @@
 // A flat board has the same normal everywhere, once the sensor's distance from the axis is right: that tells
 // the boards from each other, and about where the sensor stands. Then each board is searched for its squares,
 // and its pose is what brings these onto what the sensor has seen.
+#include "Calibration/Runs/ScanImage.h"
 #include "Calibration/Runs/TurningBodies.h"
 #include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
@@ -231,8 +232,13 @@ zResult readBoard(const SensorScan& scan, const Map<z8u>& greys, const Map<z16s>
     const z64f aspect = std::abs(scan.scale.y) * radiansPerDegree * reach / std::abs(scan.scale.x);
     CheckerGrid grid;
     const TurnedRows rows(scan, normal);
-    Owned<zArray2> turnedGreys, turnedMask;
-    TRY(rows.turn(greys, turnedGreys));
+    Owned<zArray2> closedGreys, turnedGreys, turnedMask;
+    TRY(makeMap<z8u>(closedGreys, greys.rows, greys.columns));
+    const Map<z8u> closed = mapOf<z8u>(closedGreys);
+    for (z64s row = 0; row < greys.rows; ++row)
+        for (z64s column = 0; column < greys.columns; ++column)
+            closed.at(row, column) = greyAt(greys, row, column);
+    TRY(rows.turn(closed, turnedGreys));
     TRY(rows.turn(mask, turnedMask));
     const Map<z8u> image = mapOf<z8u>(turnedGreys);
     TRY(findCheckerCorners(queue, image, grid, mapOf<z16s>(turnedMask), 1, aspect));
