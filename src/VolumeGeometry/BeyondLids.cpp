@@ -1,6 +1,7 @@
 #include "VolumeGeometry/BeyondLids.x.h"
 
 #include "Utilities/Median.h"
+#include "Utilities/PointBox.h"
 
 #include <algorithm>
 #include <span>
@@ -25,6 +26,14 @@ zResult BeyondLids::setUp(Items<zPoint3d32f> points, Items<RvoBcdFacet> facets, 
     TRY(parts_.setUp(z32s(points.count)));
     for (const RvoBcdFacet& f : facets)
         if (isValid(f, z32s(points.count))) parts_.join(f);
+    for (z64s begin = 0; begin < facets.count; begin += blockSize) {
+        const Items<RvoBcdFacet> own = {facets.data + begin, std::min(blockSize, facets.count - begin)};
+        PointBox box;
+        for (const RvoBcdFacet& f : own)
+            if (isValid(f, z32s(points.count)))
+                for (const z32s corner : {f.a, f.b, f.c}) box.include(toDouble(points[corner]));
+        TRY(blocks_.append({box.middle(), box.isEmpty() ? 0 : lengthOf(box.size()) / 2}));
+    }
     return 1;
 }
 
@@ -126,7 +135,7 @@ z64f BeyondLids::shareInSlice(zPoint3d64f place, z64f height) const {
 zResult BeyondLids::findSides() {
     const auto edgeOf = [&](z64s i) { return at(facets_[i].c) - at(facets_[i].b); };
     sides_.clear();
-    halfWidth_ = radius_ = area_ = 0;
+    halfWidth_ = radius_ = area_ = farthest_ = 0;
     z64f around = 0, done = 0;
     for (z64s i = begin_; i < end_; ++i) around += lengthOf(edgeOf(i));
     if (!(around > 0 && around < HUGE_VAL)) return 1;
@@ -145,6 +154,7 @@ zResult BeyondLids::findSides() {
             side.length += length;
         }
         sideOf_[facets_[i].b] = z8u(sides_.size());
+        farthest_ = std::max(farthest_, lengthOf(at(facets_[i].b)));
     }
     for (Side& side : sides_) side.place = 1 / side.length * side.place;
 
@@ -195,31 +205,31 @@ void BeyondLids::lookAround() {
         return 0.5 * cross(at(f.b) - at(f.a), at(f.c) - at(f.a));
     };
     const z32s count = z32s(points_.count);
-    for (z64s i = 0; i < firstLid_; ++i) {
+    eachNear(firstLid_, farthest_, false, [&](z64s i) {
         const RvoBcdFacet& f = facets_[i];
-        if (!isValid(f, count) || !(sideOf_[f.a] | sideOf_[f.b] | sideOf_[f.c])) continue;
+        if (!isValid(f, count) || !(sideOf_[f.a] | sideOf_[f.b] | sideOf_[f.c])) return;
         for (const auto corner : facetCorners)
             if (const z8u side = sideOf_[f.*corner]) sides_[side - 1].normal += areaOf(f);
-    }
+    });
     for (Side& side : sides_) side.normal = normalized(side.normal);
 
     const z64f reach = 0.6 * halfWidth_;
-    for (z64s i = 0; i < firstLid_; ++i) {
+    eachNear(firstLid_, radius_ + reach, false, [&](z64s i) {
         const RvoBcdFacet& f = facets_[i];
-        if (!isValid(f, count)) continue;
+        if (!isValid(f, count)) return;
         const zPoint3d64f place = 1 / 3.0 * (at(f.a) + at(f.b) + at(f.c));
-        if (dot(place, place) > (radius_ + reach) * (radius_ + reach)) continue;
+        if (dot(place, place) > (radius_ + reach) * (radius_ + reach)) return;
         Side& side = *std::ranges::min_element(
             sides_, {}, [=](const Side& s) { return dot(place - s.place, place - s.place); });
         const zPoint3d64f area = areaOf(f);
         const z64f size = lengthOf(area), along = dot(place - side.place, side.along);
         const z64f distance = lengthOf(place - side.place - along * side.along);
-        if (distance > reach || std::abs(along) > side.length) continue;
-        if (!(dot(area, side.normal) > 0.5 * size)) continue; // it belongs to another face
+        if (distance > reach || std::abs(along) > side.length) return;
+        if (!(dot(area, side.normal) > 0.5 * size)) return; // it belongs to another face
         const bool isClose = distance < reach / 2;
         (isClose ? side.close : side.far) += area;
         (isClose ? side.closeDistance : side.farDistance) += distance * size;
-    }
+    });
 }
 
 void BeyondLids::findSlopes() {
@@ -259,12 +269,12 @@ void BeyondLids::followRays(Ray* rays, z64s count) {
     for (z64s i = 0; i < count; ++i) rays[i].from = inFrame(rays[i].from);
     const zPoint3d64f across = axisX(frame);
     const z32s part = parts_.rootOf(facets_[begin_].a);
-    for (z64s i = 0; i < facets_.count; ++i) {
+    eachNear(facets_.count, radius_, true, [&](z64s i) {
         const RvoBcdFacet& f = facets_[i];
-        if ((i >= begin_ && i < end_) || !isValid(f, z32s(points_.count))) continue;
+        if ((i >= begin_ && i < end_) || !isValid(f, z32s(points_.count))) return;
         const auto [left, right] =
             std::minmax({dot(at(f.a), across), dot(at(f.b), across), dot(at(f.c), across)});
-        if (left > radius_ || right < -radius_) continue;
+        if (left > radius_ || right < -radius_) return;
         const zPoint3d64f a = inFrame(at(f.a)), b = inFrame(at(f.b)), c = inFrame(at(f.c));
         for (Ray& ray : std::span(rays, size_t(count))) {
             const auto side = [&](zPoint3d64f p, zPoint3d64f q) {
@@ -284,7 +294,7 @@ void BeyondLids::followRays(Ray* rays, z64s count) {
                 ray.seen = height;
             }
         }
-    }
+    });
 }
 
 // Above a lid only another one ends the body, below it any surface does. Both lids of a pipe's wall lie in

@@ -50,6 +50,22 @@ private:
         z64f surface = 0, gap = 0;
         z64f openEnd = 0; // share
     };
+    // Meshes keep neighbours together, so that most blocks of facets can be left out.
+    struct Block {
+        zPoint3d64f centre;
+        z64f radius;
+    };
+    static constexpr z64s blockSize = 256;
+    // Calls visit(facet) for those before `end` in blocks that reach as near as this to the lid's middle, or
+    // to its axis.
+    template <class Visit> void eachNear(z64s end, z64f distance, bool toAxis, Visit&& visit) const {
+        for (z64s block = 0; block < blocks_.size() && block * blockSize < end; ++block) {
+            zPoint3d64f off = blocks_[block].centre - middle_;
+            if (toAxis) off = off - dot(off, normal_) * normal_;
+            if (lengthOf(off) > 1.000001 * (distance + blocks_[block].radius)) continue; // rounded
+            for (z64s i = block * blockSize; i < std::min((block + 1) * blockSize, end); ++i) visit(i);
+        }
+    }
     zPoint3d64f at(z32s vertex) const { return toDouble(points_[vertex]) - middle_; }
     z64f areaOfLid(z64s begin, z64s end) const;
     zResult look(z64s begin, z64s end, BeyondLid& found);
@@ -69,11 +85,13 @@ private:
     z64s firstLid_ = 0;
     z64f low_ = 0, high_ = 0;
     MeshParts parts_;
+    Buffer<Block> blocks_;
     // of one lid
     z64s begin_ = 0, end_ = 0;
     zPoint3d64f middle_ = {}, normal_ = {};
     z64f share_ = 0; // of the area of its parts that is left when they are added with their directions
     z64f area_ = 0, halfWidth_ = 0, radius_ = 0;
+    z64f farthest_ = 0; // of its corners from the middle
     Facing above_, below_;
     z64f seen_ = 0; // height of another surface that faces the same way and shows through the hole; 0: none
     Buffer<Side> sides_;
