@@ -172,10 +172,10 @@ auto heightsAlong(const EdgeRun& run, z64s y, z64s x, zPoint64f direction) {
 }
 
 // From some pixels below to some above, mm.
+constexpr z64f stepReach = 5;
 z64f heightOfStep(const EdgeRun& run, z64s y, z64s x, zPoint64f uphill) {
-    constexpr z64f reach = 5;
     const auto heightAt = heightsAlong(run, y, x, uphill);
-    return std::max(heightAt(reach) - heightAt(-reach), 0.0) * run.maps.scale.z;
+    return std::max(heightAt(stepReach) - heightAt(-stepReach), 0.0) * run.maps.scale.z;
 }
 
 // Where data is missing along a direction, in pixels from one of them.
@@ -426,17 +426,20 @@ zResult findRidges(EdgeRun& run, z32s sign) {
 
 // ---- the result
 
-zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElementItem* item) {
-    constexpr z8u asLine = 4;
+// In steps. The edge of a step is its upper rim: half way down a wall, it would be farther from what lies on
+// the surface beside it.
+z64f heightOfLine(const EdgeRun& run, z64s pointCount) {
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.mask();
     const z64f pitch = run.maps.rowPitch();
-    z64f sum = 0, count = 0, directionX = 0, directionY = 0;
+    z64f sum = 0, count = 0;
     for (z64s i = 0; i < pointCount; ++i) {
         const EdgePoint& p = run.points[i];
-        directionX += p.directionX;
-        directionY += p.directionY;
         const z64s x = toInt64(p.x), y = toInt64(p.y / pitch + 1e-6); // or the pixel after it
+        if (p.height > 0) {
+            sum += heightsAlong(run, y, x, {p.directionX, p.directionY})(stepReach), count += 1;
+            continue;
+        }
         for (z64s v = y; v <= y + 1; ++v)
             for (z64s u = x; u <= x + 1; ++u) {
                 if (std::abs(z64f(u) - p.x) > 0.6 || std::abs(z64f(v) - p.y / pitch) > 0.6) continue;
@@ -444,8 +447,18 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
                     sum += heights.at(v, u), count += 1;
             }
     }
+    return count > 0 ? sum / count : 0;
+}
+
+zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElementItem* item) {
+    constexpr z8u asLine = 4;
+    const z64f pitch = run.maps.rowPitch(), height = heightOfLine(run, pointCount);
+    z64f directionX = 0, directionY = 0;
+    for (z64s i = 0; i < pointCount; ++i) {
+        directionX += run.points[i].directionX;
+        directionY += run.points[i].directionY;
+    }
     const zPoint64f from = line.pointAt(line.first), to = line.pointAt(line.last);
-    const z64f height = count > 0 ? sum / count : 0;
     const zPoint3d64f begin = run.maps.toMillimetres({from.x, from.y / pitch, height}),
                       end = run.maps.toMillimetres({to.x, to.y / pitch, height});
     RvoElementItemParams& block = item->block;

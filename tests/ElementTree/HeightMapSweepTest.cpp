@@ -2,6 +2,7 @@
 #include "Sweep.h"
 
 #include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
@@ -501,6 +502,28 @@ TEST(HeightMapSweep, ShaftsInCoarseHeights) {
             ASSERT_TRUE(RvoElementItem_IsMeasured(shaft));
             EXPECT_NEAR(RvoElementItem_DimensionX(shaft), 74, 0.74);
         }
+}
+
+// The wall below an edge adds nothing to its distance from a hole, however high it is.
+TEST(HeightMapSweep, HolesBesideEdges) {
+    for (const z64f height : {1, 12}) {
+        const auto plate = [=](z64f x, z64f y) {
+            return std::hypot(x + 4, y) < 2 ? height - 1 : x < 4 ? height : 0;
+        };
+        const Hardship asItIs{.name = "as it is"};
+        SweptJob job(asItIs, scanOf(Relief{plate}), nullptr);
+        RvoElementItem* const hole =
+            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(-4, 0, 7, 7)});
+        RvoElementItem* const edge =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(4, 0, 6, 12)});
+        RvoElementItem_SetDetectionMode(edge, 1);
+        RvoElemFeature* distance = nullptr;
+        ASSERT_EQ(RvoElement_AddElementFeature(job, &distance, nullptr, RvoFeatureType_PointToLine, 0, 0, 0),
+                  1);
+        for (RvoElementItem* item : {hole, edge}) zArrayList_Add(RvoElemFeature_RefTab(distance), &item);
+        job.apply();
+        EXPECT_NEAR(RvoElemFeature_Value(distance), 8, 0.01) << height;
+    }
 }
 
 // Where the line crosses the middle of the edge.
