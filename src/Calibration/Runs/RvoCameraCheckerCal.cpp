@@ -427,7 +427,7 @@ private:
     static Doubts doubtsOf(bool isByAxis, const CameraFit& fit, const CameraFit& free) {
         constexpr z64f mostScatter = 0.0015, mostUncertain = 0.01; // shares of the constant
         constexpr z64f mostBeside = 0.15;           // the same: focal lengths are often rounded
-        constexpr z64f mostUnchecked = 0.05;        // and this
+        constexpr z64f mostUnchecked = 0.01;        // as sure are boards that check the way
         constexpr z64f mostNoise = 3, mostBent = 2; // times the noise, and the deviation without the way
         const z64f constant = fit.lens.constant;
         const auto isScattered = [=](const CameraFit& one) {
@@ -471,7 +471,7 @@ private:
         else if (doubts.isUnchecked)
             TRY(remarks_.add(camera, RvoMessageKind_Info,
                              "Only %s tells the camera constant: if it is 1 %% wrong, so is the constant. "
-                             "Tilted boards would check it.",
+                             "Boards that are tilted more would check it.",
                              way));
         if (!doubts.isUncertain) return 1;
         if (fit.expected > 0)

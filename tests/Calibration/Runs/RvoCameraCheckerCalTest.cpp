@@ -361,9 +361,9 @@ TEST_F(CameraCalibration, SaysWhenBoardsDontTellTheConstant) {
 TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
     setFocalLength(4);
     setTravel(40);
-    for (const z64f tilt : {0, 10}) {
+    for (const z64f tilt : {0, 10, 30}) {
         SCOPED_TRACE(tilt);
-        const z32s kind = tilt > 0 ? RvoMessageKind_None : RvoMessageKind_Info; // nothing checks the way
+        const z32s kind = tilt > 20 ? RvoMessageKind_None : RvoMessageKind_Info; // nothing checks the way
         ASSERT_EQ(run(2, boardsOnAxis({400, 440, 408, 432, 416, 424}, tilt)), 1);
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), kind) << RvoGlobalParams_ErrorMessage(params);
         ASSERT_EQ(run(2, boardsOnAxis({400, 440}, tilt)), 1);
@@ -373,7 +373,8 @@ TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
     }
     // 5 heights from 0 to 32 mm, in any order.
     ASSERT_EQ(run(3, boardsOnAxis({408, 432, 400, 424, 416}, 10)), 1);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
+    EXPECT_LE(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info)
+        << RvoGlobalParams_ErrorMessage(params);
     EXPECT_NEAR(constantOff(), 0, 0.2);
     // Where the camera is, seen from the centre mark at height 0, with z towards it.
     const SceneBoard lowest = boardsOnAxis({400, 432}, 10)[1];
