@@ -58,15 +58,19 @@ private:
 };
 
 // How much less the value of all places is without those where it is larger or smaller than chance makes it,
-// which the other half of the places tells. Negative when it is more.
-template <class Value> zResult findExcess(const Buffer<Place>& places, Value&& valueOf, z64f& excess) {
-    constexpr z64f deviations = 2.5 * deviationFromMedian;
+// which the other half of the places tells. Negative when it is more. Profiles have few places, which tell
+// little of chance.
+template <class Value>
+zResult findExcess(const Buffer<Place>& places, bool isProfile, Value&& valueOf, z64f& excess) {
+    constexpr z64f surelyMany = 8, leastSpread = 0.6; // of profiles: places, and deviations of one
+    const z64f deviations =
+        2.5 * deviationFromMedian * (isProfile ? 1 + surelyMany / z64f(places.size()) : 1);
     Buffer<z64f> values;
     for (const Place& place : places) TRY(values.append(valueOf(place)));
     std::sort(values.begin(), values.end());
-    const z64f usual = values[values.size() / 2];
-    const z64f least = usual - deviations * (values[values.size() * 3 / 4] - usual),
-               most = usual + deviations * (usual - values[values.size() / 4]);
+    const z64f usual = values[values.size() / 2], low = values[values.size() / 4],
+               high = values[values.size() * 3 / 4];
+    const z64f least = usual - deviations * (high - usual), most = usual + deviations * (usual - low);
     Spread valleys, smooth;
     for (const Place& place : places) {
         const z64f value = valueOf(place);
@@ -82,6 +86,8 @@ template <class Value> zResult findExcess(const Buffer<Place>& places, Value&& v
             others.add(place);
     }
     excess = valueOf(all) > 0 ? 1 - valueOf(others) / valueOf(all) : 0;
+    if (isProfile && std::abs(excess) * usual < leastSpread * deviationFromMedian * (high - low) / 2)
+        excess = 0;
     return 1;
 }
 
@@ -107,9 +113,10 @@ public:
         joined.clear();
         for (z64s top = 0; top < rows_; top += count)
             for (z64s left = 0; left < columns_; left += count) {
-                Place place = {.x = (z64f(left) + z64f(count) / 2) / z64f(columns_),
-                               .y = (z64f(top) + z64f(count) / 2) / z64f(rows_)};
-                for (z64s row = top; row < top + count; ++row)
+                const z64f x = (z64f(left) + z64f(count) / 2) / z64f(columns_),
+                           y = (z64f(top) + z64f(count) / 2) / z64f(rows_);
+                Place place = {.x = x, .y = rows_ > 1 ? y : x};
+                for (z64s row = top; row < std::min(top + count, rows_); ++row)
                     for (z64s column = left; column < left + count; ++column)
                         place.add(places_[row * columns_ + column]);
                 if (place.count > leastMeasured * place.pixels) TRY(joined.append(place));
@@ -130,7 +137,8 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     constexpr z64f fewest = 3;                          // of those in either direction
     constexpr z64f leastMean = 0.11, leastHeight = 0.3; // in places as large as the cut-off
     z64f ofMean = 0, ofHeight = 0;
-    const z64s rows = finest * z64s(std::max(z64f(part.height()) / cutOff.y, fewest)),
+    const bool isProfile = cutOff.y == 0;
+    const z64s rows = isProfile ? 1 : finest * z64s(std::max(z64f(part.height()) / cutOff.y, fewest)),
                columns = finest * z64s(std::max(z64f(part.width()) / cutOff.x, fewest));
     PlaceGrid grid;
     TRY(grid.measure(queue, heights, marks, part, rows, columns));
@@ -138,18 +146,19 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     for (z64s size = finest; size >= 1; size /= 2) {
         TRY(grid.join(size, places));
         if (places.empty()) break;
-        z64f mean, height;
+        z64f mean, range;
         TRY(findExcess(
-            places, [](const Place& place) { return place.mean(); }, mean));
+            places, isProfile, [](const Place& place) { return place.mean(); }, mean));
         TRY(findExcess(
-            places, [](const Place& place) { return place.height(); }, height));
-        const z64f pixels = z64f(part.width() * part.height()) / z64f(rows * columns) * z64f(size * size);
-        const z64f chance = std::sqrt(std::max(cutOff.x * cutOff.y / pixels, 1.0)); // more in small places
+            places, isProfile, [](const Place& place) { return place.height(); }, range));
+        const z64f width = z64f(part.width() * size) / z64f(columns) / cutOff.x,
+                   height = isProfile ? 1 : z64f(part.height() * size) / z64f(rows) / cutOff.y;
+        const z64f chance = std::sqrt(std::max(1 / (width * height), 1.0)); // more in small places
         if (std::abs(mean) > chance * leastMean && std::abs(mean) > std::abs(ofMean)) ofMean = mean;
-        if (height > chance * leastHeight) ofHeight = std::max(ofHeight, height);
+        if (range > chance * leastHeight) ofHeight = std::max(ofHeight, range);
     }
-    parts.excessive = ofMean != 0 ? "Sa" : "Sz";
+    parts.excessive = isProfile ? (ofMean != 0 ? "Ra" : "Rz") : ofMean != 0 ? "Sa" : "Sz";
     parts.excess = ofMean != 0 ? ofMean : countsHeight ? ofHeight : 0;
-    parts.hasDoubts = parts.excess != 0;
+    parts.hasDoubts |= parts.excess != 0;
     return 1;
 }

@@ -6,6 +6,7 @@
 #include "ProfileGeometry/Roughness/SurfaceSteps.h"
 
 // Says in `parts` how much less Sa is without such places, or Sz, if that counts, too. Compares places as
-// large as the cut-off, in pixels, and smaller ones. Heights count from their mean line.
+// large as the cut-off, in pixels, and smaller ones. Profiles have none along y: a place takes in all
+// rows. Heights count from their mean line.
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
                         const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts);

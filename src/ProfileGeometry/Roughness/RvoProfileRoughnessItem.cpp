@@ -7,6 +7,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
+#include "ProfileGeometry/Roughness/RoughPlaces.h"
 #include "ProfileGeometry/Roughness/StrayHeights.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
@@ -295,6 +296,22 @@ zResult storeResults(const ProfileRun& run, const ProfileSettings& settings, con
 
 // ---- a run
 
+// Says in `parts` what else may not be texture, where the values depend on it.
+zResult findDoubts(const ProfileRun& run, const ProfileSettings& settings, DroppedParts& parts) {
+    ProfileRows& rows = run.rows;
+    if (run.reserved(roughProfileItem::kind) != 0 || !roughnessItem::removesForm.of(run.contour) ||
+        !roughnessItem::removesWaviness.of(run.contour))
+        return 1;
+    const SampleRange part = EvaluatedPart(settings, rows.length).whole();
+    constexpr z32s averages = 5; // Ra and Rq
+    const bool countsHeight = (settings.families[ProfileFamily_Heights] & ~averages) != 0 ||
+                              std::any_of(settings.families + 1, std::end(settings.families),
+                                          [](z32s family) { return family != 0; });
+    return findRoughPlaces(run.queue, rows.map(rows.rough), {rows.mask.data(), rows.count, rows.length},
+                           {z32s(part.begin), 0, z32s(part.end), z32s(rows.count)}, {settings.cutOff, 0, 0},
+                           countsHeight, parts);
+}
+
 zResult measure(ProfileRun& run) {
     const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
@@ -341,7 +358,6 @@ zResult measure(ProfileRun& run) {
     DroppedParts parts;
     TRY(dropFlaws(run, parts));
     if (parts.isAmbiguous()) return refuse(run, "shows several surfaces.");
-    TRY(parts.warn(run.contour));
     if (parts.dropped > 0) TRY(dropEmptyEnds(run));
     const ProfileSettings settings = settingsOf(run);
     Statistic statistics[profileParameterCount];
@@ -349,6 +365,8 @@ zResult measure(ProfileRun& run) {
     TRY(evaluate(run, settings, values, statistics));
     run.tool->valueCount = statistics[0].count;
     if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
+    TRY(findDoubts(run, settings, parts));
+    TRY(parts.warn(run.contour));
     TRY(dropDoubtfulValues(run, settings, values, statistics));
     return storeResults(run, settings, statistics);
 }

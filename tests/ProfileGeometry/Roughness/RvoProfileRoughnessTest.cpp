@@ -254,6 +254,22 @@ TEST(ProfileRoughness, BearsCoarseHeightSteps) {
     }
 }
 
+// A shallow dent is no step, but nobody can tell whether it is texture.
+TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
+    const RandomSurface random(1, 4800, 4, 3);
+    for (const bool hasDent : {false, true}) {
+        ProfileScene scene;
+        scene.measure(
+            [&](z64f x, z64f) {
+                const z64f d = (x - 1.7) / 0.13;
+                return um * (random.at(0, std::lround(x / um)) - (hasDent ? 12 * std::exp(-d * d) : 0));
+            },
+            4800);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_EQ(message.find("If it isn't texture, Ra is") != message.npos, hasDent) << message;
+    }
+}
+
 // A sampling length that wasn't measured leaves the means as they are, but no total.
 TEST(ProfileRoughness, LeavesOutTotalsWithoutAnEnd) {
     ProfileScene scene;
