@@ -47,6 +47,25 @@ template <RvoCommand command> JobTruth ring(const char* name) {
 const bool added =
     add({ring<RvoCommand_DoublePyramidAlign>("Double pyramid"), ring<RvoCommand_AlignRing>("Gauge plate")});
 
+// Planes come into use with the settings that a user sees. A host may add a sensor later.
+TEST(DoublePyramidAlignment, SaysWhichSensorItHasLeftOut) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_DoublePyramidAlign), 1);
+    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+    arrangeRing(scan, {45, -45, 135, -135, 30});
+    scan.add(GaugePlate{});
+    job.start();
+    for (const bool isLeftOut : {true, false}) {
+        feedClouds(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.message().find("Sensor 5 wasn't aligned") != std::string::npos, isLeftOut)
+            << job.message();
+        job.start();
+    }
+    EXPECT_LT(errorOf(job), 0.01);
+}
+
 // ---- area sensors around a column with six sides, and a ball above it
 
 void arrangeColumn(MadeJob& job, SimulatedScan& scan) {

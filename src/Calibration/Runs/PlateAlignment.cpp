@@ -64,7 +64,16 @@ zResult PlateAlignment::run() {
     TRY(doubtSameBody(surface_, scans_, found_, doubt));
     TRY(showDeviations());
     TRY(store());
+    if (!*doubt) TRY(findLeftOut(doubt));
     return *doubt ? report_.warn(doubt) : tellOpenSizes(report_, sizes, *tool_.plate, standAsBefore_);
+}
+
+// The scans are in the order of their sensors.
+zResult PlateAlignment::findLeftOut(zText256& doubt) const {
+    z32s sensor = 0;
+    while (sensor < scans_.size() && scans_[sensor].sensor == sensor) ++sensor;
+    return sensor < tool_.sensorCount ? zStrPrintf(doubt, sizeof doubt, calibrationError::leftOut, sensor + 1)
+                                      : 1;
 }
 
 RvoTransform3D PlateAlignment::startOf(z32s sensor) const {

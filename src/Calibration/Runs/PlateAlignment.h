@@ -43,7 +43,8 @@ private:
     z64s findHidden();        // a scan that doesn't show enough of the plate, or -1
     bool findEnds(z64s scan); // of the plate along the way
     zResult useEnds();
-    RvoTransform3D startOf(z32s sensor) const; // from the sensor to the common frame, as configured
+    zResult findLeftOut(zText256& doubt) const; // a sensor whose plane is not in use
+    RvoTransform3D startOf(z32s sensor) const;  // from the sensor to the common frame, as configured
     zResult fit();
     zResult solve();
     // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C.

@@ -36,6 +36,8 @@ constexpr char onTrust[] = // sizes of the body
 constexpr char seesThrough[] = // the sensors' numbers
     "Sensor %d sees through what sensor %d sees beside the calibration body: check that both looked at the "
     "same one";
+constexpr char leftOut[] = // the sensor's number
+    "Sensor %d wasn't aligned with the others: its plane isn't in use. Switch it on, and align again";
 constexpr char displaced[] = // a sensor, mm, and another one
     "Sensor %d stands %.0f mm beside the place that it had next to sensor %d: check that both looked at the "
     "same calibration body, and from where they are set to look";
