@@ -372,5 +372,6 @@ zResult findDecay(RvoJobQueue* queue, Map<const z32f> heights, z64f scaleX, z64f
     values.shortest = *shortest;
     values.longest = *longest;
     values.isKnown = values.isEnded[shortest - values.lengths];
+    values.isLongestKnown = values.isEnded[longest - values.lengths];
     return 1;
 }

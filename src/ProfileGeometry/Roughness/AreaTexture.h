@@ -17,6 +17,7 @@ struct MaskedHeights {
 constexpr z64f mostGaps = 0.35;
 // Says which values are missing. The others are there.
 constexpr const char* manyGaps = "too many gaps";
+constexpr const char* smallArea = "too small an area";
 constexpr const char* coarseSteps = "too coarse height steps";
 zResult warnOfMissing(RvoElementItem* item, const char* reason, const char* values);
 // Along an axis, of heights that were smoothed up to a cut-off, or not at all. Where heights change by less
@@ -40,6 +41,7 @@ struct DecayValues {
     bool isEnded[directions] = {};  // false: the area ended before
     z64f shortest = 0, longest = 0; // Sal; Str is the one by the other
     bool isKnown = false;           // the shortest one is an end
+    bool isLongestKnown = false;    // else it may be much longer
 };
 // Of heights without gaps, about their mean. A periodic surface goes on at its other side; otherwise only
 // what overlaps counts.

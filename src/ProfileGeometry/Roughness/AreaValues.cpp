@@ -114,10 +114,13 @@ zResult findAlikeness(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluati
     TRY(findDecay(queue, {found.heights.data(), found.rows, found.columns}, tool->scale.x, tool->scale.y,
                   roughnessItem::correlationMode.of(found.area) < 1,
                   std::clamp(roughnessItem::correlation.of(found.area), 0.1, 0.5), decay));
-    if (decay.isKnown) {
-        found.value(RvoFeatureType_Sal) = z32f(decay.shortest);
-        found.value(RvoFeatureType_ArealRoughnessLast) = z32f(decay.shortest / decay.longest);
-    }
+    constexpr z64f nearlyNone = 0.1; // below, it doesn't matter how long the lay is
+    const z64f ratio = decay.shortest / decay.longest;
+    if (decay.isKnown) found.value(RvoFeatureType_Sal) = z32f(decay.shortest);
+    if (decay.isKnown && (decay.isLongestKnown || ratio < nearlyNone))
+        found.value(RvoFeatureType_ArealRoughnessLast) = z32f(ratio);
+    else if (decay.isKnown)
+        TRY(warnOfMissing(found.area, smallArea, "Str"));
     if (!found.region) return 1;
     Owned<zArray1> profile;
     TRY(makeArray<zPoint64f>(profile, DecayValues::directions));

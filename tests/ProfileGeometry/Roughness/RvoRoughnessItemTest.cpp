@@ -208,6 +208,19 @@ TEST(RoughnessItem, TellsGroovesFromRandomSurfaces) {
         }
 }
 
+// Grooves go on beyond a narrow area, nobody knows how far.
+TEST(RoughnessItem, TellsNoStrOfShortGrooves) {
+    for (const z64s rows : {60, 600}) {
+        RoughScene scene;
+        scene.make(rows, 600, [&](z64f x, z64f) { return 0.01 * std::sin(turn * x / 0.03); });
+        RvoElementItem* const area = scene.addArea();
+        measure(area);
+        EXPECT_NEAR(areaValue(area, RvoFeatureType_Sal), 0.00654, 0.00013);
+        EXPECT_EQ(std::isnan(areaValue(area, RvoFeatureType_ArealRoughnessLast)), rows < 100);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, rows < 100);
+    }
+}
+
 // What can't be measured has no value, and none of an earlier run.
 TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     RoughScene scene;
