@@ -310,6 +310,8 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
     // Slopes come out too steep where a wall begins and ends. Of one that is hardly steep enough, its middle
     // counts.
     constexpr z64f nearly = 0.8;
+    // Slopes are means along rows and columns: those of steps that run aslant come out so much too small.
+    constexpr z64f aslant = 2.2;
     TRY(fillLostLines(run));
     TRY(zArray2_Assign(run.maps.maskMap, run.regular));
     const z32s repeat = fillRepeat < 0 ? 3 : fillRepeat;
@@ -325,12 +327,16 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
     const Map<z16s> mask = run.mask();
     TRY(visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult { // slopes are means
         const zPoint3d16s& step = steps.at(y, x);
-        if (mask.at(y, x) <= 0 || step.z <= nearly * threshold) return 1;
+        if (mask.at(y, x) <= 0 || step.z <= nearly * threshold / (aslant * aslant)) return 1;
         if (isTurned(step.x, templateAngle)) return 1;
         const zPoint64f direction = {std::cos(step.x * radian), std::sin(step.x * radian)};
+        const z64f u = std::abs(direction.x), v = std::abs(direction.y),
+                   loss = std::lerp(1, aslant, std::min(u, v) / std::max(u, v)),
+                   least = nearly * threshold / (loss * loss);
+        if (step.z <= least) return 1;
         zPoint64f place;
         if (!rises(run, y, x, direction, slope) || !moveIntoGap(run, direction, y, x, &place)) return 1;
-        TRY(run.add(place.x, place.y, direction.x, direction.y, step.z - nearly * threshold));
+        TRY(run.add(place.x, place.y, direction.x, direction.y, step.z - least));
         run.points[run.points.size() - 1].height = heightOfStep(run, y, x, direction);
         return 1;
     }));
