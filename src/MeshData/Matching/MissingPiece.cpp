@@ -34,22 +34,24 @@ public:
     }
 
     // Models of assemblies have faces within their solids, and a scan may lie on one: where a pin is missing,
-    // on the face below it. `isOn` becomes 1 for these points. The edge of a chamfer lies within the solid as
-    // well, but never far from its side.
+    // on the face below it. `isOn` becomes 1 for these points. Chamfers lie within the solid as well, and
+    // sensors that lean look below it, but not far from its side.
     zResult findBuried(RvoGeomBcd* mesh, const Items<zPoint3d32f>& points, const Buffer<z32s>& across,
                        const Items<RvoBcdViewPoint>& deviations, z64f step, z64f thickness,
                        Buffer<z8u>& isOn) {
         constexpr z64f near = 0.25; // of the depth below the top
-        const auto depthOf = [&](z64s i, zPoint3d64f p, const Cell& cell) {
-            const z64f depth = cell.top - p.z;
+        const auto depthOf = [&](z64s i, z32s column, z32s row, z64f height) {
+            z64f depth = 1e30; // the least around: where the template slants, it lies higher on one side
+            for (const z32s y : {-1, 0, 1})
+                for (const z32s x : {-1, 0, 1}) depth = std::min(depth, at(column + x, row + y).top - height);
             return depth > thickness && std::abs(deviations[i].Value * step) < near * depth ? depth : 0;
         };
         const auto eachPoint = [&](auto&& visit) {
             for (z64s i = 0; i < across.size(); ++i) {
                 const zPoint3d64f p = toGrid(toDouble(points[i]));
-                if (across[i] < 0 || !(p.x > 0 && p.y > 0 && p.x < columns_ - 1 && p.y < rows_ - 1)) continue;
+                if (across[i] < 0 || !(p.x > 1 && p.y > 1 && p.x < columns_ - 2 && p.y < rows_ - 2)) continue;
                 const z32s column = z32s(std::lround(p.x)), row = z32s(std::lround(p.y));
-                if (const z64f depth = depthOf(i, p, at(column, row)); depth > 0)
+                if (const z64f depth = depthOf(i, column, row, p.z); depth > 0)
                     visit(i, column, row, p.z, depth);
             }
         };
