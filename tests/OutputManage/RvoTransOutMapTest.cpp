@@ -151,6 +151,34 @@ TEST_F(TransOutMapTest, TurnedPartsKeepTheirSize) {
     }
 }
 
+// Nobody has seen the side of a boss, nor what it hides: whatever is shown lies on the part.
+TEST_F(TransOutMapTest, NothingIsShownInTheAirBesideABoss) {
+    constexpr z64f radius = 3, height = 3, tolerance = 0.25;
+    const zPoint3d64f middle = {9, 3, 1};
+    fillFrame(120, 50, [&](z32s x, z32s y) {
+        const z64f away = std::hypot(x * scale.x + offset.x - middle.x, y * scale.y + offset.y - middle.y);
+        return away < radius ? height / scale.z : 0;
+    });
+    for (const z64f turn : {-100., 20., 135.}) {
+        const RvoTransform3D frame = turnedBy(25, 0, turn);
+        ASSERT_EQ(run(frame), 1);
+        z64s count = 0;
+        for (z64s y = 0; y < output().rows; ++y)
+            for (z64s x = 0; x < output().columns; ++x) {
+                if (output().at(y, x) == none) continue;
+                const zPoint3d64f seen = {z64f(x) * slot().Scale.x + slot().Offset.x,
+                                          z64f(y) * slot().Scale.y + slot().Offset.y,
+                                          output().at(y, x) * slot().Scale.z + slot().Offset.z};
+                const zPoint3d64f p = pointToOuter(frame, seen) - middle;
+                const z64f side = std::abs(std::hypot(p.x, p.y) - radius);
+                ASSERT_LT(std::min({std::abs(p.z), std::abs(p.z - height), side}), tolerance)
+                    << turn << ": " << p.x << ' ' << p.y << ' ' << p.z;
+                ++count;
+            }
+        EXPECT_GT(count, 4000);
+    }
+}
+
 TEST_F(TransOutMapTest, ShiftedOutputsOnlyGetAnotherOffset) {
     fillWithSurface();
     surface->IntensityOutputMode = 1;
