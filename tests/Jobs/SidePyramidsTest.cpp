@@ -279,6 +279,25 @@ TEST(SidePyramids, NameWhatDoesNotFitOnThePlate) {
     EXPECT_NE(job.message().find("\"Plate Height\""), std::string::npos) << job.message();
 }
 
+// A stage whose way is wrong by half a percent bends until it nearly fits.
+TEST(SidePyramids, TellWhenTheScansContradictEachOther) {
+    for (const z64f longer : {1., 1.005}) {
+        StageJob job;
+        addPlate(job.scan);
+        feedAll(job, job.scan);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        for (z32s frame = 0; frame < 8; ++frame) {
+            const z64f x = longer * RvoSensorConfig_FrameProfileStartPosition(config, frame, RvoAxisSlot_X);
+            RvoSensorConfig_SetFrameProfileStartPosition(config, frame, RvoAxisSlot_X, x);
+            RvoSensorConfig_SetFrameProfileEndPosition(config, frame, RvoAxisSlot_X, x);
+        }
+        RvoElement_Apply(job);
+        EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
+        EXPECT_EQ(job.message().find("contradict each other") != std::string::npos, longer > 1)
+            << job.message();
+    }
+}
+
 // Another plate than that of the job, which is told.
 void usePlate(StageJob& job, zPoint3d64f size, const PyramidSolid& pyramid, z64f apartX, z64f apartY) {
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
