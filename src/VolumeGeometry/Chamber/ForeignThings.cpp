@@ -408,7 +408,7 @@ private:
     }
     // The cone in the middle of a piston's bowl.
     bool isHub(const Thing& thing) const {
-        constexpr z64f farthest = 0.1, roundest = 1; // from the middle; cells
+        constexpr z64f farthest = 0.15, roundest = 1; // from the middle; cells
         const z64f* const centre = thing.circle.centre;
         return thing.squares < roundest * roundest * thing.edge.weight() &&
                std::hypot(centre[0] - middle_.x, centre[1] - middle_.y) < farthest * radius_;
@@ -416,7 +416,7 @@ private:
     // Tape and remains of a gasket lie higher, or bend down.
     bool isTongue(const Thing& thing) const {
         constexpr z64f furthest = 0.1; // of a thing's height: from the deck's plane
-        const bool isWide = thing.onDeck > thing.edge.weight() / 2; // not just a thing that touches the rim
+        const bool isWide = thing.onDeck > thing.edge.weight() / 3; // not just a thing that touches the rim
         return isWide && thing.fromDeck < furthest * least_ * thing.onDeck;
     }
 

@@ -354,7 +354,11 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
                    },
                    clean},
                   {"bridge", slab(0, 0, 6, 66, -5), clean},
-                  {"tongue of the deck", slab(33, 0, 20, 10, 0), clean}};
+                  {"tongue of the deck", slab(33, 0, 20, 10, 0), clean},
+                  {"cone in the middle of a bowl",
+                   [](z64f x, z64f y, z64f) { return -4 - 0.4 * std::hypot(x, y); }, clean},
+                  {"the same beside the middle",
+                   [](z64f x, z64f y, z64f) { return -4 - 0.4 * std::hypot(x - 9, y + 7); }, refused}};
     setUpCoarse(chamber);
     for (const auto& shape : shapes) {
         SCOPED_TRACE(shape.name);
