@@ -244,18 +244,24 @@ zResult HolePatch::refine(z64f distance) {
 
 // Leaves out none when the surface is too steep for that, as at the end of a tube.
 zResult HolePatch::findSlopes(Buffer<Slope>& slopes) const {
-    constexpr z64f steepest = 60 / degreesPerRadian;
+    constexpr z64f least = 0.5; // of the normal's height: the cosine of 60 degrees
     const z32s count = z32s(border.size()), reach = 2 + count / 50; // normals at borders are noisy
     Buffer<zPoint3d64f> normals;
     for (const z32s vertex : border)
         TRY(normals.append(normalized(vectorToInner(frame_, mesh_.normalAt(vertex)))));
     z32s steep = 0;
+    TRY(slopes.allocate(count));
     for (z32s i = 0; i < count; ++i) {
         zPoint3d64f sum = normals[i];
-        for (z32s step = 0, at = i; step < 2 * reach; ++step) sum += normals[at = next_[at]];
+        z32s middle = i;
+        for (z32s step = 1, at = i; step <= 2 * reach; ++step) {
+            sum += normals[at = next_[at]];
+            if (step == reach) middle = at;
+        }
         const zPoint3d64f normal = normalized(sum);
-        steep += !(normal.z > std::cos(steepest));
-        TRY(slopes.append({pointToInner(frame_, points[i]).z, -normal.x / normal.z, -normal.y / normal.z}));
+        steep += !(normal.z > least);
+        const z64f rise = std::max(normal.z, least);
+        slopes[middle] = {pointToInner(frame_, points[middle]).z, -normal.x / rise, -normal.y / rise};
     }
     if (20 * steep > count) slopes.clear();
     return 1;

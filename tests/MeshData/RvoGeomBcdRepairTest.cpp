@@ -57,6 +57,23 @@ TEST_F(RepairTest, LargeHolesAreFilledAsTheSurfaceAroundThemBends) {
     }
 }
 
+// A saddle is as steep as this in other directions all round its holes.
+TEST_F(RepairTest, LargeHolesAreFilledWithoutATwist) {
+    const auto heightAt = [](z64f x, z64f y) { return (x * x - y * y) / 80; };
+    const Owned<RvoGeomBcd> saddle = gridMesh(80, 80, [](z32s, z32s) { return 0; });
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(saddle))) {
+        const z64f x = 0.5 * p.x - 20, y = 0.5 * p.y - 20;
+        p = toFloat({x, y, heightAt(x, y)});
+    }
+    cut(saddle, [](zPoint3d64f p) { return std::hypot(p.x, p.y) < 12; });
+    ASSERT_EQ(RvoGeomBcd_Cleanup(saddle), 1);
+    const z32s before = RvoGeomBcd_VertexCount(saddle);
+    run(saddle, 2);
+    const auto vertices = verticesOf(saddle);
+    EXPECT_GT(vertices.count, before + 1000);
+    for (const zPoint3d32f& p : vertices) ASSERT_NEAR(p.z, heightAt(p.x, p.y), 0.03);
+}
+
 TEST_F(RepairTest, HolesAreCoveredAndOutlinesStay) {
     struct Scene {
         const char* name;
