@@ -136,6 +136,7 @@ zResult BeyondLids::findSides() {
     const auto edgeOf = [&](z64s i) { return at(facets_[i].c) - at(facets_[i].b); };
     sides_.clear();
     halfWidth_ = radius_ = area_ = farthest_ = 0;
+    zPoint3d64f outwards = {};
     z64f around = 0, done = 0;
     for (z64s i = begin_; i < end_; ++i) around += lengthOf(edgeOf(i));
     if (!(around > 0 && around < HUGE_VAL)) return 1;
@@ -143,6 +144,7 @@ zResult BeyondLids::findSides() {
     z64s last = -1;
     for (z64s i = begin_; i < end_; ++i) {
         const z64f length = lengthOf(edgeOf(i));
+        outwards += cross(at(facets_[i].b), at(facets_[i].c));
         const z64s own = std::min(z64s((done + length / 2) / around * mostSides), mostSides - 1);
         done += length;
         if (length > 0) {
@@ -168,7 +170,7 @@ zResult BeyondLids::findSides() {
         radius_ = std::max(radius_, lengthOf(from));
     }
     if (!(lengthOf(sum) > 0)) return 1;
-    normal_ = normalized(sum);
+    normal_ = (dot(sum, outwards) < 0 ? -1 : 1) * normalized(sum); // facets may have been turned since
     share_ = lengthOf(sum) / area_;
     halfWidth_ = 2 * lengthOf(sum) / around;
     for (Side& side : sides_) {

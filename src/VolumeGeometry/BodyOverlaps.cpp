@@ -22,7 +22,7 @@ zResult addCrossings(Buffer<Crossing>& crossings, zPoint3d64f a, zPoint3d64f b, 
                      z32s outside) {
     const auto firstFrom = [&](z64f place, z64f start) { return z64s(std::ceil(place / step - start)); };
     const zPoint3d64f normal = cross(b - a, c - a);
-    if (normal.z == 0) return 1;
+    if (normal.z == 0 || !std::isfinite(lengthOf(normal))) return 1;
     const auto [front, back] = std::minmax({a.y, b.y, c.y});
     for (z64s row = firstFrom(front, startY); row < firstFrom(back, startY); ++row) {
         const z64f y = (z64f(row) + startY) * step;

@@ -282,6 +282,37 @@ TEST_F(BodyVolume, IsAsUncertainAsTheSurfaceBeyondItsLids) {
         }
 }
 
+TEST_F(BodyVolume, IsAsUncertainWhenAnOpenBodyIsInsideOut) {
+    z64f uncertainty[2];
+    for (const bool isTurned : {false, true}) {
+        std::vector<zPoint3d32f> vertices;
+        std::vector<RvoBcdFacet> facets;
+        for (const bool isBall : {false, true}) {
+            const Owned<RvoGeomBcd> body = isBall ? sphereMesh(10, {50, 0, 0}, 4) : boxMesh({30, 30, 30});
+            const z32s first = z32s(vertices.size());
+            const auto points = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(body));
+            vertices.insert(vertices.end(), points.begin(), points.end());
+            for (auto [a, b, c] : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(body))) {
+                if (isBall && points[a].z + points[b].z + points[c].z > 22) continue;
+                if (isBall && isTurned) std::swap(b, c);
+                facets.push_back({first + a, first + b, first + c});
+            }
+        }
+        run(meshOf(vertices, facets));
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        uncertainty[isTurned] = item->block.Deviation;
+    }
+    EXPECT_GT(uncertainty[0], 100);
+    EXPECT_NEAR(uncertainty[1], uncertainty[0], 1);
+}
+
+TEST_F(BodyVolume, IsNoneWithAPointThatIsNoNumber) {
+    const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
+    itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[0].y = NAN;
+    run(mesh);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+
 // A pipe, 20 mm long. Its faces meet, but have other points on their common edges.
 TEST_F(BodyVolume, OfModelsWhoseFacesWereDividedOneByOne) {
     constexpr z64f pi = std::numbers::pi;
