@@ -27,7 +27,7 @@ z64f leastSlope(z64f step, z64f pixel, z64f noiseCutOff) {
 zResult warnOfSteps(RvoElementItem* item, z64f steps) {
     constexpr z64f fewest = 0.6; // heights that are rounded lie a quarter of a step off
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    if (steps >= fewest || !params) return 1;
+    if (!(steps < fewest) || !params) return 1;
     if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
@@ -372,6 +372,6 @@ zResult findDecay(RvoJobQueue* queue, Map<const z32f> heights, z64f scaleX, z64f
     values.shortest = *shortest;
     values.longest = *longest;
     values.isKnown = values.isEnded[shortest - values.lengths];
-    values.isLongestKnown = values.isEnded[longest - values.lengths];
+    values.isLongestKnown = std::all_of(values.isEnded, values.isEnded + half, std::identity());
     return 1;
 }

@@ -345,12 +345,12 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     TRY(filterSurface(tool, queue, area));
     TRY(findDoubts(tool, queue, area, parts));
     // The last message stays. Why values are missing counts more than what was left out, unless that made the
-    // gaps.
-    const bool madeGaps = z64f(parts.dropped) > mostGaps * z64f(parts.all);
-    if (!madeGaps) TRY(parts.warn(area));
+    // gaps, and less than that others may be wrong.
+    const bool isLast = parts.hasDoubts || z64f(parts.dropped) > mostGaps * z64f(parts.all);
+    if (!isLast) TRY(parts.warn(area));
     TRY(findAreaValues(tool, queue, findEvaluated(tool, area), area, region));
     const bool isTold = tool->mean < 0 || tool->square < 0; // why it has no value
-    return madeGaps && !isTold ? parts.warn(area) : 1;
+    return isLast && !isTold ? parts.warn(area) : 1;
 }
 
 void dropResults(RvoRoughnessItem* tool) {

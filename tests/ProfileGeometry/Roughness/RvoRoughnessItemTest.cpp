@@ -221,6 +221,23 @@ TEST(RoughnessItem, TellsNoStrOfShortGrooves) {
     }
 }
 
+// Some directions end just before those that may be longer.
+TEST(RoughnessItem, TellsNoStrThatANarrowAreaCutsOff) {
+    constexpr z64s rows = 45, columns = 300, longer = 5;
+    for (z32s seed = 1; seed <= 15; ++seed) {
+        SCOPED_TRACE(seed);
+        const RandomSurface random(rows / longer + 1, columns, 6, seed);
+        RoughScene scene;
+        scene.make(rows, columns, [&](z64f x, z64f y) {
+            return um * random.at(std::lround(y / um) / longer, std::lround(x / um));
+        });
+        RvoElementItem* const area = scene.addArea();
+        measure(area);
+        const z64f ratio = areaValue(area, RvoFeatureType_ArealRoughnessLast);
+        EXPECT_TRUE(std::isnan(ratio) || ratio < 2.0 / longer) << ratio;
+    }
+}
+
 // What can't be measured has no value, and none of an earlier run.
 TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     RoughScene scene;
@@ -435,22 +452,25 @@ TEST(RoughnessItem, SaysWhenManySinglePixelsDontCount) {
     }
 }
 
-// Also where a spot was left out, which has a message of its own.
+// Also where a spot was left out, which has a message of its own. That a value may be wrong counts more.
 TEST(RoughnessItem, SaysWhyValuesAreMissing) {
     constexpr z64s side = 400;
     const RandomSurface random(side, side, 3, 5);
-    RoughScene scene;
-    scene.missing = 0.5;
-    scene.make(side, side, [&](z64f x, z64f y) {
-        return 0.001 * random.at(std::lround(y * 1000), std::lround(x * 1000)) +
-               (std::hypot(x - 0.2, y - 0.2) < 0.02 ? 0.03 : 0);
-    });
-    RvoElementItem* const area = scene.addArea();
-    removeFormAndWaves(area, 0.1);
-    measure(area);
-    EXPECT_TRUE(std::isnan(areaValue(area, RvoFeatureType_Sdq)));
-    const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-    EXPECT_NE(message.find("gaps"), message.npos) << message;
+    for (const bool isBurnt : {false, true}) {
+        RoughScene scene;
+        scene.missing = 0.5;
+        scene.make(side, side, [&](z64f x, z64f y) {
+            return (isBurnt && x > 0.3 ? 0.003 : 0.001) *
+                       random.at(std::lround(y * 1000), std::lround(x * 1000)) +
+                   (std::hypot(x - 0.2, y - 0.2) < 0.02 ? 0.03 : 0);
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.1);
+        measure(area);
+        EXPECT_TRUE(std::isnan(areaValue(area, RvoFeatureType_Sdq)));
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_NE(message.find(isBurnt ? "Sa is" : "gaps"), message.npos) << message;
+    }
 }
 
 TEST(RoughnessItem, GivesTheSameForAnyNumberOfWorkers) {
