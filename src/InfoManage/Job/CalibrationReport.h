@@ -58,8 +58,8 @@ constexpr char anyColumn[] = // sensors, and the X of each
     "No side of the plate is in view of sensor %s: which pyramids each sees, and which way round, rests on "
     "X Reversed and X %s mm as set";
 constexpr char sameColumn[] = // sensors, and the pyramids' distance
-    "No side of the plate is in view of sensor %s: that each sees the same pyramids as before rests on that "
-    "it wasn't moved by %.1f mm. A plate that lies a degree askew shows it";
+    "No side of the plate is in view of sensor %s: that each sees the same pyramids as before, which a plate "
+    "that lies a degree askew would show, rests on that it wasn't moved by %.1f mm";
 constexpr char movedByColumn[] = // a sensor, and the pyramids' distance
     "Sensor %d sees no side of the plate, and seems to have been moved beside the others by one pyramid, "
     "%.1f mm: correct the X of the one that was, and align again";

@@ -203,7 +203,7 @@ zResult findMendable(Overlaps& overlaps, TuningFit& fit, z64f& mendable) {
     const auto isSteep = [](const Overlaps::Gap& gap) { return gap.climb > steep; };
     TRY(gaps.resize(std::remove_if(gaps.begin(), gaps.end(), isSteep) - gaps.begin()));
     mendable = 0;
-    if (gaps.size() < fewest) return 1;
+    if (gaps.size() < fewest || !(fit.weight() > 0)) return 1;
     const z64f meanRadius = overlaps.radii / fit.weight();
     constexpr z64f unmoved[mostTerms] = {};
     z64f motion[mostTerms] = {}, limit = 0;

@@ -7,7 +7,6 @@
 struct SensorTuning {
     z64f tolerance = 0;            // mm. Surfaces further apart aren't the same.
     z64f highest = HUGE_VAL;       // mm from the axis. What lies farther out stands beside the part.
-    z64s parts = 1;                // of what two sensors share, in which gaps count by themselves
     z64f start = 0, deviation = 0; // how far the surfaces of two sensors lay apart, and lie now; mm
     z64f widestGap = 0;        // between two sensors in the end, as it mostly is where both see the part; mm
     z64f mendable = 0;         // of the gaps, by motions of the sensors; mm. Only without steps.
