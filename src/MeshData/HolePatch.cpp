@@ -242,7 +242,7 @@ zResult HolePatch::refine(z64f distance) {
 
 // ---- curved surfaces: lines across the hole become smooth curves that continue the surface at both ends.
 
-// Leaves out none when the surface is too steep for that, as at the end of a tube.
+// None when the surface is too steep for that, as at the end of a tube.
 zResult HolePatch::findSlopes(Buffer<Slope>& slopes) const {
     constexpr z64f least = 0.5; // of the normal's height: the cosine of 60 degrees
     const z32s count = z32s(border.size()), reach = 2 + count / 50; // normals at borders are noisy

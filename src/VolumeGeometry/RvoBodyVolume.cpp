@@ -505,10 +505,17 @@ zResult refuse(RvoGeomBcd* mesh, RvoElementItem* item, const char* why) {
     return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, why) : 1;
 }
 
+// Whether nothing is left but what a repair has made.
+bool isEmpty(const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z32s vertexCount) {
+    for (z64s i = 0; i < facets.count; ++i)
+        if (isValid(facets[i], vertexCount) && !isFilled(mesh, i)) return false;
+    return true;
+}
+
 zResult measure(RvoGeomBcd* mesh, RvoElementItem* item) {
     RvoElementItem* const region = RvoElementItem_ReferenceItem(item, RvoItemType_Region, 0, 0);
     if (region && RvoElementItem_Decision(region)) TRY(RvoGeomMesh_SurfaceRegionAlignCut(mesh, region));
-    if (RvoGeomBcd_FacetCount(mesh) == 0)
+    if (isEmpty(mesh, facetsOf(mesh), RvoGeomBcd_VertexCount(mesh)))
         return refuse(mesh, item, "The volume was not measured: the mesh is empty.");
     const VolumeTask task(item);
     TRY(RvoElementItem_SetCoordinate(item, task.frame));

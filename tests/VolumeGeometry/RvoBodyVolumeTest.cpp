@@ -306,6 +306,13 @@ TEST_F(BodyVolume, IsAsUncertainWhenAnOpenBodyIsInsideOut) {
     EXPECT_NEAR(uncertainty[1], uncertainty[0], 1);
 }
 
+TEST_F(BodyVolume, IsNoneWithoutFacets) {
+    const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
+    dropFacets(mesh, [](const auto&...) { return true; });
+    run(mesh);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+
 TEST_F(BodyVolume, IsNoneWithAPointThatIsNoNumber) {
     const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
     itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[0].y = NAN;
