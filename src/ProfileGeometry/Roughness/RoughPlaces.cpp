@@ -3,8 +3,12 @@
 #include "Utilities/Median.h"
 
 #include <cmath>
+#include <complex>
+#include <numbers>
 
 namespace {
+
+constexpr z64f leastMean = 0.11; // of Sa, in places as large as the cut-off
 
 struct Place {
     z64f pixels = 0;         // measured or not
@@ -133,9 +137,9 @@ private:
 
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
                         const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts) {
-    constexpr z64s finest = 4;                          // in the largest places
-    constexpr z64f fewest = 3;                          // of those in either direction
-    constexpr z64f leastMean = 0.11, leastHeight = 0.3; // in places as large as the cut-off
+    constexpr z64s finest = 4;        // in the largest places
+    constexpr z64f fewest = 3;        // of those in either direction
+    constexpr z64f leastHeight = 0.3; // like the mean
     z64f ofMean = 0, ofHeight = 0;
     const bool isProfile = cutOff.y == 0;
     const z64s rows = isProfile ? 1 : finest * z64s(std::max(z64f(part.height()) / cutOff.y, fewest)),
@@ -160,5 +164,58 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     parts.excessive = isProfile ? (ofMean != 0 ? "Ra" : "Rz") : ofMean != 0 ? "Sa" : "Sz";
     parts.excess = ofMean != 0 ? ofMean : countsHeight ? ofHeight : 0;
     parts.hasDoubts |= parts.excess != 0;
+    return 1;
+}
+
+zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
+                        const MapRegion& part, DroppedParts& parts) {
+    constexpr z64s frequencies = 256, fewest = 32;
+    struct Row {
+        z64f left = 0, right = 0; // means of its first and its last third
+        z64f squares = 0, count = 0;
+    };
+    Buffer<Row> rows;
+    TRY(rows.allocate(part.height()));
+    if (rows.size() < fewest) return 1;
+    TRY(runInBands(queue, rows.size(), [&](z64s i) {
+        Row& row = rows[i];
+        const auto meanOf = [&](z64s begin, z64s end) {
+            z64f sum = 0, count = 0;
+            for (z64s x = begin; x < end; ++x) {
+                if (!marks.at(part.y0 + i, x)) continue;
+                const z64f height = heights.at(part.y0 + i, x);
+                sum += height, ++count;
+                row.squares += height * height, ++row.count;
+            }
+            return count > 0 ? sum / count : 0;
+        };
+        const z64s third = part.width() / 3;
+        row.left = meanOf(part.x0, part.x0 + third);
+        meanOf(part.x0 + third, part.x1 - third);
+        row.right = meanOf(part.x1 - third, part.x1);
+    }));
+    z64f squares = 0, count = 0;
+    for (const Row& row : rows) squares += row.squares, count += row.count;
+    if (!(squares > 0)) return 1;
+    // In the upper half of the frequencies. Grooves with a period have few of them.
+    Buffer<z64f> powers;
+    TRY(powers.allocate(frequencies));
+    for (z64s k = 0; k < frequencies; ++k) {
+        const z64f step = std::numbers::pi * (1 + (z64f(k) + 0.5) / frequencies) / 2;
+        std::complex<z64f> left = 0, right = 0;
+        for (z64s i = 0; i < rows.size(); ++i) {
+            const std::complex<z64f> wave = std::polar(1.0, step * z64f(i));
+            left += rows[i].left * wave;
+            right += rows[i].right * wave;
+        }
+        powers[k] = (left * std::conj(right)).real() / z64f(rows.size());
+    }
+    const z64f share = medianOf(powers) / std::numbers::ln2 / (squares / count); // of white noise
+    const z64f excess = 1 - std::sqrt(std::clamp(1 - share, 0.0, 1.0));
+    if (excess <= leastMean || excess <= std::abs(parts.excess)) return 1;
+    parts.doubt = "rows that shake";
+    parts.excessive = "Sa";
+    parts.excess = excess;
+    parts.hasDoubts = true;
     return 1;
 }

@@ -10,3 +10,8 @@
 // rows. Heights count from their mean line.
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
                         const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts);
+
+// Neighbouring rows see the same texture. Heights that change from row to row, and are the same all along
+// each of them, are mostly the sensor's. Says in `parts` how much less Sa is without them.
+zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
+                        const MapRegion& part, DroppedParts& parts);

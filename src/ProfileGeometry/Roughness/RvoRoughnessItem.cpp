@@ -287,8 +287,10 @@ zResult findDoubts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
     if (tool->hasForm || !roughnessItem::removesWaviness.of(area)) return 1;
     const Map<z16s> marks = mapOf<z16s>(tool->mask);
     const bool countsHeight = roughnessItem::parameters.of(area) & ~0x41; // Sa and Sq
-    return findRoughPlaces(queue, {tool->rough.data(), marks.rows, marks.columns}, marks,
-                           findEvaluated(tool, area), cutOffIn(tool, area), countsHeight, parts);
+    const Map<z32f> rough = {tool->rough.data(), marks.rows, marks.columns};
+    const MapRegion part = findEvaluated(tool, area);
+    TRY(findRoughPlaces(queue, rough, marks, part, cutOffIn(tool, area), countsHeight, parts));
+    return findShakingRows(queue, rough, marks, part, parts);
 }
 
 // As with profiles: what is smaller holds too little of the waves that the cut-off leaves.

@@ -296,13 +296,13 @@ zResult DroppedParts::warn(RvoElementItem* item) const {
     else if (hasDoubts)
         TRY(zStrPrintf(less, sizeof less, "If it isn't texture, the roughness is less."));
     if (!isWorthAWord)
-        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                               "\"%s\" has a place that stands out. %s",
-                                               RvoElementItem_Label(item), less);
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" has %s. %s",
+                                               RvoElementItem_Label(item), doubt, less);
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
-        "\"%s\" has steps or scratches, which don't count: %.1f %% of it.%s%s", RvoElementItem_Label(item),
-        100 * z64f(lost) / z64f(all), hasDoubts ? " Another place stands out. " : "", less);
+        "\"%s\" has steps or scratches, which don't count: %.1f %% of it.%s%s%s%s",
+        RvoElementItem_Label(item), 100 * z64f(lost) / z64f(all), hasDoubts ? " It also has " : "",
+        hasDoubts ? doubt : "", hasDoubts ? ". " : "", less);
 }
 
 zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoint3d64f cutOff,

@@ -13,9 +13,10 @@ inline constexpr z64f width = 0.75, depth = 0.2, height = 0.025;
 }
 
 struct DroppedParts {
-    z64s dropped = 0, all = 0;                             // marks
-    z64s strays = 0;                                       // single marks, dropped before
-    bool hasDoubts = false;                                // something else stands out, which may be texture
+    z64s dropped = 0, all = 0; // marks
+    z64s strays = 0;           // single marks, dropped before
+    bool hasDoubts = false;    // something else stands out, which may be texture
+    const char* doubt = "a place that stands out";
     const char* excessive = "";                            // the value that is larger for it
     z64f excess = 0;                                       // by this share, or smaller; 0: unknown
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface

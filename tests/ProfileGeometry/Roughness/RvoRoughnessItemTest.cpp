@@ -355,22 +355,28 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
         const char* name;
         std::function<z64f(z64f x, z64f y, z64f texture)> height; // um
         bool isAlike;
-    } areas[] = {{"alike", [](z64f, z64f, z64f texture) { return texture; }, true},
-                 {"pores", [&](z64f x, z64f y, z64f texture) { return texture - poreIn(x, y, 0.08); }, true},
-                 {"pores in a corner",
-                  [&](z64f x, z64f y, z64f texture) {
-                      return texture - (x < 0.15 && y < 0.15 ? poreIn(x, y, 0.03) : 0);
-                  },
-                  false},
-                 {"a burnt strip",
-                  [](z64f x, z64f, z64f texture) { return x > 0.3 ? 2.2 * texture : texture; }, false},
-                 {"a polished strip",
-                  [](z64f, z64f y, z64f texture) { return y > 0.3 ? 0.2 * texture : texture; }, false},
-                 {"a rusty spot",
-                  [](z64f x, z64f y, z64f texture) {
-                      return std::hypot(x - 0.1, y - 0.3) < 0.08 ? 3 * texture : texture;
-                  },
-                  false}};
+    } areas[] = {
+        {"alike", [](z64f, z64f, z64f texture) { return texture; }, true},
+        {"pores", [&](z64f x, z64f y, z64f texture) { return texture - poreIn(x, y, 0.08); }, true},
+        {"pores in a corner",
+         [&](z64f x, z64f y, z64f texture) {
+             return texture - (x < 0.15 && y < 0.15 ? poreIn(x, y, 0.03) : 0);
+         },
+         false},
+        {"a burnt strip", [](z64f x, z64f, z64f texture) { return x > 0.3 ? 2.2 * texture : texture; },
+         false},
+        {"a polished strip", [](z64f, z64f y, z64f texture) { return y > 0.3 ? 0.2 * texture : texture; },
+         false},
+        {"a rusty spot",
+         [](z64f x, z64f y, z64f texture) {
+             return std::hypot(x - 0.1, y - 0.3) < 0.08 ? 3 * texture : texture;
+         },
+         false},
+        {"rows that shake",
+         [](z64f, z64f y, z64f texture) { return texture + 3 * randomAt(3, z64u(std::lround(y * 1000))); },
+         false},
+        {"grooves along the rows",
+         [](z64f, z64f y, z64f texture) { return texture + 4 * std::sin(turn * y / 0.0043); }, true}};
     z64f alike = 0; // the first one's
     for (const auto& [name, height, isAlike] : areas) {
         SCOPED_TRACE(name);
