@@ -10,6 +10,7 @@
 #include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RegularPixels.h"
+#include "Utilities/Median.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomMath.h"
 #include "Utilities/RvoJobQueue.h"
@@ -172,10 +173,10 @@ auto heightsAlong(const EdgeRun& run, z64s y, z64s x, zPoint64f direction) {
 }
 
 // From some pixels below to some above, mm.
-constexpr z64f stepReach = 5;
 z64f heightOfStep(const EdgeRun& run, z64s y, z64s x, zPoint64f uphill) {
+    constexpr z64f reach = 5;
     const auto heightAt = heightsAlong(run, y, x, uphill);
-    return std::max(heightAt(stepReach) - heightAt(-stepReach), 0.0) * run.maps.scale.z;
+    return std::max(heightAt(reach) - heightAt(-reach), 0.0) * run.maps.scale.z;
 }
 
 // Where data is missing along a direction, in pixels from one of them.
@@ -432,9 +433,8 @@ zResult findRidges(EdgeRun& run, z32s sign) {
 
 // ---- the result
 
-// In steps. The edge of a step is its upper rim: half way down a wall, it would be farther from what lies on
-// the surface beside it.
-z64f heightOfLine(const EdgeRun& run, z64s pointCount) {
+// The mean one of the pixels with an edge, in steps.
+z64f heightOfPoints(const EdgeRun& run, z64s pointCount) {
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.mask();
     const z64f pitch = run.maps.rowPitch();
@@ -442,10 +442,6 @@ z64f heightOfLine(const EdgeRun& run, z64s pointCount) {
     for (z64s i = 0; i < pointCount; ++i) {
         const EdgePoint& p = run.points[i];
         const z64s x = toInt64(p.x), y = toInt64(p.y / pitch + 1e-6); // or the pixel after it
-        if (p.height > 0) {
-            sum += heightsAlong(run, y, x, {p.directionX, p.directionY})(stepReach), count += 1;
-            continue;
-        }
         for (z64s v = y; v <= y + 1; ++v)
             for (z64s u = x; u <= x + 1; ++u) {
                 if (std::abs(z64f(u) - p.x) > 0.6 || std::abs(z64f(v) - p.y / pitch) > 0.6) continue;
@@ -456,9 +452,50 @@ z64f heightOfLine(const EdgeRun& run, z64s pointCount) {
     return count > 0 ? sum / count : 0;
 }
 
+// The edge of a step is its upper rim: half way down a wall, it would be farther from what lies on the
+// surface beside it. That surface may slant up to the line, and end or rise a few pixels behind it. Leaves
+// the height, in steps, as it is where nothing is seen.
+zResult findRimHeight(const EdgeRun& run, const EdgeLine& line, z64s pointCount, z64f* height) {
+    constexpr z64f halfOfEven = 1.73; // what is spread evenly over a chamfer, in deviations
+    const z64s near = 3 + toInt64(std::ceil(halfOfEven * line.deviation)), far = near + 3; // pixels
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.mask();
+    Buffer<z64f> found;
+    z64f nearest = 0, highest = 0, atNear = 0, atFar = 0;
+    bool isSeen = false, isSurface = true;
+    for (z64s away = 1; away <= far; ++away) {
+        found.clear();
+        for (z64s i = 0; i < pointCount; ++i) {
+            const EdgePoint& p = run.points[i];
+            const zPoint64f foot = line.pointAt(line.along(p)),
+                            step = pixelStep(run, {p.directionX, p.directionY});
+            const z64s x = std::lround(foot.x + step.x * z64f(away)),
+                       y = std::lround(foot.y / run.maps.rowPitch() + step.y * z64f(away));
+            if (y < 0 || x < 0 || y >= mask.rows || x >= mask.columns || mask.at(y, x) <= 0) continue;
+            TRY(found.append(heights.at(y, x)));
+        }
+        if (found.empty()) {
+            isSurface = isSurface && away != near && away != far;
+            continue;
+        }
+        const z64f usual = medianOf(found);
+        if (!isSeen) nearest = highest = usual;
+        isSeen = true;
+        highest = std::max(highest, usual);
+        if (away == near) atNear = usual;
+        if (away == far) atFar = usual;
+    }
+    if (!isSeen) return 1;
+    const z64f atLine = atNear - (atFar - atNear) * z64f(near) / z64f(far - near);
+    *height = isSurface ? std::clamp(atLine, nearest, highest) : highest;
+    return 1;
+}
+
 zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElementItem* item) {
     constexpr z8u asLine = 4;
-    const z64f pitch = run.maps.rowPitch(), height = heightOfLine(run, pointCount);
+    const z64f pitch = run.maps.rowPitch();
+    z64f height = heightOfPoints(run, pointCount);
+    if (isStep(item->block.DetectionMode)) TRY(findRimHeight(run, line, pointCount, &height));
     z64f directionX = 0, directionY = 0;
     for (z64s i = 0; i < pointCount; ++i) {
         directionX += run.points[i].directionX;

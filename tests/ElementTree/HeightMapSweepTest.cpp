@@ -555,6 +555,37 @@ TEST(HeightMapSweep, Edges) {
     }
 }
 
+// An edge lies at the height of the upper side, also of a narrow lip.
+TEST(HeightMapSweep, EdgeHeights) {
+    const struct {
+        const char* name;
+        std::function<z64f(z64f)> surface; // across the edge
+        z64f tolerance;
+    } cases[] = {
+        {"lip", [](z64f x) { return x > 0 && x < 0.4 ? 2 : 0; }, 0.15},
+        {"chamfer", [](z64f x) { return std::clamp(2 * x + 1, 0.0, 2.0); }, 0.05},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        const auto surface = [&](z64f x, z64f y) { return c.surface(x - 0.55 - 0.1 * y); };
+        const auto nothing = [](z64f, z64f) { return 0.0; };
+        Sweep sweep(scanOf(Relief{surface}), scanOf(Relief{nothing}));
+        sweep.run([&](SweptJob& job) {
+            RvoElementItem* const edge =
+                job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 12, 12)});
+            RvoElementItem_SetDetectionMode(edge, 1);
+            job.apply();
+            const zPoint3d64f top = pointToOuter(job.place(), {0, 0, 2}),
+                              up = vectorToOuter(job.place(), {0, 0, 1});
+            const auto above = [&](RvoElementItem* item) {
+                const RvoCoordinate found = RvoElementItem_Coordinate(item);
+                return dot(zPoint3d64f{found.X, found.Y, found.Z} - top, up);
+            };
+            job.expect("above the upper side", edge, above, 0, c.tolerance);
+        });
+    }
+}
+
 // However the part is turned, its steps are strong enough.
 TEST(HeightMapSweep, TurnedEdges) {
     for (const z64f turn : {0, 20, 45, 70, 135}) {
