@@ -1101,6 +1101,22 @@ TEST(MeshDifferenceTest, TellsOfHolesAndMissingPieces) {
     }
 }
 
+// Hosts may give templates without facets, or with corners that are no numbers.
+TEST(MeshDifferenceTest, BearsDamagedTemplates) {
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {
+        return x < 0 || y < 0 || x > 80 || y > 50 || std::hypot(x - 30, y - 20) < 5 ? 0 : 10;
+    });
+    EXPECT_FALSE(RvoElementItem_IsMeasured(compare(mesh, meshOf(std::vector<zPoint3d32f>{}, {}))));
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    const auto corners = items<zPoint3d32f>(RvoGeomBcd_Vertex(reference)); // the first face lies below
+    corners[0].x = corners[0].y = std::numeric_limits<z32f>::quiet_NaN();
+    EXPECT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
+    const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+    EXPECT_NE(message.find("(30."), message.npos) << message;
+}
+
 // A model of an assembly has the whole face of the plate, also below what is screwed onto it. Where that is
 // missing, the plate lies just there. A shelf hides the plate below it from above only.
 TEST(MeshDifferenceTest, TellsOfMissingPiecesOfAssemblies) {

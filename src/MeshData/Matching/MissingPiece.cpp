@@ -1,5 +1,7 @@
 #include "MeshData/Matching/MissingPiece.x.h"
 
+#include "Utilities/TriangleFill.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -16,10 +18,13 @@ public:
         zPoint3d64f high = {-1e30, -1e30, 0};
         for (const zPoint3d32f& vertex : vertices) {
             const zPoint3d64f p = vectorToInner(tilt_, toDouble(vertex));
+            if (!std::isfinite(p.x + p.y)) continue;
             low_ = {std::min(low_.x, p.x), std::min(low_.y, p.y), 0};
             high = {std::max(high.x, p.x), std::max(high.y, p.y), 0};
         }
-        cell_ = std::max(cell, std::max(high.x - low_.x, high.y - low_.y) / most);
+        const z64f length = std::max(high.x - low_.x, high.y - low_.y);
+        if (!(length > 0)) return 1; // no cells: it hides nothing
+        cell_ = std::max(length / most, cell);
         low_ = low_ - zPoint3d64f{cell_, cell_, 0};
         columns_ = z32s((high.x - low_.x) / cell_) + 2;
         rows_ = z32s((high.y - low_.y) / cell_) + 2;
@@ -123,21 +128,16 @@ private:
                           toGrid(toDouble(vertices[f.c])), work);
     }
     template <class Work> void drawFacet(zPoint3d64f a, zPoint3d64f b, zPoint3d64f c, Work& work) {
-        const zPoint3d64f normal = cross(b - a, c - a);
-        if (normal.z == 0) return;
-        const auto [left, right] = std::minmax({a.x, b.x, c.x});
-        const auto [front, back] = std::minmax({a.y, b.y, c.y});
-        const auto sideOf = [&](zPoint3d64f from, zPoint3d64f to, z64f x, z64f y) {
-            return ((to.x - from.x) * (y - from.y) - (to.y - from.y) * (x - from.x)) * normal.z;
-        };
-        for (z32s row = z32s(std::ceil(front)); row <= back; ++row)
-            for (z32s column = z32s(std::ceil(left)); column <= right; ++column) {
-                if (std::min({sideOf(a, b, column, row), sideOf(b, c, column, row),
-                              sideOf(c, a, column, row)}) < 0)
-                    continue;
-                work(cells_[z64s(row) * columns_ + column],
-                     a.z - (normal.x * (column - a.x) + normal.y * (row - a.y)) / normal.z, normal.z > 0);
-            }
+        const TrianglePlanes planes(a, b, c);
+        if (!planes.hasArea()) return;
+        const auto heights = planes.plane(a.z, b.z, c.z);
+        const auto [low, high] = std::minmax({a.z, b.z, c.z});
+        const bool isUp = cross(b - a, c - a).z > 0;
+        TriangleFill(a, b, c, exactFill).eachSpan(columns_, rows_, [&](z32s row, z32s column, z32s end) {
+            for (; column < end; ++column)
+                work(cells_[z64s(row) * columns_ + column], std::clamp(heights.at(column, row), low, high),
+                     isUp);
+        });
     }
     // There and back over the cells, each from those before it.
     void measureInside() {

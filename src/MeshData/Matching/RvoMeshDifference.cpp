@@ -235,7 +235,8 @@ void allowForEdges(const MatchTemplate& reference, zPoint3d64f p, zPoint3d64f no
         NearestPoint next;
         if (!reference.surface.find(beside, normal, std::abs(deviation) + reference.spacing, &next)) continue;
         const z64f above = dot(beside - next.point, next.normal), fromFace = dot(p - next.point, next.normal);
-        const bool isOver = std::sqrt(next.squaredDistance - above * above) < over * reference.spacing;
+        const z64f limit = over * reference.spacing;
+        const bool isOver = next.squaredDistance - above * above < limit * limit;
         if (isOver && std::abs(fromFace) < std::abs(deviation)) deviation = fromFace;
     }
 }
