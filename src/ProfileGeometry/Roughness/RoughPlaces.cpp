@@ -127,11 +127,54 @@ public:
             }
         return 1;
     }
+    // Means of bands that are half a cut-off wide and go across the whole area.
+    zResult findBands(bool areRows, Buffer<z64f>& means) const {
+        constexpr z64s width = 2;
+        Buffer<Place> bands;
+        TRY(bands.allocate((areRows ? rows_ : columns_) / width));
+        for (z64s row = 0; row < rows_; ++row)
+            for (z64s column = 0; column < columns_; ++column)
+                bands[(areRows ? row : column) / width].add(places_[row * columns_ + column]);
+        means.clear();
+        for (const Place& band : bands)
+            if (band.count > 0) TRY(means.append(band.mean()));
+        return 1;
+    }
 
 private:
     Buffer<Place> places_;
     z64s rows_ = 0, columns_ = 0;
 };
+
+// Too much of an area may be smoother or rougher to tell which places are usual. But then its bands are of
+// two kinds, and those of one lie side by side. Finds how much less the value is in most bands.
+zResult findOtherPart(const Buffer<z64f>& bands, z64f& excess) {
+    constexpr z64s fewest = 2;
+    constexpr z64f clearly = 4.7; // deviations
+    const z64s count = bands.size();
+    Buffer<z64f> sorted;
+    z64f sum = 0, squares = 0;
+    for (const z64f band : bands) {
+        TRY(sorted.append(band));
+        sum += band, squares += band * band;
+    }
+    std::sort(sorted.begin(), sorted.end());
+    z64f below = 0, least = HUGE_VAL, low = 0, high = 0;
+    z64s lower = 0;
+    for (z64s i = 1; i <= count - fewest; ++i) {
+        below += sorted[i - 1];
+        const z64f smooth = below / z64f(i), rough = (sum - below) / z64f(count - i),
+                   rest = squares - smooth * below - rough * (sum - below);
+        if (i < fewest || rest >= least) continue;
+        least = rest, low = smooth, high = rough, lower = i;
+    }
+    excess = 0;
+    if (lower == 0 || !(high - low > clearly * std::sqrt(std::max(least, 0.0) / z64f(count - 2)))) return 1;
+    z64s borders = 0;
+    for (z64s i = 1; i < count; ++i) borders += (bands[i] < sorted[lower]) != (bands[i - 1] < sorted[lower]);
+    if (borders <= 2) excess = 1 - (2 * lower > count ? low : high) / (sum / z64f(count));
+    return 1;
+}
 
 }
 
@@ -160,6 +203,14 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
         const z64f chance = std::sqrt(std::max(1 / (width * height), 1.0)); // more in small places
         if (std::abs(mean) > chance * leastMean && std::abs(mean) > std::abs(ofMean)) ofMean = mean;
         if (range > chance * leastHeight) ofHeight = std::max(ofHeight, range);
+    }
+    for (const bool areRows : {false, true}) {
+        if (isProfile || ofMean != 0) break;
+        Buffer<z64f> bands;
+        z64f excess;
+        TRY(grid.findBands(areRows, bands));
+        TRY(findOtherPart(bands, excess));
+        if (std::abs(excess) > leastMean) ofMean = excess;
     }
     parts.excessive = isProfile ? (ofMean != 0 ? "Ra" : "Rz") : ofMean != 0 ? "Sa" : "Sz";
     parts.excess = ofMean != 0 ? ofMean : countsHeight ? ofHeight : 0;
