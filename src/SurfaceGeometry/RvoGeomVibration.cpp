@@ -1,10 +1,10 @@
 // Vibration moves whole lines of a height map up and down, by an amount that changes slowly along the line.
-// So the waves are measured in profiles that average many pixels: what smoothing takes away, and the slope of
-// the smoothed surface, which is integrated again and so knows no steps. Three overlapping bands each give a
-// profile; a parabola through the three tells the correction of every pixel between them.
+// So a line's rise above the one before it is what most of its pixels rise; what only some of them do is the
+// part's own shape. Added up, the rises are the waves. Three overlapping bands each give a profile; a
+// parabola through the three tells the correction of every pixel between them.
 //
 // The form of the surface would pass for a long wave. So it is taken off first, as a polynomial of second
-// order, and given back at the end.
+// order, and given back at the end. The smoothed surface tells only which pixels are marked as edges.
 #include "SurfaceGeometry/RvoGeomVibration.h"
 
 #include "DataManage/OutputSlots.h"
@@ -84,21 +84,11 @@ zResult correct(Vibration& run, const Buffer<WaveParabola>& wavesX, const Buffer
 zResult runPass(Vibration& run, z32s directions) {
     const z64s columns = run.heights.columns;
     const VibrationBox& box = run.box;
-    TRY(smoothHeights(run));
-    TRY(findSlopes(run));
-    TRY(rejectOutliers(run));
-
     Buffer<WaveParabola> wavesX, wavesY;
     if (directions != 0)
-        TRY(measureWaves(run,
-                         {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, run.scale.y,
-                          run.slopeY.data(), false},
-                         wavesY));
+        TRY(measureWaves(run, {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, false}, wavesY));
     if (directions != 1)
-        TRY(measureWaves(run,
-                         {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, run.scale.x,
-                          run.slopeX.data(), true},
-                         wavesX));
+        TRY(measureWaves(run, {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, true}, wavesX));
     return correct(run, wavesX, wavesY);
 }
 
@@ -159,6 +149,9 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
         TRY(zArray2_Assign(saved, run.heightMap));
         const Map<z32s> before = mapOf<z32s>(saved);
         TRY(removeForm(run, before));
+        TRY(smoothHeights(run));
+        TRY(findSlopes(run));
+        TRY(rejectOutliers(run));
         constexpr z32s mostPasses = 10;
         for (z32s pass = 0; pass < std::min(mode / 3 + 1, mostPasses); ++pass) TRY(runPass(run, mode % 3));
         TRY(runInBands(run.queue, rows, [&](z64s y) {

@@ -50,9 +50,11 @@ zResult rejectOutliers(Vibration& run);
 struct WaveDirection {
     z64s alongFirst, length, alongStride;
     z64s acrossFirst, extent, acrossStride;
-    z64f spacing;
-    const z32s* slopes;
     bool firstWinsTies; // among the bands, where not all of them have enough pixels
+
+    z64s pixel(z64s along, z64s across) const {
+        return (alongFirst + along) * alongStride + (acrossFirst + across) * acrossStride;
+    }
 };
 
 // The correction of the lines of pixels that cross the profile at one point: a parabola of the distance from
