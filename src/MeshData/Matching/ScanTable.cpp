@@ -270,6 +270,7 @@ zResult takeSmallPieces(RvoGeomBcd* mesh, const ScanTable& table, z64f size, Own
     TRY(RvoGeomBcd_SetVertexCount(small, settings.vertexCount));
     TRY(RvoGeomBcd_SetFacetCount(small, settings.facetCount));
     TRY(RvoGeomBcd_SetJobQueue(small, mesh->JobQueue));
+    small->Params.transform = mesh->Params.transform; // tells where the sensor's field ends
     std::copy(vertices.begin(), vertices.end(), verticesOf(small.get()).begin());
     std::copy(kept.begin(), kept.end(), facetsOf(small.get()).begin());
     return 1;
