@@ -336,7 +336,15 @@ private:
                 "at the edges.",
                 miss));
         if (!isByAxis) TRY(tellOfForeign(camera, mode, all));
-        return judge(camera, mode, fit, free, all, result.isVerified());
+        TRY(judge(camera, mode, fit, free, all, result.isVerified()));
+        bool isEnough;
+        const z64f reach = result.reachOfBoards(isEnough);
+        return isEnough
+                   ? 1
+                   : remarks_.add(camera, RvoMessageKind_Info,
+                                  "The boards reach %.0f %% of the way to the picture's corners: beyond, "
+                                  "the lens is a guess, and places may be pixels off.",
+                                  100 * reach);
     }
 
     // Boards that are free to lie anywhere show which pictures contradict the others, and, if they are

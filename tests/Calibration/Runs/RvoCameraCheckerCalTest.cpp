@@ -190,6 +190,7 @@ protected:
         miss.onBoards = std::sqrt(squares / count);
         return miss;
     }
+    bool isTold(const char* text) { return std::strstr(RvoGlobalParams_ErrorMessage(params), text); }
     z64f constantOff() { // percent
         return 100 * (RvoSensorConfig_CameraScale(config, 0).z / (camera.constant * camera.pixel) - 1);
     }
@@ -227,7 +228,8 @@ TEST_F(CameraCalibration, FindsTheRaysWhereBoardsWere) {
         EXPECT_LT(miss.most, 9);
         EXPECT_LT(item->block.Deviation, 0.05);
         EXPECT_EQ(RvoElementItem_IsMeasured(item), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info);
+        EXPECT_TRUE(isTold("The boards reach 62 % of the way to the picture's corners"));
     }
     EXPECT_NE(scratch.read("report.csv").find("Verification Results:\tsucceess"), std::string::npos);
 }
@@ -363,11 +365,12 @@ TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
     setTravel(40);
     for (const z64f tilt : {0, 10, 30}) {
         SCOPED_TRACE(tilt);
-        const z32s kind = tilt > 20 ? RvoMessageKind_None : RvoMessageKind_Info; // nothing checks the way
-        ASSERT_EQ(run(2, boardsOnAxis({400, 440, 408, 432, 416, 424}, tilt)), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), kind) << RvoGlobalParams_ErrorMessage(params);
-        ASSERT_EQ(run(2, boardsOnAxis({400, 440}, tilt)), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), kind) << RvoGlobalParams_ErrorMessage(params);
+        for (const auto& distances :
+             {std::initializer_list<z64f>{400, 440, 408, 432, 416, 424}, {400, 440}}) {
+            ASSERT_EQ(run(2, boardsOnAxis(distances, tilt)), 1);
+            EXPECT_LE(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info);
+            EXPECT_EQ(isTold("Only the way of the axis"), tilt < 20) << RvoGlobalParams_ErrorMessage(params);
+        }
         EXPECT_NEAR(constantOff(), 0, 0.2);
         EXPECT_NEAR(RvoSensorConfig_CameraRigidCoord(config, 0).A, tilt, 0.06);
     }
@@ -507,8 +510,10 @@ TEST_F(CameraCalibration, FindsALensWhosePartsArentCentred) {
         ASSERT_EQ(run(1, boards), 1);
         EXPECT_LT(missOfRays(boards).onBoards, 0.02);
         EXPECT_NEAR(constantOff(), 0, 0.05);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
+        EXPECT_LE(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info)
+            << RvoGlobalParams_ErrorMessage(params);
     }
+    EXPECT_FALSE(isTold("to the picture's corners")) << "though there are enough boards";
 }
 
 // Its polynomials hold the lens where boards were, not the corners where it is a guess.
@@ -517,7 +522,8 @@ TEST_F(CameraCalibration, StoresAWideLens) {
     const std::vector<SceneBoard> boards = boardsAnywhere(12, 40);
     ASSERT_EQ(run(1, boards), 1);
     EXPECT_LT(missOfRays(boards).onBoards, 0.08);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 0) << RvoGlobalParams_ErrorMessage(params);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info);
+    EXPECT_TRUE(isTold("to the picture's corners")) << RvoGlobalParams_ErrorMessage(params);
 }
 
 // They don't hold every lens.
@@ -526,7 +532,7 @@ TEST_F(CameraCalibration, SaysWhenALensBendsTooMuch) {
     std::vector<SceneBoard> boards = boardsAnywhere(12, 40);
     for (SceneBoard& board : boards) board.pose.tx *= 1.6, board.pose.ty *= 1.6; // to the picture's edges
     ASSERT_EQ(run(1, boards), 1);
-    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "The lens bends more"));
+    EXPECT_TRUE(isTold("The lens bends more"));
 }
 
 // Each run brings one picture; the last one calibrates, and the next one begins anew. All are of the camera
