@@ -473,12 +473,14 @@ zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profile
 }
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
-                           const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount]) {
+                           const Buffer<RowValues>& values, const DroppedParts& parts,
+                           Statistic (&statistics)[profileParameterCount]) {
     Warning coarse(run, settings), hidden(run, settings);
     TRY(dropSlopesOfSteps(run, statistics, coarse));
     TRY(coarse.give(coarseSteps));
     if (!isWaviness(run)) // whose filter smooths them
         TRY(warnOfSteps(run.contour, statistics[0].mean() / (run.tool->scale.z * run.rows.step)));
+    if (parts.hasDoubts) TRY(parts.warn(run.contour)); // counts more than why slopes are missing
     TRY(dropByTrials(run, settings, values, statistics, hidden));
     TRY(dropShortTotals(run, settings, statistics, hidden));
     return hidden.give(manyGaps);

@@ -367,7 +367,7 @@ zResult measure(ProfileRun& run) {
     if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
     TRY(findDoubts(run, settings, parts));
     TRY(parts.warn(run.contour));
-    TRY(dropDoubtfulValues(run, settings, values, statistics));
+    TRY(dropDoubtfulValues(run, settings, values, parts, statistics));
     return storeResults(run, settings, statistics);
 }
 

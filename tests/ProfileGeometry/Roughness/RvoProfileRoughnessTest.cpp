@@ -259,6 +259,7 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
     const RandomSurface random(1, 4800, 4, 3);
     for (const bool hasDent : {false, true}) {
         ProfileScene scene;
+        scene.scale.z = 0.3 * um; // too coarse for slopes, which has a message of its own
         scene.measure(
             [&](z64f x, z64f) {
                 const z64f d = (x - 1.7) / 0.13;
