@@ -350,14 +350,15 @@ zResult findRounding(const PlaneRun& run, const Buffer<zPoint3d64f>& sample, con
     PlaneSums on, off;
     forEach(false, [&](const zPoint64f& place, z64f) { on.add({place.x, place.y, 0}); });
     forEach(true, [&](const zPoint64f& place, z64f) { off.add({place.x, place.y, 0}); });
-    const zPoint64f apart = {off.x / off.count - on.x / on.count, off.y / off.count - on.y / on.count};
+    const zPoint64f begin = {on.x / on.count, on.y / on.count},
+                    apart = {off.x / off.count - begin.x, off.y / off.count - begin.y};
     const z64f length = std::hypot(apart.x, apart.y);
     if (!(length > 0)) return 1;
     Bow bows[2]; // of the face and of its edge
     for (const bool isEdge : {false, true}) {
         PlaneSums sums;
         forEach(isEdge, [&](const zPoint64f& place, z64f height) {
-            const z64f way = (place.x * apart.x + place.y * apart.y) / length;
+            const z64f way = ((place.x - begin.x) * apart.x + (place.y - begin.y) * apart.y) / length;
             sums.add({way, way * way, height});
         });
         if (!bows[isEdge].take(sums)) return 1;
