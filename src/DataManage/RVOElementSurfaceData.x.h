@@ -294,8 +294,9 @@ zResult tellOfBlindSensor(RVOElementSurfaceData* surface, z32s sensor); // while
 // Leaves an item unmeasured because nothing was seen, or for the reason that is given, tells the user, and
 // lets the job go on. Whoever runs a tool without an item gets -997.
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason = nullptr);
-// Whether the working maps of any sensor hold a height. Tools that only hand the surface on have done nothing
-// without one.
+// Whether the working maps of the frame, or of any sensor, hold a height. Tools that only hand the surface on
+// have done nothing without one.
+bool seesSurface(const RvoSurfaceDataFrame& frame);
 bool seesSurface(RVOElementSurfaceData* surface);
 
 // A map of this size, which may hold anything: one that has the size already is used again, since new memory
@@ -374,19 +375,21 @@ template <class Build> zResult buildSensor(RVOElementSurfaceData* surface, Build
 // sees nothing, doesn't keep the others from getting their new scan: then the first failure is returned, with
 // its sensor selected.
 template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s count, Build&& build) {
-    bool any = false, anyIsBuilt = false;
+    bool any = false, anySees = false;
     zResult status = 1;
-    z32s failing = 0;
+    z32s failing = 0, blind = -1;
     for (z32s s = 0; s < count; ++s) {
         surface->SensorIndex = s;
         const zResult built = buildSensor(surface, [&] { return build(s); });
         if (!surface->sensor().SensorUsed) continue;
         any = true;
-        anyIsBuilt = anyIsBuilt || built == 1;
+        const bool sees = built == 1 && (!surface->frame().MaskMap || seesSurface(surface->frame()));
+        anySees = anySees || sees;
+        if (!sees && blind < 0) blind = s;
         if (built != 1 && status == 1) status = built, failing = s;
     }
     surface->SensorIndex = failing;
-    if (status != 1 && anyIsBuilt) TRY(tellOfBlindSensor(surface, failing));
+    if (blind >= 0 && anySees) TRY(tellOfBlindSensor(surface, blind));
     return any ? status : refuseEmptyInput(surface);
 }
 bool taskReadsClouds(RVOElementSurfaceData* surface); // the main task needs the points, no working maps

@@ -12,11 +12,13 @@ zResult emptyOutput(RVOElementSurfaceData* surface, z32s sensorIndex, z32s slotI
     return blankOutput(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX);
 }
 
+bool seesSurface(const RvoSurfaceDataFrame& frame) {
+    const Items<z16s> mask = itemsOf<z16s>(frame.MaskMap.get());
+    return std::any_of(mask.begin(), mask.end(), [](z16s valid) { return valid > 0; });
+}
 bool seesSurface(RVOElementSurfaceData* surface) {
-    for (z32s s = 0; s < std::max(surface->usedSensors(), 1); ++s) {
-        const Items<z16s> mask = itemsOf<z16s>(surface->frameOf(s).MaskMap.get());
-        if (std::any_of(mask.begin(), mask.end(), [](z16s valid) { return valid > 0; })) return true;
-    }
+    for (z32s s = 0; s < std::max(surface->usedSensors(), 1); ++s)
+        if (seesSurface(surface->frameOf(s))) return true;
     return false;
 }
 
@@ -25,6 +27,7 @@ zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     RvoSurfaceDataFrame& frame = surface->frame();
     surface->IntensityUsed = sensor.pointIntensity() != nullptr;
     frame.WorkingDataExists = 0;
+    frame.ValidPixelCount = 0;
     frame.NormalMap.reset();
     if (!surface->IntensityUsed) frame.IntensityMap.reset();
     TRY(fitMap<z16s>(frame.MaskMap, frame.ImageSizeY, frame.ImageSizeX));

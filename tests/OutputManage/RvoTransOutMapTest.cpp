@@ -377,3 +377,23 @@ TEST(TopView, SaysWhenSensorsLookAtOtherPlaces) {
         EXPECT_EQ(job.message().empty(), isReal) << name << ": " << job.message();
     }
 }
+
+TEST(TopView, SaysWhichSensorSeesNothing) {
+    for (const bool areClouds : {false, true})
+        for (const z32s blind : {-1, 0, 1, 2}) {
+            MadeJob job;
+            ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample), 1);
+            SimulatedScan scan;
+            scan.add(Plane{});
+            scan.sensors.clear();
+            for (const z32s sensor : {0, 1, 2})
+                scan.sensors.push_back({.columns = 60, .rows = 40, .isBlind = sensor == blind});
+            job.start();
+            scan.feed(job, areClouds);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            const std::string expected =
+                blind < 0 ? "" : "Sensor " + std::to_string(blind + 1) + " has no usable input data";
+            EXPECT_EQ(job.message().empty(), expected.empty()) << job.message();
+            EXPECT_NE(job.message().find(expected), std::string::npos) << areClouds << job.message();
+        }
+}
