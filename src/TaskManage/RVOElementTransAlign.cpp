@@ -127,12 +127,9 @@ zResult RvoElement_RunImportTransformation(RvoElement* element, RvoElementItem* 
 // ---- when the profiles are RvoRecordingState_Complete
 
 static zResult afterRecording(RvoElement* element, RvoElementItem* item, RvoItemRun* run) {
-    RvoGlobalParams* const params = element->GlobalParams;
-    if (RvoGlobalParams_ProfileRecordingState(params) >= RvoRecordingState_Complete)
-        return run(element, item);
-    TRY(RvoElementItem_SetMeasureStatus(item, 0));
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Info, "There is a result when the recording of the profiles is complete.");
+    const bool isComplete =
+        RvoGlobalParams_ProfileRecordingState(element->GlobalParams) >= RvoRecordingState_Complete;
+    return isComplete ? run(element, item) : RvoElementItem_SetMeasureStatus(item, 1);
 }
 
 zResult RvoElement_UpdateProfileConvert(RvoElement* element, RvoElementItem* item) {

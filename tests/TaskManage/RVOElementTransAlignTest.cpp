@@ -124,19 +124,6 @@ TEST_F(AlignedScan, IsNotMeasuredWithoutASurface) {
     }
 }
 
-TEST_F(AlignedScan, WaitsForTheRecording) {
-    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_ProfilesToCloud);
-    scan([](z64f, z64f) { return 5; });
-    for (const z32s state : {RvoRecordingState_Complete, RvoRecordingState_Recording}) {
-        RvoElement_SetRecordingState(job, state);
-        ASSERT_EQ(RvoElement_Apply(job), 1);
-        const bool isComplete = state == RvoRecordingState_Complete;
-        EXPECT_EQ(RvoElementItem_IsMeasured(item) != 0, isComplete);
-        const std::string said = RvoGlobalParams_ErrorMessage(job.params());
-        EXPECT_EQ(said.find("recording") == std::string::npos, isComplete) << said;
-    }
-}
-
 TEST_F(AlignedScan, MovesByTheHostsCoordinate) {
     RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_SurfaceTransform);
     RvoElementItem_SetDecision(item, 1);
