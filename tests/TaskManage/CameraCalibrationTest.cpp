@@ -85,8 +85,10 @@ TEST_F(CameraJob, TellsWhichPicturesAreThere) {
     show(0, &boards[0]);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NE(message().find("Picture 1 of 2 was taken"), std::string::npos) << message();
+    EXPECT_TRUE(std::filesystem::is_empty(scratch.path()));
     show(0, &boards[1]);
     EXPECT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_NE(message().find("saved successfully"), std::string::npos) << message();
+    EXPECT_NE(message().find("The boards reach"), std::string::npos) << message();
+    EXPECT_FALSE(std::filesystem::is_empty(scratch.path()));
     EXPECT_NEAR(RvoSensorConfig_CameraScale(config(), 0).z, 4.5, 0.02);
 }
