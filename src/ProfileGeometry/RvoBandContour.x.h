@@ -46,6 +46,10 @@ template <class Value, class IsKnown> bool closeGaps(z64s count, Value&& value, 
     return true;
 }
 
+// Leaves only the labels of the largest part above 0, and gives them to what is missing within it. `field`
+// becomes what the sensor saw, and `ground` the label of what the part stands on, if any.
+zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field, z16s* ground);
+
 // What is seen beside a part, in a direction from its middle in columns and rows.
 enum PartSide : z8u {
     besideIsGround,

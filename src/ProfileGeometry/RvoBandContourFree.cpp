@@ -61,6 +61,9 @@ struct Outline {
     }
 
     zResult findRegions(bool& found);
+    z32s usedRegions() const { return std::min(regions.count, mostRegions); }
+    zResult addUp(z64s step, Buffer<Sector>& sums) const;
+    void fillSectors(const Buffer<Sector>& sums);
     zResult sample(z64s step, bool& found);
     void countHidden() {
         hidden =
@@ -87,104 +90,14 @@ template <class Visit> void forEachDirection(z32s direction, Visit&& visit) {
     for (z32s i = -reach; i <= reach; ++i) visit((direction + i + directionCount) % directionCount);
 }
 
-// Gives pixels without a label that of the neighbours, if most of them agree; where there is data, two do.
-zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& to) {
-    constexpr z64s ofGap = 5, ofData = 2; // neighbours
-    const z64s columns = from.columns;
-    return runInBands(run.queue, from.rows, [&](z64s row) {
-        std::copy_n(from.row(row), columns, to.row(row));
-        if (row == 0 || row == from.rows - 1) return;
-        const z16s *above = from.row(row - 1), *own = from.row(row), *below = from.row(row + 1);
-        for (z64s x = 1; x < columns - 1; ++x) {
-            if (own[x] || !(own[x - 1] | own[x + 1] | above[x] | below[x])) continue;
-            const z16s around[] = {own[x - 1],   own[x + 1],   above[x - 1], above[x],
-                                   above[x + 1], below[x - 1], below[x],     below[x + 1]};
-            const z64s wanted = run.mask.at(row, x) > 0 ? ofData : ofGap;
-            for (const z16s label : around)
-                if (label && std::count(around, std::end(around), label) >= wanted) to.at(row, x) = label;
-        }
-    });
-}
-
-// The map without a border of a few pixels that clouds of points leave empty.
-MapRegion fieldOf(const Map<z16s>& mask) {
-    constexpr z32s widest = 4; // pixels
-    const MapRegion whole = {0, 0, z32s(mask.columns), z32s(mask.rows)}, seen = measuredPart(mask, whole);
-    return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,
-            seen.x1 >= whole.x1 - widest ? seen.x1 : whole.x1,
-            seen.y1 >= whole.y1 - widest ? seen.y1 : whole.y1};
-}
-
-constexpr z16s surroundings = -1; // a label
-
-// A level that most of the map's border lies on is no part, but what parts stand on. `ground` is its label.
-zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const Map<z16s>& labels,
-                             z16s& ground) {
-    constexpr z64s quarter = 4;
-    const z64s rows = labels.rows, columns = labels.columns;
-    ConnectedAreas levels;
-    Buffer<z64s> borders; // pixels of each level
-    TRY(levels.find(rows, columns, [&](z64s row, z64s column) { return labels.at(row, column); }));
-    TRY(borders.allocate(levels.count()));
-    levels.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s level) {
-        const bool isEdge = row == field.y0 || row == field.y1 - 1;
-        borders[level] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
-    });
-    const auto isGround = [&](z64s level) {
-        return borders[level] * quarter > 2 * (field.width() + field.height());
-    };
-    for (z64s level = 0; level < levels.count(); ++level)
-        if (isGround(level)) ground = z16s(levels.classOf(level));
-    return runInBands(run.queue, rows, [&](z64s first, z64s last) -> zResult {
-        levels.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s level) {
-            if (isGround(level)) std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
-        });
-        return 1;
-    });
-}
-
-// Takes the labels off everything but the largest part. Cells of a few pixels make out what hangs together:
-// data may be missing across a part.
-zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
-    constexpr z64s cell = 8, fewest = 8;
-    const z64s rows = (labels.rows + cell - 1) / cell, columns = (labels.columns + cell - 1) / cell;
-    Owned<zArray2> made;
-    TRY(makeMap<z8u>(made, rows, columns));
-    const Map<z8u> isFilled = mapOf<z8u>(made);
-    const auto forEachPixel = [&](z64s y, z64s x, auto&& visit) {
-        for (z64s row = y * cell; row < std::min((y + 1) * cell, labels.rows); ++row)
-            for (z64s column = x * cell; column < std::min((x + 1) * cell, labels.columns); ++column)
-                visit(labels.at(row, column));
-    };
-    TRY(runInBands(run.queue, rows, [&](z64s y) {
-        for (z64s x = 0; x < columns; ++x) {
-            z64s count = 0;
-            forEachPixel(y, x, [&](z16s label) { count += label > 0; });
-            isFilled.at(y, x) = count >= fewest;
-        }
-    }));
-    ConnectedAreas parts;
-    Buffer<z32s> ranks;
-    TRY(parts.find(rows, columns, [&](z64s y, z64s x) { return isFilled.at(y, x); }));
-    TRY(parts.rank(0, ranks));
-    parts.forEachStretch(0, rows, [&](z64s y, z64s begin, z64s end, z64s part) {
-        for (z64s x = begin; x < end; ++x) isFilled.at(y, x) = ranks[part] == 1;
-    });
-    return runInBands(run.queue, rows, [&](z64s y) {
-        for (z64s x = 0; x < columns; ++x)
-            if (!isFilled.at(y, x)) forEachPixel(y, x, [](z16s& label) { label = std::min<z16s>(label, 0); });
-    });
-}
-
 // Finds the areas of the part's height levels, which its mask shows from now on. The middle of its pixels is
 // the first guess.
 zResult Outline::findRegions(bool& found) {
-    constexpr z32s closings = 2; // twice each
     const z64s rows = run.mask.rows, columns = run.mask.columns;
     const z16s first = z16s(run.maskValue + 1);
-    Owned<zArray2> madeLabels, madeOthers;
-    for (Owned<zArray2>* made : {&madeLabels, &madeOthers}) TRY(makeMap<z16s>(*made, rows, columns));
-    const Map<z16s> labels = mapOf<z16s>(madeLabels), others = mapOf<z16s>(madeOthers);
+    Owned<zArray2> made;
+    TRY(makeMap<z16s>(made, rows, columns));
+    const Map<z16s> labels = mapOf<z16s>(made);
     found = rows > 2 && columns > 2;
     if (!found) return 1;
     z64f noise = 0;
@@ -200,15 +113,7 @@ zResult Outline::findRegions(bool& found) {
             if (mask > 0) mask = label ? label : run.maskValue;
         }
     }));
-    field = fieldOf(run.mask);
-    TRY(setSurroundingsApart(run, field, labels, ground));
-    TRY(keepLargestPart(run, labels));
-
-    // Missing pixels would shift the radii: they belong to the area around them.
-    for (z32s i = 0; i < closings; ++i) {
-        TRY(closeLabels(run, labels, others));
-        TRY(closeLabels(run, others, labels));
-    }
+    TRY(keepPart(run, labels, &field, &ground));
     TRY(regions.find(labels, run.maskValue));
     struct Middle {
         z64f x = 0, y = 0, count = 0;
@@ -232,14 +137,12 @@ zResult Outline::findRegions(bool& found) {
     return makeArray<z64f>(profile, directionCount);
 }
 
-// Finds the radii around the middle, from pixels `step` apart. `found` is false when the outline isn't seen
-// in a tenth of the directions.
-zResult Outline::sample(z64s step, bool& found) {
+// What lies in each direction, from pixels `step` apart: first of all, then of each region.
+zResult Outline::addUp(z64s step, Buffer<Sector>& sums) const {
     constexpr z64s bandCount = 16, blockSize = 256;
-    const z32s used = std::min(regions.count, mostRegions);
+    const z32s used = usedRegions();
     const Map<z16s> hasHeight = mapOf<z16s>(regular);
-    const z64s rows = run.mask.rows, cells = z64s(used + 1) * directionCount; // first of all, then of regions
-    Buffer<Sector> sums;
+    const z64s rows = run.mask.rows, cells = z64s(used + 1) * directionCount;
     TRY(sums.allocate(bandCount * cells));
     TRY(runInBands(run.queue, bandCount, [&](z64s band) {
         Sector* const whole = &sums[band * cells];
@@ -274,7 +177,10 @@ zResult Outline::sample(z64s step, bool& found) {
         });
     }));
     for (z64s i = cells; i < sums.size(); ++i) sums[i % cells] += sums[i];
+    return 1;
+}
 
+void Outline::fillSectors(const Buffer<Sector>& sums) {
     const auto sumAt = [&](z64s region, z32s direction) {
         Sector sum;
         forEachDirection(direction, [&](z32s i) { sum += sums[region * directionCount + i]; });
@@ -286,7 +192,7 @@ zResult Outline::sample(z64s step, bool& found) {
         sectors[i] = {};
         z32s region = 0;
         z64f farthest = 0;
-        for (z32s j = 1; j <= used; ++j) {
+        for (z32s j = 1; j <= usedRegions(); ++j) {
             const Sector sum = sumAt(j, i);
             const z64f radius = sum.heightCount > 0 ? sum.heightRadius / sum.heightCount : 0;
             if (radius > farthest) farthest = radius, region = j;
@@ -306,6 +212,14 @@ zResult Outline::sample(z64s step, bool& found) {
         sectors[i].heightRadius = sum.heightRadius / sum.heightCount;
         sectors[i].height = sum.height / sum.heightCount;
     }
+}
+
+// Finds the radii around the middle, from pixels `step` apart. `found` is false when the outline isn't seen
+// in a tenth of the directions.
+zResult Outline::sample(z64s step, bool& found) {
+    Buffer<Sector> sums;
+    TRY(addUp(step, sums));
+    fillSectors(sums);
     leaveOutCuts();
     TRY(leaveOutGaps());
     countHidden();

@@ -1,0 +1,143 @@
+// Which pixels the part is, and what lies beside it.
+#include "ProfileGeometry/RvoBandContour.x.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+
+// Gives pixels without a label that of the neighbours, if most of them agree; where there is data, two do.
+zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& to) {
+    constexpr z64s ofGap = 5, ofData = 2; // neighbours
+    const z64s columns = from.columns;
+    return runInBands(run.queue, from.rows, [&](z64s row) {
+        std::copy_n(from.row(row), columns, to.row(row));
+        if (row == 0 || row == from.rows - 1) return;
+        const z16s *above = from.row(row - 1), *own = from.row(row), *below = from.row(row + 1);
+        for (z64s x = 1; x < columns - 1; ++x) {
+            if (own[x] || !(own[x - 1] | own[x + 1] | above[x] | below[x])) continue;
+            const z16s around[] = {own[x - 1],   own[x + 1],   above[x - 1], above[x],
+                                   above[x + 1], below[x - 1], below[x],     below[x + 1]};
+            const z64s wanted = run.mask.at(row, x) > 0 ? ofData : ofGap;
+            for (const z16s label : around)
+                if (label && std::count(around, std::end(around), label) >= wanted) to.at(row, x) = label;
+        }
+    });
+}
+
+// The map without a border of a few pixels that clouds of points leave empty.
+MapRegion fieldOf(const Map<z16s>& mask) {
+    constexpr z32s widest = 4; // pixels
+    const MapRegion whole = {0, 0, z32s(mask.columns), z32s(mask.rows)}, seen = measuredPart(mask, whole);
+    return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,
+            seen.x1 >= whole.x1 - widest ? seen.x1 : whole.x1,
+            seen.y1 >= whole.y1 - widest ? seen.y1 : whole.y1};
+}
+
+constexpr z16s surroundings = -1; // a label
+
+// A level that most of the map's border lies on is no part, but what parts stand on. `ground` is its label.
+zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const Map<z16s>& labels,
+                             z16s& ground) {
+    constexpr z64s quarter = 4;
+    const z64s rows = labels.rows, columns = labels.columns;
+    ConnectedAreas levels;
+    Buffer<z64s> borders; // pixels of each level
+    TRY(levels.find(rows, columns, [&](z64s row, z64s column) { return labels.at(row, column); }));
+    TRY(borders.allocate(levels.count()));
+    levels.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s level) {
+        const bool isEdge = row == field.y0 || row == field.y1 - 1;
+        borders[level] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
+    });
+    const auto isGround = [&](z64s level) {
+        return borders[level] * quarter > 2 * (field.width() + field.height());
+    };
+    for (z64s level = 0; level < levels.count(); ++level)
+        if (isGround(level)) ground = z16s(levels.classOf(level));
+    return runInBands(run.queue, rows, [&](z64s first, z64s last) -> zResult {
+        levels.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s level) {
+            if (isGround(level)) std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
+        });
+        return 1;
+    });
+}
+
+// Takes the labels off everything but the largest part. Cells of a few pixels make out what hangs together:
+// data may be missing across a part.
+zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
+    constexpr z64s cell = 8, fewest = 8;
+    const z64s rows = (labels.rows + cell - 1) / cell, columns = (labels.columns + cell - 1) / cell;
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, rows, columns));
+    const Map<z8u> isFilled = mapOf<z8u>(made);
+    const auto forEachPixel = [&](z64s y, z64s x, auto&& visit) {
+        for (z64s row = y * cell; row < std::min((y + 1) * cell, labels.rows); ++row)
+            for (z64s column = x * cell; column < std::min((x + 1) * cell, labels.columns); ++column)
+                visit(labels.at(row, column));
+    };
+    TRY(runInBands(run.queue, rows, [&](z64s y) {
+        for (z64s x = 0; x < columns; ++x) {
+            z64s count = 0;
+            forEachPixel(y, x, [&](z16s label) { count += label > 0; });
+            isFilled.at(y, x) = count >= fewest;
+        }
+    }));
+    ConnectedAreas parts;
+    Buffer<z32s> ranks;
+    TRY(parts.find(rows, columns, [&](z64s y, z64s x) { return isFilled.at(y, x); }));
+    TRY(parts.rank(0, ranks));
+    parts.forEachStretch(0, rows, [&](z64s y, z64s begin, z64s end, z64s part) {
+        for (z64s x = begin; x < end; ++x) isFilled.at(y, x) = ranks[part] == 1;
+    });
+    return runInBands(run.queue, rows, [&](z64s y) {
+        for (z64s x = 0; x < columns; ++x)
+            if (!isFilled.at(y, x)) forEachPixel(y, x, [](z16s& label) { label = std::min<z16s>(label, 0); });
+    });
+}
+
+}
+
+zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field, z16s* ground) {
+    constexpr z32s closings = 2; // twice each
+    *field = fieldOf(run.mask);
+    TRY(setSurroundingsApart(run, *field, labels, *ground));
+    TRY(keepLargestPart(run, labels));
+    // Missing pixels would shift the radii: they belong to the area around them.
+    Owned<zArray2> made;
+    TRY(makeMap<z16s>(made, labels.rows, labels.columns));
+    const Map<z16s> others = mapOf<z16s>(made);
+    for (z32s i = 0; i < closings; ++i) {
+        TRY(closeLabels(run, labels, others));
+        TRY(closeLabels(run, others, labels));
+    }
+    return 1;
+}
+
+// Beside a part lies what it stands on, or a shadow that is about as long as the part is high.
+PartSide lookBeside(const BandRun& run, const Map<z8u>& isPart, const MapRegion& field, zPoint64f middle,
+                    zPoint64f direction) {
+    constexpr z64f shadow = 2, rim = 8; // of the height; pixels that may be missing at any edge
+    direction.y *= run.scale.x / run.scale.y;
+    const auto placeAt = [&](z64f steps) {
+        return zPoint64f{middle.x + steps * direction.x, middle.y + steps * direction.y};
+    };
+    const auto isInField = [&](const zPoint64f& place) {
+        return place.x >= field.x0 && place.x <= field.x1 - 1 && place.y >= field.y0 &&
+               place.y <= field.y1 - 1;
+    };
+    z64f steps = 0, beside = -1, height = 0;
+    while (isInField(placeAt(steps + 1))) ++steps;
+    const z64f end = steps;
+    for (; steps > 0; --steps) {
+        const zPoint64f place = placeAt(steps);
+        const z64s column = std::lround(place.x), row = std::lround(place.y);
+        if (run.mask.at(row, column) <= 0) continue;
+        if (isPart.at(row, column)) {
+            if (beside < 0) return end - steps > rim ? besideIsNothing : besideIsGround;
+            const z64f above = (run.heights.at(row, column) - height) * run.scale.z / run.scale.x;
+            return beside - steps > rim + shadow * std::max(above, 0.0) ? besideIsGap : besideIsGround;
+        }
+        beside = steps, height = run.heights.at(row, column);
+    }
+    return besideIsGround;
+}
