@@ -106,21 +106,29 @@ TEST(ShapeJobs, FlatnessIsTheSameBehindASearchForParts) {
     EXPECT_EQ(found[0], found[1]);
 }
 
+void startCircle(MadeJob& job) {
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+    job.setRegion(0, 0, 0, 16, 16);
+    job.start();
+}
+void measureCircle(MadeJob& job, const Relief& part, SimulatedScan scan) {
+    startCircle(job);
+    scan.noise = std::max(scan.noise, 0.002);
+    scan.add(part);
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+}
+
 // Half of a leaning bore lies in shadow, whose outline is nearly round as well.
 TEST(CircleJob, TakesNoShadowForABore) {
     for (const z64f depth : {2.0, 3.0, 5.0})
         for (const z64f tilt : {-25.0, 25.0}) {
             MadeJob job;
-            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
-            job.setRegion(0, 0, 0, 16, 16);
-            job.start();
             SimulatedScan scan;
-            scan.noise = 0.002;
             scan.part = aboutX(tilt * radiansPerDegree);
             scan.spoil = spoilHalfRims;
-            scan.add(Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < 4 ? -depth : 0.0; }});
-            scan.feed(job);
-            EXPECT_EQ(RvoElement_Apply(job), 1);
+            measureCircle(job, Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < 4 ? -depth : 0.0; }},
+                          scan);
             if (job.value("Radius") == notMeasured) {
                 EXPECT_NE(job.message(), "");
                 continue;
@@ -138,17 +146,13 @@ TEST(CircleJob, MeasuresDrilledHoles) {
             for (const z64f slope : {0.3, 0.6, 1.0}) {
                 SCOPED_TRACE(testing::Message() << radius << ", " << depth << ", " << slope);
                 MadeJob job;
-                ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
-                job.setRegion(0, 0, 0, 16, 16);
-                job.start();
                 SimulatedScan scan;
                 scan.noise = 0.003;
-                scan.add(Relief{[=](z64f x, z64f y) {
-                    const z64f in = radius - std::hypot(x - 0.3, y + 0.2);
-                    return in > 0 ? -depth - slope * in : x > 6.2 ? -12.0 : 0;
-                }});
-                scan.feed(job);
-                EXPECT_EQ(RvoElement_Apply(job), 1);
+                measureCircle(job, Relief{[=](z64f x, z64f y) {
+                                  const z64f in = radius - std::hypot(x - 0.3, y + 0.2);
+                                  return in > 0 ? -depth - slope * in : x > 6.2 ? -12.0 : 0;
+                              }},
+                              scan);
                 job.expect("Radius", radius, 0.04);
                 EXPECT_EQ(job.message(), "");
             }
@@ -158,15 +162,9 @@ TEST(CircleJob, MeasuresDrilledHoles) {
 TEST(CircleJob, TellsTheDiameterOnALeaningPlate) {
     for (const z64f tilt : {2.0, 10.0}) {
         MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
-        job.setRegion(0, 0, 0, 16, 16);
-        job.start();
         SimulatedScan scan;
-        scan.noise = 0.002;
         scan.part = aboutX(tilt * radiansPerDegree);
-        scan.add(Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < 4 ? missed : 0.0; }});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        measureCircle(job, Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < 4 ? missed : 0.0; }}, scan);
         job.expect("Radius", 2 * (1 + std::cos(tilt * radiansPerDegree)), 0.005);
         const bool isTold = job.message().find("leans by 10 degrees") != job.message().npos &&
                             (job.message().find("it is 8 mm") != job.message().npos ||
@@ -190,9 +188,7 @@ TEST(CircleJob, MeasuresToTheEndOfTheData) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.mode << ", " << c.rowPitch);
         MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
-        job.setRegion(0, 0, 0, 16, 16);
-        job.start();
+        startCircle(job);
         ASSERT_EQ(GetElement_SetDefineInt(job, "Circle_1DetectionMode", c.mode), 1);
         SimulatedScan scan;
         scan.noise = 0.002;
@@ -577,9 +573,7 @@ TEST(CircleJob, FindsTheCircleOfTheNominalRadius) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.nominal << ", " << c.tolerance);
         MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
-        job.setRegion(0, 0, 0, 16, 16);
-        job.start();
+        startCircle(job);
         const auto nameOf = [&](const std::string& label) -> const char* {
             for (z32s i = 0; i < GetElement_DefineCount(job); ++i)
                 if (RvoElemDefine* const setting = GetElement_DefineItem(job, i);
