@@ -6,6 +6,7 @@
 #include "OutputManage/TurnedSurface.x.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
+#include "Utilities/PointBox.h"
 
 #include <cmath>
 
@@ -252,28 +253,38 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
     });
 }
 
-// The middles of all fields come to lie over one another, wherever the sensors stand.
-zResult compareMiddles(RVOElementSurfaceData* surface, z32s sensors, const TopView& view) {
+// Each sensor is drawn around its own middle, pixel for pixel. So the corners have to be the same places for
+// all of them: some lean, are turned, or have other pixels.
+zResult comparePlaces(RVOElementSurfaceData* surface, z32s sensors, const TopView& view) {
     constexpr z64f mostPixels = 1.5;
-    struct {
-        z32s sensor = -1;
-        zPoint3d64f middle;
-    } first;
+    const auto placeOf = [&](z32s s, z64f x, z64f y) { // in pixels from the middle
+        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
+        const auto heights = mapOf<z32s>(frame.HeightMap);
+        return pointToOuter(RvoGeomCommon_Transform3d(surface->sensors[s].Coordinate),
+                            {frame.Offset.x + (x + z64f(heights.columns) / 2) * frame.Scale.x,
+                             frame.Offset.y + (y + z64f(heights.rows) / 2) * frame.Scale.y, 0});
+    };
+    z32s first = -1;
     for (z32s s = 0; s < sensors; ++s) {
         const RvoSurfaceDataFrame& frame = surface->frameOf(s);
         if (!hasMaps(frame) || frame.ValidPixelCount == 0) continue;
+        if (first < 0) first = s;
         const auto heights = mapOf<z32s>(frame.HeightMap);
-        const zPoint3d64f middle = pointToOuter(RvoGeomCommon_Transform3d(surface->sensors[s].Coordinate),
-                                                {frame.Offset.x + z64f(heights.columns / 2) * frame.Scale.x,
-                                                 frame.Offset.y + z64f(heights.rows / 2) * frame.Scale.y, 0});
-        if (first.sensor < 0) first = {s, middle};
-        const z64f apart = std::hypot(middle.x - first.middle.x, middle.y - first.middle.y);
+        PointBox ways; // from the first sensor's corners to those of this one
+        for (const z64f x : {-0.5, 0.5})
+            for (const z64f y : {-0.5, 0.5}) {
+                const z64f column = x * z64f(heights.columns), row = y * z64f(heights.rows);
+                ways.include(placeOf(s, column, row) - placeOf(first, column, row));
+            }
+        const zPoint3d64f middle = ways.middle(), half = 0.5 * ways.size();
+        const z64f apart =
+            std::hypot(std::abs(middle.x) + half.x, std::abs(middle.y) + half.y, half.z); // at any height
         if (apart > mostPixels * std::max(view.scale.x, view.scale.y))
             return RvoGlobalParams_SetErrorMessage(
                 surface->GlobalParams, RvoMessageKind_Warning,
-                "Sensors %d and %d look at places that lie %.3f mm apart. The top view draws them over one "
-                "another, so it shows no real surface.",
-                first.sensor + 1, s + 1, apart);
+                "Sensors %d and %d look at places that lie up to %.3f mm apart. The top view draws them over "
+                "one another, so it shows no real surface.",
+                first + 1, s + 1, apart);
     }
     return 1;
 }
@@ -305,5 +316,5 @@ zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
         TRY(giveOutput(surface, i, map, intensity, view.scale, offset));
         TRY(RVOElementSurfaceData_SetOutputTransformed(surface, 1, i));
     }
-    return compareMiddles(surface, sensors, view);
+    return comparePlaces(surface, sensors, view);
 }
