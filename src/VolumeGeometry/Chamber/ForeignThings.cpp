@@ -306,10 +306,8 @@ private:
         };
         levelTo(forEachOwn);
         things_[area].volume = 0;
-        forEachOwn([&](z64s i) {
-            const bool isPlug = parts_[i] == onPlug || parts_[i] == besidePlug;
-            things_[area].volume += !isPlug && rise(i) > least_ ? rise(i) : 0;
-        });
+        forEachOwn(
+            [&](z64s i) { things_[area].volume += parts_[i] != onPlug && rise(i) > least_ ? rise(i) : 0; });
     }
     // Where it ends and what follows lies lower.
     bool isBrink(z64s y, z64s x) const {
@@ -354,7 +352,7 @@ private:
     void add(Thing& thing, z64s y, z64s x) const {
         const z64s i = y * columns_ + x;
         thing.cells += parts_[i] != onClosedValve && parts_[i] != onValveEdge;
-        thing.onPlug += parts_[i] == onPlug || parts_[i] == besidePlug;
+        thing.onPlug += parts_[i] == onPlug;
         if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
             thing.onDeck += 1, thing.fromDeck += std::abs(heights_[i]);
         (parts_[i] == besideChamber || !isBridge(y, x) ? thing.volume : thing.bridging) += rise(i);

@@ -3,21 +3,9 @@
 
 #include "Platform/Class.h"
 
-enum ChamberPart : z8u {
-    besideChamber,
-    inChamber,
-    onOpenValve,
-    onSeat,
-    onClosedValve,
-    onValveEdge,
-    besidePlug,
-    onPlug
-};
+enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onSeat, onClosedValve, onValveEdge, onPlug };
 constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed valve, in its radii
-constexpr z64f plugMiddle = 0.4, plugBoss = 1.4;   // what is marked of a plug, in its radii
-
-// How sure it is that a chamber holds something.
-enum class Evidence : z8u { None, Weak, Strong };
+constexpr z64f plugBoss = 1.4;                     // that holds a plug, in its radii
 
 // How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
 struct ThingVolumes {

@@ -6,7 +6,12 @@
 #include "VolumeGeometry/Chamber/RvoVolumeCheckSparkAlg.x.h"
 #include "VolumeGeometry/Chamber/RvoVolumeCheckValveAlg.x.h"
 
-struct ChamberTimes {
+struct ChamberResults { // but for those of valves
+    z64f Volume = 0, ActualPlaneDifference = 0, RotationAngle = 0;
+    zPoint64f ActualCenterOffset = {};
+    zPoint3d64f Center = {};
+    z32u DetectedValveCount = 0;
+    zBool MayHoldLiquid = 0, MayHoldThings = 0;
     z64s AlignTime = 0, SegmentTime = 0, ValveTime = 0, MapTime = 0, SparkTime = 0, FilterTime = 0,
          TotalTime = 0;
 };
@@ -25,13 +30,9 @@ struct RvoVolumeCheckAlg : zObject {
     Owned<zArray2> weights; // z32s; 1 where the output map has a height
     Owned<zArray2> known;   // z8u; the same
 
-    z64f Volume = 0, ActualPlaneDifference = 0, RotationAngle = 0;
-    zPoint64f ActualCenterOffset = {};
-    zPoint3d64f Center = {};
-    z32u DetectedValveCount = 0;
-    zBool MayHoldLiquid = 0, MayHoldThings = 0;
-    ChamberTimes times;
+    ChamberResults results;
 
+    void tell(z64s ChamberResults::*time) { results.*time = zTimer_Elapsed(timer); }
     Map<z32s> heights() const { return mapOf<z32s>(OutputMap.get()); }
     z64f unit() const { return settings.OutputScale.z; }
     // A cell of the output grid is a whole number of height steps wide, so that templates fit other scans.

@@ -174,7 +174,7 @@ zResult RvoVolumeCheckAlign::startOver() {
         states().data[i] = scan.data[i].z == noHeightYet ? 0 : RvoChamberPoint_Seen | RvoChamberPoint_OnDeck;
     Center = {};
     SlopeAngle = PolarAngle = 0;
-    hasChamber = isCut = false;
+    isCut = false;
     return 1;
 }
 
@@ -366,19 +366,10 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
            ((raised > leastRaised * rim || uneven > leastUneven * rim) && uneven < (1 - leastEven) * rim);
 }
 
-// Whether something that lies about as high as the deck divides the chamber. Then along a good part of its
-// rim one other area begins close behind it, or one at the same distance, as the strip between them has
-// parallel edges. Holes in the deck and other chambers have less of the rim each.
-static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool& isDivided) {
-    struct Closeness {
-        z64f reach, mostOfRim; // over the chamber's radius; that a single other area lies behind
-    };
-    constexpr Closeness kinds[] = {{0.2, 0.1}, {0.4, 0.25}};
+// The areas below the deck beside the chamber, by point and from 1.
+static zResult findOthers(Map<z8u> levels, const ChamberOutline& outline, Buffer<z32s>& owners, z64s& count) {
     constexpr z64f smallest = 0.001; // part of a chamber. Strays on the deck are smaller.
-    constexpr z64f widest = 2, parallel = 0.06, mostParallel = 0.2; // strip, its edges; over radius and rim
-    const z64f radius = std::sqrt(z64f(outline.size) / std::numbers::pi);
     ConnectedAreas areas;
-    Buffer<z32s> owners; // from 1
     TRY(areas.find(levels.rows, levels.columns, [&](z64s y, z64s x) {
         return levels.at(y, x) == belowDeck && !outline.isInside[y * levels.columns + x];
     }));
@@ -387,6 +378,23 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
         if (z64f(areas.size(area)) > smallest * z64f(outline.size))
             std::fill_n(owners.data() + y * levels.columns + begin, end - begin, z32s(area + 1));
     });
+    count = areas.count();
+    return 1;
+}
+
+// Whether something that lies about as high as the deck divides the chamber. Then along a good part of its
+// rim one other area begins close behind it, or one at the same distance, as the strip between them has
+// parallel edges. Holes in the deck and other chambers have less of the rim each.
+static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool& isDivided) {
+    struct Closeness {
+        z64f reach, mostOfRim; // over the chamber's radius; that a single other area lies behind
+    };
+    constexpr Closeness kinds[] = {{0.2, 0.1}, {0.4, 0.25}};
+    constexpr z64f widest = 2, parallel = 0.06, mostParallel = 0.2; // strip, its edges; over radius and rim
+    const z64f radius = std::sqrt(z64f(outline.size) / std::numbers::pi);
+    Buffer<z32s> owners;
+    z64s ownerCount = 0;
+    TRY(findOthers(levels, outline, owners, ownerCount));
 
     struct Neighbour {
         z32s owner = 0;
@@ -405,7 +413,7 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
     z64f rim = 0;
     Buffer<z64s> shared[std::size(kinds)]; // rim by owner
     Buffer<z64s> widths[4];                // rim by distance, on each side: one strip lies on one of them
-    for (Buffer<z64s>& byOwner : shared) TRY(byOwner.allocate(areas.count() + 1));
+    for (Buffer<z64s>& byOwner : shared) TRY(byOwner.allocate(ownerCount + 1));
     for (Buffer<z64s>& byDistance : widths) TRY(byDistance.allocate(farthest + 1));
     for (z64s y = 0; y + 1 < levels.rows; ++y)
         for (z64s x = 0; x + 1 < levels.columns; ++x)
@@ -469,8 +477,7 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
         align->unbend();
         align->isCut = isRimHidden(*align, outline);
     }
-    align->hasChamber = outline.size > 0 && !align->isCut;
-    if (!align->hasChamber) {
+    if (outline.size == 0 || align->isCut) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;
         return 1;
     }
