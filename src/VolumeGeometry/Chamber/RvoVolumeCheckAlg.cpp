@@ -479,7 +479,10 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     TRY(GapFilling(alg->heights(), mapOf<z8u>(alg->known.get()), outline).run());
     bool isGuess = false;
     TRY(findHiddenPlaces(alg, outline, &isGuess));
-    if (isGuess) return zFailure_NoInput;
+    if (isGuess) {
+        alg->OutputMap.reset(); // no template either
+        return zFailure_NoInput;
+    }
     alg->tell(&ChamberResults::SparkTime);
 
     if (settings.OutlierFilterUsed) TRY(dropOutliers(alg, alg->OutputMap));

@@ -212,6 +212,7 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
         see(shaded);
         EXPECT_NE(run(), 1);
         EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+        EXPECT_NE(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1) << "a guess";
     }
 
     // Nothing shows how steep the wall is on one side.
