@@ -364,21 +364,20 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     const Map<z8u> marked = {parts.data(), heights.rows, heights.columns};
     const z64f width = alg->stepsPerCell();
     ThingVolumes things;
+    Evidence liquid;
     z64f all = 0, lonely = 0, rough = 0;
     TRY(measureForeignThings(heights, marked, width, things));
+    TRY(findStandingLiquid(heights, marked, width,
+                           std::max(flattest / alg->unit(), alg->align->deckLimit / 2), liquid));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
     all = std::abs(all);
-    *isThere = things.largest > surest * all;
+    *isThere = things.largest > surest * all || liquid == Evidence::Strong;
     if (*isThere) return 1;
     TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()), marked, castTolerance / alg->unit(),
                            lonely));
     TRY(measureRoughPatches(heights, marked, width, smoothest / alg->unit(), rough));
     alg->results.MayHoldThings = std::max(things.all, lonely) > mostForeign * all || rough > mostRough;
-    Evidence liquid;
-    TRY(findStandingLiquid(heights, marked, width,
-                           std::max(flattest / alg->unit(), alg->align->deckLimit / 2), liquid));
     alg->results.MayHoldLiquid = liquid == Evidence::Weak;
-    *isThere = liquid == Evidence::Strong;
     return 1;
 }
 

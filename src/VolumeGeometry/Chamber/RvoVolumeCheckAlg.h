@@ -49,10 +49,10 @@ SXL_API z64f RvoVolumeCheckAlg_SlopeAngle(RvoVolumeCheckAlg* alg);
 SXL_API z64f RvoVolumeCheckAlg_PolarAngle(RvoVolumeCheckAlg* alg);
 SXL_API z32u RvoVolumeCheckAlg_DetectedValveCount(RvoVolumeCheckAlg* alg);
 // Its lowest face is plane, with nothing lower beside it. If that is no floor but oil, the volume is too
-// small. Never with a template.
+// small. Never with a template, nor for a refused chamber, as below.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldLiquid(RvoVolumeCheckAlg* alg);
 // Something in it is small, rough or on one side only, as chips, carbon and rags are. If that isn't the
-// chamber's own shape, the volume is too small. Never with a template.
+// chamber's own shape, the volume is too small.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldThings(RvoVolumeCheckAlg* alg);
 
 // Microseconds from the start to the end of each step.

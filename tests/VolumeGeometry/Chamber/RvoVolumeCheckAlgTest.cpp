@@ -445,14 +445,15 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
         z64f roofAngle;
         z64f level, lean = 0; // of the oil
         bool hasValves = false, hasGrooves = false;
-        bool isDoubtful = false, isRefused = false;
+        bool isDoubtful = false, isRefused = false, hasChip = false;
     } all[] = {{"roof", 10, -12},
                {"oil in it", 10, -7.5, 0.002, false, false, true},
                {"that is level with the deck", 10, -7.5, 0, false, false, true},
                {"floor", 0, -12, 0, false, false, true},
                {"oil on it", 0, -7.5, 0.002, false, false, true},
                {"floor round valves", 0, -12, 0, true, true},
-               {"oil over valves", 0, -7, 0, true, false, false, true}};
+               {"oil over valves", 0, -7, 0, true, false, false, true},
+               {"that holds a chip", 0, -7, 0, true, false, false, true, true}};
     setUpCoarse({});
     for (const auto& scene : all) {
         SCOPED_TRACE(scene.name);
@@ -461,7 +462,8 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
             const z64f own = chamber.height(x, y, false), far = std::hypot(std::abs(x) - 15, y);
             const z64f face = far < 13 ? -7.8 : far < 14.5 && scene.hasGrooves && own < -8.9 ? -9.8 : own;
             const z64f floor = scene.hasValves ? face : own;
-            return own < 0 ? std::max(floor, scene.level + scene.lean * x) : own;
+            const z64f chip = scene.hasChip && std::hypot(x, y - 24) < 2.6 ? -5.5 : missed;
+            return own < 0 ? std::max({floor, scene.level + scene.lean * x, chip}) : own;
         };
         see(heightAt);
         RvoVolumeCheckAlg_SetValveCount(alg, scene.hasValves ? 2 : 0);
@@ -471,7 +473,10 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
         }
         EXPECT_EQ(run() != 1, scene.isRefused);
         EXPECT_EQ(RvoVolumeCheckAlg_MayHoldLiquid(alg) != 0, scene.isDoubtful);
-        if (!scene.isRefused) expectVolume(volumeBelow(heightAt), 0.003);
+        if (scene.isRefused)
+            EXPECT_FALSE(RvoVolumeCheckAlg_MayHoldThings(alg)) << "it has no volume";
+        else
+            expectVolume(volumeBelow(heightAt), 0.003);
     }
 }
 
