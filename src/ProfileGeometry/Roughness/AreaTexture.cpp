@@ -1,6 +1,5 @@
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 
-#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/Fourier.h"
@@ -10,30 +9,10 @@
 #include <cmath>
 #include <numbers>
 
-zResult warnOfMissing(RvoElementItem* item, const char* reason, const char* values) {
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    if (!params) return 1;
-    if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
-    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" has %s for %s.",
-                                           RvoElementItem_Label(item), reason, values);
-}
-
 z64f leastSlope(z64f step, z64f pixel, z64f noiseCutOff) {
     constexpr z64f least = 0.7;  // steps: rounding makes the mean square a fifth larger
     constexpr z64f width = 0.66; // of the filter's weight, in cut-offs
     return least * step / std::max(pixel, width * noiseCutOff);
-}
-
-zResult warnOfSteps(RvoElementItem* item, z64f steps) {
-    constexpr z64f fewest = 0.6; // heights that are rounded lie a quarter of a step off
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    if (!(steps < fewest) || !params) return 1;
-    if (RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1; // of another item
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Warning,
-        "\"%s\" is smoother than the sensor's height steps: its roughness is "
-        "partly theirs.",
-        RvoElementItem_Label(item));
 }
 
 // ---- slopes

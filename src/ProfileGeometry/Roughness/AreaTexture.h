@@ -2,7 +2,6 @@
 // 25178-2:2012, 4.3 and 4.2.
 #pragma once
 
-#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -15,16 +14,13 @@ struct MaskedHeights {
 
 // With a larger share of filled gaps, heights change less from sample to sample than those of the surface.
 constexpr z64f mostGaps = 0.35;
-// Says which values are missing. The others are there.
-constexpr const char* manyGaps = "too many gaps";
-constexpr const char* smallArea = "too small an area";
-constexpr const char* coarseSteps = "too coarse height steps";
-zResult warnOfMissing(RvoElementItem* item, const char* reason, const char* values);
 // Along an axis, of heights that were smoothed up to a cut-off, or not at all. Where heights change by less
 // than a step over so far, the steps make the slopes.
 z64f leastSlope(z64f step, z64f pixel, z64f noiseCutOff);
-// Says when heights lie so few steps of the sensor off their mean that the steps decide.
-zResult warnOfSteps(RvoElementItem* item, z64f steps);
+// For heights that lie so few steps off their mean that the steps decide: rounded ones lie a quarter off.
+constexpr z64f fewestSteps = 0.6;
+constexpr const char* fewSteps =
+    "is smoother than the sensor's height steps: its roughness is partly theirs.";
 
 struct SlopeValues {
     z64s count = 0;  // 0 when there are too many gaps

@@ -10,6 +10,7 @@ namespace {
 
 struct Evaluation {
     RvoElementItem *area, *region;
+    ItemRemarks& remarks;
     Buffer<z32f> heights, measured; // in mm, from their mean; without the gaps
     Buffer<z16s> mask;
     z64s rows, columns;
@@ -61,12 +62,8 @@ zResult findHeights(RvoRoughnessItem* tool, Evaluation& found) {
     found.value(RvoFeatureType_Sp) = z32f(std::abs(tool->factor * heights.highest));
     found.value(RvoFeatureType_Sku) = z32f(heights.kurtosis);
     found.value(RvoFeatureType_Ssk) = z32f(heights.skewness);
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(found.area);
-    if ((tool->mean >= 0 && tool->square >= 0) || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                           "\"%s\" is smoother than its background: teach that again, or "
-                                           "correct it",
-                                           found.area->block.Label);
+    if (tool->mean >= 0 && tool->square >= 0) return 1;
+    return found.remarks.add("is smoother than its background: teach that again, or correct it.");
 }
 
 zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluation& found) {
@@ -82,7 +79,7 @@ zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluation&
                    roughnessItem::slopeMode.of(found.area) < 1, values));
     if (values.count == 0) return 1;
     if (values.square < std::hypot(leastSlope(scale.z, scale.x, noise), leastSlope(scale.z, scale.y, noise)))
-        return warnOfMissing(found.area, coarseSteps, "its slopes");
+        return found.remarks.add("has too coarse height steps for its slopes.");
     found.value(RvoFeatureType_Sdq) = z32f(values.square);
     found.value(RvoFeatureType_Sdr) = z32f(values.area);
     return 1;
@@ -120,7 +117,7 @@ zResult findAlikeness(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluati
     if (decay.isKnown && (decay.isLongestKnown || ratio < nearlyNone))
         found.value(RvoFeatureType_ArealRoughnessLast) = z32f(ratio);
     else if (decay.isKnown)
-        TRY(warnOfMissing(found.area, smallArea, "Str"));
+        TRY(found.remarks.add("has too small an area for Str."));
     if (!found.region) return 1;
     Owned<zArray1> profile;
     TRY(makeArray<zPoint64f>(profile, DecayValues::directions));
@@ -139,27 +136,32 @@ zResult refuseArea(RvoElementItem* area, const char* reason) {
 }
 
 zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegion& part,
-                       RvoElementItem* area, RvoElementItem* region) {
+                       const DroppedParts& parts, RvoElementItem* area, RvoElementItem* region) {
     constexpr z32s slopes = 0x80, core = 0x100, alikeness = 0x200; // families that are reported
     constexpr z64f leastMeasured = 0.01;
-    Evaluation found = {.area = area, .region = region};
+    ItemRemarks remarks(area);
+    Evaluation found = {.area = area, .region = region, .remarks = remarks};
     TRY(takeHeights(tool, part, found));
     if (!(found.measured.size() > leastMeasured * z64f(part.width() * part.height())))
         return refuseArea(area, "has too few heights for its filter.");
     std::fill(std::begin(found.values), std::end(found.values), noRoughness);
     TRY(findHeights(tool, found));
+    TRY(parts.tell(remarks));
     const z32s families = roughnessItem::parameters.of(area);
     const bool hasGaps = z64f(found.measured.size()) < (1 - mostGaps) * z64f(part.width() * part.height());
     if (families & slopes)
-        TRY(hasGaps ? warnOfMissing(area, manyGaps, "its slopes") : findSlopes(queue, tool, found));
+        TRY(hasGaps ? remarks.add("has too many gaps for its slopes.") : findSlopes(queue, tool, found));
     // Without a background, the mean is that of the heights.
-    if (tool->meanBackground <= 0) TRY(warnOfSteps(area, tool->mean / tool->factor / tool->scale.z));
+    if (tool->meanBackground <= 0 && tool->mean / tool->factor < fewestSteps * tool->scale.z)
+        TRY(remarks.add(fewSteps));
     if (families & core) TRY(findCore(found, tool->scale.z));
     if (families & alikeness)
-        TRY(hasGaps ? warnOfMissing(area, manyGaps, "its correlation") : findAlikeness(queue, tool, found));
+        TRY(hasGaps ? remarks.add("has too many gaps for its correlation.")
+                    : findAlikeness(queue, tool, found));
     OwnedWithItems<zArrayList> list;
     TRY(makeList<z32f>(list, std::size(found.values)));
     for (const z32f value : found.values) TRY(zArrayList_Add(list, &value));
     tool->isMeasured = true;
+    TRY(remarks.tell());
     return RvoElementItem_SetExtraParams(area, list.release());
 }

@@ -299,9 +299,9 @@ zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, SampleRange ev
 }
 
 // Says which values are missing, the first ones by their names.
-class Warning {
+class Missing {
 public:
-    Warning(const ProfileRun& run, const ProfileSettings& settings) : run_(run), settings_(settings) {}
+    Missing(const ProfileRun& run, const ProfileSettings& settings) : run_(run), settings_(settings) {}
 
     zResult add(z32s parameter) {
         const z32s* const next =
@@ -314,12 +314,12 @@ public:
         if (count_ > 1) TRY(zStrCat(names_, sizeof names_, ", "));
         return zStrCat(names_, sizeof names_, name);
     }
-    zResult give(const char* reason) {
+    zResult tell(const char* reason, ItemRemarks& remarks) {
         if (count_ == 0) return 1;
         zText32 others = "";
         if (count_ > mostNames) TRY(zStrPrintf(others, sizeof others, " and %d more", count_ - mostNames));
         TRY(zStrCat(names_, sizeof names_, others));
-        return warnOfMissing(run_.contour, reason, names_);
+        return remarks.add("has %s for %s.", reason, names_);
     }
 
 private:
@@ -391,7 +391,7 @@ struct GapTrials {
 constexpr z64f most = 0.05; // of a value
 
 zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
-                     Statistic (&statistics)[profileParameterCount], Warning& warning) {
+                     Statistic (&statistics)[profileParameterCount], Missing& missing) {
     constexpr z64f fewest = 0.001;       // of the samples: single ones change only what counts elements
     constexpr z64f mostUnseen = 0.08;    // by what rises above all that was seen, which is rare
     constexpr z32s skewness = 5;         // may well be 0
@@ -428,14 +428,14 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
             continue; // such profiles have none
         }
         statistic = {};
-        TRY(warning.add(i));
+        TRY(missing.add(i));
     }
     return 1;
 }
 
 // Those that grow with the length of the profile.
 zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
-                        Statistic (&statistics)[profileParameterCount], Warning& warning) {
+                        Statistic (&statistics)[profileParameterCount], Missing& missing) {
     constexpr z32s totals[] = {27, 73, 81}; // Rdl, Nr, Nw
     const auto lengthOf = [&](z64s samples) {
         const EvaluatedPart part(settings, samples);
@@ -445,7 +445,7 @@ zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
     for (const z32s i : totals)
         if (statistics[i].count > 0) {
             statistics[i] = {};
-            TRY(warning.add(i));
+            TRY(missing.add(i));
         }
     return 1;
 }
@@ -454,7 +454,7 @@ bool isWaviness(const ProfileRun& run) { return run.reserved(roughProfileItem::k
 
 // Slopes that are mostly those of the sensor's height steps.
 zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profileParameterCount],
-                          Warning& warning) {
+                          Missing& missing) {
     constexpr z32s slopes[] = {24, 25, 26, 28}; // Rdq, Rda, Rdt, Rdr
     const z64f noise = isWaviness(run) ? roughnessItem::cutOff.of(run.contour)
                        : roughnessItem::removesNoise.of(run.contour)
@@ -465,7 +465,7 @@ zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profile
     if (!(std::tan(statistics[slopes[0]].mean() / degreesPerRadian) < least)) return 1;
     for (const z32s i : slopes) {
         statistics[i] = {};
-        TRY(warning.add(i));
+        TRY(missing.add(i));
     }
     return 1;
 }
@@ -473,15 +473,16 @@ zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profile
 }
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
-                           const Buffer<RowValues>& values, const DroppedParts& parts,
-                           Statistic (&statistics)[profileParameterCount]) {
-    Warning coarse(run, settings), hidden(run, settings);
+                           const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
+                           ItemRemarks& remarks) {
+    Missing coarse(run, settings), hidden(run, settings);
     TRY(dropSlopesOfSteps(run, statistics, coarse));
-    TRY(coarse.give(coarseSteps));
-    if (!isWaviness(run)) // whose filter smooths them
-        TRY(warnOfSteps(run.contour, statistics[0].mean() / (run.tool->scale.z * run.rows.step)));
-    if (parts.hasDoubts) TRY(parts.warn(run.contour)); // counts more than why slopes are missing
+    const bool isSmooth = statistics[0].mean() < fewestSteps * run.tool->scale.z * run.rows.step;
+    if (isSmooth && !isWaviness(run)) // whose filter smooths the steps
+        TRY(remarks.add(fewSteps));
+    else
+        TRY(coarse.tell("too coarse height steps", remarks));
     TRY(dropByTrials(run, settings, values, statistics, hidden));
     TRY(dropShortTotals(run, settings, statistics, hidden));
-    return hidden.give(manyGaps);
+    return hidden.tell("too many gaps", remarks);
 }

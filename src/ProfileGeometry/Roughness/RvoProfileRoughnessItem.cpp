@@ -366,8 +366,10 @@ zResult measure(ProfileRun& run) {
     run.tool->valueCount = statistics[0].count;
     if (statistics[0].count == 0) return refuse(run, "has too few heights for its cut-off.");
     TRY(findDoubts(run, settings, parts));
-    TRY(parts.warn(run.contour));
-    TRY(dropDoubtfulValues(run, settings, values, parts, statistics));
+    ItemRemarks remarks(run.contour);
+    TRY(parts.tell(remarks));
+    TRY(dropDoubtfulValues(run, settings, values, statistics, remarks));
+    TRY(remarks.tell());
     return storeResults(run, settings, statistics);
 }
 

@@ -93,5 +93,5 @@ zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buff
 // Drops what gaps and missing ends may have changed by more than five percent, and says so. `values` are
 // those of each row.
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
-                           const Buffer<RowValues>& values, const DroppedParts& parts,
-                           Statistic (&statistics)[profileParameterCount]);
+                           const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
+                           ItemRemarks& remarks);

@@ -5,6 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "ProfileGeometry/Roughness/RvoRoughnessItem.h"
+#include "ProfileGeometry/Roughness/SurfaceSteps.h"
 
 enum class AreaStage { Extracted, Formless, Rough };
 
@@ -26,6 +27,7 @@ struct RvoRoughnessItem : zObject {
 // Ends the measurement of an area, and says why.
 zResult refuseArea(RvoElementItem* area, const char* reason);
 
-// Takes the values from a part of the roughness. The region's item gets how far heights are alike.
+// Takes the values from a part of the roughness, and says which may be wrong or are missing. The region's
+// item gets how far heights are alike.
 zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegion& part,
-                       RvoElementItem* area, RvoElementItem* region);
+                       const DroppedParts& parts, RvoElementItem* area, RvoElementItem* region);

@@ -1,8 +1,8 @@
 // Things on a surface, holes in it, and what lies beside it: steps cut them off.
 #pragma once
 
-#include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
+#include "ProfileGeometry/Roughness/ItemRemarks.h"
 #include "Utilities/RvoJobQueue.h"
 
 // Pores, grooves and single deep lines stand out from a surface as flaws do, and belong to it: instruments
@@ -20,7 +20,7 @@ struct DroppedParts {
     const char* excessive = "";                            // the value that is larger for it
     z64f excess = 0;                                       // by this share, or smaller; 0: unknown
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface
-    zResult warn(RvoElementItem* item) const;
+    zResult tell(ItemRemarks& remarks) const;
 };
 
 // Takes away the marks of what stands out from the texture of a surface, and of parts that lie above or below

@@ -257,9 +257,10 @@ TEST(ProfileRoughness, BearsCoarseHeightSteps) {
 // A shallow dent is no step, but nobody can tell whether it is texture.
 TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
     const RandomSurface random(1, 4800, 4, 3);
-    for (const bool hasDent : {false, true}) {
+    for (const auto& [hasDent, hasGap] : {std::pair(false, false), {true, false}, {true, true}}) {
         ProfileScene scene;
-        scene.scale.z = 0.3 * um; // too coarse for slopes, which has a message of its own
+        scene.scale.z = 0.3 * um; // too coarse for slopes, which the message says, too
+        scene.isLost = [=](z64s, z64s x) { return hasGap && x > 600 && x < 900; };
         scene.measure(
             [&](z64f x, z64f) {
                 const z64f d = (x - 1.7) / 0.13;
@@ -268,6 +269,7 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
             4800);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
         EXPECT_EQ(message.find("If it isn't texture, Ra is") != message.npos, hasDent) << message;
+        EXPECT_EQ(message.find("too many gaps for") != message.npos, hasGap) << message;
     }
 }
 

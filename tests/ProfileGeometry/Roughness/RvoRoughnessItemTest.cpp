@@ -476,6 +476,7 @@ TEST(RoughnessItem, SaysWhyValuesAreMissing) {
         EXPECT_TRUE(std::isnan(areaValue(area, RvoFeatureType_Sdq)));
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
         EXPECT_NE(message.find(isBurnt ? "Sa is" : "gaps"), message.npos) << message;
+        EXPECT_NE(message.find("too many gaps for its slopes"), message.npos) << message;
     }
 }
 
