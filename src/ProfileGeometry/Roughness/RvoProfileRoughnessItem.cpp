@@ -416,6 +416,7 @@ zResult RvoProfileRoughnessItem_Run(RvoProfileRoughnessItem* tool, RvoElementIte
     tool->average = tool->square = 0;
     tool->valueCount = 0;
     tool->rows = {};
+    contour->ProfileData.reset(); // not each run finds a new curve
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(contour);
     ProfileRun run = {.tool = tool,
                       .contour = contour,

@@ -405,6 +405,8 @@ zResult RvoRoughnessItem_Run(RvoRoughnessItem* tool, RvoElementItem* area) {
     RvoElementItem* region = nullptr;
     if (RvoElementItem_Type(area) == RvoItemType_Plane && RvoElementItem_Surface(area)) {
         region = RvoElementItem_FirstReferenceItem(area, RvoItemType_Region, 1);
+        for (RvoElementItem* const item : {region, area})
+            if (item) item->ProfileData.reset(); // not each run finds new curves
         TRY(measure(tool, area, region));
     }
     if (!tool->isMeasured) {

@@ -264,6 +264,8 @@ TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     EXPECT_FALSE(measureIn(0.2, 0.02)); // below half of it
     EXPECT_NE(message().find("too small"), std::string::npos);
     EXPECT_EQ(RvoElementItem_ExtraParams(area), nullptr);
+    EXPECT_EQ(RvoElementItem_ProfileData(area), nullptr);
+    EXPECT_EQ(RvoElementItem_ProfileData(region), nullptr);
     EXPECT_TRUE(measureIn(0.2, 0.3));
     EXPECT_FALSE(measureIn(2, 0.3));
     EXPECT_NE(message().find("outside"), std::string::npos);
