@@ -59,8 +59,8 @@ bool isShownMirrored(const RvoElementItem* item) {
 zResult tellOfHand(const RvoElement* element) {
     switch (handOf(element->HandEyeSolver)) {
     case Hand::Wrong:
-        return tellHint(
-            element->GlobalParams,
+        return RvoGlobalParams_SetErrorMessage( // graver than all others
+            element->GlobalParams, RvoMessageKind_Warning,
             "The scans are mirror images of what the robot's poses tell: either \"Y Reversed\" of the "
             "sensor is wrong, or the robot's axes aren't right-handed, and the place found is wrong.");
     case Hand::Unclear:

@@ -153,16 +153,22 @@ TEST_F(EyeHandTest, TellsWhenTheBarAlwaysLiesAtOnePlaceInView) {
 // Each fits the scans well, and the place is wrong.
 TEST_F(EyeHandTest, TellsOfRobotsThatCountOtherwise) {
     const struct {
-        z64f sense, scale;
+        z64f sense, scale, poor; // the latter in mm
         const char* message;
-    } cases[] = {{1, 0.99, "1.0 % longer"}, {1, 1.005, "0.5 % shorter"}, {-1, 1, "mirror images"}};
-    for (const auto& [sense, scale, message] : cases) {
-        spoil = [=](z32s, RvoCoordinate& robot) {
+    } cases[] = {{1, 0.99, 0, "1.0 % longer"},
+                 {1, 1.005, 0, "0.5 % shorter"},
+                 {-1, 1, 0, "mirror images"},
+                 {-1, 1, 1, "mirror images"}};
+    for (const auto& [sense, scale, poor, message] : cases) {
+        spoil = [=](z32s frame, RvoCoordinate& robot) {
             robot.X *= scale, robot.Y *= sense * scale, robot.Z *= scale;
             robot.A *= sense, robot.C *= sense;
+            robot.X += poor * (randomAt(5, z64u(frame)) - 0.5);
+            robot.Y += poor * (randomAt(6, z64u(frame)) - 0.5);
         };
         for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
         expectMessage(message);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), RvoMessageKind_Warning);
         job.startOver();
         makeJob();
     }
