@@ -279,6 +279,31 @@ TEST(GridAlignment, TellsWhatItCanOfASensorMovedByOnePyramid) {
     }
 }
 
+// The user aligns again as he is told to, with its X corrected or not.
+TEST(GridAlignment, KeepsTheDoubtOfASensorMovedByOnePyramid) {
+    constexpr z64f apart = 24;
+    for (const bool isCorrected : {true, false}) {
+        SCOPED_TRACE(isCorrected);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+        arrangeSensors(scan);
+        usePlate(job, scan, 90, 3, apart, pyramids);
+        align(job, scan);
+        scan.sensors[0].main.X += apart;
+        feedSensors(job, scan);
+        RvoElement_Apply(job);
+        ASSERT_NE(job.message().find("seems to have been moved"), std::string::npos) << job.message();
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config, 0);
+        if (isCorrected) main.X += apart;
+        ASSERT_EQ(RvoSensorConfig_SetSensorCoordinate(config, 0, main), 1);
+        feedSensors(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.message().find("rests on X Reversed and X"), std::string::npos) << job.message();
+    }
+}
+
 // The sides of the pyramids tell all.
 TEST(GridAlignment, BearsWornTips) {
     MadeJob job;

@@ -54,9 +54,9 @@ constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char otherColumn[] = // the sensor's number
     "Error: Sensor %d sees the plate end beside other pyramids than it is set to look at: correct its X";
-constexpr char anyColumn[] = // sensors, and the X of each
+constexpr char anyColumn[] = // sensors
     "No side of the plate is in view of sensor %s: which pyramids each sees, and which way round, rests on "
-    "X Reversed and X %s mm as set";
+    "X Reversed and X as set";
 constexpr char sameColumn[] = // sensors, and the pyramids' distance
     "No side of the plate is in view of sensor %s: that each sees the same pyramids as before, which a plate "
     "that lies a degree askew would show, rests on that it wasn't moved by %.1f mm";
