@@ -575,6 +575,15 @@ void checkPictures(const MadeJob& job) {
     EXPECT_GT(z64f(near), 0.95 * z64f(both));
 }
 
+void alignFive(MadeJob& job, SimulatedScan& scan) {
+    scan.add(GaugePlate{});
+    RvoGlobalParams_SetSensorCount(job.params(), 5);
+    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+    job.start();
+    feedClouds(job, scan);
+    RvoElement_Apply(job);
+}
+
 // From the side, a sensor sees nothing inclined along Y. Only the ends of the plate tell its place there.
 TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
     for (const z32s rows : {440, 350, 250}) { // all of the plate, not quite, and only one end
@@ -583,15 +592,10 @@ TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
         SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
         arrangeRing(scan, {45, -45, 135, -135, 90});
-        scan.add(GaugePlate{});
         scan.sensors[4].main = {};
         scan.sensors[4].startY = -60;
         scan.sensors[4].rows = rows;
-        RvoGlobalParams_SetSensorCount(job.params(), 5);
-        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
-        job.start();
-        feedClouds(job, scan);
-        RvoElement_Apply(job);
+        alignFive(job, scan);
         if (rows > 300)
             EXPECT_LT(errorOf(job), 0.05) << job.message();
         else
@@ -606,14 +610,9 @@ TEST(RingOfFive, KnowsHowWellThePlatesEndsTell) {
         SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
         arrangeRing(scan, {20, -20, 90, -90, 180});
-        scan.add(GaugePlate{});
         scan.seed = seed;
         scan.missing = 0.15;
-        RvoGlobalParams_SetSensorCount(job.params(), 5);
-        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
-        job.start();
-        feedClouds(job, scan);
-        RvoElement_Apply(job);
+        alignFive(job, scan);
         const z64f uncertainty = job.value("Uncertainty");
         if (uncertainty == notMeasured)
             EXPECT_NE(job.message().find("sees too little of the plate"), std::string::npos);
@@ -638,7 +637,6 @@ TEST(RingOfFive, TakesTheWayFromMarks) {
                                                    circles, 0),
                   1);
         arrangeRing(scan, {45, -45, 135, -135, 90});
-        scan.add(GaugePlate{});
         scan.grey = [&](zPoint3d64f place) {
             z64f nearest = 100;
             for (const zPoint3d64f& sticker : stickers)
@@ -647,11 +645,7 @@ TEST(RingOfFive, TakesTheWayFromMarks) {
         };
         scan.sensors[4].main = {};
         scan.sensors[4].rows = rows;
-        RvoGlobalParams_SetSensorCount(job.params(), 5);
-        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
-        job.start();
-        feedClouds(job, scan);
-        RvoElement_Apply(job);
+        alignFive(job, scan);
         EXPECT_LT(errorOf(job), 0.05) << job.message();
         checkPictures(job);
         RvoElementItem* const mark = job.item(RvoItemType_StickMarker, 2);
@@ -672,7 +666,6 @@ protected:
                                                    "StickMarker", circles, 0),
                   1);
         arrangeRing(scan, {45, -45, 135, -135, 90});
-        scan.add(GaugePlate{});
         scan.sensors[4].main = {.A = 0.7, .C = -0.8};
         scan.sensors[4].startY = -60;
         scan.sensors[4].rows = 320;
@@ -686,11 +679,7 @@ protected:
                 std::ranges::any_of(marks, [&](zPoint3d64f mark) { return lengthOf(place - mark) < 3; });
             return isMark ? 210 : 60;
         };
-        RvoGlobalParams_SetSensorCount(job.params(), 5);
-        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
-        job.start();
-        feedClouds(job, scan);
-        RvoElement_Apply(job);
+        alignFive(job, scan);
     }
 
     static constexpr z32s markItems = 6;
