@@ -101,6 +101,15 @@ RvoTransform3D randomPose(std::mt19937& random, z64f way) {
     return pose;
 }
 
+// Wherever the mesh lies.
+RvoElementItem* searchAndMatch(RvoGeomBcd* mesh, RvoGeomBcd* reference) {
+    RvoElementItem* item = nullptr;
+    EXPECT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    RvoElementItem_SetDecision(item, 1);
+    EXPECT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    return item;
+}
+
 }
 
 TEST(MeshMatchingTest, FindsTheBracketInAnyPose) {
@@ -125,10 +134,7 @@ TEST(MeshMatchingTest, FindsTheBracketInAnyPose) {
             Scan scan = c.scan;
             scan.pose = randomPose(random, 100);
             const Owned<RvoGeomBcd> mesh = meshFrom(scanned, scan);
-            RvoElementItem* item = nullptr;
-            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-            RvoElementItem_SetDecision(item, 1); // search first
-            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            RvoElementItem* const item = searchAndMatch(mesh, reference);
             ASSERT_TRUE(RvoElementItem_IsMeasured(item));
             EXPECT_LT(errorOf(item, scan.pose), c.tolerance);
         }
@@ -141,10 +147,7 @@ TEST(MeshMatchingTest, BearsTemplatesOfVeryManyFacets) {
     std::mt19937 random(11);
     const Scan scan{.pose = randomPose(random, 100)};
     const Owned<RvoGeomBcd> mesh = meshFrom(bracket(2), scan);
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-    RvoElementItem_SetDecision(item, 1);
-    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    RvoElementItem* const item = searchAndMatch(mesh, reference);
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));
     EXPECT_LT(errorOf(item, scan.pose), 0.002);
 }
@@ -398,10 +401,7 @@ TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
             const z64f height = frameAt(x, y);
             return height == nothing ? heightAt(x, y) : height;
         });
-        RvoElementItem* item = nullptr;
-        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-        RvoElementItem_SetDecision(item, 1);
-        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        RvoElementItem* item = searchAndMatch(mesh, reference);
         ASSERT_TRUE(RvoElementItem_IsMeasured(item));
         EXPECT_LT(errorOf(item, pose), 0.4);
         ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
@@ -418,10 +418,7 @@ TEST(MeshMatchingTest, FindsOneOfSeveralParts) {
         const RvoTransform3D pose = randomPose(random, 100);
         const Owned<RvoGeomBcd> mesh = seenFromAbove(
             pose, 131, 121, [](z64f x, z64f y) { return y < 42 ? frameAt(x, y) : frameAt(x - 20, y - 46); });
-        RvoElementItem* item = nullptr;
-        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-        RvoElementItem_SetDecision(item, 1);
-        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        RvoElementItem* const item = searchAndMatch(mesh, reference);
         ASSERT_TRUE(RvoElementItem_IsMeasured(item));
         RvoTransform3D beside = unitTransform;
         beside.tx = 20, beside.ty = 46;
@@ -439,10 +436,7 @@ TEST(MeshMatchingTest, KnowsSeveralPartsFromTheTable) {
         if (x < 0 || x > 80 || y < 0 || y > 50) return 0;
         return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
     });
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-    RvoElementItem_SetDecision(item, 1);
-    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    RvoElementItem* const item = searchAndMatch(mesh, reference);
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));
     RvoTransform3D beside = unitTransform;
     beside.tx = 20, beside.ty = 66;
@@ -703,10 +697,7 @@ TEST(MeshMatchingTest, ForgetsHowTheTableFitted) {
         if (x > 0 && x < 100 && y > 0 && y < 4) return 60;
         return x > 15 && x < 45 && y > 4 && y < 24 ? 20 : 0;
     });
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-    RvoElementItem_SetDecision(item, 1);
-    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    RvoElementItem* const item = searchAndMatch(mesh, reference);
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));
     EXPECT_LT(errorOf(item, unitTransform), 0.5);
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
@@ -850,10 +841,7 @@ TEST(MeshMatchingTest, AsksForTheUnit) {
     for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(reference)))
         p.x *= 25.4f, p.y *= 25.4f, p.z *= 25.4f;
     const Owned<RvoGeomBcd> mesh = topView(unitTransform, false);
-    RvoElementItem* item = nullptr;
-    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
-    RvoElementItem_SetDecision(item, 1);
-    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    RvoElementItem* const item = searchAndMatch(mesh, reference);
     EXPECT_FALSE(RvoElementItem_IsMeasured(item));
     const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
     EXPECT_NE(message.find("the same unit"), message.npos) << message;
