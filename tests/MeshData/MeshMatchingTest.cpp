@@ -1089,6 +1089,34 @@ TEST(MeshDifferenceTest, TellsOfHolesAndMissingPieces) {
     }
 }
 
+// A host may compare again and again without clearing what was said, and move the mesh between.
+TEST(MeshDifferenceTest, ForgetsTheLastComparison) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {
+        return x < 0 || y < 0 || x > 80 || y > 50 || std::hypot(x - 30, y - 20) < 5 ? 0 : 10;
+    });
+    RvoGlobalParams* const params = RvoGeomBcd_GlobalParams(mesh);
+    RvoElementItem* const item = compare(mesh, reference);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    const std::string message = RvoGlobalParams_ErrorMessage(params);
+    EXPECT_NE(message.find("has a hole"), message.npos) << message;
+    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    EXPECT_EQ(RvoGlobalParams_ErrorMessage(params), message);
+
+    RvoTransform3D away = unitTransform;
+    away.tx = 1000;
+    ASSERT_EQ(RvoGeomBcd_Transformation(mesh, away, 1), 1);
+    for (const auto run : {RvoGeomMesh_RunDifferenceMap, RvoGeomMesh_RunFineMatching}) {
+        RvoGlobalParams_ResetErrorMessage(params);
+        RvoElementItem_SetMeasureStatus(item, 1);
+        ASSERT_EQ(run(mesh, reference, item), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_STRNE(RvoGlobalParams_ErrorMessage(params), "");
+    }
+}
+
 // Hosts may give templates without facets, or with corners that are no numbers.
 TEST(MeshDifferenceTest, BearsDamagedTemplates) {
     const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {

@@ -7,6 +7,8 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Utilities/Median.h"
 
+#include <array>
+
 // Half of the diagonal.
 static z64f sizeOf(RvoGeomBcd* mesh) {
     RvoBcdRange r;
@@ -58,10 +60,19 @@ zResult makeMatchItem(RvoGeomBcd* mesh, z32s command, RvoElementItem** item) {
     return RvoGeomBcd_CreateTransformElement(mesh, item, nullptr, command);
 }
 
+static std::array<RvoElementItem*, 2> withItsSystem(RvoElementItem* item) {
+    return {item, RvoElementItem_FirstReferenceItem(item, RvoItemType_Coordinate, 1)};
+}
+
+zResult forgetMatch(RvoElementItem* item) {
+    for (RvoElementItem* const placed : withItsSystem(item))
+        if (placed) TRY(RvoElementItem_SetMeasureStatus(placed, 0));
+    return 1;
+}
+
 zResult storeMatchedPose(RvoElementItem* item, const RvoTransform3D& moved) {
     const RvoCoordinate pose = RvoGeomCommon_SetCoordinateUseMode(moved, RvoCoordinateMode_EulerZYX);
-    RvoElementItem* const system = RvoElementItem_FirstReferenceItem(item, RvoItemType_Coordinate, 1);
-    for (RvoElementItem* const placed : {item, system}) {
+    for (RvoElementItem* const placed : withItsSystem(item)) {
         if (!placed) continue;
         TRY(RvoElementItem_SetCoordinate(placed, pose));
         TRY(RvoElementItem_SetMeasureStatus(placed, 1));

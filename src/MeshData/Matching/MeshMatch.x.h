@@ -45,6 +45,9 @@ zResult withMatchItem(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z32s command, 
     return item ? work(mesh, templateMesh, item) : 0;
 }
 
+// What an item and its coordinate system have of the last run doesn't hold for the next, even if that fails.
+zResult forgetMatch(RvoElementItem* item);
+
 // The item becomes measured, with the pose that the mesh had seen from the template; so does its coordinate
 // system. `moved` maps the mesh from there.
 zResult storeMatchedPose(RvoElementItem* item, const RvoTransform3D& moved);

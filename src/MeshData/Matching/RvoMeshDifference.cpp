@@ -12,6 +12,7 @@
 #include "Utilities/Median.h"
 
 #include <numbers>
+#include <string_view>
 
 struct RvoMeshDifference : zObject {
     RvoGeomBcd* templateMesh = nullptr; // the host's; runs don't need it
@@ -386,16 +387,20 @@ zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation)
 zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s measured, z64f ofSmallPlace,
                RvoGlobalParams* params) {
     if (!params) return 1;
-    const bool isWarned = RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning;
+    const z32s kind = RvoGlobalParams_HasErrorMessage(params);
+    const bool isWarned = kind >= RvoMessageKind_Warning;
     if (missing.isFound) {
+        char place[256];
+        zStrPrintf(place, sizeof place,
+                   "The part has a hole or lacks a piece at (%.1f, %.1f, %.1f) of its template. That counts "
+                   "as no deviation.",
+                   missing.place.x, missing.place.y, missing.place.z);
+        const std::string_view said = isWarned ? zString_Text(params->message.ErrorMessageString) : "";
+        if (said.find(place) != said.npos) return 1; // of the last comparison
         char before[256] = "";
-        if (isWarned)
-            zStrPrintf(before, sizeof before, "%s ", zString_Text(params->message.ErrorMessageString));
-        return RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Warning,
-            "%sThe part has a hole or lacks a piece at (%.1f, %.1f, %.1f) of its template. That counts as no "
-            "deviation.",
-            before, missing.place.x, missing.place.y, missing.place.z);
+        if (isWarned) zStrPrintf(before, sizeof before, "%s ", said.data());
+        return RvoGlobalParams_SetErrorMessage(params, std::max<z32s>(kind, RvoMessageKind_Warning), "%s%s",
+                                               before, place);
     }
     if (isWarned) return 1;
     if (ofSmallPlace != 0)
@@ -420,7 +425,18 @@ zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s meas
                                    "Something lies beside the part. It doesn't count as a deviation.");
 }
 
+zResult endWithoutDeviation(RvoGeomBcd* mesh, RvoElementItem* item) {
+    TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
+    RvoGlobalParams* const params = messagesOf(mesh, item);
+    if (params && RvoGlobalParams_HasErrorMessage(params) < RvoMessageKind_Warning)
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "Nothing of the part lies near its template: it was not compared."));
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
+
 zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
+    TRY(RvoElementItem_SetMeasureStatus(item, 0));
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
@@ -430,7 +446,7 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     OtherThings others;
     MissingPiece missing;
     TRY(measure(mesh, templateMesh, reference, across, &count, others, missing));
-    if (count == 0) return RvoElementItem_SetProcessStatus(item, 1);
+    if (count == 0) return endWithoutDeviation(mesh, item);
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(across.size()));

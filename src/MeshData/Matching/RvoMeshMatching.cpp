@@ -277,6 +277,7 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
 
 zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item,
                   const MatchSettings& settings) {
+    TRY(forgetMatch(item));
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
     PartMatch found;
