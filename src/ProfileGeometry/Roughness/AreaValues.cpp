@@ -77,7 +77,7 @@ zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluation&
                     scale.x,
                     scale.y},
                    roughnessItem::slopeMode.of(found.area) < 1, values));
-    if (values.count == 0) return 1;
+    if (values.count == 0) return found.remarks.add("has too few heights for its slopes.");
     if (values.square < std::hypot(leastSlope(scale.z, scale.x, noise), leastSlope(scale.z, scale.y, noise)))
         return found.remarks.add("has too coarse height steps for its slopes.");
     found.value(RvoFeatureType_Sdq) = z32f(values.square);
@@ -116,8 +116,8 @@ zResult findAlikeness(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluati
     if (decay.isKnown) found.value(RvoFeatureType_Sal) = z32f(decay.shortest);
     if (decay.isKnown && (decay.isLongestKnown || ratio < nearlyNone))
         found.value(RvoFeatureType_ArealRoughnessLast) = z32f(ratio);
-    else if (decay.isKnown)
-        TRY(found.remarks.add("has too small an area for Str."));
+    else if (decay.longest > 0) // else it is flat, which has a remark
+        TRY(found.remarks.add("has too small an area for %s.", decay.isKnown ? "Str" : "Sal and Str"));
     if (!found.region) return 1;
     Owned<zArray1> profile;
     TRY(makeArray<zPoint64f>(profile, DecayValues::directions));

@@ -299,7 +299,6 @@ zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoi
     constexpr z64f deviations = 5, reaches = 3; // from the form, which waves are off, too
     const auto countMarks = [&] { return std::count(marks.data, marks.data + marks.count(), z16s(1)); };
     const z64s measured = countMarks();
-    if (parts.all == 0) parts.all = measured;
     Relief relief;
     TRY(relief.find(queue, formless, marks, cutOff));
     if (relief.isEven) return 1;

@@ -283,6 +283,9 @@ TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     RvoElementItem_SetThreshold(area, 1);
     EXPECT_TRUE(measureIn(0.2, 0.3));
     EXPECT_GT(areaValue(area, RvoFeatureType_Sq), 0);
+    EXPECT_TRUE(measureIn(0.2, 0.012));
+    EXPECT_TRUE(std::isnan(areaValue(area, RvoFeatureType_Sal)));
+    EXPECT_NE(message().find("for Sal and Str"), std::string::npos) << message();
 }
 
 TEST(RoughnessItem, ForgetsWhatItMeasuredBefore) {
