@@ -314,6 +314,20 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
     return 1;
 }
 
+// The point that lies so many points straight out of the chamber from one at its rim.
+static z64s pointBeyond(z64s i, z64f distance, z64s columns, const ChamberOutline& outline) {
+    constexpr z64s reach = 3;
+    z64f right = 0, down = 0;
+    for (z64s y = -reach; y <= reach; ++y)
+        for (z64s x = -reach; x <= reach; ++x) {
+            const z64s other = i + y * columns + x;
+            if (other >= 0 && other < outline.isInside.size() && !outline.isInside[other])
+                right += z64f(x), down += z64f(y);
+        }
+    const z64f share = distance / std::max(std::hypot(right, down), 1.0);
+    return i + std::lround(share * down) * columns + std::lround(share * right);
+}
+
 // Whether something above the deck hides more of the chamber's rim than a few strays do, or a thin ruler lies
 // on the deck and over the rim. How the wall runs below can't be told.
 static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& outline) {
@@ -356,7 +370,7 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
                            outwards = outline.isInside[i] ? step : -step;
                 rim += 1;
                 hidden += isInTheWay(inner, outwards);
-                const z64s beyond = inner + beyondEdge * outwards;
+                const z64s beyond = pointBeyond(inner, z64f(beyondEdge), points.columns, outline);
                 const z64f height = isSeen(beyond) ? points.data[beyond].z : 0;
                 raised += height > flat && height < highest;
                 sunken += -height > std::max(lowest / align.RangeScale, flat) && -height < highest;

@@ -282,8 +282,8 @@ TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     }
 }
 
-// Roofs that run out into the deck have slopes for a part of their rim, and straight walls run along those of
-// the chambers beside them. Neither hides anything.
+// Roofs that run out into the deck have slopes for a part of their rim, straight walls run along those of the
+// chambers beside them, and edges are rounded. None of it hides anything.
 TEST_F(ChamberCheck, KnowsItsOwnRims) {
     const auto amongOthers = [](z64f x, z64f y) {
         constexpr z64f radius = 23, distance = 56;
@@ -295,8 +295,17 @@ TEST_F(ChamberCheck, KnowsItsOwnRims) {
         const z64f far = std::hypot(x, y);
         return far > 33 ? 0 : std::min(std::max(0.27 * (std::abs(x) - 28), 2.7 * (far - 33)), 0.0);
     };
-    see(amongOthers);
+    const auto rounded = [](z64f x, z64f y) {
+        constexpr z64f edge = 2.5;
+        const z64f far = std::hypot(x, y) - 31, rest = std::max(edge - far, 0.0);
+        return far < 0 ? std::max(-10.0, 2.7 * far - edge) : std::sqrt(edge * edge - rest * rest) - edge;
+    };
+    see(rounded);
     setUp({});
+    ASSERT_EQ(run(), 1);
+    expectVolume(volumeBelow(rounded));
+
+    see(amongOthers);
     ASSERT_EQ(run(), 1);
     z64f truth = 0;
     for (z64f y = -27.95; y < 28; y += 0.1)
