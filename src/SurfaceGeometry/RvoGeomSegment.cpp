@@ -2,18 +2,15 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.h"
-#include "ElementTree/RVOElement.h"
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/MapRegion.h"
-#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/SegmentationItem.h"
 #include "SurfaceGeometry/PartBorders.h"
 #include "SurfaceGeometry/PartSearch.h"
-#include "SurfaceGeometry/RoundAreas.h"
+#include "SurfaceGeometry/RvoGeomSegment.x.h"
 #include "SurfaceGeometry/TableSearch.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/NoHeight.h"
-#include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -27,77 +24,6 @@ DEFINE_CLASS(RvoGeomSegment, {zMethod_VInitClone, RvoGeomSegment_VInitClone},
 namespace {
 
 constexpr z32s highestLabel = 32767;
-
-// ---- what is measured of a part. Places count in columns; rows are stretched to them.
-
-struct Part {
-    z64f pixels = 0, x = 0, y = 0, xx = 0, xy = 0, yy = 0; // sums
-    z64f heights = 0, counted = 0;                         // those of the pixels that have one
-    z64f centreX = 0, centreY = 0, angle = 0;              // of the ellipse with the same moments; radians
-    z64f major = 0, minor = 0;                             // its axes
-    z64f boxAngle = 0;               // of the box around it: the same, or its own for a part as wide as long
-    z64f cosine = 1, sine = 0;       // of that
-    z64f left = 1e30, right = -1e30; // its sides across the long axis, from the centre
-    z64f low = 1e30, high = -1e30;   // and those along it
-    z64s firstHeight = 0;            // in a list of all heights
-    z32s top = 0;                    // all but a few pixels lie below
-    bool isCut = false;              // it goes on beyond the surface that was seen
-
-    void findEllipse() {
-        centreX = x / pixels;
-        centreY = y / pixels;
-        const z64f a = xx / pixels - centreX * centreX, b = yy / pixels - centreY * centreY,
-                   c = xy / pixels - centreX * centreY;
-        const z64f root = std::hypot(a - b, 2 * c);
-        major = 4 * std::sqrt(std::max((a + b + root) / 2, 0.0));
-        minor = 4 * std::sqrt(std::max((a + b - root) / 2, 0.0));
-        angle = root > 0 ? std::atan2(2 * c, a - b) / 2 : 0;
-        if (angle < 0) angle += std::numbers::pi;
-        turnBox(angle);
-    }
-    void turnBox(z64f to) {
-        boxAngle = to;
-        cosine = std::cos(to);
-        sine = std::sin(to);
-    }
-    bool isSquare() const { return minor > 0.85 * major; }
-    // From the centre, along the major axis and across it.
-    zPoint64f placeOf(z64f column, z64f stretchedRow) const {
-        const z64f u = column - centreX, v = stretchedRow - centreY;
-        return {cosine * u + sine * v, cosine * v - sine * u};
-    }
-    z64f ellipseRadius(z64f direction) const {
-        const z64f u = std::cos(direction - angle) / major,
-                   v = std::sin(direction - angle) / std::max(minor, 1e-9);
-        return 0.5 / std::hypot(u, v);
-    }
-};
-
-struct Segmentation {
-    RvoElementItem* item = nullptr;
-    RVOElementSurfaceData* surface = nullptr;
-    RvoJobQueue* queue = nullptr;
-    zPoint3d64f scale = {}, offset = {};
-    Owned<zArray2> heightMap, maskMap, labelMap; // copies; heights count from the ground
-    z32s ground = 0;                             // how far it lies below height 0, steps
-    FittedPlane lean;                            // of the table over the ground, steps
-    bool isHighUp = false;                       // that table: it may as well be a part
-    z64f tableHeight = 0;                        // from which heights don't count, mm
-    Buffer<Part> parts;
-
-    Map<z32s> heights() const { return mapOf<z32s>(heightMap); }
-    Map<z16s> mask() const { return mapOf<z16s>(maskMap); }
-    Map<z16s> labels() const { return mapOf<z16s>(labelMap); } // 1 for parts[0]
-    z64f rowPitch() const { return scale.y / scale.x; }
-    z64f slope() const { return std::hypot(lean.slopeX / scale.x, lean.slopeY / scale.y) * scale.z; }
-
-    template <class Work> void forEachPixel(Work&& work) { // work(part, y, x)
-        const Map<z16s> map = labels();
-        for (z64s y = 0; y < map.rows; ++y)
-            for (z64s x = 0; x < map.columns; ++x)
-                if (map.at(y, x) > 0) work(parts[map.at(y, x) - 1], y, x);
-    }
-};
 
 // The value of the first part in the surface's mask. Other items have other ones, as far as there are enough.
 z16s firstLabelFor(const RvoElementItem& item, z32s parts) {
@@ -177,9 +103,16 @@ zResult levelTable(Segmentation& run, z32s lowest) {
 bool isSeenFromAside(const Segmentation& run) {
     constexpr z64f steepest = 0.15, widest = 0.1; // of the part
     const z64f slope = run.slope();
-    return slope > steepest || std::any_of(run.parts.begin(), run.parts.end(), [&](const Part& part) {
+    return slope > steepest || std::any_of(run.parts.begin(), run.parts.end(), [&](const SegmentPart& part) {
                return part.top * run.scale.z * slope > widest * part.minor * run.scale.x;
            });
+}
+
+zResult warn(const Segmentation& run, const char* format, auto... values) {
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, format,
+                                                    run.item->block.Label, values...)
+                  : 1;
 }
 
 zResult refuseLean(Segmentation& run) {
@@ -187,30 +120,12 @@ zResult refuseLean(Segmentation& run) {
     std::fill_n(labels.data, labels.count(), z16s(0));
     run.parts.clear();
     TRY(RvoElementItem_SetMeasureStatus(run.item, 0));
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                                    "\"%s\" was not measured: the surface has to be aligned "
-                                                    "first, it leans by %.1f degrees.",
-                                                    run.item->block.Label,
-                                                    std::atan(run.slope()) * 180 / std::numbers::pi)
-                  : 1;
+    return warn(run,
+                "\"%s\" was not measured: the surface has to be aligned first, it leans by %.1f degrees.",
+                std::atan(run.slope()) * 180 / std::numbers::pi);
 }
 
 // ---- measuring
-
-template <class Work> void visitBorder(Segmentation& run, Work&& work) { // work(part, y, x)
-    const Map<z16s> labels = run.labels();
-    const z64s columns = labels.columns;
-    run.forEachPixel([&](Part& part, z64s y, z64s x) {
-        if (y < 1 || x < 1 || y >= labels.rows - 1 || x >= columns - 1) return;
-        const z16s* const label = &labels.at(y, x);
-        const z64s around[] = {-columns - 1, -columns, -columns + 1, -1, 1,
-                               columns - 1,  columns,  columns + 1};
-        if (!std::all_of(std::begin(around), std::end(around),
-                         [&](z64s step) { return label[step] == *label; }))
-            work(part, y, x);
-    });
-}
 
 // The moments of a part that is as wide as long don't tell how it is turned: its smallest box does.
 zResult turnSquares(Segmentation& run) {
@@ -230,7 +145,7 @@ zResult turnSquares(Segmentation& run) {
         cosines[i] = std::cos(z64f(i) * std::numbers::pi / 180);
         sines[i] = std::sin(z64f(i) * std::numbers::pi / 180);
     }
-    visitBorder(run, [&](Part& part, z64s y, z64s x) {
+    visitBorder(run, [&](SegmentPart& part, z64s y, z64s x) {
         if (!part.isSquare()) return;
         Extent* const extent = &extents[first[&part - run.parts.data()]];
         const z64f u = z64f(x) - part.centreX, v = z64f(y) * pitch - part.centreY;
@@ -242,7 +157,7 @@ zResult turnSquares(Segmentation& run) {
         }
     });
     for (z64s i = 0; i < run.parts.size(); ++i) {
-        Part& part = run.parts[i];
+        SegmentPart& part = run.parts[i];
         if (!part.isSquare()) continue;
         const auto areaOf = [](const Extent& e) { return (e.right - e.left) * (e.high - e.low); };
         const Extent* const begin = &extents[first[i]];
@@ -261,12 +176,12 @@ zResult trimBoxes(Segmentation& run) {
     Buffer<z32s> counts;
     TRY(first.allocate(2 * run.parts.size() + 1));
     for (z64s i = 0; i < run.parts.size(); ++i) {
-        const Part& part = run.parts[i];
+        const SegmentPart& part = run.parts[i];
         first[2 * i + 1] = first[2 * i] + z64s(part.right - part.left) + 1;
         first[2 * i + 2] = first[2 * i + 1] + z64s(part.high - part.low) + 1;
     }
     TRY(counts.allocate(first[2 * run.parts.size()]));
-    run.forEachPixel([&](Part& part, z64s row, z64s column) {
+    run.forEachPixel([&](SegmentPart& part, z64s row, z64s column) {
         const zPoint64f place = part.placeOf(z64f(column), z64f(row) * pitch);
         const z64s* const start = &first[2 * (&part - run.parts.data())];
         ++counts[start[0] + z64s(place.x - part.left)];
@@ -279,7 +194,7 @@ zResult trimBoxes(Segmentation& run) {
         for (z64s i = 0; i < most && counts[end - 1 - i] < enough; ++i) high -= 1;
     };
     for (z64s i = 0; i < run.parts.size(); ++i) {
-        Part& part = run.parts[i];
+        SegmentPart& part = run.parts[i];
         trim(first[2 * i], first[2 * i + 1], part.left, part.right);
         trim(first[2 * i + 1], first[2 * i + 2], part.low, part.high);
     }
@@ -289,7 +204,7 @@ zResult trimBoxes(Segmentation& run) {
 zResult measureTops(Segmentation& run) {
     constexpr z64f share = 0.995;
     z64s total = 0;
-    for (Part& part : run.parts) {
+    for (SegmentPart& part : run.parts) {
         part.firstHeight = total;
         total += z64s(part.counted);
         part.counted = 0;
@@ -297,11 +212,11 @@ zResult measureTops(Segmentation& run) {
     Buffer<z32s> all;
     TRY(all.allocate(total));
     const Map<z32s> heights = run.heights();
-    run.forEachPixel([&](Part& part, z64s y, z64s x) {
+    run.forEachPixel([&](SegmentPart& part, z64s y, z64s x) {
         const z32s height = heights.at(y, x);
         if (height != 0) all[part.firstHeight + z64s(part.counted)] = height, part.counted += 1;
     });
-    for (Part& part : run.parts) {
+    for (SegmentPart& part : run.parts) {
         if (part.counted < 1) continue;
         z32s* const first = &all[part.firstHeight];
         z32s* const top = first + z64s((part.counted - 1) * share);
@@ -314,7 +229,7 @@ zResult measureTops(Segmentation& run) {
 zResult measureParts(Segmentation& run) {
     const z64f pitch = run.rowPitch();
     const Map<z32s> heights = run.heights();
-    run.forEachPixel([&](Part& part, z64s row, z64s column) {
+    run.forEachPixel([&](SegmentPart& part, z64s row, z64s column) {
         const z64f x = z64f(column), y = z64f(row) * pitch, height = heights.at(row, column);
         part.pixels += 1;
         part.x += x;
@@ -325,9 +240,9 @@ zResult measureParts(Segmentation& run) {
         part.heights += height;
         part.counted += height != 0; // filled holes have none
     });
-    for (Part& part : run.parts) part.findEllipse();
+    for (SegmentPart& part : run.parts) part.findEllipse();
     TRY(turnSquares(run));
-    run.forEachPixel([&](Part& part, z64s row, z64s column) {
+    run.forEachPixel([&](SegmentPart& part, z64s row, z64s column) {
         const zPoint64f place = part.placeOf(z64f(column), z64f(row) * pitch);
         part.left = std::min(part.left, place.x);
         part.right = std::max(part.right, place.x);
@@ -369,13 +284,10 @@ zResult findCutParts(Segmentation& run) {
 // Whoever has moved the table since the heights were set to 0 on it gets wrong volumes, or no parts.
 zResult tellTableHeight(const Segmentation& run) {
     constexpr z64f tolerated = 0.02; // of the lowest part
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
     const z64f lowest = segmentationItem::offsetHeight.in(run.item->block);
-    if (std::abs(run.tableHeight) <= tolerated * std::abs(lowest) || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Warning,
-        "\"%s\": the table lies at %.2f mm, but the heights of parts count from 0.", run.item->block.Label,
-        run.tableHeight);
+    if (std::abs(run.tableHeight) <= tolerated * std::abs(lowest)) return 1;
+    return warn(run, "\"%s\": the table lies at %.2f mm, but the heights of parts count from 0.",
+                run.tableHeight);
 }
 
 // A face that lies at the limit counts here and there, as noise has it. So does the line where a slope
@@ -404,177 +316,30 @@ zResult tellTornFaces(const Segmentation& run, z32s lowest, z64f fewestPixels) {
             for (z64s column = 0; column < heights.columns; column += side)
                 if (const z64s count = tornIn(row, column); count >= fewest) sum += count;
     }));
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
-    if (8 * z64f(torn) <= std::max(fewestPixels, 100.0) || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Warning,
+    if (8 * z64f(torn) <= std::max(fewestPixels, 100.0)) return 1;
+    return warn(
+        run,
         "\"%s\": a face lies just at the height of %.2f mm from which parts count. Only pieces of it count.",
-        run.item->block.Label, segmentationItem::offsetHeight.in(run.item->block));
+        segmentationItem::offsetHeight.in(run.item->block));
 }
 
 // A rib across a casting looks like a bar between two others.
 zResult tellPieces(const Segmentation& run, z32s leaning) {
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
-    if (leaning == 0 || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Warning,
-        "\"%s\": %d of %d parts touch others at a step along much of their outline. They may be pieces of "
-        "one part.",
-        run.item->block.Label, leaning, z32s(run.parts.size()));
+    if (leaning == 0) return 1;
+    return warn(run,
+                "\"%s\": %d of %d parts touch others at a step along much of their outline. They may be "
+                "pieces of one part.",
+                leaning, z32s(run.parts.size()));
 }
 
 zResult tellCutParts(const Segmentation& run) {
-    const z64s count = std::ranges::count(run.parts, true, &Part::isCut);
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.item);
-    if (count == 0 || !params) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        params, RvoMessageKind_Warning,
-        "\"%s\": %d of %d parts lie partly outside of the surface and have "
-        "no size.",
-        run.item->block.Label, z32s(count), z32s(run.parts.size()));
-}
-
-// ---- contours: a radius for each of many directions from the centre
-
-struct Ray {
-    z64f weight = 0, radius = 0;
-};
-
-// Adds the border pixels to the rays near them.
-void collectBorder(Segmentation& run, const Buffer<z64s>& firstRay, Buffer<Ray>& rays) {
-    const z64f pitch = run.rowPitch();
-    visitBorder(run, [&](Part& part, z64s y, z64s x) {
-        const z64s index = &part - run.parts.data(), first = firstRay[index],
-                   count = firstRay[index + 1] - first;
-        const z64f u = z64f(x) - part.centreX, v = z64f(y) * pitch - part.centreY,
-                   distance = std::hypot(u, v);
-        const z64f direction = std::atan2(v, u);
-        if (count < 3 || distance < part.ellipseRadius(direction) / 2) return; // in a hole
-        const z64f place = direction / (2 * std::numbers::pi) * z64f(count) + z64f(count);
-        const z64s reach = z64s(z64f(count) / std::numbers::pi / (distance + 0.1) + 1);
-        for (z64s i = z64s(place) - reach; i <= z64s(place) + reach; ++i) {
-            const z64f away = z64f(i) - place, weight = 1 / (1 + 4 * away * away);
-            Ray& ray = rays[first + (i % count + count) % count];
-            ray.weight += weight;
-            ray.radius += weight * distance;
-        }
-    });
-}
-
-// Makes the contour, in pixels with the radius as z: the ellipse, or the border smoothed `passes` times.
-zResult makeContour(const Segmentation& run, const Part& part, Ray* rays, z64s count, bool isRefined,
-                    z32s passes, Owned<zArray1>& contour) {
-    const auto directionOf = [=](z64s i) { return 2 * std::numbers::pi * z64f(i) / z64f(count); };
-    Buffer<z64f> radii, old; // how far the border lies outside of the ellipse
-    TRY(radii.allocate(count));
-    TRY(old.allocate(count));
-    if (isRefined) {
-        z64s last = count - 1;
-        while (last > 0 && rays[last].weight <= 0) --last;
-        for (z64s i = 0; i < count; ++i) {
-            if (rays[i].weight > 0) last = i;
-            if (rays[last].weight > 0)
-                radii[i] = rays[last].radius / rays[last].weight - part.ellipseRadius(directionOf(last));
-        }
-        for (z32s pass = 0; pass < 2 * passes; ++pass) {
-            std::swap(radii, old);
-            for (z64s i = 0; i < count; ++i)
-                radii[i] = (old[(i + count - 1) % count] + old[i] + old[(i + 1) % count]) / 3;
-        }
-    }
-    TRY(makeArray<zPoint3d32f>(contour, count));
-    const Items<zPoint3d32f> points = itemsOf<zPoint3d32f>(contour.get());
-    for (z64s i = 0; i < count; ++i) {
-        const z64f direction = directionOf(i), radius = radii[i] + part.ellipseRadius(direction);
-        const z64f x = part.centreX + radius * std::cos(direction),
-                   y = (part.centreY + radius * std::sin(direction)) / run.rowPitch();
-        points[i] = {z32f(std::clamp(x, 0.0, z64f(run.labels().columns - 1))),
-                     z32f(std::clamp(y, 0.0, z64f(run.labels().rows - 1))), z32f(radius)};
-    }
-    return 1;
+    const z64s count = std::ranges::count(run.parts, true, &SegmentPart::isCut);
+    if (count == 0) return 1;
+    return warn(run, "\"%s\": %d of %d parts lie partly outside of the surface and have no size.",
+                z32s(count), z32s(run.parts.size()));
 }
 
 // ---- results
-
-zResult addItem(RvoElement* element, RvoElementItem* parent, const char* name, z32s number, z32s type,
-                RvoElementItem** item) {
-    char label[64];
-    TRY(RVOElemUtilities_SetItemLabel(RvoElementItem_Label(parent), name, label, sizeof label, number));
-    TRY(RvoElement_AddElementItem(element, item, label, type));
-    TRY(RvoElementItem_SetDynamic(*item, 1));
-    (*item)->block.SensorIndex = parent->block.SensorIndex;
-    return RvoElementItem_SetItemUsed(*item, 1);
-}
-
-zResult addVolume(const Segmentation& run, const Part& part, RvoElement* element, Owned<zArray1>& contour) {
-    const zPoint3d64f &scale = run.scale, &offset = run.offset;
-    const z64f degrees = part.angle * 180 / std::numbers::pi, pixelArea = scale.x * scale.y;
-    const z8u display = run.item->block.DisplayMode;
-    RvoElementItem* volume = nullptr;
-    TRY(addItem(element, run.item, "Volume", RvoElementItem_RefItemCount(run.item) + 1, RvoItemType_Volume,
-                &volume));
-    volume->block.Coordinate = {
-        .X = part.centreX * scale.x + offset.x,
-        .Y = part.centreY * scale.x + offset.y,
-        .A = part.pixels * pixelArea,
-        .B = part.counted > 0 ? part.heights / part.counted * part.pixels * pixelArea * scale.z : 0,
-        .C = degrees};
-    volume->block.Dimension = {part.major * scale.x, part.minor * scale.x, part.top * scale.z};
-    TRY(RvoElementItem_SetMeasureStatus(volume, !part.isCut));
-    if (contour) {
-        TRY(RvoElementItem_SetProfileData(volume, contour.release(), RvoItemDataType_zPoint3d32f));
-        if (display == RvoDisplayMode_Outline || display == RvoDisplayMode_Profile) {
-            TRY(RvoElementItem_CreateContourFromProfile(volume, &scale, &offset,
-                                                        display == RvoDisplayMode_Outline ? 10 : 1));
-            volume->block.DisplayMode = display;
-        }
-    }
-    TRY(RvoElementItem_AddChildItem(run.item, volume));
-
-    RvoElementItem* region = nullptr;
-    TRY(addItem(element, volume, "Region", 0, RvoItemType_Region, &region));
-    TRY(RvoElementItem_SetCommand(region, RvoCommand_RegionAround));
-    const z64f along = (part.left + part.right) / 2, across = (part.low + part.high) / 2;
-    region->block.Coordinate = {
-        .X = (part.centreX + part.cosine * along - part.sine * across) * scale.x + offset.x,
-        .Y = (part.centreY + part.sine * along + part.cosine * across) * scale.x + offset.y,
-        .Z = offset.z,
-        .C = part.boxAngle * 180 / std::numbers::pi};
-    region->block.Dimension = {(part.right - part.left + 1) * scale.x, (part.high - part.low + 1) * scale.x,
-                               part.top * scale.z};
-    TRY(RvoElementItem_SetMeasureStatus(region, 1));
-    TRY(RvoElementItem_AddChildItem(volume, region));
-    TRY(RvoElementItem_SetRefItemCount(volume, 1));
-    if (display == RvoDisplayMode_Region) {
-        region->block.DisplayMode = RvoDisplayMode_Region;
-        TRY(RvoElementItem_CreateRegionRectangle(region));
-    }
-    return RvoElementItem_SetRefItemCount(run.item, z32s(referencesOf(*run.item).count));
-}
-
-zResult writeVolumes(Segmentation& run, RvoElement* element) {
-    const RvoElementItemParams& block = run.item->block;
-    const z32s passes =
-        toInt32(std::clamp(segmentationItem::smoothing.in(block) / run.scale.x / 2 + 1, 0.0, 500.0));
-    Buffer<z64s> firstRay;
-    TRY(firstRay.allocate(run.parts.size() + 1));
-    for (z64s i = 0; i < run.parts.size(); ++i) {
-        const Part& part = run.parts[i];
-        firstRay[i + 1] = firstRay[i] + z64s(part.minor * std::numbers::pi + (part.major - part.minor) * 2);
-    }
-    Buffer<Ray> rays;
-    TRY(rays.allocate(firstRay[run.parts.size()] + 1));
-    if (segmentationItem::followsBorder.in(block)) collectBorder(run, firstRay, rays);
-    for (z64s i = 0; i < run.parts.size(); ++i) {
-        Owned<zArray1> contour;
-        const z64s count = firstRay[i + 1] - firstRay[i];
-        if (count >= 3)
-            TRY(makeContour(run, run.parts[i], &rays[firstRay[i]], count,
-                            segmentationItem::followsBorder.in(block) != 0, passes, contour));
-        TRY(addVolume(run, run.parts[i], element, contour));
-    }
-    return 1;
-}
 
 // The first output shows which part each pixel belongs to, if it has that mode.
 zResult writeIndexes(const Segmentation& run) {
@@ -623,7 +388,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(joinEnclosedParts(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.labels(),
                           count, leaning));
     TRY(run.parts.allocate(count));
-    std::fill(run.parts.begin(), run.parts.end(), Part{});
+    std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));
     TRY(measureParts(run));
     if (isSeenFromAside(run) || (run.isHighUp && run.parts.empty())) {
