@@ -168,17 +168,15 @@ private:
         }
         return mirror;
     }
-    // The largest one. Edges of valves and walls that aren't quite alike are narrow. By a line that divides
-    // the chamber into like halves, shapes have a twin on the other side or lie on the line.
-    zResult measureBump(const Mirror& mirror, bool withoutValves, z64f& volume) {
-        constexpr z64f narrowest = 2.3;                     // cells, half of a bump's width
-        constexpr z64f mostOther = 0.03, mostBeyond = 0.02; // of the chamber
-        constexpr z64f misplaced = 0.5;                     // of what surrounds a cell, at steps and walls
-        constexpr z64f ofValves = 4; // limits: those for intake and exhaust differ in thickness
+    // What rises over its image, and how much isn't alike. False where too much lies beyond the chamber.
+    bool findRises(const Mirror& mirror, bool withoutValves, z64f& unlike) {
+        constexpr z64f mostBeyond = 0.02; // of the chamber
+        constexpr z64f misplaced = 0.5;   // of what surrounds a cell, at steps and walls
+        constexpr z64f ofValves = 4;      // limits: those for intake and exhaust differ in thickness
         const auto isRoof = [&](z64s i) { return parts_[i] == inChamber || parts_[i] == besideChamber; };
-        z64f unlike = 0, beyond = 0;
+        z64f beyond = 0;
+        unlike = 0;
         std::fill(rises_.begin(), rises_.end(), 0);
-        std::fill(owners_.begin(), owners_.end(), 0);
         forEachPair(mirror, 1, [&](z64s i, z64s image) {
             if (isRoof(i) != isRoof(image) || (withoutValves && !isRoof(i))) return;
             const z64f height = heightAt(
@@ -191,8 +189,17 @@ private:
             unlike += isBump || isDent;
             beyond += parts_[image] == besideChamber;
         });
+        return beyond <= mostBeyond * size_;
+    }
+    // The largest one. Edges of valves and walls that aren't quite alike are narrow. By a line that divides
+    // the chamber into like halves, shapes have a twin on the other side or lie on the line.
+    zResult measureBump(const Mirror& mirror, bool withoutValves, z64f& volume) {
+        constexpr z64f narrowest = 2.3;  // cells, half of a bump's width
+        constexpr z64f mostOther = 0.03; // of the chamber
+        z64f unlike = 0;
         volume = 0;
-        if (beyond > mostBeyond * size_) return 1;
+        if (!findRises(mirror, withoutValves, unlike)) return 1;
+        std::fill(owners_.begin(), owners_.end(), 0);
         gather(map(rises_), map(cores_), narrowest, [](z32s a, z32s b) { return std::min(a, b); });
         ConnectedAreas areas;
         Buffer<z8u> isBump;
