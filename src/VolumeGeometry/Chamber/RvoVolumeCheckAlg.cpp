@@ -110,8 +110,7 @@ zResult findValves(RvoVolumeCheckAlg* alg) {
 
 // With lids on its holes.
 zResult makeClosedMap(RvoVolumeCheckAlg* alg) {
-    const z32u sparkCount = alg->settings.SparkCount;
-    for (z32u i = 0; i < sparkCount; ++i)
+    for (z32u i = 0; i < alg->settings.SparkCount; ++i)
         if (alg->sparks[i]->hole.SoftCoverMode && alg->sparks[i]->canBeClosed())
             alg->align->cover(alg->sparks[i]->lid(), 0);
     TRY(alg->fillOutput(false));
@@ -120,7 +119,7 @@ zResult makeClosedMap(RvoVolumeCheckAlg* alg) {
                                                    alg->cell());
     }));
     alg->tell(&ChamberResults::MapTime);
-    for (z32u i = 0; i < sparkCount; ++i)
+    for (z32u i = 0; i < alg->settings.SparkCount; ++i)
         if (alg->sparks[i]->hole.SoftCoverMode)
             TRY(RvoVolumeCheckSparkAlg_AddSparkArea(alg->sparks[i], alg->OutputMap, alg->known, alg->unit(),
                                                     alg->cell()));
@@ -495,7 +494,8 @@ zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     alg->results.ActualCenterOffset = {settings.ChamberCenterOffset.x - alg->results.ActualCenterOffset.x,
                                        settings.ChamberCenterOffset.y - alg->results.ActualCenterOffset.y};
     alg->tell(&ChamberResults::TotalTime);
-    if (placed && alg->ShowDifferenceMap) {
+    alg->showsDifferences = placed && alg->ShowDifferenceMap;
+    if (alg->showsDifferences) {
         const Map<z32s> map = alg->heights(), model = mapOf<z32s>(placed.get());
         for (z64s i = 0; i < map.count(); ++i) map.data[i] -= model.data[i];
     }

@@ -32,8 +32,8 @@ SXL_API zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg);
 #define VALVE(Type, Name, ...) DECLARE_HOLE_SETTING(RvoVolumeCheckAlg, Type, Name)
 #define SPARK VALVE
 #include "VolumeGeometry/Chamber/ChamberSettings.fields.h"
-DECLARE_SETTING(RvoVolumeCheckAlg, z32u, MeasureIndex)                                 // the host's own
-DECLARE_SETTING(RvoVolumeCheckAlg, zBool, ShowDifferenceMap)                           // from the template
+DECLARE_SETTING(RvoVolumeCheckAlg, z32u, MeasureIndex)       // the host's own
+DECLARE_SETTING(RvoVolumeCheckAlg, zBool, ShowDifferenceMap) // from the template; can't become one
 SXL_API zResult RvoVolumeCheckAlg_SetDebugExport(RvoVolumeCheckAlg* alg, zBool value); // has no effect
 
 // ---- results

@@ -40,6 +40,7 @@ zResult RvoVolumeCheckAlg::fillOutput(bool isWhole) {
             return std::abs(z64f(mean) - height) > 4 * steps;
         }));
     TRY(makeMap<z32s>(OutputMap, rows, columns));
+    showsDifferences = false;
     MeanRange range;
     TRY(spreader.writeMeans(nullptr, heights(), {}, range));
     if (isWhole) return 1;
@@ -188,7 +189,7 @@ zResult RvoVolumeCheckAlg_LoadTemplateData(RvoVolumeCheckAlg* alg, const char* p
 
 zResult RvoVolumeCheckAlg_ReplaceTemplateData(RvoVolumeCheckAlg* alg) {
     CHECK(alg);
-    if (!fits(alg, alg->OutputMap)) return 0; // none, or of another size
+    if (!fits(alg, alg->OutputMap) || alg->showsDifferences) return 0; // no map, or another size
     return RvoVolumeCheckAlg_SetTemplateArray(alg, alg->OutputMap);
 }
 

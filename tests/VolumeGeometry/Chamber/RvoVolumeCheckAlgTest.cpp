@@ -721,6 +721,8 @@ TEST_F(ChamberCheck, TemplatesFollowWhatTheScanShows) {
     for (const z32s height : itemsOf<z32s>(RvoVolumeCheckAlg_OutputMap(alg)))
         largest = std::max(largest, std::abs(height * RvoVolumeCheckAlg_OutputScale(alg).z));
     EXPECT_LT(largest, 1.5) << "a step of the map along a steep wall";
+    EXPECT_NE(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1) << "no chamber is like the differences";
+    EXPECT_EQ(run(), 1);
 }
 
 // They only fill gaps: a casting that is a bit larger keeps its own volume.
