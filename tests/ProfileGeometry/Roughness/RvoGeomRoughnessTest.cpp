@@ -97,4 +97,22 @@ TEST_F(GeomRoughness, ShowsTheAreaThatWasAskedFor) {
     EXPECT_NEAR(square(0), squareOfSine, 0.01);
 }
 
+// One that was measured may be wrong although another one has more to say.
+TEST_F(GeomRoughness, TellsOfAllAreas) {
+    constexpr z64f tooSmooth = 0.007; // for the height steps
+    for (const auto& amplitudes : {std::array{tooSmooth, 0.0, 1.0, 1.0}, {0.0, tooSmooth, 1.0, 1.0}}) {
+        RvoGlobalParams_ResetErrorMessage(scene.params());
+        run(amplitudes);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()), RvoMessageKind_Error);
+        for (const char* const text : {"has no heights", "smoother than the sensor"})
+            EXPECT_NE(message.find(text), message.npos) << message;
+    }
+    RvoElementItem_SetReferenceItemCount(group, 4);
+    RvoGlobalParams_ResetErrorMessage(scene.params());
+    run({tooSmooth, tooSmooth, tooSmooth, tooSmooth}); // more than fits
+    const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+    EXPECT_NE(message.find("Other areas"), message.npos) << message;
+}
+
 }
