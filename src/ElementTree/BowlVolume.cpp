@@ -236,21 +236,71 @@ bool isTooMuch(const HiddenVolume& hidden, z64f volume) {
     return hidden.behindWalls > 0.05 * volume || hidden.belowBends > 0.02 * volume;
 }
 
+// The job's map, with heights that count from the face around the bowl.
+struct BowlMap {
+    Owned<zArray2> heights, mask;
+    Owned<zArray2> regular; // the mask of the pixels that were seen, when gaps were filled
+    zPoint3d64f scale = {};
+    // In steps:
+    z64f noise = 0; // of the face
+    z64f above = 0; // how far the face lies above the reference plane, when it was looked for there
+    z64f depth = 0; // what lies deeper isn't the face
+};
+
 // Copies of the job's maps, as tools behind this one need them as they are. Heights count from the plane, and
-// gaps are filled when the item says so: then `regular` is the mask of the pixels that were seen.
-zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, const zPoint3d64f& scale,
-                 Owned<zArray2>& heights, Owned<zArray2>& mask, Owned<zArray2>& regular) {
+// gaps are filled when the item says so.
+zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, BowlMap& map) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     zArray2* const seen = RVOElementSurfaceData_MaskMap(surface);
     TRY(RVOElemUtilities_ResetMaskMap(seen, 1));
-    TRY(makeMap<z32s>(heights, 0, 0));
-    TRY(zArray2_Assign(heights, RVOElementSurfaceData_HeightMap(surface)));
-    TRY(makeMap<z16s>(mask, 0, 0));
-    TRY(zArray2_Assign(mask, seen));
-    if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, scale, heights, mask, regular));
+    TRY(makeMap<z32s>(map.heights, 0, 0));
+    TRY(zArray2_Assign(map.heights, RVOElementSurfaceData_HeightMap(surface)));
+    TRY(makeMap<z16s>(map.mask, 0, 0));
+    TRY(zArray2_Assign(map.mask, seen));
+    map.scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
+    if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, map.scale, map.heights, map.mask, map.regular));
     return hasAlignedMap(plane)
                ? 1
-               : levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, heights);
+               : levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, map.heights);
+}
+
+z64s countBetween(const BowlMap& map, z64f low, z64f high) { // pixels
+    const Map<z32s> heights = mapOf<z32s>(map.heights.get());
+    const Map<z16s> marks = mapOf<z16s>(map.mask.get());
+    z64s found = 0;
+    for (z64s i = 0; i < heights.count(); ++i)
+        found += marks.data[i] != 0 && heights.data[i] >= low && heights.data[i] <= high;
+    return found;
+}
+
+// What there is to say of a bowl that was measured. The last message stays.
+zResult tellDoubts(const RvoElementItem* item, const RvoElementItem* plane, const BowlMap& map,
+                   const BowlProfile& levels, const HiddenVolume& hidden) {
+    constexpr z64f clear = 20, mostDeeper = 0.03;
+    const zPoint3d64f scale = map.scale;
+    const auto warn = [&](const char* text, auto... values) {
+        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning, text,
+                                               item->block.Label, values...);
+    };
+    const bool isAbove = map.above > 0;
+    if (isAbove)
+        TRY(warn("\"%s\" was measured up to its rim, %.2f mm above \"%s\".", map.above * scale.z,
+                 plane->block.Label));
+    const z64f top = z64f(countBetween(map, -map.depth, map.depth)) * scale.x * scale.y;
+    const z64f inner = innerLevel(levels, map.depth * scale.z, top), lowest = levels[0].x;
+    const bool hasLargerFace = !isAbove && inner < 0 &&
+                               surroundsBowl(mapOf<z32s>(map.heights.get()), mapOf<z16s>(map.mask.get()),
+                                             inner / scale.z, map.depth);
+    if (hasLargerFace)
+        return warn(
+            "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
+            -inner);
+    if (lowest > -clear * map.noise * scale.z)
+        TRY(warn("\"%s\" is hardly deeper than the noise of the face around it: its volume is uncertain."));
+    const z64f deeper = lowest - hidden.lowest * scale.z;
+    return deeper > std::max(mostDeeper * -lowest, map.depth * scale.z)
+               ? warn("The lowest place of \"%s\" wasn't seen. It may lie %.2f mm deeper.", deeper)
+               : 1;
 }
 
 enum class BowlFace { AtPlane, AbovePlane };
@@ -262,80 +312,56 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, BowlFa
                        Owned<zArray1>& profile) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     if (!RVOElementSurfaceData_HeightMap(surface) || !RVOElementSurfaceData_MaskMap(surface)) return 1;
-    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
-    Owned<zArray2> heights, mask, regular;
-    TRY(copyMaps(item, plane, scale, heights, mask, regular));
+    BowlMap map;
+    TRY(copyMaps(item, plane, map));
+    const Map<z32s> heights = mapOf<z32s>(map.heights.get());
+    const Map<z16s> marks = mapOf<z16s>(map.mask.get());
     const bool isAbove = face == BowlFace::AbovePlane;
     const z64f planeDeviation = deviation;
-    z64f noise = deviation / scale.z, above = 0;
+    map.noise = deviation / map.scale.z;
     if (isAbove) {
-        TRY(findFaceAbove(mapOf<z32s>(heights.get()), mapOf<z16s>(mask.get()), noise, above));
-        if (!(above > 0)) return 1;
+        TRY(findFaceAbove(heights, marks, map.noise, map.above));
+        if (!(map.above > 0)) return 1;
     }
-    TRY(levelFace(RVOElementSurfaceData_JobQueue(surface), mapOf<z32s>(heights.get()),
-                  mapOf<z16s>(mask.get()), noise));
-    deviation = noise * scale.z;
-    constexpr z64f mostDeeper = 0.03;
-    const Map<z32s> levelled = mapOf<z32s>(heights.get());
-    const Map<z16s> marks = mapOf<z16s>(mask.get());
-    const auto count = [&](z64f low, z64f high) { // pixels
-        z64s found = 0;
-        for (z64s i = 0; i < levelled.count(); ++i)
-            found += marks.data[i] != 0 && levelled.data[i] >= low && levelled.data[i] <= high;
-        return found;
-    };
+    TRY(levelFace(RVOElementSurfaceData_JobQueue(surface), heights, marks, map.noise));
+    deviation = map.noise * map.scale.z;
     // The usual limit keeps waves of the face out, but would leave little of a shallow bowl.
-    const bool isShallow = count(-1e10, -50 * noise) < 100;
-    const z64f share = isShallow ? 0.4 : 1, depth = std::max(share * 10 * noise, 10.0);
-    const z64s top = count(-depth, depth); // of the face
+    const bool isShallow = countBetween(map, -1e10, -50 * map.noise) < 100;
+    const z64f share = isShallow ? 0.4 : 1;
+    map.depth = std::max(share * 10 * map.noise, 10.0);
     Owned<RvoHistogram> histogram;
     TRY(RvoHistogram_Construct(histogram.out(), nullptr));
-    TRY(RvoHistogram_SetScale(histogram, scale));
-    TRY(RvoHistogram_CalculateBowlVolume(histogram, heights, mask, profile.out(), share * deviation, 1));
-    const auto warn = [&](const char* text) {
-        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning, text,
+    TRY(RvoHistogram_SetScale(histogram, map.scale));
+    TRY(RvoHistogram_CalculateBowlVolume(histogram, map.heights, map.mask, profile.out(), share * deviation,
+                                         1));
+    const auto refuse = [&](const char* why) {
+        profile.reset();
+        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning, why,
                                                item->block.Label);
     };
-    const auto refuse = [&](const char* why) { return profile.reset(), warn(why); };
     bool isOpen = false;
-    TRY(findOpenSide(levelled, marks, depth, isOpen));
+    TRY(findOpenSide(heights, marks, map.depth, isOpen));
     if (isOpen)
         return isAbove ? (profile.reset(), 1) : refuse("\"%s\" was not measured: it is open at a side.");
     const BowlProfile levels = itemsOf<zPoint3d64f>(profile.get());
-    constexpr z64f clear = 20, noiseAlone = 7;
-    if (!levels.count || levels[0].x > -noiseAlone * deviation) {
+    constexpr z64f noiseAlone = 7, fewest = 100; // pixels; strays leave smaller dents
+    if (!levels.count || levels[0].x > -noiseAlone * deviation ||
+        !(openingOf(levels, deviation) > fewest * map.scale.x * map.scale.y)) {
         profile.reset();
         if (isAbove) return 1;
         deviation = planeDeviation;
         return measureProfile(item, plane, BowlFace::AbovePlane, deviation, profile);
     }
-    if (isAbove)
-        TRY(RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning,
-                                            "\"%s\" was measured up to its rim, %.2f mm above \"%s\".",
-                                            item->block.Label, above * scale.z, plane->block.Label));
-    const z64f inner = innerLevel(levels, depth * scale.z, z64f(top) * scale.x * scale.y);
-    const bool hasLargerFace =
-        !isAbove && inner < 0 && surroundsBowl(levelled, marks, inner / scale.z, depth);
-    if (hasLargerFace)
-        TRY(RvoGlobalParams_SetErrorMessage(
-            item->links.GlobalParams, RvoMessageKind_Warning,
-            "\"%s\" was measured up to the highest face around it. Another one, %.2f mm lower, is larger.",
-            item->block.Label, -inner));
-    if (!hasLargerFace && levels[0].x > -clear * deviation)
-        TRY(warn("\"%s\" is hardly deeper than the noise of the face around it: its volume is uncertain."));
-    if (!regular.get()) return 1;
-    const Map<z16s> isRegular = mapOf<z16s>(regular.get());
-    const HiddenVolume hidden = hiddenVolume(
-        levelled, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
-        [&](z64s i) { return marks.data[i] == 1; });
-    const z64f volume = levels[levels.count - 1].z / (scale.x * scale.y * scale.z);
-    if (isTooMuch(hidden, volume))
+    HiddenVolume hidden;
+    if (map.regular) {
+        const Map<z16s> isRegular = mapOf<z16s>(map.regular.get());
+        hidden = hiddenVolume(
+            heights, [&](z64s i) { return isRegular.data[i] && marks.data[i]; },
+            [&](z64s i) { return marks.data[i] == 1; });
+    }
+    if (isTooMuch(hidden, levels[levels.count - 1].z / (map.scale.x * map.scale.y * map.scale.z)))
         return refuse("\"%s\" was not measured: too much of its walls wasn't seen.");
-    const z64f lowest = levels[0].x, deeper = lowest - hidden.lowest * scale.z;
-    if (hasLargerFace || !(deeper > std::max(mostDeeper * -lowest, depth * scale.z))) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        item->links.GlobalParams, RvoMessageKind_Warning,
-        "The lowest place of \"%s\" wasn't seen. It may lie %.2f mm deeper.", item->block.Label, deeper);
+    return tellDoubts(item, plane, map, levels, hidden);
 }
 
 // Heights were taken along z. Depths count across the plane, and areas lie in it.
@@ -364,11 +390,9 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
     }
 
     const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());
-    const zPoint3d64f rim = profile.count ? profile[profile.count - 1] : zPoint3d64f{};
-    const z64f opening = rim.y > 0 ? openingOf(profile, deviation) : 0;
-    const zPoint3d64f scale = RVOElementSurfaceData_Scale(item->links.Surface, block.SensorIndex);
-    constexpr z64f fewest = 100; // pixels; strays leave smaller dents
-    if (opening > fewest * scale.x * scale.y) {
+    if (profile.count) {
+        const zPoint3d64f rim = profile[profile.count - 1];
+        const z64f opening = openingOf(profile, deviation);
         const z64f fraction = volumeItem::lowestArea.of(item) / 100;
         const z64f lowest =
             fraction > 0 ? heightOf(profile, &zPoint3d64f::y, fraction * opening) : profile[0].x;

@@ -298,21 +298,22 @@ TEST(BowlJob, MeasuresOnBentFaces) {
 }
 
 // The rim of a pan is so narrow that its floor, or the table, is taken for the face. What stands on a table
-// is no bowl.
+// is no bowl, and neither is a dent in the floor.
 TEST(BowlJob, FindsNarrowRims) {
     const auto beside = [](z64f x, z64f y) { return std::max(std::abs(x) - 21, std::abs(y) - 15); };
     const auto pan = [=](z64f x, z64f y) {
         return beside(x, y) > 3.5 ? -21 : -7 * std::clamp(-beside(x, y) / 3, 0., 1.);
     };
     const auto block = [=](z64f x, z64f y) { return beside(x, y) > -5 ? 0 : 10; };
-    for (const z64f lean : {0., 2.}) {
-        SCOPED_TRACE(lean);
+    for (const auto& [lean, dent] : {std::pair(0., 0.), {2., 0.}, {0., 0.03}, {0., 1.}}) {
+        SCOPED_TRACE(testing::Message() << lean << " degrees, a dent of " << dent);
+        const auto dented = [&](z64f x, z64f y) { return pan(x, y) - (std::hypot(x, y) < 0.8 ? dent : 0); };
         SimulatedScan scan;
         scan.part = aboutX(lean * radiansPerDegree);
         MadeJob job, without;
-        measureBowl(job, Relief{pan}, scan);
+        measureBowl(job, Relief{dented}, scan);
         job.expect("Volume", 7 / 6. * (42 * 30 + 4 * 39 * 27 + 36 * 24), 30);
-        job.expect("Lowest Depth", -7, 0.03);
+        job.expect("Lowest Depth", -7 - dent, 0.03);
         EXPECT_NE(job.message().find("above \"Zero Plane\""), std::string::npos) << job.message();
         measureBowl(without, Relief{block}, scan);
         without.expectNothing();
