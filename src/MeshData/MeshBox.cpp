@@ -207,6 +207,10 @@ zResult createItem(const MeshBoxRun& run, RvoElementItem* surface, RvoElementIte
 
 zResult writeNone(const MeshBoxRun& run) {
     if (!run.item) return 1;
+    if (RvoGlobalParams* const params = run.item->links.GlobalParams)
+        TRY(RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "\"%s\" was not measured: there is no surface to put a box around.", run.item->block.Label));
     TRY((run.isReference ? RvoElementItem_SetReferenceStatus : RvoElementItem_SetMeasureStatus)(run.item, 0));
     return RvoElementItem_SetProcessStatus(run.item, 1);
 }

@@ -260,9 +260,13 @@ TEST_F(BoxTest, SaysWhenThereIsNone) {
     const std::vector<zPoint3d64f> cases[] = {
         {}, {{1, 2, 3}}, {{1, 2, 3}, {2, 4, 6}, {3, 6, 9}}, {{endless, 0, 0}, {0, endless, 0}, {0, 0, 0}}};
     for (const auto& points : cases) {
+        Owned<RvoGlobalParams> params;
+        ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
         take(points, {}, unitTransform);
         RvoElementItem_SetMeasureStatus(item, 1);
+        ASSERT_EQ(RvoElementItem_SetGlobalParams(item, params), 1);
         EXPECT_EQ(RvoGeomMesh_RunBBoxNew(mesh, item, 0), 1);
         EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
     }
 }
