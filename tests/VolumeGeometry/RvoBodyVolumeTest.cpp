@@ -4,9 +4,11 @@
 #include "ElementTree/MeshVolumeItems.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Library.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/RvOGeomBcdRefine.h"
 #include "MeshData/RvoGeomBcdRepair.h"
+#include "Scratch.h"
 
 namespace {
 
@@ -367,7 +369,11 @@ TEST_F(BodyVolume, IsAsUncertainAfterARepair) {
     ASSERT_EQ(RvoGeomBcd_Add(joined, mesh), 1);
     ASSERT_EQ(RvoGeomBcd_Clone(joined, finer.out()), 1);
     ASSERT_EQ(RvoGeomBcd_RefineSurface(finer, 3), 1);
-    for (RvoGeomBcd* const repaired : {mesh.get(), joined.get(), finer.get()}) {
+    const Scratch scratch;
+    Owned<RvoGeomBcd> loaded;
+    ASSERT_EQ(RvoGeomBcd_Store(mesh, scratch.path("repaired.bcd").c_str(), 0), 1);
+    ASSERT_EQ(RvoGeomBcd_Load(loaded.out(), scratch.path("repaired.bcd").c_str(), nullptr, 0), 1);
+    for (RvoGeomBcd* const repaired : {mesh.get(), joined.get(), finer.get(), loaded.get()}) {
         run(repaired);
         expect(volume, 2); // and the small box
         EXPECT_NEAR(item->block.Deviation, uncertainty, 0.2 * uncertainty);
