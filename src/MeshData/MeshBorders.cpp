@@ -242,10 +242,8 @@ zResult MeshBorders::removeBacks(bool& hasChanged) {
     if (backs.empty()) return 1;
     MeshParts parts;
     Buffer<z8u> isOneSided; // by the part's root
-    TRY(parts.setUp(z32s(points_.count)));
+    TRY(parts.setUp(z32s(points_.count), facets_));
     TRY(isOneSided.allocate(points_.count));
-    for (const RvoBcdFacet& f : facets_)
-        if (isValid(f, z32s(points_.count))) parts.join(f);
     for (z32s i = 0; i < z32s(facets_.count); ++i) {
         const RvoBcdFacet& f = facets_[i];
         if (!isValid(f, z32s(points_.count))) continue;

@@ -60,9 +60,7 @@ zResult tellStrays(const MeshBoxRun& run, const SmallestBox& box) {
     const Items<zPoint3d32f> vertices = verticesOf(run.mesh);
     const Items<RvoBcdFacet> facets = facetsOf(run.mesh);
     MeshParts parts;
-    TRY(parts.setUp(z32s(vertices.count)));
-    for (const RvoBcdFacet& f : facets)
-        if (isValid(f, z32s(vertices.count))) parts.join(f);
+    TRY(parts.setUp(z32s(vertices.count), facets));
     parts.count();
     const z32s least = parts.leastSize();
     Buffer<z8u> isUsed;

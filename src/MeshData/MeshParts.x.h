@@ -16,6 +16,12 @@ public:
         for (z32s i = 0; i < vertexCount; ++i) parents_[i] = i;
         return sizes_.allocate(vertexCount);
     }
+    zResult setUp(z32s vertexCount, Items<RvoBcdFacet> facets) { // with all facets joined
+        TRY(setUp(vertexCount));
+        for (const RvoBcdFacet& facet : facets)
+            if (isValid(facet, vertexCount)) join(facet);
+        return 1;
+    }
     void join(const RvoBcdFacet& facet) {
         const z32s root = std::min({rootOf(facet.a), rootOf(facet.b), rootOf(facet.c)});
         for (const auto corner : facetCorners) parents_[rootOf(facet.*corner)] = root;

@@ -256,9 +256,7 @@ zResult RvoGeomMesh_CutIsolatedSurface(RvoGeomBcd* mesh) {
     const z32s vertexCount = RvoGeomBcd_VertexCount(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     MeshParts parts;
-    TRY(parts.setUp(vertexCount));
-    for (const RvoBcdFacet& facet : facets)
-        if (isValid(facet, vertexCount)) parts.join(facet);
+    TRY(parts.setUp(vertexCount, facets));
     parts.count();
     const z32s least = parts.leastSize();
     for (RvoBcdFacet& facet : facets)

@@ -23,9 +23,7 @@ zResult BeyondLids::setUp(Items<zPoint3d32f> points, Items<RvoBcdFacet> facets, 
     facets_ = facets;
     firstLid_ = firstLid;
     low_ = low, high_ = high;
-    TRY(parts_.setUp(z32s(points.count)));
-    for (const RvoBcdFacet& f : facets)
-        if (isValid(f, z32s(points.count))) parts_.join(f);
+    TRY(parts_.setUp(z32s(points.count), facets));
     for (z64s begin = 0; begin < facets.count; begin += blockSize) {
         const Items<RvoBcdFacet> own = {facets.data + begin, std::min(blockSize, facets.count - begin)};
         PointBox box;

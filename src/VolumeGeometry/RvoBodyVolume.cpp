@@ -18,8 +18,6 @@
 
 #include <algorithm>
 #include <numbers>
-#include <numeric>
-#include <tuple>
 
 struct RvoBodyVolume : zObject {};
 DEFINE_CLASS(RvoBodyVolume)
@@ -197,10 +195,8 @@ private:
     zResult dropSheets() {
         MeshParts parts;
         Buffer<z64f> surplus; // by the part's root
-        TRY(parts.setUp(z32s(points_.count)));
+        TRY(parts.setUp(z32s(points_.count), {facets_.data(), facets_.size()}));
         TRY(surplus.allocate(points_.count));
-        for (const RvoBcdFacet& f : facets_)
-            if (isValid(f, z32s(points_.count))) parts.join(f);
         for (z64s i = 0; i < facets_.size(); ++i) {
             const RvoBcdFacet& f = facets_[i];
             if (!isValid(f, z32s(points_.count))) continue;
@@ -258,25 +254,16 @@ private:
         return findOverlaps(points_, {facets_.data(), facets_.size()}, surface().seenFrom({}) < 0, slice_.low,
                             slice_.high, overlaps_);
     }
-    zResult findShells(Buffer<z32s>& shellOf, Buffer<Shell>& shells) const {
+    zResult findShells(Buffer<z32s>& shellOf, Buffer<Shell>& shells) {
+        MeshParts parts;
+        TRY(parts.setUp(z32s(points_.count), {facets_.data(), facets_.size()}));
         TRY(shellOf.allocate(points_.count));
-        std::iota(shellOf.begin(), shellOf.end(), 0);
-        const auto rootOf = [&](z32s vertex) {
-            while (shellOf[vertex] != vertex) vertex = shellOf[vertex] = shellOf[shellOf[vertex]];
-            return vertex;
-        };
-        for (const RvoBcdFacet& f : facets_)
-            if (isValid(f, z32s(points_.count)))
-                for (const z32s other : {f.b, f.c}) shellOf[rootOf(other)] = rootOf(f.a);
-        Buffer<z32s> roots;
-        TRY(roots.allocate(points_.count));
-        for (z32s i = 0; i < z32s(points_.count); ++i) roots[i] = rootOf(i);
         std::fill(shellOf.begin(), shellOf.end(), -1);
         for (z64s i = 0; i < facets_.size(); ++i) {
             const RvoBcdFacet& f = facets_[i];
             if (!isValid(f, z32s(points_.count))) continue;
             const zPoint3d64f centre = 1 / 3.0 * (at(f.a) + at(f.b) + at(f.c));
-            z32s& shell = shellOf[roots[f.a]];
+            z32s& shell = shellOf[parts.rootOf(f.a)];
             if (shell < 0) {
                 shell = z32s(shells.size());
                 TRY(shells.append({0, {centre, centre, centre, centre, centre, centre}}));
@@ -293,8 +280,7 @@ private:
                 if (centre.*value > most.*value) most = centre;
             }
         }
-        for (z32s i = 0; i < z32s(points_.count); ++i)
-            if (roots[i] != i) shellOf[i] = shellOf[roots[i]];
+        for (z32s i = 0; i < z32s(points_.count); ++i) shellOf[i] = shellOf[parts.rootOf(i)];
         return 1;
     }
     // Whether the chosen facets, which are closed, have a point inside: they fill its whole view.
