@@ -288,9 +288,10 @@ const RvoCameraFrame* cameraFrame(const RVOElementSurfaceData* surface, z32s cam
 
 // Tell the user why an input can't be used, and give -997.
 zResult refuse(RVOElementSurfaceData* surface, z32s messageKind, const char* text);
-zResult refuseInput(RVOElementSurfaceData* surface);                    // it isn't what the settings say
-zResult refuseEmptyInput(RVOElementSurfaceData* surface);               // it holds no height
-zResult tellOfBlindSensor(RVOElementSurfaceData* surface, z32s sensor); // while others see something
+zResult refuseInput(RVOElementSurfaceData* surface);      // it isn't what the settings say
+zResult refuseEmptyInput(RVOElementSurfaceData* surface); // it holds no height
+zResult tellOfBlindSensors(RVOElementSurfaceData* surface,
+                           const Buffer<z32s>& sensors); // others see something
 // Leaves an item unmeasured because nothing was seen, or for the reason that is given, tells the user, and
 // lets the job go on. Whoever runs a tool without an item gets -997.
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason = nullptr);
@@ -377,7 +378,8 @@ template <class Build> zResult buildSensor(RVOElementSurfaceData* surface, Build
 template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s count, Build&& build) {
     bool any = false, anySees = false;
     zResult status = 1;
-    z32s failing = 0, blind = -1;
+    z32s failing = 0;
+    Buffer<z32s> blind;
     for (z32s s = 0; s < count; ++s) {
         surface->SensorIndex = s;
         const zResult built = buildSensor(surface, [&] { return build(s); });
@@ -385,11 +387,11 @@ template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s
         any = true;
         const bool sees = built == 1 && (!surface->frame().MaskMap || seesSurface(surface->frame()));
         anySees = anySees || sees;
-        if (!sees && blind < 0) blind = s;
+        if (!sees) TRY(blind.append(s));
         if (built != 1 && status == 1) status = built, failing = s;
     }
     surface->SensorIndex = failing;
-    if (blind >= 0 && anySees) TRY(tellOfBlindSensor(surface, blind));
+    if (anySees) TRY(tellOfBlindSensors(surface, blind));
     return any ? status : refuseEmptyInput(surface);
 }
 bool taskReadsClouds(RVOElementSurfaceData* surface); // the main task needs the points, no working maps

@@ -25,10 +25,18 @@ zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
                             : refuse(surface, RvoMessageKind_Warning, jobMessage::emptyInput);
 }
 
-zResult tellOfBlindSensor(RVOElementSurfaceData* surface, z32s sensor) {
+zResult tellOfBlindSensors(RVOElementSurfaceData* surface, const Buffer<z32s>& sensors) {
+    if (sensors.empty()) return 1;
+    zText256 numbers = "";
+    for (const z32s sensor : sensors) {
+        zText64 number;
+        TRY(zStrPrintf(number, sizeof number, "%s%d", *numbers ? ", " : "", sensor + 1));
+        TRY(zStrCat(numbers, sizeof numbers, number));
+    }
     return RvoGlobalParams_SetErrorMessage(
         surface->GlobalParams, RvoMessageKind_Warning,
-        "Sensor %d has no usable input data. The other sensors were taken, and the job can run.", sensor + 1);
+        "Sensor%s %s %s no usable input data. The other sensors were taken, and the job can run.",
+        sensors.size() > 1 ? "s" : "", numbers, sensors.size() > 1 ? "have" : "has");
 }
 
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason) {

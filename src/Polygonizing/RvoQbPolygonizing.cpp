@@ -187,8 +187,10 @@ zResult makeSurface(Meshing& run, z32s sensorCount) {
         refuseEmptyInput(run.surface);
         return 1;
     }
+    Buffer<z32s> blind;
     for (const Sensor sensor : run.sensors)
-        if (sensor.pixels == 0) TRY(tellOfBlindSensor(run.surface, sensor.index));
+        if (sensor.pixels == 0) TRY(blind.append(sensor.index));
+    TRY(tellOfBlindSensors(run.surface, blind));
     return finish(run);
 }
 

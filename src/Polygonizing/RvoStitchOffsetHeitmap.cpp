@@ -112,9 +112,7 @@ zResult readRecordedMaps(Stitching& run) {
         if (run.count++ == 0) run.inputScale = next.input.scale;
         placeSensor(run, next, s);
     }
-    for (const z32s sensor : lost)
-        if (run.count > 0) TRY(tellOfBlindSensor(run.surface, sensor));
-    return run.count > 0 ? 1 : zFailure_NoInput;
+    return run.count > 0 ? tellOfBlindSensors(run.surface, lost) : zFailure_NoInput;
 }
 bool areMapsRecorded(const Stitching& run) {
     bool hasMap = false;
@@ -494,9 +492,13 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
                      .count = RvoSensorConfig_SensorCount(tool->config)};
     if (const zResult status = joinSensors(tool, run); status != 1 && status != zFailure_NoInput)
         return status;
-    for (z32s s = 0; s < run.count && run.seesAnything; ++s)
-        if (!run.places[s].input.showsAnything()) TRY(tellOfBlindSensor(tool->surface, run.places[s].number));
-    if (run.seesAnything) return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
+    if (run.seesAnything) {
+        Buffer<z32s> blind;
+        for (z32s s = 0; s < run.count; ++s)
+            if (!run.places[s].input.showsAnything()) TRY(blind.append(run.places[s].number));
+        TRY(tellOfBlindSensors(tool->surface, blind));
+        return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
+    }
     TRY(RVOElementSurfaceData_SetSensorIndex(tool->surface, 0)); // whose outputs are shown
     TRY(emptyOutput(tool->surface, 0, 0));
     return endWithoutInput(tool->surface, item, run.refusal);

@@ -383,22 +383,27 @@ TEST(TopView, SaysWhenSensorsLookAtOtherPlaces) {
     }
 }
 
-TEST(TopView, SaysWhichSensorSeesNothing) {
+TEST(TopView, SaysWhichSensorsSeeNothing) {
+    const struct {
+        std::vector<z32s> blind;
+        std::string told;
+    } cases[] = {{{}, ""},
+                 {{0}, "Sensor 1 has no usable input data"},
+                 {{1}, "Sensor 2 has no usable input data"},
+                 {{2}, "Sensor 3 has no usable input data"},
+                 {{0, 2}, "Sensors 1, 3 have no usable input data"}};
     for (const bool areClouds : {false, true})
-        for (const z32s blind : {-1, 0, 1, 2}) {
+        for (const auto& [blind, told] : cases) {
             MadeJob job;
             ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample), 1);
             SimulatedScan scan;
             scan.add(Plane{});
-            scan.sensors.clear();
-            for (const z32s sensor : {0, 1, 2})
-                scan.sensors.push_back({.columns = 60, .rows = 40, .isBlind = sensor == blind});
+            scan.sensors.assign(3, {.columns = 60, .rows = 40});
+            for (const z32s sensor : blind) scan.sensors[z64u(sensor)].isBlind = true;
             job.start();
             scan.feed(job, areClouds);
             ASSERT_EQ(RvoElement_Apply(job), 1);
-            const std::string expected =
-                blind < 0 ? "" : "Sensor " + std::to_string(blind + 1) + " has no usable input data";
-            EXPECT_EQ(job.message().empty(), expected.empty()) << job.message();
-            EXPECT_NE(job.message().find(expected), std::string::npos) << areClouds << job.message();
+            EXPECT_EQ(job.message().empty(), told.empty()) << job.message();
+            EXPECT_NE(job.message().find(told), std::string::npos) << areClouds << job.message();
         }
 }
