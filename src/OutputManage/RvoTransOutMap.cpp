@@ -194,9 +194,24 @@ struct TopView {
     z64s columns = 0, rows = 0;
     zPoint3d64f scale = {};
     z64s middle = 0; // of the heights
+};
 
-    // Sensors may count heights in other steps.
-    z64f stepsOf(const RvoSurfaceDataFrame& frame) const { return frame.Scale.z / scale.z; }
+// The view lies as the first sensor does. From another one's frame to that one's:
+RvoTransform3D fromSensor(RVOElementSurfaceData* surface, z32s sensor) {
+    return rigidInverse(RvoGeomCommon_Transform3d(surface->sensors[0].Coordinate)) *
+           RvoGeomCommon_Transform3d(surface->sensors[sensor].Coordinate);
+}
+
+// A sensor's heights as the view counts them: it may stand higher than the first one, and have other steps.
+struct HeightsInView {
+    z64f steps, lift;
+
+    HeightsInView(RVOElementSurfaceData* surface, z32s sensor, const TopView& view)
+        : steps(surface->frameOf(sensor).Scale.z / view.scale.z),
+          lift(fromSensor(surface, sensor).tz / view.scale.z) {}
+    z32s of(z32s height) const {
+        return steps == 1 && lift == 0 ? height : roundInt32(height * steps + lift);
+    }
 };
 
 bool hasMaps(const RvoSurfaceDataFrame& frame) {
@@ -222,8 +237,9 @@ zResult measureTopView(RVOElementSurfaceData* surface, z32s sensors, TopView& vi
         HeightRange range;
         TRY(findHeightRange(surface, {0, 0, heights.columns, heights.rows}, range));
         if (range.lowest > range.highest) continue;
-        lowest = std::min(lowest, z64s(std::round(range.lowest * view.stepsOf(frame))));
-        highest = std::max(highest, z64s(std::round(range.highest * view.stepsOf(frame))));
+        const HeightsInView inView(surface, s, view);
+        lowest = std::min<z64s>(lowest, inView.of(range.lowest));
+        highest = std::max<z64s>(highest, inView.of(range.highest));
     }
     view.middle = lowest > highest ? 0 : (lowest + highest) / 2;
     return 1;
@@ -238,13 +254,12 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
     const auto mask = mapOf<z16s>(frame.MaskMap);
     const auto grey = mapOf<z8u>(frame.IntensityMap);
     const z64s left = (output.columns - heights.columns) / 2, top = (output.rows - heights.rows) / 2;
-    const z64f steps = view.stepsOf(frame);
+    const HeightsInView inView(surface, surface->SensorIndex, view);
     return runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
             for (z64s x = 0; x < heights.columns; ++x) {
                 if (mask.at(y, x) < 1) continue;
-                const z32s own = heights.at(y, x), inSteps = steps == 1 ? own : roundInt32(own * steps);
-                const z16s height = outputHeight(inSteps - view.middle);
+                const z16s height = outputHeight(inView.of(heights.at(y, x)) - view.middle);
                 if (height <= output.at(y + top, x + left)) continue;
                 output.at(y + top, x + left) = height;
                 if (texture && grey) texture.at(y + top, x + left) = grey.at(y, x);
@@ -260,7 +275,7 @@ zResult comparePlaces(RVOElementSurfaceData* surface, z32s sensors, const TopVie
     const auto placeOf = [&](z32s s, z64f x, z64f y) { // in pixels from the middle
         const RvoSurfaceDataFrame& frame = surface->frameOf(s);
         const auto heights = mapOf<z32s>(frame.HeightMap);
-        return pointToOuter(RvoGeomCommon_Transform3d(surface->sensors[s].Coordinate),
+        return pointToOuter(fromSensor(surface, s),
                             {frame.Offset.x + (x + z64f(heights.columns) / 2) * frame.Scale.x,
                              frame.Offset.y + (y + z64f(heights.rows) / 2) * frame.Scale.y, 0});
     };

@@ -407,3 +407,20 @@ TEST(TopView, SaysWhichSensorsSeeNothing) {
             EXPECT_NE(job.message().find(told), std::string::npos) << areClouds << job.message();
         }
 }
+
+TEST(TopView, ShowsHeightsAsTheFirstSensorDoes) {
+    for (const bool isFirstBlind : {false, true}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample), 1);
+        SimulatedScan scan;
+        const auto slope = [](z64f x, z64f) { return 0.1 * x; };
+        scan.add(Relief{slope});
+        scan.sensors = {{.pose = {.Z = -3}, .columns = 40, .rows = 30, .isBlind = isFirstBlind},
+                        {.pose = {.Z = 2}, .columns = 100, .rows = 80}};
+        job.start();
+        scan.feed(job, true);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const auto truth = [&](z64f x, z64f y) { return slope(x, y) + 3; };
+        job.expectMap(RvoSurfaceOutputType_Transformed, truth, 0.01, 0.02, 0.7);
+    }
+}
