@@ -101,33 +101,16 @@ zResult writeOutputs(const Vibration& run, RVOElementSurfaceData* surface, z32s 
     return writeDifferences(surface, sensor, {run.heightMap, run.total, validMark, regionMark + 1});
 }
 
-}
-
-zResult RvoGeomVibration_Construct(RvoGeomVibration** tool, zAlloc* allocator) {
-    return construct(tool, allocator);
-}
-
-zResult RvoGeomVibration_VInitClone(RvoGeomVibration*, RvoGeomVibration*, zAlloc*) {
-    return zFailure_CannotClone;
-}
-
-z64s RvoGeomVibration_VSize(RvoGeomVibration*) { return sizeof(RvoGeomVibration); }
-
-z32s RvoGeomVibration_MinZ(RvoGeomVibration*) { return 0; }
-
-zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
-    RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
-    CHECK(surface);
-    const z32s sensor = RvoElementItem_SensorIndex(item);
+// The selected sensor's maps, if it has any.
+zResult correctSensor(RVOElementSurfaceData* surface, RvoElementItem* item, z32s sensor, bool& hasMaps) {
     Vibration run{RVOElementSurfaceData_JobQueue(surface), RVOElementSurfaceData_HeightMap(surface),
                   RVOElementSurfaceData_MaskMap(surface)};
     run.heights = mapOf<z32s>(run.heightMap);
     run.mask = mapOf<z16s>(run.maskMap);
     run.scale = RVOElementSurfaceData_Scale(surface, sensor);
     run.gain = transformItem::correctionGain.of(item);
-    if (!run.heights || !hasSizeOf(run.mask, run.heightMap)) return zFailure_BadArgument;
+    if (!run.heights || !hasSizeOf(run.mask, run.heightMap)) return 1;
+    hasMaps = true;
     const z64s rows = run.heights.rows, columns = run.heights.columns;
     TRY(makeMap<z32s>(run.total, rows, columns));
     run.correction = mapOf<z32s>(run.total);
@@ -160,6 +143,33 @@ zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
         }));
         TRY(RVOElementSurfaceData_SetNormalMap(surface, nullptr)); // it belongs to the old heights
     }
-    TRY(writeOutputs(run, surface, sensor));
-    return RvoElementItem_SetMeasureStatus(item, seesSurface(surface));
+    return writeOutputs(run, surface, sensor);
+}
+
+}
+
+zResult RvoGeomVibration_Construct(RvoGeomVibration** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+
+zResult RvoGeomVibration_VInitClone(RvoGeomVibration*, RvoGeomVibration*, zAlloc*) {
+    return zFailure_CannotClone;
+}
+
+z64s RvoGeomVibration_VSize(RvoGeomVibration*) { return sizeof(RvoGeomVibration); }
+
+z32s RvoGeomVibration_MinZ(RvoGeomVibration*) { return 0; }
+
+zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
+    CHECK(surface);
+    const z32s own = RvoElementItem_SensorIndex(item), end = own > 0 ? own + 1 : surface->usedSensors();
+    bool hasMaps = false;
+    for (z32s sensor = std::max(end, 1) - 1; sensor >= own; --sensor) { // its own stays selected
+        TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+        TRY(correctSensor(surface, item, sensor, hasMaps));
+    }
+    return hasMaps ? RvoElementItem_SetMeasureStatus(item, seesSurface(surface)) : zFailure_BadArgument;
 }

@@ -61,4 +61,27 @@ const bool added = add({
     withCommand(curvature, RvoCommand_SurfaceCurvature),
 });
 
+// Each has columns of its own. One may see nothing.
+TEST(VibrationJob, CorrectsAllSensors) {
+    for (const z32s blind : {-1, 0, 1}) {
+        SCOPED_TRACE(blind);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+        scan.sensors = {{}, {.columns = 250, .pitch = {0.08, 0.1, 0.001}}, {.rows = 400}};
+        if (blind >= 0) scan.sensors[z64u(blind)].isBlind = true;
+        scan.add(
+            Relief{[](z64f x, z64f y) { return tilted(x, y) + 0.05 * std::sin(2 * std::numbers::pi * y); }});
+        job.start();
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        EXPECT_EQ(job.message().find("has no usable input data") != std::string::npos, blind >= 0);
+        for (z32s s = 0; s < 3; ++s) {
+            SCOPED_TRACE(s);
+            RVOElementSurfaceData_SetSensorIndex(RvoElement_SurfaceData(job), s);
+            if (s != blind) job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.003, 0.016);
+        }
+    }
+}
+
 }
