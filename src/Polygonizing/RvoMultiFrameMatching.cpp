@@ -4,11 +4,13 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
+#include "Polygonizing/GapFit.h"
 #include "Polygonizing/RobotScan.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoCommand.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace {
 
@@ -98,32 +100,6 @@ zResult findGaps(const PlacedScan& scan, const PlacedScan& other, bool isSecond,
     return 1;
 }
 
-// Finds the small motion that mends most. Returns from which width on gaps are something else, such as places
-// that only one scan shows.
-zResult closeGaps(Buffer<Gap>& gaps, z64f& limit) {
-    constexpr z64f widest = 3, closer = 3, narrowest = 0.03; // mm; noise and edges are as wide at last
-    constexpr z64f mostMedians = 4;
-    z64f motion[6] = {};
-    Buffer<z64f> sizes;
-    TRY(sizes.allocate(gaps.size()));
-    for (z64f reach = widest; reach > narrowest; reach /= closer) {
-        for (z64s i = 0; i < gaps.size(); ++i) {
-            Gap& gap = gaps[i];
-            gap.left = gap.width;
-            for (z32s k = 0; k < 6; ++k) gap.left -= gap.terms[k] * motion[k];
-            sizes[i] = std::abs(gap.left);
-        }
-        z64f* const middle = sizes.begin() + sizes.size() / 2;
-        std::nth_element(sizes.begin(), middle, sizes.end());
-        limit = std::max(reach, mostMedians * *middle);
-        LinearFit<6> fit;
-        for (const Gap& gap : gaps)
-            if (std::abs(gap.left) < limit) fit.add(&gap.terms[0], gap.width);
-        fit.solve(motion, 1e-6);
-    }
-    return 1;
-}
-
 // How far two scans of the same surface lie apart, as far as a motion of one of them mends it: noise doesn't
 // count.
 zResult findContradiction(const PlacedScan& first, const PlacedScan& second, z64f& apart) {
@@ -136,8 +112,17 @@ zResult findContradiction(const PlacedScan& first, const PlacedScan& second, z64
     const z64s ofFirst = gaps.size();
     TRY(findGaps(second, first, true, samples, gaps));
     if (std::min(ofFirst, gaps.size() - ofFirst) < fewest) return 1;
-    z64f limit;
-    TRY(closeGaps(gaps, limit));
+    z64f motion[6] = {}, limit;
+    const auto leftOf = [&](const Gap& gap) {
+        return gap.width - std::inner_product(motion, std::end(motion), gap.terms, 0.0);
+    };
+    const auto fitMotion = [&](z64f reach) {
+        LinearFit<6> fit;
+        for (const Gap& gap : gaps)
+            if (std::abs(gap.left) < reach) fit.add(&gap.terms[0], gap.width);
+        fit.solve(motion, 1e-6);
+    };
+    TRY(closeGaps(gaps, leftOf, fitMotion, limit));
 
     z64f mended[2] = {}, changes[2] = {}, count = 0;
     for (const Gap& gap : gaps) {
