@@ -126,6 +126,16 @@ std::string geometryOf(MadeJob& job) {
     return text.str();
 }
 
+struct GluePathJob : MadeJob {
+    SimulatedScan scan;
+
+    GluePathJob() {
+        EXPECT_EQ(RvoElement_AddItemWithCommand(get(), RvoCommand_GluePath), 1);
+        addWaves(*this, scan);
+        start();
+    }
+};
+
 TEST(FiveAxesJobsTest, KeepWhatACalibrationHasFound) {
     for (const bool isCalibrated : {false, true})
         for (const bool startsOver : {false, true}) {
@@ -149,15 +159,11 @@ TEST(FiveAxesJobsTest, KeepWhatACalibrationHasFound) {
 
 // Its rows don't lie along a line.
 TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
-    MadeJob job;
-    SimulatedScan scan;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
-    addWaves(job, scan);
-    job.start();
+    GluePathJob job;
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
     const z64f start = RvoSensorConfig_FrameProfileStartPosition(config, 9, RvoAxisSlot_R);
     RvoSensorConfig_SetFrameProfileEndPosition(config, 9, RvoAxisSlot_R, start + 5);
-    feedFrames<false, -1>(job, scan);
+    feedFrames<false, -1>(job, job.scan);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
     checkMesh<296800, 2>(job);
@@ -173,12 +179,8 @@ TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
 TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
     for (const auto& [beside, askew] : {zPoint64f{0, 0}, {0.5, 0}, {1, 0}, {0, 0.15}}) {
         SCOPED_TRACE(testing::Message() << beside << " mm, " << askew << " degrees");
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
-        addWaves(job, scan);
-        job.start();
-        feedFrames<false, -1>(job, scan);
+        GluePathJob job;
+        feedFrames<false, -1>(job, job.scan);
         RvoSensorConfig* const config = RvoElement_SensorConfig(job);
         RvoSensorConfig_SetAxisCoordinateX(config, RvoAxisSlot_R,
                                            RvoSensorConfig_AxisCoordinate(config, RvoAxisSlot_R).X + beside);
@@ -191,23 +193,15 @@ TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
 }
 
 TEST(FiveAxesJobsTest, TakeNoHiddenGroundForAContradiction) {
-    MadeJob job;
-    SimulatedScan scan;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
-    addWaves(job, scan);
-    job.start();
-    feedFrames<false, -1, ribsAt>(job, scan);
+    GluePathJob job;
+    feedFrames<false, -1, ribsAt>(job, job.scan);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_EQ(job.message(), "");
 }
 
 // Each scan's pixels lie half a pixel beside those of the one before.
 TEST(FiveAxesJobsTest, TakeNoPixelsForAContradiction) {
-    MadeJob job;
-    SimulatedScan scan;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_GluePath), 1);
-    addWaves(job, scan);
-    job.start();
+    GluePathJob job;
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
     for (z32s frame = 0; frame < 12; ++frame) {
         const std::pair<RvoAxisSlot, zPoint64f> travels[] = {
@@ -221,7 +215,7 @@ TEST(FiveAxesJobsTest, TakeNoPixelsForAContradiction) {
             RvoSensorConfig_SetFrameProfileEndPosition(config, frame, axis, travel.y);
         }
     }
-    feedFrames<false, -1, slopeAt>(job, scan);
+    feedFrames<false, -1, slopeAt>(job, job.scan);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_EQ(job.message(), "");
 }
