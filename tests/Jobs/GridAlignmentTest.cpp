@@ -301,6 +301,7 @@ TEST(GridAlignment, KeepsTheDoubtOfASensorMovedByOnePyramid) {
         feedSensors(job, scan);
         RvoElement_Apply(job);
         EXPECT_NE(job.message().find("rests on X Reversed and X"), std::string::npos) << job.message();
+        EXPECT_NE(job.message().find("X Distance 24 mm"), std::string::npos) << job.message();
     }
 }
 

@@ -96,6 +96,9 @@ private:
         return report_.refuseView(sensor, error);
     }
 
+    bool wasAligned(const SensorScan& scan) const {
+        return RvoSensorConfig_SensorCalibTimeStamp(config_, scan.sensor) != 0;
+    }
     z64f pitchX() const { return RvoSidePyramid_PyramidDistanceX(tool_.body); }
 
     // ---- the plate in the scans
@@ -321,18 +324,17 @@ private:
             const z64f rim = z64f(3 + tool_.step) * std::abs(scan.scale.x); // no points are taken there
             if (columns.seesSide(group, toBody[i], rim) || !columns.couldSeeOthers(group, toBody[i]))
                 continue;
-            const bool wasAligned = RvoSensorConfig_SensorCalibTimeStamp(config_, scan.sensor) != 0;
             const zPoint3d64f moved = leastMoved(i);
-            const Moved how = wasAligned ? isMoved(moved) : Perhaps;
+            const Moved how = wasAligned(scan) ? isMoved(moved) : Perhaps;
             if (how == ByColumn)
                 return zStrPrintf(doubt, sizeof doubt, calibrationError::movedByColumn, scan.sensor + 1,
                                   pitchX());
-            const bool isFar = std::abs(moved.x) > (wasAligned ? mostMoved : mostBeside);
+            const bool isFar = std::abs(moved.x) > (wasAligned(scan) ? mostMoved : mostBeside);
             if (how == Not && !isFar) continue;
             zText64 number;
             TRY(zStrPrintf(number, sizeof number, isFar || !*sensors ? "%d" : ", %d", scan.sensor + 1));
             if (isFar) return zStrPrintf(doubt, sizeof doubt, calibrationError::anyColumn, number);
-            wereAligned &= wasAligned;
+            wereAligned &= wasAligned(scan);
             TRY(zStrCat(sensors, sizeof sensors, number));
         }
         if (!*sensors) return 1;
@@ -414,7 +416,10 @@ private:
             TRY(RvoElementItem_SetCoordinate(scan.item, mains_[i]));
             TRY(RvoElementItem_SetMeasureStatus(scan.item, 1));
         }
+        const bool wereAligned =
+            std::ranges::all_of(scans_, [this](const SensorScan& scan) { return wasAligned(scan); });
         TRY(storeSensors(config_, results, &standAsBefore_));
+        standAsBefore_ = standAsBefore_ && wereAligned;
         constexpr z32s axisY = 1;
         if (fitsScale_) TRY(RvoSensorConfig_SetAxisScaling(config_, axisY, fit_.values[plate_.first + 2]));
         if (fitsRise_)
