@@ -27,26 +27,6 @@ zResult samplePlaces(RvoGeomBcd* mesh, Buffer<SurfacePoint>& points) {
     return 1;
 }
 
-// From one end to the other of the largest piece on a level.
-z64f lengthOfLargest(Items<zPoint3d32f> vertices, MeshParts& pieces, const Buffer<z8u>& levels, z8u level) {
-    z32s largest = -1;
-    for (z32s i = 0; i < z32s(vertices.count); ++i)
-        if (levels[i] == level && (largest < 0 || pieces.sizeOf(i) > pieces.sizeOf(largest))) largest = i;
-    if (largest < 0) return 0;
-    zPoint3d64f end = toDouble(vertices[largest]);
-    z64f length = 0;
-    for (z32s way = 0; way < 2; ++way) {
-        const zPoint3d64f start = end;
-        length = 0;
-        for (z32s i = 0; i < z32s(vertices.count); ++i) {
-            if (levels[i] != level || pieces.rootOf(i) != largest) continue;
-            const zPoint3d64f p = toDouble(vertices[i]);
-            if (const z64f distance = lengthOf(p - start); distance > length) length = distance, end = p;
-        }
-    }
-    return length;
-}
-
 // From one end of each piece to the other, at its root.
 zResult measurePieces(Items<zPoint3d32f> vertices, MeshParts& pieces, Buffer<z64f>& lengths) {
     Buffer<z32s> ends;
@@ -156,10 +136,18 @@ zResult ScanTable::keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny) {
             levels[f.a] == levels[f.c])
             pieces.join(f);
     pieces.count();
+    Buffer<z64f> lengths;
+    TRY(measurePieces(vertices, pieces, lengths));
+    struct Piece {
+        z32s size = 0;
+        z64f length = 0;
+    } largest[mostLevels + 1]; // on each level
+    for (z32s i = 0; i < z32s(vertices.count); ++i)
+        if (Piece& piece = largest[levels[i]]; pieces.sizeOf(i) > piece.size)
+            piece = {pieces.sizeOf(i), lengths[i]};
     z64f highest = -1e30;
     for (z32s k = 0; k < levelCount_; ++k)
-        if (lengthOfLargest(vertices, pieces, levels, z8u(k + 1)) > farther * size)
-            highest = std::max(highest, levels_[k]);
+        if (largest[k + 1].length > farther * size) highest = std::max(highest, levels_[k]);
     isAny = highest > -1e30;
     const z64f* const sure =
         std::stable_partition(levels_, levels_ + levelCount_, [=](z64f level) { return level <= highest; });
