@@ -436,6 +436,27 @@ zResult leaveNoValues(const PaneRun& run) {
     return writeNoValues(run.item);
 }
 
+zResult tellOfSides(const PaneRun& run, const PaneValues& values, z32s oldSides) {
+    if (oldSides)
+        return run.tell(RvoMessageKind_Warning,
+                        "These sides were not scanned again, and count as they were at the last calculation: "
+                        "%s. Reset the measurement before another part.",
+                        SideList(oldSides).text);
+    if (const z32s sides = values.sides; sides != allSides) {
+        const auto isHalf = [&](z32s both) { return (sides & both) != 0 && (sides & both) != both; };
+        return run.tell(RvoMessageKind_Warning, "No gap was measured on these sides: %s.%s",
+                        SideList(allSides & ~sides).text,
+                        isHalf(leftAndRight) || isHalf(topAndBottom)
+                            ? " The movement gives the opposite ones the gap of the settings."
+                            : "");
+    }
+    if (const GapCount count = countGaps(run, values); count.missing > 0)
+        return run.tell(RvoMessageKind_Warning,
+                        "%d of %d gaps were not measured: an edge is hidden or damaged there.", count.missing,
+                        count.all);
+    return run.tell(RvoMessageKind_Info, "The gaps on all sides were measured.");
+}
+
 zResult evaluate(PaneRun& run, bool takesAll) {
     RvoPlaneLineRaw& tool = run.tool;
     PaneValues values;
@@ -487,24 +508,7 @@ zResult evaluate(PaneRun& run, bool takesAll) {
     values.housing = housing;
     TRY(writeValues(run.item, values));
     if (writesContours) TRY(writeContours(run.item, "ContourAfter", tool.contours, &tool.result, number));
-    if (oldSides)
-        return run.tell(RvoMessageKind_Warning,
-                        "These sides were not scanned again, and count as they were at the last calculation: "
-                        "%s. Reset the measurement before another part.",
-                        SideList(oldSides).text);
-    if (sides != allSides) {
-        const auto isHalf = [&](z32s both) { return (sides & both) != 0 && (sides & both) != both; };
-        return run.tell(RvoMessageKind_Warning, "No gap was measured on these sides: %s.%s",
-                        SideList(allSides & ~sides).text,
-                        isHalf(leftAndRight) || isHalf(topAndBottom)
-                            ? " The movement gives the opposite ones the gap of the settings."
-                            : "");
-    }
-    if (const GapCount count = countGaps(run, values); count.missing > 0)
-        return run.tell(RvoMessageKind_Warning,
-                        "%d of %d gaps were not measured: an edge is hidden or damaged there.", count.missing,
-                        count.all);
-    return run.tell(RvoMessageKind_Info, "The gaps on all sides were measured.");
+    return tellOfSides(run, values, oldSides);
 }
 
 zResult runTool(RvoPlaneLineRaw* tool, RvoElementItem* item, bool usesFile, bool takesAll) {
