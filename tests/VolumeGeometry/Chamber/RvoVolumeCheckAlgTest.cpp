@@ -625,7 +625,8 @@ TEST_F(ChamberCheck, FindsClosedValvesOfWhichNobodyTold) {
 // all around.
 TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
     const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 0};
-    constexpr z64f place = 15, size = 13, recess = 15.5, lean = 0.08;
+    constexpr z64f place = 15, size = 13, lean = 0.08;
+    z64f recess = 15.5;
     const auto heightAt = [&](z64f x, z64f y) {
         const z64f own = chamber.height(x, y, false), far = std::hypot(std::abs(x) - place, y);
         if (far < size) return std::max(own, -9.3 + lean * x);
@@ -651,6 +652,8 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
     expectVolume(truth, 0.002);
     EXPECT_EQ(look(3), doubtful) << "a chip on what the recesses leave";
     EXPECT_EQ(look(0, 11), refused) << "a coin that hides nearly all of a valve";
+    recess = 16;
+    EXPECT_EQ(look(0), clean) << "wider recesses";
 }
 
 // The end of a plug looks like a nut that fell into the chamber.
