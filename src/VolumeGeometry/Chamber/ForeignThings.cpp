@@ -81,8 +81,8 @@ private:
 };
 
 struct Thing {
-    z64f volume = 0;
-    z64f cells = 0, onPlug = 0;
+    z64f volume = 0; // but for plugs
+    z64f cells = 0;
     z64f onDeck = 0, fromDeck = 0; // cells, sum of distances
     z64f squares = 0;              // of the edge's distances from the circle
     z64f bridging = 0;             // volume of what leads from wall to wall
@@ -154,7 +154,7 @@ public:
             if (isTape(thing)) thing.volume += thing.bridging;
         volumes.all = volumes.largest = coveredVolume();
         for (const Thing& thing : things_) {
-            if (!hasSteps(thing) || isBoss(thing) || isTongue(thing) || isHub(thing)) continue;
+            if (!hasSteps(thing) || isTongue(thing) || isHub(thing)) continue;
             volumes.all += thing.volume;
             volumes.largest = std::max(volumes.largest, thing.volume);
         }
@@ -352,10 +352,10 @@ private:
     void add(Thing& thing, z64s y, z64s x) const {
         const z64s i = y * columns_ + x;
         thing.cells += parts_[i] != onClosedValve && parts_[i] != onValveEdge;
-        thing.onPlug += parts_[i] == onPlug;
         if (parts_[i] == besideChamber && heights_[i] > -flattest * least_)
             thing.onDeck += 1, thing.fromDeck += std::abs(heights_[i]);
-        (parts_[i] == besideChamber || !isBridge(y, x) ? thing.volume : thing.bridging) += rise(i);
+        if (parts_[i] != onPlug)
+            (parts_[i] == besideChamber || !isBridge(y, x) ? thing.volume : thing.bridging) += rise(i);
         thing.spread.add(fromMiddle(x, columns_), fromMiddle(y, rows_));
         if (isEdge(y, x)) thing.edge.add({fromMiddle(x, columns_), fromMiddle(y, rows_)});
     }
@@ -399,10 +399,6 @@ private:
         constexpr z64f highest = 8, leastStraight = 0.7; // times the least height of a thing; of its edge
         return thing.bridging < highest * least_ * thing.cells &&
                thing.straight > leastStraight * thing.edge.weight();
-    }
-    static bool isBoss(const Thing& thing) {
-        constexpr z64f beside = 0.1; // of its cells
-        return thing.onPlug > (1 - beside) * thing.cells;
     }
     // The cone in the middle of a piston's bowl.
     bool isHub(const Thing& thing) const {

@@ -654,6 +654,11 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
     EXPECT_EQ(look(0, 11), refused) << "a coin that hides nearly all of a valve";
     recess = 16;
     EXPECT_EQ(look(0), clean) << "wider recesses";
+    EXPECT_EQ(look(5), refused) << "a nut";
+    RvoVolumeCheckAlg_SetSparkCount(alg, 1);
+    RvoVolumeCheckAlg_SetSparkCenter(alg, {0, 16, -7.5}, 0);
+    RvoVolumeCheckAlg_SetSparkDiameter(alg, 8, 0);
+    EXPECT_NE(look(5), refused) << "the end of a plug";
 }
 
 // The end of a plug looks like a nut that fell into the chamber.
