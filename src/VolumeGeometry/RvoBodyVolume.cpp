@@ -512,11 +512,12 @@ zResult measure(RvoGeomBcd* mesh, RvoElementItem* item) {
         TRY(measureBody(mesh, found));
         break;
     case RvoCommand_VolumeSlab:
-        if (!(task.slice.high > task.slice.low)) return RvoElementItem_SetMeasureStatus(item, 0);
+        if (!(task.slice.high > task.slice.low))
+            return refuse(mesh, item, "The volume was not measured: both ends of the slice are the same.");
         TRY(measureSlice(mesh, RvoGeomCommon_Transform3d(task.frame), task.slice, found));
         break;
     default:
-        return RvoElementItem_SetMeasureStatus(item, 0); // these volumes aren't defined
+        return refuse(mesh, item, "The volume was not measured: slices of a mesh need two planes.");
     }
     constexpr z64f fewLids = 0.01; // else they overlap, such as those on both walls of a tube
     if (!found.isBody() || (found.hasOverlap && found.lids > fewLids * found.area))

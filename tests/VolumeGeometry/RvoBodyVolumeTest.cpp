@@ -315,6 +315,21 @@ TEST_F(BodyVolume, IsNoneWithoutFacets) {
     EXPECT_FALSE(RvoElementItem_IsMeasured(item));
 }
 
+TEST_F(BodyVolume, SaysWhichSlicesAreNone) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    ASSERT_EQ(RvoElementItem_SetGlobalParams(item, params), 1);
+    const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
+    slice(0, 2, 2);
+    for (const z32s command : {RvoCommand_MeshVolume, RvoCommand_VolumeAbovePlane}) {
+        item->block.Command = command;
+        ASSERT_EQ(RvoGlobalParams_ResetErrorMessage(params), 1);
+        run(mesh);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
+    }
+}
+
 TEST_F(BodyVolume, IsNoneWithAPointThatIsNoNumber) {
     const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
     itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[0].y = NAN;
