@@ -61,19 +61,12 @@ zResult OtherThings::findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points,
         return std::abs(dot(way, toDouble(normals[near]))) < level * lengthOf(way);
     };
     const z64f step = RvoGeomBcd_Scale(mesh).z;
-    TRY(parts_.setUp(z32s(points.count)));
+    TRY(joinNeighbours(
+        mesh, points.count, [&](z32s i) { return isFar[i] != 0; }, parts_));
     TRY(groups_.allocate(points.count));
     std::fill(groups_.begin(), groups_.end(), Group());
-    const auto eachOfThem = [&](auto&& use) {
-        eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
-            if (isFar[a] || isFar[b]) use(a, b);
-        });
-    };
-    eachOfThem([&](z32s a, z32s b) {
-        if (isFar[a] && isFar[b]) parts_.join({a, b, b});
-    });
-    parts_.count();
-    eachOfThem([&](z32s a, z32s b) {
+    eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
+        if (!isFar[a] && !isFar[b]) return;
         if (across[a] == isNotThePart || across[b] == isNotThePart)
             ++groups_[parts_.rootOf(isFar[a] ? a : b)].outwards;
         if ((isFar[a] && isFar[b]) || points[a].State < 0 || points[b].State < 0) return;

@@ -26,6 +26,17 @@ template <class Use> void eachEdge(RvoGeomBcd* mesh, z64s vertexCount, z64s step
     }
 }
 
+// The groups of neighbours that `isOne` takes.
+template <class IsOne>
+zResult joinNeighbours(RvoGeomBcd* mesh, z64s vertexCount, IsOne&& isOne, MeshParts& groups) {
+    TRY(groups.setUp(z32s(vertexCount)));
+    eachEdge(mesh, vertexCount, 1, [&](z32s a, z32s b) {
+        if (isOne(a) && isOne(b)) groups.join({a, b, b});
+    });
+    groups.count();
+    return 1;
+}
+
 // Jaws, posts and wires lie beside the part or above it, and don't grow out of it as burrs do. Nor do the
 // floors of nests, which lie lower than the part's edges.
 class OtherThings {

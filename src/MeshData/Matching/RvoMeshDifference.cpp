@@ -81,19 +81,11 @@ zResult dropStrays(RvoGeomBcd* mesh, const MatchTemplate& reference, const Buffe
     const z64f step = RvoGeomBcd_Scale(mesh).z;
     MeshParts groups;
     Buffer<z32s> held; // for each group: by how many more neighbours than not
-    TRY(groups.setUp(z32s(vertices.count)));
-    TRY(held.allocate(vertices.count));
-    const auto eachOfThem = [&](auto&& use) {
-        eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
-            if (isDoubtful[a] || isDoubtful[b]) use(a, b);
-        });
-    };
-    eachOfThem([&](z32s a, z32s b) {
-        if (isDoubtful[a] && isDoubtful[b]) groups.join({a, b, b});
-    });
-    groups.count();
-    eachOfThem([&](z32s a, z32s b) {
-        if ((isDoubtful[a] && isDoubtful[b]) || points[a].State < 0 || points[b].State < 0) return;
+    TRY(joinNeighbours(
+        mesh, points.count, [&](z32s i) { return isDoubtful[i] != 0; }, groups));
+    TRY(held.allocate(points.count));
+    eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
+        if (isDoubtful[a] == isDoubtful[b] || points[a].State < 0 || points[b].State < 0) return;
         const z64f apart = lengthBetween(vertices[a], vertices[b]) + close * reference.size;
         const bool isHeld = std::abs(z64f(points[a].Value) - points[b].Value) * step < apart;
         held[groups.rootOf(isDoubtful[a] ? a : b)] += isHeld ? 1 : -1;
@@ -368,11 +360,7 @@ zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation)
     for (z32s i = 0; i < points.count; ++i) count += isBeyond(i);
     if (count < fewest) return 1;
     MeshParts places;
-    TRY(places.setUp(z32s(points.count)));
-    eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
-        if (isBeyond(a) && isBeyond(b)) places.join({a, b, b});
-    });
-    places.count();
+    TRY(joinNeighbours(mesh, points.count, isBeyond, places));
     for (z32s i = 0; i < points.count; ++i) {
         if (!isBeyond(i) || places.sizeOf(places.rootOf(i)) < fewest) continue;
         const z32f value = z32f(points[i].Value * step);
