@@ -632,10 +632,10 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
         if (far < size) return std::max(own, -9.3 + lean * x);
         return far < recess && own < -8.9 ? -9.8 : own;
     };
-    const auto look = [&](z64f chip, z64f coin = 0) {
+    const auto look = [&](z64f chip, z64f coin = 0, bool isOnBoth = false) {
         see([&](z64f x, z64f y) {
             const z64f own = heightAt(x, y);
-            if (std::hypot(x - place, y) < coin) return own + 2.2;
+            if (std::hypot((isOnBoth ? std::abs(x) : x) - place, y) < coin) return own + (isOnBoth ? 4 : 2.2);
             return std::max(own, std::hypot(x, y - 16) < chip ? -7.5 : missed);
         });
         return judge();
@@ -652,6 +652,7 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
     expectVolume(truth, 0.002);
     EXPECT_EQ(look(3), doubtful) << "a chip on what the recesses leave";
     EXPECT_EQ(look(0, 11), refused) << "a coin that hides nearly all of a valve";
+    EXPECT_EQ(look(0, size, true), refused) << "coins as large as the valves, on both";
     recess = 16;
     EXPECT_EQ(look(0), clean) << "wider recesses";
     EXPECT_EQ(look(5), refused) << "a nut";
