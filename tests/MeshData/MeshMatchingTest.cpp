@@ -410,6 +410,15 @@ TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
     }
 }
 
+void expectOneOfTwo(const Owned<RvoGeomBcd>& mesh, const Owned<RvoGeomBcd>& reference,
+                    const RvoTransform3D& pose, z64f x, z64f y) { // how far the second lies from the first
+    RvoElementItem* const item = searchAndMatch(mesh, reference);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    RvoTransform3D beside = unitTransform;
+    beside.tx = x, beside.ty = y;
+    EXPECT_LT(std::min(errorOf(item, pose), errorOf(item, pose * beside)), 0.4);
+}
+
 // Either may be found, and neither is seen in the middle of both.
 TEST(MeshMatchingTest, FindsOneOfSeveralParts) {
     const Owned<RvoGeomBcd> reference = meshFrom(frame());
@@ -418,11 +427,7 @@ TEST(MeshMatchingTest, FindsOneOfSeveralParts) {
         const RvoTransform3D pose = randomPose(random, 100);
         const Owned<RvoGeomBcd> mesh = seenFromAbove(
             pose, 131, 121, [](z64f x, z64f y) { return y < 42 ? frameAt(x, y) : frameAt(x - 20, y - 46); });
-        RvoElementItem* const item = searchAndMatch(mesh, reference);
-        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
-        RvoTransform3D beside = unitTransform;
-        beside.tx = 20, beside.ty = 46;
-        EXPECT_LT(std::min(errorOf(item, pose), errorOf(item, pose * beside)), 0.4);
+        expectOneOfTwo(mesh, reference, pose, 20, 46);
     }
 }
 
@@ -436,11 +441,7 @@ TEST(MeshMatchingTest, KnowsSeveralPartsFromTheTable) {
         if (x < 0 || x > 80 || y < 0 || y > 50) return 0;
         return x < 10 ? 40 : x > 50 && x < 70 && y > 5 && y < 20 ? 18 : 10;
     });
-    RvoElementItem* const item = searchAndMatch(mesh, reference);
-    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
-    RvoTransform3D beside = unitTransform;
-    beside.tx = 20, beside.ty = 66;
-    EXPECT_LT(std::min(errorOf(item, pose), errorOf(item, pose * beside)), 0.4);
+    expectOneOfTwo(mesh, reference, pose, 20, 66);
 }
 
 // All that is there of the shorter one lies on the template. On a table it is seen to end; else the scan may.
@@ -1102,8 +1103,13 @@ TEST(MeshDifferenceTest, ForgetsTheLastComparison) {
     ASSERT_TRUE(RvoElementItem_IsMeasured(item));
     const std::string message = RvoGlobalParams_ErrorMessage(params);
     EXPECT_NE(message.find("has a hole"), message.npos) << message;
-    ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
-    EXPECT_EQ(RvoGlobalParams_ErrorMessage(params), message);
+    RvoTransform3D aside = unitTransform;
+    aside.tx = 0.5;
+    for (const RvoTransform3D& move : {unitTransform, aside}) {
+        ASSERT_EQ(RvoGeomBcd_Transformation(mesh, move, 1), 1);
+        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+        EXPECT_EQ(std::string_view(RvoGlobalParams_ErrorMessage(params)).size(), message.size());
+    }
 
     RvoTransform3D away = unitTransform;
     away.tx = 1000;

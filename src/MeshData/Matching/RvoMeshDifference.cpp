@@ -11,8 +11,8 @@
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 
+#include <cstring>
 #include <numbers>
-#include <string_view>
 
 struct RvoMeshDifference : zObject {
     RvoGeomBcd* templateMesh = nullptr; // the host's; runs don't need it
@@ -378,17 +378,15 @@ zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s meas
     const z32s kind = RvoGlobalParams_HasErrorMessage(params);
     const bool isWarned = kind >= RvoMessageKind_Warning;
     if (missing.isFound) {
-        char place[256];
-        zStrPrintf(place, sizeof place,
-                   "The part has a hole or lacks a piece at (%.1f, %.1f, %.1f) of its template. That counts "
-                   "as no deviation.",
-                   missing.place.x, missing.place.y, missing.place.z);
-        const std::string_view said = isWarned ? zString_Text(params->message.ErrorMessageString) : "";
-        if (said.find(place) != said.npos) return 1; // of the last comparison
-        char before[256] = "";
-        if (isWarned) zStrPrintf(before, sizeof before, "%s ", said.data());
-        return RvoGlobalParams_SetErrorMessage(params, std::max<z32s>(kind, RvoMessageKind_Warning), "%s%s",
-                                               before, place);
+        constexpr const char* what = "The part has a hole or lacks a piece at ";
+        char before[512] = "";
+        if (isWarned)
+            zStrPrintf(before, sizeof before, "%s ", zString_Text(params->message.ErrorMessageString));
+        if (char* const ofLastComparison = std::strstr(before, what)) *ofLastComparison = 0;
+        return RvoGlobalParams_SetErrorMessage(
+            params, std::max<z32s>(kind, RvoMessageKind_Warning),
+            "%s%s(%.1f, %.1f, %.1f) of its template. That counts as no deviation.", before, what,
+            missing.place.x, missing.place.y, missing.place.z);
     }
     if (isWarned) return 1;
     if (ofSmallPlace != 0)
