@@ -80,6 +80,8 @@ TEST_F(BodyVolume, IsNegativeWhenTurnedInsideOut) {
         for (z64s i = 0; i < facets.count; i += isHalf ? 2 : 1) std::swap(facets[i].a, facets[i].b);
         run(mesh);
         expect(isHalf ? 1000 : -1000, 0.001);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.find("inside out") == message.npos, isHalf) << message;
     }
 }
 
