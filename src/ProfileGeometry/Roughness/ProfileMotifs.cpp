@@ -1,5 +1,7 @@
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 
+#include "Platform/Numbers.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -15,21 +17,31 @@ struct Motif {
 
 class Motifs {
 public:
-    // Flat tops are peaks in their middle.
-    zResult make(const z32f* heights, z64s count, z64f spacing) {
+    // Peaks rise by more than `least` above the valleys beside them. Flat tops are peaks in their middle.
+    zResult make(const z32f* heights, z64s count, z64f spacing, z64f least) {
         motifs_.clear();
-        z64s last = -1;
-        for (z64s i = 1; i + 1 < count; ++i) {
-            if (!(heights[i] > heights[i - 1])) continue;
-            z64s behind = i + 1;
-            while (behind + 1 < count && heights[behind] == heights[i]) ++behind;
-            if (!(heights[i] > heights[behind])) continue;
-            const z64s peak = (i + behind - 1) / 2;
+        z64s last = -1, top = 0, topEnd = 0;
+        z64f lowest = count > 0 ? heights[0] : 0;
+        bool isAbove = false; // a valley, by enough for a peak
+        for (z64s i = 1; i < count; ++i) {
+            const z64f height = heights[i];
+            if (!isAbove) {
+                lowest = std::min(lowest, height);
+                isAbove = height > lowest + least;
+                if (isAbove) top = topEnd = i;
+                continue;
+            }
+            if (height > heights[top]) top = topEnd = i;
+            if (height == heights[top] && i == topEnd + 1) topEnd = i;
+            if (!(height < heights[top] - least)) continue;
+            const z64s peak = (top + topEnd) / 2;
             if (last >= 0)
                 TRY(motifs_.append({heights[last], heights[peak],
                                     *std::min_element(heights + last + 1, heights + peak + 1), last, peak,
                                     z64f(peak - last) * spacing}));
             last = peak;
+            lowest = height;
+            isAbove = false;
         }
         return 1;
     }
@@ -125,13 +137,28 @@ MotifValues valuesOf(const Buffer<Motif>& motifs, z64f limit) {
     return values;
 }
 
+// Noise has peaks on every flank, which would keep motifs apart. A real one has a twentieth of the height
+// that profiles have over half the length of a motif.
+z64f leastPeak(const z32f* heights, z64s count, z64s window) {
+    constexpr z64f share = 0.05;
+    z64f sum = 0;
+    z64s windows = 0;
+    for (z64s begin = 0; begin < count; begin += window, ++windows) {
+        const auto [low, high] =
+            std::minmax_element(heights + begin, heights + std::min(begin + window, count));
+        sum += z64f(*high) - *low;
+    }
+    return windows > 0 ? share * sum / z64f(windows) : 0;
+}
+
 }
 
 zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f motifLength, z64f waveLength,
                    ProfileMotifs& found) {
     constexpr z64f farthest = 1.65; // deviations that a depth may stand out by
     Motifs motifs;
-    TRY(motifs.make(heights, count, spacing));
+    const z64s window = std::max<z64s>(roundInt32(motifLength / 2 / spacing), 1);
+    TRY(motifs.make(heights, count, spacing, leastPeak(heights, count, window)));
     if (motifs.all().size() < 2) return 1;
     motifs.combine(motifLength);
     const Buffer<Motif>& all = motifs.all();
@@ -167,7 +194,7 @@ zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f motifLeng
     found.envelopeHeight = highest - lowest;
 
     Motifs waves;
-    TRY(waves.make(envelope.data(), envelope.size(), spacing));
+    TRY(waves.make(envelope.data(), envelope.size(), spacing, 0));
     if (waves.all().size() < 2) return 1;
     waves.combine(waveLength);
     if (waves.all().empty()) return 1;

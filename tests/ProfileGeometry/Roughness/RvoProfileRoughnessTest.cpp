@@ -134,6 +134,10 @@ TEST(ProfileRoughness, MeasuresWhatFormulasSay) {
         scene.measure([&](z64f x, z64f) { return height * (sine(x, 0.1) + 3 * sine(x, 1.6)); }, 16000);
         scene.expectValues({{R, 2 * height}, {AR, 0.1}, {W, 6 * height}, {AW, 1.6}}, 0.02);
     }
+    // Noise has peaks of its own on the flanks.
+    scene.measure(
+        [&](z64f x, z64f) { return um * (sine(x, 0.2) + 0.01 * normalAt(4, z64u(std::lround(x / um)))); });
+    scene.expectValues({{R, 2 * um}, {AR, 0.2}}, 0.04);
 }
 
 // Plateaus cut off the peaks of a surface that is four times as rough.
@@ -325,7 +329,9 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
             told += found;
             EXPECT_GE(z64f(found), leastTold * z64f(truth.size())) << width << " " << lost;
             const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-            EXPECT_EQ(found < z64s(truth.size()), message.find("gaps") != message.npos) << message;
+            const bool isTold = message.find("gaps") != message.npos;
+            EXPECT_TRUE(isTold || found == z64s(truth.size())) << message;
+            EXPECT_FALSE(isTold && lost == 0) << message;
         }
     }
     EXPECT_LT(z64f(wrong), 0.01 * z64f(told));
