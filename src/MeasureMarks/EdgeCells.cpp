@@ -109,6 +109,32 @@ zResult findMagnitudes(const ContourSettings& settings, const EdgeMap& map, Edge
     return 1;
 }
 
+struct Gradient {
+    z32s across = 0, down = 0;
+};
+Gradient gradientSums(const Map<z8u>& image, z64s x, z64s y) {
+    Gradient sums;
+    if (x < 4 || y < 4 || x >= image.columns - 4 || y >= image.rows - 4) return sums;
+    for (z64s i = -3; i <= 3; ++i)
+        for (z64s j = 1; j <= 3; ++j) {
+            sums.across += image.at(y + i, x + j) - image.at(y + i, x - j);
+            sums.down += image.at(y + j, x + i) - image.at(y - j, x + i);
+        }
+    return sums;
+}
+
+// How much of a gradient belongs to light that rises on both sides of the edge as well.
+z64f lightAround(const Map<z8u>& image, z64s x, z64s y, zPoint32s step) {
+    constexpr z64f away = 9; // pixels
+    const z64f length = std::hypot(step.x, step.y);
+    const z64s steps = std::lround(away / length);
+    const auto riseAt = [&](z64s t) {
+        const Gradient sums = gradientSums(image, x + t * step.x, y + t * step.y);
+        return (sums.across * step.x + sums.down * step.y) / length;
+    };
+    return std::max(std::min(riseAt(steps), riseAt(-steps)), 0.0);
+}
+
 // Each cell of a row takes the strongest edge that is the highest along its own direction, and stands out of
 // the noise.
 void fillCells(const Map<z8u>& image, const EdgeMap& map, z64f leastGradient, z64s cellRow,
@@ -124,7 +150,8 @@ void fillCells(const Map<z8u>& image, const EdgeMap& map, z64f leastGradient, z6
             const z64s step = steps[sector];
             if (*p < p[step] || *p < p[-step] || *p < p[2 * step] || *p < p[-2 * step]) continue;
             EdgeCell& cell = edges.cells[cellRow * edges.columns + x / contourCell];
-            if (*p > cell.magnitude && gradientAt(image, x, y) > leastGradient)
+            if (*p > cell.magnitude &&
+                gradientAt(image, x, y) > leastGradient + lightAround(image, x, y, sectorSteps[sector]))
                 cell = {.magnitude = *p, .sector = sector};
         }
 }
@@ -230,14 +257,8 @@ private:
 // The gradient at a pixel, from the sums of 3 x 7 pixels at either side. In absolute terms it is the highest
 // where the edge is; relative to the brightness, on its dark side.
 z64f gradientAt(const Map<z8u>& image, z64s x, z64s y) {
-    if (x < 4 || y < 4 || x >= image.columns - 4 || y >= image.rows - 4) return 0;
-    z32s across = 0, down = 0;
-    for (z64s i = -3; i <= 3; ++i)
-        for (z64s j = 1; j <= 3; ++j) {
-            across += image.at(y + i, x + j) - image.at(y + i, x - j);
-            down += image.at(y + j, x + i) - image.at(y - j, x + i);
-        }
-    return std::sqrt(z64f(across) * across + z64f(down) * down);
+    const Gradient sums = gradientSums(image, x, y);
+    return std::hypot(z64f(sums.across), z64f(sums.down));
 }
 
 zResult findEdgeCells(const ContourSettings& settings, const Map<z8u>& image, EdgeCells& edges) {

@@ -371,6 +371,31 @@ TEST_F(ContoursTest, OutlinesEndWhereTheyBegan) {
         }
 }
 
+// Teeth have many corners, but none of the noise's turns to and fro.
+TEST_F(ContoursTest, GearsHaveAllTheirTeeth) {
+    constexpr z32s teeth = 16, root = 98, tip = 122;
+    const auto image =
+        ImageScene{.rows = 300, .columns = 300, .blur = 0.8, .noise = 2}.render([](z64f x, z64f y) {
+            const z64f r = std::hypot(x - 150, y - 150), turn = std::atan2(y - 150, x - 150);
+            return r < (std::sin(teeth * turn) > 0 ? tip : root) ? 200.0 : 40.0;
+        });
+    bool hasTip[teeth] = {};
+    for (const auto& contour : trace(image))
+        for (const zPoint3d32f& point : contour) {
+            const z64f x = point.x - 150.5, y = point.y - 150.5;
+            const z64f place = (std::atan2(y, x) / std::numbers::pi / 2 + 1) * teeth;
+            if (std::abs(std::hypot(x, y) - tip) < 1) hasTip[z32s(place) % teeth] = true;
+        }
+    EXPECT_EQ(std::count(hasTip, std::end(hasTip), true), teeth);
+}
+
+TEST_F(ContoursTest, SoftLightHasNoContours) {
+    const auto image = ImageScene{.noise = 2}.render([](z64f x, z64f y) {
+        return 60 + 90 * std::exp(-std::pow((x - 300) / 130, 2) - std::pow((y - 200) / 120, 2));
+    });
+    EXPECT_TRUE(trace(image).empty());
+}
+
 TEST_F(ContoursTest, NoiseHasNoContours) {
     for (const z64f noise : {0.0, 2.0, 10.0})
         for (const z64f brightness : {20.0, 120.0}) {
