@@ -153,18 +153,27 @@ zResult zFile_Shorten(const char* path, z64s size) {
     return truncate(NativePath(path), size) == 0 ? 1 : zFailure_CannotWrite;
 }
 
-// Windows replaces no file that somebody has open, if only to see whether it is protected.
-static std::mutex replacing;
+static std::mutex replacing; // seeing whether a file is protected opens it, too
+
+#if defined(_WIN32)
+// Windows replaces no file that somebody has open: another job, a virus scanner. Most have soon done.
+static bool replace(const char* path, const char* newPath) {
+    for (z32s tries = 100;; Sleep(10)) {
+        const std::lock_guard alone(replacing);
+        if (MoveFileExA(NativePath(path), NativePath(newPath), MOVEFILE_REPLACE_EXISTING)) return true;
+        const DWORD cause = GetLastError();
+        if (--tries == 0 || (cause != ERROR_ACCESS_DENIED && cause != ERROR_SHARING_VIOLATION)) return false;
+    }
+}
+#else
+static bool replace(const char* path, const char* newPath) {
+    return std::rename(NativePath(path), NativePath(newPath)) == 0;
+}
+#endif
 
 zResult zFile_Rename(const char* path, const char* newPath) {
     if (!zFile_Exists(path)) return zFailure_NotFound;
-    const std::lock_guard alone(replacing);
-#if defined(_WIN32)
-    const bool renamed = MoveFileExA(NativePath(path), NativePath(newPath), MOVEFILE_REPLACE_EXISTING);
-#else
-    const bool renamed = std::rename(NativePath(path), NativePath(newPath)) == 0;
-#endif
-    return renamed ? 1 : zFailure_CannotWrite;
+    return replace(path, newPath) ? 1 : zFailure_CannotWrite;
 }
 
 zResult zFile_SpareName(char* newPath, z64u capacity, const char* path) {

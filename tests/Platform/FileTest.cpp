@@ -3,6 +3,8 @@
 #include "Scratch.h"
 
 #include <atomic>
+#include <chrono>
+#include <fstream>
 #include <thread>
 #include <vector>
 
@@ -105,6 +107,20 @@ TEST_F(File, IsRenewedOrKept) {
     EXPECT_EQ(renew("whole", 1), 1);
     EXPECT_EQ(scratch.read("job.bin"), "whole");
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(scratch.path()), {}), 1);
+}
+
+TEST_F(File, ReplacesWhatSomebodyReads) {
+    scratch.write("old.bin", "old");
+    scratch.write("new.bin", "newer");
+    std::ifstream reader(scratch.path("old.bin"));
+    ASSERT_TRUE(reader);
+    std::thread reading([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        reader.close();
+    });
+    EXPECT_EQ(zFile_Rename(scratch.path("new.bin").c_str(), scratch.path("old.bin").c_str()), 1);
+    reading.join();
+    EXPECT_EQ(scratch.read("old.bin"), "newer");
 }
 
 TEST_F(File, LoadsRenamesAndDeletes) {
