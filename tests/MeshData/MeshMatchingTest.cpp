@@ -1166,6 +1166,31 @@ TEST(MeshDifferenceTest, TellsOfMissingPiecesOfAssemblies) {
     }
 }
 
+// Pins are hardly wider than an edge is known: one that stands aside shows its top somewhere.
+TEST(MeshDifferenceTest, TellsOfMissingPins) {
+    Shape connector;
+    addBox(connector, {0, 0, 0}, {80, 50, 10}, 200);
+    for (const z64f x : {20, 40, 60}) addBox(connector, {x, 20, 10}, {x + 4, 24, 25}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(connector);
+    const struct {
+        z64f aside;
+        bool isMissing;
+    } cases[] = {{0, false}, {1, false}, {0, true}};
+    for (const auto& [aside, isMissing] : cases) {
+        SCOPED_TRACE(testing::Message() << aside << " " << isMissing);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 131, 91, [=](z64f x, z64f y) -> z64f {
+            if (x < 0 || y < 0 || x > 80 || y > 50) return 0;
+            const z64f left = x > 60 ? 60 : x > 38 ? 40 + aside : 20;
+            const bool isPin = x > left && x < left + 4 && y > 20 && y < 24;
+            return isPin && !(isMissing && left == 40) ? 25 : 10;
+        });
+        compare(mesh, reference);
+        const std::string message = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(message.find("lacks a piece at (42") != message.npos, isMissing) << message;
+        EXPECT_EQ(message.empty(), !isMissing) << message;
+    }
+}
+
 // A plate on a pallet, which is level with its underside. The template has a sliver at its rim that faces up.
 TEST(MeshDifferenceTest, KnowsFloorsFromFlash) {
     Shape plate;

@@ -44,7 +44,6 @@ public:
     zResult findBuried(RvoGeomBcd* mesh, const Items<zPoint3d32f>& points, const Buffer<z32s>& across,
                        const Items<RvoBcdViewPoint>& deviations, z64f step, z64f thickness,
                        Buffer<z8u>& isOn) {
-        constexpr z64f near = 0.25; // of the depth below the top
         const auto depthOf = [&](z64s i, z32s column, z32s row, z64f height) {
             z64f depth = 1e30; // the least around: where the template slants, it lies higher on one side
             for (const z32s y : {-1, 0, 1})
@@ -80,6 +79,34 @@ public:
         });
         return 1;
     }
+    // Pins and ribs too narrow for that are missing when what lies below is seen instead, and nowhere their
+    // top. `isOn` becomes 1 for these points.
+    zResult findNarrow(RvoGeomBcd* mesh, z64f thickness, Buffer<z8u>& isOn) {
+        constexpr z32s share = 8; // one point in so many may lie beside the top
+        const z32s count = z32s(isOn.size());
+        Buffer<z8u> isLow, isInner;
+        TRY(markLow(mesh, thickness, isLow));
+        TRY(isInner.allocate(count));
+        std::copy(isLow.begin(), isLow.end(), isInner.begin());
+        eachEdge(mesh, count, 1, [&](z32s a, z32s b) {
+            if (!isLow[a] || !isLow[b]) isInner[a] = isInner[b] = 0;
+        });
+        MeshParts groups;
+        TRY(joinNeighbours(
+            mesh, count, [&](z32s i) { return isLow[i] != 0; }, groups));
+        Buffer<z32s> inner, beside;
+        TRY(inner.allocate(count));
+        TRY(beside.allocate(count));
+        for (z32s i = 0; i < count; ++i) {
+            if (!isLow[i]) continue;
+            inner[groups.rootOf(i)] += isInner[i];
+            beside[groups.rootOf(i)] += isBesideTop(toDouble(verticesOf(mesh)[i]));
+        }
+        for (z32s i = 0; i < count; ++i)
+            if (const z32s root = groups.rootOf(i); isLow[i])
+                isOn[i] |= inner[root] > 0 && share * beside[root] < groups.sizeOf(root);
+        return 1;
+    }
     zPoint3d64f topAt(zPoint3d64f point) const {
         const zPoint3d64f p = toGrid(point);
         const z32s column = std::clamp(z32s(std::lround(p.x)), 0, columns_ - 1),
@@ -106,12 +133,42 @@ public:
     }
 
 private:
+    static constexpr z64f near = 0.25; // of the depth below the top
+
     struct Cell {
         z32f bottom = 1e30f, top = -1e30f; // heights of the template
         z32f inside = 0;                   // cells from where it ends
         z32f seen = 1e30f;                 // where the scan lies below the top
         z32s solid = 0;                    // above 0 when that is within the template
+        bool isTopSeen = false;
     };
+    // Which points lie below the template's top without a deviation that tells so.
+    zResult markLow(RvoGeomBcd* mesh, z64f thickness, Buffer<z8u>& isLow) {
+        const Items<zPoint3d32f> points = verticesOf(mesh);
+        const auto deviations = itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+        const z64f step = RvoGeomBcd_Scale(mesh).z;
+        TRY(isLow.allocate(points.count));
+        for (z64s i = 0; i < points.count; ++i) {
+            const zPoint3d64f p = toGrid(toDouble(points[i]));
+            if (!(p.x > 1 && p.y > 1 && p.x < columns_ - 2 && p.y < rows_ - 2)) continue;
+            Cell& cell = cells_[std::lround(p.y) * columns_ + std::lround(p.x)];
+            const z64f depth = cell.top - p.z;
+            isLow[i] = depth > thickness && std::abs(deviations[i].Value * step) < near * depth;
+            cell.isTopSeen |= cell.inside > 0 && !isLow[i];
+        }
+        return 1;
+    }
+    // Whether the scan shows the top that the template has above the point, there or next to it.
+    bool isBesideTop(zPoint3d64f point) const {
+        const zPoint3d64f p = toGrid(point);
+        const z32s column = z32s(std::lround(p.x)), row = z32s(std::lround(p.y));
+        for (const z32s y : {-1, 0, 1})
+            for (const z32s x : {-1, 0, 1}) {
+                const Cell& next = at(column + x, row + y);
+                if (next.isTopSeen && std::abs(next.top - at(column, row).top) < cell_) return true;
+            }
+        return false;
+    }
     const Cell& at(z32s column, z32s row) const { return cells_[z64s(row) * columns_ + column]; }
 
     // Columns, rows, and mm of height.
@@ -183,6 +240,7 @@ zResult MissingPiece::find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const Mat
     TRY(outline.findBuried(templateMesh, vertices, across,
                            itemsOf<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh)), RvoGeomBcd_Scale(mesh).z,
                            thickness, isBehind));
+    TRY(outline.findNarrow(mesh, thickness, isBehind));
     if (std::count(isBehind.begin(), isBehind.end(), 1) < fewest) return 1;
     MeshParts pieces;
     TRY(pieces.setUp(z32s(vertices.count)));
