@@ -41,7 +41,6 @@ public:
         const z64f usual = std::min(across, down);
         if (!std::isfinite(usual)) return 1;
         farthest_ = mostChanges * std::max(usual, step);
-        doRowsTell_ = down <= 2 * std::max(across, step);
 
         constexpr z32s mostRounds = 3; // strays side by side hide one another
         Buffer<z64s> strays;
@@ -129,38 +128,51 @@ private:
         return near < 2 && sticksOut(y, x, own);
     }
 
-    // From all of its neighbours, of which one may be a stray, too. Those of a peak have come a third of the
-    // way from the level around it.
     bool sticksOut(z64s y, z64s x, z64f own) const {
-        z64f beside[8], around[24];
-        z64s besideCount = 0, aroundCount = 0, lower = 0;
+        z64s count = 0, lower = 0;
         forEachAround(y, x, 1, [&](z64f height) {
-            beside[besideCount++] = height;
+            ++count;
             lower += height < own;
             return true;
         });
-        forEachAround(y, x, 2, [&](z64f height) {
-            around[aroundCount++] = height;
-            return true;
-        });
-        // At ends and gaps fewer belong to the same ridge, and where rows lie far apart.
-        const z64s others = doRowsTell_ && besideCount == 8;
-        if (besideCount < 2 || std::min(lower, besideCount - lower) > others) return false;
-        const auto isNearer = [=](z64f a, z64f b) {
-            const z64f toA = std::abs(a - own), toB = std::abs(b - own);
-            return toA < toB || (toA == toB && a < b);
-        };
-        const z64s most = aroundCount * 3 / 4;
-        std::nth_element(beside, beside + others, beside + besideCount, isNearer);
-        std::nth_element(around, around + most, around + aroundCount, isNearer);
-        const z64f nearest = beside[others], level = around[most];
-        return !isNear(own, nearest) && std::abs(own - nearest) > 2 * std::abs(nearest - level);
+        const z64s others = count == 8; // one of its neighbours may be a stray, too
+        return count >= 2 && std::min(lower, count - lower) <= others && !isPeak(y, x, own);
+    }
+
+    // Heights rise to a peak or a ridge from opposite sides: the neighbours there have come a third of the
+    // way from those behind them. Ridges may end at gaps.
+    bool isPeak(z64s y, z64s x, z64f own) const {
+        enum Side { Flat, Rising, Alike, Missing };
+        constexpr struct {
+            z64s down, right;
+        } ways[] = {{0, 1}, {1, 1}, {1, 0}, {1, -1}, {0, -1}, {-1, -1}, {-1, 0}, {-1, 1}};
+        Side sides[8];
+        for (z32s i = 0; i < 8; ++i) {
+            const auto [down, right] = ways[i];
+            const auto isMissing = [&](z64s times) {
+                const z64s row = y + times * down, column = x + times * right;
+                return row < 0 || row >= marks_.rows || column < 0 || column >= marks_.columns ||
+                       !marks_.at(row, column);
+            };
+            sides[i] = isMissing(1) ? Missing : Flat;
+            if (sides[i] == Missing) continue;
+            const z64f beside = heights_.at(y + down, x + right);
+            if (isNear(own, beside)) sides[i] = Alike;
+            if (sides[i] == Alike || isMissing(2)) continue;
+            const z64f rise = (beside - heights_.at(y + 2 * down, x + 2 * right)) * (own > beside ? 1 : -1);
+            if (std::abs(own - beside) <= 2 * rise + farthest_) sides[i] = Rising;
+        }
+        for (z32s i = 0; i < 8; ++i)
+            for (z32s opposite = i + 3; opposite <= i + 5; ++opposite) {
+                const Side other = sides[opposite % 8];
+                if (sides[i] == Alike ? other != Flat : sides[i] == Rising && other == Rising) return true;
+            }
+        return false;
     }
 
     const Map<Height>& heights_;
     const Map<z16s>& marks_;
-    z64f farthest_ = 0;       // that neighbours lie apart
-    bool doRowsTell_ = false; // about the next ones
+    z64f farthest_ = 0; // that neighbours lie apart
 };
 
 }

@@ -152,6 +152,37 @@ TEST(RoughnessItem, KeepsSingleStepsAndScratches) {
     expectValues(area, {{RvoFeatureType_Sv, 0.05, 0.002}, {RvoFeatureType_Sp, 0.002, 0.001}});
 }
 
+// Beside steep flanks single strays are hard to see, and so are slanting grooves as wide as a pixel.
+TEST(RoughnessItem, DropsStraysBesideGrooves) {
+    const struct {
+        z64f period, halfWidth; // pixels
+    } grooves[] = {{15, 3}, {20, 1}};
+    for (const auto& [period, halfWidth] : grooves) {
+        SCOPED_TRACE(halfWidth);
+        std::map<z32s, z64f> clean;
+        for (const z64f strays : {0.0, 0.003}) {
+            RoughScene scene;
+            scene.make(300, 400, [&](z64f x, z64f y) {
+                const z64f column = std::round(x / um), row = std::round(y / um),
+                           place = (column + 0.1 * row) / period;
+                const z64f groove =
+                    std::clamp(halfWidth - period * std::abs(place - std::round(place)), 0.0, 1.0);
+                const z64u pixel = z64u(row * 400 + column);
+                const z64f stray = randomAt(7, pixel) < strays ? 60 * randomAt(8, pixel) - 30 : 0;
+                return um * (0.1 * normalAt(9, pixel) - 12 * groove + stray);
+            });
+            RvoElementItem* const area = scene.addArea();
+            removeFormAndWaves(area, 0.05);
+            measure(area);
+            for (const z32s type : {RvoFeatureType_ArealRoughness, RvoFeatureType_Sp, RvoFeatureType_Sv}) {
+                const z64f value = areaValue(area, type);
+                EXPECT_NEAR(value, clean.try_emplace(type, value).first->second, 0.5 * um) << type;
+            }
+            EXPECT_GT(areaValue(area, RvoFeatureType_Sv), 7 * um);
+        }
+    }
+}
+
 // Without a cut-off, nothing tells pores from steps.
 TEST(RoughnessItem, KeepsPoresWithoutACutOff) {
     RoughScene scene;
