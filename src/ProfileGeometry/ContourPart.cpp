@@ -62,6 +62,19 @@ zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const M
     });
 }
 
+// Parts may lie in a nest, with a groove around them.
+zResult leaveOutLower(const BandRun& run, const Map<z16s>& labels, z16s ground) {
+    constexpr z64s fewest = 200; // pixels that lie higher: without them, what lies lower is the part
+    if (!ground) return 1;
+    const z64s higher =
+        std::count_if(labels.data, labels.data + labels.count(), [=](z16s label) { return label > ground; });
+    if (higher < fewest) return 1;
+    return runInBands(run.queue, labels.rows, [&](z64s row) {
+        for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
+            if (label > 0 && label < ground) label = surroundings;
+    });
+}
+
 // Takes the labels off everything but the largest part. Cells of a few pixels make out what hangs together:
 // data may be missing across a part.
 zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
@@ -97,10 +110,12 @@ zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
 
 }
 
-zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field, z16s* ground) {
+zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) {
     constexpr z32s closings = 2; // twice each
+    z16s ground = 0;
     *field = fieldOf(run.mask);
-    TRY(setSurroundingsApart(run, *field, labels, *ground));
+    TRY(setSurroundingsApart(run, *field, labels, ground));
+    TRY(leaveOutLower(run, labels, ground));
     TRY(keepLargestPart(run, labels));
     // Missing pixels would shift the radii: they belong to the area around them.
     Owned<zArray2> made;
@@ -110,7 +125,38 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field, 
         TRY(closeLabels(run, labels, others));
         TRY(closeLabels(run, others, labels));
     }
-    return 1;
+    return runInBands(run.queue, labels.rows, [&](z64s row) {
+        for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
+            label = label <= 0 ? 0 : label == ground ? partHole : partSurface;
+    });
+}
+
+zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane, z64f noise,
+                       const Map<z16s>& labels) {
+    constexpr z64f steep = 1.2, wall = 4; // heights by widths, over three pixels and over two
+    constexpr z64f deviations = 6;
+    const z64f width = std::max(run.scale.x, run.scale.y) / run.scale.z;
+    const z64f leastSlope = std::max(steep * width, deviations * noise),
+               leastWall = std::max(wall * width, deviations * noise);
+    const auto heightAt = [&](z64s row, z64s column) {
+        return run.heights.at(row, column) - plane.at(z64f(column), z64f(row));
+    };
+    return runInBands(run.queue, 1, labels.rows - 1, [&](z64s row) {
+        for (z64s column = 1; column < labels.columns - 1; ++column) {
+            z16s& label = labels.at(row, column);
+            if (label != partSurface) continue;
+            z64f lowest = 1e30, highest = -1e30;
+            for (z64s y = row - 1; y <= row + 1; ++y)
+                for (z64s x = column - 1; x <= column + 1; ++x) {
+                    if (hasHeight.at(y, x) <= 0) continue;
+                    lowest = std::min(lowest, heightAt(y, x)), highest = std::max(highest, heightAt(y, x));
+                }
+            const bool isSeen = hasHeight.at(row, column) > 0,
+                       isStray = !isSeen && run.mask.at(row, column) > 0;
+            if (highest - lowest > leastSlope || isStray) label = partSlope;
+            if (isSeen && highest - heightAt(row, column) > leastWall) label = 0;
+        }
+    });
 }
 
 // Beside a part lies what it stands on, or a shadow that is about as long as the part is high.

@@ -5,6 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "ProfileGeometry/RvoBandContour.h"
 #include "Utilities/ConnectedAreas.h"
+#include "Utilities/PlaneFit.h"
 #include "Utilities/RvoJobQueue.h"
 
 struct BandRun {
@@ -46,9 +47,17 @@ template <class Value, class IsKnown> bool closeGaps(z64s count, Value&& value, 
     return true;
 }
 
-// Leaves only the labels of the largest part above 0, and gives them to what is missing within it. `field`
-// becomes what the sensor saw, and `ground` the label of what the part stands on, if any.
-zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field, z16s* ground);
+enum PartLabel : z16s {
+    partHole = 1, // in which what the part stands on is seen
+    partSlope,    // between surfaces: edges, chamfers, steps
+    partSurface
+};
+// From labels of levels to those of the largest part, which what is missing within it has, too. `field`
+// becomes what the sensor saw.
+zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field);
+// Its slopes against the plane. Walls are left out: only sensors that look at them askew see them.
+zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane, z64f noise,
+                       const Map<z16s>& labels);
 
 // What is seen beside a part, in a direction from its middle in columns and rows.
 enum PartSide : z8u {

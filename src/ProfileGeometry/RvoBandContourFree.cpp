@@ -39,7 +39,6 @@ struct Outline {
     const BandRun& run;
     z64f x = 0, y = 0; // its middle, columns and rows
     MapRegion field;   // that was seen
-    z16s ground = 0;   // the label of what the part stands on, also within a ring
     BandRegions regions;
     Owned<zArray2> regular; // the mask without strays
     Buffer<Sector> sectors;
@@ -70,6 +69,7 @@ struct Outline {
             z64f(std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; })) /
             directionCount;
     }
+    void fillNarrowGaps();
     void leaveOutCuts();
     zResult leaveOutGaps();
     zResult leaveOutHidden(bool& found);
@@ -113,8 +113,9 @@ zResult Outline::findRegions(bool& found) {
             if (mask > 0) mask = label ? label : run.maskValue;
         }
     }));
-    TRY(keepPart(run, labels, &field, &ground));
-    TRY(regions.find(labels, run.maskValue));
+    TRY(keepPart(run, labels, &field));
+    TRY(setSlopesApart(run, mapOf<z16s>(regular), clusters.plane, noise, labels));
+    TRY(regions.find(labels, partHole));
     struct Middle {
         z64f x = 0, y = 0, count = 0;
         void operator+=(const Middle& other) { x += other.x, y += other.y, count += other.count; }
@@ -150,7 +151,7 @@ zResult Outline::addUp(z64s step, Buffer<Sector>& sums) const {
         regions.areas.forEachStretch(begin, end, [&](z64s row, z64s from, z64s to, z64s area) {
             if (row % step) return;
             const z32s rank = regions.ranks[area];
-            const bool isLevel = rank && rank <= used && regions.areas.classOf(area) != ground;
+            const bool isLevel = rank && rank <= used && regions.areas.classOf(area) == partSurface;
             Sector* const region = isLevel ? whole + rank * directionCount : nullptr;
             z32s places[blockSize];
             z32f radii[blockSize];
@@ -199,7 +200,6 @@ void Outline::fillSectors(const Buffer<Sector>& sums) {
         }
         if (!(whole.heightCount > 0)) continue;
         ++outermost[region];
-        if (region == 0 && ground) continue; // where a ring is missing, what lies within it is seen
         sectors[i].count = whole.count;
         sectors[i].radius = whole.radius / whole.count;
     }
@@ -214,12 +214,31 @@ void Outline::fillSectors(const Buffer<Sector>& sums) {
     }
 }
 
+// Near the middle, few directions have a pixel.
+void Outline::fillNarrowGaps() {
+    constexpr z64f widest = 2; // pixels
+    const auto isSeen = [&](z64s i) { return sectors[i % directionCount].count > 0; };
+    z64s first = 0;
+    while (first < directionCount && !isSeen(first)) ++first;
+    if (first == directionCount) return;
+    for (z64s from = first, to; from < first + directionCount; from = to) {
+        for (to = from + 1; !isSeen(to);) ++to;
+        const Sector &a = sectors[from % directionCount], &b = sectors[to % directionCount];
+        const z64f width = 2 * std::numbers::pi * z64f(to - from - 1 + 2 * reach) / directionCount;
+        if (width * std::max(a.radius, b.radius) > widest) continue;
+        for (z64s i = from + 1; i < to; ++i)
+            sectors[i % directionCount] = {1,
+                                           std::lerp(a.radius, b.radius, z64f(i - from) / z64f(to - from))};
+    }
+}
+
 // Finds the radii around the middle, from pixels `step` apart. `found` is false when the outline isn't seen
 // in a tenth of the directions.
 zResult Outline::sample(z64s step, bool& found) {
     Buffer<Sector> sums;
     TRY(addUp(step, sums));
     fillSectors(sums);
+    fillNarrowGaps();
     leaveOutCuts();
     TRY(leaveOutGaps());
     countHidden();
@@ -276,9 +295,8 @@ zResult Outline::leaveOutHidden(bool& found) {
     Owned<zArray2> made;
     TRY(makeMap<z8u>(made, run.mask.rows, run.mask.columns));
     const Map<z8u> isPart = mapOf<z8u>(made);
-    regions.areas.forEachStretch(0, isPart.rows, [&](z64s row, z64s begin, z64s end, z64s area) {
-        if (regions.ranks[area] && regions.areas.classOf(area) != ground)
-            std::fill(isPart.row(row) + begin, isPart.row(row) + end, z8u(1));
+    regions.areas.forEachStretch(0, isPart.rows, [&](z64s row, z64s begin, z64s end, z64s) {
+        std::fill(isPart.row(row) + begin, isPart.row(row) + end, z8u(1));
     });
     Buffer<z8u> sides;
     TRY(sides.allocate(directionCount));

@@ -1,6 +1,7 @@
 // Jobs that find out how a part lies.
 #include "Jobs/JobTruth.h"
 #include "Scratch.h"
+#include "Sweep.h"
 
 namespace {
 
@@ -129,6 +130,66 @@ TEST(FreeContourJob, TellsWhereAPartMayGoOn) {
             EXPECT_NEAR(found->block.Coordinate.X, 1, 0.1);
             EXPECT_NEAR(found->block.Coordinate.Y, 2, 0.1);
         }
+}
+
+// Curved panes, walls that a leaning part shows, bores half in shadow, nests and strips.
+TEST(FreeContourJob, FollowsPartsThatAreNotPlates) {
+    const auto bar = [](z64f x, z64f y, z64f halfX, z64f halfY) {
+        return std::abs(x) < halfX && std::abs(y) < halfY;
+    };
+    const auto isBracket = [=](z64f x, z64f y) { return bar(x + 4, y, 3, 9) || bar(x, y + 6, 8, 3); };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f, z64f)> height;
+        z64f tilt = 5, symmetry = 360;
+        bool hasShadows = false;
+    } cases[] = {
+        {"pane", [=](z64f x, z64f y) { return bar(x, y, 10 - 0.2 * y, 6) ? 3 - 0.01 * x * x : 0.0; }},
+        {"bracket", [=](z64f x, z64f y) { return isBracket(x, y) ? 8.0 : 0.0; }},
+        {"nut",
+         [](z64f x, z64f y) {
+             z64f across = 0;
+             for (const z64f turn : {0, 60, 120})
+                 across = std::max(across, std::abs(x * std::cos(turn * radiansPerDegree) +
+                                                    y * std::sin(turn * radiansPerDegree)));
+             return across < 8 && std::hypot(x, y) > 4 ? 5.0 : 0.0;
+         },
+         0, 60, true},
+        {"in a nest", [=](z64f x, z64f y) { return isBracket(x, y)    ? 1.0
+                                                   : bar(x, y, 9, 10) ? -2.0
+                                                                      : 0.5; },
+         0},
+        {"strip", [=](z64f x, z64f y) { return bar(x, y, 14, 1.2) ? 1.0 : 0.0; }, 5, 180}};
+    for (const auto& c : cases) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
+        job.start();
+        zPoint3d64f middle = {}; // on the part
+        for (const bool isTemplate : {true, false}) {
+            SimulatedScan scan;
+            scan.noise = 0.004;
+            scan.sensors[0] = {.columns = 300, .rows = 280, .pitch = {0.14, 0.14, 0.001}};
+            if (c.hasShadows) scan.spoil = spoilHalfRims;
+            if (!isTemplate)
+                scan.part = RvoGeomCommon_Transform3d(RvoCoordinate{.X = -0.7, .Y = 0.2}) *
+                            aboutX(c.tilt * radiansPerDegree) * aboutZ(93 * radiansPerDegree);
+            scan.add(Relief{c.height, 25});
+            RvoGlobalParams_SetMatchingOption(
+                job.params(),
+                isTemplate ? RvoMatchingOption_CreateTemplate : RvoMatchingOption_ReferToTemplate, 1);
+            scan.feed(job);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            RvoElementItem* const found = job.item(RvoItemType_Transform);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(found)) << c.name << ": " << job.message();
+            const RvoCoordinate at = found->block.Coordinate;
+            if (isTemplate) middle = {at.X, at.Y, at.Z};
+            const zPoint3d64f truth = pointToOuter(scan.part, middle);
+            EXPECT_NEAR(at.X, truth.x, 0.12) << c.name;
+            EXPECT_NEAR(at.Y, truth.y, 0.12) << c.name;
+            EXPECT_NEAR(at.Z, truth.z, 0.05) << c.name;
+            EXPECT_NEAR(std::remainder(at.C - (isTemplate ? 0 : 93), c.symmetry), 0, 0.5) << c.name;
+        }
+    }
 }
 
 // A plate on a belt, with a bore. The border of the map's data is none of its edges: looked for as the job
