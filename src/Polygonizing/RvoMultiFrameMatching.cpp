@@ -4,13 +4,11 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
-#include "Polygonizing/GapFit.h"
 #include "Polygonizing/RobotScan.h"
-#include "Utilities/NormalEquations.h"
+#include "Polygonizing/ScanGaps.h"
 #include "Utilities/RvoCommand.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace {
 
@@ -50,6 +48,16 @@ struct PlacedScan {
         return {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
                 offset.z + heights.at(row, column) * scale.z};
     }
+    StitchedSensor points() const {
+        StitchedSensor points = {.number = frame, .pose = toPart};
+        points.input.workingHeights = heights.data;
+        points.input.mask = mask.data;
+        points.input.columns = points.input.stride = heights.columns;
+        points.input.rows = heights.rows;
+        points.input.scale = scale;
+        points.input.offset = offset;
+        return points;
+    }
     // False when the frame has no scan or the machine didn't move in it.
     bool take(const RvoSurfaceDataFrame& scan, RvoSensorConfig* config, z32s number) {
         heights = mapOf<z32s>(scan.HeightMap), mask = mapOf<z16s>(scan.MaskMap);
@@ -64,99 +72,18 @@ struct PlacedScan {
     }
 };
 
-// Where two scans show the same surface apart.
-struct Gap {
-    z64f terms[6]; // what shifts and turns of the second scan change in it
-    z64f width;    // mm
-    z64f left = 0; // of it, after the motion that mends most
-};
-
-// The gaps between a scan and the places that another one shows; `samples` rows and columns of these are
-// enough.
-zResult findGaps(const PlacedScan& scan, const PlacedScan& other, bool isSecond, z64s samples,
-                 Buffer<Gap>& gaps) {
-    const Map<z32s>& from = other.heights;
-    for (z64s y = 0; y < samples; ++y)
-        for (z64s x = 0; x < samples; ++x) {
-            const z64s fromRow = (2 * y + 1) * from.rows / (2 * samples),
-                       fromColumn = (2 * x + 1) * from.columns / (2 * samples);
-            if (other.mask.at(fromRow, fromColumn) <= 0) continue;
-            const zPoint3d64f there = pointToOuter(other.toPart, other.seenAt(fromRow, fromColumn)),
-                              p = pointToOuter(scan.toSensor, there);
-            const z64f atRow = (p.y - scan.offset.y) / scan.scale.y,
-                       atColumn = (p.x - scan.offset.x) / scan.scale.x;
-            if (!(atRow >= 0 && atRow < z64f(scan.mask.rows - 1) && atColumn >= 0 &&
-                  atColumn < z64f(scan.mask.columns - 1)))
-                continue;
-            const z64s row = z64s(atRow), column = z64s(atColumn);
-            if (!isSure(scan.mask, row, column)) continue;
-            const auto placeOf = [&](z64s y, z64s x) { return pointToOuter(scan.toPart, scan.seenAt(y, x)); };
-            const zPoint3d64f corner = placeOf(row, column);
-            const zPoint3d64f up =
-                normalized(cross(placeOf(row, column + 1) - corner, placeOf(row + 1, column) - corner));
-            const zPoint3d64f normal = isSecond ? -up : up, arm = cross(there, normal);
-            TRY(gaps.append({{normal.x, normal.y, normal.z, arm.x, arm.y, arm.z}, dot(corner - there, up)}));
-        }
-    return 1;
-}
-
-// How far two scans of the same surface lie apart, as far as a motion of one of them mends it: noise doesn't
-// count.
-zResult findContradiction(const PlacedScan& first, const PlacedScan& second, z64f& apart) {
-    constexpr z64s samples = 70, fewest = 50;
-    constexpr z64f sameSide = 0.7; // cosine
-    apart = 0;
-    if (!(dot(normalized(axisZ(first.toPart)), normalized(axisZ(second.toPart))) > sameSide)) return 1;
-    Buffer<Gap> gaps;
-    TRY(findGaps(first, second, false, samples, gaps));
-    const z64s ofFirst = gaps.size();
-    TRY(findGaps(second, first, true, samples, gaps));
-    if (std::min(ofFirst, gaps.size() - ofFirst) < fewest) return 1;
-    z64f motion[6] = {}, limit;
-    const auto leftOf = [&](const Gap& gap) {
-        return gap.width - std::inner_product(motion, std::end(motion), gap.terms, 0.0);
-    };
-    const auto fitMotion = [&](z64f reach) {
-        LinearFit<6> fit;
-        for (const Gap& gap : gaps)
-            if (std::abs(gap.left) < reach) fit.add(&gap.terms[0], gap.width);
-        fit.solve(motion, 1e-6);
-    };
-    TRY(closeGaps(gaps, leftOf, fitMotion, limit));
-
-    z64f mended[2] = {}, changes[2] = {}, count = 0;
-    for (const Gap& gap : gaps) {
-        if (!(std::abs(gap.left) < limit)) continue;
-        const bool isSecond = &gap - gaps.begin() >= ofFirst;
-        const z64f change = gap.width - gap.left;
-        mended[isSecond] += change * gap.width, changes[isSecond] += change * change, ++count;
-    }
-    // Ground that walls hide from either lies below the other: what mends the one makes the other worse, or
-    // mends little.
-    const bool isMutual = 2 * mended[0] > changes[0] && 2 * mended[1] > changes[1];
-    const z64f change = std::sqrt((changes[0] + changes[1]) / count);
-    if (isMutual && 2 * change > limit) apart = change;
-    return 1;
-}
-
 // A part that has moved on the way, a machine that isn't calibrated, or mixed up scans.
 zResult compareScans(const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
-    constexpr z64f mostApart = 0.03; // mm: calibrated machines, and sensors that bend a little, stay below
-    const PlacedScan* worst[2] = {};
-    z64f widest = mostApart;
+    WidestGap gap;
     for (const PlacedScan& scan : scans)
-        for (const PlacedScan& other : scans) {
-            if (&other <= &scan) continue;
-            z64f apart = 0;
-            TRY(findContradiction(scan, other, apart));
-            if (apart > widest) widest = apart, worst[0] = &scan, worst[1] = &other;
-        }
-    if (!worst[0]) return 1;
+        for (const PlacedScan& other : scans)
+            if (&other > &scan) TRY(gap.compare(scan.points(), other.points()));
+    if (!(gap.width > 0)) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
         "Scans %d and %d show the same surface %.2f mm apart: the part has "
         "moved, or the machine needs an alignment.",
-        worst[0]->frame + 1, worst[1]->frame + 1, widest);
+        gap.first + 1, gap.second + 1, gap.width);
 }
 
 // The frame's pixels in the part's coordinates.

@@ -10,6 +10,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Polygonizing/MapMesher.h"
+#include "Polygonizing/ScanGaps.h"
 #include "Utilities/RvoCommand.h"
 
 struct RvoQbPolygonizing : zObject {
@@ -52,14 +53,19 @@ zResult refuseSensors(RvoGlobalParams* params) {
 
 // ---- input
 
-// Reflections would be spikes.
-zResult leaveOutStrays(RvoJobQueue* queue, MeshedMap& map, Buffer<z16s>& mask) {
+SensorPoints pointsOf(const MeshedMap& map) {
     SensorPoints points;
     points.workingHeights = map.heights.data;
     points.mask = map.mask.data;
     points.columns = points.stride = map.mask.columns;
     points.rows = map.mask.rows;
     points.scale = map.pitch;
+    return points;
+}
+
+// Reflections would be spikes.
+zResult leaveOutStrays(RvoJobQueue* queue, MeshedMap& map, Buffer<z16s>& mask) {
+    SensorPoints points = pointsOf(map);
     TRY(leaveOutStrays(queue, points, mask));
     if (!mask.empty()) map.mask.data = mask.data();
     return 1;
@@ -140,16 +146,26 @@ zResult meshSensors(Meshing& run) {
     RvoJobQueue* const queue = run.surface->JobQueue;
     Buffer<MeshedMap> maps;
     Buffer<z16s> withoutStrays[surfaceSensors], masks;
+    StitchedSensor scans[surfaceSensors];
     for (const Sensor sensor : run.sensors) {
         if (sensor.pixels == 0) continue;
         TRY(maps.append(mapOfSensor(run, sensor.index)));
         TRY(leaveOutStrays(queue, maps[maps.size() - 1], withoutStrays[sensor.index]));
-        const RvoTransform3D& m = maps[maps.size() - 1].toWorld;
+        const MeshedMap& map = maps[maps.size() - 1];
+        const RvoTransform3D& m = map.toWorld;
+        StitchedSensor& scan = scans[maps.size() - 1];
+        scan.input = pointsOf(map);
+        scan.number = sensor.index;
+        scan.pose =
+            m * RvoTransform3D{1 / map.pitch.x, 0, 0, 0, 0, 1 / map.pitch.y, 0, 0, 0, 0, 1 / map.pitch.z, 0};
         run.tool->success =
             std::isfinite(m.r00 + m.r01 + m.r02 + m.r10 + m.r11 + m.r12 + m.r20 + m.r21 + m.r22) &&
             std::isfinite(m.tx + m.ty + m.tz);
         if (!run.tool->success) return refuseSensors(run.surface->GlobalParams);
     }
+    WidestGap gap;
+    TRY(gap.compare({scans, maps.size()}));
+    TRY(gap.tellOfSensors(run.surface->GlobalParams));
     const Items<MeshedMap> all = {maps.data(), maps.size()};
     const bool joins = run.joinMode != 0 && all.count > 1;
     if (joins) TRY(choosePixels(queue, all, masks, run.tool->bestQuality));

@@ -9,6 +9,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/MapLookUp.h"
+#include "Polygonizing/ScanGaps.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/Median.h"
 #include "Utilities/PointBox.h"
@@ -497,6 +498,9 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
         for (z32s s = 0; s < run.count; ++s)
             if (!run.places[s].input.showsAnything()) TRY(blind.append(run.places[s].number));
         TRY(tellOfBlindSensors(tool->surface, blind));
+        WidestGap gap;
+        TRY(gap.compare(run.sensors()));
+        TRY(gap.tellOfSensors(run.params));
         return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
     }
     TRY(RVOElementSurfaceData_SetSensorIndex(tool->surface, 0)); // whose outputs are shown

@@ -323,5 +323,71 @@ TEST(JoinJobsTest, TellOfFramesThatLieTooFarApart) {
     }
     job.expectNothing();
 }
+// A sensor that was bumped after its calibration, or a part that moves between two frames, bends what is
+// joined. Steep parts, leaning sensors and coarse pixels don't look like that.
+TEST(JoinJobsTest, TellOfScansThatContradictEachOther) {
+    const auto ribs = [](z64f x, z64f y) {
+        return std::clamp(3 - 4 * (std::abs(std::remainder(x + 0.1 * y, 8.0)) - 1), 0.0, 4.0);
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f, z64f)> part;
+        z64f pitch, lean; // mm, degrees
+        z64f moved;       // mm
+    } cases[] = {
+        {"ribs, leaning sensors", ribs, 0.1, 15, 0.01},
+        {"a sheet, coarse pixels", wavy, 0.4, 0, 0.01},
+        {"ribs, leaning sensors, one too low", ribs, 0.1, 15, -0.3},
+        {"a sheet, one sensor too high", wavy, 0.1, 0, 0.3},
+    };
+    for (const z32s command : {RvoCommand_MergeWide, RvoCommand_MeshStitching, RvoCommand_MergeAdvanced})
+        for (const auto& [name, part, pitch, lean, moved] : cases) {
+            SCOPED_TRACE(testing::Message() << name << ", job " << command);
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+            RvoGlobalParams_SetFrameCount(job.params(), 1, 24, 1);
+            SimulatedScan scan;
+            scan.add(Relief{part});
+            scan.noise = 0.005;
+            const z32s columns = z32s(24 / pitch), rows = z32s(20 / pitch);
+            scan.sensors.clear();
+            for (const z32s side : {-1, 1})
+                scan.sensors.push_back({.pose = {.X = 9. * side, .B = -lean * side},
+                                        .columns = columns,
+                                        .rows = rows,
+                                        .pitch = {pitch, pitch, 0.001}});
+            job.start();
+            scan.feed(job, command == RvoCommand_MergeAdvanced);
+            RvoCoordinate stale = scan.sensors[1].pose;
+            stale.Z += moved;
+            RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+            for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
+            RvoSensorConfig_SetSensorPoseCoordinate(config, 1, stale);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            const bool isTold =
+                job.message().find("Sensors 1 and 2 see the same surface 0.30 mm") != std::string::npos;
+            EXPECT_EQ(isTold, std::abs(moved) > 0.1) << job.message();
+        }
+
+    MadeJob job; // frames
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MergeAdvanced), 1);
+    RvoGlobalParams_SetFrameCount(job.params(), 2, 24, 1);
+    job.start();
+    for (const z64f moved : {0., 0.3, 0.}) {
+        SimulatedScan scan;
+        scan.add(Relief{wavy});
+        for (const z32s frame : {0, 1}) {
+            RvoSensorConfig_FramePoseCoordinate(RvoElement_SensorConfig(job), frame)->X = 8 * frame;
+            scan.part.tx = -8 * frame;
+            scan.part.tz = moved * frame;
+            RvoGlobalParams_SetFrameIndex(job.params(), frame);
+            scan.feed(job, true);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+        }
+        EXPECT_EQ(job.message().find("Frames 1 and 2 show the same surface 0.30 mm") != std::string::npos,
+                  moved > 0)
+            << moved << ": " << job.message();
+    }
+}
 
 }
