@@ -371,6 +371,30 @@ TEST(CubeAlignment, WithOtherBodiesAmongOtherThings) {
     }
 }
 
+// Noise that is alike over 2 mm doesn't average out as that of single pixels does.
+TEST(CubeAlignment, KnowsWhatPatchyNoiseCosts) {
+    const auto makePatchy = [](SimulatedScan& scan) {
+        scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            constexpr z32s patch = 7;
+            for (z32s i = 0; i < z32s(heights.size()); ++i) {
+                const z32s row = i / sensor.columns / patch, column = i % sensor.columns / patch;
+                if (heights[z64u(i)] > missed)
+                    heights[z64u(i)] += 0.03 * (2 * randomAt(77, z64u(row) << 20 | z64u(column)) - 1);
+            }
+        };
+    };
+    for (const Body* body : {&column, &oneBall}) {
+        SCOPED_TRACE(body->name);
+        Calibration calm, patchy;
+        calm.run(*body, 5, unspoilt, 7, true);
+        patchy.run(*body, 5, makePatchy, 7, true);
+        ASSERT_TRUE(calm.isMeasured() && patchy.isMeasured()) << patchy.job.message();
+        EXPECT_LT(calm.job.value("Uncertainty"), 0.01);
+        EXPECT_GT(patchy.job.value("Uncertainty"), 0.02); // its points are off by 0.018
+        EXPECT_LT(errorOf(patchy.job, body->size), 3 * patchy.job.value("Uncertainty"));
+    }
+}
+
 // Maps that are made from clouds are a little smoothed, and the sensors' own points aren't.
 TEST(CubeAlignment, TakesThePointsOfClouds) {
     for (const Body* body : {&plate, &column, &bar, &oneBall, &boards, &markedBoards, &plates}) {

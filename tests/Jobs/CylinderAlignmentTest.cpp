@@ -162,7 +162,7 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
         {"another cylinder",
          [](MadeJob&, SimulatedScan& scan, Rig&) {
              scan.clear();
-             scan.add(Cylinder{radius + 0.03, 80});
+             scan.add(Cylinder{radius + 0.08, 80});
          },
          0},
         {"a cylinder that moved",
@@ -222,6 +222,34 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
         EXPECT_LT(distanceOf(found, rig.main), tolerance);
         RvoElement_Apply(job); // the second run has nothing to mend
         EXPECT_LT(distanceOf(found, mainOf(job)), 0.0002);
+    }
+}
+
+// Axes go a few micrometres beside where they say, which looks the same as a slightly thicker cylinder, and
+// as another place of the sensor when the cylinder turns without moving.
+TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
+    const struct {
+        z64f thicker, beside; // mm
+        bool isMeasured;
+        const char* told;
+    } cases[] = {
+        {0.06, 3, true, "0.06 mm thicker than set"},
+        {-0.06, 3, true, "0.06 mm thinner than set"},
+        {0.02, 3, true, "looks the same mirrored"},
+        {0, 0.02, false, "2 to 4 mm beside the axis"},
+    };
+    for (const auto& [thicker, beside, isMeasured, told] : cases) {
+        SCOPED_TRACE(told);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+        scan.noise = 0.002;
+        scan.add(Cylinder{radius + thicker / 2, 80});
+        job.start();
+        feed(job, scan, {.body = {.X = beside}});
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Uncertainty") != notMeasured, isMeasured);
+        EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
     }
 }
 

@@ -55,6 +55,7 @@ private:
     RvoTransform3D plateAt(const z64f* values) const;
     Coordinates coordinatesOf(const PointGroup& group, const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the plate
+    z32s missOf(const BodyPoint& point, zPoint3d64f place, Miss* miss) const;
     void printStep() const;
     const PointGroup* findMisfit() const; // or null
     zResult store();

@@ -71,8 +71,11 @@ public:
         TRY(fit_.judge(isGood));
         if (isGood && RvoElementItem_FirstCommandItem(item_, RvoCommand_GroupMarkers, 1, 0))
             TRY(fitMarks(isGood));
-        if (!isGood) return report_.refuse(calibrationError::uncertain);
+        if (!isGood)
+            return report_.refuse(fit_.standsTooWell() ? calibrationError::besideAxis
+                                                       : calibrationError::uncertain);
         TRY(tellOfSides());
+        TRY(tellOfWidth());
         TRY(store());
         printResult(
             std::chrono::duration<z64f, std::milli>(std::chrono::steady_clock::now() - start).count());
@@ -170,6 +173,13 @@ private:
                             RvoGeomCommon_SetAffineMatrix(fit_.sensorNow()))
                    ? report_.warn(calibrationError::turnedOver)
                    : 1;
+    }
+    zResult tellOfWidth() const {
+        if (fit_.oddWidth == 0) return 1;
+        zText256 warning;
+        TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddWidth, std::abs(fit_.oddWidth),
+                       fit_.oddWidth > 0 ? "thicker" : "thinner"));
+        return report_.warn(warning);
     }
 
     // ---- results

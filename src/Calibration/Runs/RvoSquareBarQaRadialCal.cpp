@@ -26,8 +26,6 @@ zResult RvoSquareBarQaRadialCal_SetFrameCount(RvoSquareBarQaRadialCal* tool, z32
 namespace {
 
 constexpr z32s barWithJoinedBalls = 23; // RvoCalibrationBodyType_CubeSpheres once sensors have disagreed
-constexpr char besideAxis[] = "Error: Alignment could not complete due to high uncertainty: place the "
-                              "cylinder 2 to 4 mm beside the axis";
 constexpr char otherWayRound[] =
     "Error: The sensors stand around the table the other way than they are set: check which way the table "
     "turns, and which sensor is which";
@@ -79,7 +77,7 @@ private:
     }
     // Nothing is stored; the job goes on.
     zResult reject() const {
-        TRY(console_.refuse(standsTooWell_ ? besideAxis : calibrationError::uncertain));
+        TRY(console_.refuse(standsTooWell_ ? calibrationError::besideAxis : calibrationError::uncertain));
         return RvoElementItem_SetProcessStatus(item_, 1);
     }
 

@@ -62,6 +62,12 @@ public:
     z64f uncertainty() const { return marks_.empty() ? deviation : (spread_ + deviation) / 2; }
     z64f deviation = 0;           // of the surface, mm
     z64f lowest = 0, highest = 0; // what was seen of the cylinder, along its axis
+    z64f oddWidth = 0;            // by which it seems to be thicker than it should be, if it does; mm
+    // After a refusal: the cylinder turns without moving, which hardly tells how the sensor stands.
+    bool standsTooWell() const {
+        constexpr z64f nearest = 2; // mm
+        return isUncertain_ && std::hypot(fit_.values[body_.first], fit_.values[body_.first + 1]) < nearest;
+    }
 
 private:
     struct Row { // of a frame's map
@@ -94,7 +100,12 @@ private:
     z64f mostDeviation() const { return radius / 200; }
     z64f finestMiss() const { return radius / 3000; } // of the whole cylinder
     bool isRound(z64s frame);
+    struct Change {
+        z64f place, growth; // of the sensor and the radius, mm
+    };
+    zResult moveAxes(Change& change);
     zResult compareRadius(bool& isSame);
+    zResult findAlike(z64f& factor) const;
 
     zResult matchMarks(Buffer<Mark>& seen);
     zResult addMarks(const Buffer<Mark>& seen);
@@ -108,7 +119,8 @@ private:
     const CalibrationReport& report_;
     const z32s sensorCount_;
     z64f spread_ = 0; // of the marks, mm
-    bool isTwistKnown_ = true;
+    bool isTwistKnown_ = true, isUncertain_ = false;
+    zPoint3d64f ends_[2] = {}; // of what the profiles show
     Buffer<Row> rows_;
     Buffer<BodyPoint> points_, markPoints_;
     Buffer<Unknowns> marks_;

@@ -25,6 +25,11 @@ constexpr char noCylinder[] = // the frame's number
     "Error: Scan %d doesn't show the cylinder: move the axes less far, or use a thicker one";
 constexpr char noScan[] = "Error: Scan %d is missing: take it again"; // the frame's number
 constexpr char uncertain[] = "Error: Alignment could not complete due to high uncertainty";
+constexpr char besideAxis[] = "Error: Alignment could not complete due to high uncertainty: place the "
+                              "cylinder 2 to 4 mm beside the axis";
+constexpr char oddWidth[] = // mm, "thicker" or "thinner"
+    "The cylinder seems to be %.2f mm %s than set: check its diameter, and that the axes stand where they "
+    "say";
 constexpr char misfit[] = // the sensor's number
     "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
     "sensor %d sees";
