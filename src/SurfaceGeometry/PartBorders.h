@@ -1,13 +1,16 @@
-// Which parts lie against each other.
+// Which pieces of a map belong to one part.
 #pragma once
 
 #include "Platform/Class.h"
 
 struct RvoJobQueue;
 
-// Parts are cut apart along steps and furrows. What reaches the ground nowhere and has a single part around
-// it is a boss of that, or lies on it, and is joined with it: `count` and the labels from 1 become those of
-// the rest. `leaning` becomes the number of parts that others touch at a step, higher than `step`, along much
-// of their outline.
-zResult joinEnclosedParts(RvoJobQueue* queue, const Map<z32s>& heights, z64s step, const Map<z16s>& labels,
-                          z32s& count, z32s& leaning);
+// Steps and furrows cut parts apart where they touch, and a part with bosses, ribs or grooves into pieces.
+// Pieces of one part are joined:
+//   - what lies within the outline of the piece that it touches is a boss of that, or lies on it;
+//   - faces of one height on several sides of a rib, hub or groove go on below it;
+//   - a neck, head or shoulder is as wide as its seam, and stands in the middle of its neighbour.
+// `count` and the labels from 1 become those of the parts. `leaning` becomes the number of parts that others
+// touch at a step, higher than `step`, along much of their outline. `rowPitch` counts in columns.
+zResult joinPieces(RvoJobQueue* queue, const Map<z32s>& heights, z64s step, z64f rowPitch,
+                   const Map<z16s>& labels, z32s& count, z32s& leaning);

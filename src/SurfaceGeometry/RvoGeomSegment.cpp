@@ -332,6 +332,27 @@ zResult tellPieces(const Segmentation& run, z32s leaning) {
                 leaning, z32s(run.parts.size()));
 }
 
+// Where a shadow hides the end of a part, or the ground between two, nobody knows which it is.
+zResult tellShadows(const Segmentation& run) {
+    constexpr z64f tolerated = 0.08; // of a part
+    const Map<z16s> labels = run.labels(), seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
+    Buffer<z32s> hidden;
+    TRY(hidden.allocate(run.parts.size()));
+    for (z64s y = 1; y < labels.rows - 1; ++y)
+        for (z64s x = 1; x < labels.columns - 1; ++x) {
+            if (labels.at(y, x) <= 0 || seen.at(y, x) > 0) continue;
+            bool isWide = true; // single gaps are no shadows
+            for (z64s row = y - 1; row <= y + 1; ++row)
+                for (z64s column = x - 1; column <= x + 1; ++column) isWide &= seen.at(row, column) <= 0;
+            hidden[labels.at(y, x) - 1] += isWide;
+        }
+    z64f most = 0;
+    for (z64s i = 0; i < run.parts.size(); ++i) most = std::max(most, hidden[i] / run.parts[i].pixels);
+    if (most <= tolerated) return 1;
+    return warn(run, "\"%s\": up to %.0f %% of a part lie in shadow. Its area and volume may be off by that.",
+                100 * most);
+}
+
 zResult tellCutParts(const Segmentation& run) {
     const z64s count = std::ranges::count(run.parts, true, &SegmentPart::isCut);
     if (count == 0) return 1;
@@ -385,8 +406,8 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(tellTornFaces(run, search.lowest, fewest));
     TRY(findParts(run.queue, run.heightMap, run.mask(), search, run.labels(), &count));
     z32s leaning = 0;
-    TRY(joinEnclosedParts(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.labels(),
-                          count, leaning));
+    TRY(joinPieces(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.rowPitch(),
+                   run.labels(), count, leaning));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));
@@ -399,6 +420,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(findCutParts(run));
     TRY(tellTableHeight(run));
     TRY(tellPieces(run, leaning));
+    TRY(tellShadows(run));
     TRY(tellCutParts(run));
     if (element) TRY(writeVolumes(run, element));
     return writeMask(run);

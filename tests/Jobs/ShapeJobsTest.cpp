@@ -464,7 +464,7 @@ TEST(PartsJob, TellsThatTheTableHasMoved) {
     }
 }
 
-// The lower one doesn't lose its rim to the higher one.
+// The lower one doesn't lose its rim to the higher one. In line they would be one part with a step.
 TEST(PartsJob, PartsTouchAtTheStep) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
@@ -474,7 +474,7 @@ TEST(PartsJob, PartsTouchAtTheStep) {
     scan.noise = 0.005;
     scan.add(Plane{});
     scan.add(Box{20, 20, 20}, {.X = -10, .Z = 10});
-    scan.add(Box{20, 20, 14}, {.X = 10, .Z = 7});
+    scan.add(Box{20, 20, 14}, {.X = 10, .Y = 4, .Z = 7});
     scan.feed(job);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     job.expect("Count", 2, 0);
@@ -483,8 +483,8 @@ TEST(PartsJob, PartsTouchAtTheStep) {
     EXPECT_EQ(job.message(), "");
 }
 
-// A boss is no part of its own, whatever the part has in its middle. Ribs may as well be bars between others,
-// and buns in a tray touch all around.
+// Bosses, ribs and necks are no parts of their own, whatever a part has in its middle. Buns in a tray touch
+// all around.
 TEST(PartsJob, BossesBelongToTheirPart) {
     const auto isIn = [](z64f x, z64f y, z64f halfWidth, z64f halfLength) {
         return std::abs(x) < halfWidth && std::abs(y) < halfLength;
@@ -492,8 +492,7 @@ TEST(PartsJob, BossesBelongToTheirPart) {
     const struct {
         const char* name;
         std::function<z64f(z64f x, z64f y)> part;
-        z64f count, volume; // none: the pieces have one each
-        const char* message = "";
+        z64f count, volume;
     } cases[] = {
         {"a boss", [=](z64f x, z64f y) { return isIn(x - 4, y, 4, 4) ? 20
                                                 : isIn(x, y, 15, 10) ? 12
@@ -504,17 +503,31 @@ TEST(PartsJob, BossesBelongToTheirPart) {
              return isIn(x, y, 3, 3) ? 0 : isIn(x, y, 6, 6) ? 20 : isIn(x, y, 15, 10) ? 12 : 0;
          },
          1, (600 - 36) * 12 + 108 * 8},
-        {"a rib", [=](z64f x, z64f y) { return isIn(x, y, 3, 10)    ? 20
-                                               : isIn(x, y, 15, 10) ? 12
-                                                                    : 0; }, 3,
-         notMeasured, "They may be pieces of one part"},
+        {"a rib across", [=](z64f x, z64f y) { return isIn(x, y, 3, 10)    ? 20
+                                                      : isIn(x, y, 15, 10) ? 12
+                                                                           : 0; },
+         1, 600 * 12 + 120 * 8},
+        {"a boss at the edge",
+         [=](z64f x, z64f y) { return isIn(x - 9, y - 6, 4, 4) ? 20
+                                      : isIn(x, y, 15, 10)     ? 12
+                                                               : 0; }, 1,
+         600 * 12 + 64 * 8},
+        {"a bolt", [=](z64f x, z64f y) { return isIn(x + 12, y, 3, 10) ? 20
+                                                : isIn(x, y, 15, 5)    ? 14
+                                                                       : 0; },
+         1, 120 * 20 + 240 * 14},
+        {"a thin wall across",
+         [=](z64f x, z64f y) { return isIn(x, y, 1, 10)    ? 20
+                                      : isIn(x, y, 15, 10) ? 12
+                                                           : 0; }, 1,
+         600 * 12 + 40 * 8},
         {"buns",
          [=](z64f x, z64f y) {
              const z64f u = std::remainder(x, 9.0), v = std::remainder(y, 9.0),
                         inside = std::min(4.5 - std::max(std::abs(u), std::abs(v)), 4.0);
              return isIn(x, y, 13.5, 13.5) ? 12 + std::sqrt(16 - (4 - inside) * (4 - inside)) : 0;
          },
-         9, notMeasured},
+         9, 1197},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -527,9 +540,8 @@ TEST(PartsJob, BossesBelongToTheirPart) {
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         job.expect("Count", c.count, 0);
-        if (c.volume != notMeasured) job.expect("Maximum Volume", c.volume, 0.01 * c.volume);
-        EXPECT_NE(job.message().find(c.message), std::string::npos) << job.message();
-        EXPECT_EQ(job.message().empty(), !*c.message) << job.message();
+        job.expect("Maximum Volume", c.volume, 0.01 * c.volume);
+        EXPECT_EQ(job.message(), "");
     }
 }
 

@@ -1,0 +1,12 @@
+// Fills what lies in the shadow of something higher.
+#pragma once
+
+#include "Platform/Class.h"
+
+struct RvoJobQueue;
+
+// Where a gap ends at something high and begins at something lower, the lower surface goes on in its shadow:
+// its pixels get that height, and their mask becomes 1. Gaps in one surface stay, as they may be holes. The
+// mask is 0 for pixels without data.
+zResult fillShadows(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                    const zPoint3d64f& scale);
