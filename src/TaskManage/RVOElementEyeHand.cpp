@@ -55,21 +55,12 @@ bool isShownMirrored(const RvoElementItem* item) {
     return dot(cross(axisX(grid), axisY(grid)), axisZ(grid)) < 0;
 }
 
-// Turns fit all the same, and the sensor comes out on the wrong side of the flange.
 zResult tellOfHand(const RvoElement* element) {
-    switch (handOf(element->HandEyeSolver)) {
-    case Hand::Wrong:
-        return RvoGlobalParams_SetErrorMessage( // graver than all others
-            element->GlobalParams, RvoMessageKind_Warning,
-            "The scans are mirror images of what the robot's poses tell: either \"Y Reversed\" of the "
-            "sensor is wrong, or the robot's axes aren't right-handed, and the place found is wrong.");
-    case Hand::Unclear:
-        return tellHint(element->GlobalParams,
-                        "The scans don't tell whether \"Y Reversed\" of the sensor is right, and the place "
-                        "found depends on it: let the sensor see the bar at other places, too.");
-    default:
-        return 1;
-    }
+    return handOf(element->HandEyeSolver) == Hand::Unclear
+               ? tellHint(element->GlobalParams,
+                          "The scans don't tell whether \"Y Reversed\" of the sensor is right, and the place "
+                          "found depends on it: let the sensor see the bar at other places, too.")
+               : 1;
 }
 
 }

@@ -150,7 +150,7 @@ TEST_F(EyeHandTest, TellsWhenTheBarAlwaysLiesAtOnePlaceInView) {
     EXPECT_NEAR(job.value("Y Origin"), sensor.ty, 0.3);
 }
 
-// Each fits the scans well, and the place is wrong.
+// Each fits the scans well, and the place is wrong. Mirror images can't be right.
 TEST_F(EyeHandTest, TellsOfRobotsThatCountOtherwise) {
     const struct {
         z64f sense, scale, poor; // the latter in mm
@@ -168,7 +168,7 @@ TEST_F(EyeHandTest, TellsOfRobotsThatCountOtherwise) {
         };
         for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
         expectMessage(message);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), RvoMessageKind_Warning);
+        EXPECT_EQ(job.value("X Origin") == notMeasured, sense < 0);
         job.startOver();
         makeJob();
     }

@@ -8,6 +8,7 @@
 #include "Platform/Class.h"
 
 #include <algorithm>
+#include <optional>
 
 struct RvoMatrixAX_XB : zObject {
     RvoSensorConfig* SensorConfig = nullptr;
@@ -20,7 +21,7 @@ struct RvoMatrixAX_XB : zObject {
     zPoint3d64f centre = {};
     RvoCoordinate standardDeviation, maximumDeviation;
     z32s frameIndex = 0;
-    bool expectsMirrored = false;
+    std::optional<bool> expectsMirrored; // hosts of their own needn't know
     Hand hand = Hand::Right;
 };
 DEFINE_CLASS(RvoMatrixAX_XB)
@@ -85,7 +86,7 @@ zResult solve(RvoMatrixAX_XB* solver, HandEye& fit) {
                                 robot = itemsOf<RvoTransform3D>(solver->robotPoses.get());
     HandEye other; // the hand that isn't expected
     for (z64s i = 0; i < std::min({seen.count, ends.count, robot.count}); ++i) {
-        const bool isMirrored = solver->expectsMirrored;
+        const bool isMirrored = solver->expectsMirrored.value_or(false);
         const HandEyePose asShown = {robot[i], seen[i], ends[i]},
                           turned = {robot[i], mirrored(seen[i]), mirrored(ends[i])};
         TRY(fit.poses.append(isMirrored ? turned : asShown));
@@ -200,6 +201,11 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
 
     TRY(compareFrames(solver, fit));
     if (fit.error) return tell(RvoMessageKind_Error, fit.error);
+    if (solver->hand == Hand::Wrong && solver->expectsMirrored)
+        return tell(
+            RvoMessageKind_Error,
+            "Error: The scans are mirror images of what the robot's poses tell: either \"Y Reversed\" of "
+            "the sensor is wrong, or the robot's axes aren't right-handed");
     takeResult(solver, fit);
     TRY(storeResult(solver));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
