@@ -470,19 +470,34 @@ zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profile
     return 1;
 }
 
+zResult dropNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
+                        const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
+                        Missing& missing) {
+    bool areNoisy[profileParameterCount];
+    TRY(findNoisyValues(run, settings, values, areNoisy));
+    for (z32s i = 0; i < profileParameterCount; ++i)
+        if (areNoisy[i] && statistics[i].count > 0) {
+            statistics[i] = {};
+            TRY(missing.add(i));
+        }
+    return 1;
+}
+
 }
 
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                            ItemRemarks& remarks) {
-    Missing coarse(run, settings), hidden(run, settings);
-    TRY(dropSlopesOfSteps(run, statistics, coarse));
+    Missing coarse(run, settings), noisy(run, settings), hidden(run, settings);
     const bool isSmooth = statistics[0].mean() < fewestSteps * run.tool->scale.z * run.rows.step;
+    TRY(dropByTrials(run, settings, values, statistics, hidden));
+    TRY(dropShortTotals(run, settings, statistics, hidden));
+    TRY(dropSlopesOfSteps(run, statistics, coarse));
+    TRY(dropNoisyValues(run, settings, values, statistics, noisy));
     if (isSmooth && !isWaviness(run)) // whose filter smooths the steps
         TRY(remarks.add(fewSteps));
     else
         TRY(coarse.tell("too coarse height steps", remarks));
-    TRY(dropByTrials(run, settings, values, statistics, hidden));
-    TRY(dropShortTotals(run, settings, statistics, hidden));
+    TRY(noisy.tell("too much noise", remarks));
     return hidden.tell("too many gaps", remarks);
 }

@@ -90,8 +90,13 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-// Drops what gaps and missing ends may have changed by more than five percent, and says so. `values` are
-// those of each row.
+// Finds the values that the sensor's noise has changed by more than ten percent. `values` are those of each
+// row.
+zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
+                        const Buffer<RowValues>& values, bool (&areNoisy)[profileParameterCount]);
+
+// Drops what noise, gaps and missing ends may have changed by more than five percent, and says so. `values`
+// are those of each row.
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                            ItemRemarks& remarks);

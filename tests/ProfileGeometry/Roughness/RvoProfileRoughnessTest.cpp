@@ -289,8 +289,28 @@ TEST(ProfileRoughness, LeavesOutTotalsWithoutAnEnd) {
         else
             EXPECT_NEAR(scene.value(Rdl), 4.016, 0.01);
         EXPECT_NEAR(scene.value(Ra), 4 * um / turn, 0.02 * um);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, isLost);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_EQ(message.find("gaps for Rdl") != message.npos, isLost) << message;
     }
+}
+
+// Noise is steeper than long waves, however low it is. The noise filter leaves only the waves.
+TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
+    for (const z64f noise : {0.0, 0.03})
+        for (const bool isFiltered : {false, true}) {
+            SCOPED_TRACE(testing::Message() << noise << " " << isFiltered);
+            ProfileScene scene;
+            RvoElementItem_SetDecision3(scene.contours[0], isFiltered);
+            RvoElementItem_SetAngleMin(scene.contours[0], 0.05);
+            scene.measure([=](z64f x, z64f) {
+                return um * (sine(x, 0.4) + noise * normalAt(5, z64u(std::lround(x / um))));
+            });
+            const bool isHidden = noise > 0 && !isFiltered;
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+            EXPECT_EQ(message.find("too much noise for Rdq, Rda") != message.npos, isHidden) << message;
+            EXPECT_EQ(std::isnan(scene.value(Rdq)), isHidden);
+            if (!isHidden) scene.expectValues({{Rdq, 0.636 * 0.94}}, 0.06); // the cut-off takes some
+        }
 }
 
 // Whatever is missing, values are those of the whole profile, or absent and named. One in a hundred may be
