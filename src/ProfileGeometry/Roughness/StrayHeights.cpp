@@ -3,28 +3,38 @@
 #include "Utilities/Median.h"
 
 #include <cmath>
+#include <numbers>
 
 namespace {
 
-// How much heights change from one pixel to the next, apart from the slope of the whole: the median. Infinite
-// when there are too few to tell.
+// Medians; infinite when there are too few to tell.
+struct Changes {
+    z64f step = HUGE_VAL; // from one pixel to the next, apart from the slope of the whole
+    z64f bend = HUGE_VAL; // from the line through both neighbours; as large as steps where heights are random
+};
+
 template <class Height>
-zResult findChange(const Map<Height>& heights, const Map<z16s>& marks, z64s stepY, z64s stepX, z64f& change) {
+zResult findChanges(const Map<Height>& heights, const Map<z16s>& marks, z64s down, z64s right,
+                    Changes& changes) {
     constexpr z64s enough = 50000, fewest = 20;
-    const z64s rows = heights.rows - stepY, columns = heights.columns - stepX;
+    const z64s rows = heights.rows - down, columns = heights.columns - right;
     const z64s each = rows * columns / enough | 1;
-    Buffer<z32f> changes;
-    TRY(changes.reserve(rows * columns / each + 1));
+    Buffer<z32f> steps, bends;
+    TRY(steps.reserve(rows * columns / each + 1));
+    TRY(bends.reserve(rows * columns / each + 1));
     for (z64s i = 0; i < rows * columns; i += each) {
         const z64s y = i / columns, x = i % columns;
-        if (marks.at(y, x) && marks.at(y + stepY, x + stepX))
-            TRY(changes.append(z32f(z64f(heights.at(y + stepY, x + stepX)) - heights.at(y, x))));
+        if (!marks.at(y, x) || !marks.at(y + down, x + right)) continue;
+        const z64f step = z64f(heights.at(y + down, x + right)) - heights.at(y, x);
+        TRY(steps.append(z32f(step)));
+        if (y >= down && x >= right && marks.at(y - down, x - right))
+            TRY(bends.append(z32f(std::abs(step + heights.at(y - down, x - right) - heights.at(y, x)))));
     }
-    change = HUGE_VAL;
-    if (changes.size() < fewest) return 1;
-    const z32f slope = medianOf(changes);
-    for (z32f& value : changes) value = std::abs(value - slope);
-    change = medianOf(changes);
+    if (steps.size() < fewest) return 1;
+    const z32f slope = medianOf(steps);
+    for (z32f& step : steps) step = std::abs(step - slope);
+    changes.step = medianOf(steps);
+    if (bends.size() >= fewest) changes.bend = medianOf(bends) / std::numbers::sqrt3;
     return 1;
 }
 
@@ -34,11 +44,12 @@ public:
 
     zResult run(RvoJobQueue* queue) {
         constexpr z64f mostChanges = 6; // beyond all that random heights do
-        z64f across, down;
-        TRY(findChange(heights_, marks_, 0, 1, across));
-        TRY(findChange(heights_, marks_, 1, 0, down));
+        Changes across, down;
+        TRY(findChanges(heights_, marks_, 0, 1, across));
+        TRY(findChanges(heights_, marks_, 1, 0, down));
         constexpr z64f step = 1; // of the sensor: heights without their form have them, too
-        const z64f usual = std::min(across, down);
+        // Along grooves nothing changes. Flanks change, but don't bend.
+        const z64f usual = std::min({across.step, down.step, std::max(across.bend, down.bend)});
         if (!std::isfinite(usual)) return 1;
         farthest_ = mostChanges * std::max(usual, step);
 
