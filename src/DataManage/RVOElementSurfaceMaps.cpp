@@ -1,6 +1,7 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "DataManage/Strays.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPreFilter.h"
 
@@ -101,6 +102,10 @@ zResult filterInput(RVOElementSurfaceData* surface) {
         return 1;
     const RvoFilterSettings settings = RvoGlobalParams_Filter(job);
     if (!settings.OutlierEliminatingUsed && !settings.SmoothingUsed && !settings.GapsFillingUsed) return 1;
+    if (settings.SmoothingUsed && !settings.OutlierEliminatingUsed &&
+        haveSameSize(frame.HeightMap, frame.MaskMap))
+        TRY(leaveOutStrays(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
+                           frame.Scale)); // smoothed, they would spread over their neighbours
     Owned<RvoGeomPreFilter> filter;
     TRY(RvoGeomPreFilter_Construct(filter.out(), nullptr));
     TRY(RvoGeomPreFilter_Run(filter, surface, &settings));

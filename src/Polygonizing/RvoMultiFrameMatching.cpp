@@ -74,7 +74,7 @@ struct PlacedScan {
 
 // A part that has moved on the way, a machine that isn't calibrated, or mixed up scans.
 zResult compareScans(const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
-    WidestGap gap;
+    WidestGap gap = WidestGap::ofFiltered(params);
     for (const PlacedScan& scan : scans)
         for (const PlacedScan& other : scans)
             if (&other > &scan) TRY(gap.compare(scan.points(), other.points()));

@@ -230,14 +230,19 @@ zResult findGap(const Scan& first, const Scan& second, z64f least, z64f& width) 
 
 zResult WidestGap::compare(const StitchedSensor& scan, const StitchedSensor& other) {
     constexpr z64f usual = 0.03; // mm: calibrated sensors, and those that bend a little, stay below
-    constexpr z64f ofPixel = 1. / 3;
+    const z64f ofPixel = 1. / 3 + blur / 5; // smoothed edges look different to each sensor
     const Scan first(scan), second(other);
     if (!first.isKnown() || !second.isKnown()) return 1;
     z64f found;
     TRY(findGap(first, second, std::max({usual, ofPixel * first.pitch(), ofPixel * second.pitch(), width}),
                 found));
-    if (found > width) *this = {found, scan.number, other.number};
+    if (found > width) *this = {blur, found, scan.number, other.number};
     return 1;
+}
+
+WidestGap WidestGap::ofFiltered(RvoGlobalParams* params) {
+    const bool isSmoothed = RvoGlobalParams_FilteringUsed(params) && RvoGlobalParams_SmoothingUsed(params);
+    return {isSmoothed ? z64f(RvoGlobalParams_SmoothingWidth(params)) : 0};
 }
 
 zResult WidestGap::compare(Items<StitchedSensor> scans) {

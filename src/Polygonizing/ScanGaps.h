@@ -11,10 +11,13 @@
 // The two scans that show the same surface farthest apart. Gaps that noise and pixels explain don't count,
 // nor those that no motion of a scan mends.
 struct WidestGap {
+    z64f blur = 0;              // pixels over which the scans were smoothed
     z64f width = 0;             // mm; 0 when all agree
     z32s first = 0, second = 0; // numbers of the scans
 
     zResult compare(const StitchedSensor& scan, const StitchedSensor& other);
+    // For maps that the job has filtered.
+    static WidestGap ofFiltered(RvoGlobalParams* params);
     zResult compare(Items<StitchedSensor> scans); // each with each other
     zResult tellOfSensors(RvoGlobalParams* params) const;
 };

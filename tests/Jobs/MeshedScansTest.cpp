@@ -131,4 +131,26 @@ TEST(MeshedScansTest, MakeNothingOfSinglePixels) {
     EXPECT_NE(job.message(), "");
 }
 
+// Smoothing takes noise away. A reflection would spread over its neighbours, and nobody could tell it from
+// the part any more.
+TEST(MeshedScansTest, SmoothNoReflectionsIntoTheSurface) {
+    for (const z32s width : {1, 3}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+        RvoGlobalParams_SetSensorCount(job.params(), 1);
+        RvoGlobalParams_SetSmoothUsed(job.params(), 1);
+        RvoGlobalParams_SetSmoothWidth(job.params(), width);
+        job.start();
+        SimulatedScan scan;
+        scan.add(Relief{dome});
+        scan.outliers = 0.003;
+        scan.outlierSize = 5;
+        scan.noise = 0.01;
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        expectMesh(
+            job, [](zPoint3d64f p) { return p.z - dome(p.x, p.y); }, 0.1);
+    }
+}
+
 }
