@@ -25,6 +25,32 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
     });
 }
 
+// Clusters of missing pixels belong to the part as well, unless they touch what lies beside it.
+zResult closeGapsWithin(const BandRun& run, const Map<z16s>& labels) {
+    constexpr z64s largest = 60; // pixels: bores have more
+    ConnectedAreas gaps;
+    Buffer<bool> isOpen;
+    TRY(gaps.find(labels.rows, labels.columns, [&](z64s row, z64s column) {
+        return !labels.at(row, column) && run.mask.at(row, column) <= 0;
+    }));
+    TRY(isOpen.allocate(gaps.count()));
+    const auto forEachGap = [&](auto&& visit) {
+        gaps.forEachStretch(0, labels.rows, [&](z64s row, z64s begin, z64s end, z64s gap) {
+            if (gaps.size(gap) <= largest && !isOpen[gap]) visit(row, begin, end, gap);
+        });
+    };
+    forEachGap([&](z64s row, z64s begin, z64s end, z64s gap) {
+        isOpen[gap] = row == 0 || row == labels.rows - 1 || begin == 0 || end == labels.columns;
+        for (z64s y = row - 1; y <= row + 1 && !isOpen[gap]; ++y)
+            for (z64s x = begin - 1; x <= end; ++x)
+                isOpen[gap] |= labels.at(y, x) == partHole || (!labels.at(y, x) && run.mask.at(y, x) > 0);
+    });
+    forEachGap([&](z64s row, z64s begin, z64s end, z64s) {
+        std::fill(labels.row(row) + begin, labels.row(row) + end, partSlope);
+    });
+    return 1;
+}
+
 // The map without a border of a few pixels that clouds of points leave empty.
 MapRegion fieldOf(const Map<z16s>& mask) {
     constexpr z32s widest = 4; // pixels
@@ -125,10 +151,11 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) 
         TRY(closeLabels(run, labels, others));
         TRY(closeLabels(run, others, labels));
     }
-    return runInBands(run.queue, labels.rows, [&](z64s row) {
+    TRY(runInBands(run.queue, labels.rows, [&](z64s row) {
         for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
             label = label <= 0 ? 0 : label == ground ? partHole : partSurface;
-    });
+    }));
+    return closeGapsWithin(run, labels);
 }
 
 zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane, z64f noise,
@@ -141,19 +168,20 @@ zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const Fit
     const auto heightAt = [&](z64s row, z64s column) {
         return run.heights.at(row, column) - plane.at(z64f(column), z64f(row));
     };
-    return runInBands(run.queue, 1, labels.rows - 1, [&](z64s row) {
-        for (z64s column = 1; column < labels.columns - 1; ++column) {
+    return runInBands(run.queue, 2, labels.rows - 2, [&](z64s row) {
+        for (z64s column = 2; column < labels.columns - 2; ++column) {
             z16s& label = labels.at(row, column);
             if (label != partSurface) continue;
+            const bool isSeen = hasHeight.at(row, column) > 0,
+                       isStray = !isSeen && run.mask.at(row, column) > 0;
+            const z64s reach = isSeen ? 1 : 2; // surfaces don't join where some of a step is missing
             z64f lowest = 1e30, highest = -1e30;
-            for (z64s y = row - 1; y <= row + 1; ++y)
-                for (z64s x = column - 1; x <= column + 1; ++x) {
+            for (z64s y = row - reach; y <= row + reach; ++y)
+                for (z64s x = column - reach; x <= column + reach; ++x) {
                     if (hasHeight.at(y, x) <= 0) continue;
                     lowest = std::min(lowest, heightAt(y, x)), highest = std::max(highest, heightAt(y, x));
                 }
-            const bool isSeen = hasHeight.at(row, column) > 0,
-                       isStray = !isSeen && run.mask.at(row, column) > 0;
-            if (highest - lowest > leastSlope || isStray) label = partSlope;
+            if (highest - lowest > z64f(reach) * leastSlope || isStray) label = partSlope;
             if (isSeen && highest - heightAt(row, column) > leastWall) label = 0;
         }
     });

@@ -422,9 +422,10 @@ zResult tell(const Outline& outline, const char* text, z64f value) {
 // hidden, which may still be good enough.
 zResult compare(const Outline& outline, z64f apart, z64f shape, bool& found) {
     constexpr z64f most = 0.15, leastMost = 0.5; // of the template's shape; pixels
-    constexpr z64f usual = 0.045, leastUsual = 0.3;
+    constexpr z64f usual = 0.045, leastUsual = 0.6;
+    const z64f pixel = std::max(outline.run.scale.x, outline.run.scale.y);
     const auto isAbove = [&](z64f share, z64f pixels) {
-        return apart > pixels * outline.run.scale.x && apart > share * shape;
+        return apart > pixels * pixel && apart > share * shape;
     };
     found = found && !isAbove(most, leastMost);
     if (!found)
