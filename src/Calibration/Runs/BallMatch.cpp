@@ -5,6 +5,7 @@
 #include "Calibration/Runs/BallMatch.h"
 
 #include "Calibration/Bodies/RvoSphereArrayPlate.x.h"
+#include "InfoManage/Job/CalibrationReport.h"
 #include "Utilities/NormalEquations.h"
 
 zResult readFaces(RvoSphereArrayPlate* plate, Buffer<BodyFace>& faces) {
@@ -32,6 +33,20 @@ zResult readFaces(RvoSphereArrayPlate* plate, Buffer<BodyFace>& faces) {
         TRY(faces.append(face));
     }
     return 1;
+}
+
+void printFaces(RvoSphereArrayPlate* plate, const CalibrationReport& report) {
+    report.print("\n\nElement Parameters From CMM Measurement\n\n\n");
+    z32s i = 0;
+    for (const RvoCalibPlane& face : itemsOf<RvoCalibPlane>(RvoSphereArrayPlate_CalibrationPlanes(plate))) {
+        const zPoint3d64f &at = face.point, &normal = face.normal;
+        if (face.mode == RvoPlaneMode_Sphere)
+            report.print("CMM_Sphere\t%d\t%d\t%f\t%f\t%f\t%f\n", i, face.mode, at.x, at.y, at.z, face.radius);
+        else if (face.mode >= 0)
+            report.print("CMM_Plane\t%d\t%d\t%f\t%f\t%f\t%f\t%f\t%f\n", i, face.mode, at.x, at.y, at.z,
+                         normal.x, normal.y, normal.z);
+        ++i;
+    }
 }
 
 namespace {

@@ -7,6 +7,7 @@
 
 #include "Calibration/Runs/FaceMatch.h"
 
+class CalibrationReport;
 struct RvoSphereArrayPlate;
 
 inline std::span<const BodyFace> spanOf(const Buffer<BodyFace>& faces) {
@@ -16,6 +17,7 @@ inline std::span<const BodyFace> spanOf(const Buffer<BodyFace>& faces) {
 // By the numbers of the plate's own list; measured plates as they were measured. None of a plate that lacks a
 // size: nobody could tell where its middle is, on which the common frame lies.
 zResult readFaces(RvoSphereArrayPlate* plate, Buffer<BodyFace>& faces);
+void printFaces(RvoSphereArrayPlate* plate, const CalibrationReport& report);
 
 // `start` leads from the sensor to where the plate is expected. The plate may lie up to 20 degrees askew
 // there, and beside it by half the distance of its balls; by more when the sensor sees where a row of balls
