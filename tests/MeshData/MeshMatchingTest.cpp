@@ -410,6 +410,26 @@ TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
     }
 }
 
+// From below, an angle looks like its upper side, but for the leg that would stand on that.
+TEST(MeshMatchingTest, KnowsAnglesFromBelow) {
+    Shape angle;
+    addBox(angle, {0, 0, 0}, {40, 45, 4}, 100);
+    addBox(angle, {40, 8, 0}, {52, 37, 4}, 100);
+    addBox(angle, {0, 0, 4}, {4, 45, 34}, 100);
+    const Owned<RvoGeomBcd> reference = meshFrom(angle);
+    RvoTransform3D over = aboutX(std::numbers::pi);
+    over.ty = 45, over.tz = 34;
+    std::mt19937 random(3);
+    const RvoTransform3D pose = randomPose(random, 100);
+    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 101, 91, [](z64f x, z64f y) {
+        return x > 0 && y > 0 && y < 45 && x < (y > 8 && y < 37 ? 52 : 40) ? 34 : 0;
+    });
+    RvoElementItem* const item = searchAndMatch(mesh, reference);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, pose * over), 0.4);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+}
+
 void expectOneOfTwo(const Owned<RvoGeomBcd>& mesh, const Owned<RvoGeomBcd>& reference,
                     const RvoTransform3D& pose, z64f x, z64f y) { // how far the second lies from the first
     RvoElementItem* const item = searchAndMatch(mesh, reference);
@@ -612,6 +632,13 @@ TEST(MeshMatchingTest, TurnsRoundPartsByWhatBreaksTheirSymmetry) {
         addBox(shape, {24, -3, 12}, {30, 3, 14}, edge);
         return shape;
     };
+    // Flat, so that only the way in which its teeth lean tells the side.
+    const auto ratchet = [](z64f edge) {
+        return prism(18 * 8, 5, edge, [](z64f turn) {
+            const z64f tooth = turn * 9 / std::numbers::pi;
+            return tooth < 0.99 ? 27 : 27 + 5 * (tooth - std::floor(tooth + 0.01));
+        });
+    };
     const struct {
         const char* name;
         Shape reference, scanned;
@@ -623,6 +650,7 @@ TEST(MeshMatchingTest, TurnsRoundPartsByWhatBreaksTheirSymmetry) {
         {"shaft", shaft(200), shaft(1.5), {1, 0, 0}, {10, 0, 0}, aboutZ(0.02) * aboutY(0.01), false},
         {"wheel", wheel(14, 200), wheel(14, 3), {0, 0, 1}, {40, 0, 0}, aboutZ(2) * aboutY(0.3), true},
         {"gear", wheel(24, 200), wheel(24, 3), {0, 0, 1}, {40, 0, 0}, aboutZ(-1.3) * aboutY(0.3), true},
+        {"ratchet", ratchet(200), ratchet(3), {0, 0, -1}, {30, 0, 0}, aboutZ(1.7), true},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);

@@ -10,6 +10,8 @@
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Accessors.h"
 
+#include <utility>
+
 struct RvoMeshMatching : zObject {
     RvoGeomBcd* templateMesh = nullptr; // the host's; runs don't need it
 };
@@ -49,8 +51,15 @@ struct PartMatch {
     RvoTransform3D moved = unitTransform; // maps the mesh onto the template
     SurfaceFitResult fit{.share = 1, .isFitted = true};
     bool isFound = true;
-    bool isAmbiguous = false;      // another pose fits as well
-    z64f lacking = 0, missing = 0; // as PartCheck has them
+    bool isAmbiguous = false; // another pose fits as well
+    PartCheck check;
+    bool isChecked = false;
+
+    bool lacksMoreThan(const PartMatch& other) const {
+        constexpr z64f clearly = 0.03;
+        return check.isLike != other.check.isLike ? other.check.isLike
+                                                  : check.missing > other.check.missing + clearly;
+    }
 };
 
 constexpr z64f near = nearMatch, far = 0.15; // of the template's size
@@ -95,7 +104,8 @@ zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, Surface
 zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                  const MatchTemplate& reference, const MatchSettings& asked, z64f reach,
                  Buffer<SurfacePoint>& points, PartMatch& match) {
-    auto& [moved, fit, isFound, isAmbiguous, lacking, missing] = match;
+    RvoTransform3D& moved = match.moved;
+    SurfaceFitResult& fit = match.fit;
     SurfaceFitSettings settings = {.size = reference.size,
                                    .reach = reach,
                                    .rounds = asked.rounds > 0 ? asked.rounds : 100,
@@ -122,7 +132,7 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     }
     if (fit.isFitted && settings.fixed) TRY(fitLoosePoints(mesh, reference, settings, points, match));
     constexpr z64f leastShare = 0.25, worst = 0.02;
-    isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
+    match.isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     return 1;
 }
 
@@ -162,62 +172,109 @@ bool areElsewhere(const MatchTemplate& reference, const Buffer<SurfacePoint>& po
     return most * inBoth < inA;
 }
 
-// A key or a single hole may tell how a round part is turned: too little for the search, but not for a fit
-// to all points.
+// The best of several poses. Of those that the scan fits alike, one may have faces where the scan shows none.
+class PoseContest {
+public:
+    PoseContest(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
+                const MatchTemplate& reference, const MatchSettings& settings)
+        : mesh_(mesh),
+          table_(table),
+          templateMesh_(templateMesh),
+          reference_(reference),
+          settings_(settings) {}
+
+    zResult setUp() {
+        TRY(takePoints(mesh_, settings_.stepMode, points_));
+        return table_.removeFrom(points_);
+    }
+    zResult consider(const RvoTransform3D& pose) {
+        constexpr z64f apart = 0.05; // of the template's size
+        PartMatch match = {.moved = pose};
+        if (!settings_.searches || settings_.rounds != 0)
+            TRY(fitInBox(mesh_, table_, templateMesh_, reference_, settings_, points_, match));
+        if (!match.isFound) return 1;
+        Misfit misfit;
+        if (settings_.searches) TRY(misfit.measure(reference_, points_, match.moved));
+        bool isBetter = !best.isFound || misfit.isBetterThan(least_);
+        match.isAmbiguous = best.isAmbiguous;
+        if (best.isFound && !isSamePose(match.moved, best.moved, points_, apart * reference_.size)) {
+            bool isLike = misfit.isLike(least_);
+            if (isLike) {
+                TRY(check(match));
+                TRY(check(best));
+                const bool isWorse = match.lacksMoreThan(best);
+                isLike = !isWorse && !best.lacksMoreThan(match);
+                if (!isLike) isBetter = !isWorse;
+            }
+            match.isAmbiguous = best.isAmbiguous = isLike || (!isBetter && best.isAmbiguous);
+        }
+        if (isBetter) best = match, least_ = std::move(misfit);
+        return 1;
+    }
+    // One of several equal parts is as good as the next when all of it is there.
+    zResult isDoneWithout(const RvoTransform3D& pose, bool& isDone) {
+        isDone = best.isFound && areElsewhere(reference_, points_, best.moved, pose);
+        if (!isDone) return 1;
+        TRY(check(best));
+        isDone = isWhole();
+        return 1;
+    }
+    // A key or a single hole may tell how a round part is turned: too little for the search, but not for a
+    // fit to all points.
+    zResult turnBest() {
+        Buffer<RvoTransform3D> turned;
+        TRY(findTurned(mesh_->JobQueue, templateMesh_, reference_, points_, best.moved, turned));
+        for (const RvoTransform3D& pose : turned) TRY(consider(pose));
+        return 1;
+    }
+    // Another part may share a corner with the template. But when all of the template is there, what else
+    // lies in its box is a nest or a jaw.
+    zResult decide() {
+        constexpr z64f leastShare = 0.5;
+        TRY(check(best));
+        best.isFound = best.check.isLike && (best.fit.share >= leastShare || isWhole());
+        return 1;
+    }
+
+    PartMatch best = {.isFound = false};
+
+private:
+    zResult check(PartMatch& match) const {
+        if (std::exchange(match.isChecked, true)) return 1;
+        return checkPart(mesh_, table_, templateMesh_, reference_, match.moved, settings_.searches,
+                         match.check);
+    }
+    bool isWhole() const {
+        constexpr z64f mostMissing = 0.03;
+        return best.check.isLike && best.check.missing <= mostMissing;
+    }
+
+    RvoGeomBcd* mesh_;
+    const ScanTable& table_;
+    RvoGeomBcd* templateMesh_;
+    const MatchTemplate& reference_;
+    const MatchSettings& settings_;
+    Buffer<SurfacePoint> points_;
+    Misfit least_; // that of the best one
+};
+
 zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                  const MatchTemplate& reference, const MatchSettings& settings, PartMatch& best) {
-    constexpr z64f mostMissing = 0.03;
     Buffer<RvoTransform3D> poses;
     if (settings.searches)
         TRY(findPoses(mesh->JobQueue, mesh, table, templateMesh, reference.surface, poses));
     else
         TRY(poses.append(unitTransform));
-    Buffer<SurfacePoint> points;
-    TRY(takePoints(mesh, settings.stepMode, points));
-    TRY(table.removeFrom(points));
-    best = {.isFound = false};
-    Misfit least;
-    const auto isSure = [&](bool& is) -> zResult { // all of the part is there
-        PartCheck check;
-        TRY(checkPart(mesh, table, templateMesh, reference, best.moved, settings.searches, check));
-        is = check.isLike && check.missing <= mostMissing;
-        return 1;
-    };
-    const auto consider = [&](const RvoTransform3D& pose) -> zResult {
-        constexpr z64f apart = 0.05; // of the template's size
-        PartMatch match = {.moved = pose};
-        if (!settings.searches || settings.rounds != 0)
-            TRY(fitInBox(mesh, table, templateMesh, reference, settings, points, match));
-        if (!match.isFound) return 1;
-        Misfit misfit;
-        if (settings.searches) TRY(misfit.measure(reference, points, match.moved));
-        const bool isFirst = !best.isFound, isBetter = isFirst || misfit.isBetterThan(least);
-        if (isFirst || isSamePose(match.moved, best.moved, points, apart * reference.size))
-            match.isAmbiguous = best.isAmbiguous;
-        else
-            match.isAmbiguous = best.isAmbiguous = misfit.isLike(least) || (!isBetter && best.isAmbiguous);
-        if (isBetter) best = match, least = std::move(misfit);
-        return 1;
-    };
+    PoseContest contest(mesh, table, templateMesh, reference, settings);
+    TRY(contest.setUp());
     for (const RvoTransform3D& pose : poses) {
-        bool isDone = best.isFound && areElsewhere(reference, points, best.moved, pose);
-        if (isDone) TRY(isSure(isDone)); // one of several equal parts is as good as the next
-        if (!isDone) TRY(consider(pose));
+        bool isDone = false;
+        TRY(contest.isDoneWithout(pose, isDone));
+        if (!isDone) TRY(contest.consider(pose));
     }
-    if (best.isFound && settings.searches) {
-        Buffer<RvoTransform3D> turned;
-        TRY(findTurned(mesh->JobQueue, templateMesh, reference, points, best.moved, turned));
-        for (const RvoTransform3D& pose : turned) TRY(consider(pose));
-    }
-    if (!best.isFound) return 1;
-    PartCheck check;
-    TRY(checkPart(mesh, table, templateMesh, reference, best.moved, settings.searches, check));
-    // Another part may share a corner with the template. But when all of the template is there, what else
-    // lies in its box is a nest or a jaw.
-    constexpr z64f leastShare = 0.5;
-    best.isFound = check.isLike && (best.fit.share >= leastShare || check.missing <= mostMissing);
-    best.lacking = check.lacking;
-    best.missing = check.missing;
+    if (contest.best.isFound && settings.searches) TRY(contest.turnBest());
+    if (contest.best.isFound) TRY(contest.decide());
+    best = contest.best;
     return 1;
 }
 
@@ -252,7 +309,9 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
     ScanTable table;
     TRY(table.find(mesh, reference.size));
     constexpr z64f mostMissing = 0.5; // a nest may be as high as the part, whose top goes with it then
-    const auto isThere = [](const PartMatch& match) { return match.isFound && match.missing <= mostMissing; };
+    const auto isThere = [](const PartMatch& match) {
+        return match.isFound && match.check.missing <= mostMissing;
+    };
     TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
     PartMatch other;
     if (!isThere(found) && table.takeOthers()) {
@@ -263,7 +322,7 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
     if (table.isFound()) {
         TRY(tryMatch(mesh, {}, templateMesh, reference, settings, other));
         if (other.isFound) TRY(isTablePart(mesh, table, reference, settings, other.moved, other.isFound));
-        if (other.isFound && (!found.isFound || other.missing < found.missing)) found = other;
+        if (other.isFound && (!found.isFound || other.check.missing < found.check.missing)) found = other;
     }
     if (found.isFound) return 1;
     Owned<RvoGeomBcd> small;
@@ -286,11 +345,11 @@ zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* it
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));
     RvoGlobalParams* const params = messagesOf(mesh, item);
-    if (found.lacking > 0 && params)
+    if (found.check.lacking > 0 && params)
         TRY(RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
             "The part or its scan ends early: %.0f %% of the template's length are missing.",
-            100 * found.lacking));
+            100 * found.check.lacking));
     if (found.isAmbiguous) TRY(warnOfOtherPoses(mesh, item));
     if (found.fit.open.count == 0 || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
