@@ -241,23 +241,25 @@ private:
         constexpr z64f smooth = 0.68, least = 0.1; // of the outline
         if (!seam.isStep() && seam.isFurrow()) return false;
         const z64f outline = std::min(pieces_[seam.part].outline, pieces_[seam.other].outline);
-        return seam.length > least * outline && (seam.notch < smooth || isNeck(seam));
+        return (seam.notch < smooth && seam.length > least * outline) || isNeck(seam);
     }
-    // A neck is as wide as the seam, and a step in the middle of the other piece.
+    // A neck is as wide as the seam, and a step in the middle of the other piece. Two seams close a ring.
     bool isNeck(const Border& seam) const {
-        constexpr z64f whole = 0.8, inMiddle = 0.05, straight = 0.15, away = 4;
+        constexpr z64f whole = 0.8, inMiddle = 0.05, straight = 0.15, closed = 0.9;
         const z64f x = seam.x / seam.length, y = seam.y / seam.length, a = seam.xx / seam.length - x * x,
                    b = seam.yy / seam.length - y * y, c = seam.xy / seam.length - x * y,
                    root = std::hypot(a - b, 2 * c), direction = std::atan2(2 * c, a - b) / 2;
         const z64f width = std::sqrt(6 * (a + b + root)),
                    bulge = std::sqrt(std::max(6 * (a + b - root), 0.0));
         if (seam.isStep() && bulge > straight * width + 1) return false; // one lies on the other
+        if (seam.length < closed * width) return true;
         const zPoint64f along = {std::cos(direction), std::sin(direction)};
+        const z64f away = 4 + bulge / 2 + (seam.isStep() ? 0 : width / 4);
         z64f narrowest = 1e30;
         bool isCentred = true;
         for (const z32s piece : {seam.part, seam.other}) {
             zPoint64f reach = {};
-            for (const z64f distance : {-away - bulge / 2, away + bulge / 2}) {
+            for (const z64f distance : {-away, away}) {
                 const zPoint64f there =
                     reachFrom(piece, {x - distance * along.y, y + distance * along.x}, along);
                 if (there.x + there.y > reach.x + reach.y) reach = there;
@@ -265,7 +267,7 @@ private:
             narrowest = std::min(narrowest, reach.x + reach.y);
             isCentred &= std::abs(reach.x - reach.y) < inMiddle * (reach.x + reach.y) + 2;
         }
-        return width > whole * narrowest && (!seam.isStep() || isCentred);
+        return narrowest > 0 && width > whole * narrowest && (!seam.isStep() || isCentred);
     }
 
     // Neighbours of one piece that lie at the same height beyond a step.

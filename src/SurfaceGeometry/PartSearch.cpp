@@ -209,10 +209,10 @@ private:
             }
     }
 
-    // Parts that hold together by a few pixels are torn apart.
+    // Parts that hold together at a narrow place are torn apart.
     zResult trimCores() {
         const z32s gain = std::max(search_.stepGain, search_.furrowGain);
-        LabelGrowth growth{.passes = gain > 8 ? 4 : gain > 6 ? 3 : gain > 3 ? 2 : 1, .fewest = 10};
+        LabelGrowth growth{.passes = gain > 8 ? 16 : gain > 6 ? 12 : gain > 3 ? 8 : 4, .fewest = 10};
         return growLabels(queue_, core_, growth,
                           [](z16s own, z16s near, z64s, z64s) { return own && !near; });
     }
@@ -234,7 +234,7 @@ private:
     // Small holes belong to the part around them. What is steep all over has lost its core, but it is a part.
     zResult growParts(z32s* count) {
         constexpr z64s smallHole = 40;
-        constexpr z32s passes = 100;
+        const z32s passes = z32s(labels_.rows + labels_.columns);
         Owned<zArray2> numbers;
         Buffer<ConnectedArea> areas;
         TRY(findAreas(queue_, candidates_, numbers, areas));

@@ -528,6 +528,10 @@ TEST(PartsJob, BossesBelongToTheirPart) {
              return isIn(x, y, 13.5, 13.5) ? 12 + std::sqrt(16 - (4 - inside) * (4 - inside)) : 0;
          },
          9, 1197},
+        {"two discs", [](z64f x, z64f y) { return std::hypot(std::abs(x) - 7, y) < 7 ? 12 : 0; }, 2,
+         49 * std::numbers::pi * 12},
+        {"a frame", [=](z64f x, z64f y) { return isIn(x, y, 15, 10) && !isIn(x, y, 13, 8) ? 12 : 0; }, 1,
+         (600 - 416) * 12},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -542,6 +546,36 @@ TEST(PartsJob, BossesBelongToTheirPart) {
         job.expect("Count", c.count, 0);
         job.expect("Maximum Volume", c.volume, 0.01 * c.volume);
         EXPECT_EQ(job.message(), "");
+    }
+}
+
+// The face goes on behind a boss where the sensor doesn't see it, and edges lie in the middle of narrow gaps.
+// A quarter of a part is too much to guess.
+TEST(PartsJob, FacesGoOnInShadows) {
+    const auto spoilTwoPixels = [](const SimulatedSensor& sensor, Heights& heights) {
+        spoilRims(sensor, heights, 2);
+    };
+    const struct {
+        std::function<void(const SimulatedSensor&, Heights&)> spoil;
+        z64f boss; // how high it is
+        bool isTold;
+    } cases[] = {{spoilHalfRims, 14, false}, {spoilTwoPixels, 14, false}, {spoilHalfRims, 18, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.spoil = c.spoil;
+        scan.add(Plane{});
+        scan.add(Box{28, 20, 12}, {.Z = 6});
+        scan.add(Box{8, 8, c.boss}, {.X = 2, .Z = c.boss / 2});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", 1, 0);
+        job.expect("Maximum Area", 560, 6);
+        job.expect("Maximum Volume", 560 * 12 + 64 * (c.boss - 12), 80);
+        EXPECT_EQ(job.message().find("lie in shadow") != std::string::npos, c.isTold) << job.message();
     }
 }
 
