@@ -6,8 +6,8 @@
 // rows and columns change places. Where the surface lies above itself, the highest part is seen.
 //
 // Neighbours that are far apart lie at both ends of a flank that nobody has seen, or at an edge that hides
-// what is behind it: they aren't joined, and what lies below the flank isn't shown. Where a surface ends, it
-// goes on for half a pixel, as in the old map.
+// what is behind it: they aren't joined, and what lies below the flank isn't shown. Nor is what would be seen
+// through pixels without data. Where a surface ends, it goes on for half a pixel, as in the old map.
 #include "OutputManage/TurnedSurface.x.h"
 
 #include "DataManage/SensorPoints.h"
@@ -217,9 +217,12 @@ zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const M
             };
             const auto isKnown = [&](z64s x) { return x < row.size() && row[x].x != nowhere; };
             bool goesOn = false; // from the last point to this one
+            z64s last = -1;
             for (z64s x = 0; x < row.size(); ++x) {
                 const bool cameHere = std::exchange(goesOn, false);
                 if (!isKnown(x)) continue;
+                if (last >= 0 && last + 1 < x) drawFlank(row[last], row[x]);
+                last = x;
                 goesOn = isKnown(x + 1) && std::abs(row[x + 1].x - row[x].x) < farthestX &&
                          std::abs(row[x + 1].y - row[x].y) < farthestY;
                 if (goesOn) {
@@ -298,11 +301,18 @@ zResult joinCrossings(RVOElementSurfaceData* surface, const Crossings& source, c
         };
         for (z64s first = begin; first < end; first += linesAtATime) {
             bool goOn[linesAtATime] = {}; // from the last row to this one
+            z64s last[linesAtATime];      // crossing
+            std::fill_n(last, linesAtATime, -1);
             for (z64s y = 0; y < rows; ++y)
                 for (z64s line = first; line < std::min(first + linesAtATime, end); ++line) {
                     const z64s i = y * source.width + line, next = i + source.width;
                     const bool isLast = y + 1 == rows, goesOn = !isLast && areJoined(i, next);
                     const bool cameHere = std::exchange(goOn[line - first], goesOn);
+                    if (source.crossings[i].exists()) {
+                        const z64s before = std::exchange(last[line - first], i);
+                        if (before >= 0 && before + source.width < i)
+                            TRY(flanks.append({line, source.crossings[before], source.crossings[i]}));
+                    }
                     if (goesOn) {
                         if (!cameHere) extend(line, i, next, halfBefore);
                         draw(line, i, source.crossings[next], next);
