@@ -263,6 +263,23 @@ TEST(SidePyramids, AreRightOrAbsent) {
     }
 }
 
+// The scans fit a plate elsewhere nearly as well.
+TEST(SidePyramids, NoticeHeightsOfAnotherScale) {
+    for (const auto& [percent, isMeasured] : {std::pair{0.2, true}, {0.5, false}}) {
+        SCOPED_TRACE(percent);
+        StageJob job;
+        addPlate(job.scan);
+        job.scan.spoil = [scale = 1 + percent / 100](const SimulatedSensor&, std::vector<z64f>& heights) {
+            for (z64f& height : heights)
+                if (height > missed) height *= scale;
+        };
+        job.run();
+        EXPECT_EQ(job.value("Standard Deviation") != notMeasured, isMeasured);
+        const std::string told = "heights are 0." + std::to_string(z32s(10 * percent)) + "0 % too large";
+        EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+    }
+}
+
 TEST(SidePyramids, NameWhatDoesNotFitOnThePlate) {
     StageJob job(1);
     addPlate(job.scan);
@@ -293,7 +310,7 @@ TEST(SidePyramids, TellWhenTheScansContradictEachOther) {
         }
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
-        EXPECT_EQ(job.message().find("contradict each other") != std::string::npos, longer > 1)
+        EXPECT_EQ(job.message().find("the ways of the stage") != std::string::npos, longer > 1)
             << job.message();
     }
 }

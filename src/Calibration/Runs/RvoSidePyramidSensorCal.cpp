@@ -61,6 +61,7 @@ private:
     zResult alignSensor(z32s sensor);
     zResult fitStep(StageStep step, z32s sensor, Stage& stage, const Buffer<PointGroup>& groups);
     zResult solve(StageFit& fit);
+    zResult tellOfScale(z32s sensor, const StageFit& fit);
 
     const char* fileOf(z32s sensor);
     zResult loadRecords(z32s except, z32s& missing);
@@ -87,6 +88,7 @@ private:
     const bool hasDrives_; // X1, X2 and Y, which turn the stage while they move it
     const z64u begin_ = zTimer_Now();
     const char* error_ = nullptr; // why there is no result
+    zText256 ofScale_ = "";       // when a sensor's heights are too large or small
     z32s hiddenFrom_ = -1;        // a sensor to which the plate is
 
     SidePyramidFaces faces_;
@@ -213,6 +215,22 @@ zResult SidePyramidCalibration::solve(StageFit& fit) {
     return 1;
 }
 
+// That may be all that keeps the plate from fitting.
+zResult SidePyramidCalibration::tellOfScale(z32s sensor, const StageFit& fit) {
+    z64f farthest = 0;
+    for (const PointGroup& group : fit.fit.groups)
+        for (const BodyPoint& point : group.points)
+            farthest = std::max<z64f>(farthest, std::abs(point.place.z));
+    TRY(zStrPrintf(
+        ofScale_, sizeof ofScale_,
+        "%sSensor %d's heights are %.2f %% too %s for the ways of the stage, so its place may be %.2f "
+        "mm off: check the scales of both",
+        error_ ? "Error: " : "", sensor + 1, 100 * std::abs(fit.wrongScale),
+        fit.wrongScale > 0 ? "large" : "small", farthest * std::abs(fit.wrongScale)));
+    if (error_) error_ = ofScale_;
+    return 1;
+}
+
 // First the frames before the stage has moved along Z, then all.
 zResult SidePyramidCalibration::fitStep(StageStep step, z32s sensor, Stage& stage,
                                         const Buffer<PointGroup>& groups) {
@@ -226,6 +244,7 @@ zResult SidePyramidCalibration::fitStep(StageStep step, z32s sensor, Stage& stag
     fit.satisfactory = mostDeviation() / 10;
     report.printHead();
     TRY(solve(fit));
+    if (fit.wrongScale != 0) TRY(tellOfScale(sensor, fit));
     constexpr z64f leastCosine = 0.92; // else an axis counts backwards
     const RvoTransform3D& plate = stage.plates[0];
     if (!error_ && std::min({plate.r00, plate.r11, plate.r22}) < leastCosine)
@@ -382,7 +401,8 @@ zResult SidePyramidCalibration::finish() {
     constexpr z64f mostContradiction = 0.005; // mm: a plate that lies still shows less
     constexpr z64f factor = 3;                // by which sensors may be farther off, from simulated scans
     TRY(RvoElementItem_SetDeviation(item_, deviation_));
-    if (deviation_ > mostContradiction)
+    if (*ofScale_) TRY(report_.warn(ofScale_));
+    if (!*ofScale_ && deviation_ > mostContradiction)
         TRY(RvoGlobalParams_SetErrorMessage(
             RVOElementSurfaceData_GlobalParams(surface_), RvoMessageKind_Warning,
             "The scans contradict each other, so the sensors' places may be %.2f mm off: did the plate stay "

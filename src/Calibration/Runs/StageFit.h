@@ -51,6 +51,8 @@ public:
     zResult run(RvoJobQueue* queue);
     // Whether all sensors see the plate where it is: the limit in mm holds for each, and for each face.
     bool isGood(z64f limit, RvoJobQueue* queue);
+    // By which share a sensor's heights are too large for the stage's ways, if that shows; by itself only.
+    z64f wrongScale = 0;
 
 private:
     bool isSeen(z64s frame) const;
@@ -65,6 +67,8 @@ private:
     template <class PlaceOf> z64f spreadOfFrames(PlaceOf&& placeOf) const;
     Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
+    void findScale(RvoJobQueue* queue);
+    void takeSomePoints();
     bool isOnePlate(RvoJobQueue* queue);
     Unknowns shiftOf(z32s sensor) const;
     void moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate, z64f limit) const;
@@ -72,7 +76,7 @@ private:
     Stage& stage_;
     const SidePyramidFaces& faces_;
     const StageReport& report_;
-    Unknowns plates_[2], lean_, pyramids_,
+    Unknowns plates_[2], lean_, pyramids_, scale_,
         sensors_[16]; // the plates' are those of the way back, from the stage
     z32s sensorCount_ = 0;
 };
