@@ -9,6 +9,7 @@
 #include "Platform/zFile.h"
 #include "ProfileGeometry/Roughness/RoughPlaces.h"
 #include "ProfileGeometry/Roughness/StrayHeights.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
 #include "Utilities/RvoGeomUnits.h"
@@ -113,6 +114,43 @@ struct HeightLimits {
     bool hold(z64f height) const { return height >= low && height <= high; }
 };
 
+// From one sample to the next or the one below it: medians.
+struct Steps {
+    z64f slope, change; // and how far they are off the slope
+
+    zResult find(const Map<z32s>& heights, const Map<z16s>& marks, z64s down, z64s right) {
+        Buffer<z32f> steps;
+        for (z64s y = down; y < heights.rows; ++y)
+            for (z64s x = right; x < heights.columns; ++x)
+                if (marks.at(y, x) && marks.at(y - down, x - right))
+                    TRY(steps.append(z32f(z64f(heights.at(y, x)) - heights.at(y - down, x - right))));
+        slope = medianOf(steps);
+        for (z32f& step : steps) step = z32f(std::abs(step - slope));
+        change = medianOf(steps);
+        return 1;
+    }
+};
+
+// On a slope neighbours would look far apart. Rows that lie far apart tell nothing of each other.
+zResult dropStraysOfRows(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks) {
+    constexpr z64f farApart = 2;
+    Steps down, right;
+    TRY(down.find(heights, marks, 1, 0));
+    TRY(right.find(heights, marks, 0, 1));
+    Buffer<z32f> values;
+    TRY(values.allocate(heights.count()));
+    const Map<z32f> level = {values.data(), heights.rows, heights.columns};
+    for (z64s y = 0; y < heights.rows; ++y)
+        for (z64s x = 0; x < heights.columns; ++x)
+            level.at(y, x) = z32f(z64f(heights.at(y, x)) - heights.at(0, 0) - down.slope * z64f(y) -
+                                  right.slope * z64f(x));
+    if (down.change <= farApart * std::max(right.change, 1.0)) return dropStrays(queue, level, marks);
+    for (z64s y = 0; y < heights.rows; ++y)
+        TRY(dropStrays(queue, Map<z32f>{level.row(y), 1, level.columns},
+                       Map<z16s>{marks.row(y), 1, marks.columns}));
+    return 1;
+}
+
 zResult takeRows(ProfileRun& run, const RowChoice& choice, const Map<z32s>& heights, const Map<z16s>& mask,
                  z64s firstColumn, z64s length, const HeightLimits& limits) {
     ProfileRows& rows = run.rows;
@@ -134,7 +172,7 @@ zResult takeRows(ProfileRun& run, const RowChoice& choice, const Map<z32s>& heig
             near.at(y, x) = heights.at(top + y, firstColumn + x);
             isSurface.at(y, x) = mask.at(top + y, firstColumn + x) > 0 && limits.hold(near.at(y, x));
         }
-    TRY(dropStrays(run.queue, near, isSurface));
+    TRY(dropStraysOfRows(run.queue, near, isSurface));
     Buffer<z32s> counts;
     TRY(counts.allocate(rows.count * length));
     for (z64s y = choice.first; y < choice.last; ++y)

@@ -294,6 +294,17 @@ TEST(ProfileRoughness, LeavesOutTotalsWithoutAnEnd) {
     }
 }
 
+// Rows that lie far apart have nothing in common but what goes through all of them.
+TEST(ProfileRoughness, ShowsNarrowCracks) {
+    const RandomSurface rows[] = {{1, 4000, 12, 1}, {1, 4000, 12, 2}, {1, 4000, 12, 3}};
+    ProfileScene scene;
+    scene.measure([&](z64f x, z64f y) {
+        const z64s column = std::lround(x / um);
+        return um * (rows[std::lround(y / um)].at(0, column) - (column / 3 == 500 ? 15 : 0));
+    });
+    EXPECT_GT(scene.value(Rt), 14 * um);
+}
+
 // Noise is steeper than long waves, however low it is. The noise filter leaves only the waves.
 TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
     for (const z64f noise : {0.0, 0.03})
