@@ -74,7 +74,7 @@ private:
     zResult fillGaps() {
         constexpr z32s passes = 6, enough = 5;
         constexpr z16s doubtful = -1;
-        TRY(fillShadows(queue_, heights_, mask_, search_.scale));
+        TRY(fillShadows(queue_, heights_, mask_, search_.lowest, search_.scale));
         Owned<zArray2> copy;
         const z64f steep = 2 * search_.scale.x / search_.scale.z;
         TRY(findRegularPixels(queue_, heights_, mask_, steep, copy, nullptr));

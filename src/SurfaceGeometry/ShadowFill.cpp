@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/ShadowFill.h"
 
+#include "Filtering/ConnectedAreas.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -9,67 +10,109 @@
 
 namespace {
 
-struct Filling {
-    z32f width = std::numeric_limits<z32f>::infinity(); // of the narrowest shadow across the pixel, mm
-    z32s height = 0;
-};
+constexpr z64s narrow = 3; // pixels that are lost at an edge on both of its sides
 
 // Pixels along a row, a column or a diagonal.
 struct Line {
     z64s first, stride, count;
     z64f pitch; // mm
+
+    z64s pixelAt(z64s i) const { return first + i * stride; }
 };
 
-void fillAlong(const Line& line, const Map<z32s>& heights, const Map<z16s>& mask, z64f step, z64f leastDrop,
-               Buffer<Filling>& fillings) {
-    constexpr z64f longest = 2;   // for each mm that the wall is high
-    constexpr z64s widestRim = 3; // pixels that are lost at an edge on both of its sides
-    const auto pixelAt = [&](z64s i) { return line.first + i * line.stride; };
-    for (z64s begin = 0, end = 0; end < line.count; begin = end + 1) {
-        end = begin;
-        while (end < line.count && mask.data[pixelAt(end)] == 0) ++end;
-        if (end == begin || begin == 0 || end == line.count) continue;
-        const z32s before = heights.data[pixelAt(begin - 1)], behind = heights.data[pixelAt(end)];
-        const z64f drop = std::abs(z64f(before) - behind) * step;
-        const bool isSingle = drop < leastDrop && end == begin + 1; // it has the height of its neighbours
-        const z64f width = isSingle ? 0 : z64f(end - begin) * line.pitch;
-        if (!isSingle && (drop < leastDrop || width > longest * drop)) continue;
-        const bool isRim = end - begin <= widestRim;
-        const z64s middle = before < behind ? (begin + end + 1) / 2 : (begin + end) / 2;
-        for (z64s i = begin; i < end; ++i)
-            if (Filling& filling = fillings[pixelAt(i)]; width < filling.width)
-                filling = {z32f(width), !isRim ? std::min(before, behind) : i < middle ? before : behind};
+class Shadows {
+public:
+    Shadows(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z32s lowest,
+            const zPoint3d64f& scale)
+        : queue_(queue), heights_(heights), mask_(mask), lowest_(lowest), scale_(scale) {}
+
+    zResult fill() {
+        TRY(fillings_.allocate(mask_.count()));
+        TRY(fillGaps(&Shadows::fillNarrow));
+        Owned<zArray2> highMap, numbers;
+        TRY(makeMap<z16s>(highMap, mask_.rows, mask_.columns));
+        const Map<z16s> isHigh = mapOf<z16s>(highMap);
+        TRY(runInBands(queue_, mask_.count(),
+                       [&](z64s i) { isHigh.data[i] = mask_.data[i] != 0 && heights_.data[i] >= lowest_; }));
+        Buffer<ConnectedArea> areas;
+        TRY(findAreas(queue_, isHigh, numbers, areas));
+        areaOf_ = mapOf<z32s>(numbers);
+        return fillGaps(&Shadows::fillWide);
     }
-}
 
-}
-
-zResult fillShadows(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                    const zPoint3d64f& scale) {
-    const z64s rows = mask.rows, columns = mask.columns;
-    const z64f diagonal = std::hypot(scale.x, scale.y);
-    Buffer<Filling> fillings;
-    TRY(fillings.allocate(mask.count()));
-    std::fill(fillings.begin(), fillings.end(), Filling{});
-    const auto fill = [&](z64s lines, auto&& lineAt) {
-        return runInBands(queue, lines, [&](z64s i) {
-            fillAlong(lineAt(i), heights, mask, scale.z, 2 * scale.x, fillings);
-        });
+private:
+    struct Filling {
+        z32f width = std::numeric_limits<z32f>::infinity(); // of the narrowest gap across the pixel, mm
+        z32s height = 0;
     };
-    TRY(fill(rows, [&](z64s y) { return Line{y * columns, 1, columns, scale.x}; }));
-    TRY(fill(columns, [&](z64s x) { return Line{x, columns, rows, scale.y}; }));
-    // Diagonals start on the first row or on the side that they lead away from.
-    TRY(fill(rows + columns - 1, [&](z64s i) {
-        const z64s x = std::max<z64s>(i - rows + 1, 0), y = std::max<z64s>(rows - 1 - i, 0);
-        return Line{y * columns + x, columns + 1, std::min(rows - y, columns - x), diagonal};
-    }));
-    TRY(fill(rows + columns - 1, [&](z64s i) {
-        const z64s x = std::min(i, columns - 1), y = std::max<z64s>(i - columns + 1, 0);
-        return Line{y * columns + x, columns - 1, std::min(rows - y, x + 1), diagonal};
-    }));
-    return runInBands(queue, mask.count(), [&](z64s i) {
-        if (fillings[i].width == std::numeric_limits<z32f>::infinity()) return;
-        mask.data[i] = 1;
-        heights.data[i] = fillings[i].height;
-    });
+    using Fill = void (Shadows::*)(const Line& line, z64s begin, z64s end);
+
+    zResult fillGaps(Fill fill) {
+        const z64s rows = mask_.rows, columns = mask_.columns;
+        const z64f diagonal = std::hypot(scale_.x, scale_.y);
+        std::fill(fillings_.begin(), fillings_.end(), Filling{});
+        const auto fillAlong = [&](z64s lines, auto&& lineAt) {
+            return runInBands(queue_, lines, [&](z64s i) {
+                const Line line = lineAt(i);
+                for (z64s begin = 0, end = 0; begin < line.count; begin = end + 1) {
+                    for (end = begin; end < line.count && mask_.data[line.pixelAt(end)] == 0;) ++end;
+                    if (end > begin && begin > 0 && end < line.count) (this->*fill)(line, begin, end);
+                }
+            });
+        };
+        TRY(fillAlong(rows, [&](z64s y) { return Line{y * columns, 1, columns, scale_.x}; }));
+        TRY(fillAlong(columns, [&](z64s x) { return Line{x, columns, rows, scale_.y}; }));
+        // Diagonals start on the first row or on the side that they lead away from.
+        TRY(fillAlong(rows + columns - 1, [&](z64s i) {
+            const z64s x = std::max<z64s>(i - rows + 1, 0), y = std::max<z64s>(rows - 1 - i, 0);
+            return Line{y * columns + x, columns + 1, std::min(rows - y, columns - x), diagonal};
+        }));
+        TRY(fillAlong(rows + columns - 1, [&](z64s i) {
+            const z64s x = std::min(i, columns - 1), y = std::max<z64s>(i - columns + 1, 0);
+            return Line{y * columns + x, columns - 1, std::min(rows - y, x + 1), diagonal};
+        }));
+        return runInBands(queue_, mask_.count(), [&](z64s i) {
+            if (fillings_[i].width == std::numeric_limits<z32f>::infinity()) return;
+            mask_.data[i] = 1;
+            heights_.data[i] = fillings_[i].height;
+        });
+    }
+
+    void offer(z64s pixel, z64f width, z32s height) {
+        if (Filling& filling = fillings_[pixel]; width < filling.width) filling = {z32f(width), height};
+    }
+    // Single pixels have the height of their neighbours, when these have one.
+    void fillNarrow(const Line& line, z64s begin, z64s end) {
+        const z32s before = heights_.data[line.pixelAt(begin - 1)], behind = heights_.data[line.pixelAt(end)];
+        const bool isEdge = std::abs(z64f(before) - behind) * scale_.z > 2 * scale_.x;
+        if (end - begin > (isEdge ? narrow : 1)) return;
+        const z64s middle = before < behind ? (begin + end + 1) / 2 : (begin + end) / 2;
+        const z64f width = isEdge ? z64f(end - begin) * line.pitch : 0;
+        for (z64s i = begin; i < end; ++i) offer(line.pixelAt(i), width, i < middle ? before : behind);
+    }
+    void fillWide(const Line& line, z64s begin, z64s end) {
+        constexpr z64f longest = 2; // for each mm that the wall is high
+        const z64s first = line.pixelAt(begin - 1), last = line.pixelAt(end);
+        const z32s low = std::min(heights_.data[first], heights_.data[last]);
+        const z64f drop = std::abs(z64f(heights_.data[first]) - heights_.data[last]) * scale_.z,
+                   width = z64f(end - begin) * line.pitch;
+        if (drop < 2 * scale_.x || width > longest * drop) return;
+        if (low >= lowest_ && areaOf_.data[first] != areaOf_.data[last]) return;
+        for (z64s i = begin; i < end; ++i) offer(line.pixelAt(i), width, low);
+    }
+
+    RvoJobQueue* queue_;
+    const Map<z32s>& heights_;
+    const Map<z16s>& mask_;
+    z32s lowest_;
+    const zPoint3d64f& scale_;
+    Map<z32s> areaOf_; // what is seen of one part
+    Buffer<Filling> fillings_;
+};
+
+}
+
+zResult fillShadows(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z32s lowest,
+                    const zPoint3d64f& scale) {
+    return Shadows(queue, heights, mask, lowest, scale).fill();
 }

@@ -1,0 +1,214 @@
+#include "Jobs/JobTruth.h"
+#include "Sweep.h"
+
+namespace {
+
+// The third part lies half outside of the field of view. On a table that leans the sensor sees sides, too.
+TEST(PartsJob, SizesAreThoseOfWholeParts) {
+    for (const z64f lean : {0., 1., 3., 5.}) {
+        SCOPED_TRACE(lean);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 500, scan.sensors[0].rows = 400;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+        scan.part = aboutX(lean * radiansPerDegree);
+        scan.add(Plane{});
+        scan.add(Box{20, 20, 15}, {.X = -30, .Y = 25, .Z = 7.5});
+        scan.add(Box{20, 20, 15}, {.Y = -20, .Z = 7.5});
+        scan.add(Box{20, 20, 15}, {.X = 48, .Z = 7.5});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", 3, 0);
+        job.expect("Maximum Area", 400, 6);
+        job.expect("Maximum Volume", 6000, 90);
+        job.expect("Minimum Volume", 6000, 90);
+        EXPECT_NE(job.message().find("1 of 3 parts"), std::string::npos) << job.message();
+    }
+}
+
+// Heights count from 0, wherever the table was put since. At 12 mm it is a part itself.
+TEST(PartsJob, TellsThatTheTableHasMoved) {
+    for (const z64f table : {0., 0.1, 5., 12., -20.}) {
+        SCOPED_TRACE(table);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.add(Plane{}, {.Z = table});
+        scan.add(Box{10, 10, 15}, {.Z = table + 7.5});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("the table lies at") != std::string::npos, std::abs(table) > 1)
+            << job.message();
+    }
+}
+
+// The lower one doesn't lose its rim to the higher one. In line they would be one part with a step.
+TEST(PartsJob, PartsTouchAtTheStep) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+    scan.noise = 0.005;
+    scan.add(Plane{});
+    scan.add(Box{20, 20, 20}, {.X = -10, .Z = 10});
+    scan.add(Box{20, 20, 14}, {.X = 10, .Y = 4, .Z = 7});
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Count", 2, 0);
+    job.expect("Maximum Volume", 8000, 40);
+    job.expect("Minimum Volume", 5600, 40);
+    EXPECT_EQ(job.message(), "");
+}
+
+// Bosses, ribs and necks are no parts of their own, whatever a part has in its middle. Buns in a tray touch
+// all around.
+TEST(PartsJob, BossesBelongToTheirPart) {
+    const auto isIn = [](z64f x, z64f y, z64f halfWidth, z64f halfLength) {
+        return std::abs(x) < halfWidth && std::abs(y) < halfLength;
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> part;
+        z64f count, volume;
+    } cases[] = {
+        {"a boss", [=](z64f x, z64f y) { return isIn(x - 4, y, 4, 4) ? 20
+                                                : isIn(x, y, 15, 10) ? 12
+                                                                     : 0; }, 1,
+         600 * 12 + 64 * 8},
+        {"a hub with a bore",
+         [=](z64f x, z64f y) {
+             return isIn(x, y, 3, 3) ? 0 : isIn(x, y, 6, 6) ? 20 : isIn(x, y, 15, 10) ? 12 : 0;
+         },
+         1, (600 - 36) * 12 + 108 * 8},
+        {"a rib across", [=](z64f x, z64f y) { return isIn(x, y, 3, 10)    ? 20
+                                                      : isIn(x, y, 15, 10) ? 12
+                                                                           : 0; },
+         1, 600 * 12 + 120 * 8},
+        {"a boss at the edge",
+         [=](z64f x, z64f y) { return isIn(x - 9, y - 6, 4, 4) ? 20
+                                      : isIn(x, y, 15, 10)     ? 12
+                                                               : 0; }, 1,
+         600 * 12 + 64 * 8},
+        {"a bolt", [=](z64f x, z64f y) { return isIn(x + 12, y, 3, 10) ? 20
+                                                : isIn(x, y, 15, 5)    ? 14
+                                                                       : 0; },
+         1, 120 * 20 + 240 * 14},
+        {"a thin wall across",
+         [=](z64f x, z64f y) { return isIn(x, y, 1, 10)    ? 20
+                                      : isIn(x, y, 15, 10) ? 12
+                                                           : 0; }, 1,
+         600 * 12 + 40 * 8},
+        {"buns",
+         [=](z64f x, z64f y) {
+             const z64f u = std::remainder(x, 9.0), v = std::remainder(y, 9.0),
+                        inside = std::min(4.5 - std::max(std::abs(u), std::abs(v)), 4.0);
+             return isIn(x, y, 13.5, 13.5) ? 12 + std::sqrt(16 - (4 - inside) * (4 - inside)) : 0;
+         },
+         9, 1197},
+        {"two discs", [](z64f x, z64f y) { return std::hypot(std::abs(x) - 7, y) < 7 ? 12 : 0; }, 2,
+         49 * std::numbers::pi * 12},
+        {"a frame", [=](z64f x, z64f y) { return isIn(x, y, 15, 10) && !isIn(x, y, 13, 8) ? 12 : 0; }, 1,
+         (600 - 416) * 12},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.005;
+        scan.add(Relief{c.part});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", c.count, 0);
+        job.expect("Maximum Volume", c.volume, 0.01 * c.volume);
+        EXPECT_EQ(job.message(), "");
+    }
+}
+
+// The face goes on behind a boss where the sensor doesn't see it, and edges lie in the middle of narrow gaps.
+// A quarter of a part is too much to guess.
+TEST(PartsJob, FacesGoOnInShadows) {
+    const auto spoilTwoPixels = [](const SimulatedSensor& sensor, Heights& heights) {
+        spoilRims(sensor, heights, 2);
+    };
+    const struct {
+        std::function<void(const SimulatedSensor&, Heights&)> spoil;
+        z64f boss; // how high it is
+        bool isTold;
+    } cases[] = {{spoilHalfRims, 14, false}, {spoilTwoPixels, 14, false}, {spoilHalfRims, 18, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(&c - cases);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.spoil = c.spoil;
+        scan.add(Plane{});
+        scan.add(Box{28, 20, 12}, {.Z = 6});
+        scan.add(Box{8, 8, c.boss}, {.X = 2, .Z = c.boss / 2});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", 1, 0);
+        job.expect("Maximum Area", 560, 6);
+        job.expect("Maximum Volume", 560 * 12 + 64 * (c.boss - 12), 80);
+        EXPECT_EQ(job.message().find("lie in shadow") != std::string::npos, c.isTold) << job.message();
+    }
+}
+
+// The ground between them lies in shadow, and nothing tells it from a face that goes on.
+TEST(PartsJob, ShadowsBridgeNoParts) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.spoil = spoilHalfRims;
+    scan.add(Plane{});
+    for (const z64f x : {-10., 5.}) {
+        scan.add(Box{12, 16, 12}, {.X = x, .Z = 6});
+        scan.add(Box{4, 12, 20}, {.X = x + 3.5, .Z = 10});
+    }
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Count", 2, 0);
+    job.expect("Maximum Area", 192, 12);
+}
+
+// Parts count from 10 mm on, and noise takes a face at that height apart.
+TEST(PartsJob, TellsOfFacesAtTheLimit) {
+    for (const z64f height : {9.9, 10., 10.1}) {
+        SCOPED_TRACE(height);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.005;
+        scan.add(Plane{});
+        scan.add(Box{15, 10, height}, {.Z = height / 2});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("Only pieces of it count") != std::string::npos, height == 10)
+            << job.message();
+    }
+}
+
+// Noise also takes the line apart where a slope crosses the limit.
+TEST(PartsJob, SlopesMayCrossTheLimit) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.noise = 0.02;
+    scan.add(
+        Relief{[](z64f x, z64f y) { return std::abs(x) < 18 && std::abs(y) < 8 ? 10.5 + 0.15 * y : 0; }});
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Count", 1, 0);
+    EXPECT_EQ(job.message(), "");
+}
+
+}
