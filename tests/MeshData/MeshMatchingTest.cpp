@@ -667,6 +667,23 @@ TEST(MeshMatchingTest, TurnsRoundPartsByWhatBreaksTheirSymmetry) {
     }
 }
 
+// Any turn lays the face of a wheel onto its upper side, which the model has below the hub, too.
+TEST(MeshMatchingTest, KnowsWheelsFromBelow) {
+    const auto radiusAt = [](z64f turn) { return std::sin(24 * turn + 0.7) > 0 ? 42 : 37; };
+    Shape wheel = prism(24 * 4, 12, 200, radiusAt);
+    addBox(wheel, {-12, -12, 12}, {12, 12, 20}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(wheel);
+    for (const z64f turn : {1.0, 2.0}) {
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(aboutZ(turn), 131, 131, [&](z64f x, z64f y) {
+            x -= 45, y -= 45;
+            return std::hypot(x, y) < radiusAt(std::atan2(y, -x)) ? 20 : 0;
+        });
+        RvoElementItem* const item = searchAndMatch(mesh, reference);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_LT(RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(item)).r22, -0.99);
+    }
+}
+
 // Most of each lies on the template. Damaged parts are still compared, and so is a piece of one.
 TEST(MeshMatchingTest, RefusesVariantsOfThePart) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));

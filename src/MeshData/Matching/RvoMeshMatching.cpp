@@ -183,10 +183,42 @@ public:
           reference_(reference),
           settings_(settings) {}
 
-    zResult setUp() {
+    zResult run(const Buffer<RvoTransform3D>& poses) {
+        if (poses.empty()) return 1;
         TRY(takePoints(mesh_, settings_.stepMode, points_));
-        return table_.removeFrom(points_);
+        TRY(table_.removeFrom(points_));
+        for (const RvoTransform3D& pose : poses) {
+            bool isDone = false;
+            TRY(isDoneWithout(pose, isDone));
+            if (!isDone) TRY(consider(pose));
+        }
+        if (!best.isFound) return 1;
+        if (settings_.searches) TRY(turnBest());
+        return decide();
     }
+    // Whether all of the part is there, and fits as well as in the other one's pose.
+    bool canReplace(const PoseContest& other) const {
+        constexpr z64f alike = 2;
+        return best.isFound && isWhole() &&
+               (least_.isBetterThan(other.least_) || least_.isLike(other.least_, alike));
+    }
+    // Leaves the poses that show other sides of the template than the best one.
+    zResult dropSide(Buffer<RvoTransform3D>& poses) const {
+        constexpr z64f facing = 0.95; // cosine
+        zPoint3d64f view = {};
+        for (const SurfacePoint& p : points_) view += toDouble(p.normal);
+        view = normalized(view);
+        const zPoint3d64f side = vectorToOuter(best.moved, view);
+        const RvoTransform3D* const end =
+            std::remove_if(poses.begin(), poses.end(), [&](const RvoTransform3D& pose) {
+                return dot(vectorToOuter(pose, view), side) > facing;
+            });
+        return poses.resize(end - poses.begin());
+    }
+
+    PartMatch best = {.isFound = false};
+
+private:
     zResult consider(const RvoTransform3D& pose) {
         constexpr z64f apart = 0.05; // of the template's size
         PartMatch match = {.moved = pose};
@@ -236,9 +268,6 @@ public:
         return 1;
     }
 
-    PartMatch best = {.isFound = false};
-
-private:
     zResult check(PartMatch& match) const {
         if (std::exchange(match.isChecked, true)) return 1;
         return checkPart(mesh_, table_, templateMesh_, reference_, match.moved, settings_.searches,
@@ -265,16 +294,15 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         TRY(findPoses(mesh->JobQueue, mesh, table, templateMesh, reference.surface, poses));
     else
         TRY(poses.append(unitTransform));
-    PoseContest contest(mesh, table, templateMesh, reference, settings);
-    TRY(contest.setUp());
-    for (const RvoTransform3D& pose : poses) {
-        bool isDone = false;
-        TRY(contest.isDoneWithout(pose, isDone));
-        if (!isDone) TRY(contest.consider(pose));
-    }
-    if (contest.best.isFound && settings.searches) TRY(contest.turnBest());
-    if (contest.best.isFound) TRY(contest.decide());
-    best = contest.best;
+    PoseContest first(mesh, table, templateMesh, reference, settings);
+    TRY(first.run(poses));
+    best = first.best;
+    if (best.isFound || !best.isChecked) return 1;
+    // What the scan shows may belong to another side that looks alike.
+    TRY(first.dropSide(poses));
+    PoseContest other(mesh, table, templateMesh, reference, settings);
+    TRY(other.run(poses));
+    if (other.canReplace(first)) best = other.best;
     return 1;
 }
 
