@@ -2,6 +2,7 @@
 
 #include "Polygonizing/GapFit.h"
 #include "Utilities/NormalEquations.h"
+#include "Utilities/PlaneFit.h"
 
 #include <numeric>
 
@@ -43,14 +44,17 @@ public:
         return std::max(std::abs(input_.scale.x / column_[1]), std::abs(input_.scale.y / row_[2]));
     }
 
-    // Calls visit(pixel) for up to `samples` rows and columns between two corners.
+    // Calls visit(pixel) for up to `samples` rows and columns between two corners. They aren't quite
+    // straight: every fifth row may be missing.
     template <class Visit> static void forSamples(Pixel begin, Pixel end, z64s samples, Visit&& visit) {
-        const z64s rows = std::min(samples, end.row - begin.row),
-                   columns = std::min(samples, end.column - begin.column);
+        constexpr z64s bend = 3;
+        const z64s height = end.row - begin.row, width = end.column - begin.column;
+        const z64s rows = std::min(samples, height), columns = std::min(samples, width);
         for (z64s y = 0; y < rows; ++y)
             for (z64s x = 0; x < columns; ++x)
-                visit(Pixel{begin.row + (2 * y + 1) * (end.row - begin.row) / (2 * rows),
-                            begin.column + (2 * x + 1) * (end.column - begin.column) / (2 * columns)});
+                visit(Pixel{begin.row + std::min((2 * y + 1) * height / (2 * rows) + x % bend, height - 1),
+                            begin.column +
+                                std::min((2 * x + 1) * width / (2 * columns) + y % bend, width - 1)});
     }
 
     bool findPlace(Pixel pixel, zPoint3d64f& place) const {
@@ -85,26 +89,25 @@ public:
         const zPoint3d64f raw = pointToOuter(toRaw_, place);
         zPoint3d64f points[(2 * reach + 1) * (2 * reach + 1)];
         z64s count = 0;
-        LinearFit<3> fit;
+        PlaneSums sums;
         for (z64s row = pixel.row - reach; row <= pixel.row + reach; ++row)
             for (z64s column = pixel.column - reach; column <= pixel.column + reach; ++column) {
                 if (!isInside({row, column})) continue;
                 const zPoint3d32s point = input_.pointAt(row, column);
                 if (!SensorPoints::isValid(point)) continue;
-                const zPoint3d64f p = sensor_.correct(point) - zPoint3d64f{raw.x, raw.y, 0};
-                fit.add({1, p.x, p.y}, p.z);
+                const zPoint3d64f p = sensor_.correct(point) - raw;
+                sums.add(p);
                 points[count++] = p;
             }
-        z64f plane[3], squares = 0;
-        if (count < fewest || !fit.solve(plane)) return false;
-        for (const zPoint3d64f p : Items<zPoint3d64f>{points, count}) {
-            const z64f beside = p.z - plane[0] - plane[1] * p.x - plane[2] * p.y;
-            squares += beside * beside;
-        }
+        FittedPlane plane;
+        if (count < fewest || !sums.solve({}, &plane)) return false;
+        z64f squares = 0;
+        for (const zPoint3d64f p : Items<zPoint3d64f>{points, count})
+            squares += (p.z - plane.at(p.x, p.y)) * (p.z - plane.at(p.x, p.y));
         patch.roughness = std::sqrt(squares / z64f(count)) * std::abs(input_.scale.z);
-        patch.middle = pointToOuter(toCommon_, {raw.x, raw.y, plane[0]});
-        patch.normal = normalized(
-            cross(vectorToOuter(toCommon_, {1, 0, plane[1]}), vectorToOuter(toCommon_, {0, 1, plane[2]})));
+        patch.middle = pointToOuter(toCommon_, {raw.x, raw.y, raw.z + plane.at(0, 0)});
+        patch.normal = normalized(cross(vectorToOuter(toCommon_, {1, 0, plane.slopeX}),
+                                        vectorToOuter(toCommon_, {0, 1, plane.slopeY})));
         const z64f facing = dot(patch.normal, up_);
         if (facing < 0) patch.normal = -patch.normal;
         return std::abs(facing) > leastFacing;
@@ -134,7 +137,7 @@ struct Gap {
 
 // The gaps between a scan and the places that another one shows.
 zResult findGaps(const Scan& scan, const Scan& other, bool isSecond, Buffer<Gap>& gaps) {
-    constexpr z64s samples = 64;
+    constexpr z64s samples = 40;
     constexpr z64f sameSlope = 0.9; // cosine
     Pixel begin = {other.rows(), other.columns()}, end = {0, 0};
     zPoint3d64f place;
