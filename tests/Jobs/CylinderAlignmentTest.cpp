@@ -233,9 +233,8 @@ TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
         bool isMeasured;
         const char* told;
     } cases[] = {
-        {0.06, 3, true, "0.06 mm thicker than set"},
-        {-0.06, 3, true, "0.06 mm thinner than set"},
-        {0.02, 3, true, "looks the same mirrored"},
+        {0.06, 3, true, "0.06 mm thicker than set"},   {-0.06, 3, true, "0.06 mm thinner than set"},
+        {0.02, 3, true, "looks the same mirrored"},    {0, 0.6, true, "off, by the play of the axes"},
         {0, 0.02, false, "2 to 4 mm beside the axis"},
     };
     for (const auto& [thicker, beside, isMeasured, told] : cases) {

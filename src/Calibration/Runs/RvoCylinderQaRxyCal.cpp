@@ -75,7 +75,7 @@ public:
             return report_.refuse(fit_.standsTooWell() ? calibrationError::besideAxis
                                                        : calibrationError::uncertain);
         TRY(tellOfSides());
-        TRY(tellOfWidth());
+        TRY(tellOfAxes());
         TRY(store());
         printResult(
             std::chrono::duration<z64f, std::milli>(std::chrono::steady_clock::now() - start).count());
@@ -174,12 +174,16 @@ private:
                    ? report_.warn(calibrationError::turnedOver)
                    : 1;
     }
-    zResult tellOfWidth() const {
-        if (fit_.oddWidth == 0) return 1;
-        zText256 warning;
-        TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddWidth, std::abs(fit_.oddWidth),
-                       fit_.oddWidth > 0 ? "thicker" : "thinner"));
-        return report_.warn(warning);
+    // What their play may have done.
+    zResult tellOfAxes() const {
+        constexpr z64f leastMoved = 0.015, chance = 3; // mm; standard deviations
+        zText256 warning = "";
+        if (fit_.oddWidth != 0)
+            TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddWidth, std::abs(fit_.oddWidth),
+                           fit_.oddWidth > 0 ? "thicker" : "thinner"));
+        else if (fit_.byPlay > leastMoved)
+            TRY(zStrPrintf(warning, sizeof warning, calibrationError::loosePlace, chance * fit_.byPlay));
+        return *warning ? report_.warn(warning) : 1;
     }
 
     // ---- results

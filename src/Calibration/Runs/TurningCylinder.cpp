@@ -316,6 +316,7 @@ zResult TurningCylinder::judge(bool& isGood) {
     Change change = {};
     if (isTwistKnown_) TRY(moveAxes(change));
     isUncertain_ = !isTwistKnown_ || !knowsPlace() || !(change.place < mostMoved);
+    byPlay = change.place;
     return isUncertain_ ? 1 : compareRadius(isGood);
 }
 // What would be found if the axes stood a little beside where they say, as all do.

@@ -62,6 +62,7 @@ public:
     z64f uncertainty() const { return marks_.empty() ? deviation : (spread_ + deviation) / 2; }
     z64f deviation = 0;           // of the surface, mm
     z64f lowest = 0, highest = 0; // what was seen of the cylinder, along its axis
+    z64f byPlay = 0;              // by which the sensor's place is off when the axes have some; mm
     z64f oddWidth = 0;            // by which it seems to be thicker than it should be, if it does; mm
     // After a refusal: the cylinder turns without moving, which hardly tells how the sensor stands.
     bool standsTooWell() const {

@@ -27,6 +27,9 @@ constexpr char noScan[] = "Error: Scan %d is missing: take it again"; // the fra
 constexpr char uncertain[] = "Error: Alignment could not complete due to high uncertainty";
 constexpr char besideAxis[] = "Error: Alignment could not complete due to high uncertainty: place the "
                               "cylinder 2 to 4 mm beside the axis";
+constexpr char loosePlace[] = // mm
+    "The sensor's place may be %.2f mm off, by the play of the axes: place the cylinder 2 to 4 mm beside the "
+    "axis of the table, and move it farther";
 constexpr char oddWidth[] = // mm, "thicker" or "thinner"
     "The cylinder seems to be %.2f mm %s than set: check its diameter, and that the axes stand where they "
     "say";
