@@ -10,7 +10,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/BeltParts.h"
-#include "Polygonizing/StitchedSensor.h"
+#include "Polygonizing/ScanGaps.h"
 
 namespace {
 
@@ -372,6 +372,7 @@ zResult RvoStitchOverlapHeitmap_SetUp(RvoStitchOverlapHeitmap* tool) {
     tool->layout = {.sensorCount = count};
     tool->isBlended = true;
     for (z32s s = 0; s < count; ++s) {
+        tool->sensors[s].number = s;
         tool->sensors[s].pose = placeOfSensor(tool->config, s);
         tool->isBlended = tool->isBlended && hasStraightSeams(tool->config, s);
     }
@@ -397,6 +398,9 @@ zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementIte
         tool->frameCount = 0; // nothing has been seen so far
         TRY(layOut(tool));
     }
+    WidestGap gap;
+    TRY(gap.compare(tool->used()));
+    TRY(gap.tellOfSensors(tool->params()));
 
     const ScanLayout& layout = tool->layout;
     if (tool->frameCount > 0) tool->spreader.dropRows(layout.frameRows);

@@ -33,7 +33,7 @@ protected:
         scans.clear();
         for (z32s s = 0; s < RvoGlobalParams_SensorCount(params); ++s)
             scan(s, columns, frameRows, {spacing, spacing, step}, {-6, begin, 0});
-        for (z16s& height : scans.back().heights) height = z16s(isNegated ? -height : height);
+        for (z16s& height : scans.back().heights) height = z16s(isNegated ? -height : height + lift);
         feedClouds();
         ASSERT_EQ(RvoStitchOverlapHeitmap_Run(tool, nullptr), 1);
         const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
@@ -52,6 +52,7 @@ protected:
     std::function<z64f(z64f x, z64f y)> belt = [](z64f x, z64f y) { return 2 + 0.3 * x + 0.2 * y; };
     z64f begin = 0;         // what the sensors count y from
     bool isNegated = false; // the last sensor's raw heights
+    z16s lift = 0;          // of them
     Owned<RvoStitchOverlapHeitmap> tool;
     std::vector<std::vector<z64f>> written;
     z64f originX = 0;
@@ -89,6 +90,19 @@ TEST_F(StitchOverlapTest, FramesJoinWithoutSeams) {
         EXPECT_EQ(holes, 0) << start;
         EXPECT_LT(worst, 2) << start;
         EXPECT_LT(std::abs(sum / z64f(count)), 0.1) << start;
+    }
+}
+
+TEST_F(StitchOverlapTest, TellsOfASensorThatStandsTooHigh) {
+    useTwoSensors();
+    RvoGlobalParams_SetOverlapMode(params, 1);
+    for (const z64f height : {0., 0.3, 0.}) {
+        lift = z16s(std::lround(height / step));
+        RvoGlobalParams_ResetErrorMessage(params);
+        runFrame(0);
+        const std::string message = RvoGlobalParams_ErrorMessage(params);
+        EXPECT_EQ(message.find("Sensors 1 and 2 see the same surface") != std::string::npos, height > 0)
+            << message;
     }
 }
 
