@@ -50,8 +50,8 @@ public:
         x_ += weight * place.x, xx_ += weight * place.x * place.x;
         y_ += weight * place.y, yy_ += weight * place.y * place.y;
     }
-    bool isEverywhere() const {
-        constexpr z64f least = 0.055; // a share of the area's length, squared: 1 / 12 when they lie evenly
+    // The least spread is a share of the area's length, squared: 1 / 12 when they lie evenly.
+    bool isEverywhere(z64f least = 0.055) const {
         return sum_ > 0 && std::min(variance(x_, xx_), variance(y_, yy_)) > least;
     }
 
@@ -127,6 +127,11 @@ public:
             }
         return 1;
     }
+    Place all() const {
+        Place sum;
+        for (const Place& place : places_) sum.add(place);
+        return sum;
+    }
     // Means of bands that are half a cut-off wide and go across the whole area.
     zResult findBands(bool areRows, Buffer<z64f>& means) const {
         constexpr z64s width = 2;
@@ -176,6 +181,40 @@ zResult findOtherPart(const Buffer<z64f>& bands, z64f& excess) {
     return 1;
 }
 
+// How much higher the highest pixel is than the number of places and how they differ let expect: maxima are
+// distributed as Gumbel says. 0 when such places lie all over the area, or when it is hardly higher.
+template <class Value>
+zResult findLoneExcess(const Buffer<Place>& places, z64f highest, Value&& valueOf, z64f& excess) {
+    constexpr z64f least = 0.3, leastSpread = 0.04;
+    constexpr z64f median = 0.3665, lowerQuartile = -0.3266, average = 0.5772; // of that distribution
+    Buffer<z64f> values;
+    for (const Place& place : places) TRY(values.append(valueOf(place)));
+    std::sort(values.begin(), values.end());
+    const z64s count = values.size();
+    const z64f usual = values[count / 2], width = (usual - values[count / 4]) / (median - lowerQuartile),
+               expected = usual + width * (std::log(z64f(count)) + average - median);
+    Spread higher;
+    for (const Place& place : places)
+        if (valueOf(place) > expected) higher.add(place, valueOf(place) - usual);
+    excess = highest > 0 && !higher.isEverywhere(leastSpread) ? 1 - expected / highest : 0;
+    if (excess < least) excess = 0;
+    return 1;
+}
+
+// Sp, Sv and Sz rest on two pixels.
+zResult findLonePeaks(const PlaceGrid& grid, z64s size, DroppedParts& parts) {
+    Buffer<Place> places;
+    TRY(grid.join(size, places));
+    const Place all = grid.all();
+    if (places.empty() || !(all.height() > 0)) return 1;
+    TRY(findLoneExcess(
+        places, all.highest, [](const Place& place) { return place.highest; }, parts.ofPeak));
+    TRY(findLoneExcess(
+        places, -all.lowest, [](const Place& place) { return -place.lowest; }, parts.ofValley));
+    parts.ofHeight = (parts.ofPeak * all.highest - parts.ofValley * all.lowest) / all.height();
+    return 1;
+}
+
 }
 
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
@@ -193,11 +232,12 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     for (z64s size = finest; size >= 1; size /= 2) {
         TRY(grid.join(size, places));
         if (places.empty()) break;
-        z64f mean, range;
+        z64f mean, range = 0;
         TRY(findExcess(
             places, isProfile, [](const Place& place) { return place.mean(); }, mean));
-        TRY(findExcess(
-            places, isProfile, [](const Place& place) { return place.height(); }, range));
+        if (isProfile && countsHeight)
+            TRY(findExcess(
+                places, isProfile, [](const Place& place) { return place.height(); }, range));
         const z64f width = z64f(part.width() * size) / z64f(columns) / cutOff.x,
                    height = isProfile ? 1 : z64f(part.height() * size) / z64f(rows) / cutOff.y;
         const z64f chance = std::sqrt(std::max(1 / (width * height), 1.0)); // more in small places
@@ -212,9 +252,13 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
         TRY(findOtherPart(bands, excess));
         if (std::abs(excess) > leastMean) ofMean = excess;
     }
-    parts.excessive = isProfile ? (ofMean != 0 ? "Ra" : "Rz") : ofMean != 0 ? "Sa" : "Sz";
-    parts.excess = ofMean != 0 ? ofMean : countsHeight ? ofHeight : 0;
-    parts.hasDoubts |= parts.excess != 0;
+    parts.isProfile = isProfile;
+    parts.ofMean = ofMean;
+    if (isProfile)
+        parts.ofHeight = ofMean == 0 ? ofHeight : 0;
+    else if (countsHeight)
+        TRY(findLonePeaks(grid, finest, parts));
+    parts.hasDoubts |= parts.ofMean != 0 || parts.ofHeight != 0;
     return 1;
 }
 
@@ -263,10 +307,9 @@ zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     }
     const z64f share = medianOf(powers) / std::numbers::ln2 / (squares / count); // of white noise
     const z64f excess = 1 - std::sqrt(std::clamp(1 - share, 0.0, 1.0));
-    if (excess <= leastMean || excess <= std::abs(parts.excess)) return 1;
+    if (excess <= leastMean || excess <= std::abs(parts.ofMean)) return 1;
     parts.doubt = "rows that shake";
-    parts.excessive = "Sa";
-    parts.excess = excess;
+    parts.ofMean = excess;
     parts.hasDoubts = true;
     return 1;
 }

@@ -279,14 +279,29 @@ void dropMarks(const Buffer<z8u>& stays, const Map<z16s>& marks) {
 
 }
 
+zResult DroppedParts::tellDoubts(ItemRemarks& remarks) const {
+    const struct {
+        const char* name;
+        z64f share;
+    } values[] = {{isProfile ? "Ra" : "Sa", ofMean},
+                  {isProfile ? "Rz" : "Sz", ofHeight},
+                  {"Sp", ofPeak},
+                  {"Sv", ofValley}};
+    zText256 text = "";
+    for (const auto& [name, share] : values) {
+        if (share == 0) continue;
+        zText256 value;
+        TRY(zStrPrintf(value, sizeof value, "%s%s is %.0f %% %s", text[0] ? ", " : "", name,
+                       100 * std::abs(share), share > 0 ? "less" : "more"));
+        TRY(zStrCat(text, sizeof text, value));
+    }
+    return remarks.add("has %s. If it isn't texture, %s.", doubt, text[0] ? text : "the roughness is less");
+}
+
 zResult DroppedParts::tell(ItemRemarks& remarks) const {
     constexpr z64f mostStrays = 0.03;                 // that sensors make: others may be pits
     constexpr z64f fewest = 0.0005, sideBySide = 0.5; // what strays take with them, where they touch
-    if (hasDoubts && excess != 0)
-        TRY(remarks.add("has %s. If it isn't texture, %s is %.0f %% %s.", doubt, excessive,
-                        100 * std::abs(excess), excess > 0 ? "less" : "more"));
-    else if (hasDoubts)
-        TRY(remarks.add("has %s. If it isn't texture, the roughness is less.", doubt));
+    if (hasDoubts) TRY(tellDoubts(remarks));
     const bool areStrays = z64f(strays) <= mostStrays * z64f(all);
     const z64s lost = dropped + (areStrays ? 0 : strays);
     if (z64f(lost) <= fewest * z64f(all) + sideBySide * z64f(strays)) return 1;

@@ -17,10 +17,14 @@ struct DroppedParts {
     z64s strays = 0;           // single marks, dropped before
     bool hasDoubts = false;    // something else stands out, which may be texture
     const char* doubt = "a place that stands out";
-    const char* excessive = "";                            // the value that is larger for it
-    z64f excess = 0;                                       // by this share, or smaller; 0: unknown
+    bool isProfile = false;
+    // By which share Sa or Ra, Sz or Rz, Sp and Sv are larger for it, or smaller. 0: unknown.
+    z64f ofMean = 0, ofHeight = 0, ofPeak = 0, ofValley = 0;
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface
     zResult tell(ItemRemarks& remarks) const;
+
+private:
+    zResult tellDoubts(ItemRemarks& remarks) const;
 };
 
 // Takes away the marks of what stands out from the texture of a surface, and of parts that lie above or below

@@ -437,6 +437,47 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     }
 }
 
+// Sz, Sp and Sv rest on two pixels. The message says how much a lone dent adds to them, and nothing of pits
+// that lie all over.
+TEST(RoughnessItem, TellsHowMuchLonePeaksCount) {
+    const RandomSurface random(400, 400, 4, 5);
+    const auto dentAt = [](z64f x, z64f y, z64f centreX, z64f centreY) {
+        return 9 * std::exp(-(std::pow(x - centreX, 2) + std::pow(y - centreY, 2)) / 0.0002);
+    };
+    const struct {
+        const char* value; // that is too large; none: the area is alike
+        z32s type;
+        std::function<z64f(z64f x, z64f y)> added; // um
+    } areas[] = {{"", RvoFeatureType_Sv, [](z64f, z64f) { return 0; }},
+                 {"Sv is ", RvoFeatureType_Sv, [&](z64f x, z64f y) { return -dentAt(x, y, 0.12, 0.3); }},
+                 {"Sp is ", RvoFeatureType_Sp, [&](z64f x, z64f y) { return dentAt(x, y, 0.3, 0.22); }},
+                 {"", RvoFeatureType_Sv, [&](z64f x, z64f y) {
+                      return -dentAt(std::fmod(x, 0.08), std::fmod(y, 0.08), 0.03, 0.05);
+                  }}};
+    std::map<z32s, z64f> clean;
+    for (const auto& [value, type, added] : areas) {
+        SCOPED_TRACE(value);
+        RoughScene scene;
+        scene.make(400, 400, [&](z64f x, z64f y) {
+            return um * (random.at(std::lround(y / um), std::lround(x / um)) + added(x, y));
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.08);
+        measure(area);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        if (clean.empty())
+            for (const z32s each : {RvoFeatureType_Sp, RvoFeatureType_Sv})
+                clean[each] = areaValue(area, each);
+        EXPECT_EQ(message.empty(), !value[0]) << message;
+        if (!value[0]) continue;
+        const z64u share = message.find(value);
+        ASSERT_NE(share, message.npos) << message;
+        EXPECT_NEAR(areaValue(area, type) * (1 - std::stod(message.substr(share + 6)) / 100), clean[type],
+                    0.2 * clean[type])
+            << message;
+    }
+}
+
 // Rounded to whole steps, all surfaces that are smoother look equally rough.
 TEST(RoughnessItem, SaysWhenTheSensorIsTooCoarse) {
     for (const z64f step : {0.001, 0.004}) {
