@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -104,15 +105,11 @@ public:
         return piece;
     }
     z32s leaning() const {
-        constexpr z64f much = 0.33; // of the outline
-        z32s count = 0;
-        const Buffer<Border>& all = borders_.all();
-        for (z64s i = 0; i < all.size();) {
-            const z32s part = all[i].part;
-            z64f steps = 0;
-            for (; i < all.size() && all[i].part == part; ++i) steps += all[i].steps;
-            count += steps > much * pieces_[part].outline;
-        }
+        z32s count = 0, last = 0;
+        bool isCentred = false;
+        for (const Border& border : borders_.all())
+            if (border.other > 0 && border.isStep() && border.part != last && isWhole(border, isCentred))
+                last = border.part, ++count;
         return count;
     }
 
@@ -137,6 +134,7 @@ private:
     // The side between a pixel and the next one. Round sides that meet are steep, but alike.
     zResult addSide(z32s own, z32s next, z64s y, z64s x, z64s alongY, z64s alongX) {
         constexpr z64s away = 3;
+        z32s lowest = std::numeric_limits<z32s>::max(); // near the side
         // Not beyond the piece's other end.
         const auto heightBeside = [&](z64s from, z64s direction) {
             z32s height = 0;
@@ -146,6 +144,7 @@ private:
                 if (row < 0 || column < 0 || row >= heights_.rows || column >= heights_.columns) break;
                 if (heights_.at(row, column) == 0) break;
                 height = heights_.at(row, column);
+                lowest = std::min(lowest, height);
             }
             return z64f(height);
         };
@@ -155,9 +154,8 @@ private:
         z64f nextHeight = 0;
         if (own > 0 && next > 0) {
             side.height = heightBeside(0, -1), nextHeight = heightBeside(1, 1);
-            const z64f between = 0.5 * (z64f(heights_.at(y, x)) + heights_.at(y + alongY, x + alongX));
-            side.steps = std::abs(side.height - nextHeight) > z64f(step_);
-            side.furrows = std::min(side.height, nextHeight) - between > z64f(step_) / 16;
+            side.furrows = std::min(side.height, nextHeight) - lowest > z64f(step_) / 8;
+            side.steps = side.furrows == 0 && std::abs(side.height - nextHeight) > z64f(step_);
             side.notch = notchAt(y, x, alongY, alongX);
         }
         if (own > 0) TRY(borders_.add(side));
@@ -243,20 +241,25 @@ private:
         const z64f outline = std::min(pieces_[seam.part].outline, pieces_[seam.other].outline);
         return (seam.notch < smooth && seam.length > least * outline) || isNeck(seam);
     }
-    // A neck is as wide as the seam, and a step in the middle of the other piece. Two seams close a ring.
     bool isNeck(const Border& seam) const {
+        bool isCentred = false;
+        return isWhole(seam, isCentred) && (!seam.isStep() || isCentred);
+    }
+    // Whether the seam is as wide as one of its pieces is there, and lies in the middle of both. Two seams
+    // close a ring.
+    bool isWhole(const Border& seam, bool& isCentred) const {
         constexpr z64f whole = 0.8, inMiddle = 0.05, straight = 0.15, closed = 0.9;
         const z64f x = seam.x / seam.length, y = seam.y / seam.length, a = seam.xx / seam.length - x * x,
                    b = seam.yy / seam.length - y * y, c = seam.xy / seam.length - x * y,
                    root = std::hypot(a - b, 2 * c), direction = std::atan2(2 * c, a - b) / 2;
         const z64f width = std::sqrt(6 * (a + b + root)),
                    bulge = std::sqrt(std::max(6 * (a + b - root), 0.0));
+        isCentred = true;
         if (seam.isStep() && bulge > straight * width + 1) return false; // one lies on the other
         if (seam.length < closed * width) return true;
         const zPoint64f along = {std::cos(direction), std::sin(direction)};
         const z64f away = 4 + bulge / 2 + (seam.isStep() ? 0 : width / 4);
         z64f narrowest = 1e30;
-        bool isCentred = true;
         for (const z32s piece : {seam.part, seam.other}) {
             zPoint64f reach = {};
             for (const z64f distance : {-away, away}) {
@@ -267,7 +270,7 @@ private:
             narrowest = std::min(narrowest, reach.x + reach.y);
             isCentred &= std::abs(reach.x - reach.y) < inMiddle * (reach.x + reach.y) + 2;
         }
-        return narrowest > 0 && width > whole * narrowest && (!seam.isStep() || isCentred);
+        return narrowest > 0 && width > whole * narrowest;
     }
 
     // Neighbours of one piece that lie at the same height beyond a step.

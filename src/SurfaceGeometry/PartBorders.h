@@ -7,10 +7,11 @@ struct RvoJobQueue;
 
 // Steps and furrows cut parts apart where they touch, and a part with bosses, ribs or grooves into pieces.
 // Pieces of one part are joined:
-//   - what lies within the outline of the piece that it touches is a boss of that, or lies on it;
+//   - where the outline goes on smoothly across the ends of a step, or the step has no end;
 //   - faces of one height on several sides of a rib, hub or groove go on below it;
 //   - a neck, head or shoulder is as wide as its seam, and stands in the middle of its neighbour.
-// `count` and the labels from 1 become those of the parts. `leaning` becomes the number of parts that others
-// touch at a step, higher than `step`, along much of their outline. `rowPitch` counts in columns.
+// `count` and the labels from 1 become those of the parts. `leaning` becomes the number of parts at a step,
+// higher than `step`, where one of them ends on the other over its whole width, but not in the middle: it may
+// be a part of that as well. `rowPitch` counts in columns.
 zResult joinPieces(RvoJobQueue* queue, const Map<z32s>& heights, z64s step, z64f rowPitch,
                    const Map<z16s>& labels, z32s& count, z32s& leaning);

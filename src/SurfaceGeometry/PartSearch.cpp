@@ -212,7 +212,9 @@ private:
     // Parts that hold together at a narrow place are torn apart.
     zResult trimCores() {
         const z32s gain = std::max(search_.stepGain, search_.furrowGain);
-        LabelGrowth growth{.passes = gain > 8 ? 16 : gain > 6 ? 12 : gain > 3 ? 8 : 4, .fewest = 10};
+        const z64f neck = std::sqrt(z64f(std::max(core_.rows, core_.columns))); // of two discs
+        const z64f share = gain > 8 ? 0.7 : gain > 6 ? 0.5 : gain > 3 ? 0.35 : 0.2;
+        LabelGrowth growth{.passes = toInt32(share * neck), .fewest = 10};
         return growLabels(queue_, core_, growth,
                           [](z16s own, z16s near, z64s, z64s) { return own && !near; });
     }

@@ -324,12 +324,12 @@ zResult tellTornFaces(const Segmentation& run, z32s lowest, z64f fewestPixels) {
         segmentationItem::offsetHeight.in(run.item->block));
 }
 
-// A rib across a casting looks like a bar between two others.
+// A shoulder on the side of a casting looks like a bar that lies against it.
 zResult tellPieces(const Segmentation& run, z32s leaning) {
     if (leaning == 0) return 1;
     return warn(run,
-                "\"%s\": %d of %d parts touch others at a step along much of their outline. They may be "
-                "pieces of one part.",
+                "\"%s\": %d of %d parts touch others at a step, over the whole width of one of them. They "
+                "may be pieces of one part.",
                 leaning, z32s(run.parts.size()));
 }
 

@@ -45,23 +45,32 @@ TEST(PartsJob, TellsThatTheTableHasMoved) {
     }
 }
 
-// The lower one doesn't lose its rim to the higher one. In line they would be one part with a step.
+// The lower one doesn't lose its rim to the higher one. In line they would be one part with a step. When one
+// ends on the side of the other, nobody knows.
 TEST(PartsJob, PartsTouchAtTheStep) {
-    MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-    job.start();
-    SimulatedScan scan;
-    scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-    scan.noise = 0.005;
-    scan.add(Plane{});
-    scan.add(Box{20, 20, 20}, {.X = -10, .Z = 10});
-    scan.add(Box{20, 20, 14}, {.X = 10, .Y = 4, .Z = 7});
-    scan.feed(job);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
-    job.expect("Count", 2, 0);
-    job.expect("Maximum Volume", 8000, 40);
-    job.expect("Minimum Volume", 5600, 40);
-    EXPECT_EQ(job.message(), "");
+    const struct {
+        z64f width, shift;
+        bool isTold;
+    } cases[] = {{20, 4, false}, {10, 3, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.width);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.add(Plane{});
+        scan.add(Box{20, 20, 20}, {.X = -10, .Z = 10});
+        scan.add(Box{20, c.width, 14}, {.X = 10, .Y = c.shift, .Z = 7});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", 2, 0);
+        job.expect("Maximum Volume", 8000, 40);
+        job.expect("Minimum Volume", 280 * c.width, 40);
+        EXPECT_EQ(job.message().find("may be pieces of one part") != std::string::npos, c.isTold)
+            << job.message();
+    }
 }
 
 // Bosses, ribs and necks are no parts of their own, whatever a part has in its middle. Buns in a tray touch
