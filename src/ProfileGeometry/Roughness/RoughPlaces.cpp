@@ -50,9 +50,12 @@ public:
         x_ += weight * place.x, xx_ += weight * place.x * place.x;
         y_ += weight * place.y, yy_ += weight * place.y * place.y;
     }
-    // The least spread is a share of the area's length, squared: 1 / 12 when they lie evenly.
-    bool isEverywhere(z64f least = 0.055) const {
-        return sum_ > 0 && std::min(variance(x_, xx_), variance(y_, yy_)) > least;
+    // The spread is a share of the area's length, squared: 1 / 12 when they lie evenly, more when they lie at
+    // its ends.
+    bool isEverywhere(z64f least = 0.055, z64f most = 0.14) const {
+        if (!(sum_ > 0)) return false;
+        const auto [smaller, larger] = std::minmax(variance(x_, xx_), variance(y_, yy_));
+        return smaller > least && larger < most;
     }
 
 private:
@@ -196,7 +199,7 @@ zResult findLoneExcess(const Buffer<Place>& places, z64f highest, Value&& valueO
     Spread higher;
     for (const Place& place : places)
         if (valueOf(place) > expected) higher.add(place, valueOf(place) - usual);
-    excess = highest > 0 && !higher.isEverywhere(leastSpread) ? 1 - expected / highest : 0;
+    excess = highest > 0 && !higher.isEverywhere(leastSpread, HUGE_VAL) ? 1 - expected / highest : 0;
     if (excess < least) excess = 0;
     return 1;
 }
