@@ -3,6 +3,8 @@
 
 #include "Platform/Class.h"
 
+struct RvoVolumeCheckAlign;
+
 enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onSeat, onClosedValve, onValveEdge, onPlug };
 constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed valve, in its radii
 constexpr z64f plugBoss = 1.4;                     // that holds a plug, in its radii
@@ -21,3 +23,6 @@ zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, M
 zResult measureLonelyBumps(Map<z32s> heights, Map<z8u> known, Map<z8u> parts, z64f limit, z64f& volume);
 // The share of the chamber in patches that are uneven, by more than `evenness` heights, where the rest isn't.
 zResult measureRoughPatches(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f& share);
+// That of closed valves whose faces are so, as the scan shows them.
+zResult measureRoughValves(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width, z64f evenness,
+                           z64f& share);

@@ -1,5 +1,6 @@
 // Carbon, sand and rags are uneven all over. A clean chamber is so along lines only, where valves, walls and
-// pads end, or everywhere, as rough castings are. The deck shows what the sensor adds.
+// pads end, or everywhere, as rough castings are: without valves nothing tells a thin crust all over from
+// these. The deck shows what the sensor adds.
 #include "Utilities/Median.h"
 #include "VolumeGeometry/Chamber/CoarseGrid.x.h"
 

@@ -374,7 +374,9 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     if (*isThere) return 1;
     TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()), marked, castTolerance / alg->unit(),
                            lonely));
-    TRY(measureRoughPatches(heights, marked, width, smoothest / alg->unit(), rough));
+    const bool hasValves = std::find(parts.begin(), parts.end(), onClosedValve) != parts.end();
+    TRY(hasValves ? measureRoughValves(*alg->align, marked, width, smoothest / alg->unit(), rough)
+                  : measureRoughPatches(heights, marked, width, smoothest / alg->unit(), rough));
     alg->results.MayHoldThings = std::max(things.all, lonely) > mostForeign * all || rough > mostRough;
     alg->results.MayHoldLiquid = liquid == Evidence::Weak;
     return 1;

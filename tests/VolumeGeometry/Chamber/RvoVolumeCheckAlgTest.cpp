@@ -507,6 +507,27 @@ TEST_F(ChamberCheck, TellsCarbonFromRoughCastings) {
     }
 }
 
+// A thin crust all over looks like the roof's own skin, but not on valves.
+TEST_F(ChamberCheck, SeesThinCarbonOnValves) {
+    const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 10};
+    constexpr z64f place = 15, size = 12;
+    setUpCoarse(chamber);
+    RvoVolumeCheckAlg_SetValveCount(alg, 2);
+    for (z32u i = 0; i < 2; ++i) {
+        RvoVolumeCheckAlg_SetValveCenter(alg, {i ? place : -place, 0, chamber.roof(place)}, i);
+        RvoVolumeCheckAlg_SetValveDiameter(alg, 2 * size, i);
+    }
+    for (const bool isOnValves : {false, true}) {
+        see([&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false);
+            const bool isClean = !isOnValves && std::hypot(std::abs(x) - place, y) < size;
+            const z64f crust = 0.1 + 0.05 * std::sin(2.3 * x + y) * std::cos(2.6 * y - 0.7 * x);
+            return own < -0.5 && !isClean ? own + crust : own;
+        });
+        EXPECT_EQ(judge(), isOnValves ? doubtful : clean);
+    }
+}
+
 // Heads warp, and sensors show flat ones as bent.
 TEST_F(ChamberCheck, MeasuresUpToABentDeck) {
     const Chamber chamber = {.radius = 33, .depth = 6, .roofAngle = 0};
