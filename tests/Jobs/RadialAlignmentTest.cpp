@@ -120,6 +120,7 @@ TEST(RadialAlignment, IsRightInAnyRig) {
                             job.message().c_str());
             EXPECT_TRUE(isMeasured(job) || isSweep) << job.message();
             EXPECT_TRUE(error < 2 * body.precision || !isMeasured(job)) << error;
+            EXPECT_TRUE(error < 3 * job.value("Uncertainty") || !isMeasured(job)) << error;
         }
     }
 }

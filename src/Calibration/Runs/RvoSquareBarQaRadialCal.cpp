@@ -245,6 +245,7 @@ private:
             return zResult(1);
         }));
         sensor.deviation = fit.quality.deviation;
+        sensor.uncertainty = fit.quality.place;
         sensor.isGood = isGood(sensor, fit.quality);
         standsTooWell_ = fit.isCylinder && !sensor.isGood && isNearAxis(sensor.body.parts[0].place);
         turnToX(sensor);
@@ -358,15 +359,16 @@ private:
     }
 
     zResult store() {
-        z64f squares = 0;
+        z64f squares = 0, ofPlaces = 0;
         Buffer<SensorResult> results;
         for (const AlignedSensor& sensor : sensors()) {
             const RvoCoordinate main = RvoGeomCommon_SetAffineCoordinate(sensor.frame());
             TRY(results.append({sensor.scan.sensor, main, {}, nullptr}));
             squares += sensor.deviation * sensor.deviation / count_;
+            ofPlaces = std::max(ofPlaces, sensor.uncertainty);
         }
         TRY(storeSensors(config_, results));
-        const z64f deviation = std::sqrt(squares);
+        const z64f deviation = std::max(std::sqrt(squares), ofPlaces);
         const RvoCoordinate body = RvoGeomCommon_GetZYX_Coord(bodyOf(sensors_[reference_]));
         TRY(RvoSensorConfig_SetCalibBodyCoord(config_, body));
         TRY(RvoSensorConfig_SetCalibrationUncertainty(config_, deviation));

@@ -10,10 +10,10 @@
 struct AlignedSensor {
     SensorScan scan;
     TurningBody body;
-    z64f deviation = 0;
-    bool isGood = false;   // enough to be stored
-    bool isLinked = false; // its frame is the common one
-    bool hasMark[2] = {};  // of its boards
+    z64f deviation = 0, uncertainty = 0; // mm; of its points, and of its place
+    bool isGood = false;                 // enough to be stored
+    bool isLinked = false;               // its frame is the common one
+    bool hasMark[2] = {};                // of its boards
 
     // A sensor whose x axis leads up instead of down: its scan has a negative pitch.
     bool isUpsideDown() const { return scan.scale.x < 0; }
