@@ -14,6 +14,8 @@ namespace {
 
 constexpr z64f nearReach = 0.01, farReach = 0.04; // faces that lie within; of the template's size
 
+constexpr z64f leastShown = 0.5; // of the side that is shown best
+
 // Single points beside their neighbours are strays.
 z64s countStrays(const Buffer<SurfacePoint>& points, const Buffer<z8u>& isOff, z64f reach) {
     constexpr z64s fewest = 3;
@@ -34,6 +36,7 @@ zResult findShown(const Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& 
     constexpr z64s step = 8;
     constexpr z64f alike = 0.9, fewest = 0.02; // the latter of all points
     TRY(shown.allocate(expected.size()));
+    z64f most = 0, whole = 0; // of the scan, and how much of the template's faces that is
     for (z64s i = 0; i < expected.size(); ++i) {
         const zPoint3d64f normal = toDouble(expected[i].normal);
         const auto shareOf = [&](const Buffer<SurfacePoint>& points) {
@@ -42,8 +45,13 @@ zResult findShown(const Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& 
                 count += dot(toDouble(points[k].normal), normal) > alike;
             return z64f(count * step) / z64f(points.size());
         };
-        shown[i] = shareOf(seen) / std::max(shareOf(expected), fewest);
+        const z64f share = shareOf(seen);
+        shown[i] = share / std::max(shareOf(expected), fewest);
+        if (share > most) most = share, whole = shown[i];
     }
+    // Coarse scans have slopes at edges, which seem to show low sides many times. Yet what most of the scan
+    // shows is shown.
+    for (z64f& side : shown) side = std::min(side, whole / leastShown);
     return 1;
 }
 
@@ -179,7 +187,6 @@ struct Missing {
                  const Buffer<z64f>& shown, const MatchTemplate& reference, const RvoTransform3D& moved,
                  zPoint3d64f view) {
         const z64f size = reference.size;
-        constexpr z64f leastShown = 0.5; // of the side that is shown best
         SurfaceIndex scan;
         TRY(scan.build(mesh));
         const z64f least = leastShown * *std::max_element(shown.begin(), shown.end());
