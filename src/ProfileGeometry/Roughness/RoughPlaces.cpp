@@ -316,3 +316,58 @@ zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     parts.hasDoubts = true;
     return 1;
 }
+
+zResult findStitches(const Map<z32f>& heights, const Map<z16s>& marks, const MapRegion& part,
+                     zPoint3d64f cutOff, DroppedParts& parts) {
+    constexpr z64f leastHeight = 0.1; // of Sz
+    constexpr z64f muchLess = 0.3;    // than the largest jump
+    constexpr z64f leastShare = 0.01;
+    struct Line {
+        z64f sum = 0, count = 0;
+        z32f highest = 0, lowest = 0;
+        bool isNearJump = false;
+    };
+    for (const bool areRows : {false, true}) {
+        const z64f reach = areRows ? cutOff.y : cutOff.x;
+        Buffer<Line> lines;
+        TRY(lines.allocate(areRows ? part.height() : part.width()));
+        for (z64s y = part.y0; y < part.y1; ++y)
+            for (z64s x = part.x0; x < part.x1; ++x) {
+                if (!marks.at(y, x)) continue;
+                const z32f height = heights.at(y, x);
+                Line& line = lines[areRows ? y - part.y0 : x - part.x0];
+                line.sum += height, ++line.count;
+                line.highest = std::max(line.highest, height), line.lowest = std::min(line.lowest, height);
+            }
+        const auto jumpAt = [&](z64s i) {
+            const Line &a = lines[i - 1], &b = lines[i];
+            return a.count > 0 && b.count > 0 ? std::abs(b.sum / b.count - a.sum / a.count) : 0;
+        };
+        z64f largest = 0;
+        for (z64s i = 1; i < lines.size(); ++i) largest = std::max(largest, jumpAt(i));
+        z64f last = -HUGE_VAL;
+        bool areLone = true;
+        for (z64s i = 1; i < lines.size() && areLone; ++i) {
+            if (jumpAt(i) <= muchLess * largest) continue;
+            areLone = z64f(i) - last >= reach;
+            last = z64f(i);
+            for (z64s k = 0; k < lines.size(); ++k)
+                lines[k].isNearJump |= std::abs(z64f(k) + 0.5 - last) < reach / 2;
+        }
+        if (!areLone) continue;
+        Line all, others;
+        for (const Line& line : lines)
+            for (Line* const sum : {&all, &others}) {
+                if (sum == &others && line.isNearJump) continue;
+                sum->highest = std::max(sum->highest, line.highest);
+                sum->lowest = std::min(sum->lowest, line.lowest);
+            }
+        const z64f height = z64f(all.highest) - all.lowest;
+        if (!(largest > leastHeight * height)) continue;
+        parts.doubt = areRows ? "a step between two rows" : "a step between two columns";
+        const z64f share = 1 - (z64f(others.highest) - others.lowest) / height;
+        if (share > leastShare) parts.ofHeight = std::max(parts.ofHeight, share);
+        parts.hasDoubts = true;
+    }
+    return 1;
+}

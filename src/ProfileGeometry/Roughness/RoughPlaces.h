@@ -15,3 +15,8 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
 // each of them, are mostly the sensor's. Says in `parts` how much less Sa is without them.
 zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
                         const MapRegion& part, DroppedParts& parts);
+
+// Where maps of two sensors meet, all heights of a column or row may jump at once. Says in `parts` how much
+// less Sz is without that.
+zResult findStitches(const Map<z32f>& heights, const Map<z16s>& marks, const MapRegion& part,
+                     zPoint3d64f cutOff, DroppedParts& parts);

@@ -288,6 +288,7 @@ zResult findDoubts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
     const Map<z32f> rough = {tool->rough.data(), marks.rows, marks.columns};
     const MapRegion part = findEvaluated(tool, area);
     TRY(findRoughPlaces(queue, rough, marks, part, cutOffIn(tool, area), countsHeight, parts));
+    if (countsHeight) TRY(findStitches(rough, marks, part, cutOffIn(tool, area), parts));
     return findShakingRows(queue, rough, marks, part, parts);
 }
 

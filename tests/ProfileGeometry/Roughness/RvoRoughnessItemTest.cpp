@@ -437,8 +437,8 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     }
 }
 
-// Sz, Sp and Sv rest on two pixels. The message says how much a lone dent adds to them, and nothing of pits
-// that lie all over.
+// Sz, Sp and Sv rest on two pixels. The message says how much a lone dent or step adds to them, and
+// nothing of pits and grooves that lie all over.
 TEST(RoughnessItem, TellsHowMuchLonePeaksCount) {
     const RandomSurface random(400, 400, 4, 5);
     const auto dentAt = [](z64f x, z64f y, z64f centreX, z64f centreY) {
@@ -448,12 +448,14 @@ TEST(RoughnessItem, TellsHowMuchLonePeaksCount) {
         const char* value; // that is too large; none: the area is alike
         z32s type;
         std::function<z64f(z64f x, z64f y)> added; // um
-    } areas[] = {{"", RvoFeatureType_Sv, [](z64f, z64f) { return 0; }},
-                 {"Sv is ", RvoFeatureType_Sv, [&](z64f x, z64f y) { return -dentAt(x, y, 0.12, 0.3); }},
-                 {"Sp is ", RvoFeatureType_Sp, [&](z64f x, z64f y) { return dentAt(x, y, 0.3, 0.22); }},
-                 {"", RvoFeatureType_Sv, [&](z64f x, z64f y) {
-                      return -dentAt(std::fmod(x, 0.08), std::fmod(y, 0.08), 0.03, 0.05);
-                  }}};
+    } areas[] = {
+        {"", RvoFeatureType_Sv, [](z64f, z64f) { return 0.0; }},
+        {"Sv is ", RvoFeatureType_Sv, [&](z64f x, z64f y) { return -dentAt(x, y, 0.12, 0.3); }},
+        {"Sp is ", RvoFeatureType_Sp, [&](z64f x, z64f y) { return dentAt(x, y, 0.3, 0.22); }},
+        {"", RvoFeatureType_Sv,
+         [&](z64f x, z64f y) { return -dentAt(std::fmod(x, 0.08), std::fmod(y, 0.08), 0.03, 0.05); }},
+        {"Sz is ", RvoFeatureType_Sz, [](z64f x, z64f) { return x > 0.17 ? 4.0 : 0.0; }}, // another sensor
+        {"", RvoFeatureType_Sz, [](z64f x, z64f) { return std::fmod(x, 0.05) < 0.01 ? -4.0 : 0.0; }}};
     std::map<z32s, z64f> clean;
     for (const auto& [value, type, added] : areas) {
         SCOPED_TRACE(value);
@@ -466,7 +468,7 @@ TEST(RoughnessItem, TellsHowMuchLonePeaksCount) {
         measure(area);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
         if (clean.empty())
-            for (const z32s each : {RvoFeatureType_Sp, RvoFeatureType_Sv})
+            for (const z32s each : {RvoFeatureType_Sz, RvoFeatureType_Sp, RvoFeatureType_Sv})
                 clean[each] = areaValue(area, each);
         EXPECT_EQ(message.empty(), !value[0]) << message;
         if (!value[0]) continue;
