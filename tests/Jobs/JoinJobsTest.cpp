@@ -352,7 +352,7 @@ TEST(JoinJobsTest, TellOfScansThatContradictEachOther) {
             const z32s columns = z32s(24 / pitch), rows = z32s(20 / pitch);
             scan.sensors.clear();
             for (const z32s side : {-1, 1})
-                scan.sensors.push_back({.pose = {.X = 9. * side, .B = -lean * side},
+                scan.sensors.push_back({.pose = {.X = 9. * side, .A = lean * side},
                                         .columns = columns,
                                         .rows = rows,
                                         .pitch = {pitch, pitch, 0.001}});
