@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 
 namespace {
 
@@ -278,6 +279,41 @@ bool endsInArc(Items<const BrightRun> runs, z64f radius) {
     });
 }
 
+z64f brightnessOf(const Map<z8u>& image, Items<const BrightRun> runs) {
+    z64f sum = 0, pixels = 0;
+    for (const BrightRun& run : runs) {
+        sum = std::accumulate(image.row(run.y) + run.begin, image.row(run.y) + run.end, sum);
+        pixels += run.end - run.begin;
+    }
+    return sum / pixels;
+}
+
+// Parts of marks are as bright as the mark that is nearest to them, and don't lie around it as codes do.
+bool isLikeNearest(const Map<z8u>& image, const BrightRegions& found, Items<const BrightRun> runs,
+                   const Buffer<MarkCandidate>& marks) {
+    constexpr z64f leastBright = 0.7, around = 3.5, widest = 1.2; // the last two in radii
+    const MarkCandidate* nearest = nullptr;
+    z64f least = 1e30;
+    const auto distanceTo = [](const MarkCandidate& mark, z64s x, z64s y) {
+        const EllipseFrame frame(mark.outline);
+        return frame.radius(frame.place(z64f(x), z64f(y))) / mark.outline.major;
+    };
+    for (const MarkCandidate& mark : marks)
+        if (const z64f distance = distanceTo(mark, runs[0].begin, runs[0].y);
+            mark.isValid && distance < least)
+            nearest = &mark, least = distance;
+    if (!nearest) return true;
+    z64f farthest = 0;
+    for (const BrightRun& run : runs)
+        for (const z64s x : {run.begin, run.end - 1}) {
+            const z64f distance = distanceTo(*nearest, x, run.y);
+            least = std::min(least, distance), farthest = std::max(farthest, distance);
+        }
+    const bool isCode = farthest < around && farthest - least < widest;
+    return !isCode && brightnessOf(image, runs) >
+                          leastBright * brightnessOf(image, runsOf(found, found.regions[nearest->place]));
+}
+
 // What the run's marks reach is asked of all of them.
 ScoreReferences referencesOf(const Buffer<MarkCandidate>& candidates) {
     z64f residuals = 0, deviations = 0, scores = 0;
@@ -347,12 +383,14 @@ z32s rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candida
     return odd;
 }
 
-z32s countParts(const BrightRegions& found, const Buffer<MarkCandidate>& marks) {
+z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<MarkCandidate>& marks) {
     constexpr z64f leastArea = 0.15, mostArea = 4; // of a mark's
+    constexpr z64f leastWhole = 0.6, mostWhole = 1.6;
     Buffer<z64f> radii;
-    Buffer<bool> isMark;
-    if (isMark.allocate(found.regions.size()) != 1) return 0;
+    Buffer<bool> isMark, isRound;
+    if (isMark.allocate(found.regions.size()) != 1 || isRound.allocate(found.regions.size()) != 1) return 0;
     for (const MarkCandidate& mark : marks) {
+        isRound[mark.place] = true;
         if (!mark.isValid) continue;
         isMark[mark.place] = true;
         if (radii.append(std::sqrt(mark.outline.major * mark.outline.minor)) != 1) return 0;
@@ -362,8 +400,10 @@ z32s countParts(const BrightRegions& found, const Buffer<MarkCandidate>& marks) 
     z32s parts = 0;
     for (z64s i = 0; i < found.regions.size(); ++i) {
         const z64f pixels = z64f(found.regions[i].pixels);
-        if (!isMark[i] && pixels > leastArea * area && pixels < mostArea * area)
-            parts += endsInArc(runsOf(found, found.regions[i]), radius);
+        const Items<const BrightRun> runs = runsOf(found, found.regions[i]);
+        if (isMark[i] || pixels < leastArea * area || pixels > mostArea * area) continue;
+        const bool isWhole = isRound[i] && pixels > leastWhole * area && pixels < mostWhole * area;
+        parts += (isWhole || endsInArc(runs, radius)) && isLikeNearest(image, found, runs, marks);
     }
     return parts;
 }

@@ -50,4 +50,4 @@ struct LeftOutMarks {
 };
 
 // How many of the other regions end in an arc as the marks' outlines.
-z32s countParts(const BrightRegions& found, const Buffer<MarkCandidate>& marks);
+z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<MarkCandidate>& marks);

@@ -48,11 +48,11 @@ OutlineFinder::Gradient OutlineFinder::gradientAt(z64s x, z64s y) const {
     return {gx, gy, 1 + gx * gx + gy * gy};
 }
 
-// Edges that fall across the outline, from its centre up to twice its size.
+// Edges that fall across the outline, from its centre up to a third farther: codes lie around marks.
 zResult OutlineFinder::collect(const FittedConic& outline) {
     edges_.clear();
     const EllipseFrame frame(outline);
-    const z64f margin = std::min(outline.major + 1, 10.0);
+    const z64f margin = std::min(outline.major / 3 + 2, 10.0);
     const Bounds bounds = boundsOf(outline, margin, image_, kernelReach);
     for (z64s y = bounds.top; y < bounds.bottom; ++y)
         for (z64s x = bounds.left; x < bounds.right; ++x) {
@@ -223,7 +223,32 @@ zResult PictureFit::collect(const FittedConic& outline, z64f reach) {
                 TRY(pixels_.append(
                     {z64f(x) - outline.centreX, z64f(y) - outline.centreY, z64f(image_.at(y, x))}));
         }
+    leaveOutRings(frame);
     return rests_.resize(pixels_.size());
+}
+
+// Codes and rings lie around some marks: the pixels end where it is darkest before them.
+void PictureFit::leaveOutRings(const EllipseFrame& frame) {
+    constexpr z64f rise = 0.08; // of the mark's step
+    constexpr z64s farthest = 17;
+    struct Mean {
+        z64f sum = 0, count = 0;
+    } means[farthest], inside; // for each pixel of distance
+    const auto distanceOf = [&](const Pixel& pixel) { return frame.distance(frame.turn(pixel.x, pixel.y)); };
+    for (const Pixel& pixel : pixels_) {
+        const z64f distance = distanceOf(pixel);
+        Mean& mean = distance < 0 ? inside : means[std::min(z64s(distance), farthest - 1)];
+        mean.sum += pixel.value, ++mean.count;
+    }
+    z64f darkest = 255;
+    z64s at = 0;
+    for (z64s i = 0; i < farthest && means[i].count > 0; ++i) {
+        const z64f grey = means[i].sum / means[i].count;
+        if (grey < darkest) darkest = grey, at = i;
+        if (grey <= darkest + rise * (inside.sum / std::max(inside.count, 1.0) - darkest)) continue;
+        const auto isBehind = [&](const Pixel& pixel) { return distanceOf(pixel) > z64f(at) + 1.5; };
+        return pixels_.shorten(std::remove_if(pixels_.begin(), pixels_.end(), isBehind) - pixels_.begin());
+    }
 }
 
 // One step of the fit. Pixels that the picture doesn't explain count less: those far beyond `spread`, which

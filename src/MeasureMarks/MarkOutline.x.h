@@ -88,6 +88,7 @@ private:
     };
     struct Picture;
     zResult collect(const FittedConic& outline, z64f reach);
+    void leaveOutRings(const EllipseFrame& frame);
     bool step(Picture& picture, z64f* spread, z64f* change);
     z64f roughnessOf(const Picture& picture, z64f spread) const;
 

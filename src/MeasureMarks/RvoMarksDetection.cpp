@@ -140,7 +140,7 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
     if (maps.isScan) findHeights(settings, maps.heights, maps.mask, found, candidates);
     if (ranking == Ranking::ByScore) {
         detector.leftOut.ofOtherSize = rankCandidates(settings, candidates);
-        detector.leftOut.parts = countParts(found, candidates);
+        detector.leftOut.parts = countParts(images.clean, found, candidates);
     }
 
     Owned<zArrayList> list;

@@ -2,7 +2,7 @@
 #include "MeasureMarks/ImageScene.h"
 
 #include "MeasureMarks/RvoJpegIO.h"
-#include "MeasureMarks/RvoMarksDetection.h"
+#include "MeasureMarks/RvoMarksDetection.x.h"
 #include "Platform/Pixels.h"
 
 #include <functional>
@@ -110,6 +110,36 @@ TEST_F(MarksDetectionTest, FindsPrintedDotsWithNarrowGaps) {
         return std::hypot(x - 42 - 27 * column, y - 39 - 27 * row) < 10 ? 200 : 30;
     });
     EXPECT_EQ(find(image).count, 63);
+}
+
+// Each mark has another code around it, of which some parts have the marks' size and brightness.
+TEST_F(MarksDetectionTest, FindsSmallMarksWithinTheirCodes) {
+    const struct {
+        z64f radius, inner, outer; // pixels, radii
+        z32s parts;
+    } kinds[] = {{9.3, 1.5, 1.85, 8}, {8.7, 1.7, 2.3, 12}, {6.5, 1.8, 2.3, 8}, {14, 2, 3, 12}};
+    for (const auto& kind : kinds) {
+        constexpr z64f pitch = 92;
+        const auto image = ImageScene{.rows = 276, .columns = 368, .blur = 0.8}.render([&](z64f x, z64f y) {
+            const z64f column = std::floor(x / pitch), row = std::floor(y / pitch);
+            const z64f dx = x - (column + 0.5) * pitch, dy = y - (row + 0.5) * pitch;
+            const z64f r = std::hypot(dx, dy) / kind.radius,
+                       turn = std::atan2(dy, dx) / (2 * std::numbers::pi) + 1;
+            const z32s part = z32s(turn * kind.parts) % kind.parts,
+                       code = 0b101101110010 + z32s(7 * column + row);
+            const bool isCode = r > kind.inner && r < kind.outer && (code >> part & 1);
+            return r < 1 || isCode ? 210 : 30;
+        });
+        const Items<RvoMark> found = find(image);
+        EXPECT_EQ(found.count, 12) << kind.radius;
+        for (const RvoMark& mark : found) {
+            EXPECT_NEAR(mark.radius, kind.radius, 0.2);
+            EXPECT_LT(std::hypot(std::remainder(mark.markX - pitch / 2, pitch),
+                                 std::remainder(mark.markY - pitch / 2, pitch)),
+                      0.1);
+        }
+        EXPECT_EQ(detector->leftOut.parts, 0) << kind.radius;
+    }
 }
 
 // The blocks of a compressed picture are steps of some grey levels, where the picture itself has no noise.
