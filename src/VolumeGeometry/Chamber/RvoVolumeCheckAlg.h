@@ -33,7 +33,7 @@ SXL_API zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg);
 #define SPARK VALVE
 #include "VolumeGeometry/Chamber/ChamberSettings.fields.h"
 DECLARE_SETTING(RvoVolumeCheckAlg, z32u, MeasureIndex)       // the host's own
-DECLARE_SETTING(RvoVolumeCheckAlg, zBool, ShowDifferenceMap) // from the template; can't become one
+DECLARE_SETTING(RvoVolumeCheckAlg, zBool, ShowDifferenceMap) // from the template, in the output map
 SXL_API zResult RvoVolumeCheckAlg_SetDebugExport(RvoVolumeCheckAlg* alg, zBool value); // has no effect
 
 // ---- results
@@ -85,6 +85,7 @@ SXL_API zResult RvoVolumeCheckAlg_ResampleInputMap(RvoVolumeCheckAlg* alg); // a
 SXL_API zResult RvoVolumeCheckAlg_ResampleInputData(RvoVolumeCheckAlg* alg, z64f offset);
 
 // ---- the map of a good chamber, for what a scan doesn't show. It is z32s and as large as the output map.
+// While that shows differences, the chamber itself becomes the template.
 
 SXL_API zResult RvoVolumeCheckAlg_SetTemplateArray(RvoVolumeCheckAlg* alg, zArray2* map);     // copied
 SXL_API zResult RvoVolumeCheckAlg_LoadTemplateData(RvoVolumeCheckAlg* alg, const char* path); // 1 always

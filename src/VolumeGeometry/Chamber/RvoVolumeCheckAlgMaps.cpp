@@ -40,7 +40,7 @@ zResult RvoVolumeCheckAlg::fillOutput(bool isWhole) {
             return std::abs(z64f(mean) - height) > 4 * steps;
         }));
     TRY(makeMap<z32s>(OutputMap, rows, columns));
-    showsDifferences = false;
+    measured.reset();
     MeanRange range;
     TRY(spreader.writeMeans(nullptr, heights(), {}, range));
     if (isWhole) return 1;
@@ -167,6 +167,7 @@ zResult RvoVolumeCheckAlg::mergeTemplate(Map<z32s> model) {
 
 zResult RvoVolumeCheckAlg_SetTemplateArray(RvoVolumeCheckAlg* alg, zArray2* map) {
     CHECK(alg);
+    if (map && map == alg->OutputMap && alg->measured) map = alg->measured; // no chamber is like differences
     Owned<zArray2> copy;
     if (fits(alg, map) && zArray_ItemType(map) == typeOf<z32s>()) {
         TRY(makeMap<z32s>(copy, 0, 0));
@@ -189,13 +190,13 @@ zResult RvoVolumeCheckAlg_LoadTemplateData(RvoVolumeCheckAlg* alg, const char* p
 
 zResult RvoVolumeCheckAlg_ReplaceTemplateData(RvoVolumeCheckAlg* alg) {
     CHECK(alg);
-    if (!fits(alg, alg->OutputMap) || alg->showsDifferences) return 0; // no map, or another size
+    if (!fits(alg, alg->OutputMap)) return 0; // none, or of another size
     return RvoVolumeCheckAlg_SetTemplateArray(alg, alg->OutputMap);
 }
 
 zResult RvoVolumeCheckAlg_ExportTemplateData(RvoVolumeCheckAlg* alg, const char* path) {
     TRY(RvoVolumeCheckAlg_ReplaceTemplateData(alg));
-    return zSave5(alg->OutputMap.get(), path);
+    return zSave5(alg->templateMap.get(), path);
 }
 
 zBool RvoVolumeCheckAlg_TemplateUsed(RvoVolumeCheckAlg* alg) {

@@ -751,8 +751,24 @@ TEST_F(ChamberCheck, TemplatesFollowWhatTheScanShows) {
     for (const z32s height : itemsOf<z32s>(RvoVolumeCheckAlg_OutputMap(alg)))
         largest = std::max(largest, std::abs(height * RvoVolumeCheckAlg_OutputScale(alg).z));
     EXPECT_LT(largest, 1.5) << "a step of the map along a steep wall";
-    EXPECT_NE(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1) << "no chamber is like the differences";
-    EXPECT_EQ(run(), 1);
+
+    // The chamber becomes the next template, not the differences.
+    const auto shadow = scan.spoil;
+    scan.spoil = {};
+    see(chamber);
+    ASSERT_EQ(run(), 1);
+    const std::string path = testing::TempDir() + "chamber-differences";
+    ASSERT_EQ(RvoVolumeCheckAlg_ExportTemplateData(alg, path.c_str()), 1);
+    for (const bool isLoaded : {false, true}) {
+        if (isLoaded)
+            RvoVolumeCheckAlg_LoadTemplateData(alg, path.c_str());
+        else
+            RvoVolumeCheckAlg_SetTemplateArray(alg, RvoVolumeCheckAlg_OutputMap(alg));
+        scan.spoil = shadow;
+        see(chamber);
+        ASSERT_EQ(run(), 1);
+        expectVolume(chamber.volume(), 0.002);
+    }
 }
 
 // They only fill gaps: a casting that is a bit larger keeps its own volume.
