@@ -381,7 +381,7 @@ zResult tellShadows(const Segmentation& run) {
     for (z64s i = 0; i < run.parts.size(); ++i)
         most = std::max(most, (filled[i] + std::max(alongRows[i], alongColumns[i])) / run.parts[i].pixels);
     if (most <= tolerated) return 1;
-    return warn(run, "\"%s\": up to %.0f %% of a part lie in shadow. Its area and volume may be off by that.",
+    return warn(run, "\"%s\": up to %.0f %% of a part can't be seen. Its area and volume may be off by that.",
                 100 * most);
 }
 

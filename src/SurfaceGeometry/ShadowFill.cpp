@@ -1,9 +1,11 @@
 #include "SurfaceGeometry/ShadowFill.h"
 
 #include "Filtering/ConnectedAreas.h"
+#include "Platform/Numbers.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <cstdlib>
 #include <limits>
@@ -37,6 +39,7 @@ public:
         Buffer<ConnectedArea> areas;
         TRY(findAreas(queue_, isHigh, numbers, areas));
         areaOf_ = mapOf<z32s>(numbers);
+        TRY(fillGaps(&Shadows::countFall));
         return fillGaps(&Shadows::fillWide);
     }
 
@@ -90,15 +93,35 @@ private:
         const z64f width = isEdge ? z64f(end - begin) * line.pitch : 0;
         for (z64s i = begin; i < end; ++i) offer(line.pixelAt(i), width, i < middle ? before : behind);
     }
+    // Shadows fall to one side. Gaps on all sides are flanks, too steep to be seen.
+    bool hasFlanks() const {
+        const auto areAlike = [](z64s a, z64s b) { return 4 * std::min(a, b) > 3 * std::max(a, b); };
+        return areAlike(falls_[0], falls_[1]) && areAlike(falls_[2], falls_[3]);
+    }
+    bool isSide(z32s first, z32s last, z64f width) const {
+        constexpr z64f longest = 2; // shadow for each mm that the wall is high
+        const z64f drop = std::abs(z64f(first) - last) * scale_.z;
+        return drop > 2 * scale_.x && width <= longest * drop;
+    }
+    void countFall(const Line& line, z64s begin, z64s end) {
+        const z32s before = heights_.data[line.pixelAt(begin - 1)], behind = heights_.data[line.pixelAt(end)];
+        const bool isRow = line.stride == 1, isColumn = line.stride == mask_.columns;
+        if ((isRow || isColumn) && isSide(before, behind, z64f(end - begin) * line.pitch))
+            ++falls_[2 * isRow + (before < behind)];
+    }
     void fillWide(const Line& line, z64s begin, z64s end) {
-        constexpr z64f longest = 2; // for each mm that the wall is high
         const z64s first = line.pixelAt(begin - 1), last = line.pixelAt(end);
-        const z32s low = std::min(heights_.data[first], heights_.data[last]);
-        const z64f drop = std::abs(z64f(heights_.data[first]) - heights_.data[last]) * scale_.z,
-                   width = z64f(end - begin) * line.pitch;
-        if (drop < 2 * scale_.x || width > longest * drop) return;
-        if (low >= lowest_ && areaOf_.data[first] != areaOf_.data[last]) return;
-        for (z64s i = begin; i < end; ++i) offer(line.pixelAt(i), width, low);
+        const z32s before = heights_.data[first], behind = heights_.data[last];
+        const z64f width = z64f(end - begin) * line.pitch;
+        if (!isSide(before, behind, width)) return;
+        const bool isFlank = hasFlanks();
+        if (!isFlank && std::min(before, behind) >= lowest_ && areaOf_.data[first] != areaOf_.data[last])
+            return;
+        for (z64s i = begin; i < end; ++i) {
+            const z64f share = z64f(i - begin + 1) / z64f(end - begin + 1);
+            offer(line.pixelAt(i), width,
+                  isFlank ? toInt32(before + share * (z64f(behind) - before)) : std::min(before, behind));
+        }
     }
 
     RvoJobQueue* queue_;
@@ -108,6 +131,7 @@ private:
     const zPoint3d64f& scale_;
     Map<z32s> areaOf_; // what is seen of one part
     Buffer<Filling> fillings_;
+    std::atomic<z64s> falls_[4] = {}; // gaps with a higher first or last end, along columns and rows
 };
 
 }

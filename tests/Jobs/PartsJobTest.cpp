@@ -165,8 +165,24 @@ TEST(PartsJob, FacesGoOnInShadows) {
         job.expect("Count", 1, 0);
         job.expect("Maximum Area", 560, 6);
         job.expect("Maximum Volume", 560 * 12 + 64 * (c.boss - 12), 80);
-        EXPECT_EQ(job.message().find("lie in shadow") != std::string::npos, c.isTold) << job.message();
+        EXPECT_EQ(job.message().find("can't be seen") != std::string::npos, c.isTold) << job.message();
     }
+}
+
+// Of a casting whose sides rise 6 mm for each mm, only the face and the table are seen.
+TEST(PartsJob, PartsEndOnFlanksThatAreTooSteep) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, 1); };
+    scan.add(Relief{[](z64f x, z64f y) {
+        return std::clamp(6 * std::min(15 - std::abs(x), 10 - std::abs(y)), 0.0, 15.0);
+    }});
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Count", 1, 0);
+    job.expect("Maximum Area", (30 - 20 / 6.0) * (20 - 20 / 6.0), 5); // 10 mm above the table
 }
 
 // The ground between them lies in shadow, and nothing tells it from a face that goes on.
