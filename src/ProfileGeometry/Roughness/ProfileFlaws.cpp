@@ -321,7 +321,8 @@ zResult dropLowStrays(ProfileRows& rows, z64s row) {
     Buffer<z16s> others;
     TRY(others.allocate(length));
     std::copy_n(marks, length, others.data());
-    TRY(dropStrays(nullptr, Map<z32f>{&rows.working[first], 1, length}, Map<z16s>{others.data(), 1, length}));
+    TRY(dropStraysButValleys(nullptr, Map<z32f>{&rows.working[first], 1, length},
+                             Map<z16s>{others.data(), 1, length}));
     z32f farthest = 0;
     for (z64s i = 0; i < length; ++i)
         if (others[i]) farthest = std::max(farthest, std::abs(rough[i]));
@@ -367,6 +368,33 @@ zResult cleanRow(const ProfileRun& run, z64s row, z64f cutOff, bool& hasDoubts) 
     return 1;
 }
 
+}
+
+zResult dropStraysButValleys(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks) {
+    constexpr z64s fewest = 4, forEachPeak = 4;
+    constexpr z64f alike = 3; // times as sharp as what stays
+    Buffer<z16s> before;
+    TRY(before.allocate(marks.count()));
+    std::copy_n(marks.data, marks.count(), before.data());
+    TRY(dropStrays(queue, heights, marks));
+    const auto depthOf = [&](z64s i) {
+        return (heights.data[i - 1] + heights.data[i + 1]) / 2 - heights.data[i];
+    };
+    Buffer<z64s> valleys;
+    z64s peaks = 0;
+    z32f deepest = 0;
+    for (z64s i = 1; i + 1 < marks.count(); ++i) {
+        if (marks.data[i - 1] && marks.data[i] && marks.data[i + 1]) deepest = std::max(deepest, depthOf(i));
+        if (!before[i] || marks.data[i]) continue;
+        if (depthOf(i) > 0)
+            TRY(valleys.append(i));
+        else
+            ++peaks;
+    }
+    if (valleys.size() < std::max(fewest, forEachPeak * peaks)) return 1;
+    for (const z64s i : valleys)
+        if (depthOf(i) <= alike * deepest) marks.data[i] = 1;
+    return 1;
 }
 
 zResult dropFlaws(const ProfileRun& run, DroppedParts& parts) {

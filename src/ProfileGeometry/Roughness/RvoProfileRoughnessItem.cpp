@@ -144,10 +144,11 @@ zResult dropStraysOfRows(RvoJobQueue* queue, const Map<z32s>& heights, const Map
         for (z64s x = 0; x < heights.columns; ++x)
             level.at(y, x) = z32f(z64f(heights.at(y, x)) - heights.at(0, 0) - down.slope * z64f(y) -
                                   right.slope * z64f(x));
-    if (down.change <= farApart * std::max(right.change, 1.0)) return dropStrays(queue, level, marks);
+    if (down.change <= farApart * std::max(right.change, 1.0))
+        return dropStraysButValleys(queue, level, marks);
     for (z64s y = 0; y < heights.rows; ++y)
-        TRY(dropStrays(queue, Map<z32f>{level.row(y), 1, level.columns},
-                       Map<z16s>{marks.row(y), 1, marks.columns}));
+        TRY(dropStraysButValleys(queue, Map<z32f>{level.row(y), 1, level.columns},
+                                 Map<z16s>{marks.row(y), 1, marks.columns}));
     return 1;
 }
 
