@@ -203,7 +203,7 @@ zResult mendGaps(Buffer<Gap>& gaps, z64f& limit) {
 // How far the scans lie apart where it is more than `least`; 0 when they agree, or see too little of the
 // same.
 zResult findGap(const Scan& first, const Scan& second, z64f least, z64f& width) {
-    constexpr z64s fewest = 25; // that each scan shows of the other one
+    constexpr z64s fewest = 50; // that each scan shows of the other one
     width = 0;
     Buffer<Gap> gaps;
     TRY(findGaps(first, second, false, gaps));
