@@ -287,6 +287,12 @@ private:
         }
         return part;
     }
+    // Whether something stands beyond the edge that may keep the sensor's light from what lies before it.
+    bool isInShadow(zPoint3d64f at, zPoint3d64f outwards, zPoint3d64f view) const {
+        constexpr z64f lowest = 0.5, farthest = 0.3; // of the light, for each mm aside; of the size
+        const zPoint3d64f above = at + edges_.spacing * view;
+        return sides_.surface().isMet(above, normalized(outwards + lowest * view), farthest * size_);
+    }
     // Whether the surface has sides where the scan ends: those of the same face, or of a higher one beside
     // it.
     bool isExplained(z64f limit, const RvoTransform3D& place) const {
@@ -298,7 +304,8 @@ private:
             return sides_.find(at, own, limit, &nearest) ||
                    sides_.find(at, -1.0 * own, 2 * limit, &nearest) ||
                    sides_.surface().hides(at, vectorToOuter(place, edge.normal),
-                                          vectorToOuter(place, edges_.seenFrom));
+                                          vectorToOuter(place, edges_.seenFrom)) ||
+                   isInShadow(at, own, vectorToOuter(place, edges_.seenFrom));
         };
         z64s count = 0, explained = 0;
         for (const EdgePoint& edge : edges_.points) {
