@@ -86,6 +86,87 @@ void endAtStart(const ContourPoint* points, Contour& contour) {
     contour.count = contour.isClosed && isBehindStart ? last : last + 1;
 }
 
+// Lets the bright lie on the same side of all.
+void turnAlike(Buffer<ContourPoint>& points, Buffer<Contour>& contours) {
+    for (Contour& contour : contours) {
+        z64f side = 0;
+        ContourPoint* const own = points.data() + contour.first;
+        for (z64s i = 1; i < contour.count; ++i) {
+            const zPoint32s rise = sectorSteps[own[i].sector];
+            side += (own[i].x - own[i - 1].x) * rise.y - (own[i].y - own[i - 1].y) * rise.x;
+        }
+        if (side < 0 && !contour.isClosed) std::reverse(own, own + contour.count);
+    }
+}
+
+// One contour of all that follow each other.
+zResult appendAll(const Buffer<z64s>& next, z64s start, Buffer<ContourPoint>& points,
+                  Buffer<Contour>& contours, Buffer<bool>& isDone, Buffer<ContourPoint>& joined,
+                  Buffer<Contour>& whole) {
+    Contour contour = contours[start];
+    contour.first = joined.size();
+    contour.count = 0;
+    for (z64s i = start; !isDone[i]; i = next[i]) {
+        isDone[i] = true;
+        for (z64s j = 0; j < contours[i].count; ++j) TRY(joined.append(points[contours[i].first + j]));
+        contour.count += contours[i].count;
+    }
+    TRY(joined.append({}));
+    return whole.append(contour);
+}
+
+// Chains break at sharp corners. Those that go on where another one ends, with the bright on the same side,
+// are one contour.
+zResult joinContours(const Map<z8u>& image, Buffer<ContourPoint>& points, Buffer<Contour>& contours) {
+    constexpr z64f widest = 10;        // pixels
+    constexpr z64f leastBetween = 0.4; // of the ends' gradients: between two parts there is none
+    constexpr z64s most = 3000;        // rough surfaces have more, and nothing to join
+    if (contours.size() > most) return 1;
+    const auto isOpen = [&](z64s i) { return !contours[i].isClosed; };
+    const auto gapBetween = [&](z64s a, z64s b) {
+        const ContourPoint &end = points[contours[a].first + contours[a].count - 1],
+                           &start = points[contours[b].first];
+        const z64f gap = std::hypot(end.x - start.x, end.y - start.y);
+        if (gap >= widest) return gap;
+        const auto gradient = [&](z64f x, z64f y) { return gradientAt(image, z64s(x), z64s(y)); };
+        const z64f ends = std::max(gradient(end.x, end.y), gradient(start.x, start.y));
+        return gradient((end.x + start.x) / 2, (end.y + start.y) / 2) > leastBetween * ends ? gap : widest;
+    };
+    Buffer<z64s> next, last; // of each contour; itself for none
+    for (z64s i = 0; i < contours.size(); ++i) {
+        TRY(next.append(i));
+        TRY(last.append(i));
+    }
+    const auto nearest = [&](z64s own, bool isNext) {
+        z64s found = own;
+        z64f least = widest;
+        for (z64s i = 0; i < contours.size(); ++i) {
+            const z64f gap = isNext ? gapBetween(own, i) : gapBetween(i, own);
+            if (isOpen(i) && gap < least) found = i, least = gap;
+        }
+        return found;
+    };
+    for (z64s i = 0; i < contours.size(); ++i)
+        if (isOpen(i))
+            if (const z64s after = nearest(i, true); after != i && nearest(after, false) == i)
+                next[i] = after, last[after] = i;
+
+    Buffer<ContourPoint> joined;
+    Buffer<Contour> whole;
+    Buffer<bool> isDone;
+    TRY(isDone.allocate(contours.size()));
+    const auto take = [&](z64s start) {
+        return appendAll(next, start, points, contours, isDone, joined, whole);
+    };
+    for (z64s i = 0; i < contours.size(); ++i)
+        if (last[i] == i) TRY(take(i));
+    for (z64s i = 0; i < contours.size(); ++i)
+        if (!isDone[i]) TRY(take(i)); // rings
+    points = std::move(joined);
+    contours = std::move(whole);
+    return 1;
+}
+
 // Where an edge bends, blur moves its steepest place inwards: by half the variance of the blur times the
 // curvature. This moves the points back.
 void moveOutwards(ContourPoint* points, const Contour& contour) {
@@ -294,9 +375,12 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
     TRY(findEdgeCells(settings, image, edges));
     TRY(traceChains(edges, traced));
     TRY(buildContours(image, edges, traced, points, contours));
+    for (Contour& contour : contours) endAtStart(points.data() + contour.first, contour);
+    turnAlike(points, contours);
+    TRY(joinContours(image, points, contours));
     TRY(runInBands(settings.queue, contours.size(), [&](z64s begin, z64s end) -> zResult {
         for (Contour& contour : Items<Contour>{contours.data() + begin, end - begin}) {
-            endAtStart(points.data() + contour.first, contour);
+            if (!contour.isClosed) endAtStart(points.data() + contour.first, contour);
             moveOutwards(points.data() + contour.first, contour);
             TRY(judge(points.data() + contour.first, contour));
         }

@@ -419,6 +419,22 @@ TEST_F(ContoursTest, GearsHaveAllTheirTeeth) {
     EXPECT_EQ(std::count(hasTip, std::end(hasTip), true), teeth);
 }
 
+// Whichever way it lies: a sheet with two notches and a slot.
+TEST_F(ContoursTest, SheetsHaveOneContourForEachOutline) {
+    for (const z64f turn : {0.0, 0.14, 1.5708, 2.5}) {
+        const auto image =
+            ImageScene{.rows = 400, .columns = 400, .blur = 0.8, .noise = 2, .samples = 4}.render(
+                [&](z64f x, z64f y) {
+                    const z64f u = (x - 200) * std::cos(turn) + (y - 200) * std::sin(turn),
+                               v = (y - 200) * std::cos(turn) - (x - 200) * std::sin(turn);
+                    const bool isSheet = std::abs(u) < 130 && std::abs(v) < 90 &&
+                                         !(u > 100 && std::abs(v + 40) < 20) && !(u < -60 && v > 55);
+                    return isSheet && !(std::abs(u) < 45 && std::abs(v) < 15) ? 200 : 40;
+                });
+        EXPECT_EQ(trace(image).size(), 2u) << turn;
+    }
+}
+
 TEST_F(ContoursTest, SoftLightHasNoContours) {
     const auto image = ImageScene{.noise = 2}.render([](z64f x, z64f y) {
         return 60 + 90 * std::exp(-std::pow((x - 300) / 130, 2) - std::pow((y - 200) / 120, 2));
