@@ -54,7 +54,7 @@ public:
     // its ends.
     bool isEverywhere(z64f least = 0.055, z64f most = 0.14) const {
         if (!(sum_ > 0)) return false;
-        const auto [smaller, larger] = std::minmax(variance(x_, xx_), variance(y_, yy_));
+        const auto [smaller, larger] = std::minmax({variance(x_, xx_), variance(y_, yy_)});
         return smaller > least && larger < most;
     }
 
@@ -187,8 +187,8 @@ zResult findOtherPart(const Buffer<z64f>& bands, z64f& excess) {
 // How much higher the highest pixel is than the number of places and how they differ let expect: maxima are
 // distributed as Gumbel says. 0 when such places lie all over the area, or when it is hardly higher.
 template <class Value>
-zResult findLoneExcess(const Buffer<Place>& places, z64f highest, Value&& valueOf, z64f& excess) {
-    constexpr z64f least = 0.3, leastSpread = 0.04;
+zResult findLoneExcess(const Buffer<Place>& places, z64f highest, z64f least, Value&& valueOf, z64f& excess) {
+    constexpr z64f leastSpread = 0.04;
     constexpr z64f median = 0.3665, lowerQuartile = -0.3266, average = 0.5772; // of that distribution
     Buffer<z64f> values;
     for (const Place& place : places) TRY(values.append(valueOf(place)));
@@ -206,14 +206,15 @@ zResult findLoneExcess(const Buffer<Place>& places, z64f highest, Value&& valueO
 
 // Sp, Sv and Sz rest on two pixels.
 zResult findLonePeaks(const PlaceGrid& grid, z64s size, DroppedParts& parts) {
+    const z64f least = parts.lost() > 0 ? 0.15 : 0.3; // flaws leave rims
     Buffer<Place> places;
     TRY(grid.join(size, places));
     const Place all = grid.all();
     if (places.empty() || !(all.height() > 0)) return 1;
     TRY(findLoneExcess(
-        places, all.highest, [](const Place& place) { return place.highest; }, parts.ofPeak));
+        places, all.highest, least, [](const Place& place) { return place.highest; }, parts.ofPeak));
     TRY(findLoneExcess(
-        places, -all.lowest, [](const Place& place) { return -place.lowest; }, parts.ofValley));
+        places, -all.lowest, least, [](const Place& place) { return -place.lowest; }, parts.ofValley));
     parts.ofHeight = (parts.ofPeak * all.highest - parts.ofValley * all.lowest) / all.height();
     return 1;
 }

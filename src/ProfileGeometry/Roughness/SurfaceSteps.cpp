@@ -298,15 +298,19 @@ zResult DroppedParts::tellDoubts(ItemRemarks& remarks) const {
     return remarks.add("has %s. If it isn't texture, %s.", doubt, text[0] ? text : "the roughness is less");
 }
 
-zResult DroppedParts::tell(ItemRemarks& remarks) const {
+z64s DroppedParts::lost() const {
     constexpr z64f mostStrays = 0.03;                 // that sensors make: others may be pits
     constexpr z64f fewest = 0.0005, sideBySide = 0.5; // what strays take with them, where they touch
-    if (hasDoubts) TRY(tellDoubts(remarks));
     const bool areStrays = z64f(strays) <= mostStrays * z64f(all);
-    const z64s lost = dropped + (areStrays ? 0 : strays);
-    if (z64f(lost) <= fewest * z64f(all) + sideBySide * z64f(strays)) return 1;
-    return remarks.add("has steps or scratches, which don't count: %.1f %% of it.",
-                       100 * z64f(lost) / z64f(all));
+    const z64s count = dropped + (areStrays ? 0 : strays);
+    return z64f(count) > fewest * z64f(all) + sideBySide * z64f(strays) ? count : 0;
+}
+
+zResult DroppedParts::tell(ItemRemarks& remarks) const {
+    if (hasDoubts) TRY(tellDoubts(remarks));
+    return lost() == 0 ? 1
+                       : remarks.add("has steps or scratches, which don't count: %.1f %% of it.",
+                                     100 * z64f(lost()) / z64f(all));
 }
 
 zResult dropPartsBehindSteps(RvoJobQueue* queue, const Map<z32f>& formless, zPoint3d64f cutOff,

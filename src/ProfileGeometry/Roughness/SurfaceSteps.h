@@ -21,6 +21,7 @@ struct DroppedParts {
     // By which share Sa or Ra, Sz or Rz, Sp and Sv are larger for it, or smaller. 0: unknown.
     z64f ofMean = 0, ofHeight = 0, ofPeak = 0, ofValley = 0;
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface
+    z64s lost() const;                                     // as far as users are to know
     zResult tell(ItemRemarks& remarks) const;
 
 private:
