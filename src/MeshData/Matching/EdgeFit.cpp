@@ -290,8 +290,10 @@ private:
     // Whether something stands beyond the edge that may keep the sensor's light from what lies before it.
     bool isInShadow(zPoint3d64f at, zPoint3d64f outwards, zPoint3d64f view) const {
         constexpr z64f lowest = 0.5, farthest = 0.3; // of the light, for each mm aside; of the size
-        const zPoint3d64f above = at + edges_.spacing * view;
-        return sides_.surface().isMet(above, normalized(outwards + lowest * view), farthest * size_);
+        constexpr z64f clear = 0.005;                // of the size: else it meets the face itself
+        const zPoint3d64f above = at + std::max(edges_.spacing, clear * size_) * view;
+        return lengthOf(view) > 0 &&
+               sides_.surface().isMet(above, normalized(outwards + lowest * view), farthest * size_);
     }
     // Whether the surface has sides where the scan ends: those of the same face, or of a higher one beside
     // it.
