@@ -157,18 +157,21 @@ zResult smooth(const ChamberSettings& settings, zArray2* map) {
 constexpr z64f mostForeign = 0.001;  // of the volume
 constexpr z64f castTolerance = 0.15; // mm; valves, too, lie as differently
 
-// Whether the scan shows another chamber than the template, or a thing in it. Maps of refused chambers became
-// templates before they were smoothed. `placed` becomes the template as it lies on the scan.
+// Whether the scan shows another chamber than the template, or a thing in it. Where rough walls
+// differ, smooth maps may be alike, and hosts may have kept a smooth one. `placed` becomes the template as it
+// lies on the scan.
 zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed, bool* isOther) {
     const Map<z32s> heights = alg->heights(), model = mapOf<z32s>(alg->templateMap.get());
     const Map<z8u> known = mapOf<z8u>(alg->known.get());
     if (model.rows != heights.rows || model.columns != heights.columns) return zFailure_BadArgument;
     Buffer<z8u> parts;
-    Owned<zArray2> scan;
+    Owned<zArray2> scan, wanted;
     TRY(parts.allocate(heights.count()));
     TRY(makeMap<z32s>(scan, heights.rows, heights.columns));
-    TRY(makeMap<z32s>(placed, 0, 0));
-    TRY(zArray2_Assign(placed, alg->templateMap));
+    for (Owned<zArray2>* const copy : {&placed, &wanted}) {
+        TRY(makeMap<z32s>(*copy, 0, 0));
+        TRY(zArray2_Assign(*copy, alg->templateMap));
+    }
     const Map<z32s> shown = mapOf<z32s>(scan.get()), expected = mapOf<z32s>(placed.get());
     z64f all = 0;
     for (z64s i = 0; i < parts.size(); ++i) {
@@ -177,14 +180,15 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed
         all -= model.data[i];
     }
     *isOther = true;
-    for (const bool isSmooth : {false, true}) {
-        if (!*isOther || (isSmooth && !alg->settings.SmoothFilterUsed)) continue;
+    for (z32s smoothed = 0; smoothed <= (alg->settings.SmoothFilterUsed ? 2 : 0) && *isOther; ++smoothed) {
         for (z64s i = 0; i < shown.count(); ++i)
             shown.data[i] = known.data[i] ? heights.data[i] : expected.data[i];
-        if (isSmooth) TRY(smooth(alg->settings, scan));
+        if (smoothed > 0) TRY(smooth(alg->settings, scan));
+        if (smoothed > 1) TRY(smooth(alg->settings, wanted));
         z64f different = 0;
-        TRY(measureDifferences(shown, known, model, {parts.data(), heights.rows, heights.columns},
-                               castTolerance / alg->unit(), different, expected));
+        TRY(measureDifferences(shown, known, mapOf<z32s>(wanted.get()),
+                               {parts.data(), heights.rows, heights.columns}, castTolerance / alg->unit(),
+                               different, expected));
         *isOther = different > mostForeign * std::abs(all);
     }
     return 1;
@@ -421,6 +425,8 @@ zResult measureChamber(RvoVolumeCheckAlg* alg, Owned<zArray2>& placed) {
     if (!alg->hasTemplate()) TRY(findForeignThings(alg, outline, &hasThings));
     if (hasThings) return zFailure_NoInput;
     TRY(trimToOutline(alg, outline));
+    TRY(makeMap<z32s>(alg->measured, 0, 0));
+    TRY(zArray2_Assign(alg->measured, alg->OutputMap));
     if (settings.SmoothFilterUsed) TRY(smooth(settings, alg->OutputMap));
     alg->tell(&ChamberResults::FilterTime);
     alg->results.Volume = volumeOf(alg);
@@ -432,11 +438,9 @@ zResult measureChamber(RvoVolumeCheckAlg* alg, Owned<zArray2>& placed) {
 }
 
 zResult showDifferences(RvoVolumeCheckAlg* alg, Map<z32s> model) {
-    TRY(makeMap<z32s>(alg->measured, 0, 0));
-    TRY(zArray2_Assign(alg->measured, alg->OutputMap));
-    const Map<z32s> map = alg->heights();
-    for (z64s i = 0; i < map.count(); ++i) map.data[i] -= model.data[i];
-    return 1;
+    const Map<z32s> map = alg->heights(), measured = mapOf<z32s>(alg->measured.get());
+    for (z64s i = 0; i < map.count(); ++i) map.data[i] = measured.data[i] - model.data[i];
+    return alg->settings.SmoothFilterUsed ? smooth(alg->settings, alg->OutputMap) : 1;
 }
 
 zResult run(RvoVolumeCheckAlg* alg) {

@@ -27,9 +27,10 @@ struct RvoVolumeCheckAlg : zObject {
     Owned<RvoVolumeCheckSparkAlg> sparks[mostHoles];
     Owned<zTimer> timer;
     Owned<zArray2> OutputMap, templateMap;
-    Owned<zArray2> measured; // the chamber's map, while the output map shows how it differs from the template
-    Owned<zArray2> weights;  // z32s; 1 where the output map has a height
-    Owned<zArray2> known;    // z8u; the same
+    Owned<zArray2>
+        measured; // the chamber's map before it was smoothed, for templates: they would blur with each one
+    Owned<zArray2> weights; // z32s; 1 where the output map has a height
+    Owned<zArray2> known;   // z8u; the same
 
     ChamberResults results;
 

@@ -167,7 +167,7 @@ zResult RvoVolumeCheckAlg::mergeTemplate(Map<z32s> model) {
 
 zResult RvoVolumeCheckAlg_SetTemplateArray(RvoVolumeCheckAlg* alg, zArray2* map) {
     CHECK(alg);
-    if (map && map == alg->OutputMap && alg->measured) map = alg->measured; // no chamber is like differences
+    if (map && map == alg->OutputMap && alg->measured) map = alg->measured;
     Owned<zArray2> copy;
     if (fits(alg, map) && zArray_ItemType(map) == typeOf<z32s>()) {
         TRY(makeMap<z32s>(copy, 0, 0));

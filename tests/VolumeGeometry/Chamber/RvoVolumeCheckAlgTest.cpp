@@ -743,6 +743,13 @@ TEST_F(ChamberCheck, TemplatesFollowWhatTheScanShows) {
     ASSERT_EQ(run(), 1);
     expectVolume(chamber.volume(), 0.002);
 
+    // What stays in the shadow doesn't blur from one template to the next.
+    for (z32s round = 0; round < 2; ++round) {
+        ASSERT_EQ(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1);
+        ASSERT_EQ(run(), 1);
+        expectVolume(chamber.volume(), 0.002);
+    }
+
     // So does the map of the differences.
     RvoVolumeCheckAlg_SetShowDifferenceMap(alg, 1);
     ASSERT_EQ(run(), 1);
