@@ -202,13 +202,21 @@ RvoTransform3D fromSensor(RVOElementSurfaceData* surface, z32s sensor) {
            RvoGeomCommon_Transform3d(surface->sensors[sensor].Coordinate);
 }
 
+// Clouds are resampled around their sensor's origin. Maps lie where the host says.
+bool isMap(RVOElementSurfaceData* surface, z32s sensor) {
+    return surface->sensors[sensor].InputHeight != nullptr;
+}
+
 // A sensor's heights as the view counts them: it may stand higher than the first one, and have other steps.
 struct HeightsInView {
     z64f steps, lift;
 
-    HeightsInView(RVOElementSurfaceData* surface, z32s sensor, const TopView& view)
-        : steps(surface->frameOf(sensor).Scale.z / view.scale.z),
-          lift(fromSensor(surface, sensor).tz / view.scale.z) {}
+    HeightsInView(RVOElementSurfaceData* surface, z32s sensor, const TopView& view) {
+        const RvoSurfaceDataFrame& frame = surface->frameOf(sensor);
+        steps = frame.Scale.z / view.scale.z;
+        lift =
+            (fromSensor(surface, sensor).tz + (isMap(surface, sensor) ? frame.Offset.z : 0)) / view.scale.z;
+    }
     z32s of(z32s height) const {
         return steps == 1 && lift == 0 ? height : roundInt32(height * steps + lift);
     }
@@ -243,6 +251,21 @@ zResult measureTopView(RVOElementSurfaceData* surface, z32s sensors, TopView& vi
     }
     view.middle = lowest > highest ? 0 : (lowest + highest) / 2;
     return 1;
+}
+
+zPoint3d64f placeOfView(RVOElementSurfaceData* surface, z32s sensors, const TopView& view) {
+    zPoint3d64f place = {z64f(-view.columns / 2) * view.scale.x, z64f(-view.rows / 2) * view.scale.y,
+                         z64f(view.middle) * view.scale.z};
+    for (z32s s = 0; s < sensors; ++s) {
+        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
+        if (!isMap(surface, s) || !hasMaps(frame) || frame.ValidPixelCount == 0) continue;
+        const auto heights = mapOf<z32s>(frame.HeightMap);
+        const RvoTransform3D pose = fromSensor(surface, s);
+        place.x = pose.tx + frame.Offset.x - z64f((view.columns - heights.columns) / 2) * view.scale.x;
+        place.y = pose.ty + frame.Offset.y - z64f((view.rows - heights.rows) / 2) * view.scale.y;
+        break;
+    }
+    return place;
 }
 
 // Draws the current sensor's frame into the middle of the output, where it is the highest.
@@ -316,8 +339,7 @@ zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
     TopView view;
     TRY(measureTopView(surface, sensors, view));
     if (view.columns < 1) return 1;
-    const zPoint3d64f offset = {z64f(-view.columns / 2) * view.scale.x, z64f(-view.rows / 2) * view.scale.y,
-                                z64f(view.middle) * view.scale.z};
+    const zPoint3d64f offset = placeOfView(surface, sensors, view);
     for (z32s i = 0; i < count; ++i) {
         if (surface->SurfaceOuts[i].Mode != RvoSurfaceOutputType_Transformed) continue;
         Owned<zArray2> map, intensity;

@@ -459,3 +459,24 @@ TEST(TopView, ShowsHeightsAsTheFirstSensorDoes) {
         job.expectMap(RvoSurfaceOutputType_Transformed, truth, 0.01, 0.02, 0.7);
     }
 }
+
+// Clouds are resampled around the sensor, maps keep the host's offset.
+TEST(TopView, ShowsMapsWhereTheHostSaysThatTheyLie) {
+    for (const bool isReversed : {false, true}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample), 1);
+        SimulatedScan scan;
+        const auto slope = [](z64f x, z64f y) { return 0.1 * x - 0.2 * y; };
+        scan.add(Relief{slope});
+        scan.sensors = {{.columns = 60, .rows = 40, .startX = 3, .startY = -8, .isXReversed = isReversed}};
+        job.start();
+        scan.feed(job);
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+        const zPoint3d64f given = {isReversed ? -8.9 : 3, -8, 7};
+        RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, 0.001}, given, 60, 40, 0);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const auto truth = [&](z64f x, z64f y) { return slope(x, y) + 7; };
+        job.expectMap(RvoSurfaceOutputType_Transformed, truth, 0.002, 0.01);
+    }
+}
