@@ -157,9 +157,9 @@ zResult smooth(const ChamberSettings& settings, zArray2* map) {
 constexpr z64f mostForeign = 0.001;  // of the volume
 constexpr z64f castTolerance = 0.15; // mm; valves, too, lie as differently
 
-// Whether the scan shows another chamber than the template, or a thing in it. Where rough walls
-// differ, smooth maps may be alike, and hosts may have kept a smooth one. `placed` becomes the template as it
-// lies on the scan.
+// Whether the scan shows another chamber than the template, or a thing in it. Where rough walls differ,
+// smooth maps may be alike, and hosts may have kept a smooth one. `placed` becomes the template as it lies on
+// the scan.
 zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed, bool* isOther) {
     const Map<z32s> heights = alg->heights(), model = mapOf<z32s>(alg->templateMap.get());
     const Map<z8u> known = mapOf<z8u>(alg->known.get());

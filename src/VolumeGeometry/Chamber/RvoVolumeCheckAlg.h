@@ -52,7 +52,7 @@ SXL_API z32u RvoVolumeCheckAlg_DetectedValveCount(RvoVolumeCheckAlg* alg);
 // small. Never with a template, nor for a refused chamber, as below.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldLiquid(RvoVolumeCheckAlg* alg);
 // Something in it is small, rough or on one side only, as chips, carbon and rags are. If that isn't the
-// chamber's own shape, the volume is too small.
+// chamber's own shape, the volume is too small. A thin crust all over only shows on closed valves.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldThings(RvoVolumeCheckAlg* alg);
 
 // Microseconds from the start to the end of each step.
