@@ -390,4 +390,23 @@ TEST(JoinJobsTest, TellOfScansThatContradictEachOther) {
     }
 }
 
+// Sensors that see little of the same, all of it from the side: one sees ground beside the collar that the
+// collar hides from the other.
+TEST(JoinJobsTest, TellOfNothingWhenGoodSensorsStandAroundASteppedBar) {
+    SimulatedScan scan;
+    scan.add(Cylinder{6, 30}, {.A = 90});
+    scan.add(Cylinder{9, 6}, {.A = 90});
+    scan.noise = 0.004;
+    scan.sensors.clear();
+    for (z32s s = 0; s < 6; ++s)
+        scan.sensors.push_back({.pose = {.A = 60. * s}, .columns = 240, .rows = 200});
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+    job.start();
+    scan.feed(job);
+    for (z32s s = 0; s < 6; ++s) RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s, {});
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(job.message(), "");
+}
+
 }
