@@ -15,7 +15,7 @@ constexpr z32s outside = 0;
 struct Border {
     z32s part, other;
     z64f length, steps, furrows; // pixel sides, and those at a step or in a furrow
-    z64f height;                 // sums: of the piece beside them,
+    z64f height, bottom, depth;  // sums: of the piece beside them, of the furrow,
     z64f x, y, xx, xy, yy;       // and of their places, in columns
     z64f notch;                  // the most that parts fill around its ends: half of a straight outline
 
@@ -27,7 +27,7 @@ struct Border {
     bool isFurrow() const { return 2 * furrows > length; }
     void operator+=(const Border& more) {
         length += more.length, steps += more.steps, furrows += more.furrows;
-        height += more.height;
+        height += more.height, bottom += more.bottom, depth += more.depth;
         x += more.x, y += more.y, xx += more.xx, xy += more.xy, yy += more.yy;
         notch = std::max(notch, more.notch);
     }
@@ -70,9 +70,34 @@ private:
     z64s limit_ = 1 << 16;
 };
 
+// Which pieces belong together: the first of them is their host.
+class Groups {
+public:
+    zResult start(z32s count) {
+        TRY(host_.allocate(count + 1));
+        for (z32s i = 0; i <= count; ++i) host_[i] = i;
+        return 1;
+    }
+    z32s hostOf(z32s piece) const {
+        while (host_[piece] != piece) piece = host_[piece];
+        return piece;
+    }
+    bool unite(z32s a, z32s b) {
+        a = hostOf(a), b = hostOf(b);
+        if (a == b) return false;
+        host_[std::max(a, b)] = std::min(a, b);
+        return true;
+    }
+
+private:
+    Buffer<z32s> host_;
+};
+
 struct Piece {
-    z32s host = 0; // the piece that it was joined with, or itself
     z64f outline = 0;
+    z64f furrows = 0, bottom = 0, depth = 0; // their mean
+    z64f rim = 0, lowRim = 0;                // beside the ground, and what of it lies as low as the furrows
+    bool isGrooved = false;
 };
 
 class Pieces {
@@ -82,10 +107,11 @@ public:
 
     zResult collect(RvoJobQueue* queue, z32s count) {
         TRY(pieces_.allocate(count + 1));
-        for (z32s i = 0; i <= count; ++i) pieces_[i].host = i;
+        TRY(joined_.start(count));
         TRY(findAreas(queue, labels_, areaMap_, areas_));
         areaOf_ = mapOf<z32s>(areaMap_);
         TRY(collectBorders());
+        TRY(findGrooves(count));
         return leaveOutHoles();
     }
 
@@ -94,16 +120,13 @@ public:
             hasJoined = false;
             TRY(mergeGroups());
             for (const Border& border : borders_.all())
-                if (border.other > 0 && goesOn(border)) hasJoined |= unite(border.part, border.other);
+                if (border.other > 0 && goesOn(border)) hasJoined |= joined_.unite(border.part, border.other);
             TRY(joinLevels(hasJoined));
         }
         return 1;
     }
 
-    z32s hostOf(z32s piece) const {
-        while (pieces_[piece].host != piece) piece = pieces_[piece].host;
-        return piece;
-    }
+    z32s hostOf(z32s piece) const { return joined_.hostOf(piece); }
     z32s leaning() const {
         z32s count = 0, last = 0;
         bool isCentred = false;
@@ -114,6 +137,8 @@ public:
     }
 
 private:
+    static constexpr z64s away = 3; // that a piece is looked at from its border
+
     // The piece, or the area of the ground: `outside`, or a negative number for one among pieces.
     z32s ownerAt(z64s y, z64s x) const {
         if (y < 0 || x < 0 || y >= labels_.rows || x >= labels_.columns) return outside;
@@ -121,19 +146,65 @@ private:
         const z32s area = areaOf_.at(y, x);
         return areas_[area].touchesBorder(labels_) ? outside : -1 - area;
     }
-    zResult collectBorders() {
+    template <class Work> zResult visitSides(Work&& work) const { // work(own, next, y, x, alongY, alongX)
         for (z64s y = -1; y < labels_.rows; ++y)
             for (z64s x = -1; x < labels_.columns; ++x) {
                 const z32s own = ownerAt(y, x);
                 for (const auto& [nextY, nextX] : {std::pair(y, x + 1), std::pair(y + 1, x)})
                     if (const z32s next = ownerAt(nextY, nextX); own != next)
-                        TRY(addSide(own, next, y, x, nextY - y, nextX - x));
+                        TRY(work(own, next, y, x, nextY - y, nextX - x));
             }
+        return 1;
+    }
+    zResult collectBorders() {
+        TRY(visitSides([&](auto... side) { return addSide(side...); }));
         return borders_.merge();
+    }
+
+    // Rods, loaves and chamfered blocks that touch in a furrow fall as low beside the ground, at least on
+    // some side of the first and the last one. The rim of a plate with grooves stays high.
+    zResult findGrooves(z32s count) {
+        constexpr z64f enough = 0.12; // of the rim
+        TRY(rows_.start(count));
+        bool exists = false;
+        for (const Border& border : borders_.all()) {
+            if (border.other <= 0 || !border.isFurrow()) continue;
+            exists = true;
+            rows_.unite(border.part, border.other);
+            pieces_[border.part].furrows += border.furrows;
+            pieces_[border.part].bottom += border.bottom;
+            pieces_[border.part].depth += border.depth;
+        }
+        if (!exists) return 1;
+        for (Piece& piece : pieces_)
+            piece.bottom /= std::max(piece.furrows, 1.0), piece.depth /= std::max(piece.furrows, 1.0);
+        TRY(visitSides([&](z32s own, z32s next, z64s y, z64s x, z64s alongY, z64s alongX) -> zResult {
+            if (next <= 0) addRim(own, y, x, -alongY, -alongX);
+            if (own <= 0) addRim(next, y + alongY, x + alongX, alongY, alongX);
+            return 1;
+        }));
+        for (Piece& piece : pieces_) piece.isGrooved = piece.lowRim < enough * piece.rim;
+        return 1;
+    }
+    // Beside the ground, towards the inside of the part.
+    void addRim(z32s part, z64s y, z64s x, z64s inY, z64s inX) {
+        if (part <= 0 || pieces_[part].furrows == 0) return;
+        const Piece& piece = pieces_[part];
+        const auto heightAt = [&](z64s i) {
+            const z64s row = y + i * inY, column = x + i * inX;
+            const bool isOnPart = row >= 0 && column >= 0 && row < labels_.rows && column < labels_.columns &&
+                                  labels_.at(row, column) == part;
+            return z64f(isOnPart ? heights_.at(row, column) : 0);
+        };
+        const auto fallAt = [&](z64s i) { return heightAt(i + away) - heightAt(i); };
+        z64s first = 0; // the last pixels may be smeared
+        while (first < 2 && fallAt(first) > 2 * piece.depth) ++first;
+        Piece& row = pieces_[rows_.hostOf(part)];
+        row.rim += 1;
+        row.lowRim += 2 * fallAt(first) > piece.depth && heightAt(first) < piece.bottom + piece.depth;
     }
     // The side between a pixel and the next one. Round sides that meet are steep, but alike.
     zResult addSide(z32s own, z32s next, z64s y, z64s x, z64s alongY, z64s alongX) {
-        constexpr z64s away = 3;
         z32s lowest = std::numeric_limits<z32s>::max(); // near the side
         // Not beyond the piece's other end.
         const auto heightBeside = [&](z64s from, z64s direction) {
@@ -155,6 +226,8 @@ private:
         if (own > 0 && next > 0) {
             side.height = heightBeside(0, -1), nextHeight = heightBeside(1, 1);
             side.furrows = std::min(side.height, nextHeight) - lowest > z64f(step_) / 8;
+            side.bottom = side.furrows * lowest;
+            side.depth = side.furrows * (std::min(side.height, nextHeight) - lowest);
             side.steps = side.furrows == 0 && std::abs(side.height - nextHeight) > z64f(step_);
             side.notch = notchAt(y, x, alongY, alongX);
         }
@@ -211,13 +284,6 @@ private:
         for (const Border& border : all) pieces_[border.part].outline += border.length;
         return 1;
     }
-    bool unite(z32s a, z32s b) {
-        a = hostOf(a), b = hostOf(b);
-        if (a == b) return false;
-        if (a > b) std::swap(a, b);
-        pieces_[b].host = a;
-        return true;
-    }
 
     // How far a piece goes on along a line, from a place on it in both directions.
     zPoint64f reachFrom(z32s piece, zPoint64f place, zPoint64f along) const {
@@ -237,7 +303,7 @@ private:
     // on there, or has a neck.
     bool goesOn(const Border& seam) const {
         constexpr z64f smooth = 0.68, least = 0.1; // of the outline
-        if (!seam.isStep() && seam.isFurrow()) return false;
+        if (!seam.isStep() && seam.isFurrow() && !pieces_[rows_.hostOf(seam.part)].isGrooved) return false;
         const z64f outline = std::min(pieces_[seam.part].outline, pieces_[seam.other].outline);
         return (seam.notch < smooth && seam.length > least * outline) || isNeck(seam);
     }
@@ -295,8 +361,8 @@ private:
             });
             for (z64s k = 1; k < neighbours.size(); ++k)
                 if (neighbours[k].height - neighbours[k - 1].height < tolerance) {
-                    hasJoined |= unite(part, neighbours[k - 1].piece);
-                    hasJoined |= unite(part, neighbours[k].piece);
+                    hasJoined |= joined_.unite(part, neighbours[k - 1].piece);
+                    hasJoined |= joined_.unite(part, neighbours[k].piece);
                 }
         }
         return 1;
@@ -310,6 +376,7 @@ private:
     Map<z32s> areaOf_;
     Buffer<ConnectedArea> areas_;
     Buffer<Piece> pieces_; // by their labels
+    Groups joined_, rows_; // rows touch in furrows
     Borders borders_;
 };
 

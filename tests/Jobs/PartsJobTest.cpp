@@ -118,6 +118,11 @@ TEST(PartsJob, BossesBelongToTheirPart) {
              return isIn(x, y, 13.5, 13.5) ? 12 + std::sqrt(16 - (4 - inside) * (4 - inside)) : 0;
          },
          9, 1197},
+        {"a plate with V grooves",
+         [=](z64f x, z64f y) {
+             return isIn(x, y, 18, 10) ? 16 - std::max(3 - std::abs(std::remainder(x, 12.0)), 0.0) : 0;
+         },
+         1, 720 * 16 - 3 * 20 * 9},
         {"two discs", [](z64f x, z64f y) { return std::hypot(std::abs(x) - 7, y) < 7 ? 12 : 0; }, 2,
          49 * std::numbers::pi * 12},
         {"a frame", [=](z64f x, z64f y) { return isIn(x, y, 15, 10) && !isIn(x, y, 13, 8) ? 12 : 0; }, 1,
