@@ -67,6 +67,7 @@ zResult findHeights(RvoRoughnessItem* tool, Evaluation& found) {
 }
 
 zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluation& found) {
+    constexpr z64f mostNoise = 0.08; // and of Sdr twice as much
     const zPoint3d64f scale = tool->scale;
     const z64f noise =
         roughnessItem::removesNoise.of(found.area) ? roughnessItem::noiseCutOff.of(found.area) : 0;
@@ -80,6 +81,7 @@ zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluation&
     if (values.count == 0) return found.remarks.add("has too few heights for its slopes.");
     if (values.square < std::hypot(leastSlope(scale.z, scale.x, noise), leastSlope(scale.z, scale.y, noise)))
         return found.remarks.add("has too coarse height steps for its slopes.");
+    if (values.noise > mostNoise) return found.remarks.add("has too much noise for its slopes.");
     found.value(RvoFeatureType_Sdq) = z32f(values.square);
     found.value(RvoFeatureType_Sdr) = z32f(values.area);
     return 1;

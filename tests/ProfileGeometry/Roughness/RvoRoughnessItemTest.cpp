@@ -519,6 +519,37 @@ TEST(RoughnessItem, BearsCoarseHeightSteps) {
     }
 }
 
+// Heights hardly change with noise that the slopes follow. Fine grooves look like it across them.
+TEST(RoughnessItem, GivesNoSlopesThatAreNoise) {
+    const RandomSurface random(300, 300, 4, 7);
+    const struct {
+        z64f noise, grooves; // um
+        bool isNoisy;
+    } scenes[] = {{0, 0, false}, {0.05, 0, false}, {0.2, 0, true}, {0, 0.2, false}};
+    z64f truth = 0;
+    for (const auto& [noise, grooves, isNoisy] : scenes) {
+        SCOPED_TRACE(noise);
+        RoughScene scene;
+        scene.missing = 0.1;
+        scene.make(300, 300, [&](z64f x, z64f y) {
+            const z64s row = std::lround(y * 1000), column = std::lround(x * 1000);
+            return um * (random.at(row, column) + noise * normalAt(9, z64u(row * 300 + column)) +
+                         grooves * normalAt(8, z64u(column)));
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.1);
+        measure(area);
+        const z64f slope = areaValue(area, RvoFeatureType_Sdq);
+        if (truth == 0) truth = slope;
+        EXPECT_EQ(std::isnan(slope), isNoisy);
+        if (!isNoisy && grooves == 0) {
+            EXPECT_NEAR(slope / truth, 1, 0.08);
+        }
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_EQ(message.find("too much noise for its slopes") != message.npos, isNoisy) << message;
+    }
+}
+
 // Sensors make some, which nobody needs to know of. More of them may be pits of the surface.
 TEST(RoughnessItem, SaysWhenManySinglePixelsDontCount) {
     for (const z64f share : {0.02, 0.06}) {
