@@ -294,6 +294,30 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
     }
 }
 
+// Two sampling lengths have little to compare a flaw with.
+TEST(RoughnessJobs, MeasureShortProfilesWithoutTheirFlaws) {
+    const std::function<z64f(z64f x)> flaws[] = {
+        [](z64f) { return 0; }, [](z64f x) { return x > 0.7 ? -0.15 : 0; }, // the end of the part
+        [](z64f x) { return std::abs(x - 0.3) < 0.06 ? 0.1 : 0; }           // a chip
+    };
+    for (const auto& flaw : flaws) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
+        RvoElementItem_SetAngleMax(job.item(RvoItemType_Contour), 0.8);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.00002;
+        scan.sensors[0].columns = 800, scan.sensors[0].rows = 5;
+        scan.sensors[0].pitch = {0.002, 0.002, 0.00002};
+        scan.add(Relief{[&](z64f x, z64f) { return flaw(x) + 0.002 * std::sin(turn * x / 0.1037); }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        SCOPED_TRACE(&flaw - flaws);
+        job.expect("Ra(um)", 0.00127, 0.0001);
+        EXPECT_EQ(job.message().empty(), &flaw == flaws) << job.message();
+    }
+}
+
 // What the filter leaves of the depth of a groove with straight flanks.
 z64f shareOfGroove(z64f half, z64f cutOff) {
     const z64f width = half / (0.18739 * cutOff); // by the deviation of the filter's Gaussian

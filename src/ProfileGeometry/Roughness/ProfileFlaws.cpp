@@ -398,13 +398,12 @@ zResult dropStraysButValleys(RvoJobQueue* queue, const Map<z32f>& heights, const
 }
 
 zResult dropFlaws(const ProfileRun& run, DroppedParts& parts) {
-    constexpr z64f fewestSamples = 8, fewestLengths = 3;
+    constexpr z64f fewestSamples = 8;
     parts = {};
     ProfileRows& rows = run.rows;
     const z64f cutOff = roughnessItem::cutOff.of(run.contour) / run.tool->scale.x;
     const bool isRough = roughnessItem::removesForm.of(run.contour) &&
-                         roughnessItem::removesWaviness.of(run.contour) && cutOff >= fewestSamples &&
-                         z64f(rows.length) >= fewestLengths * cutOff;
+                         roughnessItem::removesWaviness.of(run.contour) && cutOff >= fewestSamples;
     if (isRough) {
         TRY(findRoughness(run, cutOff));
         TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
