@@ -393,6 +393,9 @@ TEST(CubeAlignment, KnowsWhatPatchyNoiseCosts) {
         EXPECT_GT(patchy.job.value("Uncertainty"), 0.02); // its points are off by 0.018
         EXPECT_LT(errorOf(patchy.job, body->size), 3 * patchy.job.value("Uncertainty"));
     }
+    Calibration maps; // the bar's plate is thin, but it isn't uneven
+    maps.run(bar, 5, makePatchy, 7);
+    EXPECT_TRUE(maps.isMeasured()) << maps.job.message();
 }
 
 // Maps that are made from clouds are a little smoothed, and the sensors' own points aren't.

@@ -252,6 +252,26 @@ TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
     }
 }
 
+// Where it stands shows, so the sensor's place is right all the same.
+TEST(CylinderAlignment, SaysWhenAnAxisCountsTheOtherWay) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+    arrange(job, scan);
+    job.start();
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (const z32s frame : {3, 4}) {
+        const z64f x = -RvoSensorConfig_FrameProfileStartPosition(config, frame, RvoAxisSlot_X);
+        RvoSensorConfig_SetFrameProfileStartPosition(config, frame, RvoAxisSlot_X, x);
+        RvoSensorConfig_SetFrameProfileEndPosition(config, frame, RvoAxisSlot_X, x);
+    }
+    feed(job, scan, {});
+    RvoElement_Apply(job);
+    EXPECT_NE(job.message().find("46.7 mm beside its position in scan 4"), std::string::npos)
+        << job.message();
+    EXPECT_LT(distanceOf(mainOf(job), Rig().main), 0.01);
+}
+
 // The axis moves it out of the sensor's plane.
 TEST(CylinderAlignment, NamesTheScanWithoutACylinder) {
     MadeJob job;

@@ -74,8 +74,8 @@ public:
         if (!isGood)
             return report_.refuse(fit_.standsTooWell() ? calibrationError::besideAxis
                                                        : calibrationError::uncertain);
-        TRY(tellOfSides());
         TRY(tellOfAxes());
+        TRY(tellOfSides()); // the gravest one stays
         TRY(store());
         printResult(
             std::chrono::duration<z64f, std::milli>(std::chrono::steady_clock::now() - start).count());
@@ -174,11 +174,17 @@ private:
                    ? report_.warn(calibrationError::turnedOver)
                    : 1;
     }
-    // What their play may have done.
+    // What their play may have done, or one that counts the other way.
     zResult tellOfAxes() const {
         constexpr z64f leastMoved = 0.015, chance = 3; // mm; standard deviations
+        constexpr z64f mostBeside = 1;                 // mm
+        const auto besideOf = [&](const Frame& frame) { return std::abs(fit_.shiftNow(frame)); };
+        const Frame& farthest = *std::ranges::max_element(fit_.frames, {}, besideOf);
         zText256 warning = "";
-        if (fit_.oddWidth != 0)
+        if (besideOf(farthest) > mostBeside)
+            TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddPosition, besideOf(farthest),
+                           farthest.index + 1));
+        else if (fit_.oddWidth != 0)
             TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddWidth, std::abs(fit_.oddWidth),
                            fit_.oddWidth > 0 ? "thicker" : "thinner"));
         else if (fit_.byPlay > leastMoved)

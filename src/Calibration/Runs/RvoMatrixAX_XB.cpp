@@ -204,8 +204,8 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
     if (solver->hand == Hand::Wrong && solver->expectsMirrored)
         return tell(
             RvoMessageKind_Error,
-            "Error: The scans are mirror images of what the robot's poses tell: either \"Y Reversed\" of "
-            "the sensor is wrong, or the robot's axes aren't right-handed");
+            "Error: The scans are mirror images of what the robot's poses tell: either \"X Reversed\" or "
+            "\"Y Reversed\" of the sensor is wrong, or the robot's axes aren't right-handed");
     takeResult(solver, fit);
     TRY(storeResult(solver));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));

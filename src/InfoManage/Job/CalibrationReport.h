@@ -30,6 +30,8 @@ constexpr char besideAxis[] = "Error: Alignment could not complete due to high u
 constexpr char loosePlace[] = // mm
     "The sensor's place may be %.2f mm off, by the play of the axes: place the cylinder 2 to 4 mm beside the "
     "axis of the table, and move it farther";
+constexpr char oddPosition[] = // mm, and the frame's number
+    "Axis X stood %.1f mm beside its position in scan %d: check its positions, and which way it counts";
 constexpr char oddWidth[] = // mm, "thicker" or "thinner"
     "The cylinder seems to be %.2f mm %s than set: check its diameter, and that the axes stand where they "
     "say";
