@@ -15,6 +15,7 @@ struct Place {
     z64f count = 0, sum = 0; // of what was measured, and of how far it lies from the mean line
     z32f highest = 0, lowest = 0;
     z64f x = 0, y = 0; // of its middle, from 0 to 1 across the area
+    z64f heights = 0;  // sum of how high it lies
 
     z64f mean() const { return sum / count; }
     z64f height() const { return z64f(highest) - lowest; }
@@ -26,6 +27,7 @@ struct Place {
         pixels += other.pixels;
         count += other.count;
         sum += other.sum;
+        heights += other.heights;
         highest = std::max(highest, other.highest);
         lowest = std::min(lowest, other.lowest);
     }
@@ -37,7 +39,7 @@ Place measurePlace(const Map<z32f>& heights, const Map<z16s>& marks, const MapRe
         for (z64s x = region.x0; x < region.x1; ++x) {
             if (!marks.at(y, x)) continue;
             const z32f height = heights.at(y, x);
-            place.add({0, 1, std::abs(height), height, height});
+            place.add({0, 1, std::abs(height), height, height, 0, 0, height});
         }
     return place;
 }
@@ -184,6 +186,50 @@ zResult findOtherPart(const Buffer<z64f>& bands, z64f& excess) {
     return 1;
 }
 
+// A profile that runs over a rounded edge lies off its mean line there for longer than its texture does
+// elsewhere. Finds how much less the mean, the height of a cut-off and that of all are without such ends.
+struct RoughEnds {
+    z64f ofMean = 0, ofHeight = 0, ofTotal = 0;
+
+    zResult find(const PlaceGrid& grid, z64s cutOff) {
+        constexpr z64f clearly = 2; // times
+        constexpr z64s fewest = 5;
+        const z64s reach = cutOff * 3 / 4; // of an edge and of what the filter makes of it
+        Buffer<Place> places;
+        TRY(grid.join(1, places));
+        const z64s count = places.size();
+        if (count < 2 * reach + fewest) return 1;
+        const auto farthest = [&](z64s begin, z64s end) {
+            z64f most = 0;
+            for (z64s i = begin; i < end; ++i)
+                most = std::max(most, std::abs(places[i].heights / places[i].count));
+            return most;
+        };
+        const z64f usual = farthest(reach, count - reach);
+        const z64s begin = farthest(0, reach) > clearly * usual ? reach : 0,
+                   end = farthest(count - reach, count) > clearly * usual ? count - reach : count;
+        if (end - begin == count) return 1;
+        Place all, others;
+        for (z64s i = 0; i < count; ++i) {
+            all.add(places[i]);
+            if (i >= begin && i < end) others.add(places[i]);
+        }
+        const auto meanHeight = [&](z64s first, z64s last) {
+            z64f sum = 0, lengths = 0;
+            for (; first + cutOff <= last; first += cutOff, ++lengths) {
+                Place length;
+                for (z64s i = first; i < first + cutOff; ++i) length.add(places[i]);
+                sum += length.height();
+            }
+            return sum / lengths;
+        };
+        ofMean = 1 - others.mean() / all.mean();
+        ofHeight = 1 - meanHeight(begin, end) / meanHeight(0, count);
+        ofTotal = 1 - others.height() / all.height();
+        return 1;
+    }
+};
+
 // How much higher the highest pixel is than the number of places and how they differ let expect: maxima are
 // distributed as Gumbel says. 0 when such places lie all over the area, or when it is hardly higher.
 template <class Value>
@@ -255,6 +301,17 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
         TRY(grid.findBands(areRows, bands));
         TRY(findOtherPart(bands, excess));
         if (std::abs(excess) > leastMean) ofMean = excess;
+    }
+    if (isProfile && ofMean == 0 && ofHeight == 0) {
+        constexpr z64f leastOfMean = 0.06, leastOfHeight = 0.1;
+        RoughEnds ends;
+        TRY(ends.find(grid, finest));
+        if (ends.ofMean > leastOfMean) ofMean = ends.ofMean;
+        if (countsHeight && ends.ofHeight > leastOfHeight) ofHeight = ends.ofHeight;
+        if (ofMean != 0 || ofHeight != 0 || (countsHeight && ends.ofTotal > leastOfHeight)) {
+            parts.doubt = "an end that stands out";
+            parts.hasDoubts = true;
+        }
     }
     parts.isProfile = isProfile;
     parts.ofMean = ofMean;

@@ -275,16 +275,20 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
         EXPECT_EQ(message.find("If it isn't texture, Ra is") != message.npos, hasDent) << message;
         EXPECT_EQ(message.find("too many gaps for") != message.npos, hasGap) << message;
     }
-    // Rounded ends are deep places, but not all over the profile.
-    ProfileScene scene;
-    scene.measure(
-        [&](z64f x, z64f) {
-            const z64f end = std::max(1 - std::min(x, 4.8 - x) / 0.2, 0.0);
-            return um * (random.at(0, std::lround(x / um)) - 20 * (1 - std::sqrt(1 - end * end)));
-        },
-        4800);
-    const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-    EXPECT_TRUE(message.find("If it isn't texture") != message.npos) << message;
+    // Rounded ends are deep places, but not all over the profile. A bevel at one of them may be hardly deeper
+    // than the texture.
+    const std::function<z64f(z64f x)> flaws[] = {[](z64f x) {
+                                                     const z64f end =
+                                                         std::max(1 - std::min(x, 4.8 - x) / 0.2, 0.0);
+                                                     return 20 * (1 - std::sqrt(1 - end * end));
+                                                 },
+                                                 [](z64f x) { return 30 * std::max(x - 4.45, 0.0); }};
+    for (const auto& flaw : flaws) {
+        ProfileScene scene;
+        scene.measure([&](z64f x, z64f) { return um * (random.at(0, std::lround(x / um)) - flaw(x)); }, 4800);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_TRUE(message.find("If it isn't texture") != message.npos) << message;
+    }
 }
 
 // A sampling length that wasn't measured leaves the means as they are, but no total.
