@@ -429,3 +429,34 @@ zResult findStitches(const Map<z32f>& heights, const Map<z16s>& marks, const Map
     }
     return 1;
 }
+
+zResult findPits(const Map<z32s>& scanned, const Map<z16s>& scannedMarks, const Map<z32f>& heights,
+                 const Map<z16s>& marks, const MapRegion& part, z64f pixel, DroppedParts& parts) {
+    constexpr z64s widest = 8;  // between heights that count
+    constexpr z64f clearly = 4; // deviations of chance
+    constexpr z64f deepest = 3; // pixels: far deeper ones aren't seen
+    struct Sum {
+        z64f count = 0, sum = 0;
+    } kept, deep, high;
+    for (z64s y = part.y0; y < part.y1; ++y) {
+        z64s last = part.x1;
+        for (z64s x = part.x0; x < part.x1; ++x) {
+            if (!marks.at(y, x)) continue;
+            ++kept.count, kept.sum += std::abs(heights.at(y, x));
+            const auto smoothAt = [&](z64s i) { return z64f(scanned.at(y, i)) - heights.at(y, i); };
+            for (z64s i = last + 1; i < x && x - last <= widest; ++i) {
+                if (scannedMarks.at(y, i) <= 0) continue;
+                const z64f smooth = std::lerp(smoothAt(last), smoothAt(x), z64f(i - last) / z64f(x - last)),
+                           height = scanned.at(y, i) - smooth, rise = height - heights.at(y, i);
+                if (std::abs(rise) > deepest * pixel) continue;
+                Sum& side = rise < 0 ? deep : high;
+                ++side.count, side.sum += std::abs(height);
+            }
+            last = x;
+        }
+    }
+    const z64f pits = deep.count - high.count;
+    if (!(kept.sum > 0) || !(pits > clearly * std::sqrt(deep.count + high.count))) return 1;
+    parts.ofPits = (kept.sum + deep.sum - high.sum) / (kept.count + pits) / (kept.sum / kept.count) - 1;
+    return 1;
+}

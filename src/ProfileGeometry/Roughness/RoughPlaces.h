@@ -20,3 +20,9 @@ zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
 // less Sz is without that.
 zResult findStitches(const Map<z32f>& heights, const Map<z16s>& marks, const MapRegion& part,
                      zPoint3d64f cutOff, DroppedParts& parts);
+
+// Pits may be as small as a pixel, and are taken for strays then. But strays lie on both sides of a surface,
+// and most of them far away. Says in `parts` how much more Sa is with pits. `scanned` are the heights and
+// marks before any were dropped; a pixel's width is in height steps.
+zResult findPits(const Map<z32s>& scanned, const Map<z16s>& scannedMarks, const Map<z32f>& heights,
+                 const Map<z16s>& marks, const MapRegion& part, z64f pixel, DroppedParts& parts);

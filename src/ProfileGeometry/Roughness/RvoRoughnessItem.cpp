@@ -345,6 +345,11 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     if (parts.isAmbiguous()) return refuseArea(area, "shows several surfaces.");
     TRY(filterSurface(tool, queue, area));
     TRY(findDoubts(tool, queue, area, parts));
+    const z64s corner = window.y0 * heights.columns + window.x0;
+    TRY(findPits({heights.data + corner, window.height(), heights.columns},
+                 {mask.data + corner, window.height(), mask.columns},
+                 {tool->rough.data(), marks.rows, marks.columns}, marks, findEvaluated(tool, area),
+                 tool->scale.x / tool->scale.z, parts));
     return findAreaValues(tool, queue, findEvaluated(tool, area), parts, area, region);
 }
 

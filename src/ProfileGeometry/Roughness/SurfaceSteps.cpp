@@ -307,7 +307,12 @@ z64s DroppedParts::lost() const {
 }
 
 zResult DroppedParts::tell(ItemRemarks& remarks) const {
+    constexpr z64f leastPits = 0.02;
     if (hasDoubts) TRY(tellDoubts(remarks));
+    if (ofPits > leastPits)
+        TRY(remarks.add("has deep pixels, which don't count. If they are pits, Sa is %.0f %% more, and Sv "
+                        "and Sz may be larger, too.",
+                        100 * ofPits));
     return lost() == 0 ? 1
                        : remarks.add("has steps or scratches, which don't count: %.1f %% of it.",
                                      100 * z64f(lost()) / z64f(all));

@@ -550,13 +550,24 @@ TEST(RoughnessItem, GivesNoSlopesThatAreNoise) {
     }
 }
 
-// Sensors make some, which nobody needs to know of. More of them may be pits of the surface.
-TEST(RoughnessItem, SaysWhenManySinglePixelsDontCount) {
-    for (const z64f share : {0.02, 0.06}) {
+// Sensors make some, which nobody needs to know of. More of them may be pits of the surface, and so may those
+// that all lie just below it.
+TEST(RoughnessItem, SaysWhenSinglePixelsMayBePits) {
+    const struct {
+        z64f share, depth; // um
+        bool areOnBothSides;
+        const char* message;
+    } scenes[] = {{0.02, 20, false, ""},
+                  {0.06, 20, false, "steps or scratches, which don't count"},
+                  {0.02, 2.5, false, "If they are pits, Sa is 6 % more"},
+                  {0.02, 2.5, true, ""}};
+    for (const auto& [share, depth, areOnBothSides, expected] : scenes) {
+        SCOPED_TRACE(depth);
         RoughScene scene;
         scene.make(300, 300, [&](z64f x, z64f y) {
             const z64u pixel = z64u(std::lround(y * 1000) * 300 + std::lround(x * 1000));
-            return 0.001 * std::sin(turn * x / 0.03) - (randomAt(3, pixel) < share ? 0.02 : 0);
+            const z64f side = areOnBothSides && randomAt(4, pixel) < 0.5 ? 1 : -1;
+            return um * (std::sin(turn * x / 0.03) + (randomAt(3, pixel) < share ? side * depth : 0));
         });
         RvoElementItem* const area = scene.addArea();
         removeFormAndWaves(area, 0.1);
@@ -564,7 +575,8 @@ TEST(RoughnessItem, SaysWhenManySinglePixelsDontCount) {
         measure(area);
         EXPECT_NEAR(areaValue(area, RvoFeatureType_ArealRoughness), 0.00064, 0.00008);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-        EXPECT_EQ(message.find("don't count") != message.npos, share > 0.03) << message;
+        EXPECT_NE(message.find(expected), message.npos) << message;
+        EXPECT_EQ(message.empty(), !*expected) << message;
     }
 }
 
