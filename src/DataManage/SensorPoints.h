@@ -35,6 +35,7 @@ struct SensorPoints {
     z64s stride = 0;                      // columns of the whole input
     zPoint3d64f scale = {}, offset = {};  // a raw point p lies at p * scale + offset millimetres
     z32s steepest = 1 << 15;              // larger steps in raw z between neighbours are jumps
+    bool isDense = false;                 // nearly all points have neighbours
 
     // Selects the sensor. Gives -997 when it has no points, too few of them or no scale.
     zResult readRaw(RVOElementSurfaceData* surface, z32s sensor) {
@@ -105,6 +106,7 @@ struct SensorPoints {
     void setSteepest(zPoint3d64f spacing) {
         steepest =
             std::clamp(clampToInt32(3 * std::max(spacing.x, spacing.y) / std::abs(scale.z)), 2, 1 << 16);
+        isDense = looksDense();
     }
 
     // What of the part lies in the input.
@@ -167,12 +169,14 @@ struct SensorPoints {
         return step(point, index, stride, row, rows - 1 - row, {0, 1, 0});
     }
 
-    // Whether all that is known beside a point lies far above or below it: no surface has such points. Two of
-    // them may lie side by side. Only a pair at one height may be something, as the top of a pin is.
+    // Whether all that is known beside a point lies far above or below it: no surface has such points. Nor
+    // does one have a single point in the midst of a shadow. Two of them may lie side by side. Only a pair at
+    // one height may be something, as the top of a pin is.
     bool isStray(z64s row, z64s index, zPoint3d32s point) const {
         constexpr z32s fewest = 3; // neighbours that tell
         const z64s column = index - (firstRow + row) * stride - firstColumn;
         const Beside beside = lookBeside(row, column, point);
+        if (beside.near + beside.far == 0) return isDense;
         if (beside.near > 1 || beside.far < fewest) return false;
         if (beside.near == 0) return !endsRoundSide(row, column, point);
         const zPoint3d32s partner = pointAt(beside.row, beside.column);
@@ -239,6 +243,21 @@ private:
                 if (++beside.near > 1) return beside;
             }
         return beside;
+    }
+    bool looksDense() const {
+        constexpr z64s samples = 32;
+        z32s count = 0, lonely = 0;
+        for (z64s y = 0; y < samples; ++y)
+            for (z64s x = 0; x < samples; ++x) {
+                const z64s row = (2 * y + 1) * rows / (2 * samples),
+                           column = (2 * x + 1) * columns / (2 * samples);
+                const zPoint3d32s point = rows && columns ? pointAt(row, column) : zPoint3d32s{0, 0, missing};
+                if (!isValid(point)) continue;
+                const Beside beside = lookBeside(row, column, point);
+                lonely += beside.near + beside.far == 0;
+                ++count;
+            }
+        return 20 * lonely < count;
     }
     // The sides of balls and rods fall off more and more, up to 2.4 times as far with the last step.
     bool endsRoundSide(z64s row, z64s column, zPoint3d32s point) const {

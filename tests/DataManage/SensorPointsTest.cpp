@@ -101,6 +101,26 @@ TEST_F(SensorPointsTest, MapsAreReadFromAnyPart) {
     EXPECT_EQ(pointToOuter(input.toMillimetres(), {4, 1, 109}).y, 2.25);
 }
 
+// Reflections in a shadow have no neighbours to be judged by. In a scan of scattered points no point has.
+TEST_F(SensorPointsTest, LonelyPointsAreStraysOnlyInDenseScans) {
+    constexpr z32s size = 60, lonely = 30 * size + 25;
+    for (const z32s pitch : {1, 3}) {
+        std::vector<z16s> heights(size * size, SensorPoints::missing);
+        for (z32s y = 0; y < size; y += pitch)
+            for (z32s x = 0; x < size; x += pitch)
+                if (std::hypot(x - 25, y - 30) > 6) heights[z64u(y * size + x)] = 100;
+        heights[lonely] = 900;
+        SensorPoints input;
+        input.heights = heights.data();
+        input.columns = input.rows = input.stride = size;
+        input.scale = {0.1, 0.1, 0.001};
+        input.setSteepest(input.scale);
+        std::vector<z64s> strays;
+        for (z32s y = 0; y < size; ++y) input.forEachStray(y, 0, size, [&](z64s i) { strays.push_back(i); });
+        EXPECT_EQ(strays, pitch == 1 ? std::vector<z64s>{lonely} : std::vector<z64s>{});
+    }
+}
+
 class OutputSlotsTest : public SurfaceFixture {};
 
 TEST_F(OutputSlotsTest, HeightsOfAnyRangeKeepTheirPlace) {
