@@ -87,6 +87,7 @@ struct Thing {
     z64f squares = 0;              // of the edge's distances from the circle
     z64f bridging = 0;             // volume of what leads from wall to wall
     z64f straight = 0;             // edge that lies along two parallel lines
+    z64f border = 0, below = 0;    // sides of cells; those where something higher follows
     Spread spread;
     RoundSums<2> edge;
     FittedRound<2> circle;
@@ -153,8 +154,9 @@ public:
         for (Thing& thing : things_)
             if (isTape(thing)) thing.volume += thing.bridging;
         volumes.all = volumes.largest = coveredVolume();
+        forEachCell([&](z64s y, z64s x, z64s area) { addBorder(things_[area], y, x); });
         for (const Thing& thing : things_) {
-            if (!hasSteps(thing) || isTongue(thing) || isHub(thing)) continue;
+            if (!hasSteps(thing) || isTongue(thing) || isHub(thing) || isLedge(thing)) continue;
             volumes.all += thing.volume;
             volumes.largest = std::max(volumes.largest, thing.volume);
         }
@@ -177,6 +179,7 @@ private:
         Buffer<FittedRound<2>> valves;
         TRY(findClosedValves(map(heights_), {parts_.data(), rows_, columns_}, radius_, least_ / 2, valves));
         for (const FittedRound<2>& valve : valves) {
+            if (!isFlat(valve)) continue;
             for (z64s i = 0; i < parts_.size(); ++i) {
                 const z64f far = fromEdge(valve, i / columns_, i % columns_) / valve.radius + 1;
                 if (far > valveEdge) continue;
@@ -185,6 +188,23 @@ private:
             }
         }
         return 1;
+    }
+    // Pockets for valves in pistons are as round, but cut by the bowl. Valves may be hollow.
+    bool isFlat(const FittedRound<2>& valve) const {
+        constexpr z64f leastLevel = 0.7;
+        const auto forEachOwn = [&](auto&& visit) {
+            for (z64s i = 0; i < parts_.size(); ++i) {
+                const z64f far = fromEdge(valve, i / columns_, i % columns_) / valve.radius + 1;
+                if (far > hollow && far < valveFace) visit(i);
+            }
+        };
+        const Plane face = planeOf(forEachOwn);
+        z64f count = 0, level = 0;
+        forEachOwn([&](z64s i) {
+            const z64f height = face.at(fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_));
+            count += 1, level += std::abs(heights_[i] - height) < 2 * least_;
+        });
+        return level > leastLevel * count;
     }
     // Closed valves whose places are known stand above the roof, each with a face that is about flat and may
     // lean. Their edges may lie beside their places, as the chamber does. The lids of open ones lie below the
@@ -359,6 +379,15 @@ private:
         thing.spread.add(fromMiddle(x, columns_), fromMiddle(y, rows_));
         if (isEdge(y, x)) thing.edge.add({fromMiddle(x, columns_), fromMiddle(y, rows_)});
     }
+    void addBorder(Thing& thing, z64s y, z64s x) const {
+        if (y < 2 || y >= rows_ - 2 || x < 2 || x >= columns_ - 2) return;
+        const z64s i = y * columns_ + x;
+        for (const z64s step : {z64s(-1), z64s(1), -columns_, columns_}) {
+            if (owners_[i + step] == owners_[i]) continue;
+            thing.border += 1;
+            thing.below += z64f(heights_[i + 2 * step]) - heights_[i - step] > least_;
+        }
+    }
     // Where it ends with a step, and doesn't run out into a slope.
     bool isEdge(z64s y, z64s x) const {
         const z64s i = y * columns_ + x;
@@ -406,6 +435,12 @@ private:
         const z64f* const centre = thing.circle.centre;
         return thing.squares < roundest * roundest * thing.edge.weight() &&
                std::hypot(centre[0] - middle_.x, centre[1] - middle_.y) < farthest * radius_;
+    }
+    // Between valves and squish areas the roof's own shapes lead up to others. What lies loose ends all
+    // round.
+    static bool isLedge(const Thing& thing) {
+        constexpr z64f leastBelow = 0.25;
+        return thing.below > leastBelow * thing.border;
     }
     // Tape and remains of a gasket lie higher, or bend down.
     bool isTongue(const Thing& thing) const {

@@ -1,6 +1,7 @@
 // Most chambers have a line that divides them into like halves, about: between intake and exhaust, or through
 // both. What rises on one side only, while all the rest is alike, is a thing, however smooth it is and
-// whatever it touches. Chambers without such a line tell nothing.
+// whatever it touches. Chambers without such a line tell nothing. Where castings aren't quite like their own
+// images they differ in strips, which things aren't.
 //
 // Where the halves are quite alike, nothing lies in them, or it lies on the line itself. Then it may still be
 // lonely by another line of a round chamber, but large shapes may, too, as squish pads, and so may valves.
@@ -196,6 +197,7 @@ private:
     zResult measureBump(const Mirror& mirror, bool withoutValves, z64f& volume) {
         constexpr z64f narrowest = 2.3;  // cells, half of a bump's width
         constexpr z64f mostOther = 0.03; // of the chamber
+        constexpr z64f raggedest = 120;  // its edge's square over its size; 20 for a disk
         z64f unlike = 0;
         volume = 0;
         if (!findRises(mirror, withoutValves, unlike)) return 1;
@@ -203,12 +205,13 @@ private:
         gather(map(rises_), map(cores_), narrowest, [](z32s a, z32s b) { return std::min(a, b); });
         ConnectedAreas areas;
         Buffer<z8u> isBump;
-        Buffer<z64f> volumes, twins;
+        Buffer<z64f> volumes, twins, edges;
         TRY(areas.find(grid_.rows, grid_.columns,
                        [&](z64s y, z64s x) { return rises_[y * grid_.columns + x] > 0; }));
         TRY(isBump.allocate(areas.count()));
         TRY(volumes.allocate(areas.count()));
         TRY(twins.allocate(areas.count())); // cells
+        TRY(edges.allocate(areas.count()));
         const auto forEachCell = [&](auto&& visit) {
             areas.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
                 for (z64s x = begin; x < end; ++x) visit(y * grid_.columns + x, area);
@@ -224,9 +227,14 @@ private:
             });
         forEachCell([&](z64s i, z64s area) {
             if (isBump[area]) volumes[area] += rises_[i], unlike -= 2; // with its image
+            for (const z64s step : {z64s(-1), z64s(1), -grid_.columns, grid_.columns})
+                edges[area] += i + step >= 0 && i + step < owners_.size() && owners_[i + step] != owners_[i];
         });
-        for (z64s area = 0; area < areas.count(); ++area)
-            if (2 * twins[area] < z64f(areas.size(area))) volume = std::max(volume, volumes[area]);
+        for (z64s area = 0; area < areas.count(); ++area) {
+            const z64f size = z64f(areas.size(area));
+            if (2 * twins[area] < size && edges[area] * edges[area] < raggedest * size)
+                volume = std::max(volume, volumes[area]);
+        }
         if (unlike > mostOther * size_) volume = 0;
         return 1;
     }

@@ -1,4 +1,6 @@
 // A liquid is plane, and nothing beside it lies lower. So may be a floor, but that doesn't go on over valves.
+// Floors that were cut along the deck end at walls. Few heads lie so level that a liquid is along the deck,
+// too, and in most it ends where a roof rises slowly.
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
@@ -29,13 +31,13 @@ public:
     }
 
 private:
-    static constexpr z64s reach = 4; // cells beside a face
+    static constexpr z64s reach = 4, farthest = reach + 4; // cells beside a face
 
     bool isLevel(z64s y, z64s x) const {
         constexpr z64f steepest = 0.035; // that a head may stand
         constexpr z64s step = 2;
         const z64s i = y * grid_.columns + x;
-        if (y < reach || x < reach || y + reach >= grid_.rows || x + reach >= grid_.columns ||
+        if (std::min(y, x) < farthest || y + farthest >= grid_.rows || x + farthest >= grid_.columns ||
             parts_[i] == besideChamber)
             return false;
         for (const z64s next : {step, step * grid_.columns}) {
@@ -48,10 +50,11 @@ private:
     }
 
     Evidence judge(const ConnectedAreas& faces, z64s face) {
-        constexpr z64f leastPlane = 0.9; // of a face
-        constexpr z64f mostLower = 0.1;  // of its edge
-        constexpr z64f hidesValve = 0.1; // of a face, over valves
-        constexpr z64f isValve = 0.8;    // that lies in a pocket
+        constexpr z64f leastPlane = 0.9;                    // of a face
+        constexpr z64f mostLower = 0.1;                     // of its edge
+        constexpr z64f hidesValve = 0.1;                    // of a face, over valves
+        constexpr z64f isValve = 0.8;                       // that lies in a pocket
+        constexpr z64f mostAlong = 0.0006, leastSlow = 0.2; // slope; of its edge
         const auto forEachOwn = [&](auto&& visit) {
             faces.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
                 for (z64s x = begin; area == face && x < end; ++x) visit(y, x, y * grid_.columns + x);
@@ -76,29 +79,43 @@ private:
             plane += std::abs(riseAt(y, x)) < evenness_;
             onValves += parts_[i] == onClosedValve;
         });
-        if (plane < leastPlane * size || onValves > isValve * size || lowerShare(forEachOwn) > mostLower)
+        const Rim rim = rimOf(forEachOwn);
+        // WHY if (plane >= leastPlane * size && rim.lower <= mostLower) printf(" POOL size %.0f lean %.5f
+        // slow %.2f", size, std::hypot(plane_[1], plane_[2]) / width_, rim.slow);
+        if (plane < leastPlane * size || onValves > isValve * size || rim.lower > mostLower)
             return Evidence::None;
-        return onValves > hidesValve * size ? Evidence::Strong : Evidence::Weak;
+        if (onValves > hidesValve * size) return Evidence::Strong;
+        const bool isAlongDeck = std::hypot(plane_[1], plane_[2]) < mostAlong * width_;
+        return isAlongDeck && rim.slow < leastSlow ? Evidence::None : Evidence::Weak;
     }
     z64f riseAt(z64s y, z64s x) const {
         return heights_[y * grid_.columns + x] -
                (plane_[0] + plane_[1] * z64f(x - grid_.columns / 2) + plane_[2] * z64f(y - grid_.rows / 2));
     }
-    // Of a face's edge: where something lower follows.
-    z64f lowerShare(auto&& forEachOwn) const {
-        z64f edge = 0, lower = 0;
+    struct Rim {                  // shares of a face's edge
+        z64f lower = 0, slow = 0; // where something lower follows, or a roof that rises slowly
+    };
+    Rim rimOf(auto&& forEachOwn) const {
+        constexpr z64f slowest = 0.03, steepest = 0.45, bent = 0.3; // slopes; fillets bend
+        z64f edge = 0;
+        Rim rim;
         forEachOwn([&](z64s y, z64s x, z64s i) {
             for (const auto& [down, right] :
                  {std::pair(0, 1), std::pair(0, -1), std::pair(1, 0), std::pair(-1, 0)}) {
                 if (isOwn_[i + down * grid_.columns + right]) continue;
+                const auto riseBeyond = [&](z64s far) { return riseAt(y + far * down, x + far * right); };
                 bool isLower = false;
-                for (z64s far = 1; far <= reach; ++far)
-                    isLower = isLower || riseAt(y + far * down, x + far * right) < -4 * evenness_;
+                for (z64s far = 1; far <= reach; ++far) isLower = isLower || riseBeyond(far) < -4 * evenness_;
+                const z64f near = riseBeyond(reach + 2) - riseBeyond(reach),
+                           far = riseBeyond(reach + 4) - riseBeyond(reach + 2);
                 edge += 1;
-                lower += isLower;
+                rim.lower += isLower;
+                rim.slow += near > 2 * slowest * width_ && far < 2 * steepest * width_ &&
+                            std::abs(far - near) < bent * far;
             }
         });
-        return lower / std::max(edge, 1.0);
+        edge = std::max(edge, 1.0);
+        return {rim.lower / edge, rim.slow / edge};
     }
 
     CoarseGrid grid_;

@@ -458,7 +458,7 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
     } all[] = {{"roof", 10, -12},
                {"oil in it", 10, -7.5, 0.002, false, false, true},
                {"that is level with the deck", 10, -7.5, 0, false, false, true},
-               {"floor", 0, -12, 0, false, false, true},
+               {"floor", 0, -12},
                {"oil on it", 0, -7.5, 0.002, false, false, true},
                {"floor round valves", 0, -12, 0, true, true},
                {"oil over valves", 0, -7, 0, true, false, false, true},
@@ -640,6 +640,18 @@ TEST_F(ChamberCheck, FindsClosedValvesOfWhichNobodyTold) {
         EXPECT_EQ(judge(), coin.z > 0 ? refused : clean);
         if (coin.z == 0) expectVolume(volumeBelow(heightAt), 0.003);
     }
+}
+
+// They are as round as valves, but what the bowl leaves of them isn't flat.
+TEST_F(ChamberCheck, KnowsPocketsForValvesInPistons) {
+    setUpCoarse({});
+    see([](z64f x, z64f y) {
+        const z64f far = std::hypot(x, y), cone = -14 + 8 * std::max(1 - far / 13, 0.);
+        const bool isPocket = std::hypot(std::abs(x) - 16, std::abs(y) - 16) < 13;
+        return std::min(far < 22 ? std::max(cone, 5 * (far - 22)) : 0, isPocket ? -2.5 : 0);
+    });
+    EXPECT_EQ(judge(), clean);
+    EXPECT_FALSE(RvoVolumeCheckAlg_MayHoldLiquid(alg));
 }
 
 // Recesses leave parts of the roof that are as narrow as things, and one side of a leaning valve stands above
