@@ -220,35 +220,61 @@ zResult PictureFit::collect(const FittedConic& outline, z64f reach) {
         for (z64s x = bounds.left; x < bounds.right; ++x) {
             const z64f distance = frame.distance(frame.place(z64f(x), z64f(y)));
             if (distance <= reach && distance >= -reach - deeper)
-                TRY(pixels_.append(
-                    {z64f(x) - outline.centreX, z64f(y) - outline.centreY, z64f(image_.at(y, x))}));
+                TRY(pixels_.append({z64f(x) - outline.centreX, z64f(y) - outline.centreY,
+                                    z64f(image_.at(y, x)), z64f(image_.at(y, x))}));
         }
-    leaveOutRings(frame);
+    findValleys(frame);
     return rests_.resize(pixels_.size());
 }
 
-// Codes and rings lie around some marks: the pixels end where it is darkest before them.
-void PictureFit::leaveOutRings(const EllipseFrame& frame) {
+// Codes, rings and other grounds lie around some marks: on their sides the pixels end in the middle of the
+// dark valley before them.
+void PictureFit::findValleys(const EllipseFrame& frame) {
     constexpr z64f rise = 0.08; // of the mark's step
     constexpr z64s farthest = 17;
     struct Mean {
         z64f sum = 0, count = 0;
-    } means[farthest], inside; // for each pixel of distance
-    const auto distanceOf = [&](const Pixel& pixel) { return frame.distance(frame.turn(pixel.x, pixel.y)); };
+        void add(z64f value) { sum += value, ++count; }
+        z64f grey() const { return sum / std::max(count, 1.0); }
+    } means[markSectors][farthest], inside; // for each pixel of distance
     for (const Pixel& pixel : pixels_) {
-        const z64f distance = distanceOf(pixel);
-        Mean& mean = distance < 0 ? inside : means[std::min(z64s(distance), farthest - 1)];
-        mean.sum += pixel.value, ++mean.count;
+        const zPoint64f place = frame.turn(pixel.x, pixel.y);
+        const z64f distance = frame.distance(place);
+        if (distance < 0) inside.add(pixel.seen);
+        for (z64u i = 0; distance >= 0 && i < 3; ++i)
+            means[(sectorOf(place.x, place.y) + i + markSectors - 1) % markSectors]
+                 [std::min(z64s(distance), farthest - 1)]
+                     .add(pixel.seen);
     }
-    z64f darkest = 255;
-    z64s at = 0;
-    for (z64s i = 0; i < farthest && means[i].count > 0; ++i) {
-        const z64f grey = means[i].sum / means[i].count;
-        if (grey < darkest) darkest = grey, at = i;
-        if (grey <= darkest + rise * (inside.sum / std::max(inside.count, 1.0) - darkest)) continue;
-        const auto isBehind = [&](const Pixel& pixel) { return distanceOf(pixel) > z64f(at) + 1.5; };
-        return pixels_.shorten(std::remove_if(pixels_.begin(), pixels_.end(), isBehind) - pixels_.begin());
+    z64f valleys[markSectors];
+    for (z64u sector = 0; sector < markSectors; ++sector) {
+        z64f darkest = 255;
+        valleys[sector] = farthest;
+        for (z64s i = 0; i < farthest; ++i) {
+            const Mean& mean = means[sector][i];
+            if (mean.count == 0) continue;
+            darkest = std::min(darkest, mean.grey());
+            const z64f limit = darkest + rise * (inside.grey() - darkest);
+            if (mean.grey() <= limit) continue;
+            z64f places = 0, weights = 0;
+            for (z64s k = 0; k < i; ++k) {
+                if (means[sector][k].count == 0) continue;
+                const z64f weight = std::max(limit - means[sector][k].grey(), 0.0);
+                places += weight * (z64f(k) + 0.5);
+                weights += weight;
+            }
+            valleys[sector] = places / weights;
+            break;
+        }
     }
+    const auto isBehind = [&](Pixel& pixel) {
+        const zPoint64f place = frame.turn(pixel.x, pixel.y);
+        const z64f valley = valleys[sectorOf(place.x, place.y)], distance = frame.distance(place);
+        const z64f length = std::hypot(pixel.x, pixel.y);
+        if (valley < farthest && length > 0) pixel.mirror = 1 + 2 * (valley - distance) / length;
+        return distance > valley + 0.5;
+    };
+    pixels_.shorten(std::remove_if(pixels_.begin(), pixels_.end(), isBehind) - pixels_.begin());
 }
 
 // One step of the fit. Pixels that the picture doesn't explain count less: those far beyond `spread`, which
@@ -279,6 +305,57 @@ bool PictureFit::step(Picture& picture, z64f* spread, z64f* change) {
     return picture.isEllipse();
 }
 
+// Two grounds, a shadow or a gleam on one side of the mark aren't in the picture, and would draw its outline
+// to that side. Takes from the pixels what those before and behind the outline are off there, and returns the
+// largest change.
+z64f PictureFit::evenOut(const Picture& picture) {
+    constexpr z64f beside = 0.05; // the outline itself says nothing of its sides
+    constexpr z64f shares[] = {1, 4, 6, 4, 1};
+    struct Side {
+        z64f sum = 0, weight = 0, squares = 0;
+    } sides[markSectors][2];
+    const auto sectorAt = [&](const Pixel& pixel) {
+        return sectorOf(pixel.x - picture.x, pixel.y - picture.y);
+    };
+    for (z64s i = 0; i < pixels_.size(); ++i) {
+        const Pixel& pixel = pixels_[i];
+        z64f by[Picture::unknowns];
+        rests_[i] = z32f(pixel.seen - picture.at(pixel.x, pixel.y, by));
+        const z64f inside = by[7] / by[6];
+        if (pixel.mirror > 0) {
+            picture.at(pixel.mirror * pixel.x, pixel.mirror * pixel.y, by);
+            rests_[i] -= z32f(picture.step * by[7]);
+        }
+        for (z64u k = 0; (inside < beside || inside > 1 - beside) && k < std::size(shares); ++k) {
+            Side& side = sides[(sectorAt(pixel) + k + markSectors - 2) % markSectors][inside > 0.5];
+            side.sum += shares[k] * rests_[i];
+            side.weight += shares[k];
+            side.squares += shares[k] * shares[k];
+        }
+    }
+    z64f off[markSectors][2] = {}, usual[2] = {}; // the picture has the usual brightness already
+    for (z64u i = 0; i < markSectors; ++i)
+        for (const z64u k : {0, 1}) {
+            const Side& side = sides[i][k];
+            if (side.weight == 0) continue;
+            const z64f mean = side.sum / side.weight;
+            const z64f chance = 4 * noise_ * noise_ * side.squares / (side.weight * side.weight);
+            off[i][k] = mean * std::max(1 - chance / std::max(mean * mean, 1e-9), 0.0);
+            usual[k] += off[i][k] / markSectors;
+        }
+    z64f change = 0;
+    for (z64s i = 0; i < pixels_.size(); ++i) {
+        Pixel& pixel = pixels_[i];
+        z64f by[Picture::unknowns];
+        const z64f value = picture.at(pixel.x, pixel.y, by), inside = by[7] / by[6];
+        const auto& [outer, inner] = off[sectorAt(pixel)];
+        const z64f even = value + rests_[i] - inside * (inner - usual[1]) - (1 - inside) * (outer - usual[0]);
+        change = std::max(change, std::abs(even - pixel.value));
+        pixel.value = even;
+    }
+    return change;
+}
+
 // How far the image's outline lies beside the picture's, as a root mean square over its sectors: by more
 // than noise accounts for.
 z64f PictureFit::roughnessOf(const Picture& picture, z64f spread) const {
@@ -298,15 +375,14 @@ z64f PictureFit::roughnessOf(const Picture& picture, z64f spread) const {
     return std::sqrt(std::max(squares / markSectors, 0.0));
 }
 
-zResult PictureFit::refine(FittedConic& outline, z64f room, z64f* roughness, bool& isFound) {
+zResult PictureFit::refine(FittedConic& outline, z64f* roughness, bool& isFound) {
     isFound = false;
     Picture picture(outline);
     const EllipseFrame frame(outline);
     z64f spread = 0;
     for (const z32s round : {0, 1}) {
         const z64f wanted = round == 0 ? 5 : std::clamp(4 * picture.blur + 1.5, 3.0, 16.0);
-        const z64f free = std::max(room / 2, room - 2 * picture.blur); // of the neighbour's blurred outline
-        TRY(collect(outline, std::min(wanted, free)));
+        TRY(collect(outline, wanted));
         if (pixels_.size() < 3 * Picture::unknowns) return 1;
         if (round == 0) {
             z64f sums[2] = {}, counts[2] = {};
@@ -324,14 +400,20 @@ zResult PictureFit::refine(FittedConic& outline, z64f room, z64f* roughness, boo
         for (z32s i = 0; i < 8 && change > (round == 0 ? 0.05 : 2e-3); ++i)
             if (!step(picture, &spread, &change)) return 1;
     }
+    constexpr z64f slight = 0.02; // of the mark's step
+    for (z32s round = 0; round < 8 && evenOut(picture) > slight * picture.step; ++round) {
+        z64f change = 1;
+        for (z32s i = 0; i < 4 && change > 2e-3; ++i)
+            if (!step(picture, &spread, &change)) return 1;
+    }
     // What noise doesn't explain belongs to the surface: rough ones have no marks.
     *roughness = roughnessOf(picture, std::min(spread, 1.5 * noise_ + 0.7));
-    constexpr z64f pixelSteps = 0.2; // of outlines that were drawn, which no lens has blurred
-    if (picture.blur <= leastBlur) *roughness -= pixelSteps;
+    constexpr z64f pixelSteps = 0.2, noSteps = 0.5; // of outlines that were drawn, which no lens has blurred
+    *roughness -= pixelSteps * std::clamp((noSteps - picture.blur) / (noSteps - leastBlur), 0.0, 1.0);
+    isFound = picture.step > 0 && spread <= 2 * noise_ + 0.1 * picture.step + 2;
     FittedConic fitted = picture.outline();
     fitted.centreX += outline.centreX;
     fitted.centreY += outline.centreY;
     outline = fitted;
-    isFound = picture.step > 0 && spread <= 2 * noise_ + 0.1 * picture.step + 2;
     return 1;
 }

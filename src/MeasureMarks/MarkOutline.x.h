@@ -78,18 +78,20 @@ class PictureFit {
 public:
     PictureFit(const Map<z8u>& image, z64f noise) : image_(image), noise_(noise) {}
 
-    // Within `room` pixels there is nothing else. Tells how far the image's outline strays from the ellipse,
-    // in pixels.
-    zResult refine(FittedConic& outline, z64f room, z64f* roughness, bool& isFound);
+    // Tells how far the image's outline strays from the ellipse, in pixels.
+    zResult refine(FittedConic& outline, z64f* roughness, bool& isFound);
 
 private:
     struct Pixel {
-        z64f x, y, value;
+        z64f x, y, seen;
+        z64f value;      // without what isn't the mark's
+        z64f mirror = 0; // what lies behind a valley is the mark's mirror image: this many times as far out
     };
     struct Picture;
     zResult collect(const FittedConic& outline, z64f reach);
-    void leaveOutRings(const EllipseFrame& frame);
+    void findValleys(const EllipseFrame& frame);
     bool step(Picture& picture, z64f* spread, z64f* change);
+    z64f evenOut(const Picture& picture);
     z64f roughnessOf(const Picture& picture, z64f spread) const;
 
     Map<z8u> image_;

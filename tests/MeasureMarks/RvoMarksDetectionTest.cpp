@@ -103,6 +103,32 @@ TEST_F(MarksDetectionTest, FindsDrawnDiscs) {
     }
 }
 
+TEST_F(MarksDetectionTest, IsNotDrawnAsideByWhatLiesAroundMarks) {
+    const struct {
+        const char* name;
+        z64f radius;
+        std::function<z64f(z64f, z64f)> ground; // from the mark's middle
+    } cases[] = {
+        {"close ring", 7, [](z64f x, z64f y) { return std::abs(std::hypot(x, y) - 12) < 1.8 ? 210 : 30; }},
+        {"part of a ring", 9,
+         [](z64f x, z64f y) { return std::abs(std::hypot(x, y) - 15) < 2 && x > y ? 210 : 30; }},
+        {"two grounds", 11.7, [](z64f x, z64f y) { return x + 0.4 * y > 7 ? 95 : 30; }},
+        {"gleam on one side", 10,
+         [](z64f x, z64f) { return 30 + 90 * std::exp(-(x + 12) * (x + 12) / 100); }},
+    };
+    for (const auto& [name, radius, ground] : cases) {
+        SCOPED_TRACE(name);
+        const auto image =
+            ImageScene{.rows = 100, .columns = 120, .blur = 1, .noise = 1}.render([&](z64f x, z64f y) {
+                return std::hypot(x - 60.3, y - 50.2) < radius ? 210 : ground(x - 60.3, y - 50.2);
+            });
+        const Items<RvoMark> found = find(image);
+        ASSERT_EQ(found.count, 1);
+        EXPECT_LT(std::hypot(found[0].markX - 60.3, found[0].markY - 50.2), 0.1);
+        EXPECT_NEAR(found[0].radius, radius, 0.15);
+    }
+}
+
 TEST_F(MarksDetectionTest, FindsPrintedDotsWithNarrowGaps) {
     const auto image = ImageScene{.rows = 240, .columns = 300}.render([](z64f x, z64f y) {
         const z64f column = std::clamp(std::round((x - 42) / 27), 0.0, 8.0);
