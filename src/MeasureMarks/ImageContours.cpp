@@ -386,6 +386,8 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
         }
         return 1;
     }));
+    const auto isKept = [](const Contour& contour) { return contour.isKept; };
+    const z64s all = std::count_if(contours.begin(), contours.end(), isKept);
     prune(settings.mostContours, contours);
     sortBy(settings.order, image, contours);
 
@@ -401,5 +403,6 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
         });
     }
     counts.tooSmall = traced.smallRings;
+    counts.beyondMost = all > settings.mostContours ? z32s(all - counts.found) : 0;
     return 1;
 }

@@ -53,6 +53,7 @@ struct ContourCounts {
     z32s found = 0;
     z32s crowded = 0; // of them lie so close to another edge that they may run into it
     z32s tooSmall = 0;
+    z32s beyondMost = 0; // left out, since there are more than the settings allow
 };
 
 // The points of the contours, each closed by a point of the lowest floats.

@@ -16,6 +16,9 @@ static zResult tellOfUnsure(RvoGlobalParams* params, const ContourCounts& contou
         return tellHint(params,
                         "Outlines closer than 8 pixels may run into each other. %d contours are affected.",
                         contours.crowded);
+    if (contours.beyondMost > 0)
+        return tellHint(params, "%d outlines were left out: there are more than the set maximum.",
+                        contours.beyondMost);
     if (contours.found > 0 && contours.tooSmall > 0)
         return tellHint(params, "Small outlines were left out: they need 10 pixels across.");
     return 1;

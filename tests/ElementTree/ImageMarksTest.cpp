@@ -229,6 +229,25 @@ TEST_F(ImageMarksTest, SaysWhenOutlinesMayRunIntoEachOther) {
     }
 }
 
+TEST_F(ImageMarksTest, SaysWhenThereAreMoreOutlinesThanTheMaximum) {
+    Job contours;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
+    RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
+    RvoElementItem* const own = itemsOf<RvoElementItem*>(RvoElement_ElementMap(contours))[0];
+    const auto image = imageOf({{80, 80, 15}, {180, 80, 18}, {280, 80, 20}, {130, 200, 15}, {240, 200, 25}});
+    const Map<z8u> pixels = mapOf<z8u>(image.get());
+    for (const z32s most : {5, 3}) {
+        RvoElementItem_SetMaxCount(own, most);
+        RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(contours), pixels.data,
+                                                   z32u(pixels.columns), z32u(pixels.rows),
+                                                   zPixelFormat_Grey8, 0, 0, 0, 0);
+        ASSERT_EQ(RvoElement_Apply(contours), 1);
+        EXPECT_EQ(RvoElementItem_RefItemCount(own), most);
+        const std::string said = RvoGlobalParams_ErrorMessage(contours.params());
+        EXPECT_EQ(said.find("2 outlines were left out") != said.npos, most < 5) << said;
+    }
+}
+
 TEST_F(ImageMarksTest, ReadyJobsFollowContours) {
     Job contours;
     ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
