@@ -7,10 +7,10 @@
 
 // leftOf(gap) tells what the motion leaves of a gap, in mm, and fit(limit) finds a better motion from those
 // of which less than `limit` is left. At last `limit` tells from which width on they are something else, such
-// as edges and places that only one view shows.
+// as edges and places that only one view shows. Noise and edges may be `narrowest` mm wide.
 template <class Gap, class LeftOf, class Fit>
-zResult closeGaps(Buffer<Gap>& gaps, LeftOf&& leftOf, Fit&& fit, z64f& limit) {
-    constexpr z64f widest = 3, closer = 3, narrowest = 0.03; // mm; noise and edges are as wide at last
+zResult closeGaps(Buffer<Gap>& gaps, LeftOf&& leftOf, Fit&& fit, z64f& limit, z64f narrowest = 0.03) {
+    constexpr z64f widest = 3, closer = 3; // mm
     constexpr z64f mostMedians = 4;
     Buffer<z64f> sizes;
     TRY(sizes.allocate(gaps.size()));

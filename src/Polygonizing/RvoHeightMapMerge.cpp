@@ -207,9 +207,9 @@ zResult writeMap(RvoHeightMapMerge* tool, RvoJobQueue* queue, z32s sensors) {
     if (const WidestGap& gap = tool->frameGap; gap.width > tool->sensorGap.width)
         TRY(RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
-            "Frames %d and %d show the same surface %.2f mm apart, and the map is wrong by as much: check "
+            "Frames %d and %d show the same surface %.*f mm apart, and the map is wrong by as much: check "
             "their poses, and whether the part has moved.",
-            gap.first + 1, gap.second + 1, gap.width));
+            gap.first + 1, gap.second + 1, gap.decimals(), gap.width));
     OutputMap output;
     TRY(makeOutput(queue, tool->spreader, tool->grid, tool->hasIntensity, output));
     tool->isOpen = false;

@@ -81,9 +81,9 @@ zResult compareScans(const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
     if (!(gap.width > 0)) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
-        "Scans %d and %d show the same surface %.2f mm apart: the part has "
+        "Scans %d and %d show the same surface %.*f mm apart: the part has "
         "moved, or the machine needs an alignment.",
-        gap.first + 1, gap.second + 1, gap.width);
+        gap.first + 1, gap.second + 1, gap.decimals(), gap.width);
 }
 
 // The frame's pixels in the part's coordinates.

@@ -43,6 +43,7 @@ public:
     z64f pitch() const {
         return std::max(std::abs(input_.scale.x / column_[1]), std::abs(input_.scale.y / row_[2]));
     }
+    z64f width() const { return z64f(columns()) * std::abs(input_.scale.x / column_[1]); }
 
     // Calls visit(pixel) for up to `samples` rows and columns between two corners. They aren't quite
     // straight: every fifth row may be missing.
@@ -165,8 +166,8 @@ zResult findGaps(const Scan& scan, const Scan& other, bool isSecond, Buffer<Gap>
 }
 
 // Where the surface has an edge, both scans show something else of it.
-zResult dropEdges(Buffer<Gap>& gaps, z64f& usualRoughness) {
-    constexpr z64f usual = 3, trifle = 0.005; // mm
+zResult dropEdges(Buffer<Gap>& gaps, z64f trifle, z64f& usualRoughness) {
+    constexpr z64f usual = 3;
     Buffer<z64f> roughness;
     for (const Gap& gap : gaps) TRY(roughness.append(gap.roughness));
     usualRoughness = medianOf(roughness);
@@ -177,7 +178,7 @@ zResult dropEdges(Buffer<Gap>& gaps, z64f& usualRoughness) {
 
 // Leaves of each gap what a motion of the second scan doesn't mend. That motion turns about the middle of
 // what both see, and `limit` tells which gaps it is about.
-zResult mendGaps(Buffer<Gap>& gaps, z64f& limit) {
+zResult mendGaps(Buffer<Gap>& gaps, z64f usual, z64f& limit) {
     zPoint3d64f centre = {};
     for (const Gap& gap : gaps) centre += 1 / z64f(gaps.size()) * gap.place;
     struct Terms {
@@ -197,22 +198,22 @@ zResult mendGaps(Buffer<Gap>& gaps, z64f& limit) {
             if (std::abs(gap.left) < reach) fit.add(Terms(gap, centre).of, gap.width);
         fit.solve(motion, 1e-6);
     };
-    return closeGaps(gaps, leftOf, fitMotion, limit);
+    return closeGaps(gaps, leftOf, fitMotion, limit, usual);
 }
 
 // How far the scans lie apart where it is more than `least`; 0 when they agree, or see too little of the
-// same.
-zResult findGap(const Scan& first, const Scan& second, z64f least, z64f& width) {
+// same. Good ones may lie `usual` mm apart.
+zResult findGap(const Scan& first, const Scan& second, z64f usual, z64f least, z64f& width) {
     constexpr z64s fewest = 50; // that each scan shows of the other one
     width = 0;
     Buffer<Gap> gaps;
     TRY(findGaps(first, second, false, gaps));
     TRY(findGaps(second, first, true, gaps));
     z64f roughness;
-    TRY(dropEdges(gaps, roughness));
+    TRY(dropEdges(gaps, usual / 6, roughness));
     if (gaps.size() < 2 * fewest) return 1;
-    z64f limit;
-    TRY(mendGaps(gaps, limit));
+    z64f limit = 0;
+    TRY(mendGaps(gaps, usual, limit));
 
     Buffer<z64f> changes;
     z64s mended[2] = {}, counts[2] = {};
@@ -235,13 +236,14 @@ zResult findGap(const Scan& first, const Scan& second, z64f least, z64f& width) 
 }
 
 zResult WidestGap::compare(const StitchedSensor& scan, const StitchedSensor& other) {
-    constexpr z64f usual = 0.03; // mm: calibrated sensors, and those that bend a little, stay below
-    const z64f ofPixel = 1. / 3 + blur / 5; // smoothed edges look different to each sensor
+    constexpr z64f mostUsual = 0.03, ofWidth = 1. / 700; // calibrated sensors bend a little
+    const z64f ofPixel = 1. / 3 + blur / 5;              // smoothed edges look different to each sensor
     const Scan first(scan), second(other);
     if (!first.isKnown() || !second.isKnown()) return 1;
+    const z64f usual = std::min(mostUsual, ofWidth * std::max(first.width(), second.width()));
+    const z64f least = std::max({usual, ofPixel * first.pitch(), ofPixel * second.pitch(), width});
     z64f found;
-    TRY(findGap(first, second, std::max({usual, ofPixel * first.pitch(), ofPixel * second.pitch(), width}),
-                found));
+    TRY(findGap(first, second, usual, least, found));
     if (found > width) *this = {blur, found, scan.number, other.number};
     return 1;
 }
@@ -261,7 +263,7 @@ zResult WidestGap::tellOfSensors(RvoGlobalParams* params) const {
     if (!(width > 0)) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
-        "Sensors %d and %d see the same surface %.2f mm apart, and what they show together is wrong by as "
+        "Sensors %d and %d see the same surface %.*f mm apart, and what they show together is wrong by as "
         "much: align the sensors first.",
-        first + 1, second + 1, width);
+        first + 1, second + 1, decimals(), width);
 }

@@ -16,6 +16,7 @@ struct WidestGap {
     z32s first = 0, second = 0; // numbers of the scans
 
     zResult compare(const StitchedSensor& scan, const StitchedSensor& other);
+    z32s decimals() const { return width < 0.1 ? 3 : 2; } // of the width in messages
     // For maps that the job has filtered.
     static WidestGap ofFiltered(RvoGlobalParams* params);
     zResult compare(Items<StitchedSensor> scans); // each with each other

@@ -390,6 +390,29 @@ TEST(JoinJobsTest, TellOfScansThatContradictEachOther) {
     }
 }
 
+// What is a trifle for large sensors is several pixels of a small one.
+TEST(JoinJobsTest, TellOfFineSensorsThatLieApart) {
+    for (const z64f moved : {0.0005, 0.02}) {
+        SimulatedScan scan;
+        scan.add(Relief{[](z64f x, z64f y) { return wavy(10 * x, 10 * y) / 10; }});
+        scan.noise = 0.0005;
+        scan.sensors.clear();
+        for (const z32s side : {-1, 1})
+            scan.sensors.push_back(
+                {.pose = {.X = 0.9 * side}, .columns = 240, .rows = 200, .pitch = {0.01, 0.01, 0.0001}});
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+        job.start();
+        scan.feed(job);
+        RvoCoordinate stale = scan.sensors[1].pose;
+        stale.Z += moved;
+        for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s, {});
+        RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), 1, stale);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.message().find("surface 0.020 mm apart") != std::string::npos, moved > 0.01)
+            << moved << ": " << job.message();
+    }
+}
 // Sensors that see little of the same, all of it from the side: one sees ground beside the collar that the
 // collar hides from the other.
 TEST(JoinJobsTest, TellOfNothingWhenGoodSensorsStandAroundASteppedBar) {
