@@ -263,19 +263,26 @@ TEST(SidePyramids, AreRightOrAbsent) {
     }
 }
 
-// The scans fit a plate elsewhere nearly as well.
+// The scans fit a plate elsewhere nearly as well. The worst sensor is named.
 TEST(SidePyramids, NoticeHeightsOfAnotherScale) {
-    for (const auto& [percent, isMeasured] : {std::pair{0.2, true}, {0.5, false}}) {
-        SCOPED_TRACE(percent);
+    const struct {
+        z64f first, others; // percent
+        bool isMeasured;
+        const char* told;
+    } cases[] = {{0.2, 0.2, true, "heights are 0.20 % too large"},
+                 {0.3, 0.15, true, "Sensor 1's heights are 0.30 % too large"},
+                 {0.5, 0.5, false, "heights are 0.50 % too large"}};
+    for (const auto& [first, others, isMeasured, told] : cases) {
+        SCOPED_TRACE(told);
         StageJob job;
         addPlate(job.scan);
-        job.scan.spoil = [scale = 1 + percent / 100](const SimulatedSensor&, std::vector<z64f>& heights) {
+        job.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            const z64f percent = &sensor == &job.scan.sensors[0] ? first : others;
             for (z64f& height : heights)
-                if (height > missed) height *= scale;
+                if (height > missed) height *= 1 + percent / 100;
         };
         job.run();
         EXPECT_EQ(job.value("Standard Deviation") != notMeasured, isMeasured);
-        const std::string told = "heights are 0." + std::to_string(z32s(10 * percent)) + "0 % too large";
         EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
     }
 }

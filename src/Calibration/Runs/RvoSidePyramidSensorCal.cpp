@@ -88,7 +88,8 @@ private:
     const bool hasDrives_; // X1, X2 and Y, which turn the stage while they move it
     const z64u begin_ = zTimer_Now();
     const char* error_ = nullptr; // why there is no result
-    zText256 ofScale_ = "";       // when a sensor's heights are too large or small
+    zText256 ofScale_ = "";       // when a sensor's heights are too large or small: the one that is worst
+    z64f besideByScale_ = 0;      // that sensor, mm
     z32s hiddenFrom_ = -1;        // a sensor to which the plate is
 
     SidePyramidFaces faces_;
@@ -221,12 +222,15 @@ zResult SidePyramidCalibration::tellOfScale(z32s sensor, const StageFit& fit) {
     for (const PointGroup& group : fit.fit.groups)
         for (const BodyPoint& point : group.points)
             farthest = std::max<z64f>(farthest, std::abs(point.place.z));
+    const z64f beside = farthest * std::abs(fit.wrongScale);
+    if (!error_ && beside < besideByScale_) return 1;
+    besideByScale_ = beside;
     TRY(zStrPrintf(
         ofScale_, sizeof ofScale_,
         "%sSensor %d's heights are %.2f %% too %s for the ways of the stage, so its place may be %.2f "
         "mm off: check the scales of both",
         error_ ? "Error: " : "", sensor + 1, 100 * std::abs(fit.wrongScale),
-        fit.wrongScale > 0 ? "large" : "small", farthest * std::abs(fit.wrongScale)));
+        fit.wrongScale > 0 ? "large" : "small", beside));
     if (error_) error_ = ofScale_;
     return 1;
 }

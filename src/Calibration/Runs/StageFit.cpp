@@ -264,16 +264,22 @@ bool StageFit::isGood(z64f limit, RvoJobQueue* queue) {
     return isRight;
 }
 
-// A plate that comes nearer by 10 mm has to look 10 mm higher.
+// A plate that comes nearer by 10 mm has to look 10 mm higher. Plates of other sizes and plates that were
+// moved seem to do so, too, but move on from frame to frame, whatever the scale is.
 void StageFit::findScale(RvoJobQueue* queue) {
     constexpr z64f least = 0.001, chance = 5; // standard deviations
+    constexpr z64f mostLeft = 0.5;            // of what the faces move
     addUnknowns();                            // from the stage that was found
     takeOutliersBack();
     takeSomePoints();
+    const auto place = [&](const PointGroup& group) { return placeOf(group, fit.values); };
+    const z64f before = unsteadiness(place);
     fit.isHeld[scale_.first] = false;
     if (solve(queue, [] { return zResult(1); }) != 1) return;
     const z64f found = fit.values[scale_.first];
-    if (std::abs(found) > least + chance * fit.uncertainty[scale_.first]) wrongScale = -found;
+    if (std::abs(found) > least + chance * fit.uncertainty[scale_.first] &&
+        unsteadiness(place) < mostLeft * before)
+        wrongScale = -found;
 }
 void StageFit::takeSomePoints() {
     constexpr z64s enough = 8000;
