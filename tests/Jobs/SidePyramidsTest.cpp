@@ -322,6 +322,16 @@ TEST(SidePyramids, TellWhenTheScansContradictEachOther) {
     }
 }
 
+// Somebody touches it. The stage hardly turns, so the axis of its turns seems to lie much farther beside.
+TEST(SidePyramids, TellHowFarAPlateThatSlipsMovesTheStage) {
+    StageJob job;
+    addPlate(job.scan);
+    job.scan.part = RvoGeomCommon_Transform3d({.X = 0.01, .Y = 0.02});
+    job.run();
+    EXPECT_NEAR(errorOf(job), 0.14, 0.02);
+    EXPECT_NE(job.message().find("may be 0.1"), std::string::npos) << job.message();
+}
+
 // Another plate than that of the job, which is told.
 void usePlate(StageJob& job, zPoint3d64f size, const PyramidSolid& pyramid, z64f apartX, z64f apartY) {
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());

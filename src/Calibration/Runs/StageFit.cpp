@@ -246,11 +246,13 @@ bool StageFit::isGood(z64f limit, RvoJobQueue* queue) {
     // Machines come back to a place within a few micrometres. A plate that was moved by hand, or an axis that
     // went elsewhere, bends the stage until it nearly fits.
     constexpr z64f mostUnsteady = 0.01; // mm
-    takeOutliersBack();                 // they would hide a face that doesn't fit
-    FaceCheck check(faces_.all(), limit);
+    constexpr z64f factor = 2.5;        // from simulated scans
     const auto wayTo = [&](const PointGroup& group) {
         return stage_.toPlate(stage_.sensors[group.sensor], frames[group.frame]);
     };
+    if (stage_.knowsTurn) turnBeside = factor * unsteadiness(wayTo) / spreadOfTurns();
+    takeOutliersBack(); // they would hide a face that doesn't fit
+    FaceCheck check(faces_.all(), limit);
     const bool areFacesGood = std::all_of(fit.groups.begin(), fit.groups.end(), [&](PointGroup& group) {
         const RvoTransform3D toPlate = wayTo(group);
         moveToNeighbours(group, toPlate, limit);
@@ -302,6 +304,12 @@ template <class PlaceOf> z64f StageFit::spreadOfFrames(PlaceOf&& placeOf) const 
     return std::sqrt(std::max(squares - dot(sum, sum) / z64f(frames.size()), 1e-12));
 }
 
+z64f StageFit::spreadOfTurns() const {
+    return spreadOfFrames([](const StageFrame& frame) {
+        return zPoint3d64f{frame.turn * radiansPerDegree, 0, 0};
+    });
+}
+
 // A plate of other sizes may fit well, with the sensors in wrong places, and so may one that was moved from
 // one sensor's run to the next. So the fit is repeated with pyramids of any size, and a plate that may lie
 // elsewhere for each sensor: where it lies shows when the stage turns. Some of the points are enough.
@@ -335,9 +343,7 @@ bool StageFit::isOnePlate(RvoJobQueue* queue) {
     const z64f ways = spreadOfFrames([](const StageFrame& frame) {
         return zPoint3d64f{frame.moved.x, frame.moved.y, 0};
     });
-    const z64f turns = spreadOfFrames([](const StageFrame& frame) {
-        return zPoint3d64f{frame.turn * radiansPerDegree, 0, 0};
-    });
+    const z64f turns = spreadOfTurns();
     for (z32s i = 1; i < sensorCount_; ++i) {
         const z32s x = shiftOf(i).first, y = x + 1, turn = x + 2;
         if (!isSmall(x, farthest, unsteady / turns) || !isSmall(y, farthest, unsteady / turns) ||

@@ -53,6 +53,9 @@ public:
     bool isGood(z64f limit, RvoJobQueue* queue);
     // By which share a sensor's heights are too large for the stage's ways, if that shows; by itself only.
     z64f wrongScale = 0;
+    // How far the axis about which the stage turns may lie beside its place, mm: by much when the plate moves
+    // a little on its own while the stage hardly turns.
+    z64f turnBeside = 0;
 
 private:
     bool isSeen(z64s frame) const;
@@ -65,6 +68,7 @@ private:
     void takeOutliersBack();
     template <class ToPlate> z64f unsteadiness(ToPlate&& toPlate) const;
     template <class PlaceOf> z64f spreadOfFrames(PlaceOf&& placeOf) const;
+    z64f spreadOfTurns() const; // radians
     Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
     void findScale(RvoJobQueue* queue);
