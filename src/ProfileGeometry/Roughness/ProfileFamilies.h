@@ -22,6 +22,7 @@ enum ProfileFamily : z32s {
     ProfileFamilyCount
 };
 constexpr z32s profileFamilyBegins[] = {0, 19, 24, 29, 36, 54, 60, 68, profileParameterCount};
+constexpr z32s probabilityParameters = 7 << 13; // Rpq, Rvq and Rmq, in the mask of the core's family
 
 // R stands for the roughness profile, W for the waviness, P for the primary profile.
 enum class ProfileLetters {

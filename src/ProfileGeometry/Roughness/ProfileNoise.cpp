@@ -1,7 +1,8 @@
 // How much the sensor's noise has changed the values of profiles.
 //
-// Slopes, and what counts peaks, follow ripples that are far lower than the roughness. As much noise as there
-// is is put onto the profiles once more: by as much as the values change, it has changed them before.
+// Slopes, and what counts peaks, follow ripples that are far lower than the roughness. Where a surface has no
+// plateaus with valleys, the lines of probability lie by chance. As much noise as there is is put onto the
+// profiles once more: by as much as the values change, it has changed them before.
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "ProfileGeometry/Roughness/TextureNoise.h"
 #include "Utilities/SeededRandom.h"
@@ -12,11 +13,13 @@ zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
     constexpr z64f most = 0.08;       // of a value: it was a tenth smaller before the first noise came
     constexpr z64f mostSpread = 0.15; // by chance
     constexpr z32s sensitive[] = {24, 25, 26, 28,         // Rdq, Rda, Rdt, Rdr
+                                  49, 50, 51,             // Rpq, Rvq, Rmq
                                   60, 61, 63, 64, 66, 67, // Rsm, Rsmx, Rc, Rcx, Rpc, Pc
                                   68, 69, 70, 73};        // R, AR, Rx, Nr
     std::fill(std::begin(areNoisy), std::end(areNoisy), false);
     if (!settings.families[ProfileFamily_Slopes] && !settings.families[ProfileFamily_Elements] &&
-        !settings.families[ProfileFamily_Motifs])
+        !settings.families[ProfileFamily_Motifs] &&
+        !(settings.families[ProfileFamily_Core] & probabilityParameters))
         return 1;
     const ProfileRows& rows = run.rows;
     Buffer<z64s> measured;
@@ -56,7 +59,9 @@ zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
         if (changes.count == 0) continue;
         const z64f size = std::abs(before.mean()),
                    spread = changes.deviation() / std::sqrt(z64f(measured.size()));
-        areNoisy[i] = std::abs(changes.mean()) > most * size || spread > mostSpread * size;
+        const bool isProbability = i >= 49 && i <= 51; // noise adds no more to them than to Ra
+        areNoisy[i] =
+            (!isProbability && std::abs(changes.mean()) > most * size) || spread > mostSpread * size;
     }
     return 1;
 }

@@ -105,13 +105,12 @@ zResult centre(const ProfileRun& run, const ProfileSettings& settings) {
 zResult evaluateRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                      MaterialRatio& lastRatio) {
     enum : z32s { roughness, waviness, primary };
-    constexpr z32s probabilities = 7 << 13; // in the mask of the core's family
     ProfileRows& rows = run.rows;
     const z32s kind = run.reserved(roughProfileItem::kind);
     const zPoint3d64f scale = run.tool->scale;
     const z64s length = rows.length;
     Buffer<z32f> suppressed;
-    if (settings.families[ProfileFamily_Core] & probabilities) TRY(suppressValleys(run, suppressed));
+    if (settings.families[ProfileFamily_Core] & probabilityParameters) TRY(suppressValleys(run, suppressed));
     TRY(values.allocate(rows.count));
     return runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
         Buffer<z32f> heights;
