@@ -350,6 +350,39 @@ TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
     }
 }
 
+// The table fits itself in many places; the good part was scanned on it, too. Nor is the table the part when
+// that is gone.
+TEST(MeshMatchingTest, PlacesPartsOnScansWithTheirTable) {
+    const auto scanOf = [](const RvoTransform3D& onTable, bool hasPart) {
+        return seenFromAbove(unitTransform, 141, 111, [=](z64f x, z64f y) -> z64f {
+            const zPoint3d64f p = pointToInner(onTable, {x, y, 0});
+            if (!hasPart || p.x < 0 || p.x > 60 || p.y < 0 || p.y > 30) return 0;
+            return p.x < 10 ? 15 : p.x > 40 && p.y < 12 ? 9 : 5;
+        });
+    };
+    Shape step;
+    addBox(step, {0, 0, 0}, {60, 30, 5}, 200);
+    RvoTransform3D start = unitTransform, nearby = aboutZ(0.03), far = aboutZ(0.8);
+    start.tx = 10, start.ty = 20;
+    nearby.tx = 11.5, nearby.ty = 18.6;
+    far.tx = 40, far.ty = 5;
+    const Owned<RvoGeomBcd> scan = scanOf(start, true), model = meshFrom(step);
+    for (const bool searches : {false, true})
+        for (RvoGeomBcd* const reference : {scan.get(), model.get()}) {
+            const bool hasPart = reference == scan.get();
+            SCOPED_TRACE(testing::Message() << "searches " << searches << ", part " << hasPart);
+            const RvoTransform3D pose = searches ? far : nearby;
+            const Owned<RvoGeomBcd> mesh = scanOf(pose, hasPart);
+            RvoElementItem* item = nullptr;
+            ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+            RvoElementItem_SetDecision(item, searches);
+            ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+            ASSERT_EQ(RvoElementItem_IsMeasured(item) != 0, hasPart);
+            if (!hasPart) continue;
+            EXPECT_LT(errorOf(item, pose * rigidInverse(start)), 0.5);
+        }
+}
+
 // Magnets that stick out below a disc are no faces of another part, even where some of the disc isn't seen.
 TEST(MeshMatchingTest, KnowsWhatCarriesThePart) {
     const Owned<RvoGeomBcd> reference = polygonMesh(48, 40, 10);

@@ -336,11 +336,18 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
                   const MatchSettings& settings, PartMatch& found) {
     ScanTable table;
     TRY(table.find(mesh, reference.size));
+    constexpr z32s openOnPlane = 3;
     constexpr z64f mostMissing = 0.5; // a nest may be as high as the part, whose top goes with it then
     const auto isThere = [](const PartMatch& match) {
         return match.isFound && match.check.missing <= mostMissing;
     };
     TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
+    if (found.isFound && found.fit.open.count >= openOnPlane && !table.isFound()) {
+        bool isTable = false; // where no part lies
+        TRY(reachesFarther(mesh, reference.size, isTable));
+        found.isFound = !isTable;
+        if (isTable) return 1;
+    }
     PartMatch other;
     if (!isThere(found) && table.takeOthers()) {
         TRY(tryMatch(mesh, table, templateMesh, reference, settings, other));
@@ -360,6 +367,33 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
     return 1;
 }
 
+// The part may have been scanned with its table when it became the template. Tables fit in many places: what
+// stands on them tells which pose is right.
+zResult findWithoutTable(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& whole,
+                         const MatchSettings& settings, PartMatch& found) {
+    if (whole.spacing == 0) return 1;
+    Owned<RvoGeomBcd> part;
+    TRY(takeFromTable(templateMesh, whole.size, part));
+    if (!part) return 1;
+    MatchTemplate reference;
+    TRY(reference.take(part));
+    PartMatch other;
+    TRY(findMatch(mesh, part, reference, settings, other));
+    constexpr z32s openOnTable = 2; // then it was the table that fitted
+    bool isBetter = !found.isFound || found.fit.open.count >= openOnTable;
+    if (!isBetter && other.isFound && other.fit.open.count <= found.fit.open.count) {
+        constexpr z64f alike = 2;
+        Buffer<SurfacePoint> points;
+        TRY(takePoints(mesh, settings.stepMode, points));
+        Misfit ofWhole, ofPart;
+        TRY(ofWhole.measure(reference, points, found.moved));
+        TRY(ofPart.measure(reference, points, other.moved));
+        isBetter = ofPart.isBetterThan(ofWhole) && !ofPart.isLike(ofWhole, alike);
+    }
+    if (isBetter) found = other;
+    return 1;
+}
+
 }
 
 zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item,
@@ -369,6 +403,7 @@ zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* it
     TRY(reference.take(templateMesh));
     PartMatch found;
     TRY(findMatch(mesh, templateMesh, reference, settings, found));
+    TRY(findWithoutTable(mesh, templateMesh, reference, settings, found));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));

@@ -45,6 +45,23 @@ zResult measurePieces(Items<zPoint3d32f> vertices, MeshParts& pieces, Buffer<z64
     return 1;
 }
 
+// The same vertices, but only some facets.
+zResult takeFacets(RvoGeomBcd* mesh, const Buffer<RvoBcdFacet>& kept, Owned<RvoGeomBcd>& part) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    RvoGeomBcdSettings settings;
+    settings.vertexCount = z32s(vertices.count);
+    settings.facetCount = z32s(kept.size());
+    settings.DataInitMode = RvoBcdContent_FacetNormals;
+    TRY(RvoGeomBcd_Construct(part.out(), settings, nullptr));
+    TRY(RvoGeomBcd_SetVertexCount(part, settings.vertexCount));
+    TRY(RvoGeomBcd_SetFacetCount(part, settings.facetCount));
+    TRY(RvoGeomBcd_SetJobQueue(part, mesh->JobQueue));
+    part->Params.transform = mesh->Params.transform; // tells where the sensor's field ends
+    std::copy(vertices.begin(), vertices.end(), verticesOf(part.get()).begin());
+    std::copy(kept.begin(), kept.end(), facetsOf(part.get()).begin());
+    return 1;
+}
+
 }
 
 bool ScanTable::isOn(const SurfacePoint& p) const {
@@ -248,16 +265,31 @@ zResult takeSmallPieces(RvoGeomBcd* mesh, const ScanTable& table, z64f size, Own
             ofGround += !table.has(toDouble(vertices[f.a]));
     }
     if (kept.size() < fewest || z64f(ofGround) < leastGround * z64f(facets.count)) return 1;
-    RvoGeomBcdSettings settings;
-    settings.vertexCount = count;
-    settings.facetCount = z32s(kept.size());
-    settings.DataInitMode = RvoBcdContent_FacetNormals;
-    TRY(RvoGeomBcd_Construct(small.out(), settings, nullptr));
-    TRY(RvoGeomBcd_SetVertexCount(small, settings.vertexCount));
-    TRY(RvoGeomBcd_SetFacetCount(small, settings.facetCount));
-    TRY(RvoGeomBcd_SetJobQueue(small, mesh->JobQueue));
-    small->Params.transform = mesh->Params.transform; // tells where the sensor's field ends
-    std::copy(vertices.begin(), vertices.end(), verticesOf(small.get()).begin());
-    std::copy(kept.begin(), kept.end(), facetsOf(small.get()).begin());
+    return takeFacets(mesh, kept, small);
+}
+
+zResult reachesFarther(RvoGeomBcd* mesh, z64f size, bool& does) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    does = false;
+    if (!isJoined(mesh)) return 1;
+    MeshParts pieces;
+    TRY(pieces.setUp(z32s(vertices.count), facetsOf(mesh)));
+    Buffer<z64f> lengths;
+    TRY(measurePieces(vertices, pieces, lengths));
+    does = std::ranges::any_of(lengths, [=](z64f length) { return length > farther * size; });
     return 1;
+}
+
+zResult takeFromTable(RvoGeomBcd* scan, z64f size, Owned<RvoGeomBcd>& part) {
+    constexpr z64f largest = 0.75; // a table reaches farther than what lies on it
+    const Items<zPoint3d32f> vertices = verticesOf(scan);
+    ScanTable table;
+    TRY(table.find(scan, largest * size));
+    if (!table.isLowest()) return 1;
+    Buffer<RvoBcdFacet> kept;
+    for (const RvoBcdFacet& f : facetsOf(scan))
+        if (isValid(f, z32s(vertices.count)) && !table.has(toDouble(vertices[f.a])) &&
+            !table.has(toDouble(vertices[f.b])) && !table.has(toDouble(vertices[f.c])))
+            TRY(kept.append(f));
+    return kept.size() < fewest ? 1 : takeFacets(scan, kept, part);
 }

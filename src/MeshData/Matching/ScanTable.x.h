@@ -66,3 +66,9 @@ private:
 // A mesh of what may be the part on ground that isn't flat: the pieces that reach no farther than the
 // template can. Null when no others are there but the table.
 zResult takeSmallPieces(RvoGeomBcd* mesh, const ScanTable& table, z64f size, Owned<RvoGeomBcd>& small);
+
+// Whether a piece of the surface reaches farther than the template can.
+zResult reachesFarther(RvoGeomBcd* mesh, z64f size, bool& does);
+
+// A mesh of what lies on the table, of a scan with half the diagonal `size`. Null when it shows no table.
+zResult takeFromTable(RvoGeomBcd* scan, z64f size, Owned<RvoGeomBcd>& part);
