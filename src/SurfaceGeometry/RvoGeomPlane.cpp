@@ -213,7 +213,8 @@ struct SeenPart {
         slope.x -= run.slope.x, slope.y -= run.slope.y;
     }
     enum Shape { flat, roundedAtEnd, rounded };
-    Shape shape(const PlaneRun& run, const PlaneSearch& plane) const {
+    // Notes as well how far the plane may be off on a face that bends a little at one end.
+    Shape shape(const PlaneRun& run, PlaneSearch& plane) const {
         const z64f steepness = std::hypot(slope.x, slope.y);
         const Shape across = shapeAlong(run, plane, way);
         return across != flat || !(steepness > 0)
@@ -225,11 +226,12 @@ private:
     // A rounded edge begins level, or its region begins further down, and it ends steep. A face that is bowed
     // by 4 % of its width slopes to both sides, and one that leans is hardly bent. Where the rounding begins
     // beside a piece of the face, that end alone is bent.
-    Shape shapeAlong(const PlaneRun& run, const PlaneSearch& plane, zPoint64f way) const {
-        constexpr z64f most = 1.7;                      // deviations are 0.3 of a bow's height
-        constexpr z64f least = 0.1, always = 0.35;      // changes of the slope
-        constexpr z64f flattest = 0.15, steepest = 1.5; // slopes halfway, of that change
-        constexpr z64f leastAtEnd = 0.05, unlike = 0.5; // a change; how the bends of the ends differ
+    Shape shapeAlong(const PlaneRun& run, PlaneSearch& plane, zPoint64f way) const {
+        constexpr z64f most = 1.7;                       // deviations are 0.3 of a bow's height
+        constexpr z64f least = 0.1, always = 0.35;       // changes of the slope
+        constexpr z64f flattest = 0.15, steepest = 1.5;  // slopes halfway, of that change
+        constexpr z64f leastAtEnd = 0.05, unlike = 0.5;  // a change; how the bends of the ends differ
+        constexpr z64f hardlyUnlike = 0.2, slight = 0.2; // for a word; the bend's height in pixels
         const Map<z32s> heights = mapOf<z32s>(run.heightMap);
         const FittedPlane& face = plane.fitter->plane;
         z64f squares = 0, fourths = 0, sixths = 0, offs = 0, tilts = 0, products = 0, cubes = 0;
@@ -250,7 +252,11 @@ private:
                    turn = cubicSpread > 0 ? std::abs(cubes - tilts * fourths / squares) / cubicSpread : 0;
         if (change > always || (change > least && middle > flattest * change && middle < steepest * change))
             return rounded;
-        return change > leastAtEnd && turn * std::sqrt(3 * variance) > unlike * bend ? roundedAtEnd : flat;
+        const z64f difference = turn * std::sqrt(3 * variance), height = 3 * variance * bend * run.scale.z;
+        if (change > leastAtEnd && difference > unlike * bend) return roundedAtEnd;
+        if (difference > hardlyUnlike * bend && height > slight * run.scale.x)
+            plane.bend = std::max(plane.bend, 2 * height);
+        return flat;
     }
 };
 
@@ -369,6 +375,13 @@ zResult tellOfStair(const PlaneRun& run, const PlaneSearch& plane) {
                     plane.stair * run.scale.z, plane.item->block.Label);
 }
 
+zResult tellOfBend(const PlaneSearch& plane) {
+    if (!(plane.bend > 0)) return 1;
+    return tellHint(plane.item->links.GlobalParams,
+                    "The face in the region of \"%s\" is bent at one end: its plane may be off by %.2g mm.",
+                    plane.item->block.Label, plane.bend);
+}
+
 // `start` makes the search anew.
 template <class Start>
 zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, PlaneSearch& plane) {
@@ -384,6 +397,7 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, Pl
     TRY(RvoSinglePlane_SetResults(plane.fitter, plane.item));
     if (!RvoElementItem_IsMeasured(plane.item)) return 1;
     TRY(tellOfStair(run, plane));
+    TRY(tellOfBend(plane));
     return writeProfile(run, plane);
 }
 

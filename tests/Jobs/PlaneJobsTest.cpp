@@ -261,6 +261,22 @@ TEST(PlaneStepJob, TakesNoRoundingIntoANarrowFace) {
         }
 }
 
+// Least squares lean towards the curve. On an evenly bowed face they are what is meant.
+TEST(PlaneStepJob, TellsOfAFaceThatPassesIntoACurve) {
+    for (const z64f end : {4.0, 7.0, 20.0}) {
+        SCOPED_TRACE(end);
+        MadePlaneJob job(RvoCommand_PlaneStep);
+        job.setRegion(0, -8, 0, 8, 8), job.setRegion(1, 8, 0, 8, 8);
+        job.run([=](z64f x, z64f) {
+            const z64f in = end > 4 ? std::max(x - end, 0.0) : x - 8;
+            return x < 0 ? 0 : 2 - in * in / 240;
+        });
+        EXPECT_NE(job.value("Plane-plane Distance 1-2"), notMeasured);
+        EXPECT_EQ(job.message().find("\"Plane 2\" is bent at one end") != std::string::npos, end == 7)
+            << job.message();
+    }
+}
+
 // Half of the region shows the rounding, or the ground on both sides of a gasket.
 TEST(PlaneStepJob, MeasuresTheFaceThatIsMeant) {
     const auto bonnet = [](z64f x, z64f) {
