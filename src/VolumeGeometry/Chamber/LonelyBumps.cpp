@@ -1,7 +1,6 @@
 // Most chambers have a line that divides them into like halves, about: between intake and exhaust, or through
 // both. What rises on one side only, while all the rest is alike, is a thing, however smooth it is and
-// whatever it touches. Chambers without such a line tell nothing. Where castings aren't quite like their own
-// images they differ in strips, which things aren't.
+// whatever it touches. Chambers without such a line tell nothing.
 //
 // Where the halves are quite alike, nothing lies in them, or it lies on the line itself. Then it may still be
 // lonely by another line of a round chamber, but large shapes may, too, as squish pads, and so may valves.
@@ -14,6 +13,19 @@
 namespace {
 
 constexpr z32s lines = 180; // by degrees
+
+struct Bump {
+    bool isWide = false;
+    z64f volume = 0, cells = 0;
+    z64f twins = 0; // cells that rise on the other side, too
+    z64f edge = 0;  // sides of cells
+
+    // Castings that aren't quite like their own images differ in strips.
+    bool isLoose() const {
+        constexpr z64f raggedest = 120; // 20 for a disk
+        return isWide && 2 * twins < cells && edge * edge < raggedest * cells;
+    }
+};
 
 class Mirror {
 public:
@@ -197,21 +209,16 @@ private:
     zResult measureBump(const Mirror& mirror, bool withoutValves, z64f& volume) {
         constexpr z64f narrowest = 2.3;  // cells, half of a bump's width
         constexpr z64f mostOther = 0.03; // of the chamber
-        constexpr z64f raggedest = 120;  // its edge's square over its size; 20 for a disk
         z64f unlike = 0;
         volume = 0;
         if (!findRises(mirror, withoutValves, unlike)) return 1;
         std::fill(owners_.begin(), owners_.end(), 0);
         gather(map(rises_), map(cores_), narrowest, [](z32s a, z32s b) { return std::min(a, b); });
         ConnectedAreas areas;
-        Buffer<z8u> isBump;
-        Buffer<z64f> volumes, twins, edges;
+        Buffer<Bump> bumps;
         TRY(areas.find(grid_.rows, grid_.columns,
                        [&](z64s y, z64s x) { return rises_[y * grid_.columns + x] > 0; }));
-        TRY(isBump.allocate(areas.count()));
-        TRY(volumes.allocate(areas.count()));
-        TRY(twins.allocate(areas.count())); // cells
-        TRY(edges.allocate(areas.count()));
+        TRY(bumps.allocate(areas.count()));
         const auto forEachCell = [&](auto&& visit) {
             areas.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
                 for (z64s x = begin; x < end; ++x) visit(y * grid_.columns + x, area);
@@ -219,22 +226,22 @@ private:
         };
         forEachCell([&](z64s i, z64s area) {
             owners_[i] = z32s(area + 1);
-            isBump[area] = isBump[area] || cores_[i] > 0;
+            bumps[area].isWide = bumps[area].isWide || cores_[i] > 0;
         });
         for (z32s half = 0; half < halfCount_; ++half)
             forEachPair(halves_[half], 1, [&](z64s i, z64s image) {
-                if (owners_[i] && owners_[image] && owners_[i] != owners_[image]) twins[owners_[i] - 1] += 1;
+                if (owners_[i] && owners_[image] && owners_[i] != owners_[image])
+                    bumps[owners_[i] - 1].twins += 1;
             });
         forEachCell([&](z64s i, z64s area) {
-            if (isBump[area]) volumes[area] += rises_[i], unlike -= 2; // with its image
-            for (const z64s step : {z64s(-1), z64s(1), -grid_.columns, grid_.columns})
-                edges[area] += i + step >= 0 && i + step < owners_.size() && owners_[i + step] != owners_[i];
+            Bump& bump = bumps[area];
+            bump.volume += rises_[i], bump.cells += 1;
+            if (bump.isWide) unlike -= 2; // with its image
+            for (const z64s next : {i - 1, i + 1, i - grid_.columns, i + grid_.columns})
+                bump.edge += next >= 0 && next < owners_.size() && owners_[next] != owners_[i];
         });
-        for (z64s area = 0; area < areas.count(); ++area) {
-            const z64f size = z64f(areas.size(area));
-            if (2 * twins[area] < size && edges[area] * edges[area] < raggedest * size)
-                volume = std::max(volume, volumes[area]);
-        }
+        for (const Bump& bump : bumps)
+            if (bump.isLoose()) volume = std::max(volume, bump.volume);
         if (unlike > mostOther * size_) volume = 0;
         return 1;
     }

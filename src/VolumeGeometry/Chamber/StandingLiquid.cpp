@@ -80,8 +80,6 @@ private:
             onValves += parts_[i] == onClosedValve;
         });
         const Rim rim = rimOf(forEachOwn);
-        // WHY if (plane >= leastPlane * size && rim.lower <= mostLower) printf(" POOL size %.0f lean %.5f
-        // slow %.2f", size, std::hypot(plane_[1], plane_[2]) / width_, rim.slow);
         if (plane < leastPlane * size || onValves > isValve * size || rim.lower > mostLower)
             return Evidence::None;
         if (onValves > hidesValve * size) return Evidence::Strong;
