@@ -107,8 +107,9 @@ zResult findNoisySlopes(const MaskedHeights& surface, z64f& square) {
     TRY(findNoise(surface, true, across));
     TRY(findNoise(surface, false, down));
     const z64f noise = std::min(across, down);
-    square = factor * noise * noise *
-             (1 / (surface.scaleX * surface.scaleX) + 1 / (surface.scaleY * surface.scaleY));
+    const auto squareOf = [](z64f height, z64f way) { return height * height / (way * way); };
+    square = factor * (squareOf(noise, surface.scaleX) + squareOf(noise, surface.scaleY) +
+                       squareOf(surface.shaking, surface.scaleY));
     return 1;
 }
 

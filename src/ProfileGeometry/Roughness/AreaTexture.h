@@ -10,6 +10,7 @@ struct MaskedHeights {
     Map<const z32f> heights;
     Map<const z16s> mask;
     z64f scaleX, scaleY; // mm per sample; heights are mm
+    z64f shaking = 0;    // the deviation of whole rows
 };
 
 // With a larger share of filled gaps, heights change less from sample to sample than those of the surface.

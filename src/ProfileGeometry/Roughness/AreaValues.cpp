@@ -66,7 +66,7 @@ zResult findHeights(RvoRoughnessItem* tool, Evaluation& found) {
     return found.remarks.add("is smoother than its background: teach that again, or correct it.");
 }
 
-zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluation& found) {
+zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, z64f shaking, Evaluation& found) {
     constexpr z64f mostNoise = 0.08; // and of Sdr twice as much
     const zPoint3d64f scale = tool->scale;
     const z64f noise =
@@ -76,7 +76,8 @@ zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, Evaluation&
                    {{found.heights.data(), found.rows, found.columns},
                     {found.mask.data(), found.rows, found.columns},
                     scale.x,
-                    scale.y},
+                    scale.y,
+                    shaking * scale.z},
                    roughnessItem::slopeMode.of(found.area) < 1, values));
     if (values.count == 0) return found.remarks.add("has too few heights for its slopes.");
     if (values.square < std::hypot(leastSlope(scale.z, scale.x, noise), leastSlope(scale.z, scale.y, noise)))
@@ -152,7 +153,8 @@ zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegi
     const z32s families = roughnessItem::parameters.of(area);
     const bool hasGaps = z64f(found.measured.size()) < (1 - mostGaps) * z64f(part.width() * part.height());
     if (families & slopes)
-        TRY(hasGaps ? remarks.add("has too many gaps for its slopes.") : findSlopes(queue, tool, found));
+        TRY(hasGaps ? remarks.add("has too many gaps for its slopes.")
+                    : findSlopes(queue, tool, parts.shaking, found));
     // Without a background, the mean is that of the heights.
     if (tool->meanBackground <= 0 && tool->mean / tool->factor < fewestSteps * tool->scale.z)
         TRY(remarks.add(fewSteps));

@@ -353,7 +353,14 @@ zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     z64f squares = 0, count = 0;
     for (const Row& row : rows) squares += row.squares, count += row.count;
     if (!(squares > 0)) return 1;
-    // In the upper half of the frequencies. Grooves with a period have few of them.
+    // In the upper half of the frequencies. Grooves with a period have few of them. The rows fade out at both
+    // ends: otherwise these would have all frequencies.
+    constexpr z64f meanSquare = 3.0 / 8; // of the weights
+    for (z64s i = 0; i < rows.size(); ++i) {
+        const z64f wave = std::sin(std::numbers::pi * (z64f(i) + 0.5) / z64f(rows.size()));
+        rows[i].left *= wave * wave;
+        rows[i].right *= wave * wave;
+    }
     Buffer<z64f> powers;
     TRY(powers.allocate(frequencies));
     for (z64s k = 0; k < frequencies; ++k) {
@@ -364,10 +371,12 @@ zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
             left += rows[i].left * wave;
             right += rows[i].right * wave;
         }
-        powers[k] = (left * std::conj(right)).real() / z64f(rows.size());
+        powers[k] = (left * std::conj(right)).real() / (meanSquare * z64f(rows.size()));
     }
-    const z64f share = medianOf(powers) / std::numbers::ln2 / (squares / count); // of white noise
-    const z64f excess = 1 - std::sqrt(std::clamp(1 - share, 0.0, 1.0));
+    const z64f noise = std::max(medianOf(powers) / std::numbers::ln2, 0.0); // white
+    parts.shaking = std::sqrt(noise);
+    const z64f share = noise / (squares / count);
+    const z64f excess = 1 - std::sqrt(std::max(1 - share, 0.0));
     if (excess <= leastMean || excess <= std::abs(parts.ofMean)) return 1;
     parts.doubt = "rows that shake";
     parts.ofMean = excess;

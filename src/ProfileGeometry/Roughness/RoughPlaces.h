@@ -12,7 +12,8 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
                         const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts);
 
 // Neighbouring rows see the same texture. Heights that change from row to row, and are the same all along
-// each of them, are mostly the sensor's. Says in `parts` how much less Sa is without them.
+// each of them, are mostly the sensor's. Says in `parts` how large these changes are, and how much less Sa is
+// without them.
 zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
                         const MapRegion& part, DroppedParts& parts);
 

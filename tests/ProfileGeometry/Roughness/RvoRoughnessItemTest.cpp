@@ -519,22 +519,24 @@ TEST(RoughnessItem, BearsCoarseHeightSteps) {
     }
 }
 
-// Heights hardly change with noise that the slopes follow. Fine grooves look like it across them.
+// Heights hardly change with noise that the slopes follow. Fine grooves look like it across them,
+// and rows that shake along them.
 TEST(RoughnessItem, GivesNoSlopesThatAreNoise) {
     const RandomSurface random(300, 300, 4, 7);
     const struct {
-        z64f noise, grooves; // um
+        z64f noise, grooves, shaking; // um
         bool isNoisy;
-    } scenes[] = {{0, 0, false}, {0.05, 0, false}, {0.2, 0, true}, {0, 0.2, false}};
+    } scenes[] = {
+        {0, 0, 0, false}, {0.05, 0, 0, false}, {0.2, 0, 0, true}, {0, 0.2, 0, false}, {0, 0, 0.2, true}};
     z64f truth = 0;
-    for (const auto& [noise, grooves, isNoisy] : scenes) {
-        SCOPED_TRACE(noise);
+    for (const auto& [noise, grooves, shaking, isNoisy] : scenes) {
+        SCOPED_TRACE(noise + grooves + shaking);
         RoughScene scene;
         scene.missing = 0.1;
         scene.make(300, 300, [&](z64f x, z64f y) {
             const z64s row = std::lround(y * 1000), column = std::lround(x * 1000);
             return um * (random.at(row, column) + noise * normalAt(9, z64u(row * 300 + column)) +
-                         grooves * normalAt(8, z64u(column)));
+                         grooves * normalAt(8, z64u(column)) + shaking * normalAt(7, z64u(row)));
         });
         RvoElementItem* const area = scene.addArea();
         removeFormAndWaves(area, 0.1);
