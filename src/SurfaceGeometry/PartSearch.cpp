@@ -69,6 +69,8 @@ public:
     }
 
 private:
+    static constexpr z16s trimmed = 2; // off the cores
+
     // Single pixels that lie far off count as gaps. Gaps with data nearly all around get the median of that:
     // at a wall it belongs to one side.
     zResult fillGaps() {
@@ -137,7 +139,8 @@ private:
     }
 
     zResult findSteps() {
-        constexpr z32s directions = 8, squared = 1, weakest = 13, strong = 51; // slopes of 0.5 and 1
+        constexpr z32s directions = 8, squared = 1, weakest = 13, strong = 51, // slopes of 0.5 and 1
+            steepest = 460;                                                    // of 3
         const z32s gain = std::max(search_.stepGain, 1);
         const z32s width =
             std::max(toInt32(std::sqrt(z64f(heights_.count())) * 2 / 1000), 2) + (gain - 5) / 2;
@@ -152,7 +155,7 @@ private:
         TRY(countValues(std::max(3 * RvoNormalMap_ContourMaxValue(tool), 10), counts,
                         [&](z64s i) -> z32s { return steps_.data[i].z; }));
         stepLimits_ = limitsFor(gain, counts);
-        stepLimits_ = {std::max(stepLimits_.weak, weakest), std::max(stepLimits_.strong, strong)};
+        stepLimits_ = {std::clamp(stepLimits_.weak, weakest, steepest), std::max(stepLimits_.strong, strong)};
         return 1;
     }
 
@@ -209,29 +212,72 @@ private:
             }
     }
 
-    // Parts that hold together at a narrow place are torn apart.
+    // Parts that hold together at a narrow place are torn apart. Of thin ones something remains, which counts
+    // with what was trimmed off.
     zResult trimCores() {
+        constexpr z64f narrow = 0.6; // of the widest place
         const z32s gain = std::max(search_.stepGain, search_.furrowGain);
-        const z64f neck = std::sqrt(z64f(std::max(core_.rows, core_.columns))); // of two discs
         const z64f share = gain > 8 ? 0.7 : gain > 6 ? 0.5 : gain > 3 ? 0.35 : 0.2;
-        LabelGrowth growth{.passes = toInt32(share * neck), .fewest = 10};
-        return growLabels(queue_, core_, growth,
-                          [](z16s own, z16s near, z64s, z64s) { return own && !near; });
+        const z64f neck = std::sqrt(z64f(std::max(core_.rows, core_.columns))), // of two discs
+            most = std::floor(share * neck);
+        Owned<zArray2> numbers;
+        Buffer<ConnectedArea> areas;
+        TRY(findAreas(queue_, core_, numbers, areas));
+        const Map<z32s> areaOf = mapOf<z32s>(numbers);
+        measureDepths();
+        Buffer<z16s> widest;
+        TRY(widest.allocate(areas.size()));
+        for (z64s i = 0; i < core_.count(); ++i)
+            widest[areaOf.data[i]] = std::max(widest[areaOf.data[i]], core_.data[i]);
+        return runInBands(queue_, core_.count(), [&](z64s i) {
+            z16s& depth = core_.data[i];
+            const z64f thin = narrow * widest[areaOf.data[i]];
+            depth = depth > std::min(thin, most) ? 1 : depth > 0 && thin < most ? trimmed : 0;
+        });
+    }
+    // Pixels of the cores become their distance from the outside, along rows and columns.
+    void measureDepths() {
+        constexpr z32s deepest = 16'000;
+        const z64s rows = core_.rows, columns = core_.columns;
+        const auto depthAt = [&](z64s y, z64s x) {
+            return y < 0 || x < 0 || y >= rows || x >= columns ? deepest : z32s(core_.at(y, x));
+        };
+        const auto measure = [&](z64s y, z64s x, z64s step, z32s most) {
+            z16s& own = core_.at(y, x);
+            if (own) own = z16s(std::min({most, depthAt(y + step, x) + 1, depthAt(y, x + step) + 1}));
+        };
+        for (z64s y = 0; y < rows; ++y)
+            for (z64s x = 0; x < columns; ++x) measure(y, x, -1, deepest);
+        for (z64s y = rows - 1; y >= 0; --y)
+            for (z64s x = columns - 1; x >= 0; --x) measure(y, x, 1, core_.at(y, x));
     }
 
     zResult numberCores(z32s* count) {
+        constexpr z64s leastShare = 10; // one in as many pixels is left of a part
         Owned<zArray2> numbers;
         Buffer<ConnectedArea> areas;
         TRY(findAreas(queue_, core_, numbers, areas));
         Buffer<z16s> labelOf;
         TRY(labelOf.allocate(areas.size()));
+        z32s cores = 0;
         for (z64s i = 0; i < areas.size(); ++i)
-            if (areas[i].value && areas[i].pixels > search_.fewestPixels && *count < search_.mostParts)
-                labelOf[i] = z16s(++*count);
+            if (areas[i].value == 1 && areas[i].pixels > search_.fewestPixels / leastShare &&
+                cores < search_.mostParts)
+                labelOf[i] = z16s(++cores);
         const Map<z32s> areaOf = mapOf<z32s>(numbers);
-        return runInBands(queue_, labels_.rows, [&](z64s y) {
-            for (z64s x = 0; x < labels_.columns; ++x) labels_.at(y, x) = labelOf[areaOf.at(y, x)];
-        });
+        TRY(runInBands(queue_, labels_.count(), [&](z64s i) { labels_.data[i] = labelOf[areaOf.data[i]]; }));
+        LabelGrowth growth{.passes = z32s(labels_.rows + labels_.columns)};
+        TRY(growLabels(queue_, labels_, growth, [&](z16s own, z16s near, z64s to, z64s) {
+            return own == 0 && near > 0 && core_.data[to] == trimmed;
+        }));
+        Buffer<z64s> pixels;
+        TRY(pixels.allocate(cores + 1));
+        for (z64s i = 0; i < labels_.count(); ++i) ++pixels[labels_.data[i]];
+        TRY(labelOf.allocate(cores + 1));
+        for (z32s i = 1; i <= cores; ++i)
+            labelOf[i] = pixels[i] > search_.fewestPixels ? z16s(++*count) : z16s(0);
+        return runInBands(queue_, labels_.count(),
+                          [&](z64s i) { labels_.data[i] = labelOf[labels_.data[i]]; });
     }
     // Small holes belong to the part around them. What is steep all over has lost its core, but it is a part.
     zResult growParts(z32s* count) {
