@@ -17,13 +17,14 @@ constexpr z32s lines = 180; // by degrees
 struct Bump {
     bool isWide = false;
     z64f volume = 0, cells = 0;
-    z64f twins = 0; // cells that rise on the other side, too
-    z64f edge = 0;  // sides of cells
+    z64f twins = 0;          // cells that rise on the other side, too
+    z64f edge = 0, wall = 0; // sides of cells; those where a wall follows
 
-    // Castings that aren't quite like their own images differ in strips.
+    // Castings that aren't quite like their own images differ in strips along walls.
     bool isLoose() const {
-        constexpr z64f raggedest = 120; // 20 for a disk
-        return isWide && 2 * twins < cells && edge * edge < raggedest * cells;
+        constexpr z64f raggedest = 120, mostWall = 0.25; // 20 for a disk; of the edge
+        const bool isStrip = edge * edge > raggedest * cells && wall > mostWall * edge;
+        return isWide && 2 * twins < cells && !isStrip;
     }
 };
 
@@ -209,6 +210,8 @@ private:
     zResult measureBump(const Mirror& mirror, bool withoutValves, z64f& volume) {
         constexpr z64f narrowest = 2.3;  // cells, half of a bump's width
         constexpr z64f mostOther = 0.03; // of the chamber
+        constexpr z64f wall = 8;         // limits
+        constexpr z64s beyond = 4;       // cells
         z64f unlike = 0;
         volume = 0;
         if (!findRises(mirror, withoutValves, unlike)) return 1;
@@ -237,8 +240,13 @@ private:
             Bump& bump = bumps[area];
             bump.volume += rises_[i], bump.cells += 1;
             if (bump.isWide) unlike -= 2; // with its image
-            for (const z64s next : {i - 1, i + 1, i - grid_.columns, i + grid_.columns})
-                bump.edge += next >= 0 && next < owners_.size() && owners_[next] != owners_[i];
+            if (i < beyond * grid_.columns || i + beyond * grid_.columns >= owners_.size()) return;
+            for (const z64s step : {z64s(-1), z64s(1), -grid_.columns, grid_.columns}) {
+                if (owners_[i + step] == owners_[i]) continue;
+                const z64s next = i + beyond * step;
+                bump.edge += 1;
+                bump.wall += parts_[next] == besideChamber || heights_[next] - heights_[i] > wall * limit_;
+            }
         });
         for (const Bump& bump : bumps)
             if (bump.isLoose()) volume = std::max(volume, bump.volume);
