@@ -140,8 +140,9 @@ zResult findOutline(const MarkSettings& settings, const MarkImages& images, Mark
     TRY(picture.refine(refined, &roughness, isFound));
     const z64f moved =
         std::hypot(refined.centreX - candidate.outline.centreX, refined.centreY - candidate.outline.centreY);
+    candidate.hasOutline = isFound && moved < 2;
     candidate.isValid =
-        isFound && moved < 2 && roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
+        candidate.hasOutline && roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
     candidate.outline = refined;
     return 1;
 }
@@ -365,10 +366,12 @@ z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<
     constexpr z64f leastWhole = 0.6, mostWhole = 1.6;
     constexpr z64f leastBright = 0.7, leastShaded = 0.5; // of the nearest mark's brightness
     Buffer<z64f> radii;
-    Buffer<bool> isMark, isRound;
-    if (isMark.allocate(found.regions.size()) != 1 || isRound.allocate(found.regions.size()) != 1) return 0;
+    Buffer<bool> isMark, isRound, hasOutline;
+    for (Buffer<bool>* const kind : {&isMark, &isRound, &hasOutline})
+        if (kind->allocate(found.regions.size()) != 1) return 0;
     for (const MarkCandidate& mark : marks) {
         isRound[mark.place] = true;
+        hasOutline[mark.place] = mark.hasOutline;
         if (!mark.isValid) continue;
         isMark[mark.place] = true;
         if (radii.append(std::sqrt(mark.outline.major * mark.outline.minor)) != 1) return 0;
@@ -381,8 +384,9 @@ z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<
         const Items<const BrightRun> runs = runsOf(found, found.regions[i]);
         if (isMark[i] || pixels < leastArea * area || pixels > mostArea * area) continue;
         const bool isWhole = isRound[i] && pixels > leastWhole * area && pixels < mostWhole * area;
-        parts += (isWhole || endsInArc(runs, radius)) &&
-                 isLikeNearest(image, found, runs, marks, isWhole ? leastShaded : leastBright);
+        parts +=
+            (isWhole || endsInArc(runs, radius)) &&
+            isLikeNearest(image, found, runs, marks, isWhole && hasOutline[i] ? leastShaded : leastBright);
     }
     return parts;
 }
