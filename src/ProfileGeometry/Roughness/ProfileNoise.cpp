@@ -63,5 +63,9 @@ zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
         areNoisy[i] =
             (!isProbability && std::abs(changes.mean()) > most * size) || spread > mostSpread * size;
     }
+    // All other motifs and their envelope follow from those that have this length.
+    constexpr z32s length = 69, height = 71; // AR, Rt
+    for (z32s i = profileFamilyBegins[ProfileFamily_Motifs]; i < profileParameterCount; ++i)
+        areNoisy[i] |= areNoisy[length] && i != height;
     return 1;
 }

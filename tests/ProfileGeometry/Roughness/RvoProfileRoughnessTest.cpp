@@ -354,6 +354,20 @@ TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
         }
 }
 
+// Noise cuts motifs into smaller ones, whose depths it doesn't change by much.
+TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
+    const RandomSurface random(1, 4000, 10, 1);
+    for (const z64f noise : {0.0, 0.2}) {
+        ProfileScene scene;
+        scene.measure([&](z64f x, z64f) {
+            const z64s i = std::lround(x / um);
+            return um * (random.at(0, i) + noise * normalAt(1, z64u(i)));
+        });
+        EXPECT_EQ(std::isnan(scene.value(R)), noise > 0);
+        if (noise == 0) scene.expectValues({{R, 2.78 * um}}, 0.1);
+    }
+}
+
 // A surface that isn't honed may have any: then a little noise tells others.
 TEST(ProfileRoughness, GivesNoPlateausByChance) {
     enum : z32s { Rpq = Rmq - 2 };
