@@ -428,12 +428,14 @@ zResult findStitches(const Map<z32f>& heights, const Map<z16s>& marks, const Map
                 if (sum == &others && line.isNearJump) continue;
                 sum->highest = std::max(sum->highest, line.highest);
                 sum->lowest = std::min(sum->lowest, line.lowest);
+                ++sum->count;
             }
         const z64f height = z64f(all.highest) - all.lowest;
         if (!(largest > leastHeight * height)) continue;
         parts.doubt = areRows ? "a step between two rows" : "a step between two columns";
         const z64f share = 1 - (z64f(others.highest) - others.lowest) / height;
-        if (share > leastShare) parts.ofHeight = std::max(parts.ofHeight, share);
+        const bool isKnown = 2 * others.count > all.count; // else too little is left to compare with
+        if (isKnown && share > leastShare) parts.ofHeight = std::max(parts.ofHeight, share);
         parts.hasDoubts = true;
     }
     return 1;
