@@ -21,17 +21,18 @@ zResult OtherThings::leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, 
                    goesOn = 2 * group.flush > joints && group.farthest < slim * group.joined;
         if (2 * size > known && !isAside) continue; // that is the part
         const bool isFloor = 2 * group.lower >= size,
-                   reachesFar = group.farthest > mostAside * reference.size;
-        const bool isApart = joints == 0 && (reachesFar || 2 * group.belowEdge > size);
+                   reachesFar = group.farthest > mostAside * reference.size,
+                   isBelow = 3 * group.belowEdge > size, // the rest may lie on either side of the edge
+            isAbove = reachesFar && !isBelow;
+        const bool isApart = joints == 0 && (isAbove || isBelow);
         const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : isApart;
-        if (!isAside && isApart && reachesFar && size >= fewest && !isHung) {
+        if (!isAside && isApart && isAbove && size >= fewest && !isHung) {
             areOnPart = true;
             continue;
         }
         if (!isOther && !(size < fewest && group.held == 0)) continue;
         if (isOther && size >= fewest)
-            (isAside ? areBeside : areAbove) |=
-                isAside ? group.nearest < touching * reference.size : reachesFar;
+            (isAside ? areBeside : areAbove) |= isAside ? group.nearest < touching * reference.size : isAbove;
         dropPoint(i, isNotThePart, points, across);
     }
     return 1;

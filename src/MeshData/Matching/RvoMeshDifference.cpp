@@ -188,7 +188,8 @@ bool isBelowPart(const MatchTemplate& reference, zPoint3d64f normal, const Neare
 // isn't known better than that.
 bool isAtEdge(const MatchTemplate& reference, const NearestPoint& on) {
     constexpr z64f near = 0.01,
-                   wide = 0.05; // of the size: narrower faces may be those of pins that are too short
+                   wide = 0.05;    // of the size: narrower faces may be those of pins that are too short
+    constexpr z64f leaning = 0.15; // of a fine scan's facets, by its noise
     constexpr z32s ways = 8;
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(on.normal.x, on.normal.y, on.normal.z);
     for (z32s i = 0; i < ways; ++i) {
@@ -197,7 +198,7 @@ bool isAtEdge(const MatchTemplate& reference, const NearestPoint& on) {
         const auto goesOn = [&](z64f along) {
             NearestPoint next;
             return reference.surface.find(on.point + along * reference.size * way, on.normal,
-                                          0.5 * near * reference.size, &next);
+                                          (0.5 * near + leaning * std::abs(along)) * reference.size, &next);
         };
         if (!goesOn(near) && goesOn(-wide)) return true;
     }
