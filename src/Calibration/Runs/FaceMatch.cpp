@@ -194,8 +194,8 @@ FaceCheck::FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch, z6
     : faces_(faces), limit_(limit), mostUneven_(mostUneven), margin_(pitch / 2), isStrict_(true) {
     constexpr z64f share = 0.15;      // of the farthest face's distance from the middle
     constexpr z64f fewestPixels = 16; // across: neighbours may be off alike
-    patch_ = fewestPixels * pitch;
     for (const BodyFace& face : faces) patch_ = std::max(patch_, share * lengthOf(face.middle));
+    if (patch_ > 0) patch_ = std::max(patch_, fewestPixels * pitch);
 }
 
 bool FaceCheck::isEachFaceGood() const {

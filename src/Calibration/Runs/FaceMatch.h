@@ -80,7 +80,7 @@ private:
     Sum* patchOf(const BodyPoint& point) { // squares as the sensor sees them
         if (!isStrict_) return nullptr;
         const auto number = [&](z64f place) {
-            return z64s(std::floor(place / patch_)) & (patchesAcross - 1);
+            return patch_ > 0 ? z64s(std::floor(place / patch_)) & (patchesAcross - 1) : 0;
         };
         return &patches_[point.surface * patchesOfFace + number(point.place.y) * patchesAcross +
                          number(point.place.x)];
@@ -89,7 +89,8 @@ private:
     bool isEven(z64s face) const; // but for noise
 
     std::span<const BodyFace> faces_;
-    z64f limit_, mostUneven_ = 0, margin_ = 0, patch_ = 0; // mm
+    z64f limit_, mostUneven_ = 0, margin_ = 0; // mm
+    z64f patch_ = 0;                           // mm; 0 for boards, whose few corners are one patch
     bool isStrict_ = false;
     Buffer<Sum> sums_, patches_;
 };
