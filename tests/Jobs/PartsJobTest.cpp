@@ -144,23 +144,36 @@ TEST(PartsJob, BossesBelongToTheirPart) {
     }
 }
 
-// The place where they touch is nearly as wide as they are.
-TEST(PartsJob, ThinRingsTouch) {
-    MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-    job.start();
-    SimulatedScan scan;
-    scan.noise = 0.01;
-    scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-    scan.sensors[0].columns = 550, scan.sensors[0].rows = 495;
-    scan.add(Relief{[](z64f x, z64f y) {
-        const z64f r = std::min(std::hypot(x + 5, y - 13), std::hypot(x - 5, y + 13));
-        return r < 13.93 && r > 9 ? 13 : 0;
-    }});
-    scan.feed(job);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
-    job.expect("Count", 2, 0);
-    job.expect("Minimum Area", (13.93 * 13.93 - 81) * std::numbers::pi, 4);
+// The place where the rings touch is nearly as wide as they are. The wall of a bracket is no part of its own.
+TEST(PartsJob, ThinPartsTouch) {
+    const struct {
+        std::function<z64f(z64f x, z64f y)> part;
+        z64f count, area;
+    } cases[] = {{[](z64f x, z64f y) {
+                      const z64f r = std::min(std::hypot(x + 5, y - 13), std::hypot(x - 5, y + 13));
+                      return r < 13.93 && r > 9 ? 13 : 0;
+                  },
+                  2, (13.93 * 13.93 - 81) * std::numbers::pi},
+                 {[](z64f x, z64f y) {
+                      if (std::abs(x) > 16 || std::abs(y) > 16) return 0;
+                      return y > 12 ? 26 : x < -4 ? 12 : 0;
+                  },
+                  1, 464}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.count);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.noise = 0.01;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.sensors[0].columns = 550, scan.sensors[0].rows = 495;
+        scan.add(Relief{c.part});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Count", c.count, 0);
+        job.expect("Minimum Area", c.area, 4);
+    }
 }
 
 // The face goes on behind a boss where the sensor doesn't see it, and edges lie in the middle of narrow gaps.
