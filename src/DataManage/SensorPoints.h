@@ -176,7 +176,7 @@ struct SensorPoints {
         constexpr z32s fewest = 3; // neighbours that tell
         const z64s column = index - (firstRow + row) * stride - firstColumn;
         const Beside beside = lookBeside(row, column, point);
-        if (beside.near + beside.far == 0) return isDense;
+        if (beside.near + beside.far == 0) return isDense && isAlone(row, column);
         if (beside.near > 1 || beside.far < fewest) return false;
         if (beside.near == 0) return !endsRoundSide(row, column, point);
         const zPoint3d32s partner = pointAt(beside.row, beside.column);
@@ -243,6 +243,14 @@ private:
                 if (++beside.near > 1) return beside;
             }
         return beside;
+    }
+    // Dark faces have few points, too, but more than one.
+    bool isAlone(z64s row, z64s column) const {
+        constexpr z64s reach = 3;
+        for (z64s y = std::max<z64s>(row - reach, 0); y <= std::min(row + reach, rows - 1); ++y)
+            for (z64s x = std::max<z64s>(column - reach, 0); x <= std::min(column + reach, columns - 1); ++x)
+                if ((y != row || x != column) && isValid(pointAt(y, x))) return false;
+        return true;
     }
     bool looksDense() const {
         constexpr z64s samples = 32;
