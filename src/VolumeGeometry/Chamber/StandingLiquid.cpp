@@ -1,6 +1,6 @@
 // A liquid is plane, and nothing beside it lies lower. So may be a floor, but that doesn't go on over valves.
-// Floors that were cut along the deck end at walls. Few heads lie so level that a liquid is along the deck,
-// too, and in most it ends where a roof rises slowly.
+// Floors that were cut along the deck end at walls, mostly in pistons: beside valves a liquid is likelier.
+// Few heads lie so level that a liquid is along the deck, too, and in most it ends where a roof rises slowly.
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
@@ -16,7 +16,9 @@ public:
         width_ = z64f(grid_.block) * width;
         evenness_ = evenness;
         TRY(grid_.meansOf(heights, {}, heights_));
-        return grid_.middlesOf(parts, parts_);
+        TRY(grid_.middlesOf(parts, parts_));
+        hasValves_ = std::count(parts_.begin(), parts_.end(), onClosedValve) > 0;
+        return 1;
     }
 
     zResult run(Evidence& found) {
@@ -84,7 +86,7 @@ private:
             return Evidence::None;
         if (onValves > hidesValve * size) return Evidence::Strong;
         const bool isAlongDeck = std::hypot(plane_[1], plane_[2]) < mostAlong * width_;
-        return isAlongDeck && rim.slow < leastSlow ? Evidence::None : Evidence::Weak;
+        return isAlongDeck && rim.slow < leastSlow && !hasValves_ ? Evidence::None : Evidence::Weak;
     }
     z64f riseAt(z64s y, z64s x) const {
         return heights_[y * grid_.columns + x] -
@@ -121,6 +123,7 @@ private:
     z64f plane_[3] = {};            // of the face that is judged
     Buffer<z32s> heights_;
     Buffer<z8u> parts_, isOwn_;
+    bool hasValves_ = false;
 };
 
 }
