@@ -428,16 +428,19 @@ static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& on
 // that are wanted show the same side already.
 template <class Pose>
 static bool isSideKnown(const Buffer<Pose>& known, const RvoTransform3D& moved,
-                        const Buffer<SurfacePoint>& onPart, z64s wanted) {
-    zPoint3d64f view = {};
-    for (const SurfacePoint& p : onPart) view += toDouble(p.normal);
+                        const Buffer<SurfacePoint>& onPart, z64f size, z64s wanted) {
+    zPoint3d64f view = {}, centre = {};
+    for (const SurfacePoint& p : onPart) {
+        view += toDouble(p.normal);
+        centre += 1 / z64f(onPart.size()) * toDouble(p.point);
+    }
     view = normalized(view);
-    const zPoint3d64f side = vectorToOuter(moved, view);
-    return 2 * std::ranges::count_if(known,
-                                     [&](const Pose& other) {
-                                         return dot(vectorToOuter(movedOf(other), view), side) > facing;
-                                     }) >=
-           wanted;
+    const auto isTurned = [&](const Pose& known) {
+        const RvoTransform3D& other = movedOf(known);
+        return dot(vectorToOuter(other, view), vectorToOuter(moved, view)) > facing &&
+               lengthOf(pointToOuter(other, centre) - pointToOuter(moved, centre)) < 0.1 * size;
+    };
+    return 2 * std::ranges::count_if(known, isTurned) >= wanted;
 }
 
 // Takes those that lay most of the part near the surface, each in another pose.
@@ -452,7 +455,7 @@ static zResult chooseBest(RvoJobQueue* queue, const SurfaceIndex& surface, const
         const bool isNew = std::none_of(best.begin(), best.end(), [&](const Candidate& other) {
             return isSamePose(candidate.moved, other.moved, onPart, 0.1 * size);
         });
-        if (best.size() < most && isNew && !isSideKnown(best, candidate.moved, onPart, most))
+        if (best.size() < most && isNew && !isSideKnown(best, candidate.moved, onPart, size, most))
             TRY(best.append(candidate));
     }
     return 1;
@@ -506,7 +509,7 @@ static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoin
             return isSamePose(known, pose.moved, onPart, same * size);
         });
         if (isKnown || pose.share < leastShare || !mayBe(pose.moved) ||
-            isSideKnown(poses, pose.moved, onPart, most))
+            isSideKnown(poses, pose.moved, onPart, size, most))
             continue;
         if (poses.empty()) least = std::max(leastScore, alike * pose.score);
         TRY(poses.append(pose.moved));
