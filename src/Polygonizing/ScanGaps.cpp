@@ -260,7 +260,7 @@ zResult WidestGap::compare(Items<StitchedSensor> scans) {
 }
 
 zResult WidestGap::tellOfSensors(RvoGlobalParams* params) const {
-    if (!(width > 0)) return 1;
+    if (!(width > 0) || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
         "Sensors %d and %d see the same surface %.*f mm apart, and what they show together is wrong by as "

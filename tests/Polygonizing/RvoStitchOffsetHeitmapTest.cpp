@@ -56,6 +56,21 @@ TEST_F(StitchOffsetTest, AnyNumberOfSensorsGivesOneMap) {
         }
 }
 
+// Hosts may run it without a place for messages.
+TEST_F(StitchOffsetTest, SensorsThatLieApartAreJoinedWithoutSettings) {
+    placeInRows(2);
+    place(1, {.X = 9.013, .Z = 0.3});
+    for (const z32s mode : {maps, clouds}) {
+        mode == maps ? feedMaps() : feedClouds();
+        RVOElementSurfaceData_SetGlobalParams(surface, nullptr);
+        EXPECT_EQ(run(mode), 1) << mode;
+        RVOElementSurfaceData_SetGlobalParams(surface, params);
+        RvoGlobalParams_ResetErrorMessage(params);
+        EXPECT_EQ(run(mode), 1) << mode;
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning) << mode;
+    }
+}
+
 TEST_F(StitchOffsetTest, SlopesKeepTheirPlaceAtAnySpacing) {
     useSensors(1);
     for (const z64f slope : {0.2003, 0.9973})
