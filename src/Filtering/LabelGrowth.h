@@ -72,8 +72,9 @@ zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& gr
         for (z64s y = begin; y < end; ++y) {
             Label* const own = &old[y % 2 * columns];
             const Label* const last = &old[(y + 1) % 2 * columns];
-            std::copy_n(labels.row(y), columns, own);
-            if (!canChange(y)) continue;
+            const bool isActive = canChange(y);
+            if (isActive || (y + 1 < end && canChange(y + 1))) std::copy_n(labels.row(y), columns, own);
+            if (!isActive) continue;
             const Label* const above = y > begin ? last : y > y0 ? &edges[band * 2 * columns] : nullptr;
             const Label* const below = y + 1 < end  ? labels.row(y + 1)
                                        : y + 1 < y1 ? &edges[(band * 2 + 1) * columns]
