@@ -1532,3 +1532,20 @@ TEST(MeshDifferenceTest, FindsTheNearestFacetInMeshesOfAnyOrder) {
         }
     }
 }
+
+TEST(MeshDifferenceTest, DoesNotCompareAHandfulOfPoints) {
+    const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
+    std::vector<zPoint3d32f> vertices; // within the bracket's foot
+    std::vector<RvoBcdFacet> facets;
+    for (z32s i = 0; i < 9; ++i) {
+        vertices.push_back({30.f + 3 * z32f(i % 3), 25.f + 3 * z32f(i / 3), 6});
+        if (i % 3 < 2 && i < 6) facets.insert(facets.end(), {{i, i + 1, i + 4}, {i, i + 4, i + 3}});
+    }
+    const Owned<RvoGeomBcd> mesh = meshOf(vertices, facets);
+    RvoGeomBcd_SetScale(mesh, {0.001, 0.001, 0.001});
+    RvoGeomBcd_SetElementMapIO(mesh, nullptr);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    EXPECT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}

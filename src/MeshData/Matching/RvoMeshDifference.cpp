@@ -412,13 +412,12 @@ zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s meas
                                    "Something lies beside the part. It doesn't count as a deviation.");
 }
 
-zResult endWithoutDeviation(RvoGeomBcd* mesh, RvoElementItem* item) {
+zResult endWithoutDeviation(RvoGeomBcd* mesh, RvoElementItem* item, const char* reason) {
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     RvoGlobalParams* const params = messagesOf(mesh, item);
     if (params && RvoGlobalParams_HasErrorMessage(params) < RvoMessageKind_Warning)
-        TRY(RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Warning,
-            "Nothing of the part lies near its template: it was not compared."));
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "%s: it was not compared.",
+                                            reason));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
@@ -428,12 +427,14 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(reference.take(templateMesh));
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
     if (!(RvoGeomBcd_Scale(mesh).z > 0)) return RvoElementItem_SetProcessStatus(item, 1);
+    if (!RvoGeomBcd_ViewPoint(mesh))
+        return endWithoutDeviation(mesh, item, "The scan has next to no points of the part");
     Buffer<z32s> across;
     z64s count = 0;
     OtherThings others;
     MissingPiece missing;
     TRY(measure(mesh, templateMesh, reference, across, &count, others, missing));
-    if (count == 0) return endWithoutDeviation(mesh, item);
+    if (count == 0) return endWithoutDeviation(mesh, item, "Nothing of the part lies near its template");
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(across.size()));
