@@ -452,9 +452,9 @@ zResult TurningCylinder::fitMarks(Buffer<Mark>& seen, bool& isGood) {
     TRY(addMarks(seen));
     const zResult result = tell({leans_.first + 1, 2}, std::max(wayOf(RvoAxisSlot_X), wayOf(RvoAxisSlot_Y)));
     if (result != 0) TRY(result);
+    spread_ = spreadOfMarks(); // of this fit: judging tries others
     isGood = false;
     if (result == 1) TRY(judge(isGood));
-    spread_ = spreadOfMarks();
     if (isGood && spread_ < mostDeviation()) return 1;
 
     fit_.count = unknowns;
