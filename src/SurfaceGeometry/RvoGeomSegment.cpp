@@ -378,8 +378,10 @@ zResult tellShadows(const Segmentation& run) {
     for (z64s x = 0; x < labels.columns; ++x)
         countBetween(run, seen, x, labels.columns, labels.rows, alongColumns);
     z64f most = 0;
-    for (z64s i = 0; i < run.parts.size(); ++i)
-        most = std::max(most, (filled[i] + std::max(alongRows[i], alongColumns[i])) / run.parts[i].pixels);
+    for (z64s i = 0; i < run.parts.size(); ++i) {
+        const z64f beside = std::max(alongRows[i], alongColumns[i]);
+        most = std::max(most, (filled[i] + beside) / (run.parts[i].pixels + beside));
+    }
     if (most <= tolerated) return 1;
     return warn(run, "\"%s\": up to %.0f %% of a part can't be seen. Its area and volume may be off by that.",
                 100 * most);

@@ -240,6 +240,22 @@ TEST(PartsJob, ShadowsBridgeNoParts) {
     job.expect("Maximum Area", 192, 12);
 }
 
+// The low part may go on up to the wall, which is four times as far away as what is seen of it is long.
+TEST(PartsJob, TellsHowMuchShadowsHide) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.spoil = spoilHalfRims;
+    scan.add(Plane{});
+    scan.add(Box{4, 24, 25}, {.X = -12, .Z = 12.5});
+    scan.add(Box{3, 24, 11}, {.X = 4, .Z = 5.5});
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Count", 2, 0);
+    EXPECT_NE(job.message().find("up to 76 % of a part can't be seen"), std::string::npos) << job.message();
+}
+
 // Parts count from 10 mm on, and noise takes a face at that height apart.
 TEST(PartsJob, TellsOfFacesAtTheLimit) {
     for (const z64f height : {9.9, 10., 10.1}) {
