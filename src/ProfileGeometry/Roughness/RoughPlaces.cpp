@@ -406,9 +406,10 @@ zResult findStitches(const Map<z32f>& heights, const Map<z16s>& marks, const Map
                 line.sum += height, ++line.count;
                 line.highest = std::max(line.highest, height), line.lowest = std::min(line.lowest, height);
             }
+        const z64f enough = z64f(areRows ? part.width() : part.height()) / 4; // round areas have short ends
         const auto jumpAt = [&](z64s i) {
             const Line &a = lines[i - 1], &b = lines[i];
-            return a.count > 0 && b.count > 0 ? std::abs(b.sum / b.count - a.sum / a.count) : 0;
+            return std::min(a.count, b.count) > enough ? std::abs(b.sum / b.count - a.sum / a.count) : 0;
         };
         z64f largest = 0;
         for (z64s i = 1; i < lines.size(); ++i) largest = std::max(largest, jumpAt(i));

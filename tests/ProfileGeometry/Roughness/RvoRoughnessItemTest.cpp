@@ -437,6 +437,22 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
     }
 }
 
+// The first and last rows of a round face have few pixels, whose means jump.
+TEST(RoughnessItem, SeesNoStepsAtRoundEnds) {
+    constexpr z64s side = 500;
+    const RandomSurface random(side, side, 8, 3);
+    RoughScene scene;
+    scene.scale = {pitch, pitch, 0.00001};
+    scene.isLost = [](z64s y, z64s x) { return std::hypot(z64f(x) - 250, z64f(y) - 250) > 240.3; };
+    scene.make(side, side, [&](z64f x, z64f y) {
+        return um * random.at(std::lround(y / pitch), std::lround(x / pitch));
+    });
+    RvoElementItem* const area = scene.addArea();
+    removeFormAndWaves(area, 0.16);
+    measure(area);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(scene.params()), "");
+}
+
 // Sz, Sp and Sv rest on two pixels. The message says how much a lone dent or step adds to them, and
 // nothing of pits and grooves that lie all over.
 TEST(RoughnessItem, TellsHowMuchLonePeaksCount) {
