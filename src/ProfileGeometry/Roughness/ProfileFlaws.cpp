@@ -377,14 +377,24 @@ zResult dropStraysButValleys(RvoJobQueue* queue, const Map<z32f>& heights, const
     TRY(before.allocate(marks.count()));
     std::copy_n(marks.data, marks.count(), before.data());
     TRY(dropStrays(queue, heights, marks));
-    const auto depthOf = [&](z64s i) {
-        return (heights.data[i - 1] + heights.data[i + 1]) / 2 - heights.data[i];
+    const auto depthOf = [&](z64s i) { // at ends and gaps, one neighbour tells
+        const z64s x = i % marks.columns;
+        const bool hasLeft = x > 0 && before[i - 1], hasRight = x + 1 < marks.columns && before[i + 1];
+        const z32f left = heights.data[hasLeft    ? i - 1
+                                       : hasRight ? i + 1
+                                                  : i],
+                   right = heights.data[hasRight  ? i + 1
+                                        : hasLeft ? i - 1
+                                                  : i];
+        return (left + right) / 2 - heights.data[i];
     };
     Buffer<z64s> valleys;
     z64s peaks = 0;
     z32f deepest = 0;
-    for (z64s i = 1; i + 1 < marks.count(); ++i) {
-        if (marks.data[i - 1] && marks.data[i] && marks.data[i + 1]) deepest = std::max(deepest, depthOf(i));
+    for (z64s i = 0; i < marks.count(); ++i) {
+        const z64s x = i % marks.columns;
+        if (x > 0 && x + 1 < marks.columns && marks.data[i - 1] && marks.data[i] && marks.data[i + 1])
+            deepest = std::max(deepest, depthOf(i));
         if (!before[i] || marks.data[i]) continue;
         if (depthOf(i) > 0)
             TRY(valleys.append(i));

@@ -335,6 +335,21 @@ TEST(ProfileRoughness, KeepsNarrowGrooves) {
     }
 }
 
+// Beside gaps, too, where the map has any height.
+TEST(ProfileRoughness, DropsStraysBesideGaps) {
+    ProfileScene scene;
+    const auto placeOf = [](z64s y, z64s x) { return (x + 17 * y) % 50; };
+    scene.isLost = [=](z64s y, z64s x) { return placeOf(y, x) == 21; };
+    scene.measure(
+        [=](z64f x, z64f y) {
+            const z64s column = std::lround(x / um), row = std::lround(y / um);
+            const z64f depth = placeOf(row, column) == 20 ? 20 : 0;
+            return um * (0.5 * normalAt(6, z64u(4000 * row + column)) - depth);
+        },
+        4000, 5);
+    scene.expectValues({{Ra, 0.4 * um}}, 0.05);
+}
+
 // Noise is steeper than long waves, however low it is. The noise filter leaves only the waves.
 TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
     for (const z64f noise : {0.0, 0.03})
