@@ -27,7 +27,7 @@ struct LabelGrowth {
 //     }));
 template <class Label, class Takes>
 zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& growth, const Takes& takes) {
-    constexpr z64s bandRows = 64;
+    constexpr z64s bandRows = 64, blockColumns = 128;
     const z64s columns = labels.columns;
     const bool whole = growth.window.width() <= 0 || growth.window.height() <= 0;
     const z64s x0 = whole ? 0 : std::max(growth.window.x0, 0), y0 = whole ? 0 : std::max(growth.window.y0, 0);
@@ -37,17 +37,21 @@ zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& gr
     if (x0 >= x1 || y0 >= y1) return 1;
 
     const z64s bands = (y1 - y0 + bandRows - 1) / bandRows;
+    const z64s blocks = (x1 - x0 + blockColumns - 1) / blockColumns;
     Buffer<Label> edges;                 // for each band the rows above and below it, from before the pass
-    Buffer<z32s> changes, changesBefore; // of each row; a row can only change beside changes
+    Buffer<z32s> changes, changesBefore; // of each row's blocks; they can only change beside changes
     TRY(edges.allocate(bands * 2 * columns));
-    TRY(changes.allocate(labels.rows));
-    TRY(changesBefore.allocate(labels.rows));
+    TRY(changes.allocate(labels.rows * blocks));
+    TRY(changesBefore.allocate(labels.rows * blocks));
     std::fill(changes.begin(), changes.end(), 1);
 
-    // Puts into `row` what it becomes. `above`, `own` and `below` hold old labels; missing rows are null.
-    const auto growRow = [&](z64s y, const Label* above, const Label* own, const Label* below, Label* row) {
+    // Puts into `row` what a block of it becomes. `above`, `own` and `below` hold old labels; missing rows
+    // are null.
+    const auto growBlock = [&](z64s y, z64s block, const Label* above, const Label* own, const Label* below,
+                               Label* row) {
         z32s changed = 0;
-        for (z64s x = x0; x < x1; ++x) {
+        const z64s begin = x0 + block * blockColumns;
+        for (z64s x = begin; x < std::min(begin + blockColumns, x1); ++x) {
             const z64s to = y * columns + x;
             const auto take = [&](const Label* near, z64s dx, z64s dy) {
                 if (!near || x + dx < x0 || x + dx >= x1) return false;
@@ -63,23 +67,28 @@ zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& gr
     };
     const auto growBand = [&](z64s band) -> zResult {
         const z64s begin = y0 + band * bandRows, end = std::min(begin + bandRows, y1);
-        const auto canChange = [&](z64s y) {
-            return changesBefore[y] || (y > y0 && changesBefore[y - 1]) ||
-                   (y + 1 < y1 && changesBefore[y + 1]);
+        const auto canChange = [&](z64s y, z64s first, z64s last) { // blocks
+            for (z64s row = std::max(y - 1, y0); row <= std::min(y + 1, y1 - 1); ++row)
+                for (z64s i = std::max<z64s>(first - 1, 0); i <= std::min(last + 1, blocks - 1); ++i)
+                    if (changesBefore[row * blocks + i]) return true;
+            return false;
         };
         Buffer<Label> old; // the last row and this one
         TRY(old.allocate(2 * columns));
         for (z64s y = begin; y < end; ++y) {
             Label* const own = &old[y % 2 * columns];
             const Label* const last = &old[(y + 1) % 2 * columns];
-            const bool isActive = canChange(y);
-            if (isActive || (y + 1 < end && canChange(y + 1))) std::copy_n(labels.row(y), columns, own);
+            const bool isActive = canChange(y, 0, blocks - 1);
+            if (isActive || (y + 1 < end && canChange(y + 1, 0, blocks - 1)))
+                std::copy_n(labels.row(y), columns, own);
             if (!isActive) continue;
             const Label* const above = y > begin ? last : y > y0 ? &edges[band * 2 * columns] : nullptr;
             const Label* const below = y + 1 < end  ? labels.row(y + 1)
                                        : y + 1 < y1 ? &edges[(band * 2 + 1) * columns]
                                                     : nullptr;
-            changes[y] = growRow(y, above, own, below, labels.row(y));
+            for (z64s i = 0; i < blocks; ++i)
+                if (canChange(y, i, i))
+                    changes[y * blocks + i] = growBlock(y, i, above, own, below, labels.row(y));
         }
         return 1;
     };
@@ -97,7 +106,7 @@ zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& gr
             return 1;
         }));
         z64s changed = 0;
-        for (z64s y = y0; y < y1; ++y) changed += changes[y];
+        for (z64s i = y0 * blocks; i < y1 * blocks; ++i) changed += changes[i];
         growth.changed += changed;
         if (changed < growth.fewest) break;
     }
