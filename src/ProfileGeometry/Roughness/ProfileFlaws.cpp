@@ -379,14 +379,10 @@ zResult dropStraysButValleys(RvoJobQueue* queue, const Map<z32f>& heights, const
     TRY(dropStrays(queue, heights, marks));
     const auto depthOf = [&](z64s i) { // at ends and gaps, one neighbour tells
         const z64s x = i % marks.columns;
-        const bool hasLeft = x > 0 && before[i - 1], hasRight = x + 1 < marks.columns && before[i + 1];
-        const z32f left = heights.data[hasLeft    ? i - 1
-                                       : hasRight ? i + 1
-                                                  : i],
-                   right = heights.data[hasRight  ? i + 1
-                                        : hasLeft ? i - 1
-                                                  : i];
-        return (left + right) / 2 - heights.data[i];
+        const z64s left = x > 0 && before[i - 1] ? i - 1 : i,
+                   right = x + 1 < marks.columns && before[i + 1] ? i + 1 : i;
+        return (heights.data[left < i ? left : right] + heights.data[right > i ? right : left]) / 2 -
+               heights.data[i];
     };
     Buffer<z64s> valleys;
     z64s peaks = 0;
