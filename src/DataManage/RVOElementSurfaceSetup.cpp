@@ -26,7 +26,7 @@ zResult refuseEmptyInput(RVOElementSurfaceData* surface) {
 }
 
 zResult tellOfBlindSensors(RVOElementSurfaceData* surface, const Buffer<z32s>& sensors) {
-    if (sensors.empty()) return 1;
+    if (sensors.empty() || !surface->GlobalParams) return 1;
     zText256 numbers = "";
     for (const z32s sensor : sensors) {
         zText64 number;

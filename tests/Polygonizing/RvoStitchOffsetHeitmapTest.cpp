@@ -57,8 +57,9 @@ TEST_F(StitchOffsetTest, AnyNumberOfSensorsGivesOneMap) {
 }
 
 // Hosts may run it without a place for messages.
-TEST_F(StitchOffsetTest, SensorsThatLieApartAreJoinedWithoutSettings) {
-    placeInRows(2);
+TEST_F(StitchOffsetTest, SensorsThatLieApartOrSeeNothingAreJoinedWithoutSettings) {
+    isMissed = [](z32s sensor, z64f, z64f) { return sensor == 2; };
+    placeInRows(3);
     place(1, {.X = 9.013, .Z = 0.3});
     for (const z32s mode : {maps, clouds}) {
         mode == maps ? feedMaps() : feedClouds();
