@@ -314,6 +314,11 @@ public:
         if (count_ > 1) TRY(zStrCat(names_, sizeof names_, ", "));
         return zStrCat(names_, sizeof names_, name);
     }
+    zResult drop(z32s parameter, Statistic& statistic) {
+        if (statistic.count == 0) return 1;
+        statistic = {};
+        return add(parameter);
+    }
     zResult tell(const char* reason, ItemRemarks& remarks) {
         if (count_ == 0) return 1;
         zText32 others = "";
@@ -442,11 +447,7 @@ zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
         return part.count > 0 ? z64f(part.whole().end - part.whole().begin) : 0;
     };
     if (lengthOf(run.rows.length) >= (1 - most) * lengthOf(run.rows.wanted)) return 1;
-    for (const z32s i : totals)
-        if (statistics[i].count > 0) {
-            statistics[i] = {};
-            TRY(missing.add(i));
-        }
+    for (const z32s i : totals) TRY(missing.drop(i, statistics[i]));
     return 1;
 }
 
@@ -463,10 +464,7 @@ zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profile
     const zPoint3d64f scale = run.tool->scale;
     const z64f least = leastSlope(scale.z * run.rows.step, scale.x, noise);
     if (!(std::tan(statistics[slopes[0]].mean() / degreesPerRadian) < least)) return 1;
-    for (const z32s i : slopes) {
-        statistics[i] = {};
-        TRY(missing.add(i));
-    }
+    for (const z32s i : slopes) TRY(missing.drop(i, statistics[i]));
     return 1;
 }
 
@@ -476,10 +474,7 @@ zResult dropNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
     bool areNoisy[profileParameterCount];
     TRY(findNoisyValues(run, settings, values, areNoisy));
     for (z32s i = 0; i < profileParameterCount; ++i)
-        if (areNoisy[i] && statistics[i].count > 0) {
-            statistics[i] = {};
-            TRY(missing.add(i));
-        }
+        if (areNoisy[i]) TRY(missing.drop(i, statistics[i]));
     return 1;
 }
 
