@@ -3,13 +3,22 @@
 
 namespace {
 
+struct SegmentsJob : MadeJob {
+    SegmentsJob() {
+        EXPECT_EQ(RvoElement_AddItemWithCommand(*this, RvoCommand_SurfaceSegments), 1);
+        start();
+    }
+    void run(SimulatedScan& scan) {
+        scan.feed(*this);
+        EXPECT_EQ(RvoElement_Apply(*this), 1);
+    }
+};
+
 // The third part lies half outside of the field of view. On a table that leans the sensor sees sides, too.
 TEST(PartsJob, SizesAreThoseOfWholeParts) {
     for (const z64f lean : {0., 1., 3., 5.}) {
         SCOPED_TRACE(lean);
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-        job.start();
+        SegmentsJob job;
         SimulatedScan scan;
         scan.sensors[0].columns = 500, scan.sensors[0].rows = 400;
         scan.sensors[0].pitch = {0.2, 0.2, 0.001};
@@ -18,8 +27,7 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
         scan.add(Box{20, 20, 15}, {.X = -30, .Y = 25, .Z = 7.5});
         scan.add(Box{20, 20, 15}, {.Y = -20, .Z = 7.5});
         scan.add(Box{20, 20, 15}, {.X = 48, .Z = 7.5});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.run(scan);
         job.expect("Count", 3, 0);
         job.expect("Maximum Area", 400, 6);
         job.expect("Maximum Volume", 6000, 90);
@@ -32,14 +40,11 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
 TEST(PartsJob, TellsThatTheTableHasMoved) {
     for (const z64f table : {0., 0.1, 5., 12., -20.}) {
         SCOPED_TRACE(table);
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-        job.start();
+        SegmentsJob job;
         SimulatedScan scan;
         scan.add(Plane{}, {.Z = table});
         scan.add(Box{10, 10, 15}, {.Z = table + 7.5});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.run(scan);
         EXPECT_EQ(job.message().find("the table lies at") != std::string::npos, std::abs(table) > 1)
             << job.message();
     }
@@ -54,17 +59,14 @@ TEST(PartsJob, PartsTouchAtTheStep) {
     } cases[] = {{20, 4, false}, {10, 3, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.width);
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-        job.start();
+        SegmentsJob job;
         SimulatedScan scan;
         scan.sensors[0].pitch = {0.2, 0.2, 0.002};
         scan.noise = 0.005;
         scan.add(Plane{});
         scan.add(Box{20, 20, 20}, {.X = -10, .Z = 10});
         scan.add(Box{20, c.width, 14}, {.X = 10, .Y = c.shift, .Z = 7});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.run(scan);
         job.expect("Count", 2, 0);
         job.expect("Maximum Volume", 8000, 40);
         job.expect("Minimum Volume", 280 * c.width, 40);
@@ -130,14 +132,11 @@ TEST(PartsJob, BossesBelongToTheirPart) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-        job.start();
+        SegmentsJob job;
         SimulatedScan scan;
         scan.noise = 0.005;
         scan.add(Relief{c.part});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.run(scan);
         job.expect("Count", c.count, 0);
         job.expect("Maximum Volume", c.volume, 0.01 * c.volume);
         EXPECT_EQ(job.message(), "");
@@ -161,16 +160,13 @@ TEST(PartsJob, ThinPartsTouch) {
                   1, 464}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.count);
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-        job.start();
+        SegmentsJob job;
         SimulatedScan scan;
         scan.noise = 0.01;
         scan.sensors[0].pitch = {0.2, 0.2, 0.002};
         scan.sensors[0].columns = 550, scan.sensors[0].rows = 495;
         scan.add(Relief{c.part});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.run(scan);
         job.expect("Count", c.count, 0);
         job.expect("Minimum Area", c.area, 4);
     }
@@ -189,16 +185,13 @@ TEST(PartsJob, FacesGoOnInShadows) {
     } cases[] = {{spoilHalfRims, 14, false}, {spoilTwoPixels, 14, false}, {spoilHalfRims, 18, true}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-        job.start();
+        SegmentsJob job;
         SimulatedScan scan;
         scan.spoil = c.spoil;
         scan.add(Plane{});
         scan.add(Box{28, 20, 12}, {.Z = 6});
         scan.add(Box{8, 8, c.boss}, {.X = 2, .Z = c.boss / 2});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.run(scan);
         job.expect("Count", 1, 0);
         job.expect("Maximum Area", 560, 6);
         job.expect("Maximum Volume", 560 * 12 + 64 * (c.boss - 12), 80);
@@ -208,25 +201,20 @@ TEST(PartsJob, FacesGoOnInShadows) {
 
 // Of a casting whose sides rise 6 mm for each mm, only the face and the table are seen.
 TEST(PartsJob, PartsEndOnFlanksThatAreTooSteep) {
-    MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-    job.start();
+    SegmentsJob job;
     SimulatedScan scan;
     scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, 1); };
     scan.add(Relief{[](z64f x, z64f y) {
         return std::clamp(6 * std::min(15 - std::abs(x), 10 - std::abs(y)), 0.0, 15.0);
     }});
-    scan.feed(job);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.run(scan);
     job.expect("Count", 1, 0);
     job.expect("Maximum Area", (30 - 20 / 6.0) * (20 - 20 / 6.0), 5); // 10 mm above the table
 }
 
 // The ground between them lies in shadow, and nothing tells it from a face that goes on.
 TEST(PartsJob, ShadowsBridgeNoParts) {
-    MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-    job.start();
+    SegmentsJob job;
     SimulatedScan scan;
     scan.spoil = spoilHalfRims;
     scan.add(Plane{});
@@ -234,24 +222,20 @@ TEST(PartsJob, ShadowsBridgeNoParts) {
         scan.add(Box{12, 16, 12}, {.X = x, .Z = 6});
         scan.add(Box{4, 12, 20}, {.X = x + 3.5, .Z = 10});
     }
-    scan.feed(job);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.run(scan);
     job.expect("Count", 2, 0);
     job.expect("Maximum Area", 192, 12);
 }
 
 // The low part may go on up to the wall, which is four times as far away as what is seen of it is long.
 TEST(PartsJob, TellsHowMuchShadowsHide) {
-    MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-    job.start();
+    SegmentsJob job;
     SimulatedScan scan;
     scan.spoil = spoilHalfRims;
     scan.add(Plane{});
     scan.add(Box{4, 24, 25}, {.X = -12, .Z = 12.5});
     scan.add(Box{3, 24, 11}, {.X = 4, .Z = 5.5});
-    scan.feed(job);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.run(scan);
     job.expect("Count", 2, 0);
     EXPECT_NE(job.message().find("up to 76 % of a part can't be seen"), std::string::npos) << job.message();
 }
@@ -260,15 +244,12 @@ TEST(PartsJob, TellsHowMuchShadowsHide) {
 TEST(PartsJob, TellsOfFacesAtTheLimit) {
     for (const z64f height : {9.9, 10., 10.1}) {
         SCOPED_TRACE(height);
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-        job.start();
+        SegmentsJob job;
         SimulatedScan scan;
         scan.noise = 0.005;
         scan.add(Plane{});
         scan.add(Box{15, 10, height}, {.Z = height / 2});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.run(scan);
         EXPECT_EQ(job.message().find("Only pieces of it count") != std::string::npos, height == 10)
             << job.message();
     }
@@ -276,15 +257,12 @@ TEST(PartsJob, TellsOfFacesAtTheLimit) {
 
 // Noise also takes the line apart where a slope crosses the limit.
 TEST(PartsJob, SlopesMayCrossTheLimit) {
-    MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceSegments), 1);
-    job.start();
+    SegmentsJob job;
     SimulatedScan scan;
     scan.noise = 0.02;
     scan.add(
         Relief{[](z64f x, z64f y) { return std::abs(x) < 18 && std::abs(y) < 8 ? 10.5 + 0.15 * y : 0; }});
-    scan.feed(job);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
+    job.run(scan);
     job.expect("Count", 1, 0);
     EXPECT_EQ(job.message(), "");
 }
