@@ -137,59 +137,100 @@ private:
 };
 
 // For some depths, how far from the axis the surface reaches them: where the fewest points are on the wrong
-// side. The wall stands where many depths are reached at once.
+// side. The wall stands where many depths are reached at once, in all directions.
 class WallPlace {
 public:
-    // Sides narrower than `narrow` may only be smeared: their middle counts. Where nothing is seen between
-    // both sides, the wall may stand anywhere within `slack` of the radius.
-    zResult find(const Buffer<SidePoint>& points, const FittedConic& e, bool isHole, z64f from, z64f to,
-                 z64f narrow, z64f* radius, bool& isNarrow, bool& isEven, z64f* slack) {
+    // `area` is that of the map for each point. Sides narrower than `narrow` may only be smeared: their
+    // middle counts.
+    WallPlace(const Buffer<SidePoint>& points, const RoundWall& wall, z64f area, z64f narrow)
+        : points_(points), wall_(wall), area_(area), narrow_(narrow) {}
+
+    z64f radius = 0, slack = 0; // where nothing is seen between both sides, it may stand anywhere within this
+    z64f top = 0, bottom = 0;   // the radius at both ends
+    bool isNarrow = false, isEven = false;
+    z64f unround = 0,
+         uneven = 0; // how far the wall is from one circle at each depth; from one at all of them
+
+    zResult find(const FittedConic& e) {
+        counts_.clear();
         TRY(counts_.allocate((depths + 1) * places));
         const RoundDistance distance(e);
-        const z64f step = (to - from) / places;
-        for (const SidePoint& p : points) {
+        step_ = (wall_.outer - wall_.inner) / places;
+        for (const SidePoint& p : points_) {
             const z64f away = distance(p.place.x - e.centreX, p.place.y - e.centreY);
-            const z32s place = toInt32(std::floor((isHole ? to - away : away - from) / step));
+            const z32s place =
+                toInt32(std::floor((wall_.isHole ? wall_.outer - away : away - wall_.inner) / step_));
             const z32s depth = std::clamp(toInt32(std::floor(p.depth * (depths + 1))), 0, depths);
             if (place >= 0 && place < places) ++counts_[depth * places + place];
         }
-        z64f reached[depths];
-        for (z32s i = 0; i < depths; ++i) reached[i] = reach(i);
-        constexpr z32s window = 3;
+        slack = 0;
+        for (z32s i = 0; i < depths; ++i) reach(i);
+        const z64f around = 2 * std::numbers::pi * meanRadius(e);
         z32s best = 0;
-        const auto width = [&](z32s i) { return std::abs(reached[i + window] - reached[i]); };
-        for (z32s i = 1; i + window < depths; ++i)
-            if (width(i) < width(best)) best = i;
-        const z64f all = std::abs(reached[depths - 1] - reached[0]);
-        z64f found = reached[depths / 2]; // where it falls evenly
-        isNarrow = all * step < narrow;
+        uneven = HUGE_VAL;
+        for (z32s i = 0; i + window < depths; ++i) {
+            const z64f unroundHere = misfit(i, around), sum = width(i) + unroundHere;
+            if (sum < uneven) best = i, uneven = sum, unround = unroundHere;
+        }
+        const z64f all = std::abs(reached_[depths - 1] - reached_[0]) * step_;
+        z64f found = reached_[depths / 2]; // where it falls evenly
+        isNarrow = all < narrow_;
         isEven = !isNarrow && width(best) >= 0.5 * all * window / (depths - 1);
         if (!isNarrow && !isEven) {
             found = 0;
-            for (z32s i = best; i <= best + window; ++i) found += reached[i] / (window + 1);
+            for (z32s i = best; i <= best + window; ++i) found += reached_[i] / (window + 1);
         }
-        *radius = isHole ? to - found * step : from + found * step;
-        *slack = widestGap_ * step / 2;
+        radius = radiusAt(found);
+        top = radiusAt(reached_[0]), bottom = radiusAt(reached_[depths - 1]);
         return 1;
     }
 
 private:
-    static constexpr z32s depths = 15, places = 1024;
+    static constexpr z32s depths = 15, places = 1024, window = 3;
+
+    z64f radiusAt(z64f place) const {
+        return wall_.isHole ? wall_.outer - place * step_ : wall_.inner + place * step_;
+    }
+    z64f width(z32s first) const { return std::abs(reached_[first + window] - reached_[first]) * step_; }
 
     // In places, from the surface's side on.
-    z64f reach(z32s depth) {
-        z64s errors = 0, least = 0, first = 0, last = 0; // were it to lie before all places
+    void reach(z32s depth) {
+        z64s all = 0, errors = 0, least = 0, first = 0, last = 0; // were it to lie before all places
         for (z32s place = 0; place < places; ++place) {
-            for (z32s i = 0; i <= depths; ++i) errors += (i > depth ? 1 : -1) * counts_[i * places + place];
+            for (z32s i = 0; i <= depths; ++i) {
+                const z32s count = counts_[i * places + place];
+                errors += i > depth ? count : -count;
+                all += i > depth ? 0 : count;
+            }
             if (errors < least) least = errors, first = place + 1;
             if (errors == least) last = place + 1;
         }
-        widestGap_ = std::max(widestGap_, z64f(last - first));
-        return z64f(first + last) / 2;
+        slack = std::max(slack, z64f(last - first) * step_ / 2);
+        reached_[depth] = z64f(first + last) / 2;
+        errors_[depth] = all + least;
     }
 
-    z64f widestGap_ = 0;  // places
-    Buffer<z32s> counts_; // of points, by their depth and place
+    // How far the points of some depths lie from their circles on average, by those on the wrong side. Where
+    // a part of the rim isn't seen, the rest of it counts.
+    z64f misfit(z32s first, z64f around) const {
+        constexpr z64f leastSeen = 0.1;
+        const z32s middle = toInt32((reached_[first] + reached_[first + window]) / 2),
+                   near = toInt32(narrow_ / 2 / step_) + 1, from = std::max(middle - near, 0),
+                   to = std::min(middle + near, places);
+        z64s seen = 0, errors = 0;
+        for (z32s i = 0; i <= depths; ++i)
+            for (z32s place = from; place < to; ++place) seen += counts_[i * places + place];
+        for (z32s i = first; i <= first + window; ++i) errors = std::max(errors, errors_[i]);
+        const z64f expected = around * 2 * near * step_ / area_;
+        return z64f(errors) * area_ / around / std::max(z64f(seen) / expected, leastSeen);
+    }
+
+    const Buffer<SidePoint>& points_;
+    const RoundWall& wall_;
+    z64f area_, narrow_, step_ = 0; // mm², mm
+    z64f reached_[depths];          // places
+    z64s errors_[depths];           // points
+    Buffer<z32s> counts_;           // of points, by their depth and place
 };
 
 }
@@ -284,22 +325,31 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
         TRY(collect(true, 1));
     }
     const zPoint3d64f pixel = view.see(1, 1, 0);
-    const z64f noise = deviation / (surface - beyond);
+    const z64f noise = deviation / (surface - beyond), area = pixel.x * pixel.y * z64f(step * step);
     FittedConic found = outline;
     found.centreX = found.centreY = 0;
-    FittedConic moved = found;
-    const bool isMoved = view.lean() > leaning &&
-                         AxisFit(points, pixel.x, pixel.x * pixel.y * z64f(step * step), noise).fit(moved);
-    if (isMoved) found = moved;
-    constexpr z64f smeared = 4, sure = 0.5; // pixels
-    z64f radius, slack;
-    bool isNarrow;
-    TRY(WallPlace().find(points, found, isHole, inner, outer, smeared * pixel.x, &radius, isNarrow, isEven,
-                         &slack));
+    const auto move = [&] {
+        FittedConic moved = found;
+        const bool isMoved = AxisFit(points, pixel.x, area, noise).fit(moved);
+        if (isMoved) found = moved;
+        return isMoved;
+    };
+    constexpr z64f smeared = 4, sure = 0.5, round = 0.3, upright = 0.9; // pixels
+    bool isMoved = view.lean() > leaning && move();
+    WallPlace wall(points, *this, area, smeared * pixel.x);
+    TRY(wall.find(found));
+    // Half way down, a short thread lies to one side of its axis.
+    if (!isMoved && !wall.isNarrow && wall.unround > round * pixel.x && move()) {
+        isMoved = true;
+        TRY(wall.find(found));
+    }
+    isEven = wall.isEven;
+    if (!wall.isNarrow && (isEven || wall.uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
     // Nothing is finer than the outline where the edge is sharp.
-    if (isNarrow && !isMoved && std::abs(radius - meanRadius(found)) < sure * pixel.x * z64f(step) + slack)
+    if (wall.isNarrow && !isMoved &&
+        std::abs(wall.radius - meanRadius(found)) < sure * pixel.x * z64f(step) + wall.slack)
         return 1;
-    const z64f size = radius / meanRadius(found);
+    const z64f size = wall.radius / meanRadius(found);
     outline = {middle.x + found.centreX, middle.y + found.centreY, found.major * size, found.minor * size,
                found.angle};
     return 1;

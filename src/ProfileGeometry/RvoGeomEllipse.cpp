@@ -229,7 +229,7 @@ zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f 
 
 // Improves the outline and the centre by all that is seen of the wall and of its edge. Dimples have none.
 zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle, zPoint3d64f& centre,
-                    bool& exists) {
+                    bool& exists, zPoint64f& ends) {
     const bool isHole = run.mode == RvoCircleKind_Hole;
     const z64f radius = circle.radius();
     Flat beyond;
@@ -255,6 +255,7 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
     wall.inner = size * std::max(1 - (inside.from + inside.width) / radius, 0.1);
     TRY(wall.refine(run.maps.heights(), run.maps.mask(), run.levels, view));
     exists = surface.exists || !wall.isEven;
+    ends = {2 * wall.top, 2 * wall.bottom};
     const zPoint3d64f place = view.mapPlace({wall.outline.centreX, wall.outline.centreY, wall.surface});
     circle.outline = view.onMap(wall.outline);
     circle.outline.centreX = place.x, circle.outline.centreY = place.y;
@@ -263,8 +264,10 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
 }
 
 // Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
-// around a hole, on top of a stud, or the ring itself. Balls have none.
-zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre, bool& exists) {
+// around a hole, on top of a stud, or the ring itself. Balls have none. Where the side stands upright
+// nowhere, `ends` are its diameters at the top and at the bottom, mm.
+zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre, bool& exists,
+                   zPoint64f& ends) {
     const FittedConic &e = circle.outline, &inner = circle.inner,
                       &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
     const z64f radius = circle.radius();
@@ -289,7 +292,7 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
     centre->x = measured.centreX - along * slopeX / scale.x;
     centre->y = measured.centreY - along * slopeY / scale.y;
     centre->z = plane.at(centre->x, centre->y) + surface.ring.median;
-    return run.isRing() || !exists ? 1 : measureWall(run, surface, circle, *centre, exists);
+    return run.isRing() || !exists ? 1 : measureWall(run, surface, circle, *centre, exists, ends);
 }
 
 // What a circle fitted to all pixels of a ring reads: a quadratic mean of the radii, which rejecting the
@@ -356,6 +359,14 @@ zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const Fitted
                     2 * (e.major + e.minor) * pitch / (1 + 1 / stretch));
 }
 
+zResult tellOfSlant(const zPoint64f& ends, const RvoElementItem& item) {
+    return tellHint(
+        item.links.GlobalParams,
+        "\"%s\" has no upright side: it is %.3g mm wide at the top and %.3g mm at the bottom. Its "
+        "diameter lies between.",
+        item.block.Label, ends.x, ends.y);
+}
+
 zResult writeCircle(const CircleRun& run, const RoundArea& circle, const zPoint3d64f& place,
                     RvoElementItem* item) {
     const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
@@ -418,14 +429,16 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         TRY(findJump(run, circles, circle.outline, isReal));
         if (run.isRing()) TRY(findJump(run, circles, circle.inner, isInnerReal));
         zPoint3d64f centre = {};
+        zPoint64f ends = {};
         bool hasSurface = false;
-        if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface));
+        if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface, ends));
         if (hasSurface && !run.isRing()) TRY(findJump(run, circles, circle.outline, hasSurface));
         RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
         moveToDataEnd(run.maps, surface, run.mode != RvoCircleKind_Hole, circle.outline);
         if (run.isRing()) moveToDataEnd(run.maps, surface, false, circle.inner);
         if (hasSurface && nominal.allows(measuredRadius(run, circle))) {
             if (!run.isRing()) TRY(tellOfOval(run, search, circle.outline, *item));
+            if (ends.x > 0) TRY(tellOfSlant(ends, *item));
             return writeCircle(run, circle, centre, item);
         }
         const RoundArea* const left =

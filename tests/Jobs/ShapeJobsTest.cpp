@@ -158,6 +158,33 @@ TEST(CircleJob, MeasuresDrilledHoles) {
             }
 }
 
+// Half way down, the turns of a thread lie to one side of the axis. A single one isn't round at any depth.
+TEST(CircleJob, MeasuresTappedHoles) {
+    constexpr z64f outer = 4.14, inner = 3.33, chamfer = 0.26, lead = 1.5, x0 = 0.3, y0 = -0.2;
+    for (const z64f depth : {1.3, 2.3, 4.0}) {
+        SCOPED_TRACE(depth);
+        const auto thread = [=](z64f x, z64f y) {
+            const z64f away = std::hypot(x - x0, y - y0), turn = std::atan2(y - y0, x - x0) / 6.2831853;
+            if (away >= outer + chamfer || away < inner) return away < inner ? -depth : 0.0;
+            const auto isOpen = [&](z64f z) {
+                const z64f crest = std::min(2.4 * std::abs(std::remainder(z / lead - turn, 1)), 1.0);
+                return outer - away > crest * (outer - inner);
+            };
+            z64f z = std::min(away - outer - chamfer, 0.0);
+            while (z > -depth && isOpen(z)) z -= 0.02;
+            return z;
+        };
+        MadeJob job;
+        measureCircle(job, Relief{thread}, SimulatedScan());
+        const bool isShort = depth < lead;
+        EXPECT_EQ(job.message().find("no upright side") != job.message().npos, isShort) << job.message();
+        if (isShort) continue;
+        job.expect("Radius", inner, 0.03);
+        job.expect("Center X", x0, 0.03);
+        job.expect("Center Y", y0, 0.03);
+    }
+}
+
 // From above, a bore in a leaning plate is shorter than it is.
 TEST(CircleJob, TellsTheDiameterOnALeaningPlate) {
     for (const z64f tilt : {2.0, 10.0}) {
