@@ -14,6 +14,17 @@ namespace {
 
 constexpr z64s narrow = 3; // pixels that are lost at an edge on both of its sides
 
+// The end of a round side, of which the steepest part isn't seen. The sine of its slope grows evenly.
+struct RoundSide {
+    z64f sine = 1, radius = 0, height = 0; // at the last pixel that is seen; mm
+
+    z64f reach() const { return (1 - sine) * radius; }
+    z64f heightAt(z64f distance) const {
+        const auto cosineOf = [](z64f value) { return std::sqrt(std::max(1 - value * value, 0.0)); };
+        return height - radius * (cosineOf(sine) - cosineOf(sine + distance / radius));
+    }
+};
+
 // Pixels along a row, a column or a diagonal.
 struct Line {
     z64s first, stride, count;
@@ -84,13 +95,56 @@ private:
     void offer(z64s pixel, z64f width, z32s height) {
         if (Filling& filling = fillings_[pixel]; width < filling.width) filling = {z32f(width), height};
     }
+    // Looks at the higher side of a gap. What is round up to there goes on in it; edges bend at once.
+    RoundSide roundSideAt(const Line& line, z64s begin, z64s end) const {
+        constexpr z64s longest = 8;
+        constexpr z64f leastSine = 0.55, enough = 0.2, leastBend = 0.3; // of what it is farther away
+        const bool falls = heights_.data[line.pixelAt(begin - 1)] > heights_.data[line.pixelAt(end)];
+        const z64s edge = falls ? begin - 1 : end, away = falls ? -1 : 1;
+        const auto isSeen = [&](z64s i) {
+            return edge + i * away >= 0 && edge + i * away < line.count &&
+                   mask_.data[line.pixelAt(edge + i * away)] != 0;
+        };
+        const auto heightAt = [&](z64s i) { return heights_.data[line.pixelAt(edge + i * away)] * scale_.z; };
+        RoundSide side;
+        z64s seen = 1;
+        for (z64s span = 2; span <= longest; ++span) { // until the slope differs by more than noise
+            while (seen <= 3 * span && isSeen(seen)) ++seen;
+            if (seen <= 3 * span) break;
+            const z64f length = z64f(span) * line.pitch;
+            const auto sineOf = [&](z64s i) {
+                const z64f rise = heightAt((i + 1) * span) - heightAt(i * span);
+                return rise / std::hypot(rise, length);
+            };
+            const z64f near = sineOf(0), middle = sineOf(1), far = sineOf(2), bend = (near - far) / 2,
+                       sine = std::min(near + bend / 2, 1.0);
+            const bool isRound = sine >= leastSine && bend > 0 && near - middle >= leastBend * (middle - far);
+            side = isRound ? RoundSide{sine, length / bend, heightAt(0)} : RoundSide{};
+            if (2 * bend > enough) break;
+        }
+        return side.reach() < (1.4 * z64f(end - begin) + 1.5) * line.pitch ? side : RoundSide{};
+    }
+    // Takes that off the gap.
+    bool fillRound(const Line& line, z64s& begin, z64s& end, z64f width) {
+        const z32s before = heights_.data[line.pixelAt(begin - 1)], behind = heights_.data[line.pixelAt(end)];
+        const RoundSide side = roundSideAt(line, begin, end);
+        const z64s count = std::min(z64s(side.reach() / line.pitch), end - begin);
+        for (z64s i = 1; i <= count; ++i) {
+            const z32s height = toInt32(side.heightAt(z64f(i) * line.pitch) / scale_.z);
+            offer(line.pixelAt(before > behind ? begin++ : --end), width,
+                  std::max(height, std::min(before, behind)));
+        }
+        return count > 0;
+    }
     // Single pixels have the height of their neighbours, when these have one.
     void fillNarrow(const Line& line, z64s begin, z64s end) {
         const z32s before = heights_.data[line.pixelAt(begin - 1)], behind = heights_.data[line.pixelAt(end)];
         const bool isEdge = std::abs(z64f(before) - behind) * scale_.z > 2 * scale_.x;
         if (end - begin > (isEdge ? narrow : 1)) return;
-        const z64s middle = before < behind ? (begin + end + 1) / 2 : (begin + end) / 2;
         const z64f width = isEdge ? z64f(end - begin) * line.pitch : 0;
+        const bool isRound = isEdge && fillRound(line, begin, end, width);
+        const z64s half = isRound ? 0 : end - begin;
+        const z64s middle = before < behind ? end - half / 2 : begin + half / 2;
         for (z64s i = begin; i < end; ++i) offer(line.pixelAt(i), width, i < middle ? before : behind);
     }
     // Shadows fall to one side. Gaps on all sides are flanks, too steep to be seen.
@@ -114,7 +168,7 @@ private:
         const z32s before = heights_.data[first], behind = heights_.data[last];
         const z64f width = z64f(end - begin) * line.pitch;
         if (!isSide(before, behind, width)) return;
-        const bool isFlank = hasFlanks();
+        const bool isFlank = !fillRound(line, begin, end, width) && hasFlanks();
         if (!isFlank && std::min(before, behind) >= lowest_ && areaOf_.data[first] != areaOf_.data[last])
             return;
         for (z64s i = begin; i < end; ++i) {

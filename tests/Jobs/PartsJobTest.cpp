@@ -212,6 +212,29 @@ TEST(PartsJob, PartsEndOnFlanksThatAreTooSteep) {
     job.expect("Maximum Area", (30 - 20 / 6.0) * (20 - 20 / 6.0), 5); // 10 mm above the table
 }
 
+// A rod falls off ever steeper. From 60 degrees on, or on the side away from the light, nothing is seen.
+TEST(PartsJob, RoundSidesGoOnUnseen) {
+    const auto loseSteep = [](const SimulatedSensor& sensor, Heights& heights) {
+        spoilEach(sensor, heights, [](z32s, z32s, z64f& height) {
+            if (height > 1 && height < 12 + 8 * 0.5) height = missed;
+        });
+    };
+    for (const std::function<void(const SimulatedSensor&, Heights&)>& spoil :
+         {decltype(SimulatedScan::spoil)(loseSteep), decltype(SimulatedScan::spoil)(spoilHalfRims)}) {
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.noise = 0.005;
+        scan.spoil = spoil;
+        scan.add(Relief{[](z64f x, z64f y) {
+            return std::abs(x) < 12 && std::abs(y) < 8 ? 12 + std::sqrt(64 - y * y) : 0;
+        }});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+        job.expect("Maximum Area", 24 * 16, 8);
+        job.expect("Maximum Volume", 24 * (16 * 12 + 32 * std::numbers::pi), 100);
+    }
+}
+
 // The ground between them lies in shadow, and nothing tells it from a face that goes on.
 TEST(PartsJob, ShadowsBridgeNoParts) {
     SegmentsJob job;
