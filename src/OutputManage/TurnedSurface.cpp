@@ -10,7 +10,7 @@
 // through pixels without data. Where a surface ends, it goes on for half a pixel, as in the old map.
 #include "OutputManage/TurnedSurface.x.h"
 
-#include "DataManage/SensorPoints.h"
+#include "DataManage/Smears.h"
 #include "Platform/Class.h"
 #include "Utilities/PointBox.h"
 
@@ -33,18 +33,13 @@ public:
           window_(window),
           turned_(turned),
           heights_(mapOf<z32s>(frame.HeightMap)),
-          mask_(mapOf<z16s>(frame.MaskMap)) {
-        neighbours_.workingHeights = heights_.data;
-        neighbours_.mask = mask_.data;
-        neighbours_.columns = neighbours_.stride = heights_.columns;
-        neighbours_.rows = heights_.rows;
-        neighbours_.scale = frame.Scale;
-        neighbours_.setSteepest(frame.Scale);
-    }
+          mask_(mapOf<z16s>(frame.MaskMap)),
+          neighbours_(neighboursIn(frame)),
+          smears_(neighbours_, rigidInverse(turned)) {}
 
     z64s rows() const { return window_.height(); }
     z64s columns() const { return window_.width(); }
-    // x is `nowhere` for pixels without data, and for strays.
+    // x is `nowhere` for pixels without data, for strays, and for what smeared edges show in the air.
     void fillRow(z64s row, zPoint3d32f* points) const {
         constexpr zPoint3d32f none = {nowhere, nowhere, nowhere};
         const z64s y = window_.y0 + row;
@@ -59,15 +54,30 @@ public:
         }
         const z64s first = y * heights_.columns + window_.x0;
         neighbours_.forEachStray(y, window_.x0, window_.x1, [&](z64s i) { points[i - first] = none; });
+        for (z64s x = window_.x0; smears_.canFind() && x < window_.x1; ++x)
+            if (mask[x] && smears_.isSmeared(y, x, {z32s(x), z32s(y), heights[x]}))
+                points[x - window_.x0] = none;
     }
 
 private:
+    static SensorPoints neighboursIn(const RvoSurfaceDataFrame& frame) {
+        SensorPoints points;
+        points.workingHeights = mapOf<z32s>(frame.HeightMap).data;
+        points.mask = mapOf<z16s>(frame.MaskMap).data;
+        points.columns = points.stride = mapOf<z32s>(frame.HeightMap).columns;
+        points.rows = mapOf<z32s>(frame.HeightMap).rows;
+        points.scale = frame.Scale;
+        points.setSteepest(frame.Scale);
+        return points;
+    }
+
     const RvoSurfaceDataFrame& frame_;
     const MapWindow& window_;
     const RvoTransform3D& turned_;
     const Map<z32s> heights_;
     const Map<z16s> mask_;
-    SensorPoints neighbours_;
+    const SensorPoints neighbours_;
+    const SmearFinder smears_;
 };
 
 zResult findBox(RVOElementSurfaceData* surface, const Points& points, PointBox& box) {
@@ -96,13 +106,13 @@ struct Axis {
     z64f origin = 0, pitch = 1;
     z64s size;
     z64s step; // from one pixel to the next in the map
-    z32f gap;  // pixels between neighbouring points of a surface without flanks, and one more
+    z32f gap;  // pixels between neighbouring points of a surface, at most; more is a flank
 
     z64f perPitch = 1 / pitch;
 
     z32f position(z64f length) const { return z32f((length - origin) * perPitch); }
-    bool areJoined(z32f a, z32f b) const { return std::abs(a - b) < 3 * gap; }
-    z32f farthest() const { return z32f(3 * gap * pitch); } // of joined points, mm
+    bool areJoined(z32f a, z32f b) const { return std::abs(a - b) < gap; }
+    z32f farthest() const { return z32f(gap * pitch); } // of joined points, mm
 };
 
 struct Grid {
@@ -140,11 +150,14 @@ zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Po
     grid.offset = {box.low.x, box.low.y, (box.low.z + box.high.z) / 2};
     grid.scale = {scale.x, scale.y, height / scale.z > mostHeights ? height / mostHeights : scale.z};
     grid.range = {box.high.x - box.low.x, box.high.y - box.low.y, 65535 * grid.scale.z};
-    const auto gap = [&](z64f alongX, z64f alongY, z64f pitch) {
-        return z32f(std::round(std::abs(alongX * scale.x + alongY * scale.y) / pitch + 1));
+    const auto gap = [&](zPoint3d64f axis, z64f pitch) {
+        constexpr z64f steepest = 3, least = 2.5, slanting = 1.5; // lines of the grid cross old rows
+        const z64f level = std::abs(axis.x) * scale.x + std::abs(axis.y) * scale.y,
+                   rise = steepest * std::abs(axis.z) * std::max(scale.x, scale.y);
+        return z32f(std::max(slanting * (level + rise) / pitch, least));
     };
-    grid.x = {box.low.x, scale.x, z64s(columns), 1, gap(turned.r00, turned.r10, scale.x)};
-    grid.y = {box.low.y, scale.y, z64s(rows), z64s(columns), gap(turned.r01, turned.r11, scale.y)};
+    grid.x = {box.low.x, scale.x, z64s(columns), 1, gap(axisX(turned), scale.x)};
+    grid.y = {box.low.y, scale.y, z64s(rows), z64s(columns), gap(axisY(turned), scale.y)};
     return 1;
 }
 

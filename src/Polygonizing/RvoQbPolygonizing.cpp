@@ -71,6 +71,62 @@ zResult leaveOutStrays(RvoJobQueue* queue, MeshedMap& map, Buffer<z16s>& mask) {
     return 1;
 }
 
+// A map, and its points that only a smeared edge may show.
+struct SmearedMap {
+    const MeshedMap* map;
+    Buffer<z8u> isSmeared; // empty when none is
+    Buffer<z16s> mask;     // without those in the air
+
+    // Whether another point lies right beside a place.
+    bool shows(zPoint3d64f place) const {
+        const zPoint3d64f p = pointToOuter(map->toGrid, place);
+        const z64s columns = map->mask.columns;
+        if (!(p.x >= 1 && p.y >= 1 && p.x < z64f(columns - 2) && p.y < z64f(map->mask.rows - 2)))
+            return false;
+        const z64f beside = 2 * std::max(map->pitch.x, map->pitch.y) / map->pitch.z;
+        const z64s pixel = z64s(p.y + 0.5) * columns + z64s(p.x + 0.5);
+        for (const z64s row : {pixel - columns, pixel, pixel + columns})
+            for (z64s i = row - 1; i <= row + 1; ++i)
+                if (map->mask.data[i] > 0 && (isSmeared.empty() || !isSmeared[i]) &&
+                    std::abs(map->heights.data[i] - p.z) < beside)
+                    return true;
+        return false;
+    }
+};
+
+// Leaves out what smeared edges show in the air, for the sensor that looks most differently. What another one
+// shows, too, is there.
+zResult leaveOutSmears(RvoJobQueue* queue, Items<const StitchedSensor> scans, Items<MeshedMap> maps,
+                       Items<SmearedMap> smeared) {
+    const auto leanOf = [](const RvoTransform3D& m) { return std::hypot(m.r02, m.r12); };
+    for (z64s i = 0; i < maps.count; ++i) {
+        RvoTransform3D toView = unitTransform;
+        for (const StitchedSensor& other : scans)
+            if (const RvoTransform3D view = RvoGeomCommon_Affine_T(other.pose) * scans[i].pose;
+                leanOf(view) > leanOf(toView))
+                toView = view;
+        smeared[i].map = &maps[i];
+        TRY(findSmears(queue, scans[i].input, toView, smeared[i].isSmeared));
+    }
+    for (SmearedMap& own : smeared) {
+        if (own.isSmeared.empty()) continue;
+        const MeshedMap& map = *own.map;
+        TRY(own.mask.allocate(map.mask.count()));
+        TRY(runInBands(queue, own.mask.size(), [&](z64s i) {
+            const auto isShownBy = [&](const SmearedMap& other) {
+                const z64s columns = map.mask.columns;
+                const zPoint3d64f pixel = {z64f(i % columns), z64f(i / columns), z64f(map.heights.data[i])};
+                return &other != &own && other.shows(pointToOuter(map.toWorld, pixel));
+            };
+            const bool isInAir = own.isSmeared[i] && std::none_of(smeared.begin(), smeared.end(), isShownBy);
+            own.mask[i] = isInAir ? z16s(0) : map.mask.data[i];
+        }));
+    }
+    for (z64s i = 0; i < maps.count; ++i)
+        if (!smeared[i].mask.empty()) maps[i].mask.data = smeared[i].mask.data();
+    return 1;
+}
+
 MeshedMap mapOfSensor(const Meshing& run, z32s sensor) {
     RVOElementSurfaceData* const surface = run.surface;
     RVOElementSurfaceData_SetSensorIndex(surface, sensor);
@@ -167,6 +223,8 @@ zResult meshSensors(Meshing& run) {
     TRY(gap.compare({scans, maps.size()}));
     TRY(gap.tellOfSensors(run.surface->GlobalParams));
     const Items<MeshedMap> all = {maps.data(), maps.size()};
+    SmearedMap smeared[surfaceSensors];
+    TRY(leaveOutSmears(queue, {scans, all.count}, all, {smeared, all.count}));
     const bool joins = run.joinMode != 0 && all.count > 1;
     if (joins) TRY(choosePixels(queue, all, masks, run.tool->bestQuality));
     for (MeshedMap& map : maps) TRY(addMap(queue, run.mesh, map, joins ? all : Items<MeshedMap>{}));

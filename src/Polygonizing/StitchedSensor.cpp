@@ -1,5 +1,7 @@
 #include "Polygonizing/StitchedSensor.h"
 
+#include "DataManage/Smears.h"
+
 z64f motionScaling(RvoSensorConfig* config) {
     constexpr z32s motionAxis = RvoAxisSlot_Y;
     const bool isScaled =
@@ -58,6 +60,19 @@ struct AlongProfile {
 
 }
 
+zResult findSmears(RvoJobQueue* queue, const SensorPoints& input, const RvoTransform3D& toView,
+                   Buffer<z8u>& isSmeared) {
+    const SmearFinder finder(input, toView);
+    if (!finder.canFind()) return 1;
+    TRY(isSmeared.allocate(input.rows * input.columns));
+    return runInBands(queue, input.rows, [&](z64s row) {
+        const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
+        input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
+            isSmeared[row * input.columns + index - first] = finder.isSmeared(row, index - first, point);
+        });
+    });
+}
+
 zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach) {
     constexpr z64f toleratedCells = 10;
     constexpr z32s nothing = std::numeric_limits<z32s>::min();
@@ -65,7 +80,7 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
     const AlongProfile along(sensor.toCells(grid), grid);
     const z32s tolerance = std::min(clampToInt32(toleratedCells * along.cellSize / grid.scale.z), 32767);
     const z32s upwards = input.scale.z < 0 ? -1 : 1;
-    TRY(sensor.isHidden.allocate(input.rows * input.columns));
+    if (sensor.isHidden.empty()) TRY(sensor.isHidden.allocate(input.rows * input.columns));
     return runInBands(queue, input.rows, [&](z64s begin, z64s end) -> zResult {
         Buffer<z32s> highest;
         TRY(highest.allocate(along.cells));
@@ -81,7 +96,7 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
                 });
             };
             input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
-                isHidden[index - first] = input.isStray(row, index, point);
+                isHidden[index - first] |= input.isStray(row, index, point);
             });
             std::fill(highest.begin(), highest.end(), nothing);
             forEach([&](z32s height, z64s cell, z64s i) {
@@ -101,6 +116,7 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
 
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, z32s reach, Layers layers) {
+    for (StitchedSensor& sensor : sensors) TRY(findSmears(queue, sensor.input, sensor.pose, sensor.isHidden));
     if (layers != Layers::Mixed) {
         for (StitchedSensor& sensor : sensors) {
             if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid, reach));

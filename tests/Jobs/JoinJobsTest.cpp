@@ -3,6 +3,7 @@
 #include "Polygonizing/MeshCheck.h"
 #include "Polygonizing/Unwrapping/TurnedPart.h"
 #include "Scratch.h"
+#include "Sweep.h"
 
 #include "ElementTree/RVOElementBatch.h"
 #include "InfoManage/Items/TransformItem.h"
@@ -432,4 +433,53 @@ TEST(JoinJobsTest, TellOfNothingWhenGoodSensorsStandAroundASteppedBar) {
     EXPECT_EQ(job.message(), "");
 }
 
+}
+
+// Sensors smear edges over a few pixels. From one that leans, such points would lie in the air above the
+// groove, up to 1.3 mm beside its walls.
+TEST(JoinJobsTest, ShowNothingInTheAirAboveAGroove) {
+    const auto groove = [](z64f x, z64f) { return std::abs(x) < 3 ? -3. : 0; };
+    const auto besideWalls = [&](z64f x, z64f y) {
+        const bool isKnown = std::abs(std::abs(x) - 3) > 0.4 && std::abs(x) < 12 && std::abs(y) < 2;
+        return isKnown ? groove(x, y) : missed;
+    };
+    for (const z32s command : {RvoCommand_MergeWide, RvoCommand_MergeAdvanced, RvoCommand_MeshStitching,
+                               RvoCommand_SurfaceTransform}) {
+        SCOPED_TRACE(command);
+        const bool isSingle = command == RvoCommand_SurfaceTransform;
+        SimulatedScan scan;
+        scan.add(Relief{groove});
+        scan.spoil = smearEdges;
+        scan.sensors = {{.pose = {.A = 25}, .columns = 300, .rows = 60}};
+        if (!isSingle) scan.sensors.push_back({.pose = {.A = -25}, .columns = 300, .rows = 60});
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        RvoSensorConfig_SetOutputRange(config, {});
+        RvoSensorConfig_SetOutputScale(config, {0.1, 0.1, 0.001});
+        for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
+        if (isSingle) { // sets the view straight
+            const RvoCoordinate turned = {.B = 25, .Mode = RvoCoordinateMode_EulerZYX};
+            scan.part = RvoGeomCommon_GetZYX_Trans(turned);
+            scan.sensors[0].pose = {};
+            RvoElementItem* const item = job.item(RvoItemType_Transform);
+            transformItem::usesPose.offer(item, 1);
+            item->block.Coordinate = turned;
+        }
+        RvoGlobalParams_SetFrameCount(job.params(), 1, 24, 1);
+        job.start();
+        scan.feed(job, command == RvoCommand_MergeAdvanced);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        if (command != RvoCommand_MeshStitching) {
+            job.expectMap(isSingle ? RvoSurfaceOutputType_Transformed : RvoSurfaceOutputType_Processed,
+                          besideWalls, 0.01, 0.1, 0.3);
+            continue;
+        }
+        const MeshCheck mesh(RvoElement_MeasuredBcdFile(job), [&](zPoint3d64f p) {
+            const z64f truth = besideWalls(p.x, p.y);
+            return truth > missed ? p.z - truth : 0;
+        });
+        EXPECT_GT(mesh.facets, 10000);
+        EXPECT_LT(mesh.worst, 0.1);
+    }
 }

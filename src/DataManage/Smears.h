@@ -1,0 +1,62 @@
+// Sensors smear edges over a few pixels: nobody has seen the points in the midst of such a jump. For a viewer
+// who looks as the sensor does they lie within the edge. For others they lie beside it, in the air above what
+// the edge hides.
+//
+//     const SmearFinder smears(input, toView); // toView: from the sensor's own frame to the viewer's
+//     if (smears.canFind() && smears.isSmeared(row, column, point)) ...
+#pragma once
+
+#include "DataManage/SensorPoints.h"
+
+class SmearFinder {
+public:
+    SmearFinder(const SensorPoints& input, const RvoTransform3D& toView)
+        : input_(input),
+          toView_(toView * input.toMillimetres()),
+          pitch_(std::max(std::abs(input.scale.x), std::abs(input.scale.y))),
+          least_(clampToInt32((widest - 1) * std::min(std::abs(input.scale.x), std::abs(input.scale.y)) /
+                              std::hypot(toView_.r02, toView_.r12))) {}
+
+    bool canFind() const { return least_ < std::numeric_limits<z16s>::max(); }
+    bool isSmeared(z64s row, z64s column, zPoint3d32s point) const {
+        for (const Way way : {Way{0, 1}, {1, 0}, {1, 1}, {1, -1}})
+            if (isSmeared(row, column, point, way)) return true;
+        return false;
+    }
+
+private:
+    static constexpr z64f widest = 2; // pixels between neighbours on a surface, as the viewer sees them
+
+    struct Way {
+        z64s rows, columns;
+    };
+    bool isSmeared(z64s row, z64s column, zPoint3d32s point, Way way) const {
+        constexpr z64s longest = 4; // pixels; longer ones are sides of the part
+        const auto at = [&](z64s i) {
+            const z64s y = row + i * way.rows, x = column + i * way.columns;
+            const bool isInside = y >= 0 && y < input_.rows && x >= 0 && x < input_.columns;
+            return isInside ? input_.pointAt(y, x) : zPoint3d32s{0, 0, SensorPoints::missing};
+        };
+        const z32s rise = at(1).z - point.z;
+        if (std::abs(rise) < least_) return false;
+        const auto isJump = [&](zPoint3d32s a, zPoint3d32s b) {
+            const zPoint3d64f step = {z64f(b.x - a.x), z64f(b.y - a.y), z64f(b.z - a.z)};
+            if (!SensorPoints::isValid(a) || !SensorPoints::isValid(b) || !(step.z * rise > 0)) return false;
+            const zPoint3d64f seen = vectorToOuter(toView_, step);
+            const z64f apart = std::hypot(step.x * input_.scale.x, step.y * input_.scale.y);
+            return std::hypot(seen.x, seen.y) > widest * std::max(pitch_, apart);
+        };
+        if (!isJump(point, at(1)) || !isJump(at(-1), point)) return false;
+        z64s begin = -1, end = 1;
+        while (end - begin <= longest && isJump(at(end), at(end + 1))) ++end;
+        while (end - begin <= longest && isJump(at(begin - 1), at(begin))) --begin;
+        // The sides of round parts fall off more and more, and end in nothing.
+        return end - begin <= longest && SensorPoints::isValid(at(end + 1)) &&
+               SensorPoints::isValid(at(begin - 1));
+    }
+
+    const SensorPoints& input_;
+    RvoTransform3D toView_;
+    z64f pitch_;
+    z32s least_; // in raw z, of a jump
+};
