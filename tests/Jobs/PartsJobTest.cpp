@@ -195,7 +195,7 @@ TEST(PartsJob, FacesGoOnInShadows) {
         job.expect("Count", 1, 0);
         job.expect("Maximum Area", 560, 6);
         job.expect("Maximum Volume", 560 * 12 + 64 * (c.boss - 12), 80);
-        EXPECT_EQ(job.message().find("can't be seen") != std::string::npos, c.isTold) << job.message();
+        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, c.isTold) << job.message();
     }
 }
 
@@ -235,6 +235,23 @@ TEST(PartsJob, RoundSidesGoOnUnseen) {
     }
 }
 
+// The side away from the light slants as much as the others, but the surface ends where the shadow begins.
+TEST(PartsJob, TellsOfSlantingSidesInShadows) {
+    for (const z64f slant : {0., 0.2}) { // mm for each mm that it is high
+        SCOPED_TRACE(slant);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.spoil = spoilHalfRims;
+        scan.add(Relief{[=](z64f x, z64f y) {
+            const z64f inside = std::min(14 - std::abs(x), 10 - std::abs(y));
+            return inside < 0 ? 0 : slant > 0 ? std::min(inside / slant, 18.0) : 18;
+        }});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, slant > 0) << job.message();
+    }
+}
+
 // The ground between them lies in shadow, and nothing tells it from a face that goes on.
 TEST(PartsJob, ShadowsBridgeNoParts) {
     SegmentsJob job;
@@ -260,7 +277,7 @@ TEST(PartsJob, TellsHowMuchShadowsHide) {
     scan.add(Box{3, 24, 11}, {.X = 4, .Z = 5.5});
     job.run(scan);
     job.expect("Count", 2, 0);
-    EXPECT_NE(job.message().find("up to 76 % of a part can't be seen"), std::string::npos) << job.message();
+    EXPECT_NE(job.message().find("Volume2 by up to 76 %"), std::string::npos) << job.message();
 }
 
 // Parts count from 10 mm on, and noise takes a face at that height apart.
