@@ -304,7 +304,8 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     z64f all = 0, lonely = 0, rough = 0;
     TRY(measureForeignThings(heights, marked, width, things));
     TRY(findStandingLiquid(heights, marked, width,
-                           std::max(flattest / alg->unit(), alg->align->deckLimit / 2), liquid));
+                           std::max(flattest / alg->unit(), alg->align->deckLimit / 2), 1 / alg->unit(),
+                           liquid));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
     all = std::abs(all);
     *isThere = things.largest > surest * all || liquid == Evidence::Strong;

@@ -1,6 +1,9 @@
 // A liquid is plane, and nothing beside it lies lower. So may be a floor, but that doesn't go on over valves.
 // Floors that were cut along the deck end at walls, mostly in pistons: beside valves a liquid is likelier.
 // Few heads lie so level that a liquid is along the deck, too, and in most it ends where a roof rises slowly.
+//
+// Most liquids climb walls a little, in a curve that no fillet has: where its slope is p degrees, it stands
+// 2 c sin(p / 2) above the level, with the same c everywhere. That is 1.5 mm for oil and 2.7 for water.
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
@@ -11,10 +14,11 @@ namespace {
 
 class LiquidSearch {
 public:
-    zResult read(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness) {
+    zResult read(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f millimetre) {
         if (!grid_.surround(parts)) return 1;
         width_ = z64f(grid_.block) * width;
         evenness_ = evenness;
+        millimetre_ = millimetre;
         TRY(grid_.meansOf(heights, {}, heights_));
         TRY(grid_.middlesOf(parts, parts_));
         hasValves_ = std::count(parts_.begin(), parts_.end(), onClosedValve) > 0;
@@ -22,13 +26,16 @@ public:
     }
 
     zResult run(Evidence& found) {
-        constexpr z64f smallest = 0.02; // of the chamber
+        constexpr z64f smallest = 0.005; // of the chamber
         const z64f least = smallest * std::numbers::pi * grid_.radius * grid_.radius;
         ConnectedAreas faces;
         TRY(faces.find(grid_.rows, grid_.columns, [&](z64s y, z64s x) { return isLevel(y, x); }));
         TRY(isOwn_.allocate(heights_.size()));
-        for (z64s face = 0; face < faces.count(); ++face)
-            if (z64f(faces.size(face)) > least) found = std::max(found, judge(faces, face));
+        for (z64s face = 0; face < faces.count(); ++face) {
+            if (z64f(faces.size(face)) < least) continue;
+            if (climbsWalls(faces, face)) found = std::max(found, Evidence::Weak);
+            if (z64f(faces.size(face)) > 4 * least) found = std::max(found, judge(faces, face));
+        }
         return 1;
     }
 
@@ -51,17 +58,53 @@ private:
         return true;
     }
 
+    // Calls visit(row, column, index) for the cells of a face.
+    void forEachCell(const ConnectedAreas& faces, z64s face, auto&& visit) const {
+        faces.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+            for (z64s x = begin; area == face && x < end; ++x) visit(y, x, y * grid_.columns + x);
+        });
+    }
+
+    // Whether what surrounds a face rises from it as a liquid does.
+    bool climbsWalls(const ConnectedAreas& faces, z64s face) {
+        constexpr z64f shortest = 1.1, longest = 3.3, highest = 0.3; // mm
+        constexpr z64f leastShare = 0.65, mostGrowth = 0.3; // a fillet's grows by the root of the height
+        for (z32s round = 0; round < 5; ++round) {          // the edge of a liquid rises already
+            LinearFit<3> fit;
+            forEachCell(faces, face, [&](z64s y, z64s x, z64s i) {
+                if (round == 0 || riseAt(y, x) < evenness_ / 4)
+                    fit.add({1, z64f(x - grid_.columns / 2), z64f(y - grid_.rows / 2)}, heights_[i]);
+            });
+            if (!fit.solve(plane_)) return false;
+        }
+        z64f all = 0, fitting = 0, growth[2] = {};
+        LinearFit<2> fit;
+        for (z64s y = 1; y + 1 < grid_.rows; ++y)
+            for (z64s x = 1; x + 1 < grid_.columns; ++x) {
+                const z64f rise = riseAt(y, x);
+                if (parts_[y * grid_.columns + x] == besideChamber || rise < 2.5 * evenness_ ||
+                    rise > highest * millimetre_)
+                    continue;
+                const z64f slope =
+                    std::hypot(riseAt(y, x + 1) - riseAt(y, x - 1), riseAt(y + 1, x) - riseAt(y - 1, x)) /
+                    (2 * width_);
+                const z64f length = rise / (2 * std::sin(std::atan(slope) / 2)) / millimetre_;
+                all += 1;
+                if (!(length > shortest && length < longest)) continue;
+                fitting += 1;
+                fit.add({1, std::log(rise)}, std::log(length));
+            }
+        const bool isSolved = fit.solve(growth);
+        return isSolved && fitting > leastShare * all && growth[1] < mostGrowth;
+    }
+
     Evidence judge(const ConnectedAreas& faces, z64s face) {
         constexpr z64f leastPlane = 0.9;                    // of a face
         constexpr z64f mostLower = 0.1;                     // of its edge
         constexpr z64f hidesValve = 0.1;                    // of a face, over valves
         constexpr z64f isValve = 0.8;                       // that lies in a pocket
         constexpr z64f mostAlong = 0.0006, leastSlow = 0.2; // slope; of its edge
-        const auto forEachOwn = [&](auto&& visit) {
-            faces.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
-                for (z64s x = begin; area == face && x < end; ++x) visit(y, x, y * grid_.columns + x);
-            });
-        };
+        const auto forEachOwn = [&](auto&& visit) { forEachCell(faces, face, visit); };
         const z64f size = z64f(faces.size(face));
         LinearFit<3> fit;
         LinearFit<4> bentFit; // noise hides that the bottom of a bowl isn't plane
@@ -96,7 +139,7 @@ private:
         z64f lower = 0, slow = 0; // where something lower follows, or a roof that rises slowly
     };
     Rim rimOf(auto&& forEachOwn) const {
-        constexpr z64f slowest = 0.03, steepest = 0.45, bent = 0.3; // slopes; fillets bend
+        constexpr z64f slowest = 0.03, steepest = 0.45, bent = 0.2; // slopes; fillets bend
         z64f edge = 0;
         Rim rim;
         forEachOwn([&](z64s y, z64s x, z64s i) {
@@ -119,8 +162,8 @@ private:
     }
 
     CoarseGrid grid_;
-    z64f width_ = 0, evenness_ = 0; // of a cell, in heights
-    z64f plane_[3] = {};            // of the face that is judged
+    z64f width_ = 0, evenness_ = 0, millimetre_ = 0; // in heights; the width of a cell
+    z64f plane_[3] = {};                             // of the face that is judged
     Buffer<z32s> heights_;
     Buffer<z8u> parts_, isOwn_;
     bool hasValves_ = false;
@@ -128,9 +171,10 @@ private:
 
 }
 
-zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, Evidence& found) {
+zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f millimetre,
+                           Evidence& found) {
     found = Evidence::None;
     LiquidSearch search;
-    TRY(search.read(heights, parts, width, evenness));
+    TRY(search.read(heights, parts, width, evenness, millimetre));
     return search.run(found);
 }

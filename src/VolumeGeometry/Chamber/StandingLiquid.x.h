@@ -6,6 +6,7 @@
 // How sure it is that a chamber holds some.
 enum class Evidence : z8u { None, Weak, Strong };
 
-// Strong where it hides valves. A cell is `width` heights wide, and `evenness` heights are what planes may
-// bend by.
-zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, Evidence& found);
+// Strong where it hides valves. A cell is `width` heights wide, a millimetre `millimetre`, and `evenness`
+// heights are what planes may bend by.
+zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f millimetre,
+                           Evidence& found);

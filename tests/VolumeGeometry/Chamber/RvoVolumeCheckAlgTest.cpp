@@ -489,6 +489,35 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
     }
 }
 
+// Where oil is level with the deck only its edge tells it from a floor: it climbs the wall, as no fillet
+// does.
+TEST_F(ChamberCheck, SeesOilThatClimbsTheWall) {
+    constexpr z64f floor = -7.5, oil = 1.6; // mm
+    const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 0};
+    const struct {
+        const char* name;
+        std::function<z64f(z64f far)> rise;
+        bool isOil;
+    } edges[] = {{"oil", [](z64f far) { return std::exp((far - 30) / oil); }, true},
+                 {"fillet",
+                  [](z64f far) { return 3 - std::sqrt(9 - std::pow(std::clamp(far - 28, 0., 3.), 2)); },
+                  false},
+                 {"wide fillet",
+                  [](z64f far) { return 12 - std::sqrt(144 - std::pow(std::max(far - 24, 0.), 2)); }, false}};
+    setUpCoarse(chamber);
+    for (const auto& edge : edges) {
+        SCOPED_TRACE(edge.name);
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false);
+            return own < 0 ? std::max(own, floor + edge.rise(std::hypot(x, y))) : own;
+        };
+        see(heightAt);
+        ASSERT_EQ(run(), 1);
+        EXPECT_EQ(RvoVolumeCheckAlg_MayHoldLiquid(alg) != 0, edge.isOil);
+        expectVolume(volumeBelow(heightAt), 0.003);
+    }
+}
+
 // Carbon covers a part of the chamber. Castings are as rough everywhere.
 TEST_F(ChamberCheck, TellsCarbonFromRoughCastings) {
     const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 10};
