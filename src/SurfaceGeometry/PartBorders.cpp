@@ -17,7 +17,7 @@ struct Border {
     z64f length, steps, furrows; // pixel sides, and those at a step or in a furrow
     z64f height, bottom, depth;  // sums: of the piece beside them, of the furrow,
     z64f x, y, xx, xy, yy;       // and of their places, in columns
-    z64f notch;                  // the most that parts fill around its ends: half of a straight outline
+    z64f notch; // the least that parts fill around its ends: half of a straight outline; 0 without ends
 
     bool isBefore(const Border& next) const {
         return part != next.part ? part < next.part : other < next.other;
@@ -29,7 +29,7 @@ struct Border {
         length += more.length, steps += more.steps, furrows += more.furrows;
         height += more.height, bottom += more.bottom, depth += more.depth;
         x += more.x, y += more.y, xx += more.xx, xy += more.xy, yy += more.yy;
-        notch = std::max(notch, more.notch);
+        notch = std::min(notch > 0 ? notch : more.notch, more.notch > 0 ? more.notch : notch);
     }
 };
 

@@ -7,7 +7,7 @@ struct RvoJobQueue;
 
 // Steps and furrows cut parts apart where they touch, and a part with bosses, ribs or grooves into pieces.
 // Pieces of one part are joined:
-//   - where the outline goes on smoothly across the ends of a step, or the step has no end;
+//   - where the outline goes on smoothly across an end of a step, or the step has no end;
 //     in a furrow only where it's a groove: parts that touch are as low beside the ground;
 //   - faces of one height on several sides of a rib, hub or groove go on below it;
 //   - a neck, head or shoulder is as wide as its seam, and stands in the middle of its neighbour.

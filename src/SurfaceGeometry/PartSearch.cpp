@@ -212,14 +212,11 @@ private:
             }
     }
 
-    // Parts that hold together at a narrow place are torn apart. Of thin ones something remains, which counts
-    // with what was trimmed off.
+    // Steps may have gaps of a few pixels. Of thin parts something remains, which counts with what was
+    // trimmed off.
     zResult trimCores() {
-        constexpr z64f narrow = 0.6; // of the widest place of all that holds together
-        const z32s gain = std::max(search_.stepGain, search_.furrowGain);
-        const z64f share = gain > 8 ? 0.7 : gain > 6 ? 0.5 : gain > 3 ? 0.35 : 0.2;
-        const z64f neck = std::sqrt(z64f(std::max(core_.rows, core_.columns))), // of two discs
-            most = std::floor(share * neck);
+        constexpr z64f narrow = 0.6, // of the widest place of all that holds together
+            most = 2;
         Owned<zArray2> numbers;
         Buffer<ConnectedArea> areas;
         TRY(findAreas(queue_, candidates_, numbers, areas));

@@ -7,6 +7,7 @@
 #include "InfoManage/Items/SegmentationItem.h"
 #include "SurfaceGeometry/HiddenShares.h"
 #include "SurfaceGeometry/PartBorders.h"
+#include "SurfaceGeometry/PartNotches.h"
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/RvoGeomSegment.x.h"
 #include "SurfaceGeometry/TableSearch.h"
@@ -407,6 +408,8 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     z32s leaning = 0;
     TRY(joinPieces(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.rowPitch(),
                    run.labels(), count, leaning));
+    TRY(splitAtNotches(run.queue, mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)), search,
+                       run.labels(), count));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));

@@ -143,33 +143,64 @@ TEST(PartsJob, BossesBelongToTheirPart) {
     }
 }
 
-// The place where the rings touch is nearly as wide as they are. The wall of a bracket is no part of its own.
+// Whatever the size of the pixels and of the map. The place where the rings touch is nearly as wide as they
+// are. Arms and necks get wider on one side only, and the wall of a bracket is no part of its own.
 TEST(PartsJob, ThinPartsTouch) {
+    const auto disc = [](z64f x, z64f y, z64f radius) { return std::hypot(x, y) < radius; };
     const struct {
+        const char* name;
         std::function<z64f(z64f x, z64f y)> part;
         z64f count, area;
-    } cases[] = {{[](z64f x, z64f y) {
+    } cases[] = {{"rings",
+                  [](z64f x, z64f y) {
                       const z64f r = std::min(std::hypot(x + 5, y - 13), std::hypot(x - 5, y + 13));
                       return r < 13.93 && r > 9 ? 13 : 0;
                   },
                   2, (13.93 * 13.93 - 81) * std::numbers::pi},
-                 {[](z64f x, z64f y) {
+                 {"three discs around a gap",
+                  [=](z64f x, z64f y) {
+                      return disc(x + 9, y, 9) || disc(x - 9, y, 9) || disc(x, y - 15.59, 9) ? 12 : 0;
+                  },
+                  3, 81 * std::numbers::pi},
+                 {"blocks, one with its corner on the other",
+                  [](z64f x, z64f y) {
+                      return (std::abs(x + 8) < 8 && std::abs(y) < 10) ||
+                                     std::abs(x - 11.2) + std::abs(y - 2) < 11.3
+                                 ? 12
+                                 : 0;
+                  },
+                  2, 2 * 11.3 * 11.3},
+                 {"a bracket",
+                  [](z64f x, z64f y) {
                       if (std::abs(x) > 16 || std::abs(y) > 16) return 0;
                       return y > 12 ? 26 : x < -4 ? 12 : 0;
                   },
-                  1, 464}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.count);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.noise = 0.01;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.sensors[0].columns = 550, scan.sensors[0].rows = 495;
-        scan.add(Relief{c.part});
-        job.run(scan);
-        job.expect("Count", c.count, 0);
-        job.expect("Minimum Area", c.area, 4);
-    }
+                  1, 464},
+                 {"a cross",
+                  [](z64f x, z64f y) {
+                      return std::min(std::abs(x), std::abs(y)) < 4 && std::max(std::abs(x), std::abs(y)) < 16
+                                 ? 12
+                                 : 0;
+                  },
+                  1, 8 * 32 * 2 - 64},
+                 {"a dumb-bell",
+                  [=](z64f x, z64f y) {
+                      return disc(std::abs(x) - 12, y, 8) || (std::abs(x) < 12 && std::abs(y) < 2.5) ? 12 : 0;
+                  },
+                  1, 443.4}};
+    for (const z64f pitch : {0.1, 0.2, 0.4})
+        for (const auto& c : cases) {
+            SCOPED_TRACE(c.name + std::to_string(pitch));
+            SegmentsJob job;
+            SimulatedScan scan;
+            scan.noise = 0.01;
+            scan.sensors[0].pitch = {pitch, pitch, 0.002};
+            scan.sensors[0].columns = z32s(70 / pitch), scan.sensors[0].rows = z32s(60 / pitch);
+            scan.add(Relief{c.part});
+            job.run(scan);
+            job.expect("Count", c.count, 0);
+            job.expect("Minimum Area", c.area, 40 * pitch);
+        }
 }
 
 // The face goes on behind a boss where the sensor doesn't see it, and edges lie in the middle of narrow gaps.

@@ -1,0 +1,264 @@
+#include "SurfaceGeometry/PartNotches.h"
+
+#include "Filtering/ConnectedAreas.h"
+#include "Filtering/LabelGrowth.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+#include <utility>
+
+namespace {
+
+constexpr z16s cut = -1;
+
+struct Notch { // on an outline; places count in columns
+    zPoint64f place, inwards;
+    z64f filled; // how much of a circle around it the part fills: half where the outline is straight
+    z16s label;
+    bool isUsed;
+};
+struct Seam {
+    Notch *from, *to;
+    z64f length;
+};
+
+class Notches {
+public:
+    Notches(z64f rowPitch, const Map<z16s>& seen, const Map<z16s>& labels)
+        : rowPitch_(rowPitch), seen_(seen), labels_(labels) {
+        const z64f turn = std::numbers::pi * (3 - std::sqrt(5.0)); // spreads them evenly
+        for (z32s i = 0; i < samples; ++i) {
+            const z64f radius = std::sqrt((i + 0.5) / samples);
+            samples_[i] = {radius * std::cos(i * turn), radius * std::sin(i * turn)};
+        }
+    }
+
+    zResult find(z32s count) {
+        TRY(pixels_.allocate(count + 1));
+        for (z64s i = 0; i < labels_.count(); ++i)
+            if (labels_.data[i] > 0) ++pixels_[labels_.data[i]];
+        Owned<zArray2> map;
+        TRY(makeMap<z16s>(map, labels_.rows, labels_.columns));
+        const Map<z16s> isDone = mapOf<z16s>(map);
+        for (z64s y = 0; y < labels_.rows; ++y)
+            for (z64s x = 0; x < labels_.columns; ++x)
+                if (labels_.at(y, x) > 0 && !isDone.at(y, x) && labelAt(y - 1, x) != labels_.at(y, x))
+                    TRY(followOutline(y, x, isDone));
+        std::sort(notches_.begin(), notches_.end(), [](const Notch& a, const Notch& b) {
+            return a.label != b.label       ? a.label < b.label
+                   : a.filled != b.filled   ? a.filled > b.filled
+                   : a.place.y != b.place.y ? a.place.y < b.place.y
+                                            : a.place.x < b.place.x;
+        });
+        return 1;
+    }
+
+    zResult cutParts(bool& hasCut) {
+        constexpr z64s most = 300; // of rough outlines the sharpest ones
+        for (Notch *first = notches_.begin(), *end = first; first != notches_.end(); first = end) {
+            while (end != notches_.end() && end->label == first->label) ++end;
+            TRY(cutPart(first, std::min(end, first + std::min(most, end - first)), hasCut));
+        }
+        return 1;
+    }
+
+private:
+    static constexpr z32s samples = 160;
+
+    z16s labelAt(z64s y, z64s x) const {
+        return y < 0 || x < 0 || y >= labels_.rows || x >= labels_.columns ? z16s(0) : labels_.at(y, x);
+    }
+    z16s labelAt(zPoint64f place) const {
+        return labelAt(z64s(std::floor(place.y / rowPitch_)), z64s(std::floor(place.x)));
+    }
+    bool isHidden(zPoint64f place) const {
+        const z64s y = z64s(std::floor(place.y / rowPitch_)), x = z64s(std::floor(place.x));
+        return y >= 0 && x >= 0 && y < seen_.rows && x < seen_.columns && seen_.at(y, x) <= 0;
+    }
+
+    // Goes along the sides of the pixels, the part to the right.
+    zResult followOutline(z64s y, z64s x, const Map<z16s>& isDone) {
+        const z16s label = labels_.at(y, x);
+        TRY(outline_.resize(0));
+        z64s alongX = 1, alongY = 0;
+        z64f area = 0; // negative around holes
+        for (const z64s startY = y, startX = x;;) {
+            TRY(outline_.append({{z64f(x), z64f(y) * rowPitch_}, {}, 0, label, false}));
+            if (alongX == 1) isDone.at(y, x) = 1;
+            x += alongX, y += alongY;
+            area -= z64f(y * alongX) * rowPitch_;
+            const auto isAhead = [&](z64s right) { // of the part, to the right or left
+                const z64s v = alongY + right * alongX, u = alongX - right * alongY;
+                return labelAt(y + (v - 1) / 2, x + (u - 1) / 2) == label;
+            };
+            if (!isAhead(1))
+                alongX = -std::exchange(alongY, alongX);
+            else if (isAhead(-1))
+                alongY = -std::exchange(alongX, alongY);
+            if (x == startX && y == startY && alongX == 1) break;
+        }
+        constexpr z64f share = 0.08, least = 4, leastFilled = 0.62, leastInHole = 0.86;
+        const z64f radius = std::max(share * std::sqrt(z64f(pixels_[label]) * rowPitch_), least);
+        return area < 0 ? findNotches(std::min(radius, std::sqrt(-area) / 4), leastInHole)
+                        : findNotches(radius, leastFilled);
+    }
+
+    zResult findNotches(z64f radius, z64f leastFilled) {
+        const z64s count = outline_.size(), reach = z64s(1.5 * radius);
+        if (radius < 2 || count < 4 * reach) return 1;
+        for (Notch& notch : outline_) {
+            zPoint64f outside = {1e-9, 0};
+            z32s filled = 0;
+            for (const zPoint64f& sample : samples_)
+                if (labelAt({notch.place.x + radius * sample.x, notch.place.y + radius * sample.y}) ==
+                    notch.label)
+                    ++filled;
+                else
+                    outside.x += sample.x, outside.y += sample.y;
+            const z64f length = std::hypot(outside.x, outside.y);
+            notch.inwards = {-outside.x / length, -outside.y / length};
+            notch.filled = z64f(filled) / samples;
+        }
+        for (z64s i = 0; i < count; ++i) {
+            const z64f filled = outline_[i].filled;
+            bool isMost = filled >= leastFilled;
+            for (z64s k = 1; k <= reach && isMost; ++k)
+                isMost = filled >= outline_[(i + k) % count].filled &&
+                         filled > outline_[(i + count - k) % count].filled;
+            if (isMost && !isGap(outline_[i], radius)) TRY(notches_.append(outline_[i]));
+        }
+        return 1;
+    }
+    // Whether the outline would be straight if the part went on where nothing is seen.
+    bool isGap(const Notch& notch, z64f radius) const {
+        constexpr z64f least = 0.6, farthest = 12;
+        const auto mouthAt = [&](z64f away) -> zPoint64f {
+            return {notch.place.x - away * notch.inwards.x, notch.place.y - away * notch.inwards.y};
+        };
+        z64f away = 0;
+        while (away < farthest && isHidden(mouthAt(away + 1))) away += 1;
+        if (away == 0) return false;
+        z32s filled = 0;
+        for (const zPoint64f& sample : samples_) {
+            const zPoint64f mouth = mouthAt(away),
+                            place = {mouth.x + radius * sample.x, mouth.y + radius * sample.y};
+            filled += labelAt(place) == notch.label || isHidden(place);
+        }
+        return filled < least * samples;
+    }
+
+    // Each notch belongs to the narrowest place that ends in it.
+    zResult cutPart(Notch* first, Notch* end, bool& hasCut) {
+        Buffer<Seam> seams;
+        for (Notch* from = first; from != end; ++from)
+            for (Notch* to = from + 1; to != end; ++to)
+                if (pointsTo(*from, *to) && pointsTo(*to, *from) && isInside(*from, *to))
+                    TRY(seams.append(
+                        {from, to, std::hypot(to->place.x - from->place.x, to->place.y - from->place.y)}));
+        std::sort(seams.begin(), seams.end(), [](const Seam& a, const Seam& b) {
+            return a.length != b.length ? a.length < b.length
+                   : a.from != b.from   ? a.from < b.from
+                                        : a.to < b.to;
+        });
+        z64s count = 0;
+        for (const Seam& seam : seams) {
+            if (seam.from->isUsed || seam.to->isUsed) continue;
+            seam.from->isUsed = seam.to->isUsed = true;
+            const z64f least = 1.08 * seam.length + 1.5;
+            if (widthBeside(seam, -1) > least && widthBeside(seam, 1) > least) seams[count++] = seam;
+        }
+        for (z64s i = 0; i < count; ++i) draw(seams[i]);
+        hasCut |= count > 0;
+        return 1;
+    }
+    // A line between two convex parts goes on from the notch within its opening angle.
+    static bool pointsTo(const Notch& from, const Notch& to) {
+        constexpr z64f tolerance = 0.35, shortest = 4;
+        const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y, length = std::hypot(x, y),
+                   along = x * from.inwards.x + y * from.inwards.y;
+        return length < shortest || std::acos(std::clamp(along / length, -1.0, 1.0)) <
+                                        (1 - from.filled) * std::numbers::pi + tolerance;
+    }
+    bool isInside(const Notch& from, const Notch& to) const {
+        const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y;
+        const z64s steps = z64s(2 * std::hypot(x, y)) + 1;
+        z64s inside = 0;
+        for (z64s i = 0; i < steps; ++i) {
+            const z64f share = (z64f(i) + 0.5) / z64f(steps);
+            inside += labelAt({from.place.x + share * x, from.place.y + share * y}) == from.label;
+        }
+        return z64f(inside) > 0.9 * z64f(steps) - 2;
+    }
+    static zPoint64f directionOf(const Seam& seam) {
+        const zPoint64f &from = seam.from->place, &to = seam.to->place;
+        const z64f length = std::max(seam.length, 1e-9);
+        return {(to.x - from.x) / length, (to.y - from.y) / length};
+    }
+    // How wide the part is there, along the seam.
+    z64f widthBeside(const Seam& seam, z64f side) const {
+        const zPoint64f along = directionOf(seam), &from = seam.from->place, &to = seam.to->place;
+        const z64f away = side * (2 + 0.1 * seam.length);
+        const zPoint64f middle = {(from.x + to.x) / 2 - away * along.y, (from.y + to.y) / 2 + away * along.x};
+        z64f width = 0;
+        for (const z64f step : {-0.5, 0.5})
+            for (z64f i = step; std::abs(i) < 2 * seam.length + 10; i += step, width += 0.5)
+                if (labelAt({middle.x + i * along.x, middle.y + i * along.y}) != seam.from->label) break;
+        return width;
+    }
+    void draw(const Seam& seam) const {
+        const zPoint64f along = directionOf(seam), &from = seam.from->place;
+        for (z64f i = -1; i <= seam.length + 1; i += 0.25)
+            for (const z64f side : {-0.35, 0.35}) {
+                const zPoint64f place = {from.x + i * along.x - side * along.y,
+                                         from.y + i * along.y + side * along.x};
+                if (labelAt(place) == seam.from->label)
+                    labels_.at(z64s(place.y / rowPitch_), z64s(place.x)) = cut;
+            }
+    }
+
+    z64f rowPitch_;
+    const Map<z16s>& seen_;
+    const Map<z16s>& labels_;
+    zPoint64f samples_[samples]; // of a circle with the radius 1
+    Buffer<z64s> pixels_;        // of each part
+    Buffer<Notch> outline_, notches_;
+};
+
+// What a seam has cut off becomes a part of its own, if it's large enough.
+zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& labels, z32s& count) {
+    Owned<zArray2> numbers;
+    Buffer<ConnectedArea> areas;
+    Buffer<z16s> labelOf;
+    Buffer<z32s> isKnown;
+    TRY(findAreas(queue, labels, numbers, areas));
+    TRY(labelOf.allocate(areas.size()));
+    TRY(isKnown.allocate(count + 1));
+    for (z64s i = 0; i < areas.size(); ++i) {
+        const z16s label = areas[i].value;
+        labelOf[i] = label;
+        if (label <= 0) continue;
+        if (areas[i].pixels <= search.fewestPixels)
+            labelOf[i] = cut;
+        else if (std::exchange(isKnown[label], 1) && count < search.mostParts)
+            labelOf[i] = z16s(++count);
+    }
+    const Map<z32s> areaOf = mapOf<z32s>(numbers);
+    TRY(runInBands(queue, labels.count(), [&](z64s i) { labels.data[i] = labelOf[areaOf.data[i]]; }));
+    LabelGrowth growth{.passes = z32s(labels.rows + labels.columns)};
+    TRY(growLabels(queue, labels, growth,
+                   [](z16s own, z16s near, z64s, z64s) { return own == cut && near > 0; }));
+    return runInBands(queue, labels.count(),
+                      [&](z64s i) { labels.data[i] = std::max(labels.data[i], z16s(0)); });
+}
+
+}
+
+zResult splitAtNotches(RvoJobQueue* queue, const Map<z16s>& seen, const PartSearch& search,
+                       const Map<z16s>& labels, z32s& count) {
+    Notches notches(search.scale.y / search.scale.x, seen, labels);
+    bool hasCut = false;
+    TRY(notches.find(count));
+    TRY(notches.cutParts(hasCut));
+    return hasCut ? relabel(queue, search, labels, count) : 1;
+}
