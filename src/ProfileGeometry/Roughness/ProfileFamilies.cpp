@@ -3,6 +3,7 @@
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 #include "ProfileGeometry/Roughness/ProfileProbability.h"
+#include "ProfileGeometry/Roughness/TextureNoise.h"
 #include "Utilities/RVOGeomFftLine.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "Utilities/RvoGeomUnits.h"
@@ -160,9 +161,16 @@ zResult findElements(const ProfileHeights& profile, const ProfileSettings& setti
     found.heights.set(pairs,
                       [&](z64s i) { return std::abs(stretches[i + 1].extreme - stretches[i + 2].extreme); });
 
+    TextureNoise noise; // crosses the level again and again where a flank does
+    TRY(noise.add(first, &profile.mask[range.begin], count));
+    const z64f level = settings.references.peakLevel, least = noise.deviation() / 2;
     z64s peaks = 0;
-    const auto isPeak = [&](z64s i) { return first[i] >= settings.references.peakLevel; };
-    for (z64s i = 1; i < count; ++i) peaks += isPeak(i - 1) && !isPeak(i);
+    bool isAbove = false;
+    for (z64s i = 0; i < count; ++i) {
+        if (std::abs(first[i] - level) < least) continue;
+        peaks += isAbove && first[i] < level;
+        isAbove = first[i] >= level;
+    }
     if (count > 0) found.density = z64f(peaks) / (z64f(count) * profile.spacing);
     return 1;
 }

@@ -472,7 +472,7 @@ zResult dropNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
                         const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                         Missing& missing) {
     bool areNoisy[profileParameterCount];
-    TRY(findNoisyValues(run, settings, values, areNoisy));
+    TRY(takeNoiseOff(run, settings, values, statistics, areNoisy));
     for (z32s i = 0; i < profileParameterCount; ++i)
         if (areNoisy[i]) TRY(missing.drop(i, statistics[i]));
     return 1;

@@ -151,11 +151,29 @@ z64f leastPeak(const z32f* heights, z64s count, z64s window) {
     return windows > 0 ? share * sum / z64f(windows) : 0;
 }
 
+// Which peaks belong together hangs on small differences. Parabolas through five samples have less noise, and
+// keep the peaks.
+zResult smooth(const z32f* heights, z64s count, Buffer<z32f>& result) {
+    constexpr z64f weights[] = {-3 / 35.0, 12 / 35.0, 17 / 35.0, 12 / 35.0, -3 / 35.0};
+    constexpr z64s reach = std::size(weights) / 2;
+    TRY(result.allocate(count));
+    std::copy_n(heights, count, result.data());
+    for (z64s i = reach; i < count - reach; ++i) {
+        z64f sum = 0;
+        for (z64s k = -reach; k <= reach; ++k) sum += weights[reach + k] * heights[i + k];
+        result[i] = z32f(sum);
+    }
+    return 1;
 }
 
-zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f motifLength, z64f waveLength,
+}
+
+zResult findMotifs(const z32f* profile, z64s count, z64f spacing, z64f motifLength, z64f waveLength,
                    ProfileMotifs& found) {
     constexpr z64f farthest = 1.65; // deviations that a depth may stand out by
+    Buffer<z32f> smoothed;
+    TRY(smooth(profile, count, smoothed));
+    const z32f* const heights = smoothed.data();
     Motifs motifs;
     const z64s window = std::max<z64s>(roundInt32(motifLength / 2 / spacing), 1);
     TRY(motifs.make(heights, count, spacing, leastPeak(heights, count, window)));

@@ -1,36 +1,42 @@
 // How much the sensor's noise has changed the values of profiles.
 //
-// Slopes, and what counts peaks, follow ripples that are far lower than the roughness. Where a surface has no
-// plateaus with valleys, the lines of probability lie by chance. As much noise as there is is put onto the
-// profiles once more: by as much as the values change, it has changed them before.
+// As much noise as there is is put onto the profiles once more: by as much as the values change, it has
+// changed them before. Slopes grow by it, and are given without that. Motifs, and the lines of plateaus and
+// valleys, are told by thresholds: noise that moves one peak over one of them changes all that follows.
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "ProfileGeometry/Roughness/TextureNoise.h"
 #include "Utilities/SeededRandom.h"
 
-zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
-                        const Buffer<RowValues>& values, bool (&areNoisy)[profileParameterCount]) {
-    constexpr z64s trials = 8;
-    constexpr z64f most = 0.08;       // of a value: it was a tenth smaller before the first noise came
-    constexpr z64f mostSpread = 0.15; // by chance
-    constexpr z32s sensitive[] = {24, 25, 26, 28,         // Rdq, Rda, Rdt, Rdr
-                                  49, 50, 51,             // Rpq, Rvq, Rmq
-                                  60, 61, 63, 64, 66, 67, // Rsm, Rsmx, Rc, Rcx, Rpc, Pc
-                                  68, 69, 70, 73};        // R, AR, Rx, Nr
-    std::fill(std::begin(areNoisy), std::end(areNoisy), false);
-    if (!settings.families[ProfileFamily_Slopes] && !settings.families[ProfileFamily_Elements] &&
-        !settings.families[ProfileFamily_Motifs] &&
-        !(settings.families[ProfileFamily_Core] & probabilityParameters))
-        return 1;
-    const ProfileRows& rows = run.rows;
-    Buffer<z64s> measured;
-    for (z64s row = 0; row < rows.count; ++row)
-        if (std::isfinite(values[row].of[0])) TRY(measured.append(row));
-    if (measured.empty()) return 1;
-    const auto rowOf = [&](z64s trial) {
-        return measured[measured.size() < trials ? trial % measured.size()
-                                                 : trial * measured.size() / trials];
-    };
-    ProfileRows noisy;
+namespace {
+
+constexpr z64s trials = 12;
+constexpr z32s slopes[] = {24, 25, 26, 28}; // Rdq, Rda, Rdt, Rdr
+
+// A value that may jump, and those that do so with it, up to `end`.
+constexpr struct {
+    z32s value, begin, end;
+} jumping[] = {
+    {49, 49, 50},                    // Rpq
+    {50, 50, 51},                    // Rvq
+    {51, 51, 52},                    // Rmq
+    {67, 67, 68},                    // Pc
+    {68, 68, profileParameterCount}, // R: the envelope follows from its motifs
+    {69, 68, profileParameterCount}, // AR
+    {76, 76, 84},                    // W to SAW
+    {77, 76, 84},                    // AW
+};
+constexpr z32s lastOfPlateaus = 51;  // a surface where they come by chance has none
+constexpr z32s heightOfProfile = 71; // Rt, among those of the motifs
+
+// Only what the trials are about.
+ProfileSettings settingsOfTrials(ProfileSettings settings) {
+    for (const ProfileFamily family : {ProfileFamily_Waves, ProfileFamily_Ratio, ProfileFamily_Volumes})
+        settings.families[family] = 0;
+    settings.families[ProfileFamily_Core] &= probabilityParameters;
+    return settings;
+}
+
+zResult addNoise(const ProfileRows& rows, const Buffer<z64s>& chosen, ProfileRows& noisy) {
     noisy.count = trials;
     noisy.length = rows.length;
     noisy.level = rows.level;
@@ -38,7 +44,7 @@ zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
     TRY(noisy.heights.allocate(trials * rows.length));
     TRY(noisy.mask.allocate(trials * rows.length));
     for (z64s trial = 0; trial < trials; ++trial) {
-        const z64s from = rowOf(trial) * rows.length, to = trial * rows.length;
+        const z64s from = chosen[trial] * rows.length, to = trial * rows.length;
         TextureNoise noise;
         TRY(noise.add(&rows.heights[from], &rows.mask[from], rows.length));
         const z64f range = noise.deviation() * std::sqrt(12.0); // of even numbers with this deviation
@@ -46,26 +52,76 @@ zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
             noisy.heights[to + i] = rows.heights[from + i] + range * (randomAt(z64u(trial), z64u(i)) - 0.5);
         std::copy_n(&rows.mask[from], rows.length, &noisy.mask[to]);
     }
+    return 1;
+}
+
+// How a value has changed in the trials. Over several profiles, the mean has less of what changes by chance.
+struct Changes {
+    Buffer<z64f> of;
+    z64f mean = 0;
+
+    zResult find(z32s value, const Buffer<RowValues>& before, const Buffer<z64s>& chosen,
+                 const Buffer<RowValues>& found) {
+        for (z64s trial = 0; trial < trials; ++trial) {
+            const z64f change = found[trial].of[value] - before[chosen[trial]].of[value];
+            if (!std::isfinite(change)) continue;
+            mean += change;
+            TRY(of.append(change));
+        }
+        mean /= z64f(std::max<z64s>(of.size(), 1));
+        return 1;
+    }
+    // Those that would change the mean over `profiles` by more than `size`.
+    z64s countJumps(z64f size, z64f profiles, bool isAnyShift) const {
+        return std::count_if(of.begin(), of.end(), [&](z64f change) {
+            return std::abs((isAnyShift ? mean : 0) + (change - mean) / std::sqrt(profiles)) > size;
+        });
+    }
+};
+
+}
+
+zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
+                     Statistic (&statistics)[profileParameterCount],
+                     bool (&areNoisy)[profileParameterCount]) {
+    constexpr z64f most = 0.2; // of a value
+    constexpr z64s mostJumps = trials / 6;
+    std::fill(std::begin(areNoisy), std::end(areNoisy), false);
+    const ProfileSettings wanted = settingsOfTrials(settings);
+    Buffer<z64s> measured;
+    for (z64s row = 0; row < run.rows.count; ++row)
+        if (std::isfinite(values[row].of[0])) TRY(measured.append(row));
+    const z64s profiles = measured.size();
+    if (profiles == 0 || std::all_of(wanted.families + 1, std::end(wanted.families),
+                                     [](z32s parameters) { return parameters == 0; }))
+        return 1;
+    Buffer<z64s> chosen;
+    for (z64s trial = 0; trial < trials; ++trial)
+        TRY(chosen.append(measured[profiles < trials ? trial % profiles : trial * profiles / trials]));
+    ProfileRows noisy;
+    TRY(addNoise(run.rows, chosen, noisy));
     Buffer<RowValues> found;
     MaterialRatio ratio;
-    TRY(measureRows(run.of(noisy), settings, found, ratio));
-    for (const z32s i : sensitive) {
-        Statistic before, changes;
-        for (z64s trial = 0; trial < trials; ++trial) {
-            const z64f value = values[rowOf(trial)].of[i];
-            before.add(value);
-            changes.add(found[trial].of[i] - value);
-        }
-        if (changes.count == 0) continue;
-        const z64f size = std::abs(before.mean()),
-                   spread = changes.deviation() / std::sqrt(z64f(measured.size()));
-        const bool isProbability = i >= 49 && i <= 51; // noise adds no more to them than to Ra
-        areNoisy[i] =
-            (!isProbability && std::abs(changes.mean()) > most * size) || spread > mostSpread * size;
+    TRY(measureRows(run.of(noisy), wanted, found, ratio));
+
+    for (const z32s i : slopes) {
+        Changes changes;
+        TRY(changes.find(i, values, chosen, found));
+        if (statistics[i].count == 0) continue;
+        areNoisy[i] = std::abs(changes.mean) > most * std::abs(statistics[i].mean());
+        statistics[i].shift(-changes.mean);
     }
-    // All other motifs and their envelope follow from those that have this length.
-    constexpr z32s length = 69, height = 71; // AR, Rt
-    for (z32s i = profileFamilyBegins[ProfileFamily_Motifs]; i < profileParameterCount; ++i)
-        areNoisy[i] |= areNoisy[length] && i != height;
+    for (const auto& [value, begin, end] : jumping) {
+        Changes changes;
+        TRY(changes.find(value, values, chosen, found));
+        if (statistics[value].count == 0) continue;
+        const bool arePlateaus = value <= lastOfPlateaus;
+        const z64f size = most * std::abs(statistics[value].mean());
+        if (changes.countJumps(size, z64f(profiles), !arePlateaus) <= mostJumps) continue;
+        for (z32s i = begin; i < end; ++i) {
+            if (arePlateaus) statistics[i] = {};
+            areNoisy[i] = i != heightOfProfile;
+        }
+    }
     return 1;
 }

@@ -69,6 +69,12 @@ struct Statistic {
         squares += value * value;
         ++count;
     }
+    void shift(z64f change) { // of all of them
+        squares += change * (2 * sum + change * count);
+        sum += change * count;
+        lowest += change;
+        highest += change;
+    }
     z64f mean() const { return sum / count; }
     z64f deviation() const { return std::sqrt(std::abs(squares / count - mean() * mean())); }
 };
@@ -94,10 +100,10 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-// Finds the values that the sensor's noise has changed by more than ten percent. `values` are those of each
-// row.
-zResult findNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
-                        const Buffer<RowValues>& values, bool (&areNoisy)[profileParameterCount]);
+// Takes off what the sensor's noise has added to slopes, and finds the values that it may have changed by
+// more than a fifth. `values` are those of each row.
+zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
+                     Statistic (&statistics)[profileParameterCount], bool (&areNoisy)[profileParameterCount]);
 
 // Drops what noise, gaps and missing ends may have changed by more than five percent, and says so. `values`
 // are those of each row.

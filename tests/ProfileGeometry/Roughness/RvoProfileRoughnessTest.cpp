@@ -369,6 +369,20 @@ TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
         }
 }
 
+// It makes a rough surface steeper, and crosses a level again and again where a flank does. Neither counts.
+TEST(ProfileRoughness, MeasuresBelowNoise) {
+    enum : z32s { Pc = 252 };
+    const RandomSurface random(1, 4000, 8, 3);
+    ProfileScene clean, noisy;
+    for (ProfileScene* const scene : {&clean, &noisy})
+        scene->measure([&](z64f x, z64f) {
+            const z64s i = std::lround(x / um);
+            return um * (random.at(0, i) + (scene == &noisy ? 0.03 : 0) * normalAt(1, z64u(i)));
+        });
+    for (const z32s slope : {Rdq, Rda, Rdr}) EXPECT_NEAR(noisy.value(slope) / clean.value(slope), 1, 0.04);
+    EXPECT_NEAR(noisy.value(Pc) / clean.value(Pc), 1, 0.1);
+}
+
 // Noise cuts motifs into smaller ones, whose depths it doesn't change by much.
 TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
     const RandomSurface random(1, 4000, 10, 1);
