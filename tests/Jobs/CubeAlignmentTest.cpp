@@ -568,6 +568,16 @@ void moveAmid(SimulatedScan& scan) {
     };
 }
 
+// One of the sensors sinks half way down the column.
+void sink(SimulatedScan& scan) {
+    scan.spoil = [number = 0](const SimulatedSensor& sensor, std::vector<z64f>& heights) mutable {
+        constexpr z64f fall = 0.05; // mm
+        if (number++ != 1) return;
+        for (z64u i = z64u(0.45 * sensor.rows) * z64u(sensor.columns); i < heights.size(); ++i)
+            if (heights[i] > missed / 2) heights[i] += fall;
+    };
+}
+
 TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
     const struct {
         const char* name;
@@ -608,6 +618,7 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
          [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }, true},
         {"swapped sensors, as clouds", plate,
          [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }, true},
+        {"a sensor that sinks", column, sink, true},
         {"a blind sensor", plate, [](SimulatedScan& scan) { scan.sensors[1].isBlind = true; }, true},
         {"swapped sensors, steep ends lost", plate,
          [](SimulatedScan& scan) {

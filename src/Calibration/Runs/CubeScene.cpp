@@ -402,9 +402,10 @@ const PointGroup* CubeScene::findMisfit() const {
     return misfit == fit_.groups.end() ? nullptr : misfit;
 }
 
-// A face of which most points were left out lies elsewhere than on the body, or something covers it.
+// A face of which many points were left out lies elsewhere than on the body, something covers it, or the body
+// slipped on the way.
 bool CubeScene::isFaceLeftOut(const PointGroup& group) const {
-    constexpr z64f most = 0.5, fewestPoints = 50;
+    constexpr z64f most = 0.2, fewestPoints = 50;
     struct Count {
         z64f all, out;
     };
