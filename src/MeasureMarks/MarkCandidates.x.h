@@ -8,10 +8,12 @@
 struct MarkCandidate {
     z32s place = 0; // among the regions, from which its order comes
     bool isValid = false;
+    z32s holder = -1;        // the region that it is the core of
     bool hasOutline = false; // though it may be too rough for a mark
     FittedConic outline;
     OutlineEdges edges;
-    z64f likeness = 0; // of the region to an ellipse
+    z64f unevenness = 0; // of its edge
+    z64f likeness = 0;   // of the region to an ellipse
     z64f score = 0;
 
     z64f height = 0; // raw, at the centre
@@ -32,9 +34,10 @@ struct MarkImages {
     Map<z8u> clean; // without spikes: edges stand out, but a little beside their places
 };
 
-// One candidate for each region that is like an ellipse, with the outline that the image shows.
-zResult findCandidates(const MarkSettings& settings, const MarkImages& images, const BrightRegions& found,
-                       Buffer<MarkCandidate>& candidates);
+// One candidate for each region that is like an ellipse, with the outline that the image shows. Where a
+// region is none, its cores may be: those that are marks are added to the regions.
+zResult findCandidates(const MarkSettings& settings, const MarkImages& images, BrightRegions& found,
+                       const BrightRegions& cores, Buffer<MarkCandidate>& candidates);
 
 // The surface under the marks. Those with less than a quarter of their heights lose their validity.
 void findHeights(const MarkSettings& settings, const Map<z32s>& heights, const Map<z16s>& mask,

@@ -5,6 +5,9 @@
 #include "Platform/Class.h"
 #include "Utilities/ConicFit.h"
 
+#include <algorithm>
+#include <numbers>
+
 constexpr z64u markSectors = 24; // of 15 degrees, from the major axis on
 
 // A conic's own frame: u along the major axis, v across it.
@@ -35,6 +38,27 @@ private:
     FittedConic ellipse_;
     z64f cos_, sin_, square_;
 };
+
+// The pixels around an outline.
+struct Bounds {
+    z64s left, top, right, bottom; // the last two are behind it
+};
+inline Bounds boundsOf(const FittedConic& outline, z64f reach, const Map<z8u>& image, z64s border) {
+    const z64f c = std::cos(outline.angle), s = std::sin(outline.angle);
+    const z64f width = std::hypot(outline.major * c, outline.minor * s) + reach;
+    const z64f height = std::hypot(outline.major * s, outline.minor * c) + reach;
+    const auto clamped = [&](z64f value, z64s size) {
+        return z64s(std::clamp(value, z64f(border), z64f(std::max(size - border, border))));
+    };
+    return {clamped(std::ceil(outline.centreX - width), image.columns),
+            clamped(std::ceil(outline.centreY - height), image.rows),
+            clamped(std::floor(outline.centreX + width) + 1, image.columns),
+            clamped(std::floor(outline.centreY + height) + 1, image.rows)};
+}
+
+inline z64u sectorOf(z64f x, z64f y) {
+    return z64u((std::atan2(y, x) / (2 * std::numbers::pi) + 1) * markSectors) % markSectors;
+}
 
 struct OutlineEdges {
     z64f residual = 0;                      // root mean square distance from the outline, pixels
@@ -72,30 +96,45 @@ private:
     Buffer<Edge> edges_;
 };
 
+struct OutlineDoubts {
+    bool isFound = false;
+    z64f roughness = 0;  // how far the image's outline strays from the ellipse, pixels
+    z64f smear = 0;      // how much the width of its edge changes around it, pixels
+    z64f unevenness = 0; // how much the brightness changes beside it, high for blots with soft edges
+};
+
 // Fits the picture of a blurred ellipse on ground of its own brightness to the pixels around an outline that
 // is nearly right.
 class PictureFit {
 public:
     PictureFit(const Map<z8u>& image, z64f noise) : image_(image), noise_(noise) {}
 
-    // Tells how far the image's outline strays from the ellipse, in pixels.
-    zResult refine(FittedConic& outline, z64f* roughness, bool& isFound);
+    zResult refine(FittedConic& outline, OutlineDoubts& doubts);
 
 private:
     struct Pixel {
         z64f x, y, seen;
-        z64f value;      // without what isn't the mark's
+        z64u sector = 0;
         z64f mirror = 0; // what lies behind a valley is the mark's mirror image: this many times as far out
     };
     struct Picture;
+    struct Sector;
+    static bool isSaturated(const Pixel& pixel) { return pixel.seen >= 254; } // it is at least as bright
     zResult collect(const FittedConic& outline, z64f reach);
     void findValleys(const EllipseFrame& frame);
+    bool start(Picture& picture, const EllipseFrame& frame) const;
+    z64f addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors]);
     bool step(Picture& picture, z64f* spread, z64f* change);
-    z64f evenOut(const Picture& picture);
-    z64f roughnessOf(const Picture& picture, z64f spread) const;
+    bool settle(Picture& picture, z64f* spread, z32s mostSteps, z64f leastChange);
+    void compare(const Picture& picture, z64f spread);
+    bool leaveOutWorst(z64f allowed);
+    z64f meanOf(const z64f (&squares)[markSectors]) const;
 
     Map<z8u> image_;
     z64f noise_; // of the image, in grey levels
     Buffer<Pixel> pixels_;
     Buffer<z32f> rests_;
+    bool isLeftOut_[markSectors] = {};
+    z64f shiftSquares_[markSectors] = {}; // by how much the image's outline lies beside the picture's
+    z64f blurSquares_[markSectors] = {};  // by how much wider or narrower its edge is
 };

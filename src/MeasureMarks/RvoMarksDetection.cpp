@@ -128,15 +128,15 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
                               .leastStep = z32s(std::min(print + 3.5 * settings.noise, 90.0)),
                               .minimumArea = settings.minimumArea,
                               .maximumArea = settings.maximumArea};
-    BrightRegions found;
-    TRY(findBrightRegions(detector.jobQueue, images.clean, limits, found));
+    BrightRegions found, cores;
+    TRY(findBrightRegions(detector.jobQueue, images.clean, limits, found, cores));
     if (found.regions.size() >= mostCandidates) return 0;
-    if (found.regions.empty()) {
+    if (found.regions.empty() && cores.regions.empty()) {
         *marks = nullptr;
         return 1;
     }
     Buffer<MarkCandidate> candidates;
-    TRY(findCandidates(settings, images, found, candidates));
+    TRY(findCandidates(settings, images, found, cores, candidates));
     if (maps.isScan) findHeights(settings, maps.heights, maps.mask, found, candidates);
     if (ranking == Ranking::ByScore) {
         detector.leftOut.ofOtherSize = rankCandidates(settings, candidates);
