@@ -163,7 +163,7 @@ zResult findElements(const ProfileHeights& profile, const ProfileSettings& setti
 
     TextureNoise noise; // crosses the level again and again where a flank does
     TRY(noise.add(first, &profile.mask[range.begin], count));
-    const z64f level = settings.references.peakLevel, least = noise.deviation() / 2;
+    const z64f level = settings.references.peakLevel, least = noise.deviation();
     z64s peaks = 0;
     bool isAbove = false;
     for (z64s i = 0; i < count; ++i) {

@@ -395,8 +395,11 @@ struct GapTrials {
 
 constexpr z64f most = 0.05; // of a value
 
+constexpr z32s acrossGaps = profileFamilyBegins[ProfileFamily_Elements];
+
+// Only values from `first` up to `end`.
 zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
-                     Statistic (&statistics)[profileParameterCount], Missing& missing) {
+                     Statistic (&statistics)[profileParameterCount], Missing& missing, z32s first, z32s end) {
     constexpr z64f fewest = 0.001;       // of the samples: single ones change only what counts elements
     constexpr z64f mostUnseen = 0.08;    // by what rises above all that was seen, which is rare
     constexpr z32s skewness = 5;         // may well be 0
@@ -408,7 +411,9 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
     TRY(chosen.find(run.rows, values));
     if (!isAnyWanted || chosen.share == 0) return 1;
     const bool hasFewGaps = chosen.share < fewest && !hasWideGaps(run.rows);
-    if (hasFewGaps && !settings.families[ProfileFamily_Elements] && !settings.families[ProfileFamily_Motifs])
+    if (hasFewGaps) first = acrossGaps;
+    if (first >= end || (hasFewGaps && !settings.families[ProfileFamily_Elements] &&
+                         !settings.families[ProfileFamily_Motifs]))
         return 1;
     ProfileRows profiles;
     TRY(makeProfiles(run, chosen, EvaluatedPart(settings, run.rows.length).whole(), profiles));
@@ -417,8 +422,7 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
     TRY(measureRows(run.of(profiles), settings, gaps.found, ratio));
     gaps.countRestored(run.rows, profiles);
 
-    for (z32s i = hasFewGaps ? profileFamilyBegins[ProfileFamily_Elements] : 0; i < profileParameterCount;
-         ++i) {
+    for (z32s i = first; i < end; ++i) {
         Statistic& statistic = statistics[i];
         if (statistic.count > 0) {
             const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);
@@ -436,6 +440,21 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
         TRY(missing.add(i));
     }
     return 1;
+}
+
+// Elements and motifs go across what doesn't count: to them that is a gap, too.
+zResult dropHiddenValues(const ProfileRun& run, const ProfileSettings& settings,
+                         const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
+                         Missing& missing) {
+    ProfileRows& rows = run.rows;
+    if (std::ranges::equal(rows.seen, rows.mask))
+        return dropByTrials(run, settings, values, statistics, missing, 0, profileParameterCount);
+    ProfileSettings others = settings, elements = settings;
+    std::fill(others.families + ProfileFamily_Elements, std::end(others.families), 0);
+    std::fill_n(elements.families, ProfileFamily_Elements, 0);
+    TRY(dropByTrials(run, others, values, statistics, missing, 0, acrossGaps));
+    std::copy_n(rows.mask.data(), rows.mask.size(), rows.seen.data());
+    return dropByTrials(run, elements, values, statistics, missing, acrossGaps, profileParameterCount);
 }
 
 // Those that grow with the length of the profile.
@@ -485,7 +504,7 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
                            ItemRemarks& remarks) {
     Missing coarse(run, settings), noisy(run, settings), hidden(run, settings);
     const bool isSmooth = statistics[0].mean() < fewestSteps * run.tool->scale.z * run.rows.step;
-    TRY(dropByTrials(run, settings, values, statistics, hidden));
+    TRY(dropHiddenValues(run, settings, values, statistics, hidden));
     TRY(dropShortTotals(run, settings, statistics, hidden));
     TRY(dropSlopesOfSteps(run, statistics, coarse));
     TRY(dropNoisyValues(run, settings, values, statistics, noisy));
