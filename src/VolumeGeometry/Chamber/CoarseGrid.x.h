@@ -24,6 +24,9 @@ template <class Choose> void gather(Map<z32s> from, Map<z32s> to, z64f radius, C
     }
 }
 
+// Whether the smaller of two sizes is at least that share of the larger one.
+inline bool areAlike(z64f a, z64f b, z64f share) { return std::min(a, b) > share * std::max(a, b); }
+
 // Square cells over a chamber and the deck around it.
 class CoarseGrid {
 public:

@@ -72,6 +72,7 @@ public:
         s_ = std::sin(angle), c_ = std::cos(angle);
         half = std::sqrt(3 * std::max(s_ * s_ * xx - 2 * s_ * c_ * xy + c_ * c_ * yy, 0.0)); // of a strip
     }
+    zPoint64f middle() const { return {x_, y_}; }
     z64f fromAxis(z64f x, z64f y) const { return std::abs(c_ * (y - y_) - s_ * (x - x_)); }
 
     z64f half = 0;
@@ -156,7 +157,9 @@ public:
         volumes.all = volumes.largest = coveredVolume();
         forEachCell([&](z64s y, z64s x, z64s area) { addBorder(things_[area], y, x); });
         for (const Thing& thing : things_) {
-            if (!hasSteps(thing) || isTongue(thing) || isHub(thing) || isLedge(thing)) continue;
+            if (!hasSteps(thing) || isTongue(thing) || isHub(thing) || isIsland(thing) || isLedge(thing) ||
+                hasTwin(thing))
+                continue;
             volumes.all += thing.volume;
             volumes.largest = std::max(volumes.largest, thing.volume);
         }
@@ -429,12 +432,33 @@ private:
         return thing.bridging < highest * least_ * thing.cells &&
                thing.straight > leastStraight * thing.edge.weight();
     }
+    z64f fromCentre(const Thing& thing) const {
+        const zPoint64f at = thing.spread.middle();
+        return std::hypot(at.x - middle_.x, at.y - middle_.y) / radius_;
+    }
+    // What pockets and valves leave of the roof in the middle.
+    bool isIsland(const Thing& thing) const {
+        constexpr z64f farthest = 0.1, highest = 4, longest = 4; // from the middle; times the least height of
+                                                                 // a thing; times its width
+        const z64f width = 2 * thing.spread.half;
+        return fromCentre(thing) < farthest && thing.volume < highest * least_ * thing.cells &&
+               thing.cells < longest * width * width;
+    }
     // The cone in the middle of a piston's bowl.
     bool isHub(const Thing& thing) const {
         constexpr z64f farthest = 0.15, roundest = 1; // from the middle; cells
         const z64f* const centre = thing.circle.centre;
         return thing.squares < roundest * roundest * thing.edge.weight() &&
                std::hypot(centre[0] - middle_.x, centre[1] - middle_.y) < farthest * radius_;
+    }
+    // Shapes of a chamber come in pairs, on both sides of its middle. What lies loose comes alone.
+    bool hasTwin(const Thing& thing) const {
+        constexpr z64f alike = 0.8, nearest = 0.1; // the smaller one's share; to the same distance
+        return std::any_of(things_.begin(), things_.end(), [&](const Thing& other) {
+            return &other != &thing && areAlike(thing.volume, other.volume, alike) &&
+                   areAlike(thing.cells, other.cells, alike) &&
+                   std::abs(fromCentre(thing) - fromCentre(other)) < nearest;
+        });
     }
     // Between valves and squish areas the roof's own shapes lead up to others. What lies loose ends all
     // round.

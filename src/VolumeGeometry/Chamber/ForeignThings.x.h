@@ -26,3 +26,5 @@ zResult measureRoughPatches(Map<z32s> heights, Map<z8u> parts, z64f width, z64f 
 // That of closed valves whose faces are so, as the scan shows them.
 zResult measureRoughValves(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width, z64f evenness,
                            z64f& share);
+// How rough the walls are, in mm, times how unevenly.
+zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width, z64f& crust);

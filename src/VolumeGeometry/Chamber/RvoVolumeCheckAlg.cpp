@@ -263,11 +263,12 @@ bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve
 // Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told. What is small,
 // smooth or lies as shapes of the chamber do may be one.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f surest = 0.003;                    // of the volume: a single thing
-    constexpr z64f seat = 1.2;                        // with its chamfers, in radii of the valve
-    constexpr z64f flattest = 0.02, smoothest = 0.01; // mm: of a liquid, of carbon
-    constexpr z64f mostRough = 0.012;                 // of the chamber
-    Owned<zArray2> calm;                              // without strays, which look like things
+    constexpr z64f surest = 0.003; // of the volume: a single thing
+    constexpr z64f seat = 1.2;     // with its chamfers, in radii of the valve
+    constexpr z64f flattest = 0.02, smoothest = 0.01,
+                   thickest = 0.04;   // mm: of a liquid, of carbon; crust of clean walls
+    constexpr z64f mostRough = 0.012; // of the chamber
+    Owned<zArray2> calm;              // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));
         TRY(zArray2_Assign(calm, alg->OutputMap));
@@ -301,7 +302,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     const z64f width = alg->stepsPerCell();
     ThingVolumes things;
     Evidence liquid;
-    z64f all = 0, lonely = 0, rough = 0;
+    z64f all = 0, lonely = 0, rough = 0, crust = 0;
     TRY(measureForeignThings(heights, marked, width, things));
     TRY(findStandingLiquid(heights, marked, width,
                            std::max(flattest / alg->unit(), alg->align->deckLimit / 2), 1 / alg->unit(),
@@ -315,7 +316,9 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     const bool hasValves = std::find(parts.begin(), parts.end(), onClosedValve) != parts.end();
     TRY(hasValves ? measureRoughValves(*alg->align, marked, width, smoothest / alg->unit(), rough)
                   : measureRoughPatches(heights, marked, width, smoothest / alg->unit(), rough));
-    alg->results.MayHoldThings = std::max(things.all, lonely) > mostForeign * all || rough > mostRough;
+    if (!hasValves) TRY(measureCrust(*alg->align, marked, width, crust));
+    alg->results.MayHoldThings =
+        std::max(things.all, lonely) > mostForeign * all || rough > mostRough || crust > thickest;
     alg->results.MayHoldLiquid = liquid == Evidence::Weak;
     return 1;
 }

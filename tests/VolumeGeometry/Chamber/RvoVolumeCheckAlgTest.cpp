@@ -336,39 +336,44 @@ TEST_F(ChamberCheck, TellsThingsFromShapesOfTheChamber) {
         const char* name;
         std::function<z64f(z64f x, z64f y, z64f own)> heightAt;
         Verdict verdict;
-    } shapes[] = {{"chip", slab(7, -4, 6, 10, -6), refused},
-                  {"flat chip", slab(7, -4, 8, 10, -7), doubtful},
-                  {"chip at the wall", slab(28, 0, 8, 8, -5), refused},
-                  {"key", slab(0, 3, 4, 40, -2), refused},
-                  {"wire", slab(0, 0, 2, 66, -6), doubtful},
-                  {"washer", disc(-10, 8, 5, -6), refused},
-                  {"drop",
-                   [](z64f x, z64f y, z64f own) {
-                       const z64f r = std::hypot(x + 3, y - 5);
-                       return r < 6 ? own + 2 * (1 - r * r / 36) : missed;
-                   },
-                   refused},
-                  {"remains of a gasket", disc(33, 0, 7, 0.2), refused},
-                  {"coin", disc(12, -2, 12, -6.5), refused},
-                  {"tape from wall to wall", slab(4, 0, 7, 66, -7.6), refused},
-                  {"ball on a valve",
-                   [](z64f x, z64f y, z64f) {
-                       const z64f far = std::hypot(x - 12, y);
-                       if (far < 3.5) return std::sqrt(12.25 - far * far) - 3;
-                       return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
-                   },
-                   refused},
-                  {"valves",
-                   [](z64f x, z64f y, z64f) {
-                       return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
-                   },
-                   clean},
-                  {"bridge", slab(0, 0, 6, 66, -5), clean},
-                  {"tongue of the deck", slab(33, 0, 20, 10, 0), clean},
-                  {"cone in the middle of a bowl",
-                   [](z64f x, z64f y, z64f) { return -4 - 0.4 * std::hypot(x, y); }, clean},
-                  {"the same beside the middle",
-                   [](z64f x, z64f y, z64f) { return -4 - 0.4 * std::hypot(x - 9, y + 7); }, refused}};
+    } shapes[] = {
+        {"chip", slab(7, -4, 6, 10, -6), refused},
+        {"flat chip", slab(7, -4, 8, 10, -7), doubtful},
+        {"chip at the wall", slab(28, 0, 8, 8, -5), refused},
+        {"key", slab(0, 3, 4, 40, -2), refused},
+        {"wire", slab(0, 0, 2, 66, -6), doubtful},
+        {"washer", disc(-10, 8, 5, -6), refused},
+        {"drop",
+         [](z64f x, z64f y, z64f own) {
+             const z64f r = std::hypot(x + 3, y - 5);
+             return r < 6 ? own + 2 * (1 - r * r / 36) : missed;
+         },
+         refused},
+        {"remains of a gasket", disc(33, 0, 7, 0.2), refused},
+        {"coin", disc(12, -2, 12, -6.5), refused},
+        {"tape from wall to wall", slab(4, 0, 7, 66, -7.6), refused},
+        {"ball on a valve",
+         [](z64f x, z64f y, z64f) {
+             const z64f far = std::hypot(x - 12, y);
+             if (far < 3.5) return std::sqrt(12.25 - far * far) - 3;
+             return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
+         },
+         refused},
+        {"valves",
+         [](z64f x, z64f y, z64f) {
+             return std::hypot(std::abs(x) - 14, y + 2) < (x > 0 ? 12 : 11) ? -6.5 : missed;
+         },
+         clean},
+        {"bridge", slab(0, 0, 6, 66, -5), clean},
+        {"pads on both sides",
+         [](z64f x, z64f y, z64f) { return std::abs(std::abs(x) - 15) < 4 && std::abs(y) < 8 ? -6 : missed; },
+         clean},
+        {"what pockets leave in the middle", slab(0, 0, 16, 14, -7.4), clean},
+        {"tongue of the deck", slab(33, 0, 20, 10, 0), clean},
+        {"cone in the middle of a bowl", [](z64f x, z64f y, z64f) { return -4 - 0.4 * std::hypot(x, y); },
+         clean},
+        {"the same beside the middle",
+         [](z64f x, z64f y, z64f) { return -4 - 0.4 * std::hypot(x - 9, y + 7); }, refused}};
     setUpCoarse(chamber);
     for (const auto& shape : shapes) {
         SCOPED_TRACE(shape.name);
@@ -518,20 +523,30 @@ TEST_F(ChamberCheck, SeesOilThatClimbsTheWall) {
     }
 }
 
-// Carbon covers a part of the chamber. Castings are as rough everywhere.
+// Carbon covers a part of the chamber, or is thicker here than there. Castings are as rough everywhere.
 TEST_F(ChamberCheck, TellsCarbonFromRoughCastings) {
     const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 10};
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> thicknessAt;
+        Verdict verdict;
+    } all[] = {
+        {"carbon",
+         [](z64f x, z64f y) { return 0.3 * std::clamp(4 * (1 - std::hypot(x + 2, y) / 13), 0.0, 1.0); },
+         doubtful},
+        {"carbon all over", [](z64f x, z64f y) { return 0.1 + 0.07 * std::sin((x + 0.3 * y) / 5); },
+         doubtful},
+        {"casting", [](z64f, z64f) { return 0.1; }, clean}};
     setUpCoarse(chamber);
-    for (const bool isCasting : {false, true}) {
-        SCOPED_TRACE(isCasting);
+    for (const auto& [name, thicknessAt, verdict] : all) {
+        SCOPED_TRACE(name);
         const auto heightAt = [&](z64f x, z64f y) {
-            const z64f own = chamber.height(x, y, false), share = std::hypot(x + 2, y) / 13;
-            const z64f thickness = isCasting ? 0.1 : 0.3 * std::clamp(4 * (1 - share), 0.0, 1.0);
-            const z64f crust = thickness * (1 + 0.5 * std::sin(2.3 * x + y) * std::cos(2.6 * y - 0.7 * x));
-            return own < -0.5 ? own + crust : own;
+            const z64f own = chamber.height(x, y, false);
+            const z64f grain = 1 + 0.5 * std::sin(2.3 * x + y) * std::cos(2.6 * y - 0.7 * x);
+            return own < -0.5 ? own + thicknessAt(x, y) * grain : own;
         };
         see(heightAt);
-        EXPECT_EQ(judge(), isCasting ? clean : doubtful);
+        EXPECT_EQ(judge(), verdict);
         expectVolume(volumeBelow(heightAt), 0.002);
     }
 }
