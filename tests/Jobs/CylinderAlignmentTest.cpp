@@ -226,22 +226,30 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
 }
 
 // Axes go a few micrometres beside where they say, which looks the same as a slightly thicker cylinder, and
-// as another place of the sensor when the cylinder turns without moving.
+// as another place of the sensor when the cylinder turns without moving. So does a table that runs out.
 TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
     const struct {
         z64f thicker, beside; // mm
         bool isMeasured;
         const char* told;
+        z64f runOut = 0; // mm
+        z32s frames = 5;
     } cases[] = {
+        {0, 3, true, "goes in and out by 0.00", 0.01}, {0, 3, true, "Check the diameter of 63.5 mm", 0, 1},
         {0.06, 3, true, "0.06 mm thicker than set"},   {-0.06, 3, true, "0.06 mm thinner than set"},
         {0.02, 3, true, "looks the same mirrored"},    {0, 0.6, true, "off, by the play of the axes"},
         {0, 0.02, false, "2 to 4 mm beside the axis"},
     };
-    for (const auto& [thicker, beside, isMeasured, told] : cases) {
+    for (const auto& [thicker, beside, isMeasured, told, runOut, frames] : cases) {
         SCOPED_TRACE(told);
         MadeJob job;
         SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+        RvoGlobalParams_SetFrameCount(job.params(), frames, 7, 1);
+        scan.spoil = [by = runOut](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; i < heights.size(); ++i)
+                heights[i] += by * std::cos(z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree);
+        };
         scan.noise = 0.002;
         scan.add(Cylinder{radius + thicker / 2, 80});
         job.start();

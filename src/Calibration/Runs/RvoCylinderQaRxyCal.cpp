@@ -166,18 +166,23 @@ private:
     // A cylinder looks the same from below, so nothing shows whether the sensor stands upside down. Only
     // since its last alignment its lean does.
     zResult tellOfSides() const {
-        if (RvoSensorConfig_SensorCalibTimeStamp(config_, sensor) == 0)
-            return report_.hint(calibrationError::untoldSides);
+        const bool isFirst = RvoSensorConfig_SensorCalibTimeStamp(config_, sensor) == 0;
         const RvoCoordinate before = RvoSensorConfig_SensorCoordinate(config_, sensor);
-        return isTurnedOver(RvoGeomCommon_SetAffineMatrix(before),
-                            RvoGeomCommon_SetAffineMatrix(fit_.sensorNow()))
-                   ? report_.warn(calibrationError::turnedOver)
-                   : 1;
+        if (!isFirst && isTurnedOver(RvoGeomCommon_SetAffineMatrix(before),
+                                     RvoGeomCommon_SetAffineMatrix(fit_.sensorNow())))
+            return report_.warn(calibrationError::turnedOver);
+        if (fit_.isTurnedOnce()) {
+            zText256 hint;
+            TRY(zStrPrintf(hint, sizeof hint, calibrationError::turnedOnce, 2 * fit_.radius));
+            return report_.hint(hint);
+        }
+        return isFirst ? report_.hint(calibrationError::untoldSides) : 1;
     }
     // What their play may have done, or one that counts the other way.
     zResult tellOfAxes() const {
-        constexpr z64f leastMoved = 0.015, chance = 3; // mm; standard deviations
-        constexpr z64f mostBeside = 1;                 // mm
+        constexpr z64f leastMoved = 0.015, chance = 3;  // mm; standard deviations
+        constexpr z64f mostBeside = 1;                  // mm
+        constexpr z64f leastSway = 0.0015, effect = 20; // mm; of the sway on the sensor's place
         const auto besideOf = [&](const Frame& frame) { return std::abs(fit_.shiftNow(frame)); };
         const Frame& farthest = *std::ranges::max_element(fit_.frames, {}, besideOf);
         zText256 warning = "";
@@ -187,6 +192,9 @@ private:
         else if (fit_.oddWidth != 0)
             TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddWidth, std::abs(fit_.oddWidth),
                            fit_.oddWidth > 0 ? "thicker" : "thinner"));
+        else if (fit_.sway > leastSway)
+            TRY(zStrPrintf(warning, sizeof warning, calibrationError::swaying, fit_.sway,
+                           effect * fit_.sway));
         else if (fit_.byPlay > leastMoved)
             TRY(zStrPrintf(warning, sizeof warning, calibrationError::loosePlace, chance * fit_.byPlay));
         return *warning ? report_.warn(warning) : 1;

@@ -63,7 +63,9 @@ public:
     z64f deviation = 0;           // of the surface, mm
     z64f lowest = 0, highest = 0; // what was seen of the cylinder, along its axis
     z64f byPlay = 0;              // by which the sensor's place is off when the axes have some; mm
+    z64f sway = 0;                // by which it goes in and out with each turn, beyond how it lies; mm
     z64f oddWidth = 0;            // by which it seems to be thicker than it should be, if it does; mm
+    bool isTurnedOnce() const { return frames.size() < fewestToMoveY; }
     // After a refusal: the cylinder turns without moving, which hardly tells how the sensor stands.
     bool standsTooWell() const {
         constexpr z64f nearest = 2; // mm
@@ -71,7 +73,8 @@ public:
     }
 
 private:
-    struct Row { // of a frame's map
+    static constexpr z64s fewestToMoveY = 3; // frames
+    struct Row {                             // of a frame's map
         z64s frame;
         z64f angle; // of the table, degrees
     };
