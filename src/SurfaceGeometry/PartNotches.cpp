@@ -21,12 +21,27 @@ struct Notch { // on an outline; places count in columns
 struct Seam {
     Notch *from, *to;
     z64f length;
+
+    bool isUsed() const { return from->isUsed || to->isUsed; }
+    void use() const { from->isUsed = to->isUsed = true; }
+    zPoint64f direction() const {
+        const z64f scale = 1 / std::max(length, 1e-9);
+        return {(to->place.x - from->place.x) * scale, (to->place.y - from->place.y) * scale};
+    }
+    zPoint64f placeAt(z64f along, z64f beside) const {
+        const zPoint64f way = direction();
+        return {from->place.x + along * way.x - beside * way.y,
+                from->place.y + along * way.y + beside * way.x};
+    }
+};
+struct Bridge { // pixels of one part on both sides of another one
+    z64s from, to;
 };
 
 class Notches {
 public:
-    Notches(z64f rowPitch, const Map<z16s>& seen, const Map<z16s>& labels)
-        : rowPitch_(rowPitch), seen_(seen), labels_(labels) {
+    Notches(z64f rowPitch, const Map<z32s>& heights, const Map<z16s>& seen, const Map<z16s>& labels)
+        : rowPitch_(rowPitch), heights_(heights), seen_(seen), labels_(labels) {
         const z64f turn = std::numbers::pi * (3 - std::sqrt(5.0)); // spreads them evenly
         for (z32s i = 0; i < samples; ++i) {
             const z64f radius = std::sqrt((i + 0.5) / samples);
@@ -63,6 +78,8 @@ public:
         return 1;
     }
 
+    const Buffer<Bridge>& bridges() const { return bridges_; }
+
 private:
     static constexpr z32s samples = 160;
 
@@ -72,6 +89,10 @@ private:
     z16s labelAt(zPoint64f place) const {
         return labelAt(z64s(std::floor(place.y / rowPitch_)), z64s(std::floor(place.x)));
     }
+    z64s pixelAt(zPoint64f place) const { // on the map
+        return z64s(place.y / rowPitch_) * labels_.columns + z64s(place.x);
+    }
+    static zPoint64f besideOf(const Seam& seam) { return seam.placeAt(seam.length / 2, 4); }
     bool isHidden(zPoint64f place) const {
         const z64s y = z64s(std::floor(place.y / rowPitch_)), x = z64s(std::floor(place.x));
         return y >= 0 && x >= 0 && y < seen_.rows && x < seen_.columns && seen_.at(y, x) <= 0;
@@ -150,7 +171,7 @@ private:
 
     // Each notch belongs to the narrowest place that ends in it.
     zResult cutPart(Notch* first, Notch* end, bool& hasCut) {
-        Buffer<Seam> seams;
+        Buffer<Seam> seams, cuts;
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
                 if (pointsTo(*from, *to) && pointsTo(*to, *from) && isInside(*from, *to))
@@ -161,15 +182,15 @@ private:
                    : a.from != b.from   ? a.from < b.from
                                         : a.to < b.to;
         });
-        z64s count = 0;
+        TRY(findCrossings(seams, cuts));
         for (const Seam& seam : seams) {
-            if (seam.from->isUsed || seam.to->isUsed) continue;
-            seam.from->isUsed = seam.to->isUsed = true;
+            if (seam.isUsed()) continue;
+            seam.use();
             const z64f least = 1.08 * seam.length + 1.5;
-            if (widthBeside(seam, -1) > least && widthBeside(seam, 1) > least) seams[count++] = seam;
+            if (widthBeside(seam, -1) > least && widthBeside(seam, 1) > least) TRY(cuts.append(seam));
         }
-        for (z64s i = 0; i < count; ++i) draw(seams[i]);
-        hasCut |= count > 0;
+        for (const Seam& seam : cuts) draw(seam);
+        hasCut |= cuts.size() > 0;
         return 1;
     }
     // A line between two convex parts goes on from the notch within its opening angle.
@@ -181,48 +202,86 @@ private:
                                         (1 - from.filled) * std::numbers::pi + tolerance;
     }
     bool isInside(const Notch& from, const Notch& to) const {
-        const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y;
+        return isInside(from.label, from.place, to.place);
+    }
+    bool isInside(z16s label, zPoint64f from, zPoint64f to) const {
+        const z64f x = to.x - from.x, y = to.y - from.y;
         const z64s steps = z64s(2 * std::hypot(x, y)) + 1;
         z64s inside = 0;
         for (z64s i = 0; i < steps; ++i) {
             const z64f share = (z64f(i) + 0.5) / z64f(steps);
-            inside += labelAt({from.place.x + share * x, from.place.y + share * y}) == from.label;
+            inside += labelAt({from.x + share * x, from.y + share * y}) == label;
         }
         return z64f(inside) > 0.9 * z64f(steps) - 2;
     }
-    static zPoint64f directionOf(const Seam& seam) {
-        const zPoint64f &from = seam.from->place, &to = seam.to->place;
-        const z64f length = std::max(seam.length, 1e-9);
-        return {(to.x - from.x) / length, (to.y - from.y) / length};
-    }
     // How wide the part is there, along the seam.
     z64f widthBeside(const Seam& seam, z64f side) const {
-        const zPoint64f along = directionOf(seam), &from = seam.from->place, &to = seam.to->place;
-        const z64f away = side * (2 + 0.1 * seam.length);
-        const zPoint64f middle = {(from.x + to.x) / 2 - away * along.y, (from.y + to.y) / 2 + away * along.x};
+        const z64f away = side * (2 + 0.1 * seam.length), middle = seam.length / 2;
         z64f width = 0;
         for (const z64f step : {-0.5, 0.5})
             for (z64f i = step; std::abs(i) < 2 * seam.length + 10; i += step, width += 0.5)
-                if (labelAt({middle.x + i * along.x, middle.y + i * along.y}) != seam.from->label) break;
+                if (labelAt(seam.placeAt(middle + i, away)) != seam.from->label) break;
         return width;
     }
+
+    // The middle of a part is hidden where another one lies across, with a step along both of its sides. What
+    // belongs to one part, as a collar on its shaft does, stands at right angles.
+    zResult findCrossings(const Buffer<Seam>& seams, Buffer<Seam>& cuts) {
+        Buffer<Seam> steps;
+        for (const Seam& seam : seams) {
+            const Seam turned = {seam.to, seam.from, seam.length};
+            if (fallsBeside(seam)) TRY(steps.append(seam));
+            if (fallsBeside(turned)) TRY(steps.append(turned));
+        }
+        for (const Seam& a : steps)
+            for (const Seam& b : steps)
+                if (&a < &b && !a.isUsed() && !b.isUsed() && isCrossing(a, b)) {
+                    a.use(), b.use();
+                    TRY(cuts.append(a));
+                    TRY(cuts.append(b));
+                    TRY(bridges_.append({pixelAt(besideOf(a)), pixelAt(besideOf(b))}));
+                }
+        return 1;
+    }
+    // Whether a step goes down along the whole seam.
+    bool fallsBeside(const Seam& seam) const {
+        constexpr z32s places = 12;
+        constexpr z64f away = 3, least = 0.2; // of the height below
+        z32s falls = 0;
+        for (z32s i = 0; i < places; ++i) {
+            const z64f along = seam.length * (0.1 + 0.8 * i / (places - 1));
+            const zPoint64f above = seam.placeAt(along, -away), below = seam.placeAt(along, away);
+            if (labelAt(above) != seam.from->label || labelAt(below) != seam.from->label) continue;
+            const z64f height = heights_.data[pixelAt(below)];
+            falls += heights_.data[pixelAt(above)] > (1 + least) * height && height > 0;
+        }
+        return falls >= places - 2;
+    }
+    bool isCrossing(const Seam& a, const Seam& b) const {
+        constexpr z64f parallel = 0.8, alike = 0.6, askew = 0.08;
+        const zPoint64f u = a.direction(), v = b.direction(), from = a.placeAt(a.length / 2, 0),
+                        to = b.placeAt(b.length / 2, 0), way = {to.x - from.x, to.y - from.y};
+        const z64f across = way.x * u.y - way.y * u.x, along = way.x * u.x + way.y * u.y;
+        return u.x * v.x + u.y * v.y < -parallel && across > 0 &&
+               std::min(a.length, b.length) > alike * std::max(a.length, b.length) &&
+               std::abs(along) > 2 + askew * across && isInside(a.from->label, from, to);
+    }
+
     void draw(const Seam& seam) const {
-        const zPoint64f along = directionOf(seam), &from = seam.from->place;
         for (z64f i = -1; i <= seam.length + 1; i += 0.25)
-            for (const z64f side : {-0.35, 0.35}) {
-                const zPoint64f place = {from.x + i * along.x - side * along.y,
-                                         from.y + i * along.y + side * along.x};
-                if (labelAt(place) == seam.from->label)
-                    labels_.at(z64s(place.y / rowPitch_), z64s(place.x)) = cut;
-            }
+            for (const z64f side : {-0.35, 0.35})
+                if (const zPoint64f place = seam.placeAt(i, side); labelAt(place) == seam.from->label)
+                    labels_.data[pixelAt(place)] = cut;
     }
 
     z64f rowPitch_;
+    const Map<z32s>& heights_;
     const Map<z16s>& seen_;
     const Map<z16s>& labels_;
     zPoint64f samples_[samples]; // of a circle with the radius 1
     Buffer<z64s> pixels_;        // of each part
     Buffer<Notch> outline_, notches_;
+    Buffer<Bridge> bridges_;
 };
 
 // What a seam has cut off becomes a part of its own, if it's large enough.
@@ -252,13 +311,31 @@ zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& l
                       [&](z64s i) { labels.data[i] = std::max(labels.data[i], z16s(0)); });
 }
 
+// The last part's label becomes free each time.
+void joinAcross(const Buffer<Bridge>& bridges, const Map<z16s>& labels, z32s& count) {
+    for (const Bridge& bridge : bridges) {
+        const z16s from = labels.data[bridge.from], to = labels.data[bridge.to], kept = std::min(from, to),
+                   lost = std::max(from, to);
+        if (kept <= 0 || kept == lost) continue;
+        const z16s last = z16s(count--);
+        for (z64s i = 0; i < labels.count(); ++i)
+            if (z16s& label = labels.data[i]; label == lost)
+                label = kept;
+            else if (label == last)
+                label = lost;
+    }
 }
 
-zResult splitAtNotches(RvoJobQueue* queue, const Map<z16s>& seen, const PartSearch& search,
-                       const Map<z16s>& labels, z32s& count) {
-    Notches notches(search.scale.y / search.scale.x, seen, labels);
+}
+
+zResult splitAtNotches(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& seen,
+                       const PartSearch& search, const Map<z16s>& labels, z32s& count) {
+    Notches notches(search.scale.y / search.scale.x, heights, seen, labels);
     bool hasCut = false;
     TRY(notches.find(count));
     TRY(notches.cutParts(hasCut));
-    return hasCut ? relabel(queue, search, labels, count) : 1;
+    if (!hasCut) return 1;
+    TRY(relabel(queue, search, labels, count));
+    joinAcross(notches.bridges(), labels, count);
+    return 1;
 }

@@ -408,8 +408,8 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     z32s leaning = 0;
     TRY(joinPieces(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.rowPitch(),
                    run.labels(), count, leaning));
-    TRY(splitAtNotches(run.queue, mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)), search,
-                       run.labels(), count));
+    TRY(splitAtNotches(run.queue, run.heights(), mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)),
+                       search, run.labels(), count));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));

@@ -144,50 +144,60 @@ TEST(PartsJob, BossesBelongToTheirPart) {
 }
 
 // Whatever the size of the pixels and of the map. The place where the rings touch is nearly as wide as they
-// are. Arms and necks get wider on one side only, and the wall of a bracket is no part of its own.
+// are. Arms and necks get wider on one side only, and a wall or a collar is no part of its own.
 TEST(PartsJob, ThinPartsTouch) {
     const auto disc = [](z64f x, z64f y, z64f radius) { return std::hypot(x, y) < radius; };
     const struct {
         const char* name;
         std::function<z64f(z64f x, z64f y)> part;
         z64f count, area;
-    } cases[] = {{"rings",
-                  [](z64f x, z64f y) {
-                      const z64f r = std::min(std::hypot(x + 5, y - 13), std::hypot(x - 5, y + 13));
-                      return r < 13.93 && r > 9 ? 13 : 0;
-                  },
-                  2, (13.93 * 13.93 - 81) * std::numbers::pi},
-                 {"three discs around a gap",
-                  [=](z64f x, z64f y) {
-                      return disc(x + 9, y, 9) || disc(x - 9, y, 9) || disc(x, y - 15.59, 9) ? 12 : 0;
-                  },
-                  3, 81 * std::numbers::pi},
-                 {"blocks, one with its corner on the other",
-                  [](z64f x, z64f y) {
-                      return (std::abs(x + 8) < 8 && std::abs(y) < 10) ||
-                                     std::abs(x - 11.2) + std::abs(y - 2) < 11.3
-                                 ? 12
-                                 : 0;
-                  },
-                  2, 2 * 11.3 * 11.3},
-                 {"a bracket",
-                  [](z64f x, z64f y) {
-                      if (std::abs(x) > 16 || std::abs(y) > 16) return 0;
-                      return y > 12 ? 26 : x < -4 ? 12 : 0;
-                  },
-                  1, 464},
-                 {"a cross",
-                  [](z64f x, z64f y) {
-                      return std::min(std::abs(x), std::abs(y)) < 4 && std::max(std::abs(x), std::abs(y)) < 16
-                                 ? 12
-                                 : 0;
-                  },
-                  1, 8 * 32 * 2 - 64},
-                 {"a dumb-bell",
-                  [=](z64f x, z64f y) {
-                      return disc(std::abs(x) - 12, y, 8) || (std::abs(x) < 12 && std::abs(y) < 2.5) ? 12 : 0;
-                  },
-                  1, 443.4}};
+    } cases[] = {
+        {"rings",
+         [](z64f x, z64f y) {
+             const z64f r = std::min(std::hypot(x + 5, y - 13), std::hypot(x - 5, y + 13));
+             return r < 13.93 && r > 9 ? 13 : 0;
+         },
+         2, (13.93 * 13.93 - 81) * std::numbers::pi},
+        {"three discs around a gap",
+         [=](z64f x, z64f y) {
+             return disc(x + 9, y, 9) || disc(x - 9, y, 9) || disc(x, y - 15.59, 9) ? 12 : 0;
+         },
+         3, 81 * std::numbers::pi},
+        {"blocks, one with its corner on the other",
+         [](z64f x, z64f y) {
+             return (std::abs(x + 8) < 8 && std::abs(y) < 10) || std::abs(x - 11.2) + std::abs(y - 2) < 11.3
+                        ? 12
+                        : 0;
+         },
+         2, 2 * 11.3 * 11.3},
+        {"a bracket",
+         [](z64f x, z64f y) {
+             if (std::abs(x) > 16 || std::abs(y) > 16) return 0;
+             return y > 12 ? 26 : x < -4 ? 12 : 0;
+         },
+         1, 464},
+        {"a cross",
+         [](z64f x, z64f y) {
+             return std::min(std::abs(x), std::abs(y)) < 4 && std::max(std::abs(x), std::abs(y)) < 16 ? 12
+                                                                                                      : 0;
+         },
+         1, 8 * 32 * 2 - 64},
+        {"a dumb-bell",
+         [=](z64f x, z64f y) {
+             return disc(std::abs(x) - 12, y, 8) || (std::abs(x) < 12 && std::abs(y) < 2.5) ? 12 : 0;
+         },
+         1, 443.4},
+        {"a bar across another",
+         [](z64f x, z64f y) {
+             const z64f u = 0.8 * x + 0.6 * y, v = 0.8 * y - 0.6 * x;
+             return std::abs(u) < 18 && std::abs(v) < 4 ? 24 : std::abs(y) < 18 && std::abs(x) < 4 ? 12 : 0;
+         },
+         2, 8 * 36 - 64 / 0.8},
+        {"a collar",
+         [](z64f x, z64f y) {
+             return std::abs(y) < 8 && std::abs(x) < 4 ? 20 : std::abs(x) < 18 && std::abs(y) < 4 ? 12 : 0;
+         },
+         1, 8 * 36 + 64}};
     for (const z64f pitch : {0.1, 0.2, 0.4})
         for (const auto& c : cases) {
             SCOPED_TRACE(c.name + std::to_string(pitch));
@@ -304,11 +314,11 @@ TEST(PartsJob, TellsHowMuchShadowsHide) {
     SimulatedScan scan;
     scan.spoil = spoilHalfRims;
     scan.add(Plane{});
-    scan.add(Box{4, 24, 25}, {.X = -12, .Z = 12.5});
+    scan.add(Box{4, 28, 25}, {.X = -12, .Z = 12.5});
     scan.add(Box{3, 24, 11}, {.X = 4, .Z = 5.5});
     job.run(scan);
     job.expect("Count", 2, 0);
-    EXPECT_NE(job.message().find("Volume2 by up to 76 %"), std::string::npos) << job.message();
+    EXPECT_NE(job.message().find("Volume2 by up to 78 %"), std::string::npos) << job.message();
 }
 
 // Parts count from 10 mm on, and noise takes a face at that height apart.
