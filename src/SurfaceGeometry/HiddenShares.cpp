@@ -15,6 +15,7 @@ constexpr z64s narrow = 4; // gaps that every edge may have, pixels
 struct Outline {
     z64f seen = 0, hidden = 0; // beside ground, and beside a gap
     z64f slant = 0;            // sum of the widths of slanting sides that are seen, mm
+    z64f guessed = 0;          // and of those that were put into gaps
 
     // Sides that can't be seen may slant more than those that can.
     z64f hiddenSlant() const { return 1.5 * slant / std::max(seen, 1.0) * hidden; }
@@ -29,7 +30,7 @@ public:
           heights_(run.heights()) {}
 
     zResult find(Buffer<HiddenShare>& hidden) {
-        constexpr z64f tolerated = 0.08, toleratedSlant = 0.045; // of a part
+        constexpr z64f tolerated = 0.08, toleratedSide = 0.045, toleratedGap = 0.03; // of a part
         for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_})
             TRY(counts->allocate(run_.parts.size()));
         TRY(outlines_.allocate(run_.parts.size()));
@@ -40,11 +41,12 @@ public:
             countBetween(x, labels_.columns, labels_.rows, alongColumns_);
         measureOutlines();
         for (z64s i = 0; i < run_.parts.size(); ++i) {
-            const z64f beside = std::max(alongRows_[i], alongColumns_[i]), pixels = run_.parts[i].pixels,
-                       share = (filled_[i] + beside) / (pixels + beside),
-                       slant = outlines_[i].hiddenSlant() / run_.scale.x / pixels;
-            if (share > tolerated || slant > toleratedSlant)
-                TRY(hidden.append({z32s(i), std::max(share, slant)}));
+            const z64f pixels = run_.parts[i].pixels, beside = std::max(alongRows_[i], alongColumns_[i]),
+                       face = (filled_[i] + beside) / (pixels + beside),
+                       side =
+                           std::max(outlines_[i].hiddenSlant(), outlines_[i].guessed) / run_.scale.x / pixels;
+            if (face > tolerated || side > toleratedSide || beside > toleratedGap * pixels)
+                TRY(hidden.append({z32s(i), std::max(face, side)}));
         }
         std::stable_sort(hidden.begin(), hidden.end(),
                          [](const HiddenShare& a, const HiddenShare& b) { return a.share > b.share; });
@@ -63,8 +65,8 @@ private:
                 filled_[labels_.at(y, x) - 1] += isWide;
             }
     }
-    // Counts the pixels between two parts of different heights along a line, when nothing is seen there: the
-    // lower one may go on up to the other.
+    // Counts the pixels between places of different heights along a line, when nothing is seen there: the
+    // lower part may go on up to the higher one.
     void countBetween(z64s first, z64s stride, z64s length, Buffer<z32s>& hidden) const {
         constexpr z64f longest = 2; // shadow for each mm that a wall is high
         const z64f pitch = stride == 1 ? run_.scale.x : run_.scale.y;
@@ -77,7 +79,7 @@ private:
             }
             const z64s before = std::exchange(last, pixel);
             const z64s width = before < 0 ? 0 : (pixel - before) / stride - 1;
-            if (width <= narrow || labels_.data[before] == labels_.data[pixel]) continue;
+            if (width <= narrow) continue;
             const z64f rise = (z64f(heights_.data[pixel]) - heights_.data[before]) * run_.scale.z;
             if (z64f(width) * pitch < longest * std::abs(rise))
                 hidden[labels_.data[rise > 0 ? before : pixel] - 1] += z32s(width);
@@ -96,6 +98,7 @@ private:
                     isHidden |= isWideGap(i, outwards);
                 }
                 Outline& outline = outlines_[labels_.data[i] - 1];
+                if (seen_.data[i] <= 0) outline.guessed += guessedAt(i);
                 if (isSeen)
                     ++outline.seen, outline.slant += slantAt(i);
                 else
@@ -112,9 +115,8 @@ private:
         }
         return true;
     }
-    // How far a side reaches in from the ground, mm. Chamfers are no sides, and round ones end at once.
-    z64f slantAt(z64s i) const {
-        constexpr z64f steep = 1.2, even = 0.7; // of the slope at the ground
+    // The least that reach(inwards, pitch) gives at a pixel of the outline, looking in from outside.
+    template <class Reach> z64f narrowestAt(z64s i, Reach&& reach) const {
         const z64s columns = labels_.columns;
         const zPoint3d64f& scale = run_.scale;
         const z64f diagonal = std::hypot(scale.x, scale.y);
@@ -122,20 +124,42 @@ private:
             {1, scale.x}, {columns, scale.y}, {columns + 1, diagonal}, {columns - 1, diagonal}};
         z64f narrowest = std::numeric_limits<z64f>::infinity();
         for (const auto& [stride, pitch] : directions)
-            for (const z64s inwards : {stride, -stride}) {
-                if (!isGround(i - inwards)) continue;
-                const auto riseAt = [&](z64s at) {
-                    const z64s next = at + inwards;
-                    const bool isOnPart = next >= 0 && next < labels_.count() && seen_.data[next] > 0 &&
-                                          labels_.data[next] == labels_.data[i];
-                    return isOnPart ? (z64f(heights_.data[next]) - heights_.data[at]) * scale.z : 0;
-                };
-                const z64f least = std::max(even * riseAt(i), steep * pitch);
-                z64s steps = 0;
-                while (riseAt(i + steps * inwards) > least) ++steps;
-                narrowest = std::min(narrowest, z64f(steps) * pitch);
-            }
-        return narrowest;
+            for (const z64s inwards : {stride, -stride})
+                if (labels_.data[i - inwards] <= 0) narrowest = std::min(narrowest, reach(inwards, pitch));
+        return narrowest < std::numeric_limits<z64f>::infinity() ? narrowest : 0;
+    }
+    bool isOnPart(z64s i, z64s part) const {
+        return i >= 0 && i < labels_.count() && labels_.data[i] == part;
+    }
+    // How far a side reaches in from the ground, mm. Chamfers are no sides, and round ones end at once.
+    z64f slantAt(z64s i) const {
+        constexpr z64f steep = 1.2, even = 0.7; // of the slope at the ground
+        return narrowestAt(i, [&](z64s inwards, z64f pitch) {
+            if (!isGround(i - inwards)) return std::numeric_limits<z64f>::infinity();
+            const auto riseAt = [&](z64s at) {
+                const z64s next = at + inwards;
+                return isOnPart(next, labels_.data[i]) && seen_.data[next] > 0
+                           ? (z64f(heights_.data[next]) - heights_.data[at]) * run_.scale.z
+                           : 0;
+            };
+            const z64f least = std::max(even * riseAt(i), steep * pitch);
+            z64s steps = 0;
+            while (riseAt(i + steps * inwards) > least) ++steps;
+            return z64f(steps) * pitch;
+        });
+    }
+    // Sides that nobody has seen are even; those that go on round aren't.
+    z64f guessedAt(z64s i) const {
+        constexpr z64s least = 3;
+        return narrowestAt(i, [&](z64s inwards, z64f pitch) {
+            z64s end = i;
+            while (isOnPart(end, labels_.data[i]) && seen_.data[end] <= 0) end += inwards;
+            const z64s steps = (end - i) / inwards;
+            if (steps < least || !isOnPart(end, labels_.data[i])) return 0.0;
+            const z64f first = z64f(heights_.data[i + inwards]) - heights_.data[i],
+                       last = z64f(heights_.data[end]) - heights_.data[end - inwards];
+            return 2 * last > first ? z64f(steps) * pitch : 0;
+        });
     }
 
     const Segmentation& run_;

@@ -149,7 +149,7 @@ private:
     }
     // Shadows fall to one side. Gaps on all sides are flanks, too steep to be seen.
     bool hasFlanks() const {
-        const auto areAlike = [](z64s a, z64s b) { return 4 * std::min(a, b) > 3 * std::max(a, b); };
+        const auto areAlike = [](z64s a, z64s b) { return 2 * std::min(a, b) > std::max(a, b); };
         return areAlike(falls_[0], falls_[1]) && areAlike(falls_[2], falls_[3]);
     }
     bool isSide(z32s first, z32s last, z64f width) const {

@@ -240,17 +240,27 @@ TEST(PartsJob, FacesGoOnInShadows) {
     }
 }
 
-// Of a casting whose sides rise 6 mm for each mm, only the face and the table are seen.
+// Only the face of a casting and the table are seen, and the part ends between them. When the sides are wide,
+// it is no more than a guess where.
 TEST(PartsJob, PartsEndOnFlanksThatAreTooSteep) {
-    SegmentsJob job;
-    SimulatedScan scan;
-    scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, 1); };
-    scan.add(Relief{[](z64f x, z64f y) {
-        return std::clamp(6 * std::min(15 - std::abs(x), 10 - std::abs(y)), 0.0, 15.0);
-    }});
-    job.run(scan);
-    job.expect("Count", 1, 0);
-    job.expect("Maximum Area", (30 - 20 / 6.0) * (20 - 20 / 6.0), 5); // 10 mm above the table
+    for (const z64f slope : {30., 6., 2.5}) { // how much the sides rise for each mm
+        SCOPED_TRACE(slope);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) {
+            spoilEach(sensor, heights, [](z32s, z32s, z64f& height) {
+                if (height > 0.01 && height < 14.99) height = missed;
+            });
+        };
+        scan.add(Relief{[=](z64f x, z64f y) {
+            return std::clamp(slope * std::min(15 - std::abs(x), 10 - std::abs(y)), 0.0, 15.0);
+        }});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+        job.expect("Maximum Area", (30 - 20 / slope) * (20 - 20 / slope), 7); // 10 mm above the table
+        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, slope < 30)
+            << job.message();
+    }
 }
 
 // A rod falls off ever steeper. From 60 degrees on, or on the side away from the light, nothing is seen.
