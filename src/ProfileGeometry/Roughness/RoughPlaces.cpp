@@ -272,7 +272,7 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     constexpr z64s finest = 4;        // in the largest places
     constexpr z64f fewest = 3;        // of those in either direction
     constexpr z64f leastHeight = 0.3; // like the mean
-    z64f ofMean = 0, ofHeight = 0;
+    z64f ofMean = 0, ofTotal = 0;
     const bool isProfile = cutOff.y == 0;
     const z64s rows = isProfile ? 1 : finest * z64s(std::max(z64f(part.height()) / cutOff.y, fewest)),
                columns = finest * z64s(std::max(z64f(part.width()) / cutOff.x, fewest));
@@ -292,7 +292,7 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
                    height = isProfile ? 1 : z64f(part.height() * size) / z64f(rows) / cutOff.y;
         const z64f chance = std::sqrt(std::max(1 / (width * height), 1.0)); // more in small places
         if (std::abs(mean) > chance * leastMean && std::abs(mean) > std::abs(ofMean)) ofMean = mean;
-        if (range > chance * leastHeight) ofHeight = std::max(ofHeight, range);
+        if (range > chance * leastHeight) ofTotal = std::max(ofTotal, range);
     }
     for (const bool areRows : {false, true}) {
         if (isProfile || ofMean != 0) break;
@@ -302,24 +302,34 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
         TRY(findOtherPart(bands, excess));
         if (std::abs(excess) > leastMean) ofMean = excess;
     }
-    if (isProfile && ofMean == 0 && ofHeight == 0) {
+    parts.isProfile = isProfile;
+    if (ofMean < 0) ofTotal = 0; // of another place
+    if (ofTotal > 0) {           // Rz is the mean height of all cut-offs
+        TRY(grid.join(finest, places));
+        const z64f highest = (1 - ofTotal) * grid.all().height();
+        z64f heights = 0, others = 0;
+        for (const Place& place : places) {
+            heights += place.height();
+            others += std::min(place.height(), highest);
+        }
+        parts.ofHeight = 1 - others / heights;
+    }
+    if (isProfile && ofMean == 0 && ofTotal == 0) {
         constexpr z64f leastOfMean = 0.06, leastOfHeight = 0.1;
         RoughEnds ends;
         TRY(ends.find(grid, finest));
         if (ends.ofMean > leastOfMean) ofMean = ends.ofMean;
-        if (countsHeight && ends.ofHeight > leastOfHeight) ofHeight = ends.ofHeight;
-        if (ofMean != 0 || ofHeight != 0 || (countsHeight && ends.ofTotal > leastOfHeight)) {
+        if (countsHeight && ends.ofHeight > leastOfHeight) parts.ofHeight = ends.ofHeight;
+        if (countsHeight && ends.ofTotal > leastOfHeight) ofTotal = ends.ofTotal;
+        if (ofMean != 0 || parts.ofHeight != 0 || ofTotal != 0) {
             parts.doubt = "an end that stands out";
             parts.hasDoubts = true;
         }
     }
-    parts.isProfile = isProfile;
     parts.ofMean = ofMean;
-    if (isProfile)
-        parts.ofHeight = ofMean == 0 ? ofHeight : 0;
-    else if (countsHeight)
-        TRY(findLonePeaks(grid, finest, parts));
-    parts.hasDoubts |= parts.ofMean != 0 || parts.ofHeight != 0;
+    parts.ofTotal = ofTotal;
+    if (!isProfile && countsHeight) TRY(findLonePeaks(grid, finest, parts));
+    parts.hasDoubts |= parts.ofMean != 0 || parts.ofHeight != 0 || parts.ofTotal != 0;
     return 1;
 }
 

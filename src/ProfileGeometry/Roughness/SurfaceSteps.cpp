@@ -285,6 +285,7 @@ zResult DroppedParts::tellDoubts(ItemRemarks& remarks) const {
         z64f share;
     } values[] = {{isProfile ? "Ra" : "Sa", ofMean},
                   {isProfile ? "Rz" : "Sz", ofHeight},
+                  {"Rt", ofTotal},
                   {"Sp", ofPeak},
                   {"Sv", ofValley}};
     zText256 text = "";

@@ -18,8 +18,8 @@ struct DroppedParts {
     bool hasDoubts = false;    // something else stands out, which may be texture
     const char* doubt = "a place that stands out";
     bool isProfile = false;
-    // By which share Sa or Ra, Sz or Rz, Sp and Sv are larger for it, or smaller. 0: unknown.
-    z64f ofMean = 0, ofHeight = 0, ofPeak = 0, ofValley = 0;
+    // By which share Sa or Ra, Sz or Rz, Rt, Sp and Sv are larger for it, or smaller. 0: unknown.
+    z64f ofMean = 0, ofHeight = 0, ofTotal = 0, ofPeak = 0, ofValley = 0;
     z64f ofPits = 0;  // by which share Sa is larger with those that don't count
     z64f shaking = 0; // of whole rows: the deviation in height steps
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface

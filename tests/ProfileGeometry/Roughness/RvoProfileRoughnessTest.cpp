@@ -283,11 +283,18 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
                                                      return 20 * (1 - std::sqrt(1 - end * end));
                                                  },
                                                  [](z64f x) { return 30 * std::max(x - 4.45, 0.0); }};
+    ProfileScene clean;
+    clean.measure([&](z64f x, z64f) { return um * random.at(0, std::lround(x / um)); }, 4800);
     for (const auto& flaw : flaws) {
         ProfileScene scene;
         scene.measure([&](z64f x, z64f) { return um * (random.at(0, std::lround(x / um)) - flaw(x)); }, 4800);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-        EXPECT_TRUE(message.find("If it isn't texture") != message.npos) << message;
+        for (const auto& [name, value] : {std::pair("Rz is ", Rz), {"Rt is ", Rt}}) {
+            const size_t place = message.find(name);
+            EXPECT_TRUE(place != message.npos || value == Rz) << message; // which may hardly change
+            const z64f less = place == message.npos ? 0 : std::atof(message.c_str() + place + 6) / 100;
+            EXPECT_NEAR(scene.value(value) * (1 - less) / clean.value(value), 1, 0.16) << message;
+        }
     }
 }
 
