@@ -153,13 +153,13 @@ private:
     }
     // Whether the outline would be straight if the part went on where nothing is seen.
     bool isGap(const Notch& notch, z64f radius) const {
-        constexpr z64f least = 0.6, farthest = 12;
+        constexpr z64f least = 0.6, farthest = 8;
         const auto mouthAt = [&](z64f away) -> zPoint64f {
             return {notch.place.x - away * notch.inwards.x, notch.place.y - away * notch.inwards.y};
         };
         z64f away = 0;
         while (away < farthest && isHidden(mouthAt(away + 1))) away += 1;
-        if (away == 0) return false;
+        if (away == 0 || away >= farthest) return false; // shadows are longer
         z32s filled = 0;
         for (const zPoint64f& sample : samples_) {
             const zPoint64f mouth = mouthAt(away),
@@ -186,7 +186,7 @@ private:
         for (const Seam& seam : seams) {
             if (seam.isUsed()) continue;
             seam.use();
-            const z64f least = 1.08 * seam.length + 1.5;
+            const z64f least = 1.05 * seam.length + 1;
             if (widthBeside(seam, -1) > least && widthBeside(seam, 1) > least) TRY(cuts.append(seam));
         }
         for (const Seam& seam : cuts) draw(seam);
@@ -195,11 +195,10 @@ private:
     }
     // A line between two convex parts goes on from the notch within its opening angle.
     static bool pointsTo(const Notch& from, const Notch& to) {
-        constexpr z64f tolerance = 0.35, shortest = 4;
         const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y, length = std::hypot(x, y),
-                   along = x * from.inwards.x + y * from.inwards.y;
-        return length < shortest || std::acos(std::clamp(along / length, -1.0, 1.0)) <
-                                        (1 - from.filled) * std::numbers::pi + tolerance;
+                   along = (x * from.inwards.x + y * from.inwards.y) / std::max(length, 1e-9),
+                   opening = (1 - from.filled) * std::numbers::pi, doubt = 2.5; // pixels
+        return std::acos(std::clamp(along, -1.0, 1.0)) < opening + 0.2 + doubt / length;
     }
     bool isInside(const Notch& from, const Notch& to) const {
         return isInside(from.label, from.place, to.place);
