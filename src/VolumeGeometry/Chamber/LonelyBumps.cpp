@@ -3,9 +3,8 @@
 // whatever it touches. Chambers without such a line tell nothing.
 //
 // Where the halves are quite alike, nothing lies in them, or it lies on the line itself. Then it may still be
-// lonely by another line of a round chamber, but large shapes may, too, as squish pads, and so may valves.
+// lonely by another line of a round chamber, but large shapes may, too, as squish pads.
 #include "Utilities/ConnectedAreas.h"
-#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "VolumeGeometry/Chamber/CoarseGrid.x.h"
 
@@ -92,14 +91,6 @@ public:
             if (!isKnown[i]) parts_[i] = onValveEdge; // not compared
         }
         centreX_ /= std::max(size_, 1.0), centreY_ /= std::max(size_, 1.0);
-        ConnectedAreas valves;
-        TRY(valves.find(grid_.rows, grid_.columns,
-                        [&](z64s y, z64s x) { return parts_[y * grid_.columns + x] == onClosedValve; }));
-        TRY(valves_.allocate(heights_.size()));
-        TRY(stands_.allocate(valves.count()));
-        valves.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s valve) {
-            std::fill_n(valves_.data() + y * grid_.columns + begin, end - begin, z32s(valve + 1));
-        });
         return 1;
     }
 
@@ -131,7 +122,7 @@ public:
             const bool isOfRound = isWhole && unlike[line] < nearlyAlike && line % around == whole % around;
             if (!isBest && !isOfRound) continue;
             z64f bump = 0;
-            TRY(measureBump(refined(mirrors[line]), isWhole && line != whole, bump));
+            TRY(measureBump(refined(mirrors[line]), bump));
             volume = std::max(volume, bump);
             next = line + around / 2; // round chambers have lines everywhere
         }
@@ -200,38 +191,22 @@ private:
         }
         return mirror;
     }
-    // How much higher each valve stands than its image.
-    void findStands(auto&& heightOfImage, const Mirror& mirror) {
-        std::fill(stands_.begin(), stands_.end(), 0);
-        for (z64s valve = 0; valve < stands_.size(); ++valve) {
-            z64s count = 0;
-            forEachPair(mirror, 1, [&](z64s i, z64s image) {
-                if (valves_[i] == valve + 1 && valves_[image])
-                    rises_[count++] = roundInt32(heights_[i] - heightOfImage(i));
-            });
-            stands_[valve] = medianOf(rises_.begin(), rises_.begin() + count);
-        }
-    }
-    // What rises over its image, and how much isn't alike. False where too much lies beyond the chamber.
-    bool findRises(const Mirror& mirror, bool withoutValves, z64f& unlike) {
+    // What of the roof rises over its image, and how much isn't alike: valves for intake and exhaust aren't.
+    // False where too much lies beyond the chamber.
+    bool findRises(const Mirror& mirror, z64f& unlike) {
         constexpr z64f mostBeyond = 0.02; // of the chamber
         constexpr z64f misplaced = 0.5;   // of what surrounds a cell, at steps and walls
-        constexpr z64f ofValves = 4;      // limits: those for intake and exhaust differ in thickness
         const auto isRoof = [&](z64s i) { return parts_[i] == inChamber || parts_[i] == besideChamber; };
-        const auto heightOfImage = [&](z64s i) {
-            return heightAt(mirror.imageOf(z64f(i % grid_.columns), z64f(i / grid_.columns), heights_[i]));
-        };
         z64f beyond = 0;
         unlike = 0;
-        findStands(heightOfImage, mirror);
         std::fill(rises_.begin(), rises_.end(), 0);
         forEachPair(mirror, 1, [&](z64s i, z64s image) {
-            if (isRoof(i) != isRoof(image) || (withoutValves && !isRoof(i))) return;
-            const z64f height = heightOfImage(i),
-                       rise = heights_[i] - height - (valves_[i] ? stands_[valves_[i] - 1] : 0);
-            const z64f limit = isRoof(i) ? limit_ : ofValves * limit_;
-            const bool isBump = rise > limit + misplaced * std::max(highest_[image] - height, 0.0),
-                       isDent = -rise > limit + misplaced * std::max(height - lowest_[image], 0.0);
+            if (!isRoof(i) || !isRoof(image)) return;
+            const z64f height = heightAt(
+                           mirror.imageOf(z64f(i % grid_.columns), z64f(i / grid_.columns), heights_[i])),
+                       rise = heights_[i] - height;
+            const bool isBump = rise > limit_ + misplaced * std::max(highest_[image] - height, 0.0),
+                       isDent = -rise > limit_ + misplaced * std::max(height - lowest_[image], 0.0);
             if (isBump) rises_[i] = roundInt32(rise);
             unlike += isBump || isDent;
             beyond += parts_[image] == besideChamber;
@@ -240,14 +215,14 @@ private:
     }
     // The largest one. Edges of valves and walls that aren't quite alike are narrow. By a line that divides
     // the chamber into like halves, shapes have a twin on the other side or lie on the line.
-    zResult measureBump(const Mirror& mirror, bool withoutValves, z64f& volume) {
+    zResult measureBump(const Mirror& mirror, z64f& volume) {
         constexpr z64f narrowest = 2.3;  // cells, half of a bump's width
         constexpr z64f mostOther = 0.03; // of the chamber
         constexpr z64f wall = 8;         // limits
         constexpr z64s beyond = 4;       // cells
         z64f unlike = 0;
         volume = 0;
-        if (!findRises(mirror, withoutValves, unlike)) return 1;
+        if (!findRises(mirror, unlike)) return 1;
         std::fill(owners_.begin(), owners_.end(), 0);
         gather(map(rises_), map(cores_), narrowest, [](z32s a, z32s b) { return std::min(a, b); });
         ConnectedAreas areas;
@@ -293,7 +268,6 @@ private:
     z64f limit_ = 0, size_ = 0, centreX_ = 0, centreY_ = 0; // of the chamber, in cells
     Buffer<z32s> heights_, lowest_, highest_;               // by cell; the last two around it
     Buffer<z32s> rises_, cores_, owners_;                   // over the image; their insides
-    Buffer<z32s> valves_, stands_;                          // closed ones by cell, from 1; by valve
     Buffer<z8u> parts_;
 };
 
