@@ -287,6 +287,23 @@ TEST(SidePyramids, NoticeHeightsOfAnotherScale) {
     }
 }
 
+// Heights that seem too small while the stage has moved along X and Y only, as Y goes farther than it says,
+// are right in the scans after it has moved along Z and turned.
+TEST(SidePyramids, TellNothingThatOnlyTheFirstScansShow) {
+    StageJob job;
+    addPlate(job.scan);
+    feedAll(job, job.scan);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (const z32s frame : {1, 2, 3, 4}) {
+        const z64f y = 1.0015 * RvoSensorConfig_FrameProfileStartPosition(config, frame, RvoAxisSlot_Y);
+        RvoSensorConfig_SetFrameProfileStartPosition(config, frame, RvoAxisSlot_Y, y);
+        RvoSensorConfig_SetFrameProfileEndPosition(config, frame, RvoAxisSlot_Y, y);
+    }
+    RvoElement_Apply(job);
+    EXPECT_LT(errorOf(job), 0.01);
+    EXPECT_EQ(job.message().find("heights are"), std::string::npos) << job.message();
+}
+
 TEST(SidePyramids, NameWhatDoesNotFitOnThePlate) {
     StageJob job(1);
     addPlate(job.scan);

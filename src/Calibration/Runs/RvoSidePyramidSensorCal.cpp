@@ -249,7 +249,8 @@ zResult SidePyramidCalibration::fitStep(StageStep step, z32s sensor, Stage& stag
     fit.satisfactory = mostDeviation() / 10;
     report.printHead();
     TRY(solve(fit));
-    if (fit.wrongScale != 0) TRY(tellOfScale(sensor, fit));
+    const bool isLast = fit.fit.groups.size() == groups.size(); // all frames tell more than the first ones
+    if (fit.wrongScale != 0 && (error_ || isLast)) TRY(tellOfScale(sensor, fit));
     constexpr z64f leastCosine = 0.92; // else an axis counts backwards
     const RvoTransform3D& plate = stage.plates[0];
     if (!error_ && std::min({plate.r00, plate.r11, plate.r22}) < leastCosine)
