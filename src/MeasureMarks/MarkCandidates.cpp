@@ -5,7 +5,7 @@
 #include "Utilities/Vector.h"
 
 #include <algorithm>
-#include <array>
+#include <bit>
 #include <numeric>
 
 namespace {
@@ -147,17 +147,6 @@ void dropNeighbours(Buffer<MarkCandidate>& candidates) {
         }
 }
 
-// The region with a run, or -1.
-z32s regionAt(const BrightRegions& found, const BrightRun& run) {
-    for (z64s i = 0; i < found.regions.size(); ++i) {
-        const Items<const BrightRun> runs = runsOf(found, found.regions[i]);
-        if (run.y < runs[0].y || run.y > runs[runs.count - 1].y) continue;
-        for (const BrightRun& other : runs)
-            if (other.y == run.y && other.begin <= run.begin && run.end <= other.end) return z32s(i);
-    }
-    return -1;
-}
-
 // `depth` pixels of its rim may be missing.
 zResult appendRound(const BrightRegions& found, const BrightRegion& region, z64f depth, z32s place,
                     Buffer<MarkCandidate>& candidates) {
@@ -262,89 +251,67 @@ z32s dropOddSizes(const MarkSettings& settings, Buffer<MarkCandidate>& candidate
     return dropped;
 }
 
-// Whether points lie on an arc with the radius of the marks, and long enough to tell.
-bool isArc(Items<const zPoint64f> points, z64f radius, z64f leastLength, z64f mostOff) {
-    constexpr z64f mostOther = 0.2; // of the radius
-    constexpr z64s fewest = 8;
-    if (points.count < fewest) return false;
-    LinearFit<3> circle;
-    const zPoint64f first = points[0];
-    for (const auto& [x, y] : points) {
-        const z64f dx = x - first.x, dy = y - first.y;
-        circle.add({dx, dy, 1}, dx * dx + dy * dy);
+// Edges that belong to an outline like that of the marks agree on its centre. Each votes for it with the
+// direction from which it sees the centre.
+class OutlineVotes {
+public:
+    OutlineVotes(const Map<z8u>& image, const FittedConic& outline)
+        : image_(image), cell_(std::max(outline.major / 8, 1.0)) {
+        const z64f c = std::cos(outline.angle), s = std::sin(outline.angle);
+        const z64f a = square(outline.major), b = square(outline.minor);
+        xx_ = a * c * c + b * s * s;
+        xy_ = (a - b) * s * c;
+        yy_ = a * s * s + b * c * c;
     }
-    z64f terms[3];
-    if (!circle.solve(terms)) return false;
-    const zPoint64f centre = {terms[0] / 2, terms[1] / 2};
-    const z64f fitted = std::sqrt(std::max(terms[2] + centre.x * centre.x + centre.y * centre.y, 0.0));
-    z64f squares = 0, length = 0;
-    for (const auto& [x, y] : points) {
-        squares += square(std::hypot(x - first.x - centre.x, y - first.y - centre.y) - fitted);
-        length = std::max(length, std::hypot(x - first.x, y - first.y));
+    zResult start() {
+        columns_ = toInt64(z64f(image_.columns) / cell_) + 3;
+        rows_ = toInt64(z64f(image_.rows) / cell_) + 3;
+        return votes_.allocate(columns_ * rows_);
     }
-    return std::abs(fitted - radius) < mostOther * radius && length > leastLength * radius &&
-           squares < square(mostOff) * z64f(points.count);
-}
+    // Both ends of a run. Softer edges than these belong to light, not to marks.
+    void add(const BrightRun& run, z64f leastSteepness) {
+        add(run.begin - 0.5, gradientAt(run.begin, run.y), run.y, leastSteepness);
+        add(run.end - 0.5, gradientAt(run.end - 1, run.y), run.y, leastSteepness);
+    }
+    z64f steepnessAt(z64s x, z64s y) const {
+        const zPoint64f gradient = gradientAt(x, y);
+        return std::hypot(gradient.x, gradient.y);
+    }
+    // Calls visit(x, y) where at least so many directions meet.
+    void forEachCentre(z32s leastSectors, auto&& visit) const {
+        for (z64s row = 1; row < rows_ - 1; ++row)
+            for (z64s column = 1; column < columns_ - 1; ++column) {
+                z32u seen = 0;
+                for (z64s i = row - 1; i <= row + 1; ++i)
+                    for (z64s k = column - 1; k <= column + 1; ++k) seen |= votes_[i * columns_ + k];
+                if (std::popcount(seen) >= leastSectors)
+                    visit((z64f(column) - 0.5) * cell_, (z64f(row) - 0.5) * cell_);
+            }
+    }
 
-// A straight cut leaves an arc at the left or at the right ends of a region's rows, or at both. Where a mark
-// touches another one or a bright line, quarters of its rim are left.
-bool endsInArc(Items<const BrightRun> runs, z64f radius) {
-    constexpr z64f quarter = 0.85, leastQuarter = 1, leastLength = 1.2; // radii: high, between ends
-    constexpr z64f closely = 0.35, roughly = 0.6; // pixels off: rough grounds have arcs, too
-    Buffer<zPoint64f> left, right, both;
-    for (const BrightRun& run : runs) { // those of a row follow each other
-        const zPoint64f begin = {run.begin - 0.5, z64f(run.y)}, end = {run.end - 0.5, z64f(run.y)};
-        if (!right.empty() && right[right.size() - 1].y == end.y)
-            right[right.size() - 1] = end;
-        else if (left.append(begin) != 1 || right.append(end) != 1)
-            return false;
+private:
+    zPoint64f gradientAt(z64s x, z64s y) const {
+        if (x < 1 || y < 1 || x >= image_.columns - 1 || y >= image_.rows - 1) return {};
+        const auto grey = [&](z64s dx, z64s dy) { return z64f(image_.at(y + dy, x + dx)); };
+        const z64f diagonal = grey(1, 1) - grey(-1, -1), other = grey(1, -1) - grey(-1, 1);
+        return {2 * (grey(1, 0) - grey(-1, 0)) + diagonal + other,
+                2 * (grey(0, 1) - grey(0, -1)) + diagonal - other};
     }
-    const z64s rows = toInt64(quarter * radius);
-    for (const Buffer<zPoint64f>* points : {&left, &right})
-        for (z64s first = 0; first + rows <= points->size(); ++first)
-            if (isArc({points->data() + first, rows}, radius, leastQuarter, closely)) return true;
-    for (const Buffer<zPoint64f>* points : {&left, &right})
-        for (const zPoint64f point : *points)
-            if (both.append(point) != 1) return false;
-    return std::ranges::any_of(std::array{&both, &left, &right}, [=](const Buffer<zPoint64f>* points) {
-        return isArc({points->data(), points->size()}, radius, leastLength, roughly);
-    });
-}
-
-z64f brightnessOf(const Map<z8u>& image, Items<const BrightRun> runs) {
-    z64f sum = 0, pixels = 0;
-    for (const BrightRun& run : runs) {
-        sum = std::accumulate(image.row(run.y) + run.begin, image.row(run.y) + run.end, sum);
-        pixels += run.end - run.begin;
+    void add(z64f x, zPoint64f inward, z64s y, z64f leastSteepness) {
+        const auto [gx, gy] = inward;
+        if (!(std::hypot(gx, gy) > leastSteepness)) return;
+        const z64f reach = std::sqrt(xx_ * gx * gx + 2 * xy_ * gx * gy + yy_ * gy * gy);
+        const z64s column = toInt64((x + (xx_ * gx + xy_ * gy) / reach) / cell_) + 1;
+        const z64s row = toInt64((z64f(y) + (xy_ * gx + yy_ * gy) / reach) / cell_) + 1;
+        if (column < 1 || row < 1 || column >= columns_ - 1 || row >= rows_ - 1) return;
+        votes_[row * columns_ + column] |= 1u << sectorOf(gx, gy);
     }
-    return sum / pixels;
-}
 
-// Parts of marks are as bright as the mark that is nearest to them, and don't lie around it as codes do.
-bool isLikeNearest(const Map<z8u>& image, const BrightRegions& found, Items<const BrightRun> runs,
-                   const Buffer<MarkCandidate>& marks, z64f leastBright) {
-    constexpr z64f around = 3.5, widest = 1.2; // the last two in radii
-    const MarkCandidate* nearest = nullptr;
-    z64f least = 1e30;
-    const auto distanceTo = [](const MarkCandidate& mark, z64s x, z64s y) {
-        const EllipseFrame frame(mark.outline);
-        return frame.radius(frame.place(z64f(x), z64f(y))) / mark.outline.major;
-    };
-    for (const MarkCandidate& mark : marks)
-        if (const z64f distance = distanceTo(mark, runs[0].begin, runs[0].y);
-            mark.isValid && distance < least)
-            nearest = &mark, least = distance;
-    if (!nearest) return true;
-    z64f farthest = 0;
-    for (const BrightRun& run : runs)
-        for (const z64s x : {run.begin, run.end - 1}) {
-            const z64f distance = distanceTo(*nearest, x, run.y);
-            least = std::min(least, distance), farthest = std::max(farthest, distance);
-        }
-    const bool isCode = farthest < around && farthest - least < widest;
-    return !isCode && brightnessOf(image, runs) >
-                          leastBright * brightnessOf(image, runsOf(found, found.regions[nearest->place]));
-}
+    Map<z8u> image_;
+    z64f cell_, xx_, xy_, yy_; // the last three turn an edge's direction into the way to the centre
+    z64s columns_ = 0, rows_ = 0;
+    Buffer<z32u> votes_;
+};
 
 // What the run's marks reach is asked of all of them.
 ScoreReferences referencesOf(const Buffer<MarkCandidate>& candidates) {
@@ -383,14 +350,18 @@ zResult findCandidates(const MarkSettings& settings, const MarkImages& images, B
                   inner.begin());
     TRY(findOutlines(settings, images, inner));
     for (MarkCandidate& core : inner) {
+        if (!core.isValid) continue;
         const BrightRegion& region = cores.regions[core.place];
-        const Items<const BrightRun> runs = runsOf(cores, region);
-        core.holder = regionAt(found, runs[0]);
         core.place = z32s(found.regions.size());
         TRY(found.regions.append({found.runs.size(), region.runCount, region.pixels}));
-        for (const BrightRun& run : runs) TRY(found.runs.append(run));
+        for (const BrightRun& run : runsOf(cores, region)) TRY(found.runs.append(run));
         TRY(candidates.append(core));
     }
+    const auto lastRow = [&](const MarkCandidate& mark) {
+        const BrightRegion& region = found.regions[mark.place];
+        return found.runs[region.firstRun + region.runCount - 1].y;
+    };
+    std::ranges::stable_sort(candidates, {}, lastRow);
     dropBlots(candidates);
     dropNeighbours(candidates);
     return 1;
@@ -427,34 +398,40 @@ z32s rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candida
 }
 
 z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<MarkCandidate>& marks) {
-    constexpr z64f leastArea = 0.15, mostArea = 4; // of a mark's
-    constexpr z64f leastWhole = 0.6, mostWhole = 1.6;
-    constexpr z64f leastBright = 0.7, leastShaded = 0.5; // of the nearest mark's brightness
-    Buffer<z64f> radii;
+    constexpr z32s leastSectors = 9;
+    constexpr z64f apart = 1.2; // radii
+    constexpr z64f soft = 0.25; // of the marks' steepness
+    Buffer<FittedConic> known;
     Buffer<bool> isMark;
-    Buffer<const MarkCandidate*> rounds;
-    if (isMark.allocate(found.regions.size()) != 1 || rounds.allocate(found.regions.size()) != 1) return 0;
+    if (isMark.allocate(found.regions.size()) != 1) return 0;
     for (const MarkCandidate& mark : marks) {
-        rounds[mark.place] = &mark;
         if (!mark.isValid) continue;
         isMark[mark.place] = true;
-        if (mark.holder >= 0) isMark[mark.holder] = true;
-        if (radii.append(std::sqrt(mark.outline.major * mark.outline.minor)) != 1) return 0;
+        if (known.append(mark.outline) != 1) return 0;
     }
-    if (radii.empty()) return 0;
-    const z64f radius = medianOf(radii), area = std::numbers::pi * radius * radius;
-    z32s parts = 0;
-    for (z64s i = 0; i < found.regions.size(); ++i) {
-        const MarkCandidate* round = rounds[i];
-        const bool isCore = round && round->holder >= 0;
-        const z64f pixels = isCore ? std::numbers::pi * round->outline.major * round->outline.minor
-                                   : z64f(found.regions[i].pixels);
-        const Items<const BrightRun> runs = runsOf(found, found.regions[i]);
-        if (isMark[i] || pixels < leastArea * area || pixels > mostArea * area) continue;
-        const bool isWhole = round && pixels > leastWhole * area && pixels < mostWhole * area;
-        parts += (isWhole || (!isCore && endsInArc(runs, radius))) &&
-                 isLikeNearest(image, found, runs, marks,
-                               isWhole && round->hasOutline ? leastShaded : leastBright);
-    }
-    return parts;
+    if (known.empty()) return 0;
+    std::nth_element(known.begin(), known.begin() + known.size() / 2, known.end(),
+                     [](const FittedConic& a, const FittedConic& b) { return a.major < b.major; });
+    const FittedConic usual = known[known.size() / 2];
+    OutlineVotes votes(image, usual);
+    if (votes.start() != 1) return 0;
+    Buffer<z64f> steepnesses; // of the marks' edges
+    for (z64s i = 0; i < found.regions.size(); ++i)
+        if (isMark[i])
+            for (const BrightRun& run : runsOf(found, found.regions[i]))
+                if (steepnesses.append(votes.steepnessAt(run.begin, run.y)) != 1) return 0;
+    const z64f leastSteepness = soft * medianOf(steepnesses);
+    for (z64s i = 0; i < found.regions.size(); ++i)
+        if (!isMark[i])
+            for (const BrightRun& run : runsOf(found, found.regions[i])) votes.add(run, leastSteepness);
+    const z64s markCount = known.size();
+    votes.forEachCentre(leastSectors, [&](z64f x, z64f y) {
+        const auto isNear = [&](const FittedConic& other) {
+            return std::hypot(x - other.centreX, y - other.centreY) < apart * other.major;
+        };
+        FittedConic part = usual;
+        part.centreX = x, part.centreY = y;
+        if (std::ranges::none_of(known, isNear) && known.append(part) != 1) return;
+    });
+    return z32s(known.size() - markCount);
 }

@@ -53,5 +53,5 @@ struct LeftOutMarks {
     z32s parts = 0; // of marks that the border or a scratch cuts, or that something covers
 };
 
-// How many of the other regions end in an arc as the marks' outlines.
+// How many places beside the marks have a part of an outline like theirs.
 z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<MarkCandidate>& marks);
