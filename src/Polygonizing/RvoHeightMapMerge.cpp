@@ -174,7 +174,8 @@ zResult beginCycle(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames
 
 // The sensors with each other, and with the frame before.
 zResult compareScans(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s frame, z32s frames) {
-    TRY(tool->sensorGap.compare(sensors));
+    TRY(tool->sensorGap.compare(RVOElementSurfaceData_JobQueue(tool->surface),
+                                {sensors.data, sensors.count}));
     for (z64s s = 0; s < sensors.count; ++s) {
         WidestGap gap = tool->frameGap;
         for (const StitchedSensor& before : tool->before.scans)

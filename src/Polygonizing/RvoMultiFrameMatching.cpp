@@ -73,11 +73,11 @@ struct PlacedScan {
 };
 
 // A part that has moved on the way, a machine that isn't calibrated, or mixed up scans.
-zResult compareScans(const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
+zResult compareScans(RvoJobQueue* queue, const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
     WidestGap gap = WidestGap::ofFiltered(params);
-    for (const PlacedScan& scan : scans)
-        for (const PlacedScan& other : scans)
-            if (&other > &scan) TRY(gap.compare(scan.points(), other.points()));
+    StitchedSensor points[surfaceFrames];
+    for (z64s i = 0; i < scans.size(); ++i) points[i] = scans[i].points();
+    TRY(gap.compare(queue, {points, scans.size()}));
     if (!(gap.width > 0)) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
@@ -150,7 +150,7 @@ zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
         TRY(RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
             "The mesh has a gap at scan %d: it shows nothing, or the machine stood still.", empty + 1));
-    TRY(compareScans(scans, params));
+    TRY(compareScans(surface->JobQueue, scans, params));
     TRY(RvoGeomBcd_SetRange(joined));
     return RVOElementSurfaceData_SetBcdFile(surface, joined.release(), 1);
 }

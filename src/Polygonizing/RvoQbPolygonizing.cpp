@@ -220,7 +220,7 @@ zResult meshSensors(Meshing& run) {
         if (!run.tool->success) return refuseSensors(run.surface->GlobalParams);
     }
     WidestGap gap = WidestGap::ofFiltered(run.surface->GlobalParams);
-    TRY(gap.compare({scans, maps.size()}));
+    TRY(gap.compare(queue, {scans, maps.size()}));
     TRY(gap.tellOfSensors(run.surface->GlobalParams));
     const Items<MeshedMap> all = {maps.data(), maps.size()};
     SmearedMap smeared[surfaceSensors];

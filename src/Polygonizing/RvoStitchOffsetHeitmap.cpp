@@ -499,7 +499,7 @@ zResult RvoStitchOffsetHeitmap_Run(RvoStitchOffsetHeitmap* tool, RvoElementItem*
             if (!run.places[s].input.showsAnything()) TRY(blind.append(run.places[s].number));
         TRY(tellOfBlindSensors(tool->surface, blind));
         WidestGap gap;
-        TRY(gap.compare(run.sensors()));
+        TRY(gap.compare(run.queue, {run.places, run.count}));
         TRY(gap.tellOfSensors(run.params));
         return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
     }

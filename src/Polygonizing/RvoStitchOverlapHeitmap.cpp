@@ -399,7 +399,7 @@ zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementIte
         TRY(layOut(tool));
     }
     WidestGap gap;
-    TRY(gap.compare(tool->used()));
+    TRY(gap.compare(tool->queue(), {tool->sensors, tool->layout.sensorCount}));
     TRY(gap.tellOfSensors(tool->params()));
 
     const ScanLayout& layout = tool->layout;

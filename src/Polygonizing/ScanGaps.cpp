@@ -253,9 +253,67 @@ WidestGap WidestGap::ofFiltered(RvoGlobalParams* params) {
     return {isSmoothed ? z64f(RvoGlobalParams_SmoothingWidth(params)) : 0};
 }
 
-zResult WidestGap::compare(Items<StitchedSensor> scans) {
+namespace {
+
+// The middle of what a scan shows, in the common frame.
+zPoint3d64f middleOf(const StitchedSensor& scan) {
+    constexpr z64s samples = 16;
+    const SensorPoints& input = scan.input;
+    zPoint3d64f sum = {};
+    z64f count = 0;
+    Scan::forSamples({0, 0}, {input.rows, input.columns}, samples, [&](Pixel pixel) {
+        const zPoint3d32s p = input.pointAt(pixel.row, pixel.column);
+        if (!SensorPoints::isValid(p)) return;
+        sum += {z64f(p.x), z64f(p.y), z64f(p.z)};
+        ++count;
+    });
+    return pointToOuter(scan.pose * input.toMillimetres(), 1 / std::max(count, 1.) * sum);
+}
+
+struct Pair {
+    z64s first, second;
+};
+
+// All, or of many scans each with those that lie nearest, which share most with it.
+zResult findPairs(Items<const StitchedSensor> scans, Buffer<Pair>& pairs) {
+    constexpr z64s mostPartners = 8;
+    constexpr z64f perScan = 1e-6; // mm: of those at one place, the next in order are the nearest
+    Buffer<zPoint3d64f> middles;
+    Buffer<z64f> reach, distances;
+    TRY(reach.allocate(scans.count));
+    for (const StitchedSensor& scan : scans) TRY(middles.append(middleOf(scan)));
+    const auto distance = [&](z64s i, z64s j) {
+        return lengthOf(middles[i] - middles[j]) + perScan * z64f(std::abs(i - j));
+    };
+    const z64s last = std::min(mostPartners, scans.count - 1);
+    for (z64s i = 0; i < scans.count; ++i) {
+        distances.clear();
+        for (z64s j = 0; j < scans.count; ++j) TRY(distances.append(distance(i, j)));
+        std::nth_element(distances.begin(), distances.begin() + last, distances.end());
+        reach[i] = distances[last];
+    }
     for (z64s i = 0; i < scans.count; ++i)
-        for (z64s j = i + 1; j < scans.count; ++j) TRY(compare(scans[i], scans[j]));
+        for (z64s j = i + 1; j < scans.count; ++j)
+            if (distance(i, j) <= std::max(reach[i], reach[j])) TRY(pairs.append({i, j}));
+    return 1;
+}
+
+}
+
+zResult WidestGap::compare(RvoJobQueue* queue, Items<const StitchedSensor> scans) {
+    Buffer<Pair> pairs;
+    Buffer<WidestGap> gaps;
+    TRY(findPairs(scans, pairs));
+    TRY(gaps.allocate(pairs.size()));
+    TRY(runInBands(queue, pairs.size(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) {
+            gaps[i].blur = blur;
+            TRY(gaps[i].compare(scans[pairs[i].first], scans[pairs[i].second]));
+        }
+        return 1;
+    }));
+    for (const WidestGap& gap : gaps)
+        if (gap.width > width) *this = gap;
     return 1;
 }
 

@@ -2,7 +2,7 @@
 // ago, puts its part of a joined map or mesh too high or too low.
 //
 //     WidestGap gap;
-//     TRY(gap.compare(sensors));
+//     TRY(gap.compare(queue, sensors));
 //     TRY(gap.tellOfSensors(params));
 #pragma once
 
@@ -19,6 +19,7 @@ struct WidestGap {
     z32s decimals() const { return width < 0.1 ? 3 : 2; } // of the width in messages
     // For maps that the job has filtered.
     static WidestGap ofFiltered(RvoGlobalParams* params);
-    zResult compare(Items<StitchedSensor> scans); // each with each other
+    // Each with each other, or of many with those beside it.
+    zResult compare(RvoJobQueue* queue, Items<const StitchedSensor> scans);
     zResult tellOfSensors(RvoGlobalParams* params) const;
 };
