@@ -414,6 +414,32 @@ TEST(JoinJobsTest, TellOfFineSensorsThatLieApart) {
             << moved << ": " << job.message();
     }
 }
+// On a level plate only the edges show that a sensor stands beside its place. Its holes seem larger to both.
+TEST(JoinJobsTest, TellByTheEdgesThatSensorsStandBesideTheirPlaces) {
+    for (const z64f moved : {0., 0.1, 0.4}) {
+        SimulatedScan scan;
+        scan.add(Relief{[](z64f x, z64f y) {
+            const bool isHole = std::hypot(std::remainder(x, 8), std::remainder(y, 8)) < 1.5;
+            return isHole || std::abs(y) > 11 ? missed : 0;
+        }});
+        scan.noise = 0.003;
+        scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, 2); };
+        scan.sensors = {{.pose = {.X = -6}, .columns = 300}, {.pose = {.X = 6, .C = 180}, .columns = 300}};
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+        job.start();
+        scan.feed(job);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
+        RvoSensorConfig_SetSensorPoseCoordinate(config, 1, {.X = 6 + moved, .C = 180});
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        if (moved > 0.2)
+            EXPECT_NE(job.message().find("see the same edges 0.4"), std::string::npos) << job.message();
+        else
+            EXPECT_EQ(job.message(), "") << moved;
+    }
+}
+
 // Sensors that see little of the same, all of it from the side: one sees ground beside the collar that the
 // collar hides from the other.
 TEST(JoinJobsTest, TellOfNothingWhenGoodSensorsStandAroundASteppedBar) {
