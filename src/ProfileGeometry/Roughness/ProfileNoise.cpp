@@ -19,6 +19,7 @@ constexpr struct {
     {49, 49, 50},                    // Rpq
     {50, 50, 51},                    // Rvq
     {51, 51, 52},                    // Rmq
+    {61, 61, 62},                    // Rsmx
     {67, 67, 68},                    // Pc
     {68, 68, profileParameterCount}, // R: the envelope follows from its motifs
     {69, 68, profileParameterCount}, // AR
@@ -117,7 +118,9 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
         if (statistics[value].count == 0) continue;
         const bool arePlateaus = value <= lastOfPlateaus;
         const z64f size = most * std::abs(statistics[value].mean());
-        if (changes.countJumps(size, z64f(profiles), !arePlateaus) <= mostJumps) continue;
+        // The mean would be that of those profiles which have them by chance.
+        const bool isInMost = !arePlateaus || 5 * statistics[value].count >= 4 * profiles;
+        if (isInMost && changes.countJumps(size, z64f(profiles), !arePlateaus) <= mostJumps) continue;
         for (z32s i = begin; i < end; ++i) {
             if (arePlateaus) statistics[i] = {};
             areNoisy[i] = i != heightOfProfile;

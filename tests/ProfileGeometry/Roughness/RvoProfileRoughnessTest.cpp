@@ -404,25 +404,30 @@ TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
     }
 }
 
-// A surface that isn't honed may have any: then a little noise tells others.
+// A surface that isn't honed may have any: then a little noise tells others. In a band of profiles some have
+// them, and some don't.
 TEST(ProfileRoughness, GivesNoPlateausByChance) {
-    enum : z32s { Rpq = Rmq - 2 };
-    for (const z64u seed : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}) {
-        const RandomSurface random(1, 1500, 25, seed);
-        z64f values[2];
-        for (const z32s noise : {0, 1}) {
-            ProfileScene scene;
-            scene.measure(
-                [&](z64f x, z64f) {
-                    const z64s i = std::lround(x / um);
-                    const z64f height = random.at(0, i);
-                    return um * (height - 0.12 * height * height + 0.04 * noise * normalAt(seed, z64u(i)));
-                },
-                1500);
-            values[noise] = scene.value(Rpq);
+    enum : z32s { Rpq = Rmq - 2, eachRow = 2, samples = 1500 };
+    for (const z64s rows : {1, 9})
+        for (const z64u seed : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}) {
+            const RandomSurface random(1, rows * samples, 25, seed);
+            z64f values[2];
+            for (const z32s noise : {0, 1}) {
+                ProfileScene scene;
+                RvoElementItem_SetSearchMode(scene.group, z32s(rows / 2));
+                RvoElementItem_SetDetectionOrder(scene.group, eachRow);
+                scene.measure(
+                    [&](z64f x, z64f y) {
+                        const z64s i = std::lround(x / um) + std::lround(y / um) * samples;
+                        const z64f height = random.at(0, i);
+                        return um *
+                               (height - 0.12 * height * height + 0.04 * noise * normalAt(seed, z64u(i)));
+                    },
+                    samples, rows);
+                values[noise] = scene.value(Rpq);
+            }
+            EXPECT_FALSE(std::abs(values[1] - values[0]) > 0.3 * values[0]) << values[0] << " " << values[1];
         }
-        EXPECT_FALSE(std::abs(values[1] - values[0]) > 0.3 * values[0]) << values[0] << " " << values[1];
-    }
 }
 
 // Whatever is missing, values are those of the whole profile, or absent and named. One in a hundred may be
