@@ -16,7 +16,7 @@ struct Notch { // on an outline; places count in columns
     zPoint64f place, inwards;
     z64f filled; // how much of a circle around it the part fills: half where the outline is straight
     z16s label;
-    bool isUsed;
+    bool isUsed, isCut;
 };
 struct Seam {
     Notch *from, *to;
@@ -34,8 +34,11 @@ struct Seam {
                 from->place.y + along * way.y + beside * way.x};
     }
 };
-struct Bridge { // pixels of one part on both sides of another one
+// Pixels on both sides of a cut. A part that another one lies across goes on there. Otherwise it may when
+// either side has fewer pixels than `enough`.
+struct Bridge {
     z64s from, to;
+    z64f enough;
 };
 
 class Notches {
@@ -79,6 +82,7 @@ public:
     }
 
     const Buffer<Bridge>& bridges() const { return bridges_; }
+    const Buffer<z64s>& bends() const { return bends_; } // pixels at notches that are left
 
 private:
     static constexpr z32s samples = 160;
@@ -92,7 +96,7 @@ private:
     z64s pixelAt(zPoint64f place) const { // on the map
         return z64s(place.y / rowPitch_) * labels_.columns + z64s(place.x);
     }
-    static zPoint64f besideOf(const Seam& seam) { return seam.placeAt(seam.length / 2, 4); }
+    static zPoint64f besideOf(const Seam& seam, z64f side) { return seam.placeAt(seam.length / 2, 4 * side); }
     bool isHidden(zPoint64f place) const {
         const z64s y = z64s(std::floor(place.y / rowPitch_)), x = z64s(std::floor(place.x));
         return y >= 0 && x >= 0 && y < seen_.rows && x < seen_.columns && seen_.at(y, x) <= 0;
@@ -105,7 +109,7 @@ private:
         z64s alongX = 1, alongY = 0;
         z64f area = 0; // negative around holes
         for (const z64s startY = y, startX = x;;) {
-            TRY(outline_.append({{z64f(x), z64f(y) * rowPitch_}, {}, 0, label, false}));
+            TRY(outline_.append({{z64f(x), z64f(y) * rowPitch_}, {}, 0, label, false, false}));
             if (alongX == 1) isDone.at(y, x) = 1;
             x += alongX, y += alongY;
             area -= z64f(y * alongX) * rowPitch_;
@@ -171,6 +175,7 @@ private:
 
     // Each notch belongs to the narrowest place that ends in it.
     zResult cutPart(Notch* first, Notch* end, bool& hasCut) {
+        constexpr z64f sharp = 0.8; // where round parts or a corner touch; one part may have others
         Buffer<Seam> seams, cuts;
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
@@ -187,8 +192,17 @@ private:
             if (seam.isUsed()) continue;
             seam.use();
             const z64f least = 1.05 * seam.length + 1;
-            if (widthBeside(seam, -1) > least && widthBeside(seam, 1) > least) TRY(cuts.append(seam));
+            if (widthBeside(seam, -1) < least || widthBeside(seam, 1) < least) continue;
+            TRY(cuts.append(seam));
+            if (seam.from->filled + seam.to->filled < 2 * sharp)
+                TRY(bridges_.append({pixelAt(besideOf(seam, -1)), pixelAt(besideOf(seam, 1)),
+                                     4 * seam.length * seam.length / rowPitch_}));
         }
+        for (const Seam& seam : cuts) seam.from->isCut = seam.to->isCut = true;
+        for (const Notch* notch = first; notch != end && cuts.size() > 0; ++notch)
+            if (!notch->isCut)
+                TRY(bends_.append(pixelAt({notch->place.x + 2 * notch->inwards.x,
+                                           std::max(notch->place.y + 2 * notch->inwards.y, 0.0)})));
         for (const Seam& seam : cuts) draw(seam);
         hasCut |= cuts.size() > 0;
         return 1;
@@ -238,7 +252,7 @@ private:
                     a.use(), b.use();
                     TRY(cuts.append(a));
                     TRY(cuts.append(b));
-                    TRY(bridges_.append({pixelAt(besideOf(a)), pixelAt(besideOf(b))}));
+                    TRY(bridges_.append({pixelAt(besideOf(a, 1)), pixelAt(besideOf(b, 1)), 0}));
                 }
         return 1;
     }
@@ -281,6 +295,7 @@ private:
     Buffer<z64s> pixels_;        // of each part
     Buffer<Notch> outline_, notches_;
     Buffer<Bridge> bridges_;
+    Buffer<z64s> bends_;
 };
 
 // What a seam has cut off becomes a part of its own, if it's large enough.
@@ -310,31 +325,49 @@ zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& l
                       [&](z64s i) { labels.data[i] = std::max(labels.data[i], z16s(0)); });
 }
 
-// The last part's label becomes free each time.
-void joinAcross(const Buffer<Bridge>& bridges, const Map<z16s>& labels, z32s& count) {
+// Convex parts stay apart, others may have been one. The last part's label becomes free each time.
+zResult joinBridges(const Buffer<Bridge>& bridges, const Buffer<z64s>& bends, const Map<z16s>& labels,
+                    z32s& count, Buffer<z32s>& doubtful) {
+    Buffer<z64s> pixels, isBent;
+    TRY(pixels.allocate(count + 1));
+    TRY(isBent.allocate(count + 1));
+    for (z64s i = 0; i < labels.count(); ++i) ++pixels[labels.data[i]];
+    for (const z64s pixel : bends) isBent[labels.data[pixel]] = 1;
+    Buffer<z64s> doubts;
     for (const Bridge& bridge : bridges) {
-        const z16s from = labels.data[bridge.from], to = labels.data[bridge.to], kept = std::min(from, to),
-                   lost = std::max(from, to);
-        if (kept <= 0 || kept == lost) continue;
-        const z16s last = z16s(count--);
+        const z16s from = labels.data[bridge.from], to = labels.data[bridge.to];
+        if (from <= 0 || to <= 0 || from == to) continue;
+        if (bridge.enough > 0) {
+            if (z64f(std::min(pixels[from], pixels[to])) >= bridge.enough) continue;
+            TRY(doubts.append(bridge.from));
+            if (!isBent[from] && !isBent[to]) continue;
+        }
+        const z16s kept = std::min(from, to), lost = std::max(from, to), last = z16s(count--);
+        pixels[kept] += pixels[lost], pixels[lost] = pixels[last];
+        isBent[kept] |= isBent[lost], isBent[lost] = isBent[last];
         for (z64s i = 0; i < labels.count(); ++i)
             if (z16s& label = labels.data[i]; label == lost)
                 label = kept;
             else if (label == last)
                 label = lost;
     }
+    for (const z64s pixel : doubts)
+        if (const z32s part = labels.data[pixel];
+            std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
+            TRY(doubtful.append(part));
+    return 1;
 }
 
 }
 
 zResult splitAtNotches(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& seen,
-                       const PartSearch& search, const Map<z16s>& labels, z32s& count) {
+                       const PartSearch& search, const Map<z16s>& labels, z32s& count,
+                       Buffer<z32s>& doubtful) {
     Notches notches(search.scale.y / search.scale.x, heights, seen, labels);
     bool hasCut = false;
     TRY(notches.find(count));
     TRY(notches.cutParts(hasCut));
     if (!hasCut) return 1;
     TRY(relabel(queue, search, labels, count));
-    joinAcross(notches.bridges(), labels, count);
-    return 1;
+    return joinBridges(notches.bridges(), notches.bends(), labels, count, doubtful);
 }

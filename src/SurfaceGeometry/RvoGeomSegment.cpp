@@ -334,6 +334,13 @@ zResult tellPieces(const Segmentation& run, z32s leaning) {
                 leaning, z32s(run.parts.size()));
 }
 
+// Two blocks of one height that lie side by side look like a plate with a bend.
+zResult tellDoubtful(const Segmentation& run, const Buffer<z32s>& doubtful) {
+    if (doubtful.empty()) return 1;
+    return warn(run, "\"%s\": the outline can't tell whether Volume%d%s is one part, or parts that touch.",
+                doubtful[0], doubtful.size() > 1 ? ", and others," : "");
+}
+
 // Where nothing is seen, a part may end or go on.
 zResult tellHidden(const Segmentation& run) {
     constexpr z64s mostNames = 3;
@@ -408,8 +415,9 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     z32s leaning = 0;
     TRY(joinPieces(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.rowPitch(),
                    run.labels(), count, leaning));
+    Buffer<z32s> doubtful;
     TRY(splitAtNotches(run.queue, run.heights(), mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)),
-                       search, run.labels(), count));
+                       search, run.labels(), count, doubtful));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));
@@ -422,6 +430,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(findCutParts(run));
     TRY(tellTableHeight(run));
     TRY(tellPieces(run, leaning));
+    TRY(tellDoubtful(run, doubtful));
     TRY(tellHidden(run));
     TRY(tellCutParts(run));
     if (element) TRY(writeVolumes(run, element));

@@ -213,6 +213,24 @@ TEST(PartsJob, ThinPartsTouch) {
         }
 }
 
+// Blocks of one height that lie side by side look like a bent plate. Convex ones count one by one, what has
+// other bends as one part.
+TEST(PartsJob, TellsWhereOutlinesLeaveItOpen) {
+    for (const bool isBent : {false, true}) {
+        SCOPED_TRACE(isBent);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.noise = 0.005;
+        scan.add(Plane{});
+        scan.add(Box{10, 12, 12}, {.X = -5, .Y = 2, .Z = 6});
+        scan.add(Box{10, 12, 12}, {.X = 5, .Y = -2, .Z = 6});
+        if (isBent) scan.add(Box{8, 4, 12}, {.X = -14, .Y = 6, .Z = 6});
+        job.run(scan);
+        job.expect("Count", isBent ? 1 : 2, 0);
+        EXPECT_NE(job.message().find("is one part, or parts that touch"), std::string::npos) << job.message();
+    }
+}
+
 // The face goes on behind a boss where the sensor doesn't see it, and edges lie in the middle of narrow gaps.
 // A quarter of a part is too much to guess.
 TEST(PartsJob, FacesGoOnInShadows) {
