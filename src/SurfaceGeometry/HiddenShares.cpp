@@ -21,6 +21,16 @@ struct Outline {
     z64f hiddenSlant() const { return 1.5 * slant / std::max(seen, 1.0) * hidden; }
 };
 
+// Where a part ends at a higher one: its pixels there.
+struct SeamPixel {
+    z32s part, higher, x, y;
+
+    bool isBefore(const SeamPixel& next) const {
+        return part != next.part ? part < next.part : higher < next.higher;
+    }
+    z64f distanceTo(z64f toX, z64f toY) const { return std::hypot(x - toX, y - toY); }
+};
+
 class HiddenParts {
 public:
     explicit HiddenParts(const Segmentation& run)
@@ -40,13 +50,17 @@ public:
         for (z64s x = 0; x < labels_.columns; ++x)
             countBetween(x, labels_.columns, labels_.rows, alongColumns_);
         measureOutlines();
+        TRY(covered_.allocate(run_.parts.size()));
+        TRY(findCovered());
         for (z64s i = 0; i < run_.parts.size(); ++i) {
             const z64f pixels = run_.parts[i].pixels, beside = std::max(alongRows_[i], alongColumns_[i]),
                        face = (filled_[i] + beside) / (pixels + beside),
                        side =
                            std::max(outlines_[i].hiddenSlant(), outlines_[i].guessed) / run_.scale.x / pixels;
-            if (face > tolerated || side > toleratedSide || beside > toleratedGap * pixels)
-                TRY(hidden.append({z32s(i), std::max(face, side)}));
+            const z64f covered = covered_[i] / (pixels + covered_[i]);
+            if (face > tolerated || side > toleratedSide || beside > toleratedGap * pixels ||
+                covered > toleratedGap)
+                TRY(hidden.append({z32s(i), std::max({face, side, covered})}));
         }
         std::stable_sort(hidden.begin(), hidden.end(),
                          [](const HiddenShare& a, const HiddenShare& b) { return a.share > b.share; });
@@ -162,11 +176,71 @@ private:
         });
     }
 
+    // A part that lies on another one pokes into its outline, which goes on straight below.
+    zResult findCovered() {
+        Buffer<SeamPixel> pixels;
+        const z64f step = 3 * run_.scale.x / run_.scale.z;
+        for (z32s y = 1; y < labels_.rows - 1; ++y)
+            for (z32s x = 1; x < labels_.columns - 1; ++x) {
+                const z64s i = y * labels_.columns + x;
+                if (labels_.data[i] <= 0) continue;
+                for (const z64s away : {-labels_.columns, z64s(-1), z64s(1), labels_.columns})
+                    if (const z64s next = i + away; labels_.data[next] > 0 &&
+                                                    labels_.data[next] != labels_.data[i] &&
+                                                    heights_.data[next] - z64f(heights_.data[i]) > step) {
+                        TRY(pixels.append({labels_.data[i], labels_.data[next], x, y}));
+                        break;
+                    }
+            }
+        std::stable_sort(pixels.begin(), pixels.end(),
+                         [](const SeamPixel& a, const SeamPixel& b) { return a.isBefore(b); });
+        for (const SeamPixel* end = pixels.begin(); end != pixels.end();) {
+            const SeamPixel* const begin = end;
+            end = std::find_if(begin, static_cast<const SeamPixel*>(pixels.end()),
+                               [&](const SeamPixel& pixel) { return begin->isBefore(pixel); });
+            covered_[begin->part - 1] += coveredAt(begin, end);
+        }
+        return 1;
+    }
+    // The pixels of the higher part between the seam and the line from one end of it to the other. Behind
+    // that, a corner may lie below it, too.
+    z64f coveredAt(const SeamPixel* begin, const SeamPixel* end) const {
+        constexpr z64f bent = 0.1, // of the line
+            least = 0.03;          // of the part
+        z64f x = 0, y = 0;
+        for (const SeamPixel* pixel = begin; pixel != end; ++pixel) x += pixel->x, y += pixel->y;
+        x /= z64f(end - begin), y /= z64f(end - begin);
+        const auto farthestFrom = [&](z64f fromX, z64f fromY) {
+            return *std::max_element(begin, end, [&](const SeamPixel& a, const SeamPixel& b) {
+                return a.distanceTo(fromX, fromY) < b.distanceTo(fromX, fromY);
+            });
+        };
+        const SeamPixel first = farthestFrom(x, y), last = farthestFrom(first.x, first.y);
+        const z64f length = first.distanceTo(last.x, last.y);
+        const auto besideLine = [&](z64f atX, z64f atY) {
+            return ((last.x - first.x) * (atY - first.y) - (last.y - first.y) * (atX - first.x)) / length;
+        };
+        const z64f bend = length > narrow ? besideLine(x, y) : 0;
+        if (std::abs(bend) < bent * length + 1) return 0;
+        const auto [left, right] =
+            std::minmax_element(begin, end, [](const SeamPixel& a, const SeamPixel& b) { return a.x < b.x; });
+        const auto [top, bottom] =
+            std::minmax_element(begin, end, [](const SeamPixel& a, const SeamPixel& b) { return a.y < b.y; });
+        z64f count = 0;
+        for (z64s row = top->y; row <= bottom->y; ++row)
+            for (z64s column = left->x; column <= right->x; ++column)
+                count += labels_.at(row, column) == begin->higher &&
+                         besideLine(z64f(column), z64f(row)) * bend > 0;
+        if (count < least * run_.parts[begin->part - 1].pixels) return 0;
+        return count + std::min(length * length / 4, run_.parts[begin->higher - 1].pixels - count);
+    }
+
     const Segmentation& run_;
     Map<z16s> labels_, seen_;
     Map<z32s> heights_;
     Buffer<z32s> filled_, alongRows_, alongColumns_;
     Buffer<Outline> outlines_;
+    Buffer<z64f> covered_; // pixels
 };
 
 }

@@ -349,6 +349,21 @@ TEST(PartsJob, TellsHowMuchShadowsHide) {
     EXPECT_NE(job.message().find("Volume2 by up to 78 %"), std::string::npos) << job.message();
 }
 
+// A plate that lies on the corner of another one hides it. Beside it, it doesn't.
+TEST(PartsJob, TellsOfPartsThatLieOnOthers) {
+    for (const bool isOnIt : {true, false}) {
+        SCOPED_TRACE(isOnIt);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.add(Plane{});
+        scan.add(Box{20, 16, 11}, {.X = -8, .Z = 5.5});
+        scan.add(Box{12, 14, 16}, {.X = isOnIt ? 3. : 8., .Y = 6, .Z = 8});
+        job.run(scan);
+        job.expect("Count", 2, 0);
+        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, isOnIt) << job.message();
+    }
+}
+
 // Parts count from 10 mm on, and noise takes a face at that height apart.
 TEST(PartsJob, TellsOfFacesAtTheLimit) {
     for (const z64f height : {9.9, 10., 10.1}) {
