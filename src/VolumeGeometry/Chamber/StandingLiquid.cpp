@@ -21,13 +21,14 @@ public:
         millimetre_ = millimetre;
         TRY(grid_.meansOf(heights, {}, heights_));
         TRY(grid_.middlesOf(parts, parts_));
-        hasValves_ = std::count(parts_.begin(), parts_.end(), onClosedValve) > 0;
+        isHead_ = std::any_of(parts_.begin(), parts_.end(),
+                              [](z8u part) { return part == onClosedValve || part == onPlug; });
         return 1;
     }
 
     zResult run(Evidence& found) {
         constexpr z64f smallest = 0.005; // of the chamber
-        const z64f least = smallest * std::numbers::pi * grid_.radius * grid_.radius;
+        const z64f least = smallest * chamberSize();
         ConnectedAreas faces;
         TRY(faces.find(grid_.rows, grid_.columns, [&](z64s y, z64s x) { return isLevel(y, x); }));
         TRY(isOwn_.allocate(heights_.size()));
@@ -41,10 +42,12 @@ public:
 
 private:
     static constexpr z64s reach = 4, farthest = reach + 4; // cells beside a face
+    static constexpr z64s step = 2;                        // cells over which it has to be plane
+
+    z64f chamberSize() const { return std::numbers::pi * grid_.radius * grid_.radius; } // in cells
 
     bool isLevel(z64s y, z64s x) const {
         constexpr z64f steepest = 0.035; // that a head may stand
-        constexpr z64s step = 2;
         const z64s i = y * grid_.columns + x;
         if (std::min(y, x) < farthest || y + farthest >= grid_.rows || x + farthest >= grid_.columns ||
             parts_[i] == besideChamber)
@@ -67,9 +70,11 @@ private:
 
     // Whether what surrounds a face rises from it as a liquid does.
     bool climbsWalls(const ConnectedAreas& faces, z64s face) {
-        constexpr z64f shortest = 1.1, longest = 3.3, highest = 0.3; // mm
-        constexpr z64f leastShare = 0.65, mostGrowth = 0.3; // a fillet's grows by the root of the height
-        for (z32s round = 0; round < 5; ++round) {          // the edge of a liquid rises already
+        constexpr z64f shortest = 1.1, longest = 4.0, highest = 0.3; // mm
+        constexpr z64f mostGrowth = 0.3; // with the height; a fillet's grows by the root of it
+        constexpr z64f large = 0.04;     // of the chamber; less may be the flattest place of a curved roof
+        const z64f leastShare = z64f(faces.size(face)) > large * chamberSize() ? 0.45 : 0.65;
+        for (z32s round = 0; round < 5; ++round) { // the edge of a liquid rises already
             LinearFit<3> fit;
             forEachCell(faces, face, [&](z64s y, z64s x, z64s i) {
                 if (round == 0 || riseAt(y, x) < evenness_ / 4)
@@ -101,6 +106,7 @@ private:
     Evidence judge(const ConnectedAreas& faces, z64s face) {
         constexpr z64f leastPlane = 0.9;                    // of a face
         constexpr z64f mostLower = 0.1;                     // of its edge
+        constexpr z64f mostHollow = 0.9;                    // of a face: the bottom of a channel
         constexpr z64f hidesValve = 0.1;                    // of a face, over valves
         constexpr z64f isValve = 0.8;                       // that lies in a pocket
         constexpr z64f mostAlong = 0.0006, leastSlow = 0.2; // slope; of its edge
@@ -117,23 +123,31 @@ private:
         if (!fit.solve(plane_) || !bentFit.solve(bent) ||
             std::abs(bent[3]) * size / std::numbers::pi > evenness_ / 2)
             return Evidence::None;
-        z64f plane = 0, onValves = 0;
+        z64f plane = 0, hollow = 0, onValves = 0;
         std::fill(isOwn_.begin(), isOwn_.end(), z8u(0));
         forEachOwn([&](z64s y, z64s x, z64s i) {
             isOwn_[i] = 1;
             plane += std::abs(riseAt(y, x)) < evenness_;
+            hollow += bendAt(i) > 0;
             onValves += parts_[i] == onClosedValve;
         });
         const Rim rim = rimOf(forEachOwn);
-        if (plane < leastPlane * size || onValves > isValve * size || rim.lower > mostLower)
+        if (plane < leastPlane * size || onValves > isValve * size || rim.lower > mostLower ||
+            hollow > mostHollow * size)
             return Evidence::None;
         if (onValves > hidesValve * size) return Evidence::Strong;
         const bool isAlongDeck = std::hypot(plane_[1], plane_[2]) < mostAlong * width_;
-        return isAlongDeck && rim.slow < leastSlow && !hasValves_ ? Evidence::None : Evidence::Weak;
+        return isAlongDeck && rim.slow < leastSlow && !isHead_ ? Evidence::None : Evidence::Weak;
     }
     z64f riseAt(z64s y, z64s x) const {
         return heights_[y * grid_.columns + x] -
                (plane_[0] + plane_[1] * z64f(x - grid_.columns / 2) + plane_[2] * z64f(y - grid_.rows / 2));
+    }
+    z64f bendAt(z64s i) const { // how much higher what surrounds a cell lies
+        z64f sum = 0;
+        for (const z64s next : {step, step * grid_.columns})
+            sum += z64f(heights_[i - next]) + heights_[i + next];
+        return sum / 4 - heights_[i];
     }
     struct Rim {                  // shares of a face's edge
         z64f lower = 0, slow = 0; // where something lower follows, or a roof that rises slowly
@@ -166,7 +180,7 @@ private:
     z64f plane_[3] = {};                             // of the face that is judged
     Buffer<z32s> heights_;
     Buffer<z8u> parts_, isOwn_;
-    bool hasValves_ = false;
+    bool isHead_ = false; // not a piston
 };
 
 }
