@@ -438,7 +438,7 @@ private:
     }
     // What pockets and valves leave of the roof in the middle.
     bool isIsland(const Thing& thing) const {
-        constexpr z64f farthest = 0.1, highest = 4, longest = 4; // from the middle; times the least height of
+        constexpr z64f farthest = 0.1, highest = 6, longest = 4; // from the middle; times the least height of
                                                                  // a thing; times its width
         const z64f width = 2 * thing.spread.half;
         return fromCentre(thing) < farthest && thing.volume < highest * least_ * thing.cells &&

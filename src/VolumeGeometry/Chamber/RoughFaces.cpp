@@ -75,8 +75,9 @@ zResult measureRoughValves(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64
 
 // Walls are as rough in one place as in another, carbon is thicker here than there.
 zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width, z64f& crust) {
-    constexpr z64f place = 8, least = 0.001;     // mm: width of a place; of its roughness
+    constexpr z64f place = 8, smooth = 0.008;    // mm: width of a place; roughness of clean ones
     constexpr z64f leastSeen = 0.15, edge = 3.6; // of a place's points; of its median, what a tenth exceeds
+    constexpr z64f mostUneven = 3;               // edges of valves that weren't found are more so
     const z64f size = place / align.RangeScale;
     const z64s columns = toInt64(z64f(parts.columns) * width / size) + 1;
     Buffer<z64f> onDeck, places;
@@ -105,7 +106,7 @@ zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f widt
     const auto share = [&](z64s tenths) {
         return places[(places.size() - 1) * tenths / 10] * align.RangeScale;
     };
-    const z64f unevenness = share(8) / std::max(share(2), least);
+    const z64f unevenness = std::min(share(8) / std::max(share(2), smooth), mostUneven);
     crust = share(5) * unevenness * unevenness;
     return 1;
 }

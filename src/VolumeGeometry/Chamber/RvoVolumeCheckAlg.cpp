@@ -266,8 +266,8 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     constexpr z64f surest = 0.003; // of the volume: a single thing
     constexpr z64f seat = 1.2;     // with its chamfers, in radii of the valve
     constexpr z64f flattest = 0.02, smoothest = 0.01,
-                   thickest = 0.04;   // mm: of a liquid, of carbon; crust of clean walls
-    constexpr z64f mostRough = 0.012; // of the chamber
+                   thickest = 0.046;  // mm: of a liquid, of carbon; crust of clean walls
+    constexpr z64f mostRough = 0.014; // of the chamber
     Owned<zArray2> calm;              // without strays, which look like things
     if (!alg->settings.OutlierFilterUsed) {
         TRY(makeMap<z32s>(calm, 0, 0));
