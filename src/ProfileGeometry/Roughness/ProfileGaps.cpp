@@ -457,10 +457,10 @@ zResult dropHiddenValues(const ProfileRun& run, const ProfileSettings& settings,
     return dropByTrials(run, elements, values, statistics, missing, acrossGaps, profileParameterCount);
 }
 
-// Those that grow with the length of the profile.
+// Those that grow with the length of the profile, and its waves, which are few.
 zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
                         Statistic (&statistics)[profileParameterCount], Missing& missing) {
-    constexpr z32s totals[] = {27, 73, 81}; // Rdl, Nr, Nw
+    constexpr z32s totals[] = {27, 73, 76, 77, 78, 79, 80, 81, 82, 83}; // Rdl, Nr, W to SAW
     const auto lengthOf = [&](z64s samples) {
         const EvaluatedPart part(settings, samples);
         return part.count > 0 ? z64f(part.whole().end - part.whole().begin) : 0;
