@@ -350,29 +350,30 @@ TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
     }
 }
 
+static Owned<RvoGeomBcd> stepOnTable(const RvoTransform3D& onTable, bool hasPart = true) {
+    return seenFromAbove(unitTransform, 141, 111, [=](z64f x, z64f y) -> z64f {
+        const zPoint3d64f p = pointToInner(onTable, {x, y, 0});
+        if (!hasPart || p.x < 0 || p.x > 60 || p.y < 0 || p.y > 30) return 0;
+        return p.x < 10 ? 15 : p.x > 40 && p.y < 12 ? 9 : 5;
+    });
+}
+
 // The table fits itself in many places; the good part was scanned on it, too. Nor is the table the part when
 // that is gone.
 TEST(MeshMatchingTest, PlacesPartsOnScansWithTheirTable) {
-    const auto scanOf = [](const RvoTransform3D& onTable, bool hasPart) {
-        return seenFromAbove(unitTransform, 141, 111, [=](z64f x, z64f y) -> z64f {
-            const zPoint3d64f p = pointToInner(onTable, {x, y, 0});
-            if (!hasPart || p.x < 0 || p.x > 60 || p.y < 0 || p.y > 30) return 0;
-            return p.x < 10 ? 15 : p.x > 40 && p.y < 12 ? 9 : 5;
-        });
-    };
     Shape step;
     addBox(step, {0, 0, 0}, {60, 30, 5}, 200);
     RvoTransform3D start = unitTransform, nearby = aboutZ(0.03), far = aboutZ(0.8);
     start.tx = 10, start.ty = 20;
     nearby.tx = 11.5, nearby.ty = 18.6;
     far.tx = 40, far.ty = 5;
-    const Owned<RvoGeomBcd> scan = scanOf(start, true), model = meshFrom(step);
+    const Owned<RvoGeomBcd> scan = stepOnTable(start), model = meshFrom(step);
     for (const bool searches : {false, true})
         for (RvoGeomBcd* const reference : {scan.get(), model.get()}) {
             const bool hasPart = reference == scan.get();
             SCOPED_TRACE(testing::Message() << "searches " << searches << ", part " << hasPart);
             const RvoTransform3D pose = searches ? far : nearby;
-            const Owned<RvoGeomBcd> mesh = scanOf(pose, hasPart);
+            const Owned<RvoGeomBcd> mesh = stepOnTable(pose, hasPart);
             RvoElementItem* item = nullptr;
             ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
             RvoElementItem_SetDecision(item, searches);
@@ -977,6 +978,23 @@ static RvoElementItem* compare(RvoGeomBcd* mesh, RvoGeomBcd* reference) {
     EXPECT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
     EXPECT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
     return item;
+}
+
+// The table goes on beyond its scan wherever the part lies, and tells nothing of the part.
+TEST(MeshDifferenceTest, ComparesPartsWithScansOnTheirTable) {
+    RvoTransform3D start = unitTransform, pose = aboutZ(0.03);
+    start.tx = 10, start.ty = 20;
+    pose.tx = 11.5, pose.ty = 18.6;
+    const Owned<RvoGeomBcd> reference = stepOnTable(start), mesh = stepOnTable(pose);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+    const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    const z64s measured =
+        std::count_if(points.begin(), points.end(), [](const auto& p) { return p.State > 0; });
+    EXPECT_NEAR(z64f(measured), 60 * 30, 200); // the part's
 }
 
 // A dent of cos2 shape in the upper face, and a face that is 0.1 mm too high.

@@ -9,8 +9,7 @@
 
 #include <array>
 
-// Half of the diagonal.
-static z64f sizeOf(RvoGeomBcd* mesh) {
+z64f sizeOf(RvoGeomBcd* mesh) {
     RvoBcdRange r;
     if (findRange(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh), r) != 1) return 0;
     return 0.5 * lengthOf({z64f(r.maximumX) - r.minimumX, z64f(r.maximumY) - r.minimumY,

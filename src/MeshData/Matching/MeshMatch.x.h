@@ -18,6 +18,8 @@ struct MatchTemplate {
     zResult take(RvoGeomBcd* mesh);
 };
 
+z64f sizeOf(RvoGeomBcd* mesh); // half of its diagonal, mm
+
 // From where an open surface was seen. The facets of a closed one cover as much to the front as to the back:
 // 0.
 zPoint3d64f viewOfOpen(RvoGeomBcd* mesh);

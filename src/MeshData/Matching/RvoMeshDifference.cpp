@@ -240,10 +240,14 @@ struct Support {
     ScanTable table;
     zPoint3d64f view = {}; // from where the sensor looked; 0: from all sides
     bool isBelowPart = false;
+    bool isOnTemplate = false; // the table, too
 
-    zResult find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z64f size) {
+    zResult find(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference) {
         constexpr z64s samples = 2000;
-        TRY(table.find(mesh, size));
+        Owned<RvoGeomBcd> part; // of a template that was scanned on its table
+        if (reference.spacing > 0) TRY(takeFromTable(templateMesh, reference.size, part));
+        isOnTemplate = part;
+        TRY(table.find(mesh, part ? sizeOf(part) : reference.size));
         view = viewOfOpen(mesh);
         const Items<zPoint3d32f> vertices = verticesOf(templateMesh);
         isBelowPart = table.isFound();
@@ -272,7 +276,8 @@ Comparison compareVertex(const MatchTemplate& reference, const Support& support,
     const bool isAcross = deviationOf(reference, point, on, &found.deviation) &&
                           !isBesideWall(reference, point, normal, on, found.deviation);
     const bool isAcrossPoint = isAcross && !isBeside(point, normal, on);
-    if ((!isAcrossPoint || std::abs(found.deviation) > far) && support.has(point)) return Comparison();
+    if ((!isAcrossPoint || std::abs(found.deviation) > far || support.isOnTemplate) && support.has(point))
+        return Comparison();
     // Beside all faces that face alike, the side that is nearest tells how far.
     if (!isAcross && !(reference.surface.find(point, {}, reachOf(reference), &on) &&
                        deviationOf(reference, point, on, &found.deviation) && found.deviation > -far))
@@ -302,7 +307,7 @@ zResult measure(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate&
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(normals.count));
     const z64f step = RvoGeomBcd_Scale(mesh).z, reach = reachOf(reference);
     Support support;
-    TRY(support.find(mesh, templateMesh, reference.size));
+    TRY(support.find(mesh, templateMesh, reference));
     TRY(across.allocate(vertices.count));
     Buffer<z8u> doubts;
     TRY(doubts.allocate(vertices.count));
