@@ -250,6 +250,20 @@ zResult findLoneExcess(const Buffer<Place>& places, z64f highest, z64f least, Va
     return 1;
 }
 
+// By how much less the mean height of all cut-offs is, when that of all together is less by `ofTotal`.
+zResult findExcessOfMean(const PlaceGrid& grid, z64s cutOff, z64f ofTotal, z64f& excess) {
+    Buffer<Place> places;
+    TRY(grid.join(cutOff, places));
+    const z64f highest = (1 - ofTotal) * grid.all().height();
+    z64f heights = 0, others = 0;
+    for (const Place& place : places) {
+        heights += place.height();
+        others += std::min(place.height(), highest);
+    }
+    if (heights > 0) excess = 1 - others / heights;
+    return 1;
+}
+
 // Sp, Sv and Sz rest on two pixels.
 zResult findLonePeaks(const PlaceGrid& grid, z64s size, DroppedParts& parts) {
     const z64f least = parts.lost() > 0 ? 0.15 : 0.3; // flaws leave rims
@@ -304,16 +318,7 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     }
     parts.isProfile = isProfile;
     if (ofMean < 0) ofTotal = 0; // of another place
-    if (ofTotal > 0) {           // Rz is the mean height of all cut-offs
-        TRY(grid.join(finest, places));
-        const z64f highest = (1 - ofTotal) * grid.all().height();
-        z64f heights = 0, others = 0;
-        for (const Place& place : places) {
-            heights += place.height();
-            others += std::min(place.height(), highest);
-        }
-        parts.ofHeight = 1 - others / heights;
-    }
+    if (ofTotal > 0) TRY(findExcessOfMean(grid, finest, ofTotal, parts.ofHeight));
     if (isProfile && ofMean == 0 && ofTotal == 0) {
         constexpr z64f leastOfMean = 0.06, leastOfHeight = 0.1;
         RoughEnds ends;
