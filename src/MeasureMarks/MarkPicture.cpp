@@ -18,6 +18,7 @@ constexpr z64f innerReach = 10;
 enum Level { Dark, Bright, Outward, Inward, levelCount };
 constexpr z64f leastOff[] = {0.01, 0.01, 0.002, 0.002}; // of the mark's step: what sectors may always be off
 constexpr z64f mostOff[] = {0.3, 0.3, 0.05, 0.05};
+constexpr z64s mostLeftOut = 5; // sectors
 constexpr z32s shapeCount = 8, unknownCount = shapeCount + levelCount;
 
 // The integral of the Gauss curve from t on, within 1e-7; `curve` is exp(-t^2 / 2).
@@ -353,7 +354,6 @@ void PictureFit::compare(const Picture& picture, z64f spread) {
 
 // Where something else lies at the outline, the others tell its place. False when too few are left.
 bool PictureFit::leaveOutWorst(z64f allowed) {
-    constexpr z64s mostLeftOut = 6;
     z64u worst = 0;
     for (z64u i = 0; i < markSectors; ++i)
         if (!isLeftOut_[i] && (isLeftOut_[worst] || shiftSquares_[i] > shiftSquares_[worst])) worst = i;
@@ -395,6 +395,7 @@ bool PictureFit::start(Picture& picture, const EllipseFrame& frame) const {
 
 zResult PictureFit::refine(FittedConic& outline, OutlineDoubts& doubts) {
     constexpr z64f still = 2e-3, mostShift = 0.12; // pixels
+    constexpr z64f sloping = 4;                    // pixels: what ground that rises or falls adds to smear
     doubts = {};
     std::fill_n(isLeftOut_, markSectors, false);
     Picture picture(outline);
@@ -412,8 +413,9 @@ zResult PictureFit::refine(FittedConic& outline, OutlineDoubts& doubts) {
     }
     const z64f slopes = std::max(picture.usualOff[Outward], picture.usualOff[Inward]) / picture.step();
     const z64f levels = std::max(picture.usualOff[Dark], picture.usualOff[Bright]) / picture.step();
+    const z64f outward = std::abs(picture.levels[Outward]) / picture.step();
     doubts.roughness = meanOf(shiftSquares_) - picture.pixelSteps();
-    doubts.smear = meanOf(blurSquares_) - 2 * picture.pixelSteps() + slopes;
+    doubts.smear = meanOf(blurSquares_) - 2 * picture.pixelSteps() + sloping * (slopes + outward);
     doubts.unevenness = slopes + levels * picture.blur / picture.outline().minor;
     doubts.isFound =
         picture.step() > 0 && spread <= 2 * noise_ + (0.1 + picture.pixelSteps()) * picture.step() + 2;
