@@ -7,6 +7,7 @@
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "VolumeGeometry/Chamber/CoarseGrid.x.h"
 
@@ -32,6 +33,15 @@ public:
         ConnectedAreas faces;
         TRY(faces.find(grid_.rows, grid_.columns, [&](z64s y, z64s x) { return isLevel(y, x); }));
         TRY(isOwn_.allocate(heights_.size()));
+        TRY(bends_.allocate(heights_.size()));
+        deckUnevenness_ = unevennessOf([&](auto&& visit) {
+            for (z64s y = step; y + step < grid_.rows; ++y)
+                for (z64s x = step; x + step < grid_.columns; ++x) {
+                    const z64s i = y * grid_.columns + x;
+                    const bool isSeen = heights_[i] != 0;
+                    if (parts_[i] == besideChamber && isSeen) visit(y, x, i);
+                }
+        });
         for (z64s face = 0; face < faces.count(); ++face) {
             if (z64f(faces.size(face)) < least) continue;
             if (climbsWalls(faces, face)) found = std::max(found, Evidence::Weak);
@@ -107,6 +117,7 @@ private:
         constexpr z64f leastPlane = 0.9;                    // of a face
         constexpr z64f mostLower = 0.1;                     // of its edge
         constexpr z64f mostHollow = 0.9;                    // of a face: the bottom of a channel
+        constexpr z64f mostUneven = 4;                      // decks: castings have a skin, liquids don't
         constexpr z64f hidesValve = 0.1;                    // of a face, over valves
         constexpr z64f isValve = 0.8;                       // that lies in a pocket
         constexpr z64f mostAlong = 0.0006, leastSlow = 0.2; // slope; of its edge
@@ -136,6 +147,7 @@ private:
             hollow > mostHollow * size)
             return Evidence::None;
         if (onValves > hidesValve * size) return Evidence::Strong;
+        if (unevennessOf(forEachOwn) > mostUneven * deckUnevenness_) return Evidence::None;
         const bool isAlongDeck = std::hypot(plane_[1], plane_[2]) < mostAlong * width_;
         return isAlongDeck && rim.slow < leastSlow && !isHead_ ? Evidence::None : Evidence::Weak;
     }
@@ -148,6 +160,11 @@ private:
         for (const z64s next : {step, step * grid_.columns})
             sum += z64f(heights_[i - next]) + heights_[i + next];
         return sum / 4 - heights_[i];
+    }
+    z64f unevennessOf(auto&& forEachCell) { // in heights, at least one
+        z64s count = 0;
+        forEachCell([&](z64s, z64s, z64s i) { bends_[count++] = std::abs(bendAt(i)); });
+        return std::max(medianOf(bends_.begin(), bends_.begin() + count), 1.0);
     }
     struct Rim {                  // shares of a face's edge
         z64f lower = 0, slow = 0; // where something lower follows, or a roof that rises slowly
@@ -180,7 +197,9 @@ private:
     z64f plane_[3] = {};                             // of the face that is judged
     Buffer<z32s> heights_;
     Buffer<z8u> parts_, isOwn_;
-    bool isHead_ = false; // not a piston
+    Buffer<z64f> bends_;
+    z64f deckUnevenness_ = 0; // what the sensor's noise makes of a smooth face
+    bool isHead_ = false;     // not a piston
 };
 
 }

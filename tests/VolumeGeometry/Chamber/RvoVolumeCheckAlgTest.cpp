@@ -460,11 +460,13 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
         z64f level, lean = 0; // of the oil
         bool hasValves = false, hasGrooves = false;
         bool isDoubtful = false, isRefused = false, hasChip = false;
+        z64f skin = 0; // of a casting
     } all[] = {{"roof", 10, -12},
                {"oil in it", 10, -7.5, 0.002, false, false, true},
                {"that is level with the deck", 10, -7.5, 0, false, false, true},
                {"floor", 0, -12},
                {"oil on it", 0, -7.5, 0.002, false, false, true},
+               {"cast floor that leans as much", 0, -7.5, 0.002, false, false, false, false, false, 0.05},
                {"floor round valves", 0, -12, 0, true, true},
                {"oil over valves", 0, -7, 0, true, false, false, true},
                {"that holds a chip", 0, -7, 0, true, false, false, true, true}};
@@ -477,7 +479,8 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
             const z64f face = far < 13 ? -7.8 : far < 14.5 && scene.hasGrooves && own < -8.9 ? -9.8 : own;
             const z64f floor = scene.hasValves ? face : own;
             const z64f chip = scene.hasChip && std::hypot(x, y - 24) < 2.6 ? -5.5 : missed;
-            return own < 0 ? std::max({floor, scene.level + scene.lean * x, chip}) : own;
+            const z64f skin = scene.skin * std::sin(2.3 * x + y) * std::cos(2.6 * y - 0.7 * x);
+            return own < 0 ? std::max({floor, scene.level + scene.lean * x + skin, chip}) : own;
         };
         see(heightAt);
         RvoVolumeCheckAlg_SetValveCount(alg, scene.hasValves ? 2 : 0);
