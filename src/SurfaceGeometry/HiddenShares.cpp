@@ -40,7 +40,7 @@ public:
           heights_(run.heights()) {}
 
     zResult find(Buffer<HiddenShare>& hidden) {
-        constexpr z64f tolerated = 0.08, toleratedSide = 0.045, toleratedGap = 0.03; // of a part
+        constexpr z64f tolerated = 0.08, toleratedSide = 0.035, toleratedGap = 0.03; // of a part
         for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_})
             TRY(counts->allocate(run_.parts.size()));
         TRY(outlines_.allocate(run_.parts.size()));

@@ -349,6 +349,20 @@ TEST(PartsJob, TellsHowMuchShadowsHide) {
     EXPECT_NE(job.message().find("Volume2 by up to 78 %"), std::string::npos) << job.message();
 }
 
+// A low rim around the face of a piston is no round side.
+TEST(PartsJob, RimsEndWhereShadowsBegin) {
+    SegmentsJob job;
+    SimulatedScan scan;
+    scan.spoil = spoilHalfRims;
+    scan.add(Plane{});
+    scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+    scan.add(Cylinder{19, 23}, {.Z = 11.5});
+    scan.add(Cylinder{17.5, 24}, {.Z = 12});
+    job.run(scan);
+    job.expect("Count", 1, 0);
+    job.expect("Maximum Area", 361 * std::numbers::pi, 12);
+}
+
 // A plate that lies on the corner of another one hides it. Beside it, it doesn't.
 TEST(PartsJob, TellsOfPartsThatLieOnOthers) {
     for (const bool isOnIt : {true, false}) {
