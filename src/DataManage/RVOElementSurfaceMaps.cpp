@@ -1,6 +1,7 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
+#include "DataManage/StepKeeper.h"
 #include "DataManage/Strays.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPreFilter.h"
@@ -100,7 +101,7 @@ zResult filterInput(RVOElementSurfaceData* surface) {
     if (!job || !RvoGlobalParams_FilteringUsed(job) ||
         filtersItself(RvoGlobalParams_ProfileRecordingMode(job)))
         return 1;
-    const RvoFilterSettings settings = RvoGlobalParams_Filter(job);
+    RvoFilterSettings settings = RvoGlobalParams_Filter(job);
     if (!settings.OutlierEliminatingUsed && !settings.SmoothingUsed && !settings.GapsFillingUsed) return 1;
     if (settings.SmoothingUsed && !settings.OutlierEliminatingUsed &&
         haveSameSize(frame.HeightMap, frame.MaskMap))
@@ -108,7 +109,24 @@ zResult filterInput(RVOElementSurfaceData* surface) {
                            frame.Scale)); // smoothed, they would spread over their neighbours
     Owned<RvoGeomPreFilter> filter;
     TRY(RvoGeomPreFilter_Construct(filter.out(), nullptr));
+    Buffer<z32s> measured;
+    if (settings.SmoothingUsed && haveSameSize(frame.HeightMap, frame.MaskMap)) {
+        if (settings.OutlierEliminatingUsed) {
+            RvoFilterSettings outliers = settings;
+            outliers.SmoothingUsed = outliers.GapsFillingUsed = 0;
+            TRY(RvoGeomPreFilter_Run(filter, surface, &outliers));
+            settings.OutlierEliminatingUsed = settings.GapsFillingUsed;
+        }
+        const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
+        TRY(measured.allocate(heights.count()));
+        std::copy_n(heights.data, heights.count(), measured.data());
+    }
     TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
+    if (!measured.empty()) {
+        const z64s reach = 4 * (z64s(settings.SmoothingWidth) + 1); // it smooths twice, and then the rest
+        TRY(keepSteps(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap), measured,
+                      frame.Scale, reach));
+    }
     frame.measureHeights();
     ++frame.ValidMinZ; // the next step takes it from the lowest height
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));

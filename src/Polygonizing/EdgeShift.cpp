@@ -94,7 +94,7 @@ zResult findShifts(const ComparedScan& scan, const ComparedScan& other, bool isD
 
 zResult findEdgeShift(const ComparedScan& scan, const ComparedScan& other, z64f blur, z64f& shift) {
     constexpr z64s fewest = 10; // on each side
-    const z64f pitch = std::max(scan.pitch(), other.pitch()), least = (2 + blur / 2) * pitch;
+    const z64f pitch = std::max(scan.pitch(), other.pitch()), least = (3 + blur / 2) * pitch;
     z64f squares = 0;
     for (const bool isDown : {false, true}) {
         Buffer<z64f> shifts[2];

@@ -49,6 +49,22 @@ TEST_F(InputFilterTest, SmoothsTheScan) {
     EXPECT_NEAR(noise(), 0.020, 0.001);
 }
 
+// A ramp between two planes would belong to both of them.
+TEST_F(InputFilterTest, KeepsSteps) {
+    for (const bool removesOutliers : {false, true}) {
+        RvoGlobalParams_SetSmoothing(job.params(), 1, 5, 1);
+        RvoGlobalParams_SetOutlierEliminating(job.params(), removesOutliers, 2, 1);
+        ASSERT_EQ(job.scan(), 1);
+        for (z64s y = 0; y < job.rows; ++y)
+            for (z64s x = 0; x < job.columns; ++x)
+                job.heights()[z64u(y * job.columns + x)] = x < job.columns / 2 ? 1000 : 3000;
+        ASSERT_EQ(job.feed(), 1);
+        const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+        for (z64s x = 0; x < heights.columns; ++x)
+            EXPECT_NEAR(heights.at(heights.rows / 2, x), x < job.columns / 2 ? 1000 : 3000, 5) << x;
+    }
+}
+
 TEST_F(InputFilterTest, FillsGaps) {
     RvoGlobalParams_SetGapsFilling(job.params(), 1, 4, 1);
     ASSERT_EQ(job.scan(), 1);
