@@ -104,10 +104,8 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
 // Of an image with marks. Whoever counts them has to know.
 zResult tellOfLeftOut(RvoGlobalParams* params, const LeftOutMarks& leftOut) {
     if (leftOut.parts > 0)
-        return tellHint(
-            params,
-            "Marks may be missing: the border or a scratch cuts them, something covers them, or what looks "
-            "like them isn't round.");
+        return tellHint(params, "Marks may be missing: the border or a scratch cuts them, something covers "
+                                "them, light hides their edges, or what looks like them isn't round.");
     if (leftOut.ofOtherSize > 0)
         return tellHint(params, "%d marks were left out: they are much smaller or larger than the others.",
                         leftOut.ofOtherSize);
