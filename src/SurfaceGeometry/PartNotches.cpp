@@ -19,19 +19,25 @@ struct Notch { // on an outline; places count in columns
     bool isUsed, isCut;
 };
 struct Seam {
+    static constexpr z64f shortest = 5;
     Notch *from, *to;
     z64f length;
 
     bool isUsed() const { return from->isUsed || to->isUsed; }
     void use() const { from->isUsed = to->isUsed = true; }
+    z64f missing() const { return std::max(shortest - length, 0.0); }
+    // Of short ones the notches tell it better than their places.
     zPoint64f direction() const {
-        const z64f scale = 1 / std::max(length, 1e-9);
-        return {(to->place.x - from->place.x) * scale, (to->place.y - from->place.y) * scale};
+        const z64f x = to->place.x - from->place.x + missing() * (from->inwards.x - to->inwards.x),
+                   y = to->place.y - from->place.y + missing() * (from->inwards.y - to->inwards.y),
+                   scale = 1 / std::max(std::hypot(x, y), 1e-9);
+        return {x * scale, y * scale};
     }
     zPoint64f placeAt(z64f along, z64f beside) const {
         const zPoint64f way = direction();
-        return {from->place.x + along * way.x - beside * way.y,
-                from->place.y + along * way.y + beside * way.x};
+        along -= length / 2;
+        return {(from->place.x + to->place.x) / 2 + along * way.x - beside * way.y,
+                (from->place.y + to->place.y) / 2 + along * way.y + beside * way.x};
     }
 };
 // Pixels on both sides of a cut. A part that another one lies across goes on there. Otherwise it may when
@@ -225,11 +231,11 @@ private:
             const z64f share = (z64f(i) + 0.5) / z64f(steps);
             inside += labelAt({from.x + share * x, from.y + share * y}) == label;
         }
-        return z64f(inside) > 0.9 * z64f(steps) - 2;
+        return z64f(inside) > 0.9 * z64f(steps) - 2 || std::hypot(x, y) < Seam::shortest;
     }
     // How wide the part is there, along the seam.
     z64f widthBeside(const Seam& seam, z64f side) const {
-        const z64f away = side * (2 + 0.1 * seam.length), middle = seam.length / 2;
+        const z64f away = side * (2 + 0.1 * seam.length + seam.missing() / 2), middle = seam.length / 2;
         z64f width = 0;
         for (const z64f step : {-0.5, 0.5})
             for (z64f i = step; std::abs(i) < 2 * seam.length + 10; i += step, width += 0.5)
@@ -281,7 +287,8 @@ private:
     }
 
     void draw(const Seam& seam) const {
-        for (z64f i = -1; i <= seam.length + 1; i += 0.25)
+        const z64f beyond = 1 + seam.missing() / 2;
+        for (z64f i = -beyond; i <= seam.length + beyond; i += 0.25)
             for (const z64f side : {-0.35, 0.35})
                 if (const zPoint64f place = seam.placeAt(i, side); labelAt(place) == seam.from->label)
                     labels_.data[pixelAt(place)] = cut;
@@ -357,7 +364,6 @@ zResult joinBridges(const Buffer<Bridge>& bridges, const Buffer<z64s>& bends, co
             TRY(doubtful.append(part));
     return 1;
 }
-
 }
 
 zResult splitAtNotches(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& seen,

@@ -337,8 +337,8 @@ zResult tellPieces(const Segmentation& run, z32s leaning) {
 // Two blocks of one height that lie side by side look like a plate with a bend.
 zResult tellDoubtful(const Segmentation& run, const Buffer<z32s>& doubtful) {
     if (doubtful.empty()) return 1;
-    return warn(run, "\"%s\": the outline can't tell whether Volume%d%s is one part, or parts that touch.",
-                doubtful[0], doubtful.size() > 1 ? ", and others," : "");
+    return warn(run, "\"%s\": by its outline, Volume%d%s may be several parts that touch, or a piece of one.",
+                doubtful[0], doubtful.size() > 1 ? " (and others)" : "");
 }
 
 // Where nothing is seen, a part may end or go on.

@@ -227,7 +227,7 @@ TEST(PartsJob, TellsWhereOutlinesLeaveItOpen) {
         if (isBent) scan.add(Box{8, 4, 12}, {.X = -14, .Y = 6, .Z = 6});
         job.run(scan);
         job.expect("Count", isBent ? 1 : 2, 0);
-        EXPECT_NE(job.message().find("is one part, or parts that touch"), std::string::npos) << job.message();
+        EXPECT_NE(job.message().find("may be several parts that touch"), std::string::npos) << job.message();
     }
 }
 
