@@ -94,6 +94,19 @@ static bool filtersItself(z32s task) {
            task == RvoCommand_AxesCorrection || task == RvoCommand_AxesCorrectionExternal;
 }
 
+// Smooths the surfaces on both sides of a step, each by itself.
+static zResult smooth(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
+                      const RvoFilterSettings& settings, z64f& noise) {
+    const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
+    Buffer<z32s> measured;
+    TRY(measured.allocate(heights.count()));
+    std::copy_n(heights.data, heights.count(), measured.data());
+    TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
+    const z64s reach = 4 * (std::max<z64s>(settings.SmoothingWidth, 0) + 1); // it smooths twice, and the rest
+    return keepSteps(surface->JobQueue, heights, mapOf<z16s>(surface->frame().MaskMap), measured,
+                     surface->frame().Scale, reach, noise);
+}
+
 zResult filterInput(RVOElementSurfaceData* surface) {
     RvoGlobalParams* const job = surface->GlobalParams;
     RvoSurfaceDataFrame& frame = surface->frame();
@@ -101,31 +114,24 @@ zResult filterInput(RVOElementSurfaceData* surface) {
     if (!job || !RvoGlobalParams_FilteringUsed(job) ||
         filtersItself(RvoGlobalParams_ProfileRecordingMode(job)))
         return 1;
-    RvoFilterSettings settings = RvoGlobalParams_Filter(job);
+    const RvoFilterSettings settings = RvoGlobalParams_Filter(job);
     if (!settings.OutlierEliminatingUsed && !settings.SmoothingUsed && !settings.GapsFillingUsed) return 1;
-    if (settings.SmoothingUsed && !settings.OutlierEliminatingUsed &&
-        haveSameSize(frame.HeightMap, frame.MaskMap))
+    if (!haveSameSize(frame.HeightMap, frame.MaskMap)) return zFailure_BadArgument;
+    if (settings.SmoothingUsed && !settings.OutlierEliminatingUsed)
         TRY(leaveOutStrays(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
                            frame.Scale)); // smoothed, they would spread over their neighbours
     Owned<RvoGeomPreFilter> filter;
     TRY(RvoGeomPreFilter_Construct(filter.out(), nullptr));
-    Buffer<z32s> measured;
-    if (settings.SmoothingUsed && haveSameSize(frame.HeightMap, frame.MaskMap)) {
-        if (settings.OutlierEliminatingUsed) {
-            RvoFilterSettings outliers = settings;
-            outliers.SmoothingUsed = outliers.GapsFillingUsed = 0;
-            TRY(RvoGeomPreFilter_Run(filter, surface, &outliers));
-            settings.OutlierEliminatingUsed = settings.GapsFillingUsed;
-        }
-        const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
-        TRY(measured.allocate(heights.count()));
-        std::copy_n(heights.data, heights.count(), measured.data());
-    }
-    TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
-    if (!measured.empty()) {
-        const z64s reach = 4 * (z64s(settings.SmoothingWidth) + 1); // it smooths twice, and then the rest
-        TRY(keepSteps(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap), measured,
-                      frame.Scale, reach));
+    RvoFilterSettings outliers = settings, smoothing = settings, gaps = settings;
+    outliers.SmoothingUsed = outliers.GapsFillingUsed = 0;
+    smoothing.OutlierEliminatingUsed = smoothing.GapsFillingUsed = 0;
+    gaps.OutlierEliminatingUsed = gaps.SmoothingUsed = 0;
+    z64f noise = 0;
+    for (const bool isFilled : {false, true}) {
+        if (isFilled && !settings.GapsFillingUsed) break;
+        if (isFilled) TRY(RvoGeomPreFilter_Run(filter, surface, &gaps));
+        TRY(RvoGeomPreFilter_Run(filter, surface, &outliers));
+        if (settings.SmoothingUsed) TRY(smooth(surface, filter, smoothing, noise));
     }
     frame.measureHeights();
     ++frame.ValidMinZ; // the next step takes it from the lowest height

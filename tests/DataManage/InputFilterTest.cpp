@@ -49,20 +49,31 @@ TEST_F(InputFilterTest, SmoothsTheScan) {
     EXPECT_NEAR(noise(), 0.020, 0.001);
 }
 
-// A ramp between two planes would belong to both of them.
+// A ramp between two planes would belong to both of them. Ribs stand close together, with shadows beside
+// them, or with gaps that are filled.
 TEST_F(InputFilterTest, KeepsSteps) {
-    for (const bool removesOutliers : {false, true}) {
-        RvoGlobalParams_SetSmoothing(job.params(), 1, 5, 1);
-        RvoGlobalParams_SetOutlierEliminating(job.params(), removesOutliers, 2, 1);
-        ASSERT_EQ(job.scan(), 1);
-        for (z64s y = 0; y < job.rows; ++y)
-            for (z64s x = 0; x < job.columns; ++x)
-                job.heights()[z64u(y * job.columns + x)] = x < job.columns / 2 ? 1000 : 3000;
-        ASSERT_EQ(job.feed(), 1);
-        const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
-        for (z64s x = 0; x < heights.columns; ++x)
-            EXPECT_NEAR(heights.at(heights.rows / 2, x), x < job.columns / 2 ? 1000 : 3000, 5) << x;
-    }
+    const auto level = [](z64s x) { return x % 25 < 6 || x > 400 ? 3000 : 1000; };
+    for (const bool removesOutliers : {false, true})
+        for (const bool fillsGaps : {false, true}) {
+            SCOPED_TRACE(testing::Message() << removesOutliers << fillsGaps);
+            RvoGlobalParams_SetSmoothing(job.params(), 1, 5, 1);
+            RvoGlobalParams_SetOutlierEliminating(job.params(), removesOutliers, 2, 1);
+            RvoGlobalParams_SetGapsFilling(job.params(), fillsGaps, 4, 1);
+            ASSERT_EQ(job.scanForm([&](z64f x, z64f) {
+                return z64f(level(std::lround(x / job.scale.x))) * job.scale.z;
+            }),
+                      1);
+            for (z64s y = 0; y < job.rows; ++y)
+                for (z64s x = 0; x < job.columns; ++x)
+                    if (fillsGaps ? x % 25 == 15 && y % 3 == 0 : x % 25 >= 6 && x % 25 < 9)
+                        job.heights()[z64u(y * job.columns + x)] = noHeight;
+            ASSERT_EQ(job.feed(), 1);
+            const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+            const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface()));
+            for (const z64s y : {198, 199, 200, 201})
+                for (z64s x = 0; x < heights.columns; ++x)
+                    EXPECT_TRUE(mask.at(y, x) <= 0 || std::abs(heights.at(y, x) - level(x)) < 15) << x;
+        }
 }
 
 TEST_F(InputFilterTest, FillsGaps) {
