@@ -279,6 +279,27 @@ TEST(GridAlignment, TellsWhatItCanOfASensorMovedByOnePyramid) {
     }
 }
 
+// It sees other rows as well when it sees neither the front nor the rear end of the plate.
+TEST(GridAlignment, SaysThatNoEndShowsWhichRowsASensorSees) {
+    constexpr z64f apart = 24;
+    for (const auto& [rows, unseen] : {std::pair{740, "No side or end of"}, {1500, "No side of"}}) {
+        SCOPED_TRACE(rows);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+        arrangeSensors(scan);
+        scan.part = unitTransform;
+        scan.sensors[1].rows = rows;
+        usePlate(job, scan, 104, 4, apart, {13, 5, 4.4});
+        align(job, scan);
+        EXPECT_NE(job.message().find(unseen), std::string::npos) << job.message();
+        scan.sensors[1].main.Y += rows < 1000 ? apart : 0;
+        feedSensors(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.message().find(unseen), std::string::npos) << job.message();
+    }
+}
+
 // The user aligns again as he is told to, with its X corrected or not.
 TEST(GridAlignment, KeepsTheDoubtOfASensorMovedByOnePyramid) {
     constexpr z64f apart = 24;

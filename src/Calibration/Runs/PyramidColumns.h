@@ -1,4 +1,4 @@
-// Which columns of pyramids a sensor sees on the top of a plate: they all look alike.
+// Which columns and rows of pyramids a sensor sees on the top of a plate: they all look alike.
 #pragma once
 
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
@@ -7,14 +7,16 @@
 class PyramidColumns {
 public:
     static constexpr z32s topSide = 4;
+    enum class Along : z32s { X, Y };
 
     PyramidColumns(RvoSidePyramid* body, const SidePyramidFaces& faces)
         : grid_(*RvoSidePyramid_PyramidParameter(body), topSide), faces_(faces) {}
 
-    // Whether what the sensor saw fits the plate so many columns beside the place that was found, too.
-    bool couldSee(const PointGroup& group, const RvoTransform3D& toBody, z32s columns = 0) const;
-    bool couldSeeOthers(const PointGroup& group, const RvoTransform3D& toBody) const;
-    bool seesSide(const PointGroup& group, const RvoTransform3D& toBody, z64f rim) const;
+    // Whether what the sensor saw fits the plate so many pyramids beside the place that was found, too.
+    bool couldSee(const PointGroup& group, const RvoTransform3D& toBody, Along along = Along::X,
+                  z32s pyramids = 0) const;
+    bool couldSeeOthers(const PointGroup& group, const RvoTransform3D& toBody, Along along) const;
+    bool seesEnd(const PointGroup& group, const RvoTransform3D& toBody, Along along, z64f rim) const;
     // A sensor that stands one or more pyramids beside its place fits as well, but the plate ends too early
     // for it.
     zResult endsEarly(const PointGroup& group, const RvoTransform3D& toBody, bool& isEarly) const;

@@ -32,6 +32,8 @@ namespace {
 
 constexpr z64f wayUnit = 100; // mm; keeps the terms of the axis correction alike
 
+using Along = PyramidColumns::Along;
+
 class GridCalibration {
 public:
     GridCalibration(const RvoPyramidGridSensorCal& tool, RvoElementItem* item)
@@ -69,13 +71,14 @@ public:
             TRY(toBody.append(place));
             bool isEarly = false;
             TRY(columns.endsEarly(group, place, isEarly));
-            if (isEarly || (!columns.couldSee(group, place) && columns.couldSeeOthers(group, place)))
+            if (isEarly ||
+                (!columns.couldSee(group, place) && columns.couldSeeOthers(group, place, Along::X)))
                 return refuseView(group.sensor, calibrationError::otherColumn);
         }
         zText256 doubt, hint = "";
         TRY(doubtSameBody(surface_, scans_, toBody, doubt));
         const bool isSameBody = !*doubt;
-        if (isSameBody) TRY(doubtColumns(columns, toBody, doubt, hint));
+        if (isSameBody) TRY(doubtPyramids(columns, toBody, doubt, hint));
         TRY(store());
         // The next run must not rest on these places: the user may correct any of them.
         if (isSameBody && *doubt)
@@ -299,47 +302,73 @@ private:
                 least = moved;
         return least;
     }
+    z64f pitch(Along along) const {
+        return along == Along::X ? pitchX() : RvoSidePyramid_PyramidDistanceY(tool_.body);
+    }
     // A plate that lies askew on its way tells: one column further, its pyramids come a little sooner or
-    // later.
-    enum Moved : z32s { Not, Perhaps, ByColumn };
-    Moved isMoved(zPoint3d64f moved) const {
+    // later, and one row further a little more to a side.
+    enum Moved : z32s { Not, Perhaps, ByPyramid };
+    Moved isMoved(zPoint3d64f moved, Along along) const {
         constexpr z64f leastAskew = 0.1, near = 0.25; // the former in mm
-        const z64f later = vectorToInner(toPlate(fit_.values), {pitchX(), 0, 0}).y;
-        if (!(std::abs(later) > leastAskew)) return Perhaps;
-        const auto isBy = [&](z64f way) { return std::abs(moved.y - way) < near * std::abs(later); };
-        return isBy(0) ? Not : isBy(later) || isBy(-later) ? ByColumn : Perhaps;
+        const bool isX = along == Along::X;
+        const zPoint3d64f next =
+            vectorToInner(toPlate(fit_.values), isX ? zPoint3d64f{pitchX()} : zPoint3d64f{0, pitch(along)});
+        const z64f beside = isX ? next.y : next.x;
+        if (!(std::abs(beside) > leastAskew)) return Perhaps;
+        const auto isBy = [&](z64f way) {
+            return std::abs((isX ? moved.y : moved.x) - way) < near * std::abs(beside);
+        };
+        return isBy(0) ? Not : isBy(beside) || isBy(-beside) ? ByPyramid : Perhaps;
     }
 
     // A sensor that could see other pyramids as well takes the nearest to where it is set to look. That rests
     // on the setting at first, and is doubtful when the sensors stand far beside it. Later it rests on where
     // they were aligned.
-    zResult doubtColumns(const PyramidColumns& columns, const Buffer<RvoTransform3D>& toBody, zText256& doubt,
-                         zText256& hint) const {
-        const z64f mostMoved = pitchX() / 10, mostBeside = pitchX() / 4;
+    zResult doubtPyramids(const PyramidColumns& columns, const Buffer<RvoTransform3D>& toBody,
+                          zText256& doubt, zText256& hint) const {
+        constexpr struct {
+            const char *part, *wayRound, *settings;
+        } unseen[] = {{"side", calibrationError::wayRound, "X Reversed and X"},
+                      {"end", "", "Y"},
+                      {"side or end", calibrationError::wayRound, "X Reversed, X and Y"}};
         zText64 sensors = ""; // that nothing shows; long enough for all
-        bool wereAligned = true;
+        bool wereAligned = true, isOpen[2] = {};
         for (z64s i = 0; i < scans_.size() && scans_.size() > 1; ++i) {
             const SensorScan& scan = scans_[i];
             const PointGroup& group = fit_.groups[i];
-            const z64f rim = z64f(3 + tool_.step) * std::abs(scan.scale.x); // no points are taken there
-            if (columns.seesSide(group, toBody[i], rim) || !columns.couldSeeOthers(group, toBody[i]))
-                continue;
             const zPoint3d64f moved = leastMoved(i);
-            const Moved how = wasAligned(scan) ? isMoved(moved) : Perhaps;
-            if (how == ByColumn)
-                return zStrPrintf(doubt, sizeof doubt, calibrationError::movedByColumn, scan.sensor + 1,
-                                  pitchX());
-            const bool isFar = std::abs(moved.x) > (wasAligned(scan) ? mostMoved : mostBeside);
-            if (how == Not && !isFar) continue;
-            zText64 number;
-            TRY(zStrPrintf(number, sizeof number, isFar || !*sensors ? "%d" : ", %d", scan.sensor + 1));
-            if (isFar) return zStrPrintf(doubt, sizeof doubt, calibrationError::anyColumn, number);
-            wereAligned &= wasAligned(scan);
-            TRY(zStrCat(sensors, sizeof sensors, number));
+            bool isNamed = false;
+            for (const Along along : {Along::X, Along::Y}) {
+                const auto& [part, wayRound, settings] = unseen[z32s(along)];
+                const bool isX = along == Along::X;
+                // No points are taken at the rim.
+                const z64f rim = z64f(3 + tool_.step) * std::abs(isX ? scan.scale.x : scan.scale.y);
+                if (columns.seesEnd(group, toBody[i], along, rim) ||
+                    !columns.couldSeeOthers(group, toBody[i], along))
+                    continue;
+                const Moved how = wasAligned(scan) ? isMoved(moved, along) : Perhaps;
+                if (how == ByPyramid)
+                    return zStrPrintf(doubt, sizeof doubt, calibrationError::movedByPyramid, scan.sensor + 1,
+                                      part, pitch(along), isX ? "X" : "Y");
+                const z64f most = pitch(along) / (wasAligned(scan) ? 10 : 4);
+                const bool isFar = std::abs(isX ? moved.x : moved.y) > most;
+                zText64 number;
+                TRY(zStrPrintf(number, sizeof number, isFar || !*sensors ? "%d" : ", %d", scan.sensor + 1));
+                if (isFar)
+                    return zStrPrintf(doubt, sizeof doubt, calibrationError::anyPyramid, part, number,
+                                      wayRound, settings);
+                if (how == Not) continue;
+                wereAligned &= wasAligned(scan);
+                isOpen[z32s(along)] = true;
+                if (!std::exchange(isNamed, true)) TRY(zStrCat(sensors, sizeof sensors, number));
+            }
         }
         if (!*sensors) return 1;
-        return wereAligned ? zStrPrintf(hint, sizeof hint, calibrationError::sameColumn, sensors, pitchX())
-                           : zStrPrintf(hint, sizeof hint, calibrationError::anyColumn, sensors);
+        const auto& [part, wayRound, settings] = unseen[isOpen[0] && isOpen[1] ? 2 : isOpen[1]];
+        return wereAligned ? zStrPrintf(hint, sizeof hint, calibrationError::samePyramid, part, sensors,
+                                        pitch(isOpen[0] ? Along::X : Along::Y))
+                           : zStrPrintf(hint, sizeof hint, calibrationError::anyPyramid, part, sensors,
+                                        wayRound, settings);
     }
     // Sensors that each see a single column don't show how far these stand apart.
     zResult hintAtDistance(const PyramidColumns& columns, zText256& hint) const {

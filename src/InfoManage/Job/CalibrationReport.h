@@ -72,15 +72,15 @@ constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char otherColumn[] = // the sensor's number
     "Error: Sensor %d sees the plate end beside other pyramids than it is set to look at: correct its X";
-constexpr char anyColumn[] = // sensors
-    "No side of the plate is in view of sensor %s: which pyramids each sees, and which way round, rests on "
-    "X Reversed and X as set";
-constexpr char sameColumn[] = // sensors, and the pyramids' distance
-    "No side of the plate is in view of sensor %s: that each sees the same pyramids as before, which a plate "
+constexpr char anyPyramid[] = // what of the plate, sensors, "" or wayRound, and settings
+    "No %s of the plate is in view of sensor %s: which pyramids each sees%s rests on %s as set";
+constexpr char wayRound[] = ", and which way round,";
+constexpr char samePyramid[] = // what of the plate, sensors, and the pyramids' distance
+    "No %s of the plate is in view of sensor %s: that each sees the same pyramids as before, which a plate "
     "that lies a degree askew would show, rests on that it wasn't moved by %.1f mm";
-constexpr char movedByColumn[] = // a sensor, and the pyramids' distance
-    "Sensor %d sees no side of the plate, and seems to have been moved beside the others by one pyramid, "
-    "%.1f mm: correct the X of the one that was, and align again";
+constexpr char movedByPyramid[] = // a sensor, what of the plate, the pyramids' distance, and a setting
+    "Sensor %d sees no %s of the plate, and seems to have been moved beside the others by one pyramid, "
+    "%.1f mm: correct the %s of the one that was, and align again";
 constexpr char wornTips[] =
     "The pyramids' tips don't lie at their height as set, and were left out: check them for dirt and wear";
 constexpr char oneSide[] = "Error: A ball must be measured by at least one top and one bottom sensor.";
