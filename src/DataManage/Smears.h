@@ -3,7 +3,7 @@
 // the edge hides.
 //
 //     const SmearFinder smears(input, toView); // toView: from the sensor's own frame to the viewer's
-//     if (smears.canFind() && smears.isSmeared(row, column, point)) ...
+//     if (smears.canFind()) smears.forEach(row, 0, input.columns, [&](z64s column) { ... });
 #pragma once
 
 #include "DataManage/SensorPoints.h"
@@ -14,14 +14,46 @@ public:
         : input_(input),
           toView_(toView * input.toMillimetres()),
           pitch_(std::max(std::abs(input.scale.x), std::abs(input.scale.y))),
-          least_(clampToInt32((widest - 1) * std::min(std::abs(input.scale.x), std::abs(input.scale.y)) /
-                              std::hypot(toView_.r02, toView_.r12))) {}
+          least_(std::max(
+              1, clampToInt32((widest - 1) * std::min(std::abs(input.scale.x), std::abs(input.scale.y)) /
+                              std::hypot(toView_.r02, toView_.r12)))) {}
 
     bool canFind() const { return least_ < std::numeric_limits<z16s>::max(); }
-    bool isSmeared(z64s row, z64s column, zPoint3d32s point) const {
-        for (const Way way : {Way{0, 1}, {1, 0}, {1, 1}, {1, -1}})
-            if (isSmeared(row, column, point, way)) return true;
-        return false;
+    // Calls visit(column) for the smeared points of a row.
+    template <class Visit> void forEach(z64s row, z64s begin, z64s end, Visit&& visit) const {
+        constexpr z64s blockSize = 64;
+        const z64s first = (input_.firstRow + row) * input_.stride + input_.firstColumn;
+        const z64s below = row + 1 < input_.rows ? input_.stride : 0;
+        const auto judge = [&](z64s column) {
+            const zPoint3d32s point = input_.pointAt(row, column);
+            if (SensorPoints::isValid(point) && isSmeared(row, column, point)) visit(column);
+        };
+        const auto visitFor = [&](auto&& heightAt) {
+            for (z64s x = begin; x < end;) {
+                if (x == 0 || x == input_.columns - 1) {
+                    judge(x++);
+                    continue;
+                }
+                // Most points have no jump beside them: all of a block at once, vectorised.
+                const z64s blockEnd = std::min({x + blockSize, end, input_.columns - 1});
+                z8u isJump[blockSize];
+                z8u isAny = 0;
+                for (z64s i = 0; i < blockEnd - x; ++i) {
+                    const z64s pixel = first + x + i;
+                    const z32u own = heightAt(pixel) + z32u(least_ - 1), flat = 2 * z32u(least_ - 1);
+                    isJump[i] = (own - heightAt(pixel + 1) > flat) | (own - heightAt(pixel + below) > flat) |
+                                (own - heightAt(pixel + below + 1) > flat) |
+                                (own - heightAt(pixel + below - 1) > flat);
+                    isAny |= isJump[i];
+                }
+                for (z64s i = 0; isAny && i < blockEnd - x; ++i)
+                    if (isJump[i]) judge(x + i);
+                x = blockEnd;
+            }
+        };
+        if (input_.points) return visitFor([&](z64s i) { return z32u(input_.points[i].z); });
+        if (input_.heights) return visitFor([&](z64s i) { return z32u(input_.heights[i]); });
+        visitFor([&](z64s i) { return z32u(input_.workingHeights[i]); });
     }
 
 private:
@@ -30,6 +62,11 @@ private:
     struct Way {
         z64s rows, columns;
     };
+    bool isSmeared(z64s row, z64s column, zPoint3d32s point) const {
+        for (const Way way : {Way{0, 1}, {1, 0}, {1, 1}, {1, -1}})
+            if (isSmeared(row, column, point, way)) return true;
+        return false;
+    }
     bool isSmeared(z64s row, z64s column, zPoint3d32s point, Way way) const {
         constexpr z64s longest = 4; // pixels; longer ones are sides of the part
         const auto at = [&](z64s i) {

@@ -54,9 +54,8 @@ public:
         }
         const z64s first = y * heights_.columns + window_.x0;
         neighbours_.forEachStray(y, window_.x0, window_.x1, [&](z64s i) { points[i - first] = none; });
-        for (z64s x = window_.x0; smears_.canFind() && x < window_.x1; ++x)
-            if (mask[x] && smears_.isSmeared(y, x, {z32s(x), z32s(y), heights[x]}))
-                points[x - window_.x0] = none;
+        if (smears_.canFind())
+            smears_.forEach(y, window_.x0, window_.x1, [&](z64s x) { points[x - window_.x0] = none; });
     }
 
 private:

@@ -66,10 +66,8 @@ zResult findSmears(RvoJobQueue* queue, const SensorPoints& input, const RvoTrans
     if (!finder.canFind()) return 1;
     TRY(isSmeared.allocate(input.rows * input.columns));
     return runInBands(queue, input.rows, [&](z64s row) {
-        const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
-        input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
-            isSmeared[row * input.columns + index - first] = finder.isSmeared(row, index - first, point);
-        });
+        finder.forEach(row, 0, input.columns,
+                       [&](z64s column) { isSmeared[row * input.columns + column] = 1; });
     });
 }
 
