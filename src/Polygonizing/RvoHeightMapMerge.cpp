@@ -42,7 +42,9 @@ zResult readSensors(RvoHeightMapMerge* tool, z32s frame, Items<StitchedSensor> s
         StitchedSensor& sensor = sensors[s];
         TRY(sensor.input.readRaw(tool->surface, s));
         if (RvoSensorConfig_FrameInvers(tool->config, frame)) sensor.input.scale.y = -sensor.input.scale.y;
-        sensor.input.setSteepest(spacing);
+        const zPoint3d64f own = RVOElementSurfaceData_RawSensorInputScale(tool->surface, s);
+        sensor.input.setSteepest(own);
+        sensor.fillPixels(own, spacing);
         sensor.number = s;
         sensor.pose = placeOfSensor(tool->config, s);
         tool->hasIntensity = tool->hasIntensity && sensor.input.intensities;

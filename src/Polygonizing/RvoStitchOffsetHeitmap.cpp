@@ -50,14 +50,14 @@ struct Stitching {
 };
 
 // Where the sensor looks.
-void placeSensor(Stitching& run, StitchedSensor& place, z32s sensor) {
+void placeSensor(Stitching& run, StitchedSensor& place, z32s sensor, zPoint3d64f spacing) {
     place.number = sensor;
     place.pose = placeOfSensor(run.config, sensor);
     run.isBlended = run.isBlended && hasStraightSeams(run.config, sensor);
     run.hasIntensity = run.hasIntensity && place.input.intensities;
-    place.input.setSteepest(run.inputScale);
+    place.input.setSteepest(spacing);
+    place.fillPixels(spacing, run.inputScale);
 }
-void placeSensor(Stitching& run, z32s sensor) { placeSensor(run, run.places[sensor], sensor); }
 
 // ---- maps
 
@@ -90,8 +90,9 @@ zResult readMaps(Stitching& run, bool isShared) {
             input.offset.x = start - column * input.scale.x;
         }
         if (s == 0) run.inputScale = input.scale;
+        const zPoint3d64f spacing = input.scale;
         TRY(input.reverseAsSet(run.surface, s));
-        placeSensor(run, s);
+        placeSensor(run, run.places[s], s, spacing);
         anyHasPixels = anyHasPixels || input.columns > 0;
     }
     return anyHasPixels ? 1 : zFailure_NoInput;
@@ -111,7 +112,7 @@ zResult readRecordedMaps(Stitching& run) {
         }
         TRY(leaveOutStrays(run.queue, next.input, run.withoutStrays[s]));
         if (run.count++ == 0) run.inputScale = next.input.scale;
-        placeSensor(run, next, s);
+        placeSensor(run, next, s, next.input.scale);
     }
     return run.count > 0 ? tellOfBlindSensors(run.surface, lost) : zFailure_NoInput;
 }
@@ -169,7 +170,7 @@ zResult readClouds(Stitching& run) {
         sensor.input.scale.y *= scaling;
         sensor.input.offset.y *= scaling;
         if (isCorrected) sensor.heightCorrection = RvoSensorConfig_AxisCorrectionCoeffsZ(config, motionAxis);
-        placeSensor(run, s);
+        placeSensor(run, sensor, s, RVOElementSurfaceData_RawSensorInputScale(run.surface, s));
     }
     // A sensor that looks along the motion has its profiles closer together.
     if (run.count == 1) {

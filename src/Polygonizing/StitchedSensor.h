@@ -48,7 +48,22 @@ struct StitchedSensor {
     Buffer<z8u> isHidden;                   // for each point of the used part; empty when all count
     Buffer<z32s> shares;                    // for each column of the map; empty when sensors count alike
     const z64f* heightCorrection = nullptr; // 5 coefficients of a polynomial in y, in millimetres, or null
+    struct {
+        z32s count = 1;
+        z64f length = 0; // in raw units, of a pixel
+    } partsX, partsY;    // as which each point counts
 
+    // Where others see finer, this sensor's points would leave holes between them: each becomes as many as
+    // theirs would be in its pixel. Lengths are mm.
+    void fillPixels(zPoint3d64f spacing, zPoint3d64f usual) {
+        const auto fill = [](auto& parts, z64f spacing, z64f usual, z64f scale) {
+            constexpr z64f tolerated = 0.2, most = 50;
+            const z64f ratio = spacing / usual - tolerated;
+            parts = {ratio > 1 ? toInt32(std::ceil(std::min(ratio, most))) : 1, spacing / std::abs(scale)};
+        };
+        fill(partsX, spacing.x, usual.x, input.scale.x);
+        fill(partsY, spacing.y, usual.y, input.scale.y);
+    }
     RvoTransform3D toCells(const StitchGrid& grid) const {
         return grid.fromMillimetres() * pose * input.toMillimetres();
     }
@@ -71,18 +86,34 @@ struct StitchedSensor {
                 if (hidden && hidden[index - first]) return;
                 const zPoint3d64f place = pointToOuter(m, correct(point));
                 SampleSpreader::Sample sample = {place.x, place.y, nearest(place.z)};
-                if (heightsOnly) return add(sample);
+                const bool isWhole = partsX.count * partsY.count == 1;
+                if (heightsOnly && isWhole) return add(sample);
                 if (input.intensities) sample.intensity = input.intensities[index];
                 if (!shares.empty()) sample.share = shares[std::clamp<z64s>(nearest(place.x), 0, last)];
                 setSlopes(sample, m, input.stepAcross(row, index, point), input.stepAlong(row, index, point));
                 if (std::max(std::abs(sample.slopeX), std::abs(sample.slopeY)) > steepest)
                     sample.slopeX = sample.slopeY = 0; // a wall, which a leaning sensor sees from the side
-                add(sample);
+                isWhole ? add(sample) : addParts(sample, m, add);
             });
         };
     }
 
 private:
+    template <class Add>
+    void addParts(const SampleSpreader::Sample& sample, const RvoTransform3D& m, Add&& add) const {
+        const auto middleOf = [](const auto& parts, z32s i) {
+            return ((i + 0.5) / parts.count - 0.5) * parts.length;
+        };
+        for (z32s j = 0; j < partsY.count; ++j)
+            for (z32s i = 0; i < partsX.count; ++i) {
+                const zPoint3d64f way = vectorToOuter(m, {middleOf(partsX, i), middleOf(partsY, j), 0});
+                SampleSpreader::Sample part = sample;
+                part.x += way.x;
+                part.y += way.y;
+                part.height = nearest(sample.height + sample.slopeX * way.x + sample.slopeY * way.y);
+                add(part);
+            }
+    }
     static z32s nearest(z64f value) { return clampToInt32(std::floor(value + 0.5)); } // without branches
     static void setSlopes(SampleSpreader::Sample& sample, const RvoTransform3D& m, zPoint3d32s across,
                           zPoint3d32s along) {

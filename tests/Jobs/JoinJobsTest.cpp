@@ -461,6 +461,31 @@ TEST(JoinJobsTest, TellOfNothingWhenGoodSensorsStandAroundASteppedBar) {
 
 }
 
+// A detail sensor and one for the whole part: the map is as fine as the first one, without holes where only
+// the other sees.
+TEST(JoinJobsTest, LeaveNoHolesBetweenThePointsOfACoarseSensor) {
+    for (const z32s command : {RvoCommand_MergeWide, RvoCommand_MergeAdvanced})
+        for (const bool areClouds : {true, false}) {
+            if (command == RvoCommand_MergeAdvanced && !areClouds) continue; // it takes none
+            SCOPED_TRACE(testing::Message() << command << areClouds);
+            SimulatedScan scan;
+            scan.add(Relief{wavy});
+            scan.sensors = {{.pose = {.X = -8}, .columns = 200, .rows = 200},
+                            {.pose = {.X = 8}, .columns = 60, .rows = 50, .pitch = {0.3, 0.4, 0.002}}};
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+            RvoGlobalParams_SetFrameCount(job.params(), 1, 24, 1);
+            RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+            RvoSensorConfig_SetOutputRange(config, {});
+            RvoSensorConfig_SetOutputScale(config, {0.1, 0.1, 0.001});
+            for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
+            job.start();
+            scan.feed(job, areClouds);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            job.expectMap(RvoSurfaceOutputType_Processed, wavy, 0.002, 0.02, 0.85);
+        }
+}
+
 // Sensors smear edges over a few pixels. From one that leans, such points would lie in the air above the
 // groove, up to 1.3 mm beside its walls.
 TEST(JoinJobsTest, ShowNothingInTheAirAboveAGroove) {
