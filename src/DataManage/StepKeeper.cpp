@@ -68,16 +68,20 @@ public:
                 if (hasStep_[y * columns_ + x]) return true;
         return false;
     }
-    // Whether a pixel stands out from its surface. Even at a corner three of eight neighbours belong to it.
+    // Whether a pixel stands out from its surface. Even at a corner three of eight neighbours belong to it,
+    // and on steep sides some lie higher and some lower.
     bool isSpike(z64s row, z64s column) const {
-        z64s all = 0, beside = 0;
+        const z32s own = heights_[row * mask_.columns + column];
+        z64s all = 0, higher = 0, lower = 0;
         for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, mask_.rows - 1); ++y)
             for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, mask_.columns - 1); ++x) {
                 if (mask_.at(y, x) <= 0 || (y == row && x == column)) continue;
+                const z64f rise = z64f(heights_[y * mask_.columns + x]) - own;
                 ++all;
-                beside += !isApart(row * mask_.columns + column, y * mask_.columns + x);
+                higher += rise > step_;
+                lower += rise < -step_;
             }
-        return 3 * beside < all;
+        return std::min(higher, lower) == 0 && 3 * (higher + lower) > 2 * all;
     }
 
 private:

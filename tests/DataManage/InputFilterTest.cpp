@@ -52,7 +52,10 @@ TEST_F(InputFilterTest, SmoothsTheScan) {
 // A ramp between two planes would belong to both of them. Ribs stand close together, with shadows beside
 // them, or with gaps that are filled.
 TEST_F(InputFilterTest, KeepsSteps) {
-    const auto level = [](z64s x) { return x % 25 < 6 || x > 400 ? 3000 : 1000; };
+    const auto level = [](z64s x) {
+        if (x > 450) return std::max<z64s>(3000 - 60 * (x - 450), 1000);
+        return x % 25 < 6 || x > 400 ? z64s(3000) : z64s(1000);
+    };
     for (const bool removesOutliers : {false, true})
         for (const bool fillsGaps : {false, true}) {
             SCOPED_TRACE(testing::Message() << removesOutliers << fillsGaps);
@@ -65,7 +68,7 @@ TEST_F(InputFilterTest, KeepsSteps) {
                       1);
             for (z64s y = 0; y < job.rows; ++y)
                 for (z64s x = 0; x < job.columns; ++x)
-                    if (fillsGaps ? x % 25 == 15 && y % 3 == 0 : x % 25 >= 6 && x % 25 < 9)
+                    if (x < 450 && (fillsGaps ? x % 25 == 15 && y % 3 == 0 : x % 25 >= 6 && x % 25 < 9))
                         job.heights()[z64u(y * job.columns + x)] = noHeight;
             ASSERT_EQ(job.feed(), 1);
             const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
