@@ -36,19 +36,36 @@ zResult BeyondLids::setUp(Items<zPoint3d32f> points, Items<RvoBcdFacet> facets, 
 }
 
 zResult BeyondLids::find(BeyondLid& found) {
-    found = {};
-    const z64f all = areaOfLid(0, firstLid_);
-    z64s count = 0;
-    for (z64s begin = firstLid_, end; begin < facets_.count && count < mostLids; begin = end) {
-        for (end = begin + 1; end < facets_.count && facets_[end].a == facets_[begin].a;) ++end;
-        if (!(areaOfLid(begin, end) > smallest * all)) continue;
+    struct Seen {
         BeyondLid lid;
-        TRY(look(begin, end, lid));
+        z32s part, floor; // the latter below the lid, or -1
+        z64f area;
+    };
+    Buffer<Seen> lids;
+    const z64f all = areaOfLid(0, firstLid_);
+    for (z64s begin = firstLid_, end; begin < facets_.count && lids.size() < mostLids; begin = end) {
+        for (end = begin + 1; end < facets_.count && facets_[end].a == facets_[begin].a;) ++end;
+        const z64f area = areaOfLid(begin, end);
+        if (!(area > smallest * all)) continue;
+        Seen seen = {{}, parts_.rootOf(facets_[begin].a), -1, area};
+        TRY(look(begin, end, seen.lid));
+        if (seen_ < 0) seen.floor = seenPart_;
+        TRY(lids.append(seen));
+    }
+    constexpr z64f mostWider = 1.5;
+    for (const Seen& lid : lids) // else it is a table, or a body of its own
+        if (std::ranges::any_of(lids, [&](const Seen& above) {
+                return above.floor == lid.part && above.part != lid.part && lid.area < mostWider * above.area;
+            }))
+            TRY(floors_.append(lid.part));
+    found = {};
+    for (const auto& [lid, part, floor, area] : lids) {
+        if (std::ranges::find(floors_, part) != floors_.end()) continue;
         found.seen += lid.seen;
         found.volume += std::abs(lid.volume); // borders may cross themselves
         found.gaps += lid.gaps;
         found.openEnds += std::abs(lid.openEnds);
-        ++count;
+        found.inside += std::abs(lid.inside);
     }
     return 1;
 }
@@ -65,6 +82,7 @@ z64f BeyondLids::areaOfLid(z64s begin, z64s end) const {
 
 zResult BeyondLids::look(z64s begin, z64s end, BeyondLid& found) {
     begin_ = begin, end_ = end;
+    seen_ = 0;
     middle_ = {};
     middle_ = at(facets_[begin].a);
     TRY(findSides());
@@ -101,6 +119,7 @@ zResult BeyondLids::look(z64s begin, z64s end, BeyondLid& found) {
                 const z64f height = part * seen_ * shareInSlice(place, seen_);
                 found.seen += height;
                 found.volume += straightness * std::abs(height);
+                found.inside += std::min(height, 0.0);
                 continue;
             }
             const Height beyond = heightAt(place);
@@ -108,6 +127,7 @@ zResult BeyondLids::look(z64s begin, z64s end, BeyondLid& found) {
             if (below_.isEqual) { // it may be a bore, and is one where walls lead into it
                 const z64f half = below_.distance / 2;
                 found.volume += part * half * shareInSlice(place, -half);
+                found.inside -= part * half * shareInSlice(place, -half);
                 found.seen += std::min(gap, 0.0);
                 continue;
             }
@@ -291,7 +311,7 @@ void BeyondLids::followRays(Ray* rays, z64s count) {
                 if (height > -near) ray.backAbove = std::min(ray.backAbove, height);
                 if (height < near) ray.backBelow = std::min(ray.backBelow, -height);
             } else if (i < firstLid_ && isOther && std::abs(height) < std::abs(ray.seen)) {
-                ray.seen = height;
+                ray.seen = height, ray.seenPart = parts_.rootOf(f.a);
             }
         }
     });
@@ -321,10 +341,12 @@ zResult BeyondLids::findFacing() {
     }
     distances_.clear();
     for (const Ray& ray : rays) {
-        const z64f back = ray.seen > 0 ? ray.backAbove : ray.backBelow;
-        // The lid of what shows lies on its back.
-        if (ray.seen != HUGE_VAL && std::abs(ray.seen) < back + 5 * touching * halfWidth_)
-            TRY(distances_.append(ray.seen));
+        // The lid of what shows lies on its back, or in front of the tip that a drill has left below.
+        const z64f back =
+            ray.seen > 0 ? ray.backAbove + 5 * touching * halfWidth_ : ray.backBelow + halfWidth_;
+        if (ray.seen == HUGE_VAL || !(std::abs(ray.seen) < back)) continue;
+        TRY(distances_.append(ray.seen));
+        seenPart_ = ray.seenPart;
     }
     seen_ = 2 * distances_.size() > count ? medianOf(distances_) : 0;
     return 1;

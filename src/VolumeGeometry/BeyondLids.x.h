@@ -10,11 +10,14 @@
 
 #include "Utilities/Vector.h"
 
+#include <algorithm>
+
 struct BeyondLid {
     z64f seen = 0; // up to surfaces that show through holes: certain, as far as walls are straight
     z64f volume = 0;
     z64f gaps = 0;     // up to lids that face each other; negative where the body is hollow
     z64f openEnds = 0; // area where walls may go on any distance
+    z64f inside = 0;   // behind openings, as far as their walls are straight, which weren't seen
 };
 
 class BeyondLids {
@@ -23,6 +26,8 @@ public:
     zResult setUp(Items<zPoint3d32f> points, Items<RvoBcdFacet> facets, z64s firstLid, z64f low, z64f high);
     // All lids together, between both heights.
     zResult find(BeyondLid& found);
+    // Whether the vertex belongs to a floor that showed through a hole, which has been counted there.
+    bool isFloor(z32s vertex) { return std::ranges::find(floors_, parts_.rootOf(vertex)) != floors_.end(); }
 
 private:
     struct Side { // a part of the lid's border
@@ -44,6 +49,7 @@ private:
         zPoint3d64f from = {};
         Facing above = {HUGE_VAL}, below = {HUGE_VAL};
         z64f seen = HUGE_VAL; // height of the next surface of another part that faces as the lid does
+        z32s seenPart = -1;
         z64f backAbove = HUGE_VAL, backBelow = HUGE_VAL; // distances to what faces the other way
     };
     struct Height {
@@ -85,6 +91,7 @@ private:
     z64s firstLid_ = 0;
     z64f low_ = 0, high_ = 0;
     MeshParts parts_;
+    Buffer<z32s> floors_; // parts
     Buffer<Block> blocks_;
     // of one lid
     z64s begin_ = 0, end_ = 0;
@@ -94,6 +101,7 @@ private:
     z64f farthest_ = 0; // of its corners from the middle
     Facing above_, below_;
     z64f seen_ = 0; // height of another surface that faces the same way and shows through the hole; 0: none
+    z32s seenPart_ = -1;
     Buffer<Side> sides_;
     Buffer<z8u> sideOf_; // of vertices on the border: one more than its number
     Buffer<z64f> distances_;

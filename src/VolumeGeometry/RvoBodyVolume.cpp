@@ -123,7 +123,7 @@ public:
         BeyondLids lids;
         TRY(lids.setUp(points_, {facets_.data(), facets_.size()}, firstLid_, slice.low, slice.high));
         TRY(lids.find(beyond_));
-        TRY(dropSheets());
+        TRY(dropSheets(lids));
         TRY(facets_.resize(firstLid_));
         return find(mesh->JobQueue);
     }
@@ -192,14 +192,14 @@ private:
         return 1;
     }
     // Beside bodies they are tables, or floors that show through holes: their own lids tell nothing.
-    zResult dropSheets() {
+    zResult dropSheets(BeyondLids& lids) {
         MeshParts parts;
         Buffer<z64f> surplus; // by the part's root
         TRY(parts.setUp(z32s(points_.count), {facets_.data(), facets_.size()}));
         TRY(surplus.allocate(points_.count));
         for (z64s i = 0; i < facets_.size(); ++i) {
             const RvoBcdFacet& f = facets_[i];
-            if (!isValid(f, z32s(points_.count))) continue;
+            if (!isValid(f, z32s(points_.count)) || lids.isFloor(f.a)) continue;
             const z64f area = lengthOf(cross(at(f.b) - at(f.a), at(f.c) - at(f.a)));
             surplus[parts.rootOf(f.a)] += i < firstLid_ ? largestLid * area : -area;
         }
@@ -328,6 +328,8 @@ struct MeasuredVolume {
     }
     // Then no uncertainty surely covers what may be missing.
     bool isWideOpen() const { return beyond.openEnds > 0.003 * area || lids > 0.05 * area; }
+    // Larger rooms may lie behind openings than what can be seen through them.
+    bool mayBeHollow() const { return beyond.inside > 0.025 * std::abs(closed); }
 };
 
 // Probes lie at the corners, edges and faces of the mesh's box, and in its middle. Their mean is what the
@@ -530,9 +532,14 @@ zResult measure(RvoGeomBcd* mesh, RvoElementItem* item) {
     item->block.Deviation = found.uncertainty();
     if (found.closed < 0)
         return tellHint(messagesOf(mesh, item), "The mesh is inside out: its volume is negative.");
-    return found.isWideOpen() ? tellHint(messagesOf(mesh, item),
-                                         "The mesh is open: its volume counts up to flat lids on its holes.")
-                              : 1;
+    if (found.isWideOpen())
+        return tellHint(messagesOf(mesh, item),
+                        "The mesh is open: its volume counts up to flat lids on its holes.");
+    return found.mayBeHollow()
+               ? tellHint(messagesOf(mesh, item),
+                          "The mesh doesn't show the walls behind some openings: the volume is too large if "
+                          "the part is wider inside.")
+               : 1;
 }
 
 }

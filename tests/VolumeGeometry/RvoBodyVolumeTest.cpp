@@ -439,13 +439,22 @@ TEST_F(BodyVolume, OfOpenBoxesThatShareAnEdge) {
     expect(1600, 0.01);
 }
 
-// Sensors look into them, but hardly see their walls. A floor tells how deep they are.
+// Sensors look into them, but hardly see their walls. A floor tells how deep they are, and drills leave a
+// tip.
 TEST_F(BodyVolume, OfBoresWhoseWallsWereNotSeen) {
+    Owned<RvoGlobalParams> params;
+    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
+    ASSERT_EQ(RvoElementItem_SetGlobalParams(item, params), 1);
     constexpr z32s segments = 64, level = segments + 4;
     constexpr z64f depth = 6;
-    const z64f bore = 32 * 64 * std::sin(2 * std::numbers::pi / segments), plate = 60. * 40 * 10;
-    for (const bool hasFloor : {true, false}) {
-        const Owned<RvoGeomBcd> whole = drilledPlateMesh({60, 40, 10}, 8, segments);
+    const z64f bore = 32 * 36 * std::sin(2 * std::numbers::pi / segments), plate = 60. * 40 * 10;
+    const struct {
+        bool hasFloor;
+        z64f tip;
+    } cases[] = {{true, 0}, {true, 3}, {false, 0}};
+    for (const auto& [hasFloor, tip] : cases) {
+        SCOPED_TRACE(testing::Message() << hasFloor << ", tip " << tip);
+        const Owned<RvoGeomBcd> whole = drilledPlateMesh({60, 40, 10}, 6, segments);
         auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(whole));
         std::vector<zPoint3d32f> points(vertices.begin(), vertices.end());
         std::vector<RvoBcdFacet> facets;
@@ -453,14 +462,19 @@ TEST_F(BodyVolume, OfBoresWhoseWallsWereNotSeen) {
             if (std::ranges::any_of(std::array{f.a, f.b, f.c}, [](z32s i) { return i % level >= segments; }))
                 facets.push_back(f);
         const z32s floor = z32s(points.size());
+        zPoint3d64f middle = {};
         for (z32s i = 0; i < segments && hasFloor; ++i) {
             points.push_back({points[size_t(i)].x, points[size_t(i)].y, 10 - depth});
-            if (i > 1) facets.insert(facets.end(), {{0, i, i - 1}, {floor, floor + i - 1, floor + i}});
+            middle += 1. / segments * toDouble(points.back());
+            facets.push_back({floor + segments, floor + i, floor + (i + 1) % segments});
         }
+        if (hasFloor) points.push_back(toFloat(middle - zPoint3d64f{0, 0, tip}));
         run(meshOf(points, facets));
-        const z64f truth = plate - bore * (hasFloor ? depth : 10);
-        expect(truth, hasFloor ? 2 : item->block.Deviation);
+        const z64f truth = plate - bore * (hasFloor ? depth + tip / 3 : 10);
+        expect(truth, hasFloor ? 20 * tip + 2 : item->block.Deviation);
         EXPECT_LT(item->block.Deviation, 1.5 * bore * 10);
+        EXPECT_TRUE(std::string_view(RvoGlobalParams_ErrorMessage(params)).ends_with("wider inside."))
+            << RvoGlobalParams_ErrorMessage(params);
     }
 }
 
