@@ -6,6 +6,7 @@
 #include "VolumeGeometry/Chamber/ForeignThings.x.h"
 
 #include "Utilities/ConnectedAreas.h"
+#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RoundFit.h"
 #include "VolumeGeometry/Chamber/ClosedValves.x.h"
@@ -89,6 +90,7 @@ struct Thing {
     z64f bridging = 0;             // volume of what leads from wall to wall
     z64f straight = 0;             // edge that lies along two parallel lines
     z64f border = 0, below = 0;    // sides of cells; those where something higher follows
+    z64f rises = 0, falls = 0;     // along the border: over the ground, to what follows
     Spread spread;
     RoundSums<2> edge;
     FittedRound<2> circle;
@@ -119,10 +121,9 @@ public:
             middle_.x += fromMiddle(i % columns_, columns_), middle_.y += fromMiddle(i / columns_, rows_);
         }
         middle_ = {middle_.x / std::max(size, 1.0), middle_.y / std::max(size, 1.0)};
-        const bool areKnown = std::any_of(parts_.begin(), parts_.end(), [](z8u part) {
-            return part == onOpenValve || part == onClosedValve;
-        });
-        return areKnown ? 1 : findValves(parts);
+        areValvesKnown_ = std::any_of(parts_.begin(), parts_.end(),
+                                      [](z8u part) { return part == onOpenValve || part == onClosedValve; });
+        return areValvesKnown_ ? 1 : findValves(parts);
     }
 
     zResult measure(ThingVolumes& volumes) {
@@ -133,6 +134,7 @@ public:
             around[i] = parts_[i] == onOpenValve || parts_[i] == onSeat ? notThere : heights_[i];
         TRY(fillGrooves(map(around)));
         TRY(dropNarrow(map(around), widest * radius_, 1, ground_));
+        TRY(liftToRoof(around));
         TRY(liftToValves());
         TRY(areas_.find(rows_, columns_, [&](z64s y, z64s x) { return rise(y * columns_ + x) > least_; }));
         TRY(owners_.allocate(heights_.size()));
@@ -265,6 +267,7 @@ private:
                     fromEdge(valve, i / columns_, i % columns_) < (farthest - 1) * valve.radius)
                     visit(i);
         };
+        if (!areValvesKnown_ && cutsDeck(valve)) return 1;
         const Plane roof = planeOf(forEachAround);
         z64f count = 0, level = 0;
         forEachAround([&](z64s i) {
@@ -275,6 +278,17 @@ private:
         const auto [x, y] = valve.centre;
         return stands_.append(
             {face.at(x, y) - roof.at(x, y), std::numbers::pi * valve.radius * valve.radius});
+    }
+    // As pockets in pistons do.
+    bool cutsDeck(const FittedRound<2>& valve) const {
+        constexpr z64f farthest = 1.3, mostBeside = 0.35; // the valve's radii; of what lies around it
+        z64f around = 0, beside = 0;
+        for (z64s i = 0; i < parts_.size(); ++i) {
+            const z64f far = fromEdge(valve, i / columns_, i % columns_);
+            if (far > (valveEdge - 1) * valve.radius && far < (farthest - 1) * valve.radius)
+                around += 1, beside += parts_[i] == besideChamber;
+        }
+        return beside > mostBeside * around;
     }
     bool isWall(z64s i) const {
         constexpr z64f steepest = 0.6;
@@ -289,9 +303,9 @@ private:
     z64f coveredVolume() const {
         z64f lowest = HUGE_VAL, volume = 0;
         for (const Stand& stand : stands_) lowest = std::min(lowest, stand.height);
+        const z64f highest = (areValvesKnown_ ? 1 : 2) * uneven / ::lowest * least_;
         for (const Stand& stand : stands_)
-            if (stand.height - lowest > uneven / ::lowest * least_)
-                volume += (stand.height - lowest) * stand.cells;
+            if (stand.height - lowest > highest) volume += (stand.height - lowest) * stand.cells;
         return volume;
     }
     // What recesses round the valves leave of the roof is ground, but not what lies on it.
@@ -332,14 +346,36 @@ private:
         forEachOwn(
             [&](z64s i) { things_[area].volume += parts_[i] != onPlug && rise(i) > least_ ? rise(i) : 0; });
     }
-    // Where it ends and what follows lies lower.
+    // Where it ends and what follows lies lower, but for plugs.
     bool isBrink(z64s y, z64s x) const {
         if (y < 2 || y >= rows_ - 2 || x < 2 || x >= columns_ - 2) return false;
         const z64s i = y * columns_ + x;
         for (const z64s step : {z64s(-1), z64s(1), -columns_, columns_})
-            if (owners_[i + step] != owners_[i] && heights_[i] - heights_[i + 2 * step] > least_ / 2)
+            if (owners_[i + step] != owners_[i] && parts_[i] != onPlug && parts_[i + 2 * step] != onPlug &&
+                heights_[i] - heights_[i + 2 * step] > least_ / 2)
                 return true;
         return false;
+    }
+    // The higher side of a roof that leans doesn't rise above the lower one.
+    zResult liftToRoof(Buffer<z32s>& around) {
+        LinearFit<3> fit;
+        z64f found[3] = {};
+        Buffer<z32s> leaning;
+        for (z64s i = 0; i < parts_.size(); ++i)
+            if (parts_[i] == inChamber || parts_[i] == onClosedValve)
+                fit.add({1, fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_)},
+                        heights_[i]);
+        fit.solve(found, 1e-9);
+        const Plane roof = {0, found[1], found[2]};
+        const auto roofAt = [&](z64s i) {
+            return roundInt32(roof.at(fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_)));
+        };
+        for (z64s i = 0; i < around.size(); ++i)
+            if (around[i] != notThere) around[i] -= roofAt(i);
+        TRY(dropNarrow(map(around), widest * radius_, 1, leaning));
+        for (z64s i = 0; i < ground_.size(); ++i)
+            ground_[i] = roundInt32(std::max<z64f>(ground_[i], z64f(leaning[i]) + roofAt(i)));
+        return 1;
     }
     // The plane that most of some cells lie on.
     Plane planeOf(auto&& forEachOwn) const {
@@ -388,6 +424,9 @@ private:
         for (const z64s step : {z64s(-1), z64s(1), -columns_, columns_}) {
             if (owners_[i + step] == owners_[i]) continue;
             thing.border += 1;
+            thing.rises += rise(i - step);
+            thing.falls += std::clamp(z64f(heights_[i - step]) - heights_[i + 2 * step], 0.,
+                                      std::max(rise(i - step), 0.));
             thing.below += z64f(heights_[i + 2 * step]) - heights_[i - step] > least_;
         }
     }
@@ -420,10 +459,10 @@ private:
         }
         return false;
     }
-    // Where the roof and valves lean, parts of them rise above all around, too.
+    // Where the roof and valves lean or bend, parts of them rise above all around, too.
     static bool hasSteps(const Thing& thing) {
-        constexpr z64f fewest = 5; // cells at its edge
-        return thing.edge.weight() >= fewest;
+        constexpr z64f fewest = 5, leastFall = 0.1; // cells at its edge; of its height there
+        return thing.edge.weight() >= fewest && thing.falls > leastFall * thing.rises;
     }
     // Bridges between valves stand high, or the valves' recesses make them narrow in the middle. Tape and
     // rulers that lead from wall to wall are flat and have straight edges.
@@ -444,12 +483,31 @@ private:
         return fromCentre(thing) < farthest && thing.volume < highest * least_ * thing.cells &&
                thing.cells < longest * width * width;
     }
-    // The cone in the middle of a piston's bowl.
+    // The cone in a piston's bowl: the wall around has the same middle.
     bool isHub(const Thing& thing) const {
-        constexpr z64f farthest = 0.15, roundest = 1; // from the middle; cells
+        constexpr z32s directions = 72;
+        constexpr z64f roundest = 1, slack = 0.08, leastWall = 0.6; // cells; of the radius; of all directions
         const z64f* const centre = thing.circle.centre;
-        return thing.squares < roundest * roundest * thing.edge.weight() &&
-               std::hypot(centre[0] - middle_.x, centre[1] - middle_.y) < farthest * radius_;
+        if (thing.squares > roundest * roundest * thing.edge.weight()) return false;
+        const z32s own = z32s(&thing - things_.begin()) + 1;
+        z64f level = 0, count = 0, distances[directions];
+        for (z64s i = 0; i < owners_.size(); ++i)
+            if (owners_[i] == own) level += heights_[i], count += 1;
+        level /= count;
+        for (z32s i = 0; i < directions; ++i) {
+            const z64f angle = 2 * i * std::numbers::pi / directions;
+            for (z64f& far = distances[i] = thing.circle.radius;; far += 1) {
+                const z64s x = std::lround(centre[0] + far * std::cos(angle)) + columns_ / 2,
+                           y = std::lround(centre[1] + far * std::sin(angle)) + rows_ / 2;
+                if (x < 0 || y < 0 || x >= columns_ || y >= rows_) break;
+                const z64s at = y * columns_ + x;
+                if (owners_[at] != own && heights_[at] > level) break;
+            }
+        }
+        const z64f radius = medianOf(std::begin(distances), std::end(distances));
+        return std::count_if(std::begin(distances), std::end(distances), [&](z64f far) {
+                   return std::abs(far - radius) < slack * radius;
+               }) > leastWall * directions;
     }
     // Shapes of a chamber come in pairs, on both sides of its middle. What lies loose comes alone.
     bool hasTwin(const Thing& thing) const {
@@ -483,6 +541,7 @@ private:
     Buffer<Thing> things_;
     Buffer<FittedRound<2>> closedValves_; // where they are said to be
     Buffer<Stand> stands_;                // of those whose surroundings are seen
+    bool areValvesKnown_ = false;         // the host told
 };
 
 }

@@ -23,7 +23,8 @@ struct Bump {
     // Castings that aren't quite like their own images differ in strips along walls.
     bool isLoose() const {
         constexpr z64f raggedest = 120, mostWall = 0.25; // 20 for a disk; of the edge
-        const bool isStrip = edge * edge > raggedest * cells && wall > mostWall * edge;
+        const z64f ragged = edge * edge / cells;
+        const bool isStrip = ragged > 1.6 * raggedest || (ragged > raggedest && wall > mostWall * edge);
         return isWide && 2 * twins < cells && !isStrip;
     }
 };

@@ -16,6 +16,7 @@ constexpr z64f grain = 0.8, patch = 4; // mm: of carbon, about; half of a window
 struct Bend { // of the surface, but for slopes and steady curves
     z64s cell;
     z64f size; // of noise: its deviation
+    z64f slope;
 };
 
 // Calls visit(bend) for all that lie on the map, along rows and columns.
@@ -36,7 +37,8 @@ zResult forEachBend(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width
                            row = std::lround((z64f(b->y) + c->y) / 2 / width) + parts.rows / 2;
                 if (column < 0 || row < 0 || column >= parts.columns || row >= parts.rows) continue;
                 TRY(visit(Bend{row * parts.columns + column,
-                               std::abs(z64f(a->z) - 3. * b->z + 3. * c->z - d->z) / std::sqrt(20.)}));
+                               std::abs(z64f(a->z) - 3. * b->z + 3. * c->z - d->z) / std::sqrt(20.),
+                               std::abs(z64f(d->z) - a->z) / (3 * z64f(reach) * align.spacing)}));
             }
     return 1;
 }
@@ -78,6 +80,7 @@ zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f widt
     constexpr z64f place = 8, smooth = 0.008;    // mm: width of a place; roughness of clean ones
     constexpr z64f leastSeen = 0.15, edge = 3.6; // of a place's points; of its median, what a tenth exceeds
     constexpr z64f mostUneven = 3;               // edges of valves that weren't found are more so
+    constexpr z64f steepest = 1;                 // slope. Steeper walls show the sensor's pixels.
     const z64f size = place / align.RangeScale;
     const z64s columns = toInt64(z64f(parts.columns) * width / size) + 1;
     Buffer<z64f> onDeck, places;
@@ -87,7 +90,9 @@ zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f widt
         if (part == besideChamber) return onDeck.append(bend.size);
         const z64s row = toInt64(z64f(bend.cell / parts.columns) * width / size),
                    column = toInt64(z64f(bend.cell % parts.columns) * width / size);
-        return part == inChamber ? bends.append({row * columns + column, bend.size}) : 1;
+        return part == inChamber && bend.slope < steepest
+                   ? bends.append({row * columns + column, bend.size, bend.slope})
+                   : 1;
     }));
     std::sort(bends.begin(), bends.end(), [](const Bend& a, const Bend& b) {
         return a.cell != b.cell ? a.cell < b.cell : a.size < b.size;
@@ -101,12 +106,12 @@ zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f widt
             TRY(places.append(std::sqrt(std::max(median * median - noise * noise, 0.0))));
     }
     crust = 0;
-    if (places.size() < 5) return 1;
     std::sort(places.begin(), places.end());
-    const auto share = [&](z64s tenths) {
-        return places[(places.size() - 1) * tenths / 10] * align.RangeScale;
-    };
-    const z64f unevenness = std::min(share(8) / std::max(share(2), smooth), mostUneven);
+    const z64f* const rough = std::lower_bound(places.begin(), places.end(), smooth / align.RangeScale);
+    const z64s count = places.end() - rough; // pockets are machined
+    if (count < 5) return 1;
+    const auto share = [&](z64s tenths) { return rough[(count - 1) * tenths / 10] * align.RangeScale; };
+    const z64f unevenness = std::min(share(8) / share(2), mostUneven);
     crust = share(5) * unevenness * unevenness;
     return 1;
 }

@@ -328,6 +328,21 @@ static z64s pointBeyond(z64s i, z64f distance, z64s columns, const ChamberOutlin
     return i + std::lround(share * down) * columns + std::lround(share * right);
 }
 
+// The volume of some points beside the chamber, over its own. Shallow pockets in pistons have little, the
+// deck beside a ruler much.
+static z64f shareBeside(const RvoVolumeCheckAlign& align, const ChamberOutline& outline, auto&& isCounted) {
+    const Map<zPoint3d32s> points = align.points();
+    z64f within = 0, beside = 0;
+    for (z64s i = 0; i < points.count(); ++i) {
+        if (!align.states().data[i]) continue;
+        if (outline.isInside[i])
+            within -= points.data[i].z;
+        else if (isCounted(points.data[i]))
+            beside -= points.data[i].z;
+    }
+    return beside / std::max(within, 1.0);
+}
+
 // Whether something above the deck hides more of the chamber's rim than a few strays do, or a thin ruler lies
 // on the deck and over the rim. How the wall runs below can't be told.
 static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& outline) {
@@ -335,6 +350,7 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
     constexpr z64f leastUneven = 0.06, leastEven = 0.1; // a ring around the whole rim belongs to the deck
     constexpr z64f leastRaised = 0.03;
     constexpr z64f thinnest = 0.03, lowest = 0.1; // mm: of tape, of a ruler that was taken for the deck
+    constexpr z64f leastBeside = 0.004;           // of the volume
     constexpr z64f leastSlope = 0.1;              // of fingers, which climb slowly through the deck's height
     constexpr z64f beyondRim = 1.6;               // mm, where rounded edges have ended
     constexpr z64s reach = 3, leastBeyond = 8;    // points
@@ -360,6 +376,10 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
         }
         return false;
     };
+    const auto isSunken = [&](const zPoint3d32s& p) {
+        return -p.z > std::max(lowest / align.RangeScale, flat) && -p.z < highest;
+    };
+    const bool isDeckLow = shareBeside(align, outline, isSunken) > leastBeside;
     z64f rim = 0, hidden = 0, raised = 0, sunken = 0;
     for (z64s y = 0; y + 1 < points.rows; ++y)
         for (z64s x = 0; x + 1 < points.columns; ++x)
@@ -371,9 +391,10 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
                 rim += 1;
                 hidden += isInTheWay(inner, outwards);
                 const z64s beyond = pointBeyond(inner, z64f(beyondEdge), points.columns, outline);
-                const z64f height = isSeen(beyond) ? points.data[beyond].z : 0;
+                if (!isSeen(beyond)) continue;
+                const z64f height = points.data[beyond].z;
                 raised += height > flat && height < highest;
-                sunken += -height > std::max(lowest / align.RangeScale, flat) && -height < highest;
+                sunken += isDeckLow && isSunken(points.data[beyond]);
             }
     const z64f uneven = raised + sunken;
     return hidden > mostHidden * rim ||

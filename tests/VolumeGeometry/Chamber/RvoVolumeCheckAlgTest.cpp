@@ -701,6 +701,24 @@ TEST_F(ChamberCheck, KnowsPocketsForValvesInPistons) {
     EXPECT_FALSE(RvoVolumeCheckAlg_MayHoldLiquid(alg));
 }
 
+// The bowl lies beside the middle of what belongs to the chamber, with its cone. Shallow pockets at its rim
+// hide nothing.
+TEST_F(ChamberCheck, KnowsBowlsBesideTheMiddleOfPistons) {
+    setUpCoarse({});
+    for (const bool isShallow : {true, false}) {
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f far = std::hypot(x - 3, y + 2), cone = -14 + 9 * std::max(1 - far / 13, 0.);
+            const bool isPocket = isShallow ? std::hypot(x - 3, std::abs(y + 2) - 21) < 5
+                                            : std::hypot(std::abs(x) - 16, std::abs(y) - 16) < 13;
+            return std::min(far < 21 ? std::max(cone, 5 * (far - 21)) : 0,
+                            isPocket ? isShallow ? -0.25 : -2.5 : 0);
+        };
+        see(heightAt);
+        EXPECT_EQ(judge(), clean) << isShallow;
+        expectVolume(volumeBelow(heightAt), 0.004);
+    }
+}
+
 // Recesses leave parts of the roof that are as narrow as things, and one side of a leaning valve stands above
 // all around.
 TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
