@@ -136,6 +136,111 @@ private:
     z64f profile_[bins]; // how far from the axis the points at each depth lie
 };
 
+// Lays the ellipse through the rim of a wall that stands upright: in each direction between the surface and
+// what lies beyond. Where a sensor leans, the rim hides a strip of that on one side.
+class RimFit {
+public:
+    // What lies beyond is seen `aside` of where it would be without a lean, mm.
+    RimFit(const Buffer<SidePoint>& points, const RoundWall& wall, z64f pitch, const zPoint3d64f& aside)
+        : points_(points),
+          wall_(wall),
+          pitch_(pitch),
+          aside_(std::hypot(aside.x, aside.y)),
+          lean_{aside.x / aside_, aside.y / aside_} {}
+
+    // Keeps its shape, and moves it along the lean only.
+    zResult fit(FittedConic& e, bool& isFound) {
+        constexpr z32s rounds = 30;
+        isFound = false;
+        TRY(findGaps(e));
+        z64f moved = 0, radius = meanRadius(e);
+        for (z32s round = 0; round < rounds; ++round)
+            if (!step(moved, radius)) return 1;
+        isFound = true;
+        const z64f size = radius / meanRadius(e);
+        e.centreX += moved * lean_.x, e.centreY += moved * lean_.y;
+        e.major *= size, e.minor *= size;
+        return 1;
+    }
+
+private:
+    static constexpr z32s directions = 90, places = 512;
+    struct Gap {
+        z64f from, to; // the distances from the middle where fewest points are on the wrong side, mm
+        bool exists;
+    };
+
+    z64f alongLean(z32s direction) const {
+        const z64f turn = ((direction + 0.5) / directions - 0.5) * 2 * std::numbers::pi;
+        return std::cos(turn) * lean_.x + std::sin(turn) * lean_.y;
+    }
+
+    zResult findGaps(const FittedConic& e) {
+        constexpr z64f halfWay = 0.5; // depth
+        Buffer<z32s> sums;            // of points beyond the wall, less those before it
+        TRY(sums.allocate(directions * places));
+        const RoundDistance distance(e);
+        const z64f step = (wall_.outer - wall_.inner) / places;
+        for (const SidePoint& p : points_) {
+            const z64f x = p.place.x - e.centreX, y = p.place.y - e.centreY,
+                       turn = std::atan2(y, x) / (2 * std::numbers::pi) + 0.5;
+            const z32s direction = std::min(toInt32(turn * directions), directions - 1),
+                       place = toInt32(std::floor((distance(x, y) - wall_.inner) / step));
+            if (place < 0 || place >= places) continue;
+            sums[direction * places + place] += (p.depth > halfWay) == wall_.isHole ? -1 : 1;
+        }
+        for (z32s i = 0; i < directions; ++i) {
+            z32s errors = 0, least = 0, first = 0, last = 0;
+            for (z32s place = 0; place < places; ++place) {
+                errors += sums[i * places + place];
+                if (errors < least) least = errors, first = place + 1;
+                if (errors == least) last = place + 1;
+            }
+            Gap& gap = gaps_[i];
+            gap = {wall_.inner + first * step, wall_.inner + last * step, first > 0 && last < places};
+            const z64f hidden = aside_ * alongLean(i);
+            if (wall_.isHole)
+                gap.from = std::min(gap.from + std::max(-hidden, 0.0), gap.to);
+            else
+                gap.to = std::max(gap.to - std::max(hidden, 0.0), gap.from);
+        }
+        z64f widths[directions];
+        std::ranges::transform(gaps_, widths, [](const Gap& gap) { return gap.to - gap.from; });
+        std::nth_element(widths, widths + directions / 4, widths + directions);
+        usual_ = widths[directions / 4];
+        return 1;
+    }
+
+    bool step(z64f& moved, z64f& radius) {
+        constexpr z64f farthest = 3, widest = 2; // pixels
+        constexpr z64f loosest = 4;
+        constexpr z32s fewest = directions / 4; // a sensor that loses the rim shows it nowhere
+        z32s narrow = 0;
+        LinearFit<2> all;
+        for (z32s i = 0; i < directions; ++i) {
+            const Gap& gap = gaps_[i];
+            if (!gap.exists) continue;
+            const z64f along = alongLean(i), expected = radius + moved * along, width = gap.to - gap.from,
+                       border = std::min(width, usual_) / 2,
+                       miss = std::clamp(expected, gap.from + border, gap.to - border) - expected;
+            const bool isNarrow = width < widest * pitch_;
+            if ((miss != 0 || isNarrow) && std::abs(miss) < farthest * pitch_) all.add({1, along}, miss);
+            narrow += isNarrow;
+        }
+        z64f change[2];
+        if (narrow < fewest || !all.solve(change) || all.looseness(0) > loosest) return false;
+        radius += change[0], moved += change[1];
+        return true;
+    }
+
+    const Buffer<SidePoint>& points_;
+    const RoundWall& wall_;
+    z64f pitch_, usual_ = 0; // mm; the width of gaps where the wall is seen
+    z64f aside_;             // above 0
+    zPoint64f lean_;         // of length 1
+    Gap gaps_[directions];
+};
+
 // For some depths, how far from the axis the surface reaches them: where the fewest points are on the wrong
 // side. The wall stands where many depths are reached at once, in all directions.
 class WallPlace {
@@ -334,22 +439,24 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
         if (isMoved) found = moved;
         return isMoved;
     };
-    constexpr z64f smeared = 4, sure = 0.5, round = 0.3, upright = 0.9; // pixels
-    bool isMoved = view.lean() > leaning && move();
+    constexpr z64f smeared = 4, sure = 0.5, round = 0.3, upright = 0.9, mostAside = 1; // pixels
+    const zPoint3d64f aside = view.see(0, 0, view.mapPlace({0, 0, beyond - surface}).z);
     WallPlace wall(points, *this, area, smeared * pixel.x);
     TRY(wall.find(found));
     // Half way down, a short thread lies to one side of its axis.
-    if (!isMoved && !wall.isNarrow && wall.unround > round * pixel.x && move()) {
-        isMoved = true;
-        TRY(wall.find(found));
-    }
+    bool isMoved = false, isOfRim = false;
+    if (wall.isNarrow && std::hypot(aside.x, aside.y) > mostAside * pixel.x)
+        TRY(RimFit(points, *this, std::max(pixel.x, pixel.y) * z64f(step), aside).fit(found, isOfRim));
+    if (!isOfRim && (view.lean() > leaning || (!wall.isNarrow && wall.unround > round * pixel.x)))
+        isMoved = move();
+    if (isMoved || isOfRim) TRY(wall.find(found));
     isEven = wall.isEven;
     if (!wall.isNarrow && (isEven || wall.uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
     // Nothing is finer than the outline where the edge is sharp.
-    if (wall.isNarrow && !isMoved &&
-        std::abs(wall.radius - meanRadius(found)) < sure * pixel.x * z64f(step) + wall.slack)
-        return 1;
-    const z64f size = wall.radius / meanRadius(found);
+    const bool isSharp = wall.isNarrow && !isMoved &&
+                         std::abs(wall.radius - meanRadius(found)) < sure * pixel.x * z64f(step) + wall.slack;
+    if (isSharp && !isOfRim) return 1;
+    const z64f size = isSharp ? 1 : wall.radius / meanRadius(found);
     outline = {middle.x + found.centreX, middle.y + found.centreY, found.major * size, found.minor * size,
                found.angle};
     return 1;

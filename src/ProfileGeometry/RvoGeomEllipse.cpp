@@ -87,7 +87,8 @@ RoundSearch searchFor(const CircleRun& run) {
 struct RingHeight {
     z64f median = 0; // above the main plane, steps
     z64s pixels = 0, valid = 0;
-    bool isSeen() const { return 4 * valid > pixels; }
+    z64f share() const { return z64f(valid) / z64f(std::max<z64s>(pixels, 1)); }
+    bool isSeen() const { return share() > 0.25; }
     bool exists() const { return isSeen() && valid >= 10; }
 };
 
@@ -156,6 +157,8 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
     for (z32s i = 0; i < 4; ++i) TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i]));
     isJump = true;
     if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
+    // Through a hole, leaning sensors see less than one half of its wall, and nothing else.
+    if (2 * std::max(rings[0].share(), rings[1].share()) < rings[2].share()) return 1;
     z64f sum = 0, sides = 0; // in small ones nothing is left beside the outline
     for (const z32s i : {0, 2})
         if (rings[i].exists() && rings[i + 1].exists())

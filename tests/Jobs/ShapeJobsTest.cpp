@@ -185,6 +185,24 @@ TEST(CircleJob, MeasuresTappedHoles) {
     }
 }
 
+// A sensor that hardly leans sees one side of a deep bore's wall, down to the end of its range.
+TEST(CircleJob, MeasuresDeepBoresThatLeanALittle) {
+    constexpr z64f x0 = 0.7, y0 = -0.4;
+    for (const z64f depth : {9.0, 40.0})
+        for (const z64f tilt : {0.3, 0.7, 2.5}) {
+            SCOPED_TRACE(testing::Message() << depth << ", " << tilt);
+            MadeJob job;
+            SimulatedScan scan;
+            scan.part = aboutX(tilt * radiansPerDegree);
+            measureCircle(
+                job, Relief{[=](z64f x, z64f y) { return std::hypot(x - x0, y - y0) < 4 ? -depth : 0.0; }},
+                scan);
+            job.expect("Radius", 4, 0.03);
+            job.expect("Center X", x0, 0.02);
+            job.expect("Center Y", y0 * std::cos(tilt * radiansPerDegree), 0.03);
+        }
+}
+
 // From above, a bore in a leaning plate is shorter than it is.
 TEST(CircleJob, TellsTheDiameterOnALeaningPlate) {
     for (const z64f tilt : {2.0, 10.0}) {
