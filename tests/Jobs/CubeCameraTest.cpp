@@ -168,8 +168,8 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
         rig.scan.sensors[0].isXReversed = rig.scan.sensors[1].isYReversed = true;
         rig.scan.sensors[1].isZReversed = true;
         EXPECT_EQ(rig.run({lens, other, narrow, elsewhere}), 1) << rig.job.message();
-        EXPECT_LT(errorOf(rig.job, rig.scan, lens, 0), 0.1);
-        EXPECT_LT(errorOf(rig.job, rig.scan, other, 1), 0.1);
+        EXPECT_LT(errorOf(rig.job, rig.scan, lens, 0), 0.04);
+        EXPECT_LT(errorOf(rig.job, rig.scan, other, 1), 0.04);
         EXPECT_EQ(RvoSensorConfig_CameraReversedY(RvoElement_SensorConfig(rig.job), 1), 1);
         EXPECT_EQ(rig.statusOf(1), 2);
         for (const z32s camera : {2, 3}) EXPECT_EQ(rig.statusOf(camera), 1);

@@ -48,11 +48,11 @@ bool ScanImage::isPicture() {
 }
 
 zResult ScanImage::readCloud(RVOElementSurfaceData* surface) {
-    TRY(readPoints(surface, *scan_, &cloud_));
+    TRY(readUnfilled(surface, *scan_, &cloud_));
     toMillimetres_ = cloud_.toMillimetres();
     const zPoint3d64f ofMap = pitch;
-    if (!cloud_.points || !cloud_.intensities || !isPicture()) {
-        cloud_.points = nullptr;
+    if (!hasCloud() || !cloud_.intensities || !isPicture()) {
+        cloud_ = {};
         pitch = ofMap;
         return 1;
     }
@@ -86,13 +86,13 @@ zResult ScanImage::readCloud(RVOElementSurfaceData* surface) {
 }
 
 zPoint3d64f ScanImage::pointAt(z64s row, z64s column) const {
-    return cloud_.points ? inMillimetres(cloudPointAt(row, column)) : scan_->pointAt(row, column);
+    return hasCloud() ? inMillimetres(cloudPointAt(row, column)) : scan_->pointAt(row, column);
 }
 
 bool ScanImage::placeAt(z64f column, z64f row, z16s label, zPoint64f& place) const {
     constexpr z64s reach = 3; // pixels
     constexpr z64f fewest = 10;
-    if (!cloud_.points) {
+    if (!hasCloud()) {
         place = {scan_->offset.x + column * scan_->scale.x, scan_->offset.y + row * scan_->scale.y};
         return true;
     }

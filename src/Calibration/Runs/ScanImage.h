@@ -26,6 +26,7 @@ public:
 private:
     zResult readCloud(RVOElementSurfaceData* surface);
     bool isPicture();
+    bool hasCloud() const { return cloud_.points || cloud_.heights; }
     zPoint3d32s cloudPointAt(z64s row, z64s column) const {
         return cloud_.pointAt(isYReversed_ ? cloud_.rows - 1 - row : row,
                               isXReversed_ ? cloud_.columns - 1 - column : column);
@@ -35,7 +36,7 @@ private:
     }
 
     const SensorScan* scan_ = nullptr;
-    SensorPoints cloud_; // its points are null when the map is the picture
+    SensorPoints cloud_; // without points when the map is the picture
     RvoTransform3D toMillimetres_;
     bool isXReversed_ = false, isYReversed_ = false; // its columns and rows lead back
     Owned<zArray2> cloudGreys_, cloudLabels_, cloudHeights_;
