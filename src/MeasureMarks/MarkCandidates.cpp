@@ -160,7 +160,7 @@ zResult appendRound(const BrightRegions& found, const BrightRegion& region, z64f
 
 zResult findOutline(const MarkSettings& settings, const MarkImages& images, MarkCandidate& candidate) {
     OutlineFinder finder(images.clean, settings.leastRise);
-    PictureFit picture(images.seen, settings.noise);
+    PictureFit picture(images.seen, images.given, settings.noise);
     bool isFound = false;
     TRY(finder.find(candidate.outline, candidate.edges, isFound));
     candidate.isValid = isFound && supportOf(candidate.edges, {}) >= leastLikeness;

@@ -107,7 +107,9 @@ struct OutlineDoubts {
 // is nearly right.
 class PictureFit {
 public:
-    PictureFit(const Map<z8u>& image, z64f noise) : image_(image), noise_(noise) {}
+    // Pixels that are 0 in `given` and not in the image were filled in, and tell nothing of edges.
+    PictureFit(const Map<z8u>& image, const Map<z8u>& given, z64f noise)
+        : image_(image), given_(given), noise_(noise) {}
 
     zResult refine(FittedConic& outline, OutlineDoubts& doubts);
 
@@ -123,14 +125,14 @@ private:
     zResult collect(const FittedConic& outline, z64f reach);
     void findValleys(const EllipseFrame& frame);
     bool start(Picture& picture, const EllipseFrame& frame) const;
-    z64f addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors]);
+    z64f addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors], z64f& largest);
     bool step(Picture& picture, z64f* spread, z64f* change);
     bool settle(Picture& picture, z64f* spread, z32s mostSteps, z64f leastChange);
     void compare(const Picture& picture, z64f spread);
     bool leaveOutWorst(z64f allowed);
     z64f meanOf(const z64f (&squares)[markSectors]) const;
 
-    Map<z8u> image_;
+    Map<z8u> image_, given_;
     z64f noise_; // of the image, in grey levels
     Buffer<Pixel> pixels_;
     Buffer<z32f> rests_;

@@ -209,6 +209,7 @@ zResult PictureFit::collect(const FittedConic& outline, z64f reach) {
     const Bounds bounds = boundsOf(outline, reach, image_, 0);
     for (z64s y = bounds.top; y < bounds.bottom; ++y)
         for (z64s x = bounds.left; x < bounds.right; ++x) {
+            if (given_.at(y, x) == 0 && image_.at(y, x) != 0) continue;
             const z64f distance = frame.distance(frame.place(z64f(x), z64f(y)));
             if (std::abs(distance) <= reach)
                 TRY(pixels_.append({z64f(x) - outline.centreX, z64f(y) - outline.centreY,
@@ -232,11 +233,14 @@ void PictureFit::findValleys(const EllipseFrame& frame) {
     for (const Pixel& pixel : pixels_) {
         const zPoint64f place = frame.turn(pixel.x, pixel.y);
         const z64f distance = frame.distance(place);
-        if (distance < 0) inside.add(pixel.seen);
-        for (z64u i = 0; distance >= 0 && i < 3; ++i)
-            means[(sectorOf(place.x, place.y) + i + markSectors - 1) % markSectors]
-                 [std::min(z64s(distance), farthest - 1)]
-                     .add(pixel.seen);
+        if (distance < 0) {
+            inside.add(pixel.seen);
+            continue;
+        }
+        const z64u sector = sectorOf(place.x, place.y);
+        for (z64u i = 0; i < 3; ++i)
+            means[(sector + i + markSectors - 1) % markSectors][std::min(z64s(distance), farthest - 1)].add(
+                pixel.seen);
     }
     z64f valleys[markSectors];
     for (z64u sector = 0; sector < markSectors; ++sector) {
@@ -271,7 +275,8 @@ void PictureFit::findValleys(const EllipseFrame& frame) {
 
 // The equations of all pixels. Those that the picture doesn't explain count less: far beyond `spread`, the
 // deviation of the others, which is returned anew.
-z64f PictureFit::addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors]) {
+z64f PictureFit::addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors],
+                           z64f& largest) {
     constexpr z64f least = 0.7;
     z64s used = 0;
     for (const Pixel& pixel : pixels_) {
@@ -281,6 +286,7 @@ z64f PictureFit::addPixels(const Picture& picture, z64f spread, Sector (&sectors
         if (isSaturated(pixel) && rest < 0) continue;
         const z64f off = rest / (4 * spread), weight = 1 / (1 + off * off);
         rests_[used++] = z32f(std::abs(rest));
+        largest = std::max(largest, std::abs(rest));
         sectors[pixel.sector].add(by, rest, weight * weight);
     }
     return std::max({deviationFromMedian * medianOf(rests_.begin(), rests_.begin() + used), least,
@@ -292,7 +298,8 @@ bool PictureFit::step(Picture& picture, z64f* spread, z64f* change) {
     constexpr z64f inexact = 3;        // grey levels: the picture itself
     constexpr z64f mostNarrowed = 0.6; // else whole sides of a mark would stay behind
     Sector sectors[markSectors], sum;
-    const z64f seen = addPixels(picture, *spread, sectors);
+    z64f largest = 0;
+    const z64f seen = addPixels(picture, *spread, sectors, largest);
     const z64f known = std::max(*spread, inexact), step = std::max(picture.step(), 1.0);
     z64f certainties[levelCount];
     for (z32s i = 0; i < levelCount; ++i) certainties[i] = std::pow(known / picture.usualOff[i], 2);
@@ -325,7 +332,7 @@ bool PictureFit::step(Picture& picture, z64f* spread, z64f* change) {
         picture.usualOff[i] =
             std::clamp(std::sqrt(squares[i] / count), leastOff[i] * step, mostOff[i] * step);
     if (seen < mostNarrowed * *spread) *change = 1;
-    *spread = std::max(seen, mostNarrowed * *spread);
+    *spread = std::max(seen, std::min(mostNarrowed * *spread, largest / 4)); // nothing lies farther off
     return picture.isEllipse();
 }
 

@@ -304,7 +304,7 @@ TEST_F(MarksDetectionTest, TakesNothingElseForAMark) {
     }
 }
 
-// A tilted plate, scanned with pixels that aren't square. A twentieth of them has no data, and across the
+// A tilted plate, scanned with pixels that aren't square. A fifth of them has no data, and across the
 // middle of each mark there are no heights.
 TEST_F(MarksDetectionTest, FindsPlacesSizesAndSlopesInScans) {
     constexpr z64f scaleX = 0.03, scaleY = 0.06, slope = 0.5;
@@ -317,7 +317,7 @@ TEST_F(MarksDetectionTest, FindsPlacesSizesAndSlopesInScans) {
         return std::hypot((x * scaleX - mark.x) * std::hypot(1, slope), y * scaleY - mark.y) < 1 ? 200.0
                                                                                                  : 30.0;
     });
-    const auto isHole = [](z64s y, z64s x) { return randomAt(3, z64u(y * 500 + x)) < 0.05; };
+    const auto isHole = [](z64s y, z64s x) { return randomAt(3, z64u(y * 500 + x)) < 0.2; };
     TestSurface surface(
         300, 500, [](z64s, z64s x) { return z32s(std::lround(1000 * slope * scaleX * z64f(x))); },
         [&](z64s y, z64s x) {
@@ -342,8 +342,8 @@ TEST_F(MarksDetectionTest, FindsPlacesSizesAndSlopesInScans) {
     EXPECT_GE(found.count, 12);
     for (const RvoMark& mark : found) {
         const zPoint64f truth = markAt(mark.markX - 5, mark.markY);
-        EXPECT_NEAR(mark.markX - 5, truth.x, 0.002);
-        EXPECT_NEAR(mark.markY, truth.y, 0.002);
+        EXPECT_NEAR(mark.markX - 5, truth.x, 0.001);
+        EXPECT_NEAR(mark.markY, truth.y, 0.001);
         EXPECT_NEAR(mark.markZ - 2, slope * truth.x, 0.002);
         EXPECT_NEAR(mark.radius, 1, 0.005);
         EXPECT_NEAR(mark.planeNormal.x, -slope / std::hypot(1, slope), 0.001);
