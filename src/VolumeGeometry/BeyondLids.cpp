@@ -40,6 +40,8 @@ zResult BeyondLids::find(BeyondLid& found) {
         BeyondLid lid;
         z32s part, floor; // the latter below the lid, or -1
         z64f area;
+        zPoint3d64f normal = {};
+        bool isOnFloor = false;
     };
     Buffer<Seen> lids;
     const z64f all = areaOfLid(0, firstLid_);
@@ -50,17 +52,20 @@ zResult BeyondLids::find(BeyondLid& found) {
         Seen seen = {{}, parts_.rootOf(facets_[begin].a), -1, area};
         TRY(look(begin, end, seen.lid));
         if (seen_ < 0) seen.floor = seenPart_;
+        seen.normal = normal_;
         TRY(lids.append(seen));
     }
     constexpr z64f mostWider = 1.5;
-    for (const Seen& lid : lids) // else it is a table, or a body of its own
-        if (std::ranges::any_of(lids, [&](const Seen& above) {
-                return above.floor == lid.part && above.part != lid.part && lid.area < mostWider * above.area;
-            }))
-            TRY(floors_.append(lid.part));
+    for (Seen& lid : lids) {
+        lid.isOnFloor = std::ranges::any_of(lids, [&](const Seen& above) { // else it is a table, or a body
+            return above.floor == lid.part && above.part != lid.part && lid.area < mostWider * above.area &&
+                   dot(above.normal, lid.normal) < 0;
+        });
+        if (lid.isOnFloor) TRY(floors_.append(lid.part));
+    }
     found = {};
-    for (const auto& [lid, part, floor, area] : lids) {
-        if (std::ranges::find(floors_, part) != floors_.end()) continue;
+    for (const auto& [lid, part, floor, area, normal, isOnFloor] : lids) {
+        if (isOnFloor) continue;
         found.seen += lid.seen;
         found.volume += std::abs(lid.volume); // borders may cross themselves
         found.gaps += lid.gaps;
@@ -321,13 +326,14 @@ void BeyondLids::followRays(Ray* rays, z64s count) {
 // one plane and don't face each other.
 zResult BeyondLids::findFacing() {
     constexpr z64s count = 7;
-    Ray rays[count];
-    for (z64s i = 0; i < count; ++i) rays[i].from = 0.6 * sides_[i * sides_.size() / count].place;
-    followRays(rays, count);
+    Ray rays[2 * count]; // those further out see the steps of bores
+    for (z64s i = 0; i < 2 * count; ++i)
+        rays[i].from = (i < count ? 0.6 : 0.8) * sides_[i % count * sides_.size() / count].place;
+    followRays(rays, 2 * count);
     for (const bool isAbove : {true, false}) {
         distances_.clear();
         z64s lids = 0, equal = 0;
-        for (const Ray& ray : rays) {
+        for (const Ray& ray : std::span(rays, count)) {
             const Facing& facing = isAbove ? ray.above : ray.below;
             if (facing.distance == HUGE_VAL || (isAbove && !facing.isLid)) continue;
             TRY(distances_.append(facing.distance));
@@ -339,16 +345,19 @@ zResult BeyondLids::findFacing() {
         found = {};
         if (2 * distances_.size() > count) found = {medianOf(distances_), lids > half, equal > half};
     }
-    distances_.clear();
-    for (const Ray& ray : rays) {
-        // The lid of what shows lies on its back, or in front of the tip that a drill has left below.
-        const z64f back =
-            ray.seen > 0 ? ray.backAbove + 5 * touching * halfWidth_ : ray.backBelow + halfWidth_;
-        if (ray.seen == HUGE_VAL || !(std::abs(ray.seen) < back)) continue;
-        TRY(distances_.append(ray.seen));
-        seenPart_ = ray.seenPart;
+    for (const std::span<const Ray> circle : {std::span(rays, count), std::span(rays + count, count)}) {
+        distances_.clear();
+        for (const Ray& ray : circle) {
+            // The lid of what shows lies on its back, or in front of the tip that a drill has left below.
+            const z64f back =
+                ray.seen > 0 ? ray.backAbove + 5 * touching * halfWidth_ : ray.backBelow + halfWidth_;
+            if (ray.seen == HUGE_VAL || !(std::abs(ray.seen) < back)) continue;
+            TRY(distances_.append(ray.seen));
+            seenPart_ = ray.seenPart;
+        }
+        seen_ = 2 * distances_.size() > count ? medianOf(distances_) : 0;
+        if (seen_ != 0) break;
     }
-    seen_ = 2 * distances_.size() > count ? medianOf(distances_) : 0;
     return 1;
 }
 

@@ -450,10 +450,10 @@ TEST_F(BodyVolume, OfBoresWhoseWallsWereNotSeen) {
     const z64f bore = 32 * 36 * std::sin(2 * std::numbers::pi / segments), plate = 60. * 40 * 10;
     const struct {
         bool hasFloor;
-        z64f tip;
-    } cases[] = {{true, 0}, {true, 3}, {false, 0}};
-    for (const auto& [hasFloor, tip] : cases) {
-        SCOPED_TRACE(testing::Message() << hasFloor << ", tip " << tip);
+        z64f tip, open; // the latter a share of the floor's radius
+    } cases[] = {{true, 0, 0}, {true, 3, 0}, {true, 0, 0.65}, {false, 0, 0}};
+    for (const auto& [hasFloor, tip, open] : cases) {
+        SCOPED_TRACE(testing::Message() << hasFloor << ", tip " << tip << ", open " << open);
         const Owned<RvoGeomBcd> whole = drilledPlateMesh({60, 40, 10}, 6, segments);
         auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(whole));
         std::vector<zPoint3d32f> points(vertices.begin(), vertices.end());
@@ -466,9 +466,13 @@ TEST_F(BodyVolume, OfBoresWhoseWallsWereNotSeen) {
         for (z32s i = 0; i < segments && hasFloor; ++i) {
             points.push_back({points[size_t(i)].x, points[size_t(i)].y, 10 - depth});
             middle += 1. / segments * toDouble(points.back());
-            facets.push_back({floor + segments, floor + i, floor + (i + 1) % segments});
+            const z32s next = (i + 1) % segments, inner = floor + segments;
+            facets.push_back({open > 0 ? inner + i : inner, floor + i, floor + next});
+            if (open > 0) facets.push_back({inner + i, floor + next, inner + next});
         }
-        if (hasFloor) points.push_back(toFloat(middle - zPoint3d64f{0, 0, tip}));
+        for (z32s i = 0; i < segments && open > 0; ++i)
+            points.push_back(toFloat(middle + open * (toDouble(points[size_t(floor + i)]) - middle)));
+        if (hasFloor && open == 0) points.push_back(toFloat(middle - zPoint3d64f{0, 0, tip}));
         run(meshOf(points, facets));
         const z64f truth = plate - bore * (hasFloor ? depth + tip / 3 : 10);
         expect(truth, hasFloor ? 20 * tip + 2 : item->block.Deviation);
