@@ -425,8 +425,10 @@ private:
             if (owners_[i + step] == owners_[i]) continue;
             thing.border += 1;
             thing.rises += rise(i - step);
-            thing.falls += std::clamp(z64f(heights_[i - step]) - heights_[i + 2 * step], 0.,
-                                      std::max(rise(i - step), 0.));
+            const z8u next = parts_[i + 2 * step];
+            if (next != onValveEdge && next != onPlug) // which leave steps in the roof
+                thing.falls += std::clamp(z64f(heights_[i - step]) - heights_[i + 2 * step], 0.,
+                                          std::max(rise(i - step), 0.));
             thing.below += z64f(heights_[i + 2 * step]) - heights_[i - step] > least_;
         }
     }
