@@ -181,7 +181,8 @@ private:
 
     // Each notch belongs to the narrowest place that ends in it.
     zResult cutPart(Notch* first, Notch* end, bool& hasCut) {
-        constexpr z64f sharp = 0.8; // where round parts or a corner touch; one part may have others
+        constexpr z64f sharp = 0.8, // where round parts or a corner touch; one part may have others
+            ragged = 2;             // pixels that edges may lose
         Buffer<Seam> seams, cuts;
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
@@ -197,7 +198,7 @@ private:
         for (const Seam& seam : seams) {
             if (seam.isUsed()) continue;
             seam.use();
-            const z64f least = 1.05 * seam.length + 1;
+            const z64f least = 1.05 * seam.length + ragged;
             if (widthBeside(seam, -1) < least || widthBeside(seam, 1) < least) continue;
             TRY(cuts.append(seam));
             if (seam.from->filled + seam.to->filled < 2 * sharp)
@@ -235,7 +236,7 @@ private:
     }
     // How wide the part is there, along the seam.
     z64f widthBeside(const Seam& seam, z64f side) const {
-        const z64f away = side * (2 + 0.1 * seam.length + seam.missing() / 2), middle = seam.length / 2;
+        const z64f away = side * (4 + 0.1 * seam.length + seam.missing() / 2), middle = seam.length / 2;
         z64f width = 0;
         for (const z64f step : {-0.5, 0.5})
             for (z64f i = step; std::abs(i) < 2 * seam.length + 10; i += step, width += 0.5)

@@ -176,14 +176,14 @@ private:
         TRY(countValues(bins, counts, [&](z64s i) { return furrows_.data[i]; }));
         furrowLimits_ = limitsFor(search_.furrowGain, counts);
 
-        // Noise makes furrows, too.
-        TRY(countValues(bins, counts, [&](z64s i) { return std::abs(furrows_.data[i]); }));
+        // Noise and ripples make furrows, too. Round parts don't: most of them lies above its surroundings.
+        TRY(countValues(bins, counts, [&](z64s i) { return std::max(furrows_.data[i], 0); }));
         z64s total = 0, sum = 0;
         for (const z32s count : counts) total += count;
-        z32s median = 0;
-        while (median < bins - 1 && 2 * (sum += counts[median]) < total) ++median;
-        furrowLimits_ = {std::max(furrowLimits_.weak, 5 * median + 3),
-                         std::max(furrowLimits_.strong, 6 * median + 4)};
+        z32s quartile = 0;
+        while (quartile < bins - 1 && 4 * (sum += counts[quartile]) < 3 * total) ++quartile;
+        furrowLimits_ = {std::max(furrowLimits_.weak, 5 * quartile + 3),
+                         std::max(furrowLimits_.strong, 6 * quartile + 4)};
         return 1;
     }
 

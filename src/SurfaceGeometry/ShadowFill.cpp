@@ -119,7 +119,9 @@ private:
             const z64f near = sineOf(0), middle = sineOf(1), far = sineOf(2), bend = (near - far) / 2,
                        sine = std::min(near + bend / 2, 1.0);
             if (span == 2 && near < leastSine - 0.1) return {}; // what is steep lies farther away
-            const bool isRound = sine >= leastSine && bend > 0 && near - middle >= leastBend * (middle - far);
+            const bool isRound = sine >= leastSine && bend > 0 &&
+                                 near - middle >= leastBend * (middle - far) &&
+                                 middle - far >= leastBend * (near - middle);
             side = isRound ? RoundSide{sine, length / bend, heightAt(0)} : RoundSide{};
             if (2 * bend > enough) break;
         }

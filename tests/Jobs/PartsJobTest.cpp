@@ -213,6 +213,52 @@ TEST(PartsJob, ThinPartsTouch) {
         }
 }
 
+// Round parts fall off so much that a furrow between two of them is nothing special there.
+TEST(PartsJob, ScrewsLieSideBySide) {
+    const auto rod = [](z64f y, z64f radius) {
+        return std::abs(y) < radius ? 4.5 + std::sqrt(radius * radius - y * y) : 0;
+    };
+    SegmentsJob job;
+    RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), 1);
+    SimulatedScan scan;
+    scan.noise = 0.01;
+    scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+    scan.add(Relief{[=](z64f x, z64f y) {
+        const z64f row = std::round(y / 9), along = x + 12 - row;
+        if (std::abs(row) > 1 || along < 0 || along > 26) return 0.0;
+        return rod(y - 9 * row, along < 6 ? 4.5 : 3);
+    }});
+    job.run(scan);
+    job.expect("Count", 3, 0);
+    job.expect("Minimum Area", 6 * 9 + 20 * 6, 8);
+}
+
+// Gaps make the edges of a thin plate ragged, and take away the sides of a casting.
+TEST(PartsJob, GapsCutNoParts) {
+    const struct {
+        std::function<z64f(z64f x, z64f y)> part;
+        z64f missing;
+        z32s rim;
+    } cases[] = {
+        {[](z64f x, z64f y) { return std::abs(x) < 18 && std::abs(y - 0.2 * x) < 1.5 ? 20 : 0; }, 0.2, 0},
+        {[](z64f x, z64f y) { return std::clamp(3.73 * (16 - std::hypot(x, y)), 0.0, 18.0); }, 0, 1}};
+    for (const auto& c : cases)
+        for (const z64u seed : {1, 2, 3, 4}) {
+            SCOPED_TRACE(&c - cases);
+            SegmentsJob job;
+            SimulatedScan scan;
+            scan.seed = seed, scan.noise = 0.01, scan.missing = c.missing;
+            scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+            if (c.rim > 0)
+                scan.spoil = [&](const SimulatedSensor& sensor, Heights& heights) {
+                    spoilRims(sensor, heights, c.rim);
+                };
+            scan.add(Relief{c.part});
+            job.run(scan);
+            job.expect("Count", 1, 0);
+        }
+}
+
 // Blocks of one height that lie side by side look like a bent plate. Convex ones count one by one, what has
 // other bends as one part.
 TEST(PartsJob, TellsWhereOutlinesLeaveItOpen) {
