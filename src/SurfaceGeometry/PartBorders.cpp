@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/PartBorders.h"
 
 #include "Filtering/ConnectedAreas.h"
+#include "SurfaceGeometry/PieceGroups.h"
 
 #include <algorithm>
 #include <cmath>
@@ -70,29 +71,6 @@ private:
     z64s limit_ = 1 << 16;
 };
 
-// Which pieces belong together: the first of them is their host.
-class Groups {
-public:
-    zResult start(z32s count) {
-        TRY(host_.allocate(count + 1));
-        for (z32s i = 0; i <= count; ++i) host_[i] = i;
-        return 1;
-    }
-    z32s hostOf(z32s piece) const {
-        while (host_[piece] != piece) piece = host_[piece];
-        return piece;
-    }
-    bool unite(z32s a, z32s b) {
-        a = hostOf(a), b = hostOf(b);
-        if (a == b) return false;
-        host_[std::max(a, b)] = std::min(a, b);
-        return true;
-    }
-
-private:
-    Buffer<z32s> host_;
-};
-
 struct Piece {
     z64f outline = 0;
     z64f furrows = 0, bottom = 0, depth = 0; // their mean
@@ -126,7 +104,7 @@ public:
         return 1;
     }
 
-    z32s hostOf(z32s piece) const { return joined_.hostOf(piece); }
+    const PieceGroups& joined() const { return joined_; }
     z32s leaning() const {
         z32s count = 0, last = 0;
         bool isCentred = false;
@@ -274,8 +252,8 @@ private:
         z64s kept = 0;
         for (const Border& border : all) {
             Border moved = border;
-            moved.part = hostOf(border.part);
-            if (border.other > 0) moved.other = hostOf(border.other);
+            moved.part = joined_.hostOf(border.part);
+            if (border.other > 0) moved.other = joined_.hostOf(border.other);
             if (moved.part != moved.other) all[kept++] = moved;
         }
         TRY(all.resize(kept));
@@ -291,7 +269,7 @@ private:
             const z64s row = std::lround((place.y + distance * along.y) / rowPitch_),
                        column = std::lround(place.x + distance * along.x);
             return row >= 0 && column >= 0 && row < labels_.rows && column < labels_.columns &&
-                   hostOf(labels_.at(row, column)) == piece;
+                   joined_.hostOf(labels_.at(row, column)) == piece;
         };
         zPoint64f reach = {};
         while (isOnPiece(-reach.x)) reach.x += 1;
@@ -375,8 +353,8 @@ private:
     Owned<zArray2> areaMap_;
     Map<z32s> areaOf_;
     Buffer<ConnectedArea> areas_;
-    Buffer<Piece> pieces_; // by their labels
-    Groups joined_, rows_; // rows touch in furrows
+    Buffer<Piece> pieces_;      // by their labels
+    PieceGroups joined_, rows_; // rows touch in furrows
     Borders borders_;
 };
 
@@ -390,13 +368,5 @@ zResult joinPieces(RvoJobQueue* queue, const Map<z32s>& heights, z64s step, z64f
     TRY(pieces.collect(queue, count));
     TRY(pieces.join());
     leaning = pieces.leaning();
-    Buffer<z16s> labelOf;
-    TRY(labelOf.allocate(count + 1));
-    z32s kept = 0;
-    for (z32s i = 1; i <= count; ++i) // hosts come first
-        labelOf[i] = pieces.hostOf(i) == i ? z16s(++kept) : labelOf[pieces.hostOf(i)];
-    for (z64s i = 0; i < labels.count(); ++i)
-        if (labels.data[i] > 0) labels.data[i] = labelOf[labels.data[i]];
-    count = kept;
-    return 1;
+    return pieces.joined().relabel(labels, count);
 }

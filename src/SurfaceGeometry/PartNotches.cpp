@@ -2,6 +2,7 @@
 
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/LabelGrowth.h"
+#include "SurfaceGeometry/PieceGroups.h"
 
 #include <algorithm>
 #include <cmath>
@@ -333,32 +334,32 @@ zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& l
                       [&](z64s i) { labels.data[i] = std::max(labels.data[i], z16s(0)); });
 }
 
-// Convex parts stay apart, others may have been one. The last part's label becomes free each time.
+// Convex parts stay apart, others may have been one.
 zResult joinBridges(const Buffer<Bridge>& bridges, const Buffer<z64s>& bends, const Map<z16s>& labels,
                     z32s& count, Buffer<z32s>& doubtful) {
-    Buffer<z64s> pixels, isBent;
+    Buffer<z64s> pixels, isBent, doubts;
+    PieceGroups groups;
     TRY(pixels.allocate(count + 1));
     TRY(isBent.allocate(count + 1));
+    TRY(groups.start(count));
     for (z64s i = 0; i < labels.count(); ++i) ++pixels[labels.data[i]];
     for (const z64s pixel : bends) isBent[labels.data[pixel]] = 1;
-    Buffer<z64s> doubts;
-    for (const Bridge& bridge : bridges) {
-        const z16s from = labels.data[bridge.from], to = labels.data[bridge.to];
-        if (from <= 0 || to <= 0 || from == to) continue;
-        if (bridge.enough > 0) {
-            if (z64f(std::min(pixels[from], pixels[to])) >= bridge.enough) continue;
-            TRY(doubts.append(bridge.from));
-            if (!isBent[from] && !isBent[to]) continue;
+    for (bool hasJoined = true; std::exchange(hasJoined, false);)
+        for (const Bridge& bridge : bridges) {
+            const z32s from = groups.hostOf(labels.data[bridge.from]),
+                       to = groups.hostOf(labels.data[bridge.to]);
+            if (from <= 0 || to <= 0 || from == to) continue;
+            if (bridge.enough > 0) {
+                if (z64f(std::min(pixels[from], pixels[to])) >= bridge.enough) continue;
+                TRY(doubts.append(bridge.from));
+                if (!isBent[from] && !isBent[to]) continue;
+            }
+            hasJoined = groups.unite(from, to);
+            const z32s host = groups.hostOf(from);
+            pixels[host] = pixels[from] + pixels[to];
+            isBent[host] = isBent[from] | isBent[to];
         }
-        const z16s kept = std::min(from, to), lost = std::max(from, to), last = z16s(count--);
-        pixels[kept] += pixels[lost], pixels[lost] = pixels[last];
-        isBent[kept] |= isBent[lost], isBent[lost] = isBent[last];
-        for (z64s i = 0; i < labels.count(); ++i)
-            if (z16s& label = labels.data[i]; label == lost)
-                label = kept;
-            else if (label == last)
-                label = lost;
-    }
+    TRY(groups.relabel(labels, count));
     for (const z64s pixel : doubts)
         if (const z32s part = labels.data[pixel];
             std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
