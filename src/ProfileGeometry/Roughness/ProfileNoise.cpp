@@ -34,6 +34,7 @@ ProfileSettings settingsOfTrials(ProfileSettings settings) {
     for (const ProfileFamily family : {ProfileFamily_Waves, ProfileFamily_Ratio, ProfileFamily_Volumes})
         settings.families[family] = 0;
     settings.families[ProfileFamily_Core] &= probabilityParameters;
+    settings.families[ProfileFamily_Elements] &= 1 << 1 | 1 << 7; // Rsmx and Pc
     return settings;
 }
 
@@ -60,11 +61,13 @@ zResult addNoise(const ProfileRows& rows, const Buffer<z64s>& chosen, ProfileRow
 struct Changes {
     Buffer<z64f> of;
     z64f mean = 0;
+    z64s lost = 0; // values that weren't there any more
 
     zResult find(z32s value, const Buffer<RowValues>& before, const Buffer<z64s>& chosen,
                  const Buffer<RowValues>& found) {
         for (z64s trial = 0; trial < trials; ++trial) {
-            const z64f change = found[trial].of[value] - before[chosen[trial]].of[value];
+            const z64f old = before[chosen[trial]].of[value], change = found[trial].of[value] - old;
+            lost += std::isfinite(old) && !std::isfinite(change);
             if (!std::isfinite(change)) continue;
             mean += change;
             TRY(of.append(change));
@@ -72,11 +75,12 @@ struct Changes {
         mean /= z64f(std::max<z64s>(of.size(), 1));
         return 1;
     }
-    // Those that would change the mean over `profiles` by more than `size`.
+    // Those that would change the mean over `profiles` by more than `size`, or take it away.
     z64s countJumps(z64f size, z64f profiles, bool isAnyShift) const {
-        return std::count_if(of.begin(), of.end(), [&](z64f change) {
+        const z64s jumps = std::count_if(of.begin(), of.end(), [&](z64f change) {
             return std::abs((isAnyShift ? mean : 0) + (change - mean) / std::sqrt(profiles)) > size;
         });
+        return jumps + (profiles > 1 ? 0 : lost);
     }
 };
 

@@ -145,10 +145,11 @@ TEST(ProfileRoughness, FindsWhereValleysBegin) {
     ProfileScene scene;
     RvoElementItem_SetDecision2(scene.contours[0], 0);
     RvoElementItem_SetDetectionMode(scene.contours[0], 9); // no second filter either
+    const RandomSurface random(1, 20000, 2, 8);
     for (const z64f depth : {-1.5, 0.0, 1.5, 3.0}) {
         scene.measure(
             [=](z64f x, z64f) {
-                const z64f g = normalAt(8, z64u(std::lround(x / um)));
+                const z64f g = random.at(0, std::lround(x / um));
                 return um * std::min(g, depth + 4 * g);
             },
             20000);
@@ -408,6 +409,7 @@ TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
 // them, and some don't.
 TEST(ProfileRoughness, GivesNoPlateausByChance) {
     enum : z32s { Rpq = Rmq - 2, eachRow = 2, samples = 1500 };
+    z32s byChance = 0;
     for (const z64s rows : {1, 9})
         for (const z64u seed : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}) {
             const RandomSurface random(1, rows * samples, 25, seed);
@@ -427,7 +429,9 @@ TEST(ProfileRoughness, GivesNoPlateausByChance) {
                 values[noise] = scene.value(Rpq);
             }
             EXPECT_FALSE(std::abs(values[1] - values[0]) > 0.3 * values[0]) << values[0] << " " << values[1];
+            byChance += rows == 1 && std::isnan(values[0]) && !std::isnan(values[1]);
         }
+    EXPECT_EQ(byChance, 0);
 }
 
 // Whatever is missing, values are those of the whole profile, or absent and named. One in a hundred may be
