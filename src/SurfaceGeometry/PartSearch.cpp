@@ -182,8 +182,9 @@ private:
         for (const z32s count : counts) total += count;
         z32s quartile = 0;
         while (quartile < bins - 1 && 4 * (sum += counts[quartile]) < 3 * total) ++quartile;
-        furrowLimits_ = {std::max(furrowLimits_.weak, 5 * quartile + 3),
-                         std::max(furrowLimits_.strong, 6 * quartile + 4)};
+        const z32s deepest = toInt32(radius * search_.scale.x / search_.scale.z);
+        furrowLimits_ = {std::max(std::min(furrowLimits_.weak, deepest), 5 * quartile + 3),
+                         std::max(std::min(furrowLimits_.strong, deepest), 6 * quartile + 4)};
         return 1;
     }
 
