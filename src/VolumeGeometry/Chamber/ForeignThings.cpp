@@ -485,12 +485,14 @@ private:
         return fromCentre(thing) < farthest && thing.volume < highest * least_ * thing.cells &&
                thing.cells < longest * width * width;
     }
-    // The cone in a piston's bowl: the wall around has the same middle.
+    // The cone in a piston's bowl: the chamber or the wall around has the same middle.
     bool isHub(const Thing& thing) const {
         constexpr z32s directions = 72;
+        constexpr z64f farthest = 0.15;                             // from the chamber's middle, in its radii
         constexpr z64f roundest = 1, slack = 0.08, leastWall = 0.6; // cells; of the radius; of all directions
         const z64f* const centre = thing.circle.centre;
         if (thing.squares > roundest * roundest * thing.edge.weight()) return false;
+        if (std::hypot(centre[0] - middle_.x, centre[1] - middle_.y) < farthest * radius_) return true;
         const z32s own = z32s(&thing - things_.begin()) + 1;
         z64f level = 0, count = 0, distances[directions];
         for (z64s i = 0; i < owners_.size(); ++i)

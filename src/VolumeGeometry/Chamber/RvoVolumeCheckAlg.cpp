@@ -263,9 +263,8 @@ bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve
 // Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told. What is small,
 // smooth or lies as shapes of the chamber do may be one.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f surest = 0.003;      // of the volume: a single thing
-    constexpr z64f mostLonely = 0.0015; // of the volume: castings aren't quite like their images
-    constexpr z64f seat = 1.2;          // with its chamfers, in radii of the valve
+    constexpr z64f surest = 0.003; // of the volume: a single thing
+    constexpr z64f seat = 1.2;     // with its chamfers, in radii of the valve
     constexpr z64f flattest = 0.02, smoothest = 0.01,
                    thickest = 0.046;  // mm: of a liquid, of carbon; crust of clean walls
     constexpr z64f mostRough = 0.014; // of the chamber
@@ -319,7 +318,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                   : measureRoughPatches(heights, marked, width, smoothest / alg->unit(), rough));
     if (!hasValves) TRY(measureCrust(*alg->align, marked, width, crust));
     alg->results.MayHoldThings =
-        things.all > mostForeign * all || lonely > mostLonely * all || rough > mostRough || crust > thickest;
+        std::max(things.all, lonely) > mostForeign * all || rough > mostRough || crust > thickest;
     alg->results.MayHoldLiquid = liquid == Evidence::Weak;
     return 1;
 }
