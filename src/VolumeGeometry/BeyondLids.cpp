@@ -308,15 +308,16 @@ void BeyondLids::followRays(Ray* rays, z64s count) {
             const z64f u = side(b, c), v = side(c, a), w = side(a, b);
             if ((u > 0) != (v > 0) || (v > 0) != (w > 0) || u + v + w == 0) continue;
             const z64f height = (u * a.z + v * b.z + w * c.z) / (u + v + w) - ray.from.z;
-            const bool isOther = parts_.rootOf(f.a) != part;
+            const z32s own = parts_.rootOf(f.a);
+            const bool isOther = own != part;
             if (std::abs(height) < near && !isOther) continue;
             Facing& facing = height > 0 ? ray.above : ray.below;
             if (std::abs(height) < facing.distance) facing = {std::abs(height), i >= firstLid_, isLidLike(i)};
             if (u + v + w < 0) {
                 if (height > -near) ray.backAbove = std::min(ray.backAbove, height);
-                if (height < near) ray.backBelow = std::min(ray.backBelow, -height);
+                if (height < near && -height < ray.backBelow) ray.backBelow = -height, ray.backPart = own;
             } else if (i < firstLid_ && isOther && std::abs(height) < std::abs(ray.seen)) {
-                ray.seen = height, ray.seenPart = parts_.rootOf(f.a);
+                ray.seen = height, ray.seenPart = own;
             }
         }
     });
@@ -349,9 +350,10 @@ zResult BeyondLids::findFacing() {
         distances_.clear();
         for (const Ray& ray : circle) {
             // The lid of what shows lies on its back, or in front of the tip that a drill has left below.
-            const z64f back =
-                ray.seen > 0 ? ray.backAbove + 5 * touching * halfWidth_ : ray.backBelow + halfWidth_;
-            if (ray.seen == HUGE_VAL || !(std::abs(ray.seen) < back)) continue;
+            const bool isTip = ray.seen < 0 && ray.backPart == ray.seenPart;
+            const z64f back = ray.seen > 0 ? ray.backAbove : ray.backBelow,
+                       slack = isTip ? halfWidth_ : 5 * touching * halfWidth_;
+            if (ray.seen == HUGE_VAL || !(std::abs(ray.seen) < back + slack)) continue;
             TRY(distances_.append(ray.seen));
             seenPart_ = ray.seenPart;
         }

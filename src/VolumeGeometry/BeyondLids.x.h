@@ -49,8 +49,8 @@ private:
         zPoint3d64f from = {};
         Facing above = {HUGE_VAL}, below = {HUGE_VAL};
         z64f seen = HUGE_VAL; // height of the next surface of another part that faces as the lid does
-        z32s seenPart = -1;
         z64f backAbove = HUGE_VAL, backBelow = HUGE_VAL; // distances to what faces the other way
+        z32s seenPart = -1, backPart = -1;               // the latter below
     };
     struct Height {
         z64f surface = 0, gap = 0;

@@ -482,6 +482,26 @@ TEST_F(BodyVolume, OfBoresWhoseWallsWereNotSeen) {
     }
 }
 
+// A table that shows through a bore isn't its floor.
+TEST_F(BodyVolume, OfThinPlatesAboveTables) {
+    constexpr z32s segments = 64, level = segments + 4;
+    const Owned<RvoGeomBcd> plate = drilledPlateMesh({60, 40, 2}, 8, segments);
+    const auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(plate));
+    std::vector<zPoint3d32f> points(vertices.begin(), vertices.end());
+    std::vector<RvoBcdFacet> facets;
+    for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(plate)))
+        if (std::max({f.a % level, f.b % level, f.c % level}) >= segments) facets.push_back(f);
+    const z32s table = z32s(points.size());
+    const z32f height = std::ranges::min(points, {}, &zPoint3d32f::z).z - 5;
+    for (const auto& [x, y] :
+         {std::pair(-50, -50), std::pair(50, -50), std::pair(50, 50), std::pair(-50, 50)})
+        points.push_back({z32f(x), z32f(y), height});
+    facets.insert(facets.end(), {{table, table + 1, table + 2}, {table, table + 2, table + 3}});
+    run(meshOf(points, facets));
+    expect(2 * (60 * 40 - 32 * 64 * std::sin(2 * std::numbers::pi / segments)), item->block.Deviation);
+    EXPECT_LT(item->block.Deviation, 600);
+}
+
 // Nobody knows how far the walls of a tube go on, nor how deep a bore is whose bottom wasn't seen.
 TEST_F(BodyVolume, TellsWhereWallsJustEnd) {
     Owned<RvoGlobalParams> params;
