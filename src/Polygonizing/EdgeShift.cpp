@@ -1,5 +1,5 @@
-// Along rows and columns of the first scan, a level surface ends where the next thing lies deeper, or where
-// there is nothing any more. The other scan should show the same end at the same place.
+// Along rows and columns of the first scan, a level surface ends where the next thing lies deeper, or at the
+// end of a column where there is nothing any more. The other scan should show the same end at the same place.
 //
 // Sensors lose pixels at edges, or smear them, so that all surfaces seem smaller or larger. That moves the
 // two ends of a surface against each other, but a shift moves them together.
@@ -62,7 +62,7 @@ bool findEdge(const ComparedScan& scan, ScanPixel pixel, ScanPixel way, Edge& ed
         const z64f height = heightOver(i) / pitch; // the foot of a wall may lie in its shadow
         return height < -thinnest || (i > 2 * reach && height < thinnest);
     }
-    return true;
+    return way.row != 0; // along a row, the sensor's field may end there
 }
 
 // How far the ends of surfaces lie on in the other scan, on the way along a row or a column and on the way

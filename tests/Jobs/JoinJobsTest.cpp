@@ -440,6 +440,30 @@ TEST(JoinJobsTest, TellByTheEdgesThatSensorsStandBesideTheirPlaces) {
     }
 }
 
+// Near a sensor its field is narrower than its map.
+TEST(JoinJobsTest, TellOfNothingWhereTheFieldsOfGoodSensorsEnd) {
+    constexpr z64f beside = 0.5;
+    SimulatedScan scan;
+    scan.add(Relief{[](z64f, z64f) { return 0; }});
+    scan.noise = 0.003;
+    scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) {
+        for (z64u i = 0; i < heights.size(); ++i) {
+            const z32s column = z32s(i % z64u(sensor.columns));
+            if (std::min(column, sensor.columns - 1 - column) < 30) heights[i] = missed;
+        }
+    };
+    scan.sensors = {{.columns = 300}, {.pose = {.X = beside}, .columns = 300}};
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+    job.start();
+    scan.feed(job);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
+    RvoSensorConfig_SetSensorPoseCoordinate(config, 1, {.X = beside});
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(job.message(), "");
+}
+
 // Sensors that see little of the same, all of it from the side: one sees ground beside the collar that the
 // collar hides from the other.
 TEST(JoinJobsTest, TellOfNothingWhenGoodSensorsStandAroundASteppedBar) {
