@@ -100,8 +100,10 @@ private:
     z16s labelAt(zPoint64f place) const {
         return labelAt(z64s(std::floor(place.y / rowPitch_)), z64s(std::floor(place.x)));
     }
-    z64s pixelAt(zPoint64f place) const { // on the map
-        return z64s(place.y / rowPitch_) * labels_.columns + z64s(place.x);
+    z64s pixelAt(zPoint64f place) const { // the nearest one on the map
+        const z64s y = std::clamp<z64s>(z64s(place.y / rowPitch_), 0, labels_.rows - 1),
+                   x = std::clamp<z64s>(z64s(place.x), 0, labels_.columns - 1);
+        return y * labels_.columns + x;
     }
     static zPoint64f besideOf(const Seam& seam, z64f side) { return seam.placeAt(seam.length / 2, 4 * side); }
     bool isHidden(zPoint64f place) const {
@@ -209,8 +211,8 @@ private:
         for (const Seam& seam : cuts) seam.from->isCut = seam.to->isCut = true;
         for (const Notch* notch = first; notch != end && cuts.size() > 0; ++notch)
             if (!notch->isCut)
-                TRY(bends_.append(pixelAt({notch->place.x + 2 * notch->inwards.x,
-                                           std::max(notch->place.y + 2 * notch->inwards.y, 0.0)})));
+                TRY(bends_.append(
+                    pixelAt({notch->place.x + 2 * notch->inwards.x, notch->place.y + 2 * notch->inwards.y})));
         for (const Seam& seam : cuts) draw(seam);
         hasCut |= cuts.size() > 0;
         return 1;
@@ -343,6 +345,8 @@ zResult joinBridges(const Buffer<Bridge>& bridges, const Buffer<z64s>& bends, co
     TRY(isBent.allocate(count + 1));
     TRY(groups.start(count));
     for (z64s i = 0; i < labels.count(); ++i) ++pixels[labels.data[i]];
+    for (z32s i = 1; i <= count; ++i)
+        if (pixels[i] == 0) groups.unite(0, i); // all of its pieces were too small
     for (const z64s pixel : bends) isBent[labels.data[pixel]] = 1;
     for (bool hasJoined = true; std::exchange(hasJoined, false);)
         for (const Bridge& bridge : bridges) {

@@ -259,6 +259,20 @@ TEST(PartsJob, GapsCutNoParts) {
         }
 }
 
+// Together they are larger than the smallest part that counts.
+TEST(PartsJob, SmallPartsThatTouchDoNotCount) {
+    SegmentsJob job;
+    SimulatedScan scan;
+    scan.noise = 0.005;
+    scan.add(Plane{});
+    scan.add(Cylinder{2.2, 24}, {.X = -2.2});
+    scan.add(Cylinder{2.2, 24}, {.X = 2.2});
+    scan.add(Box{10, 8, 24}, {.X = -8, .Y = -8});
+    job.run(scan);
+    job.expect("Count", 1, 0);
+    job.expect("Minimum Area", 80, 2);
+}
+
 // Blocks of one height that lie side by side look like a bent plate. Convex ones count one by one, what has
 // other bends as one part.
 TEST(PartsJob, TellsWhereOutlinesLeaveItOpen) {
