@@ -119,12 +119,14 @@ namespace {
 
 struct SurfaceSettings {
     std::array<z32s, surfaceSlots> outputs = {}; // the type of each slot
-    z32s resampleMode, intensityMode;
+    z32s resampleMode, intensityMode, rotation, isRightHanded;
     z64f workingRate, outputRate;
 
     explicit SurfaceSettings(RvoGlobalParams* params)
         : resampleMode(RvoGlobalParams_ResampleMode(params)),
           intensityMode(RvoGlobalParams_IntensityOutputMode(params)),
+          rotation(RvoGlobalParams_RotationMode(params)),
+          isRightHanded(RvoGlobalParams_UseRightCoordSystem(params)),
           workingRate(RvoGlobalParams_WorkingResampleRate(params)),
           outputRate(RvoGlobalParams_OutputResampleRate(params)) {
         for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(params); ++i) {

@@ -62,13 +62,11 @@ zResult setOutputs(RVOElementSurfaceData* surface, RvoGlobalParams* params, bool
     return 1;
 }
 
-zResult setResampling(RVOElementSurfaceData* surface, RvoGlobalParams* params) {
+zResult copySettings(RVOElementSurfaceData* surface, RvoGlobalParams* params) {
     TRY(RVOElementSurfaceData_SetIntensityOutputMode(surface, RvoGlobalParams_IntensityOutputMode(params)));
     TRY(RVOElementSurfaceData_SetResampleMode(surface, RvoGlobalParams_ResampleMode(params)));
     TRY(RVOElementSurfaceData_SetWorkingResampleRate(surface, RvoGlobalParams_WorkingResampleRate(params)));
-    return RVOElementSurfaceData_SetOutputResampleRate(surface, RvoGlobalParams_OutputResampleRate(params));
-}
-zResult setRotation(RVOElementSurfaceData* surface, RvoGlobalParams* params) {
+    TRY(RVOElementSurfaceData_SetOutputResampleRate(surface, RvoGlobalParams_OutputResampleRate(params)));
     return RVOElementSurfaceData_SetRotationTransform(surface, z32u(RvoGlobalParams_RotationMode(params)),
                                                       RvoGlobalParams_UseRightCoordSystem(params));
 }
@@ -97,8 +95,7 @@ zResult RvoElement_SetupSurfaceData(RvoElement* element) {
     TRY(RVOElementSurfaceData_SetIntensityUsed(surface, RvoGlobalParams_IntensityEnabled(params)));
     TRY(setOutputs(surface, params, true));
     TRY(RVOElementSurfaceData_ResetAffineCorrection(surface));
-    TRY(setResampling(surface, params));
-    TRY(setRotation(surface, params));
+    TRY(copySettings(surface, params));
     return element->Simulator ? RVOElementSurfaceData_SetSimulator(surface, element->Simulator) : 1;
 }
 
@@ -111,7 +108,7 @@ zResult renewSurfaceSettings(RvoElement* element) {
         return modes;
     };
     const auto before = modesOf();
-    TRY(setResampling(surface, element->GlobalParams));
+    TRY(copySettings(surface, element->GlobalParams));
     TRY(setOutputs(surface, element->GlobalParams, false));
     const auto now = modesOf();
     for (z32s i = 0; i < surfaceSlots; ++i) // others stay off when the host has switched them off
@@ -144,8 +141,7 @@ zResult RvoElement_TransferGlobalParams(RvoElement* element) {
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     TRY(setOutputs(surface, element->GlobalParams, false));
-    TRY(setResampling(surface, element->GlobalParams));
-    return setRotation(surface, element->GlobalParams);
+    return copySettings(surface, element->GlobalParams);
 }
 
 DEFINE_SETTER(RvoElement, AnchorState, z32s, AnchorEnabled);

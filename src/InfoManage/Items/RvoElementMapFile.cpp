@@ -507,6 +507,7 @@ zResult takeSettings(RvoGlobalParams* params, const LoadedMap& map) {
     z32s& isCorrected = params->state.DistortionCorrectionUsed; // which they don't say
     if (correctsDistortion(params)) isCorrected = 0;            // the job before
     takeStoredSettings(params, map.settings.data(), map.settings.size());
+    TRY(zArrayList_Clear(params->SurfaceOutputs)); // follow from the settings
     setLoadedJobKeys(params, {map.keys.data(), z64u(map.keys.size())});
     if (correctsDistortion(params)) isCorrected = 1;
     for (const RvoElemDefine* definition : definitionsIn(map.definitions))
