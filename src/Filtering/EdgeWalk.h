@@ -11,7 +11,8 @@
 //
 // Pixels on the upper half between both sides are -2: those of an edge that the sensor smears, of a narrow
 // chamfer, or of a wall that it sees. They belong to the solid side, but for walls. These show on one side of
-// a hole only (`mayShowWall`): there the edge lies as far in them as on its other sides.
+// a hole only, as at most `widestWall` pixels: there the edge lies as far in them as on its other sides.
+// Where there are clearly more, as on a thread, only the outer ones are of the wall.
 //
 // A round judges its crossings by what all those of the round before have told: how many pixels are missing,
 // how smeared edges are, how wide the usual gap between both sides is, and whether anything is seen beyond
@@ -40,28 +41,30 @@ public:
     }
 
     template <class SampleAt>
-    bool cross(z64f at, z32s towards, z64s window, SampleAt&& sampleAt, z64f* edge,
-               bool mayShowWall = false) {
+    bool cross(z64f at, z32s towards, z64s window, SampleAt&& sampleAt, z64f* edge, z64f widestWall = 0) {
         const z64s middle = toInt64(std::floor(at + 0.5));
-        constexpr z32s between = -2;
         const auto seenAt = [&](z64s t) { return sampleAt(middle + towards * t); };
+        bool isWall = widestWall > 0;
         const auto sideAt = [&](z64s t) { // 1 on the solid side, -1 on the other one
             const z32s sample = seenAt(t);
-            return sample == between ? (mayShowWall ? -1 : 1) : sample;
+            return sample == between ? (isWall ? -1 : 1) : sample;
         };
-        z64s errors = 0, least = 0, split = -window; // errors if the solid side begins at t
-        for (z64s t = -window; t <= window; ++t) {
-            if (errors < least || (errors == least && std::abs(t) < std::abs(split)))
-                least = errors, split = t;
-            errors += sideAt(t);
+        z64s from = -window, solid, other;
+        findSides(sideAt, from, window, solid, other);
+        z64f smeared = smeared_;
+        constexpr z64f unlimited = 1000;
+        if (isWall && widestWall < unlimited && other != -none) {
+            constexpr z64f most = 2;
+            const z64s reach = window + widest + toInt64(widestWall);
+            const z64f beside = z64f(widthBetween(seenAt, other, reach)) - widestWall;
+            smeared = std::min(smeared, std::max(beside, 1.0));
+            isWall = beside <= most;
+            if (!isWall) {
+                from -= toInt64(widestWall);
+                findSides(sideAt, from, from + 2 * window, solid, other);
+            }
         }
-        constexpr z64s none = 1 << 30;
-        z64s solid = none, other = -none;
-        for (z64s t = split; t <= window && solid == none; ++t)
-            if (sideAt(t) > 0) solid = t;
-        for (z64s t = split - 1; t >= -window - widest && other == -none; --t)
-            if (sideAt(t) < 0) other = t;
-        isInside_ = other < -window && solid == -window;
+        isInside_ = other < from && solid == from;
         if (solid == none) {
             isAtGap_ = true;
             for (z64s t = 0; t <= window && isAtGap_; ++t) isAtGap_ = seenAt(t) == 0;
@@ -78,10 +81,10 @@ public:
         constexpr z64f few = 0.02; // where hardly any pixel is missing by chance, each gap is a shadow
         isAtGap_ = solid - other > (missing_ < few ? 1 : 2);
         z64s width = 0;
-        while (width + 1 < widest && seenAt(mayShowWall ? other - width : solid + width) == between) ++width;
-        widths_[width] += !mayShowWall;
+        while (width + 1 < widest && seenAt(isWall ? other - width : solid + width) == between) ++width;
+        widths_[width] += !(widestWall > 0);
         const z64f begin = isOpen ? z64f(solid) - 0.5 - missing_ / (1 - missing_) : z64f(solid + other) / 2;
-        *edge = z64f(middle) + towards * (begin - (mayShowWall ? std::min(z64f(width), smeared_) : 0));
+        *edge = z64f(middle) + towards * (begin + (isWall ? -std::min(z64f(width), smeared) : widestWall));
         return true;
     }
 
@@ -96,6 +99,34 @@ public:
     z64f gapVariance() const { return missing_ / ((1 - missing_) * (1 - missing_)) / (isOpen() ? 1 : 2); }
 
 private:
+    static constexpr z32s between = -2;
+    static constexpr z64s none = 1 << 30, widest = 8;
+
+    // The first pixel of the solid side, and the last one of the other, where the fewest lie on the wrong
+    // one.
+    template <class SideAt>
+    static void findSides(SideAt&& sideAt, z64s from, z64s to, z64s& solid, z64s& other) {
+        const z64s middle = (from + to) / 2;
+        z64s errors = 0, least = 0, split = from; // errors if the solid side begins at t
+        for (z64s t = from; t <= to; ++t) {
+            if (errors < least || (errors == least && std::abs(t - middle) < std::abs(split - middle)))
+                least = errors, split = t;
+            errors += sideAt(t);
+        }
+        solid = none, other = -none;
+        for (z64s t = split; t <= to && solid == none; ++t)
+            if (sideAt(t) > 0) solid = t;
+        for (z64s t = split - 1; t >= from - widest && other == -none; --t)
+            if (sideAt(t) < 0) other = t;
+    }
+    // Of the strip of pixels between both sides that `t` lies in.
+    template <class SeenAt> static z64s widthBetween(SeenAt&& seenAt, z64s t, z64s reach) {
+        z64s first = t, end = t + 1;
+        while (first >= -reach && seenAt(first) == between) --first;
+        while (end <= reach && seenAt(end) == between) ++end;
+        return end - first - 1;
+    }
+
     // How far both sides may lie apart if the edge is in the middle. Where gaps run along all of it, some are
     // wider than others: either all of them are narrow, or nothing is seen beyond.
     z64s nearest() const {
@@ -107,7 +138,6 @@ private:
     }
 
     z64s seen_ = 0, gaps_ = 0, open_ = 0, crossed_ = 0;
-    static constexpr z64s widest = 8;
     z64s gapWidths_[widest] = {}; // how many edges lie in a gap of that many pixels
     z64s nearest_ = 4;
     z64s widths_[widest] = {}; // how many edges without a wall have that many pixels between both sides

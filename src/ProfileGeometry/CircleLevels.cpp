@@ -224,7 +224,7 @@ zResult sortLevels(CircleRun& run) {
     TRY(dropThinLevels(run));
     TRY(findSlopes(run));
     for (const z32s height : run.halfWay) TRY(halfWay.append(height));
-    TRY(findCones(run, halfWay));
+    if (run.mode != RvoCircleKind_Stud) TRY(findCones(run, halfWay));
     const Map<z16s> slopes = mapOf<z16s>(run.slopes);
     TRY(runInBands(run.maps.queue, slopes.rows, [&](z64s y) { // only down to half the way
         const HeightLevels::Row plane = run.levels.row(y);

@@ -71,6 +71,12 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     }
 }
 
+z64f depthBetween(const void* scene, z16s level) {
+    const CircleRun& run = *static_cast<const CircleRun*>(scene);
+    const zPoint3d64f& scale = run.maps.scale;
+    return (z64f(run.means[level]) - run.halfWay[level]) * scale.z / scale.x;
+}
+
 RoundSearch searchFor(const CircleRun& run) {
     const zPoint3d64f& scale = run.maps.scale;
     const FittedPlane& plane = run.levels.plane;
@@ -78,6 +84,7 @@ RoundSearch searchFor(const CircleRun& run) {
     search.kind = run.isRing()                     ? RoundKind::Ring
                   : run.mode == RvoCircleKind_Hole ? RoundKind::Hole
                                                    : RoundKind::Stud;
+    if (search.kind == RoundKind::Stud) search.depthBetween = depthBetween;
     search.rowPitch = run.maps.rowPitch();
     search.slopeX = plane.slopeX * scale.z / scale.x;
     search.slopeY = plane.slopeY * scale.z / scale.y;

@@ -49,8 +49,10 @@ struct OutlinePoint {
 class Outline {
 public:
     // With `trustsGaps` the data ends on the outline, whatever the rest of it is like.
-    Outline(const Map<z8s>& samples, const RoundSearch& search, bool isSolidInside, bool trustsGaps)
+    Outline(const Map<z8s>& samples, const RoundSearch& search, z16s level, bool isSolidInside,
+            bool trustsGaps)
         : samples_(samples),
+          wallDepth_(search.depthBetween ? search.depthBetween(search.scene, level) : 1e30),
           pitch_(search.rowPitch),
           slope_{search.slopeX, search.slopeY},
           isSolidInside_(isSolidInside),
@@ -127,9 +129,10 @@ private:
                 const z64f expected = (along.centre + u) / along.pitch;
                 const zPoint64f outwards = alongRow ? zPoint64f{xx * u + xy * v, xy * u + yy * v}
                                                     : zPoint64f{xx * v + xy * u, xy * v + yy * u};
-                const bool mayShowWall = showsWall(outwards);
-                const bool isSeen = walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt,
-                                                &edge, mayShowWall);
+                const z64f widestWall =
+                    wallAt(outwards) / std::abs(alongRow ? outwards.x : outwards.y) / along.pitch;
+                const bool isSeen =
+                    walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge, widestWall);
                 const bool isEdge = trustsGaps_ || !walk_.isUnsure();
                 if (!isSeen && isEdge) continue;
                 const z64f onEdge = (isSeen ? edge : expected) * along.pitch - along.centre;
@@ -156,13 +159,14 @@ private:
         return std::clamp(toInt32(turn * sectors), 0, sectors - 1);
     }
 
-    // Whether the sensor may see the wall there: on one side when the surface slants.
-    bool showsWall(const zPoint64f& outwards) const {
+    // How much of the wall the sensor may see there, in columns times the length of `outwards`: on one side
+    // when the surface slants.
+    z64f wallAt(const zPoint64f& outwards) const {
         constexpr z64f margin = 0.1, level = 0.003;
         const z64f slope = std::hypot(slope_.x, slope_.y),
-                   along = slope_.x * outwards.x + slope_.y * outwards.y;
-        return slope > level &&
-               (isSolidInside_ ? along : -along) > -margin * slope * std::hypot(outwards.x, outwards.y);
+                   most = margin * slope * std::hypot(outwards.x, outwards.y),
+                   along = (slope_.x * outwards.x + slope_.y * outwards.y) * (isSolidInside_ ? 1 : -1);
+        return slope > level && along > -most ? std::max(along, most) * wallDepth_ : 0;
     }
 
     z64f residual(const Ellipse& e, const OutlinePoint& p) const { // from the old centre
@@ -306,6 +310,7 @@ private:
     }
 
     Map<z8s> samples_;
+    z64f wallDepth_; // columns
     z64f pitch_;
     zPoint64f slope_;
     bool isSolidInside_, trustsGaps_;
@@ -456,7 +461,7 @@ private:
         const Map<z8s> samples = isRaised ? mapOf<z8s>(raisedMap_) : samples_;
         const bool isSolid = isInside != isRaised;
         Ellipse ellipse, all;
-        Outline sure(samples, search_, isSolid, false), whole(samples, search_, isSolid, true);
+        Outline sure(samples, search_, level, isSolid, false), whole(samples, search_, level, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
         if (sure.isHidden()) {
             bool isWholeRound = false;

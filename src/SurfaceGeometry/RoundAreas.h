@@ -20,6 +20,8 @@ struct RoundSearch {
     // those without data.
     void (*sampleRow)(const void* scene, z64s y, z16s level, z8s* row) = nullptr;
     const void* scene = nullptr;
+    // How far down from a level pixels lie nearer to it (-2), in columns. Without it any distance.
+    z64f (*depthBetween)(const void* scene, z16s level) = nullptr;
     z64f rowPitch = 1;           // in columns
     z64f slopeX = 0, slopeY = 0; // of the surface, without a unit: circles on it are seen as ellipses
 };

@@ -185,6 +185,44 @@ TEST(CircleJob, MeasuresTappedHoles) {
     }
 }
 
+// From above, the highest turn of a bolt's thread lies now nearer to its end, now deeper.
+TEST(CircleJob, MeasuresThreadedStuds) {
+    const struct {
+        z64f radius, lead, height, tilt, tolerance;
+    } cases[] = {{2, 0.7, 10, 3, 0.03}, {5, 1.5, 6, 0.3, 0.02}, {8, 2, 10, 0.3, 0.02},
+                 {8, 2, 19.2, 3, 0.08}, {12, 3, 20, 0, 0.02},   {12, 3, 14.4, 0.3, 0.02}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.radius << ", " << c.height << ", " << c.tilt);
+        const z64f core = c.radius - 0.6 * c.lead, flat = c.radius - 0.95 * c.lead;
+        const auto stud = [&](z64f x, z64f y) {
+            const z64f away = std::hypot(x, y), turn = std::atan2(y, x) / 6.2831853;
+            if (away > c.radius) return 0.0;
+            const auto isOpen = [&](z64f z) {
+                const z64f groove = std::min(2.4 * std::abs(std::remainder(z / c.lead - turn, 1)), 1.0);
+                return away > std::lerp(c.radius, core, groove) + 0.02;
+            };
+            z64f z = c.height - std::max(away - flat, 0.0);
+            while (z > 0 && isOpen(z)) z -= 0.02;
+            return std::max(z, 0.0);
+        };
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+        job.setRegion(0, 0, 0, 2.5 * c.radius + 4, 2.5 * c.radius + 4);
+        job.start();
+        ASSERT_EQ(GetElement_SetDefineInt(job, "Circle_1DetectionMode", RvoCircleKind_Stud), 1);
+        SimulatedScan scan;
+        scan.noise = 0.004;
+        scan.part = aboutX(c.tilt * radiansPerDegree);
+        SimulatedSensor& sensor = scan.sensors[0];
+        sensor.pitch.x = sensor.pitch.y = c.radius < 4 ? 0.06 : 0.12;
+        sensor.columns = sensor.rows = z32s((2.5 * c.radius + 7) / sensor.pitch.x);
+        scan.add(Relief{stud, c.height + 2});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Radius", c.radius, c.tolerance);
+    }
+}
+
 // A sensor that hardly leans sees one side of a deep bore's wall, down to the end of its range.
 TEST(CircleJob, MeasuresDeepBoresThatLeanALittle) {
     constexpr z64f x0 = 0.7, y0 = -0.4;
