@@ -221,8 +221,8 @@ private:
             const Gap& gap = gaps_[i];
             if (!gap.exists) continue;
             const z64f along = alongLean(i), expected = radius + moved * along, width = gap.to - gap.from,
-                       border = std::min(width, usual_) / 2,
-                       miss = std::clamp(expected, gap.from + border, gap.to - border) - expected;
+                       middle = (gap.from + gap.to) / 2, free = std::max(width - usual_, 0.0) / 2,
+                       miss = std::clamp(expected, middle - free, middle + free) - expected;
             const bool isNarrow = width < widest * pitch_;
             if ((miss != 0 || isNarrow) && std::abs(miss) < farthest * pitch_) all.add({1, along}, miss);
             narrow += isNarrow;

@@ -372,7 +372,7 @@ zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const Fitted
 zResult tellOfSlant(const zPoint64f& ends, const RvoElementItem& item) {
     return tellHint(
         item.links.GlobalParams,
-        "\"%s\" has no upright side: it is %.3g mm wide at the top and %.3g mm at the bottom. Its "
+        "\"%s\" has no upright side: it is %.4g mm wide at the top and %.4g mm at the bottom. Its "
         "diameter lies between.",
         item.block.Label, ends.x, ends.y);
 }
