@@ -175,9 +175,13 @@ private:
         return std::cos(turn) * lean_.x + std::sin(turn) * lean_.y;
     }
 
+    z64f hiddenAt(z32s direction) const { // width of the strip
+        return std::max((wall_.isHole ? -aside_ : aside_) * alongLean(direction), 0.0);
+    }
+
     zResult findGaps(const FittedConic& e) {
-        constexpr z64f halfWay = 0.5; // depth
-        Buffer<z32s> sums;            // of points beyond the wall, less those before it
+        constexpr z64f halfWay = 0.5, between = 0.3; // depth; how far from that points are of one side
+        Buffer<z32s> sums;                           // of points beyond the wall, less those before it
         TRY(sums.allocate(directions * places));
         const RoundDistance distance(e);
         const z64f step = (wall_.outer - wall_.inner) / places;
@@ -187,6 +191,8 @@ private:
             const z32s direction = std::min(toInt32(turn * directions), directions - 1),
                        place = toInt32(std::floor((distance(x, y) - wall_.inner) / step));
             if (place < 0 || place >= places) continue;
+            // Where the wall is hidden, these are means of both sides, between rows that lie far apart.
+            if (std::abs(p.depth - halfWay) < between && hiddenAt(direction) > pitch_) continue;
             sums[direction * places + place] += (p.depth > halfWay) == wall_.isHole ? -1 : 1;
         }
         for (z32s i = 0; i < directions; ++i) {
@@ -198,11 +204,10 @@ private:
             }
             Gap& gap = gaps_[i];
             gap = {wall_.inner + first * step, wall_.inner + last * step, first > 0 && last < places};
-            const z64f hidden = aside_ * alongLean(i);
             if (wall_.isHole)
-                gap.from = std::min(gap.from + std::max(-hidden, 0.0), gap.to);
+                gap.from = std::min(gap.from + hiddenAt(i), gap.to);
             else
-                gap.to = std::max(gap.to - std::max(hidden, 0.0), gap.from);
+                gap.to = std::max(gap.to - hiddenAt(i), gap.from);
         }
         z64f widths[directions];
         std::ranges::transform(gaps_, widths, [](const Gap& gap) { return gap.to - gap.from; });

@@ -241,6 +241,21 @@ TEST(CircleJob, MeasuresDeepBoresThatLeanALittle) {
         }
 }
 
+// Between rows that lie far apart the map shows heights that no wall has.
+TEST(CircleJob, MeasuresLeaningDeepBoresInFewRows) {
+    constexpr z64f tilt = 10, x0 = 0.3, y0 = -0.2;
+    const z64f shorter = std::cos(tilt * radiansPerDegree);
+    MadeJob job;
+    SimulatedScan scan;
+    scan.sensors[0].pitch.y = 0.3, scan.sensors[0].rows = 100;
+    scan.part = RvoGeomCommon_Transform3d({.A = tilt});
+    measureCircle(job, Relief{[=](z64f x, z64f y) { return std::hypot(x - x0, y - y0) < 4 ? -12.0 : 0.0; }},
+                  scan);
+    job.expect("Radius", 2 * (1 + shorter), 0.05);
+    job.expect("Center X", x0 * shorter, 0.06);
+    job.expect("Center Y", y0, 0.06);
+}
+
 // From above, a bore in a leaning plate is shorter than it is.
 TEST(CircleJob, TellsTheDiameterOnALeaningPlate) {
     for (const z64f tilt : {2.0, 10.0}) {
