@@ -15,6 +15,8 @@ constexpr z64f leastLikeness = 0.002; // what no round mark falls short of
 // Discs stay below 0.05 pixels; squares, bars and halves of discs reach a tenth of their size.
 constexpr z64f mostRoughness = 0.06, mostRoughnessPerPixel = 0.005;
 constexpr z64f mostSmear = 0.16; // of marks that moved less than their radius needs
+// Softer edges reach to the middle: blots have them, and marks that do have no certain size.
+constexpr z64f mostSoftness = 0.45;
 
 z64f square(z64f value) { return value * value; }
 z64f falling(z64f value) { return 1 / (1 + value * value); }
@@ -172,7 +174,7 @@ zResult findOutline(const MarkSettings& settings, const MarkImages& images, Mark
     const z64f moved =
         std::hypot(refined.centreX - candidate.outline.centreX, refined.centreY - candidate.outline.centreY);
     candidate.hasOutline = doubts.isFound && moved < 2;
-    candidate.isValid = candidate.hasOutline && doubts.smear < mostSmear &&
+    candidate.isValid = candidate.hasOutline && doubts.smear < mostSmear && doubts.softness < mostSoftness &&
                         doubts.roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
     candidate.outline = refined;
     candidate.unevenness = doubts.unevenness;

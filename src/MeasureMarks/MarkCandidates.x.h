@@ -8,7 +8,6 @@
 struct MarkCandidate {
     z32s place = 0; // among the regions, from which its order comes
     bool isValid = false;
-    z32s holder = -1;        // the region that it is the core of
     bool hasOutline = false; // though it may be too rough for a mark
     FittedConic outline;
     OutlineEdges edges;

@@ -100,6 +100,7 @@ struct OutlineDoubts {
     bool isFound = false;
     z64f roughness = 0;  // how far the image's outline strays from the ellipse, pixels
     z64f smear = 0;      // how much the width of its edge changes around it, pixels
+    z64f softness = 0;   // the blur of its edge, as a share of the smaller half axis
     z64f unevenness = 0; // how much the brightness changes beside it, high for blots with soft edges
 };
 

@@ -423,7 +423,8 @@ zResult PictureFit::refine(FittedConic& outline, OutlineDoubts& doubts) {
     const z64f outward = std::abs(picture.levels[Outward]) / picture.step();
     doubts.roughness = meanOf(shiftSquares_) - picture.pixelSteps();
     doubts.smear = meanOf(blurSquares_) - 2 * picture.pixelSteps() + sloping * (slopes + outward);
-    doubts.unevenness = slopes + levels * picture.blur / picture.outline().minor;
+    doubts.softness = picture.blur / picture.outline().minor;
+    doubts.unevenness = slopes + levels * doubts.softness;
     doubts.isFound =
         picture.step() > 0 && spread <= 2 * noise_ + (0.1 + picture.pixelSteps()) * picture.step() + 2;
     FittedConic fitted = picture.outline();

@@ -250,6 +250,18 @@ TEST_F(MarksDetectionTest, RoughSurfacesHaveNoMarks) {
     EXPECT_LE(count, 4);
 }
 
+// Then nothing tells their size, and blots of paint or light look the same.
+TEST_F(MarksDetectionTest, LeavesOutWhatIsBlurredToItsMiddle) {
+    const auto countAt = [&](z64f blur) {
+        const auto image = ImageScene{.blur = blur, .noise = 1}.render([](z64f x, z64f y) {
+            return std::hypot(std::fmod(x, 80) - 40, std::fmod(y, 80) - 40) < 10 ? 200 : 40;
+        });
+        return find(image).count;
+    };
+    EXPECT_EQ(countAt(3.5), 48);
+    EXPECT_EQ(countAt(5.5), 0);
+}
+
 // Weak marks on a bright part, which ends in front of a dark wall, and one that the image's border cuts.
 TEST_F(MarksDetectionTest, IsTheSameForAnyNumberOfWorkers) {
     const auto image = ImageScene{.blur = 2, .noise = 3}.render([](z64f x, z64f y) {
