@@ -278,9 +278,9 @@ TEST(RadialAlignment, BringsSensorsTogether) {
     }
 }
 
-// It would be stored in the mirrored place: the bar looks the same there, but leans the other way.
+// It would be stored in the mirrored place: the body looks the same there, but leans the other way.
 TEST(RadialAlignment, RefusesASensorThatIsConfiguredUpright) {
-    for (const Body& body : {bodies[1], bodies[2]}) {
+    for (const Body& body : {bodies[1], bodies[2], bodies[5]}) {
         SCOPED_TRACE(body.name);
         MadeJob job = makeJob(body);
         Rig rig(0);
@@ -347,6 +347,13 @@ TEST(RadialAlignment, SaysWhenASensorMayStandMirrored) {
     sensor.pose =
         RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(sensor.pose) * aboutZ(std::numbers::pi));
     EXPECT_NE(align().find("lean the other way"), std::string::npos) << job.message();
+
+    // Nobody mounts it as exactly as that.
+    RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 0, place);
+    sensor.pose =
+        RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(sensor.pose) *
+                                       RvoGeomCommon_GetZYX_Trans({.X = 1, .A = 1, .B = 1.5, .C = 1}));
+    EXPECT_NE(align().find("looks the same mirrored"), std::string::npos) << job.message();
 }
 
 TEST(RadialAlignment, StoresNothingWrong) {

@@ -167,16 +167,16 @@ private:
     // since its last alignment its lean does.
     zResult tellOfSides() const {
         const bool isFirst = RvoSensorConfig_SensorCalibTimeStamp(config_, sensor) == 0;
-        const RvoCoordinate before = RvoSensorConfig_SensorCoordinate(config_, sensor);
-        if (!isFirst && isTurnedOver(RvoGeomCommon_SetAffineMatrix(before),
-                                     RvoGeomCommon_SetAffineMatrix(fit_.sensorNow())))
-            return report_.warn(calibrationError::turnedOver);
+        const RvoTransform3D before = RvoGeomCommon_SetAffineMatrix(
+                                 RvoSensorConfig_SensorCoordinate(config_, sensor)),
+                             now = RvoGeomCommon_SetAffineMatrix(fit_.sensorNow());
+        if (!isFirst && isTurnedOver(before, now)) return report_.warn(calibrationError::turnedOver);
         if (fit_.isTurnedOnce()) {
             zText256 hint;
             TRY(zStrPrintf(hint, sizeof hint, calibrationError::turnedOnce, 2 * fit_.radius));
             return report_.hint(hint);
         }
-        return isFirst ? report_.hint(calibrationError::untoldSides) : 1;
+        return isFirst || isMountedAnew(before, now) ? report_.hint(calibrationError::untoldSides) : 1;
     }
     // What their play may have done, or one that counts the other way.
     zResult tellOfAxes() const {

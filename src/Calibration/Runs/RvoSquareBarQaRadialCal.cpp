@@ -317,10 +317,12 @@ private:
             }))
             TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, noHeights));
         placeOthers(config_, sensors(), reference_, symmetry);
-        const z64s turned = symmetry ? findUpsideDown(sensors()) : -1;
-        return turned < 0 ? 1
-                          : refuse(RvoMessageKind_Error, calibrationError::badPose,
-                                   sensors_[turned].scan.sensor + 1);
+        const bool isAcross = !symmetry && type_ != RvoCalibrationBodyType_FoldingCheckerboard;
+        const z64s turned = isAcross ? -1 : findUpsideDown(sensors());
+        if (turned < 0) return 1;
+        return refuse(RvoMessageKind_Error,
+                      count_ == 2 ? calibrationError::eitherPose : calibrationError::badPose,
+                      sensors_[turned].scan.sensor + 1);
     }
 
     // Sensors that see the balls at different distances are fitted again, with what most of them see.
