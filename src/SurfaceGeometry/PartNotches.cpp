@@ -61,8 +61,15 @@ public:
 
     zResult find(z32s count) {
         TRY(pixels_.allocate(count + 1));
-        for (z64s i = 0; i < labels_.count(); ++i)
-            if (labels_.data[i] > 0) ++pixels_[labels_.data[i]];
+        TRY(outlines_.allocate(count + 1));
+        for (z64s y = 0; y < labels_.rows; ++y)
+            for (z64s x = 0; x < labels_.columns; ++x)
+                if (const z16s label = labels_.at(y, x); label > 0) {
+                    ++pixels_[label];
+                    outlines_[label] +=
+                        (labelAt(y - 1, x) != label) + (labelAt(y + 1, x) != label) +
+                        rowPitch_ * ((labelAt(y, x - 1) != label) + (labelAt(y, x + 1) != label));
+                }
         Owned<zArray2> map;
         TRY(makeMap<z16s>(map, labels_.rows, labels_.columns));
         const Map<z16s> isDone = mapOf<z16s>(map);
@@ -80,7 +87,7 @@ public:
     }
 
     zResult cutParts(bool& hasCut) {
-        constexpr z64s most = 300; // of rough outlines the sharpest ones
+        constexpr z64s most = 1000; // of rough outlines the sharpest ones
         for (Notch *first = notches_.begin(), *end = first; first != notches_.end(); first = end) {
             while (end != notches_.end() && end->label == first->label) ++end;
             TRY(cutPart(first, std::min(end, first + std::min(most, end - first)), hasCut));
@@ -132,10 +139,27 @@ private:
                 alongY = -std::exchange(alongX, alongY);
             if (x == startX && y == startY && alongX == 1) break;
         }
-        constexpr z64f share = 0.08, least = 4, leastFilled = 0.62, leastInHole = 0.86;
-        const z64f radius = std::max(share * std::sqrt(z64f(pixels_[label]) * rowPitch_), least);
-        return area < 0 ? findNotches(std::min(radius, std::sqrt(-area) / 4), leastInHole)
+        constexpr z64f share = 0.08, least = 4, leastFilled = 0.62;
+        // Of many small parts that touch, the width stays that of one.
+        const z64f filled = z64f(pixels_[label]) * rowPitch_, width = filled / outlines_[label],
+                   radius = std::max(std::min(share * std::sqrt(filled), width), least);
+        return area < 0 ? findInHole(std::min(radius, std::sqrt(-area) / 4), -area)
                         : findNotches(radius, leastFilled);
+    }
+    // The sides of a hole among round parts bulge into it. Otherwise it may as well be a pocket with corners.
+    zResult findInHole(z64f radius, z64f area) {
+        constexpr z64f amongRound = 0.78, sharp = 0.86, bulging = 0.8;
+        const z64s first = notches_.size();
+        TRY(findNotches(radius, amongRound));
+        z64f polygon = 0; // from notch to notch, twice its area
+        for (z64s i = first, last = notches_.size() - 1; i < notches_.size(); last = i++) {
+            const zPoint64f a = notches_[last].place, b = notches_[i].place;
+            polygon += a.x * b.y - a.y * b.x;
+        }
+        if (2 * area < bulging * std::abs(polygon)) return 1;
+        Notch* const end = std::remove_if(notches_.begin() + first, notches_.end(),
+                                          [](const Notch& notch) { return notch.filled < sharp; });
+        return notches_.resize(end - notches_.begin());
     }
 
     zResult findNotches(z64f radius, z64f leastFilled) {
@@ -304,6 +328,7 @@ private:
     const Map<z16s>& labels_;
     zPoint64f samples_[samples]; // of a circle with the radius 1
     Buffer<z64s> pixels_;        // of each part
+    Buffer<z64f> outlines_;      // how long they are
     Buffer<Notch> outline_, notches_;
     Buffer<Bridge> bridges_;
     Buffer<z64s> bends_;

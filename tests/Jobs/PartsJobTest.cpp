@@ -273,6 +273,42 @@ TEST(PartsJob, SmallPartsThatTouchDoNotCount) {
     job.expect("Minimum Area", 80, 2);
 }
 
+// However many there are: thousands of pixels wide as a whole, and few of them each.
+TEST(PartsJob, BoltsTouchInATray) {
+    for (const z64f radius : {2., 4.})
+        for (const z32s side : {3, 10}) {
+            SCOPED_TRACE(testing::Message() << radius << ", " << side);
+            SegmentsJob job;
+            SimulatedScan scan;
+            scan.noise = 0.005;
+            const z64f half = side * radius;
+            scan.sensors[0].columns = scan.sensors[0].rows = z32s(20 * half) + 100;
+            scan.add(Relief{[=](z64f x, z64f y) {
+                if (std::max(std::abs(x), std::abs(y)) > half) return 0;
+                const z64f u = std::fmod(x + half, 2 * radius), v = std::fmod(y + half, 2 * radius);
+                return std::hypot(u - radius, v - radius) < radius ? 12 : 0;
+            }});
+            RvoElementItem_SetHighThreshold(job.item(RvoItemType_Group), 5);
+            job.run(scan);
+            job.expect("Count", side * side, 0);
+            job.expect("Maximum Area", radius * radius * std::numbers::pi, 0.5);
+        }
+}
+
+// Eight pockets between ribs, with sharp corners.
+TEST(PartsJob, PocketsCutNoWheels) {
+    SegmentsJob job;
+    SimulatedScan scan;
+    scan.noise = 0.005;
+    scan.sensors[0].columns = scan.sensors[0].rows = 400;
+    scan.add(Relief{[](z64f x, z64f y) {
+        const z64f away = std::hypot(x, y), turn = std::remainder(std::atan2(y, x), std::numbers::pi / 4);
+        return away > 14 ? 0 : away > 11 || away < 3 || away * std::abs(std::sin(turn)) < 1.5 ? 12 : 0;
+    }});
+    job.run(scan);
+    job.expect("Count", 1, 0);
+}
+
 // Blocks of one height that lie side by side look like a bent plate. Convex ones count one by one, what has
 // other bends as one part.
 TEST(PartsJob, TellsWhereOutlinesLeaveItOpen) {
