@@ -290,7 +290,7 @@ zResult DroppedParts::tellDoubts(ItemRemarks& remarks) const {
                   {"Sv", ofValley}};
     zText256 text = "";
     for (const auto& [name, share] : values) {
-        if (share == 0) continue;
+        if (std::abs(share) < 0.005) continue; // 0 %
         zText256 value;
         TRY(zStrPrintf(value, sizeof value, "%s%s is %.0f %% %s", text[0] ? ", " : "", name,
                        100 * std::abs(share), share > 0 ? "less" : "more"));
