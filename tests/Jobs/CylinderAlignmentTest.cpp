@@ -349,15 +349,22 @@ TEST(CylinderAlignment, SaysWhenTheSensorMayStandUpsideDown) {
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
     arrange(job, scan);
     job.start();
-    for (const char* told : {"looks the same mirrored", "", "lean the other way"}) {
-        const bool isMountedAnew = std::strstr(told, "lean");
-        if (isMountedAnew)
-            rig.main = RvoGeomCommon_SetAffineCoordinate(RvoGeomCommon_SetAffineMatrix(rig.main) *
-                                                         aboutZ(std::numbers::pi));
+    const struct {
+        const char* told;
+        RvoCoordinate turned; // the sensor, since the last time
+    } cases[] = {{"looks the same mirrored", {}},
+                 {"saved successfully", {}},
+                 {"lean the other way", {.C = 180}},
+                 {"looks the same mirrored", {.X = 1, .A = 1.5, .C = 1}}};
+    for (const auto& [told, turned] : cases) {
+        SCOPED_TRACE(told);
+        rig.main = RvoGeomCommon_SetAffineCoordinate(RvoGeomCommon_SetAffineMatrix(rig.main) *
+                                                     RvoGeomCommon_GetZYX_Trans(turned));
         feed(job, scan, rig);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) == RvoMessageKind_Warning, isMountedAnew);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) == RvoMessageKind_Warning,
+                  std::strstr(told, "lean") != nullptr);
         EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
     }
 }
