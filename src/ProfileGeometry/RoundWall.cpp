@@ -1,5 +1,7 @@
 #include "ProfileGeometry/RoundWall.h"
 
+#include "Filtering/MapRegion.h"
+
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -343,6 +345,24 @@ private:
     Buffer<z32s> counts_;           // of points, by their depth and place
 };
 
+// The part of the map that it lies in, with both heights.
+MapRegion boxOf(const RoundWall& wall, const PlaneView& view, const Map<z32s>& heights) {
+    zPoint64f low = {1e30, 1e30}, high = {-1e30, -1e30};
+    for (const z64f x : {-wall.outer, wall.outer})
+        for (const z64f y : {-wall.outer, wall.outer})
+            for (const z64f z : {wall.surface, wall.beyond}) {
+                const zPoint3d64f corner =
+                    view.mapPlace({wall.outline.centreX + x, wall.outline.centreY + y, z});
+                low = {std::min(low.x, corner.x), std::min(low.y, corner.y)};
+                high = {std::max(high.x, corner.x), std::max(high.y, corner.y)};
+            }
+    const auto clampTo = [](z64f place, z64s count) {
+        return z32s(std::clamp<z64s>(toInt64(place), 0, count));
+    };
+    return {clampTo(low.x, heights.columns), clampTo(low.y, heights.rows),
+            clampTo(high.x + 2, heights.columns), clampTo(high.y + 2, heights.rows)};
+}
+
 }
 
 PlaneView::PlaneView(const FittedPlane& plane, const zPoint3d64f& scale)
@@ -383,26 +403,15 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
                           const PlaneView& view) {
     constexpr z64f enough = 1e6, leaning = 1.00015; // 1 degree
     const zPoint64f middle = {outline.centreX, outline.centreY};
-    // The box around it on the map, with both heights.
-    zPoint64f low = {1e30, 1e30}, high = {-1e30, -1e30};
-    for (const z64f x : {-outer, outer})
-        for (const z64f y : {-outer, outer})
-            for (const z64f z : {surface, beyond}) {
-                const zPoint3d64f corner = view.mapPlace({middle.x + x, middle.y + y, z});
-                low = {std::min(low.x, corner.x), std::min(low.y, corner.y)};
-                high = {std::max(high.x, corner.x), std::max(high.y, corner.y)};
-            }
-    const auto clampTo = [](z64f place, z64s count) { return std::clamp<z64s>(toInt64(place), 0, count); };
-    const z64s x0 = clampTo(low.x, heights.columns), x1 = clampTo(high.x + 2, heights.columns),
-               y0 = clampTo(low.y, heights.rows), y1 = clampTo(high.y + 2, heights.rows);
-    const z64s step = toInt64(std::sqrt(z64f((x1 - x0) * (y1 - y0)) / enough)) + 1;
+    const MapRegion box = boxOf(*this, view, heights);
+    const z64s step = toInt64(std::sqrt(z64f(box.width() * box.height()) / enough)) + 1;
     Buffer<SidePoint> points;
     const RoundDistance distance(outline);
     // Those with data or without, which lie `beyond`.
     const auto collect = [&](bool isSeen, z64f bottom) -> zResult {
-        for (z64s y = y0; y < y1; y += step) {
+        for (z64s y = box.y0; y < box.y1; y += step) {
             const HeightLevels::Row plane = levels.row(y);
-            for (z64s x = x0; x < x1; x += step) {
+            for (z64s x = box.x0; x < box.x1; x += step) {
                 if ((mask.at(y, x) > 0) != isSeen) continue;
                 const z64f levelled =
                     isSeen ? plane.levelled(z32s(x), heights.at(y, x)) : view.mapPlace({0, 0, beyond}).z;
@@ -448,13 +457,20 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     const zPoint3d64f aside = view.see(0, 0, view.mapPlace({0, 0, beyond - surface}).z);
     WallPlace wall(points, *this, area, smeared * pixel.x);
     TRY(wall.find(found));
+    const FittedConic known = found;
     // Half way down, a short thread lies to one side of its axis.
     bool isMoved = false, isOfRim = false;
     if (wall.isNarrow && std::hypot(aside.x, aside.y) > mostAside * pixel.x)
         TRY(RimFit(points, *this, std::max(pixel.x, pixel.y) * z64f(step), aside).fit(found, isOfRim));
     if (!isOfRim && (view.lean() > leaning || (!wall.isNarrow && wall.unround > round * pixel.x)))
         isMoved = move();
+    const z64f unround = wall.unround;
     if (isMoved || isOfRim) TRY(wall.find(found));
+    // Points at one depth of a thread don't lie round its axis. The outline of a stud does all the same.
+    if (isMoved && !isHole && wall.unround > unround) {
+        found = known, isMoved = false;
+        TRY(wall.find(found));
+    }
     isEven = wall.isEven;
     if (!wall.isNarrow && (isEven || wall.uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
     // Nothing is finer than the outline where the edge is sharp.

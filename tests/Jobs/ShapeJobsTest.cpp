@@ -189,8 +189,9 @@ TEST(CircleJob, MeasuresTappedHoles) {
 TEST(CircleJob, MeasuresThreadedStuds) {
     const struct {
         z64f radius, lead, height, tilt, tolerance;
-    } cases[] = {{2, 0.7, 10, 3, 0.03}, {5, 1.5, 6, 0.3, 0.02}, {8, 2, 10, 0.3, 0.02},
-                 {8, 2, 19.2, 3, 0.08}, {12, 3, 20, 0, 0.02},   {12, 3, 14.4, 0.3, 0.02}};
+    } cases[] = {{2, 0.7, 10, 3, 0.03},   {5, 1.5, 6, 0.3, 0.02}, {8, 2, 10, 0.3, 0.02},
+                 {8, 2, 19.2, 3, 0.08},   {6, 1.75, 20, 1, 0.03}, {12, 3, 20, 0, 0.02},
+                 {12, 3, 14.4, 0.3, 0.02}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.radius << ", " << c.height << ", " << c.tilt);
         const z64f core = c.radius - 0.6 * c.lead, flat = c.radius - 0.95 * c.lead;
