@@ -402,6 +402,7 @@ FittedConic PlaneView::onMap(const FittedConic& seen) const {
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
     constexpr z64f enough = 1e6, leaning = 1.00015; // 1 degree
+    constexpr z64f slanting = 1.0098; // 8 degrees: holes in such faces may stand along the sensor's axis
     const zPoint64f middle = {outline.centreX, outline.centreY};
     const MapRegion box = boxOf(*this, view, heights);
     const z64s step = toInt64(std::sqrt(z64f(box.width() * box.height()) / enough)) + 1;
@@ -460,7 +461,7 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     const FittedConic known = found;
     // Half way down, a short thread lies to one side of its axis.
     bool isMoved = false, isOfRim = false;
-    if (wall.isNarrow && std::hypot(aside.x, aside.y) > mostAside * pixel.x)
+    if (wall.isNarrow && view.lean() < slanting && std::hypot(aside.x, aside.y) > mostAside * pixel.x)
         TRY(RimFit(points, *this, std::max(pixel.x, pixel.y) * z64f(step), aside).fit(found, isOfRim));
     if (!isOfRim && (view.lean() > leaning || (!wall.isNarrow && wall.unround > round * pixel.x)))
         isMoved = move();
