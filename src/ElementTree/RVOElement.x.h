@@ -53,7 +53,8 @@ struct RvoElement : zObject {
 
     // ---- meshes. The surface data and the mesh tools borrow them.
     Held<RvoGeomBcd> MeasuredBcdFile, TemplateBcdFile;
-    z32u ScanOfMesh = 0; // which scan of the surface data was there when the measured mesh came
+    z32u ScanOfMesh = 0;  // which scan of the surface data was there when the measured mesh came
+    zBool IsMeshMade = 0; // by a tool, of that scan. The host may hand in others again after a scan between.
 
     // ---- calibration bodies
     Owned<RvoPyramidGrid> PyramidGrid;

@@ -7,6 +7,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/RvoFeatureEvaluation.h"
+#include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/JobChoices.h"
@@ -216,6 +217,7 @@ static zResult process(RvoElement* element) {
 static zResult forgetLastRun(RvoElement* element) {
     const RvoUserMessage& message = element->GlobalParams->message;
     if (message.Count == message.AfterRun) TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
+    TRY(dropMeshOfLastScan(element));
     return RvoElement_ResetElementItems(element);
 }
 

@@ -81,7 +81,9 @@ zResult bind(RvoElement* element, RvoGeomBcd* mesh) {
 zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     if (element->SurfaceData)
         TRY(RVOElementSurfaceData_SetDataType(element->SurfaceData, RvoInputDataType_Mesh));
-    return replaceMeasured(element, mesh, owned);
+    TRY(replaceMeasured(element, mesh, owned));
+    element->IsMeshMade = 0;
+    return 1;
 }
 
 // Another part comes as a mesh: tools for height maps would measure the last scan again. Hosts also hand back
@@ -121,6 +123,7 @@ zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElement
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
+    if (mesh != element->MeasuredBcdFile.get()) element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
 }
 
@@ -130,6 +133,12 @@ zResult dropMeshOfScan(RvoElement* element) {
     if (!element->MeasuredBcdFile.isOwned() && !surface->mesh.isOwned()) return 1;
     element->BcdUsed = 0;
     return replaceMeasured(element, nullptr, false);
+}
+
+zResult dropMeshOfLastScan(RvoElement* element) {
+    const RVOElementSurfaceData* const surface = element->SurfaceData;
+    const bool isOld = surface && element->IsMeshMade && surface->ScanNumber != element->ScanOfMesh;
+    return isOld ? dropMeshOfScan(element) : 1;
 }
 
 zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned) {

@@ -39,6 +39,8 @@ zResult renewPointCloud(RVOElementSurfaceData* surface);
 // Before a tool makes a mesh of a scan: whatever it will find, the mesh of the scan before goes. One that
 // came as the input stays.
 zResult dropMeshOfScan(RvoElement* element);
+// Before a run, whose tools may make none: drops what a tool has made of an earlier scan.
+zResult dropMeshOfLastScan(RvoElement* element);
 
 // Stores the sensor configuration if the settings ask for it. A file that can't be written is no failure: the
 // request stays.

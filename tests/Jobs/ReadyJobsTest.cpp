@@ -114,31 +114,36 @@ TEST(ReadyJobsTest, StandStillAfterTurningParts) {
     EXPECT_EQ(RvoSensorConfig_FrameProfileEndPosition(RvoElement_SensorConfig(job), 0, RvoAxisSlot_R), 0);
 }
 
-// The surface data have copies of the settings of the job that they were made for.
+// The surface data have copies of the settings of the job that they were made for, and maybe its mesh.
 TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
     const Scratch scratch;
     const std::string path = scratch.path("job.bcd");
     const auto truth = std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command);
-    MadeJob job, bars;
-    SimulatedScan scan, moved;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
-    job.start();
-    scan.add(Plane{});
-    scan.feed(job);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
-    job.startOver();
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
-    truth->arrange(job, moved);
-    job.start();
-    truth->feed(job, moved);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
-    truth->check(job);
-
+    MadeJob bars;
     ASSERT_EQ(RvoElement_AddItemWithCommand(bars, RvoCommand_BallBarPlane), 1);
     ASSERT_EQ(RvoElement_StoreJobFileOnly(bars, path.c_str()), 1);
-    ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
-    EXPECT_EQ(RvoElement_SurfaceData(job)->RotationTrans.r11,
-              RvoElement_SurfaceData(bars)->RotationTrans.r11);
+    for (const z32s before :
+         {RvoCommand_CircleMatching, RvoCommand_MeshStitching, RvoCommand_CylinderUnwrap}) {
+        SCOPED_TRACE(before);
+        MadeJob job;
+        SimulatedScan scan, moved;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, before), 1);
+        job.start();
+        scan.add(Plane{});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.startOver();
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
+        truth->arrange(job, moved);
+        job.start();
+        truth->feed(job, moved);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        truth->check(job);
+
+        ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
+        EXPECT_EQ(RvoElement_SurfaceData(job)->RotationTrans.r11,
+                  RvoElement_SurfaceData(bars)->RotationTrans.r11);
+    }
 }
 
 // ---- scans that show nothing, or something else
