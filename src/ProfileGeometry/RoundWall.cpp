@@ -142,11 +142,14 @@ private:
 // what lies beyond. Where a sensor leans, the rim hides a strip of that on one side.
 class RimFit {
 public:
-    // What lies beyond is seen `aside` of where it would be without a lean, mm.
-    RimFit(const Buffer<SidePoint>& points, const RoundWall& wall, z64f pitch, const zPoint3d64f& aside)
+    // What lies beyond is seen `aside` of where it would be without a lean, mm. `area` is that of the map for
+    // each point.
+    RimFit(const Buffer<SidePoint>& points, const RoundWall& wall, z64f pitch, z64f area,
+           const zPoint3d64f& aside)
         : points_(points),
           wall_(wall),
           pitch_(pitch),
+          area_(area),
           aside_(std::hypot(aside.x, aside.y)),
           lean_{aside.x / aside_, aside.y / aside_} {}
 
@@ -155,6 +158,7 @@ public:
         constexpr z32s rounds = 30;
         isFound = false;
         TRY(findGaps(e));
+        if (isSlanting_) return 1;
         z64f moved = 0, radius = meanRadius(e);
         for (z32s round = 0; round < rounds; ++round)
             if (!step(moved, radius)) return 1;
@@ -181,10 +185,13 @@ private:
         return std::max((wall_.isHole ? -aside_ : aside_) * alongLean(direction), 0.0);
     }
 
+    // Where the wall stands along the sensor's view, and not square to the surface, both sides overlap
+    // opposite the strips that would be hidden.
     zResult findGaps(const FittedConic& e) {
         constexpr z64f halfWay = 0.5, between = 0.3; // depth; how far from that points are of one side
         Buffer<z32s> sums;                           // of points beyond the wall, less those before it
         TRY(sums.allocate(directions * places));
+        z32s inner[directions] = {}; // points that belong inside
         const RoundDistance distance(e);
         const z64f step = (wall_.outer - wall_.inner) / places;
         for (const SidePoint& p : points_) {
@@ -195,14 +202,21 @@ private:
             if (place < 0 || place >= places) continue;
             // Where the wall is hidden, these are means of both sides, between rows that lie far apart.
             if (std::abs(p.depth - halfWay) < between && hiddenAt(direction) > pitch_) continue;
-            sums[direction * places + place] += (p.depth > halfWay) == wall_.isHole ? -1 : 1;
+            const bool isInner = (p.depth > halfWay) == wall_.isHole;
+            sums[direction * places + place] += isInner ? -1 : 1;
+            inner[direction] += isInner;
         }
+        z64f overlap = 0, overlapping = 0; // points: expected and found
         for (z32s i = 0; i < directions; ++i) {
             z32s errors = 0, least = 0, first = 0, last = 0;
             for (z32s place = 0; place < places; ++place) {
                 errors += sums[i * places + place];
                 if (errors < least) least = errors, first = place + 1;
                 if (errors == least) last = place + 1;
+            }
+            if (const z64f width = hiddenAt((i + directions / 2) % directions); width > 0) {
+                overlap += width * 2 * std::numbers::pi * meanRadius(e) / directions / area_;
+                overlapping += inner[i] + least;
             }
             Gap& gap = gaps_[i];
             gap = {wall_.inner + first * step, wall_.inner + last * step, first > 0 && last < places};
@@ -215,6 +229,7 @@ private:
         std::ranges::transform(gaps_, widths, [](const Gap& gap) { return gap.to - gap.from; });
         std::nth_element(widths, widths + directions / 4, widths + directions);
         usual_ = widths[directions / 4];
+        isSlanting_ = overlapping > overlap / 2;
         return 1;
     }
 
@@ -242,9 +257,10 @@ private:
 
     const Buffer<SidePoint>& points_;
     const RoundWall& wall_;
-    z64f pitch_, usual_ = 0; // mm; the width of gaps where the wall is seen
-    z64f aside_;             // above 0
-    zPoint64f lean_;         // of length 1
+    z64f pitch_, area_, usual_ = 0; // mm, mm²; the width of gaps where the wall is seen
+    bool isSlanting_ = false;
+    z64f aside_;     // above 0
+    zPoint64f lean_; // of length 1
     Gap gaps_[directions];
 };
 
@@ -402,7 +418,6 @@ FittedConic PlaneView::onMap(const FittedConic& seen) const {
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
     constexpr z64f enough = 1e6, leaning = 1.00015; // 1 degree
-    constexpr z64f slanting = 1.0098; // 8 degrees: holes in such faces may stand along the sensor's axis
     const zPoint64f middle = {outline.centreX, outline.centreY};
     const MapRegion box = boxOf(*this, view, heights);
     const z64s step = toInt64(std::sqrt(z64f(box.width() * box.height()) / enough)) + 1;
@@ -461,8 +476,8 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     const FittedConic known = found;
     // Half way down, a short thread lies to one side of its axis.
     bool isMoved = false, isOfRim = false;
-    if (wall.isNarrow && view.lean() < slanting && std::hypot(aside.x, aside.y) > mostAside * pixel.x)
-        TRY(RimFit(points, *this, std::max(pixel.x, pixel.y) * z64f(step), aside).fit(found, isOfRim));
+    if (wall.isNarrow && std::hypot(aside.x, aside.y) > mostAside * pixel.x)
+        TRY(RimFit(points, *this, std::max(pixel.x, pixel.y) * z64f(step), area, aside).fit(found, isOfRim));
     if (!isOfRim && (view.lean() > leaning || (!wall.isNarrow && wall.unround > round * pixel.x)))
         isMoved = move();
     const z64f unround = wall.unround;
