@@ -98,14 +98,16 @@ zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) 
         frame = frame * RvoGeomCommon_GetZYX_Trans(item->block.Coordinate);
     element->TransformMatrix = rigidInverse(frame);
     TRY(RVOElementSurfaceData_SetTransItem(surface, item));
-    TRY(RvoElementItem_SetMeasureStatus(item,
-                                        RVOElementSurfaceData_BcdUsed(surface) || seesSurface(surface)));
+    // Of a mesh and a scan that came after it, the scan counts.
+    const bool usesMesh =
+        RVOElementSurfaceData_BcdUsed(surface) && element->ScanOfMesh == surface->ScanNumber;
+    TRY(RvoElementItem_SetMeasureStatus(item, usesMesh || seesSurface(surface)));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
 
     // The frame is one of the maps: what lies in it is turned like their grid.
     const RvoTransform3D placed = RVOElementSurfaceData_RotationTrans(surface) * element->TransformMatrix;
     const RvoTransform3D shown = rigidInverse(placed);
-    if (!RVOElementSurfaceData_BcdUsed(surface)) {
+    if (!usesMesh) {
         TRY(RvoElement_AddTransformGraphicOutput(item, shown));
         return RvoElement_RunAlignSurfaceOut(element, item, shown);
     }

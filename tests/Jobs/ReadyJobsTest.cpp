@@ -1,4 +1,5 @@
 #include "Jobs/JobTruth.h"
+#include "MeshData/Meshes.h"
 #include "Scratch.h"
 
 #include "ElementTree/RvoFeatureEvaluation.h"
@@ -144,6 +145,20 @@ TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
         EXPECT_EQ(RvoElement_SurfaceData(job)->RotationTrans.r11,
                   RvoElement_SurfaceData(bars)->RotationTrans.r11);
     }
+}
+
+TEST(ReadyJobsTest, MoveTheScanThatComesAfterAMesh) {
+    const auto truth = std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command);
+    const Owned<RvoGeomBcd> level = gridMesh(20, 10, [](z32s, z32s) { return 1.0; });
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, level, 0), 1);
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
+    truth->arrange(job, scan);
+    job.start();
+    truth->feed(job, scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    truth->check(job);
 }
 
 // ---- scans that show nothing, or something else
