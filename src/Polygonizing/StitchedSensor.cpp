@@ -103,8 +103,9 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
                 for (z64s i = std::max<z64s>(cell - reach, 0); i <= last; ++i)
                     highest[i] = std::max(highest[i], height);
             });
-            forEach(
-                [&](z32s height, z64s cell, z64s i) { isHidden[i] |= height < highest[cell] - tolerance; });
+            forEach([&](z32s height, z64s cell, z64s i) {
+                if (!isHidden[i]) isHidden[i] = height < highest[cell] - tolerance;
+            });
             if (input.firstColumn == 0) isHidden[0] = 1;
             if (input.firstColumn + input.columns == input.stride) isHidden[input.columns - 1] = 1;
         }

@@ -149,10 +149,10 @@ TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
 
 TEST(ReadyJobsTest, MoveTheScanThatComesAfterAMesh) {
     const auto truth = std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command);
-    const Owned<RvoGeomBcd> level = gridMesh(20, 10, [](z32s, z32s) { return 1.0; });
     MadeJob job;
     SimulatedScan scan;
-    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, level, 0), 1);
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, [](z32s, z32s) { return 1.0; }).release(), 0),
+              1);
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
     truth->arrange(job, scan);
     job.start();
