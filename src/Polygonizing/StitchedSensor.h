@@ -133,9 +133,7 @@ bool hasStraightSeams(RvoSensorConfig* config, z32s sensor);
 // The output's scale that the user wants. It may be up to half of the input's; values up to `unset` are none.
 zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset);
 
-// Sensors smear edges over a few pixels: nobody has seen the points in the midst of such a jump. For a viewer
-// who looks as the sensor does they lie within the edge, for others beside it, in the air. Marks these. The
-// buffer stays as it is when there can't be any.
+// Marks the points that smeared edges show in the air. The buffer stays as it is when there can't be any.
 zResult findSmears(RvoJobQueue* queue, const SensorPoints& input, const RvoTransform3D& toView,
                    Buffer<z8u>& isSmeared);
 

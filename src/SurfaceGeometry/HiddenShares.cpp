@@ -53,6 +53,7 @@ public:
         TRY(covered_.allocate(run_.parts.size()));
         TRY(findCovered());
         for (z64s i = 0; i < run_.parts.size(); ++i) {
+            if (run_.parts[i].pixels <= 0) continue; // it was the side of another one
             const z64f pixels = run_.parts[i].pixels, beside = std::max(alongRows_[i], alongColumns_[i]),
                        face = (filled_[i] + beside) / (pixels + beside),
                        side =

@@ -90,13 +90,17 @@ public:
         constexpr z64s most = 1000; // of rough outlines the sharpest ones
         for (Notch *first = notches_.begin(), *end = first; first != notches_.end(); first = end) {
             while (end != notches_.end() && end->label == first->label) ++end;
-            TRY(cutPart(first, std::min(end, first + std::min(most, end - first)), hasCut));
+            bool isCut = false;
+            TRY(cutPart(first, first + std::min(most, end - first), isCut));
+            hasCut |= isCut;
+            if (isCut && end - first > most) TRY(doubts_.append(pixelInside(*first)));
         }
         return 1;
     }
 
     const Buffer<Bridge>& bridges() const { return bridges_; }
-    const Buffer<z64s>& bends() const { return bends_; } // pixels at notches that are left
+    const Buffer<z64s>& bends() const { return bends_; }   // pixels at notches that are left
+    const Buffer<z64s>& doubts() const { return doubts_; } // pixels of parts that may need more cuts
 
 private:
     static constexpr z32s samples = 160;
@@ -111,6 +115,9 @@ private:
         const z64s y = std::clamp<z64s>(z64s(place.y / rowPitch_), 0, labels_.rows - 1),
                    x = std::clamp<z64s>(z64s(place.x), 0, labels_.columns - 1);
         return y * labels_.columns + x;
+    }
+    z64s pixelInside(const Notch& notch) const {
+        return pixelAt({notch.place.x + 2 * notch.inwards.x, notch.place.y + 2 * notch.inwards.y});
     }
     static zPoint64f besideOf(const Seam& seam, z64f side) { return seam.placeAt(seam.length / 2, 4 * side); }
     bool isHidden(zPoint64f place) const {
@@ -207,7 +214,7 @@ private:
     }
 
     // Each notch belongs to the narrowest place that ends in it.
-    zResult cutPart(Notch* first, Notch* end, bool& hasCut) {
+    zResult cutPart(Notch* first, Notch* end, bool& isCut) {
         constexpr z64f sharp = 0.8, // where round parts or a corner touch; one part may have others
             ragged = 2;             // pixels that edges may lose
         Buffer<Seam> seams, cuts;
@@ -234,11 +241,9 @@ private:
         }
         for (const Seam& seam : cuts) seam.from->isCut = seam.to->isCut = true;
         for (const Notch* notch = first; notch != end && cuts.size() > 0; ++notch)
-            if (!notch->isCut)
-                TRY(bends_.append(
-                    pixelAt({notch->place.x + 2 * notch->inwards.x, notch->place.y + 2 * notch->inwards.y})));
+            if (!notch->isCut) TRY(bends_.append(pixelInside(*notch)));
         for (const Seam& seam : cuts) draw(seam);
-        hasCut |= cuts.size() > 0;
+        isCut = cuts.size() > 0;
         return 1;
     }
     // A line between two convex parts goes on from the notch within its opening angle.
@@ -331,7 +336,7 @@ private:
     Buffer<z64f> outlines_;      // how long they are
     Buffer<Notch> outline_, notches_;
     Buffer<Bridge> bridges_;
-    Buffer<z64s> bends_;
+    Buffer<z64s> bends_, doubts_;
 };
 
 // What a seam has cut off becomes a part of its own, if it's large enough.
@@ -362,9 +367,9 @@ zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& l
 }
 
 // Convex parts stay apart, others may have been one.
-zResult joinBridges(const Buffer<Bridge>& bridges, const Buffer<z64s>& bends, const Map<z16s>& labels,
-                    z32s& count, Buffer<z32s>& doubtful) {
+zResult joinBridges(const Notches& notches, const Map<z16s>& labels, z32s& count, Buffer<z32s>& doubtful) {
     Buffer<z64s> pixels, isBent, doubts;
+    for (const z64s pixel : notches.doubts()) TRY(doubts.append(pixel));
     PieceGroups groups;
     TRY(pixels.allocate(count + 1));
     TRY(isBent.allocate(count + 1));
@@ -372,9 +377,9 @@ zResult joinBridges(const Buffer<Bridge>& bridges, const Buffer<z64s>& bends, co
     for (z64s i = 0; i < labels.count(); ++i) ++pixels[labels.data[i]];
     for (z32s i = 1; i <= count; ++i)
         if (pixels[i] == 0) groups.unite(0, i); // all of its pieces were too small
-    for (const z64s pixel : bends) isBent[labels.data[pixel]] = 1;
+    for (const z64s pixel : notches.bends()) isBent[labels.data[pixel]] = 1;
     for (bool hasJoined = true; std::exchange(hasJoined, false);)
-        for (const Bridge& bridge : bridges) {
+        for (const Bridge& bridge : notches.bridges()) {
             const z32s from = groups.hostOf(labels.data[bridge.from]),
                        to = groups.hostOf(labels.data[bridge.to]);
             if (from <= 0 || to <= 0 || from == to) continue;
@@ -391,7 +396,7 @@ zResult joinBridges(const Buffer<Bridge>& bridges, const Buffer<z64s>& bends, co
     TRY(groups.relabel(labels, count));
     for (const z64s pixel : doubts)
         if (const z32s part = labels.data[pixel];
-            std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
+            part > 0 && std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
             TRY(doubtful.append(part));
     return 1;
 }
@@ -406,5 +411,5 @@ zResult splitAtNotches(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z
     TRY(notches.cutParts(hasCut));
     if (!hasCut) return 1;
     TRY(relabel(queue, search, labels, count));
-    return joinBridges(notches.bridges(), notches.bends(), labels, count, doubtful);
+    return joinBridges(notches, labels, count, doubtful);
 }

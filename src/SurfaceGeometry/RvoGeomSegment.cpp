@@ -336,17 +336,17 @@ zResult tellPieces(const Segmentation& run, z32s leaning) {
 
 // Two blocks of one height that lie side by side look like a plate with a bend.
 zResult tellDoubtful(const Segmentation& run, const Buffer<z32s>& doubtful) {
-    if (doubtful.empty()) return 1;
     return warn(run, "\"%s\": by its outline, Volume%d%s may be several parts that touch, or a piece of one.",
                 doubtful[0], doubtful.size() > 1 ? " (and others)" : "");
 }
 
-// Where nothing is seen, a part may end or go on.
-zResult tellHidden(const Segmentation& run) {
+// Where nothing is seen, a part may end or go on. Only the last message is shown: it also names a doubtful
+// part.
+zResult tellHidden(const Segmentation& run, const Buffer<z32s>& doubtful) {
     constexpr z64s mostNames = 3;
     Buffer<HiddenShare> hidden;
     TRY(findHiddenShares(run, hidden));
-    if (hidden.empty()) return 1;
+    if (hidden.empty()) return doubtful.empty() ? 1 : tellDoubtful(run, doubtful);
     zText256 list = "", next;
     for (z64s i = 0; i < std::min(hidden.size(), mostNames); ++i) {
         TRY(zStrPrintf(next, sizeof next, "%sVolume%d by up to %.0f %%", i > 0 ? ", " : "",
@@ -355,6 +355,10 @@ zResult tellHidden(const Segmentation& run) {
     }
     if (hidden.size() > mostNames) {
         TRY(zStrPrintf(next, sizeof next, " and %d more", z32s(hidden.size() - mostNames)));
+        TRY(zStrCat(list, sizeof list, next));
+    }
+    if (!doubtful.empty()) {
+        TRY(zStrPrintf(next, sizeof next, ". Volume%d may be several parts", doubtful[0]));
         TRY(zStrCat(list, sizeof list, next));
     }
     return warn(run, "\"%s\": some parts can't be seen whole. Their areas and volumes may be off: %s.", list);
@@ -430,8 +434,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(findCutParts(run));
     TRY(tellTableHeight(run));
     TRY(tellPieces(run, leaning));
-    TRY(tellDoubtful(run, doubtful));
-    TRY(tellHidden(run));
+    TRY(tellHidden(run, doubtful));
     TRY(tellCutParts(run));
     if (element) TRY(writeVolumes(run, element));
     return writeMask(run);

@@ -415,6 +415,17 @@ TEST(JoinJobsTest, TellOfFineSensorsThatLieApart) {
     }
 }
 // On a level plate only the edges show that a sensor stands beside its place. Its holes seem larger to both.
+// Both scans to one mesh.
+void joinAt(MadeJob& job, SimulatedScan& scan, const RvoCoordinate& second) {
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+    job.start();
+    scan.feed(job);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
+    RvoSensorConfig_SetSensorPoseCoordinate(config, 1, second);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+}
+
 TEST(JoinJobsTest, TellByTheEdgesThatSensorsStandBesideTheirPlaces) {
     for (const z64f moved : {0., 0.1, 0.4}) {
         SimulatedScan scan;
@@ -426,13 +437,7 @@ TEST(JoinJobsTest, TellByTheEdgesThatSensorsStandBesideTheirPlaces) {
         scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, 2); };
         scan.sensors = {{.pose = {.X = -6}, .columns = 300}, {.pose = {.X = 6, .C = 180}, .columns = 300}};
         MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
-        job.start();
-        scan.feed(job);
-        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-        for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
-        RvoSensorConfig_SetSensorPoseCoordinate(config, 1, {.X = 6 + moved, .C = 180});
-        ASSERT_EQ(RvoElement_Apply(job), 1);
+        joinAt(job, scan, {.X = 6 + moved, .C = 180});
         if (moved > 0.2)
             EXPECT_NE(job.message().find("see the same edges 0.4"), std::string::npos) << job.message();
         else
@@ -454,13 +459,7 @@ TEST(JoinJobsTest, TellOfNothingWhereTheFieldsOfGoodSensorsEnd) {
     };
     scan.sensors = {{.columns = 300}, {.pose = {.X = beside}, .columns = 300}};
     MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
-    job.start();
-    scan.feed(job);
-    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-    for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
-    RvoSensorConfig_SetSensorPoseCoordinate(config, 1, {.X = beside});
-    ASSERT_EQ(RvoElement_Apply(job), 1);
+    joinAt(job, scan, {.X = beside});
     EXPECT_EQ(job.message(), "");
 }
 
