@@ -115,11 +115,22 @@ TEST(ReadyJobsTest, StandStillAfterTurningParts) {
     EXPECT_EQ(RvoSensorConfig_FrameProfileEndPosition(RvoElement_SensorConfig(job), 0, RvoAxisSlot_R), 0);
 }
 
+// Whatever has run before.
+void expectMovedScan(MadeJob& job) {
+    const auto truth = std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command);
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
+    truth->arrange(job, scan);
+    job.start();
+    truth->feed(job, scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    truth->check(job);
+}
+
 // The surface data have copies of the settings of the job that they were made for, and maybe its mesh.
 TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
     const Scratch scratch;
     const std::string path = scratch.path("job.bcd");
-    const auto truth = std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command);
     MadeJob bars;
     ASSERT_EQ(RvoElement_AddItemWithCommand(bars, RvoCommand_BallBarPlane), 1);
     ASSERT_EQ(RvoElement_StoreJobFileOnly(bars, path.c_str()), 1);
@@ -127,19 +138,14 @@ TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
          {RvoCommand_CircleMatching, RvoCommand_MeshStitching, RvoCommand_CylinderUnwrap}) {
         SCOPED_TRACE(before);
         MadeJob job;
-        SimulatedScan scan, moved;
+        SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, before), 1);
         job.start();
         scan.add(Plane{});
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         job.startOver();
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
-        truth->arrange(job, moved);
-        job.start();
-        truth->feed(job, moved);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        truth->check(job);
+        expectMovedScan(job);
 
         ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
         EXPECT_EQ(RvoElement_SurfaceData(job)->RotationTrans.r11,
@@ -148,17 +154,10 @@ TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
 }
 
 TEST(ReadyJobsTest, MoveTheScanThatComesAfterAMesh) {
-    const auto truth = std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command);
     MadeJob job;
-    SimulatedScan scan;
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, [](z32s, z32s) { return 1.0; }).release(), 0),
               1);
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
-    truth->arrange(job, scan);
-    job.start();
-    truth->feed(job, scan);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
-    truth->check(job);
+    expectMovedScan(job);
 }
 
 // ---- scans that show nothing, or something else

@@ -39,12 +39,11 @@ constexpr char oddWidth[] = // mm, "thicker" or "thinner"
     "say";
 constexpr char swaying[] = // mm, twice
     "The cylinder goes in and out by %.3f mm as it turns, so the sensor's place may be %.2f mm off: check "
-    "that "
-    "the table runs true, that the cylinder stands firm, and its diameter";
+    "that the table runs true, that the cylinder stands firm, and its diameter";
 constexpr char turnedOnce[] = // the diameter, mm
     "Scans from one place along Y don't show the cylinder's diameter, how far beside its axis the sensor "
-    "looks, "
-    "or which of its sides is up: all are as set. Check the diameter of %.4g mm, or scan from three places";
+    "looks, or which of its sides is up: all are as set. Check the diameter of %.4g mm, or scan from three "
+    "places";
 constexpr char misfit[] = // the sensor's number
     "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
     "sensor %d sees";
