@@ -513,9 +513,16 @@ private:
                    return std::abs(far - radius) < slack * radius;
                }) > leastWall * directions;
     }
-    // Shapes of a chamber come in pairs, on both sides of its middle. What lies loose comes alone.
+    // Shapes of a chamber come in pairs, on both sides of its middle. Two things that are small, or as high
+    // as they are wide, may be nuts.
     bool hasTwin(const Thing& thing) const {
         constexpr z64f alike = 0.8, nearest = 0.1; // the smaller one's share; to the same distance
+        constexpr z64f smallest = 0.035;           // of the chamber
+        constexpr z64f highest = 0.75;             // times half of its width
+        const z64f perCell = least_ / (::lowest * radius_);
+        if (thing.cells < smallest * std::numbers::pi * radius_ * radius_ ||
+            thing.volume > highest * thing.spread.half * perCell * thing.cells)
+            return false;
         return std::any_of(things_.begin(), things_.end(), [&](const Thing& other) {
             return &other != &thing && areAlike(thing.volume, other.volume, alike) &&
                    areAlike(thing.cells, other.cells, alike) &&

@@ -760,6 +760,25 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
     EXPECT_NE(look(5), refused) << "the end of a plug";
 }
 
+TEST_F(ChamberCheck, RefusesNutsThatComeInPairs) {
+    const Chamber chamber = {.roofAngle = 12};
+    setUpCoarse(chamber);
+    for (const z64f size : {4., 5.5, 7.}) // larger ones may be valves
+        for (const z64f apart : {60., 180.}) {
+            see([&](z64f x, z64f y) {
+                z64f height = chamber.height(x, y, false);
+                for (const z64f turn : {10., 10 + apart}) {
+                    const z64f left = 20 * std::cos(turn * radiansPerDegree),
+                               up = 20 * std::sin(turn * radiansPerDegree);
+                    if (std::hypot(x - left, y - up) < size)
+                        height = std::max(height, chamber.roof(left) + size);
+                }
+                return height;
+            });
+            EXPECT_EQ(judge(), refused) << size << " mm, " << apart << " degrees apart";
+        }
+}
+
 // The end of a plug looks like a nut that fell into the chamber.
 TEST_F(ChamberCheck, KnowsPlugsByTheirPlaceOrFromATemplate) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
