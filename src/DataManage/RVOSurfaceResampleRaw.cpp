@@ -10,14 +10,10 @@
 // most of the time, and memory that is touched first costs as much: so they are small, and those of the
 // heights stand in the height map.
 #include "DataManage/CloudEdges.x.h"
+#include "DataManage/CloudGrid.x.h"
+#include "DataManage/CloudPlaces.x.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
-#include "DataManage/SensorPoints.h"
-#include "InfoManage/Items/RvoElementItem.x.h"
-#include "InfoManage/Items/RvoElementMapIO.x.h"
-#include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/Median.h"
-#include "Utilities/RvoSubPixEllipseLut.h"
 
 #include <atomic>
 #include <cmath>
@@ -26,405 +22,8 @@
 
 namespace {
 
-// For roughness every point counts. Other tools want sharp edges and no strays, so a host's job is one of
-// these when it measures nothing else.
-bool measuresRoughness(const RVOElementSurfaceData* surface) {
-    const z32s task = surface->GlobalParams ? RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) : 0;
-    if (task == RvoCommand_SurfaceRoughness || task == RvoCommand_WireRoughness ||
-        task == RvoCommand_ProfileRoughness)
-        return true;
-    if (!surface->ElementMapIO) return false;
-    bool isAny = false;
-    for (const RvoElementItem* const item : itemsIn(surface->ElementMapIO->ElementMap)) {
-        if (!item || item->block.Type == RvoItemType_Group || item->block.Type == RvoItemType_Region ||
-            item->block.Type == RvoItemType_Polynomial || item->block.Type == RvoItemType_Surface)
-            continue;
-        if (item->block.Command != RvoCommand_PlaneRoughness &&
-            item->block.Command != RvoCommand_ContourRoughness)
-            return false;
-        isAny = true;
-    }
-    return isAny;
-}
-
-// ---- the cloud
-
-struct Piece { // of a row of the cloud
-    static constexpr z64s mostPoints = 128;
-
-    z64s first = 0, count = 0;
-    z16s minX = 32767, maxX = noHeight, minY = 32767, maxY = noHeight;
-    z64u strays[2] = {}; // a bit for each point
-
-    bool isEmpty() const { return minX > maxX; }
-    void addStray(z64s point) { strays[(point - first) / 64] |= z64u(1) << (point - first) % 64; }
-    bool hasStrays() const { return (strays[0] | strays[1]) != 0; }
-    bool isStray(z64s point) const { return strays[(point - first) / 64] >> (point - first) % 64 & 1; }
-};
-
-struct Cloud {
-    const zPoint3d16s* points = nullptr;
-    const z8u* intensity = nullptr;
-    Buffer<Piece> pieces;
-};
-
-// The frame's part of the current sensor's points.
-struct CloudPart {
-    z64s left, right, top, bottom;
-};
-CloudPart partOf(RVOElementSurfaceData* surface) {
-    const RvoSurfaceDataSensor& sensor = surface->sensor();
-    const RvoSurfaceDataFrame& frame = surface->frame();
-    const z64s left = std::clamp<z64s>(frame.PartColumn, 0, sensor.InputPCSizeX),
-               top = std::clamp<z64s>(frame.PartRow, 0, sensor.InputPCSizeY);
-    return {left, std::clamp<z64s>(z64s(frame.PartColumn) + frame.PartColumns, left, sensor.InputPCSizeX),
-            top, std::clamp<z64s>(z64s(frame.PartRow) + frame.PartRows, top, sensor.InputPCSizeY)};
-}
-
-// The points as a grid, in which strays show.
-SensorPoints neighboursIn(const RvoSurfaceDataSensor& sensor, const CloudPart& part) {
-    SensorPoints points;
-    points.points = sensor.PointCloud;
-    points.stride = sensor.InputPCSizeX;
-    points.usePart(part.left, part.right - part.left, part.top, part.bottom - part.top, sensor.InputPCSizeY);
-    points.scale = sensor.CloudScale;
-    points.setSteepest(sensor.InputScale);
-    return points;
-}
-
-zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
-    constexpr z64s pieceLength = Piece::mostPoints;
-    const RvoSurfaceDataSensor& sensor = surface->sensor();
-    const CloudPart part = partOf(surface);
-    const auto [left, right, top, bottom] = part;
-    const SensorPoints neighbours = neighboursIn(sensor, part);
-    const bool hasStrays = !measuresRoughness(surface);
-    const z64s width = sensor.InputPCSizeX;
-    const z64s piecesInRow = (right - left + pieceLength - 1) / pieceLength;
-    cloud.points = sensor.PointCloud;
-    cloud.intensity = sensor.pointIntensity();
-    TRY(cloud.pieces.allocate((bottom - top) * piecesInRow));
-    return runInBands(surface->JobQueue, cloud.pieces.size(), [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i) {
-            const z64s row = i / piecesInRow, column = left + i % piecesInRow * pieceLength;
-            Piece piece;
-            piece.first = (top + row) * width + column;
-            piece.count = std::min(pieceLength, right - column);
-            for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
-                const zPoint3d16s point = cloud.points[p];
-                const bool counts = (point.x != noHeight) & (point.y != noHeight); // no branch: vectorised
-                piece.minX = std::min<z16s>(piece.minX, counts ? point.x : 32767);
-                piece.maxX = std::max<z16s>(piece.maxX, counts ? point.x : noHeight);
-                piece.minY = std::min<z16s>(piece.minY, counts ? point.y : 32767);
-                piece.maxY = std::max<z16s>(piece.maxY, counts ? point.y : noHeight);
-            }
-            if (hasStrays)
-                neighbours.forEachStray(row, column - left, column - left + piece.count,
-                                        [&](z64s point) { piece.addStray(point); });
-            cloud.pieces[i] = piece;
-        }
-        return 1;
-    });
-}
-
-// ---- the grid
-
-constexpr z64f fieldMargin = 1.005;
-constexpr z64s roomAround = 4; // pixels that the points don't reach, at each border
-
-// The length of a field around the origin that holds the counts `low` to `high`.
-z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
-    if (low >= high) {
-        low = -10;
-        high = 10;
-    }
-    const z64f shift = offset / scale;
-    return std::max(std::abs(high + shift), std::abs(low + shift)) * scale * 2 * fieldMargin;
-}
-
-// How far neighbours lie apart along most rows, or columns, in mm. These may run in any direction, and around
-// a part that turns. 0 when that can't be told.
-zResult findSpacing(RVOElementSurfaceData* surface, const Cloud& cloud, bool isAlongRows, z64f& spacing) {
-    constexpr z64s lines = 64, chords = 8; // of each line
-    const zPoint3d64f scale = surface->sensor().CloudScale;
-    const z64s width = surface->sensor().InputPCSizeX;
-    const CloudPart part = partOf(surface);
-    const z64s firstLine = isAlongRows ? part.top : part.left,
-               endLine = isAlongRows ? part.bottom : part.right;
-    const z64s begin = isAlongRows ? part.left : part.top, end = isAlongRows ? part.right : part.bottom;
-    Buffer<z32f> spacings;
-    for (z64s i = 0; i < lines && firstLine < endLine; ++i) {
-        const z64s line = firstLine + (endLine - firstLine) * i / lines;
-        const auto pointAt = [&](z64s place) {
-            return cloud.points[isAlongRows ? line * width + place : place * width + line];
-        };
-        z64s before = -1, last = -1, steps = 0;
-        z64f length = 0;
-        const auto addChord = [&](z64s to) {
-            const zPoint3d16s a = pointAt(before), b = pointAt(to);
-            length += std::hypot((b.x - a.x) * scale.x, (b.y - a.y) * scale.y);
-            steps += to - before;
-        };
-        for (z64s place = begin; place < end; ++place) {
-            const zPoint3d16s point = pointAt(place);
-            if (point.x == noHeight || point.y == noHeight) continue;
-            last = place;
-            if (before >= 0 && place - before < (end - begin) / chords) continue;
-            if (before >= 0) addChord(place);
-            before = place;
-        }
-        if (steps == 0 && last > before) addChord(last); // a narrow part
-        if (steps > 0) TRY(spacings.append(z32f(length / z64f(steps))));
-    }
-    spacing = medianOf(spacings);
-    return 1;
-}
-
-// `spacing` is that of the points, in mm.
-zPoint3d64f workingPitch(RVOElementSurfaceData* surface, zPoint64f spacing) {
-    const RvoSurfaceDataSensor& sensor = surface->sensor();
-    const zPoint3d64f input = sensor.InputScale, points = sensor.CloudScale;
-    if (surface->ResampleMode == RvoResolutionMode_Customized &&
-        RvoGlobalParams_WorkingScaleEditable(surface->GlobalParams)) {
-        const zPoint3d64f chosen = RvoGlobalParams_WorkingScale(surface->GlobalParams);
-        const auto limited = [](z64f pitch, z64f inputPitch) {
-            return pitch > 0.01 * inputPitch ? std::max(pitch, 0.1 * inputPitch) : inputPitch;
-        };
-        const zPoint3d64f pitch = {limited(chosen.x, input.x), limited(chosen.y, input.y), points.z};
-        const bool isTooFine = std::max(input.x / pitch.x, input.y / pitch.y) > 6;
-        return withLateral(pitch, isTooFine ? 2 : 1);
-    }
-    constexpr z64f finest = 1e-5;
-    const z64f rate = surface->OutputResampleRate;
-    // Points as dense as their counts: their true distance follows from the field.
-    if (std::abs(points.x - input.x) < points.z && std::abs(points.y - input.y) < points.z) {
-        const z32s columns = std::clamp(surface->frame().PartColumns, 1, sensor.InputPCSizeX); // its own ones
-        // Unless the points lie to one side of the origin, or fill a part of the field only.
-        const auto choose = [](z64f usual, z64f measured) {
-            constexpr z64f same = 0.1;
-            return measured > 0 && std::abs(measured - usual) > same * usual ? measured : usual;
-        };
-        const z64f x = choose(surface->InputRegion.size.x / columns, spacing.x);
-        const z64f y = sensor.InputPCSizeY > 1
-                           ? choose(surface->InputRegion.size.y / sensor.InputPCSizeY, spacing.y)
-                           : x;
-        const z64f pitch = std::max(std::sqrt(std::abs(x * y)) * rate, finest);
-        return {pitch, pitch, points.z};
-    }
-    zPoint3d64f pitch = withLateral(pitchOfMode(input, surface->ResampleMode), rate);
-    if (surface->ResampleMode == RvoResolutionMode_Fine) pitch.x = pitch.y = std::max(pitch.x, finest);
-    return {pitch.x, pitch.y, points.z};
-}
-
-// A grid around the origin that holds all points.
-zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
-    RvoSurfaceDataSensor& sensor = surface->sensor();
-    RvoSurfaceDataFrame& frame = surface->frame();
-    z32s minX = 32000, maxX = -32000, minY = 32000, maxY = -32000;
-    for (const Piece& piece : cloud.pieces) {
-        if (piece.isEmpty()) continue;
-        minX = std::min<z32s>(minX, piece.minX);
-        maxX = std::max<z32s>(maxX, piece.maxX);
-        minY = std::min<z32s>(minY, piece.minY);
-        maxY = std::max<z32s>(maxY, piece.maxY);
-    }
-    const zPoint3d64f scale = sensor.CloudScale;
-    zPoint3d64f& field = surface->InputRegion.size;
-    field.x = fieldLength(minX, maxX, scale.x, sensor.CloudOffset.x);
-    field.y = fieldLength(minY, maxY, scale.y, sensor.CloudOffset.y);
-
-    zPoint64f spacing = {};
-    TRY(findSpacing(surface, cloud, true, spacing.x));
-    TRY(findSpacing(surface, cloud, false, spacing.y));
-    const zPoint3d64f pitch = workingPitch(surface, spacing);
-    const auto pixelsOf = [](z64f length, z64f pixel, z64f input) {
-        const z64f reach = std::max(std::round(std::abs(input / pixel)), 1.0);
-        return std::max(length / pixel, 2 * (length / fieldMargin / 2 / pixel + reach + roomAround));
-    };
-    const z64f columns = pixelsOf(field.x, pitch.x, sensor.InputScale.x),
-               rows = pixelsOf(field.y, pitch.y, sensor.InputScale.y);
-    if (!(columns >= 1 && rows >= 1 && columns * rows < 2e9)) return refuseInput(surface);
-    constexpr z32s least = 12;
-    frame.ImageSizeX = std::max((z32s(columns) + 3) / 4 * 4, least);
-    frame.ImageSizeY = std::max((z32s(rows) + 3) / 4 * 4, least);
-    if (!canCount(frame.ImageSizeX, frame.ImageSizeY)) return refuseInput(surface);
-    frame.Scale = pitch;
-    frame.Offset = {-(frame.ImageSizeX / 2) * pitch.x, -(frame.ImageSizeY / 2) * pitch.y, 0};
-
-    sensor.InputSizeX = sensor.OutputSizeX = frame.ImageSizeX;
-    sensor.InputSizeY = sensor.OutputSizeY = frame.ImageSizeY;
-    sensor.InputOffset = frame.Offset;
-    sensor.setOutputOffsets(frame.Offset);
-    for (auto& slot : sensor.slots) slot.Scale = pitch;
-    surface->Width = frame.ImageSizeX * pitch.x;
-    surface->Length = frame.ImageSizeY * pitch.y;
-    return 1;
-}
-
-// ---- weights
-
-struct Kernels {
-    Owned<RvoSubPixEllipseLut> table;
-    const z16s* weights = nullptr; // of all positions within a pixel
-    z64s positions = 0;            // along each axis
-    z64s reachX = 0, reachY = 0;   // pixels beside the middle one
-
-    Buffer<z32s> totals; // of each kernel
-    Buffer<z32s> wide;   // the weights of 3 x 3 kernels, each row with a 0 behind it
-
-    z64s size() const { return (2 * reachX + 1) * (2 * reachY + 1); } // row by row
-    zResult make(z64f ratioX, z64f ratioY); // of the points' distance to the pixels'
-};
-
-zResult Kernels::make(z64f ratioX, z64f ratioY) {
-    const auto reach = [](z64f ratio) { return z16u(std::clamp(std::round(ratio), 1.0, 65535.0)); };
-    reachX = reach(ratioX);
-    reachY = reach(ratioY);
-    if (size() > 1 << 20) return zFailure_BadArgument; // gigabytes of weights
-    TRY(RvoSubPixEllipseLut_Construct(table.out(), nullptr));
-    TRY(RvoSubPixEllipseLut_SetThickX(table, reach(ratioX)));
-    TRY(RvoSubPixEllipseLut_SetThickY(table, reach(ratioY)));
-    TRY(RvoSubPixEllipseLut_SetSigmaX(table, z32f(ratioX / 2)));
-    TRY(RvoSubPixEllipseLut_SetSigmaY(table, z32f(ratioY / 2)));
-    TRY(RvoSubPixEllipseLut_Setup(table, 1));
-    weights = itemsOf<z16s>(RvoSubPixEllipseLut_Data(table, 0)).data;
-    positions = z64s(1) << RvoSubPixEllipseLut_WidthShift(table);
-    TRY(totals.allocate(positions * positions));
-    for (z64s i = 0; i < totals.size(); ++i)
-        totals[i] = std::accumulate(weights + i * size(), weights + (i + 1) * size(), 0);
-    if (size() != 9) return 1;
-    TRY(wide.allocate(12 * totals.size()));
-    for (z64s i = 0; i < 9 * totals.size(); ++i) wide[i / 3 * 4 + i % 3] = weights[i];
-    return 1;
-}
-
-// ---- points in the grid
-
-// Where the counts of an axis lie in the grid. There are few enough of them for a table.
-class GridPlaces {
-public:
-    struct Place {
-        z32s pixel = -1; // -1: no data, or too near to the border
-        z32s kernel = 0; // that of the part of the pixel
-    };
-
-    // `reversed` mirrors the axis at the origin. `step` leads from a kernel to that of the next part.
-    zResult make(z64f points, z64f offset, z64f grid, z64f gridOffset, bool reversed, z64s parts, z64s step,
-                 z64s reach, z64s size) {
-        shift_ = offset / points;
-        factor_ = z32f(points) / z32f(grid);
-        if (reversed) factor_ = -factor_;
-        origin_ = -gridOffset / grid;
-        last_ = size - 1;
-        TRY(places_.allocate(65536));
-        for (Place& place : places_) place = {};
-        for (z32s count = noHeight + 1; count <= 32767; ++count) {
-            const z64f position = positionOf(count);
-            const z64f pixel = std::round(position);
-            if (!(pixel > z64f(reach + 1) && pixel < z64f(size - reach - 1))) continue;
-            const z64s part = std::llround((position - pixel) * z64f(parts)) + parts / 2;
-            places_[count - noHeight] = {z32s(pixel), z32s(std::clamp<z64s>(part, 0, parts - 1) * step)};
-        }
-        return 1;
-    }
-    const Place* ofZero() const { return places_.data() - noHeight; } // by counts
-    // Pixels, both included, that hold all counts from `low` to `high`.
-    std::pair<z64s, z64s> range(z16s low, z16s high) const {
-        const auto [from, to] = std::minmax({positionOf(low), positionOf(high)});
-        const auto limited = [&](z64f pixel) { return z64s(std::clamp(pixel, 0.0, z64f(last_))); };
-        return {limited(from - 1), limited(to + 1)};
-    }
-
-private:
-    z64f positionOf(z32s count) const { return origin_ + (count + shift_) * factor_; }
-
-    z64f shift_ = 0, factor_ = 0, origin_ = 0; // in counts, pixels for a count, pixels
-    z64s last_ = 0;
-    Buffer<Place> places_;
-};
-
-struct Sample {
-    z64s column, row;
-    z32s height; // a count
-    z64s kernel;
-};
-
-// Pixels, both ends included.
-struct Box {
-    z64s left, right, top, bottom;
-
-    static Box none() { return {0, -1, 0, -1}; }
-    bool isEmpty() const { return left > right; }
-};
-
-// Plain values, which loops keep in registers.
-struct Placer {
-    const GridPlaces::Place *x, *y;
-
-    // False for points without data and for those too near to the border.
-    bool place(zPoint3d16s point, Sample& sample) const {
-        const GridPlaces::Place column = x[point.x], row = y[point.y];
-        if (column.pixel < 0 || row.pixel < 0 || point.z == noHeight) return false;
-        sample = {column.pixel, row.pixel, point.z, z64s(column.kernel) + row.kernel};
-        return true;
-    }
-};
-
-struct Projection {
-    const Kernels& kernels;
-    GridPlaces x, y;
-    z32s shiftZ = 0, signZ = 1;
-
-    explicit Projection(const Kernels& kernels_) : kernels(kernels_) {}
-    zResult make(const RvoSurfaceDataSensor& sensor, const RvoSurfaceDataFrame& frame) {
-        const zPoint3d64f points = sensor.CloudScale, offset = sensor.CloudOffset;
-        shiftZ = toInt32(std::round(offset.z / points.z));
-        signZ = frame.ZReversed ? -1 : 1;
-        TRY(x.make(points.x, offset.x, frame.Scale.x, frame.Offset.x, frame.XReversed, kernels.positions, 1,
-                   kernels.reachX, frame.ImageSizeX));
-        return y.make(points.y, offset.y, frame.Scale.y, frame.Offset.y, frame.YReversed, kernels.positions,
-                      kernels.positions, kernels.reachY, frame.ImageSizeY);
-    }
-    Placer placer() const { return {x.ofZero(), y.ofZero()}; }
-    // The pixels on which the piece's samples lie.
-    Box boxOf(const Piece& piece) const {
-        if (piece.isEmpty()) return Box::none();
-        const auto [left, right] = x.range(piece.minX, piece.maxX);
-        const auto [top, bottom] = y.range(piece.minY, piece.maxY);
-        return {left, right, top, bottom};
-    }
-};
-
-// The squares of 16 x 16 pixels in which something has changed.
-class ChangedTiles {
-public:
-    zResult allocate(z64s rows, z64s columns) {
-        columns_ = columns / side + 1;
-        return tiles_.allocate((rows / side + 1) * columns_);
-    }
-    void add(const Box& box) {
-        forEach(box, [](z8u& hasChanged) { hasChanged = 1; });
-    }
-    bool touch(const Box& box) {
-        bool any = false;
-        forEach(box, [&](z8u hasChanged) { any |= hasChanged != 0; });
-        return any;
-    }
-
-private:
-    static constexpr z64s side = 16;
-    template <class Visit> void forEach(const Box& box, Visit&& visit) {
-        for (z64s y = box.top / side; y <= box.bottom / side; ++y)
-            for (z64s x = box.left / side; x <= box.right / side; ++x) visit(tiles_[y * columns_ + x]);
-    }
-    z64s columns_ = 0;
-    Buffer<z8u> tiles_;
-};
-
-// ---- sums
-
-// The sums of all pixels, as plain values again. `Height` is that of a height count times the weights; it may
-// wrap around on the way.
+// The sums of all pixels, as plain values that loops keep in registers. `Height` is that of a height count
+// times the weights; it may wrap around on the way.
 template <class Height, class Weight> struct Grid {
     using Sum = std::make_unsigned_t<Height>;
 
@@ -436,7 +35,7 @@ template <class Height, class Weight> struct Grid {
     z64s columns, reachX, reachY;
 
     // Adds a sample, or subtracts it, in the rows `begin` to `end` - 1.
-    template <z32s sign> void splat(const Sample& sample, z32s intensity, z64s begin, z64s end) const {
+    template <z32s sign> void splat(const CloudSample& sample, z32s intensity, z64s begin, z64s end) const {
         const z64s width = 2 * reachX + 1;
         const z64s top = std::max(sample.row - reachY, begin),
                    bottom = std::min(sample.row + reachY + 1, end);
@@ -451,7 +50,7 @@ template <class Height, class Weight> struct Grid {
             for (z64s x = 0; x < width; ++x) intensities[first + x] += Sum(sign * intensity * kernel[x]);
         }
     }
-    bool isOutlier(const Sample& sample, z64s mostDistance) const {
+    bool isOutlier(const CloudSample& sample, z64s mostDistance) const {
         const z64s pixel = sample.row * columns + sample.column, weight = weights[pixel];
         const z64s sum = Height(heights[pixel]);
         if (std::abs(sum - weight * sample.height) <= weight * mostDistance) return false; // most end here
@@ -468,7 +67,7 @@ public:
     Window(const Grid<Height, Weight>& grid, const z32s* kernels) : grid_(grid), kernels_(kernels) {}
     ~Window() { leave(3); }
 
-    void add(const Sample& sample) {
+    void add(const CloudSample& sample) {
         const z64s first = (sample.row - 1) * grid_.columns + sample.column - 1;
         if (first != first_) {
             leave(first == first_ + 1 ? 1 : 3);
@@ -510,8 +109,8 @@ private:
 
 template <class Height, class Weight> class Sums {
 public:
-    Sums(RVOElementSurfaceData* surface, const Cloud& cloud, const Kernels& kernels,
-         const Projection& projection)
+    Sums(RVOElementSurfaceData* surface, const Cloud& cloud, const CloudKernels& kernels,
+         const CloudProjection& projection)
         : surface_(surface),
           cloud_(cloud),
           kernels_(kernels),
@@ -543,13 +142,13 @@ private:
     }
     // Calls work(sample, point) for the points whose weights may lie in the rows `begin` to `end` - 1.
     template <class Work> void forEachSample(z64s begin, z64s end, Work&& work) const {
-        const Placer placer = projection_.placer();
-        Sample sample;
+        const CloudPlacer placer = projection_.placer();
+        CloudSample sample;
         for (z64s i = 0; i < boxes_.size(); ++i) {
-            const Box& box = boxes_[i];
+            const PixelBox& box = boxes_[i];
             if (box.isEmpty() || box.bottom + kernels_.reachY < begin || box.top - kernels_.reachY >= end)
                 continue;
-            const Piece& piece = cloud_.pieces[i];
+            const CloudPiece& piece = cloud_.pieces[i];
             const bool hasStrays = piece.hasStrays();
             for (z64s p = piece.first; p < piece.first + piece.count; ++p)
                 if (!(hasStrays && piece.isStray(p)) && placer.place(cloud_.points[p], sample))
@@ -562,18 +161,19 @@ private:
     z16s maskAtRim(z64s y, z64s x) const;
     zResult levelRims(Buffer<HeightRange>& ranges);
     zResult keepPiecesAt(const CloudEdges& edges);
-    template <class Work> void forEachPixel(const Sample& sample, z64s begin, z64s end, Work&& work) const;
+    template <class Work>
+    void forEachPixel(const CloudSample& sample, z64s begin, z64s end, Work&& work) const;
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
 
     RVOElementSurfaceData* surface_;
     const Cloud& cloud_;
-    const Kernels& kernels_;
-    const Projection& projection_;
+    const CloudKernels& kernels_;
+    const CloudProjection& projection_;
     Map<z32s> map_;                     // the height map
     Buffer<Sum> heights_, intensities_; // times the weights
     Buffer<Weight> weights_;
-    Buffer<Box> boxes_;      // of the pieces
-    Buffer<Sample> removed_; // outliers
+    Buffer<PixelBox> boxes_;      // of the pieces
+    Buffer<CloudSample> removed_; // outliers
 };
 
 template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fits) {
@@ -596,7 +196,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fi
         z64s added = 0;
         {
             Window<Height, Weight> window(grid, kernels_.wide.data());
-            forEachSample(begin, end, [&](const Sample& sample, z64s point) {
+            forEachSample(begin, end, [&](const CloudSample& sample, z64s point) {
                 if (sample.row >= begin && sample.row < end) added += totals[sample.kernel];
                 if (isSmall && sample.row > begin && sample.row < end - 1)
                     window.add(sample);
@@ -616,17 +216,17 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fi
 // have one; then these and the pieces where sums have changed are gone through in the points' order.
 template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutliers(z64s mostDistance) {
     const Grid<Height, Weight> grid = this->grid();
-    const Placer placer = projection_.placer();
-    const auto isOutlier = [&](const Piece& piece, z64s point, Sample& sample) {
+    const CloudPlacer placer = projection_.placer();
+    const auto isOutlier = [&](const CloudPiece& piece, z64s point, CloudSample& sample) {
         return !piece.isStray(point) && placer.place(cloud_.points[point], sample) &&
                grid.isOutlier(sample, mostDistance);
     };
     Buffer<z8u> hasOutliers;
     TRY(hasOutliers.allocate(cloud_.pieces.size()));
     TRY(runInBands(surface_->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
-        Sample sample;
+        CloudSample sample;
         for (z64s i = begin; i < end; ++i) {
-            const Piece& piece = cloud_.pieces[i];
+            const CloudPiece& piece = cloud_.pieces[i];
             bool found = false;
             for (z64s p = piece.first; p < piece.first + piece.count && !found; ++p)
                 found = isOutlier(piece, p, sample);
@@ -637,10 +237,10 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
 
     ChangedTiles changed;
     TRY(changed.allocate(map_.rows, map_.columns));
-    Sample sample;
+    CloudSample sample;
     for (z64s i = 0; i < cloud_.pieces.size(); ++i) {
         if (boxes_[i].isEmpty() || (!hasOutliers[i] && !changed.touch(boxes_[i]))) continue;
-        const Piece& piece = cloud_.pieces[i];
+        const CloudPiece& piece = cloud_.pieces[i];
         for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
             if (!isOutlier(piece, p, sample)) continue;
             grid.template splat<-1>(sample, intensityOf(p), 0, map_.rows);
@@ -710,7 +310,7 @@ template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s 
 // the surface slopes, they are higher or lower than the pixel. Where it falls away, as the side of a shaft
 // does, nothing tells the height at its end.
 template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims(Buffer<HeightRange>& ranges) {
-    constexpr z64s farthest = roomAround;
+    constexpr z64s farthest = roomAroundCloud;
     constexpr z64f mostUncovered = 0.1;
     constexpr z32s unknown = std::numeric_limits<z32s>::min();
     const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
@@ -817,7 +417,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
 // Calls work(pixel, sample, weight) for the pixels that a sample reaches in the rows `begin` to `end` - 1.
 template <class Height, class Weight>
 template <class Work>
-void Sums<Height, Weight>::forEachPixel(const Sample& sample, z64s begin, z64s end, Work&& work) const {
+void Sums<Height, Weight>::forEachPixel(const CloudSample& sample, z64s begin, z64s end, Work&& work) const {
     const z64s reachX = kernels_.reachX, reachY = kernels_.reachY, width = 2 * reachX + 1;
     const z16s* const kernel = kernels_.weights + sample.kernel * kernels_.size();
     for (z64s y = std::max(sample.row - reachY, begin); y < std::min(sample.row + reachY + 1, end); ++y)
@@ -836,7 +436,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::keepPiecesAt
                    std::max<z64s>(y - reachY, 0), std::min(y + reachY, map_.rows - 1)});
     });
     return runInBands(surface_->JobQueue, boxes_.size(), [&](z64s i) {
-        if (!boxes_[i].isEmpty() && !tiles.touch(boxes_[i])) boxes_[i] = Box::none();
+        if (!boxes_[i].isEmpty() && !tiles.touch(boxes_[i])) boxes_[i] = PixelBox::none();
     });
 }
 
@@ -848,7 +448,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
     // have kept the weight of one.
     const z64f weightOfOne = kernels_.totals[kernels_.positions / 2 * (kernels_.positions + 1)] *
                              std::abs(scale.x * scale.y / (points.x * points.y));
-    for (const Sample& sample : removed_)
+    for (const CloudSample& sample : removed_)
         forEachPixel(sample, 0, map_.rows, [&](z64s pixel, z64s) {
             if (4 * z64f(weights_[pixel]) < 3 * weightOfOne) edges.mark(pixel);
         });
@@ -857,7 +457,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
     TRY(keepPiecesAt(edges));
     const auto forEachAtEdges = [&](auto&& work) {
         return runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
-            forEachSample(begin, end, [&](const Sample& sample, z64s) {
+            forEachSample(begin, end, [&](const CloudSample& sample, z64s) {
                 const z32s height = projection_.signZ * (sample.height + projection_.shiftZ);
                 forEachPixel(sample, begin, end, [&](z64s pixel, z64s weight) {
                     if (edges.isEdge(pixel)) work(pixel, height, weight);
@@ -895,7 +495,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(
     TRY(nearest.allocate(map_.count()));
     std::fill(nearest.begin(), nearest.end(), Nearest{std::numeric_limits<z32f>::max(), 0});
     TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s begin, z64s end) -> zResult {
-        forEachSample(begin, end, [&](const Sample& sample, z64s) {
+        forEachSample(begin, end, [&](const CloudSample& sample, z64s) {
             const z64s own = sample.row * map_.columns + sample.column;
             if (!mask.data[own]) return;
             const z64f slopeX = slopeAt(own, 1, sample.column, map_.columns - 1 - sample.column),
@@ -925,8 +525,8 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(
 
 // `fits` is false when the sums need more digits.
 template <class Height, class Weight>
-zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const Kernels& kernels,
-                 const Projection& projection, bool* fits) {
+zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const CloudKernels& kernels,
+                 const CloudProjection& projection, bool* fits) {
     const zPoint3d64f& scale = surface->frame().Scale;
     const z64f tenPixels = std::max(scale.x, scale.y) / scale.z * 10;
     Sums<Height, Weight> sums(surface, cloud, kernels, projection);
@@ -962,14 +562,14 @@ zResult RVOElementSurfaceData_ResamplePointCloud(RVOElementSurfaceData* surface,
     Cloud cloud;
     TRY(cutCloud(surface, cloud));
     TRY(makeGrid(surface, cloud));
-    Kernels kernels;
+    CloudKernels kernels;
     TRY(kernels.make(std::abs(sensor.InputScale.x / frame.Scale.x),
                      std::abs(sensor.InputScale.y / frame.Scale.y)));
     TRY(RVOElementSurfaceData_CreateWorkingMaps(surface));
     surface->orientFrame(surface->SensorIndex);
     checkPart(sensor);
 
-    Projection projection(kernels);
+    CloudProjection projection(kernels);
     TRY(projection.make(sensor, frame));
     bool fits = false;
     TRY((fillMaps<z32s, z16u>(surface, cloud, kernels, projection, &fits)));
