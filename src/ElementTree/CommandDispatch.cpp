@@ -140,19 +140,17 @@ zResult compareMeshes(RvoElement* element, RvoElementItem* item, Owned<Tool>& to
     return run(tool, measured, reference, item);
 }
 
-// Runs a tool that lays the mesh on its template. In another run on the same mesh it finds it there already;
-// the pose stays that of the part as it was scanned.
+// Runs a tool that lays the mesh on its template. In another run on the same mesh, the part goes back to
+// where it was scanned: from elsewhere, it would end a little aside.
 template <class Match> zResult layOnTemplate(RvoElement* element, RvoElementItem* item, Match&& match) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
-    const RvoTransform3D before = RvoGeomBcd_CurrentTransformation(mesh);
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
     const Items<RvoElementItem*> job = itemsIn(element->ElementMapIO->ElementMap);
     const RvoTransform3D start = element->MeshMoves.startOf(job, item, mesh);
+    if (std::memcmp(&start, &now, sizeof start) != 0)
+        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start), 1));
     TRY(match());
-    if (!RvoElementItem_IsMeasured(item)) return 1;
-    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    TRY(element->MeshMoves.keep(job, item, mesh, start));
-    if (std::memcmp(&start, &before, sizeof start) == 0) return 1;
-    return storeMatchedPose(item, rigidInverse(RvoGeomCommon_Matrix_ATxB(start, now)));
+    return RvoElementItem_IsMeasured(item) ? element->MeshMoves.keep(job, item, mesh, start) : 1;
 }
 
 zResult fineMatching(RvoElement* element, RvoElementItem* item) {

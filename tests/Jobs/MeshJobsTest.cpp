@@ -115,6 +115,32 @@ TEST(MeshJobsTest, TellWhereThePartWasOnEachRun) {
     }
 }
 
+// The first run has moved the scan, from where another one would end a little aside.
+TEST(MeshJobsTest, GiveTheSamePoseForTheSameScan) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
+    job.start();
+    RvoElement_SetTempFile(job, block().release());
+    const auto height = [](z32s x, z32s y) {
+        const bool isPart = x >= 20 && x < 60 && y >= 15 && y < 45;
+        return 0.1 * randomAt(7, z64u(100 * y + x)) + (!isPart ? 0 : x < 45 ? 15 : 8);
+    };
+    Owned<RvoGeomBcd> scan = gridMesh(80, 60, height);
+    ASSERT_EQ(RvoGeomBcd_Transformation(scan, RvoGeomCommon_Transform3d({.X = 21.3, .Y = 14.2, .C = 2}), 1),
+              1);
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, scan.release(), 0), 1);
+    RvoCoordinate first;
+    for (z32s run = 0; run < 3; ++run) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const RvoCoordinate& pose = job.item(RvoItemType_Transform)->block.Coordinate;
+        ASSERT_TRUE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
+        if (run == 0) first = pose;
+        EXPECT_NEAR(pose.X, first.X, 1e-5);
+        EXPECT_NEAR(pose.Y, first.Y, 1e-5);
+        EXPECT_NEAR(pose.C, first.C, 1e-5);
+    }
+}
+
 TEST(MeshJobsTest, TellWhereThePartWasAlsoWhenItIsLaidTwice) {
     MadeJob job;
     ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
