@@ -208,15 +208,16 @@ TEST(GridAlignment, IsRightOrAbsent) {
     }
 }
 
-// The plate looks the same one pyramid further. Once the sensors are aligned, they tell by themselves.
+// The plate looks the same one pyramid further. That a sensor is found where it was set tells enough, and so
+// does one that nobody has touched. After a doubt, the user has to know again.
 TEST(GridAlignment, SaysThatNoSideShowsWhichPyramidsASensorSees) {
     MadeJob job;
     SimulatedScan scan;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
     arrangePlate(job, scan);
     job.start();
-    for (const bool isTold : {true, false, true}) {
-        if (isTold && job.input) scan.sensors[0].main.X += 10; // by now it may see other ones
+    for (const auto& [moved, isTold] : {std::pair{0, false}, {10, true}, {0, true}, {0, false}}) {
+        scan.sensors[0].main.X += moved;
         feedSensors(job, scan);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
@@ -226,18 +227,19 @@ TEST(GridAlignment, SaysThatNoSideShowsWhichPyramidsASensorSees) {
 
 // Another plate than that of the job, which is told.
 void usePlate(MadeJob& job, SimulatedScan& scan, z64f size, z32s count, z64f apart,
-              const PyramidSolid& pyramid) {
+              const PyramidSolid& pyramid, z64f apartY = 0) {
+    if (apartY == 0) apartY = apart;
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
     record.PlateSizeX = record.PlateSizeY = size, record.PlateSizeZ = 6;
     record.PyramidCountX = record.PyramidCountY = count;
-    record.PyramidDistanceX = record.PyramidDistanceY = apart;
+    record.PyramidDistanceX = apart, record.PyramidDistanceY = apartY;
     record.PyramidBottomWidth = pyramid.bottom, record.PyramidTopWidth = pyramid.tip;
     record.PyramidHeight = pyramid.height;
     ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
     scan.add(Box{size, size, 6});
-    const auto placeOf = [=](z32s number) { return (number - (count - 1) / 2.) * apart; };
+    const auto placeOf = [=](z32s number) { return number - (count - 1) / 2.; };
     for (z32s i = 0; i < count * count; ++i)
-        scan.add(pyramid, {.X = placeOf(i / count), .Y = placeOf(i % count), .Z = 3});
+        scan.add(pyramid, {.X = apart * placeOf(i / count), .Y = apartY * placeOf(i % count), .Z = 3});
 }
 void align(MadeJob& job, SimulatedScan& scan) {
     RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
@@ -258,7 +260,7 @@ TEST(GridAlignment, TellsWhatItCanOfASensorMovedByOnePyramid) {
         {"askew", 90, 0.9, 0, "saved"},
         {"askew and moved", 90, 0.9, apart,
          "Sensor 1 sees no side of the plate, and seems to have been moved"},
-        {"straight", 90, 0, 0, "rests on that it wasn't moved by 24.0 mm"},
+        {"straight", 90, 0, 0, "saved"},
         {"straight and moved", 90, 0, apart, "rests on that it wasn't moved by 24.0 mm"},
         {"it would see the end", 66, 0, 0, "saved"},
     };
@@ -272,6 +274,7 @@ TEST(GridAlignment, TellsWhatItCanOfASensorMovedByOnePyramid) {
         usePlate(job, scan, plate, 3, apart, {12, 5, 4.95});
         align(job, scan);
         scan.sensors[0].main.X += moved;
+        if (moved > 0) scan.sensors[0].main.Z += 0.2; // nobody puts it back to a hair
         feedSensors(job, scan);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Standard Deviation"), notMeasured);
@@ -290,10 +293,12 @@ TEST(GridAlignment, SaysThatNoEndShowsWhichRowsASensorSees) {
         arrangeSensors(scan);
         scan.part = unitTransform;
         scan.sensors[1].rows = rows;
+        scan.sensors[1].main.Y = 4; // and is set to 0
         usePlate(job, scan, 104, 4, apart, {13, 5, 4.4});
         align(job, scan);
         EXPECT_NE(job.message().find(unseen), std::string::npos) << job.message();
         scan.sensors[1].main.Y += rows < 1000 ? apart : 0;
+        scan.sensors[1].main.Z += 0.2;
         feedSensors(job, scan);
         RvoElement_Apply(job);
         EXPECT_NE(job.message().find(unseen), std::string::npos) << job.message();
@@ -322,7 +327,6 @@ TEST(GridAlignment, KeepsTheDoubtOfASensorMovedByOnePyramid) {
         feedSensors(job, scan);
         RvoElement_Apply(job);
         EXPECT_NE(job.message().find("rests on X Reversed and X"), std::string::npos) << job.message();
-        EXPECT_NE(job.message().find("X Distance 24 mm"), std::string::npos) << job.message();
     }
 }
 
@@ -343,20 +347,23 @@ TEST(GridAlignment, BearsWornTips) {
     EXPECT_NE(job.message().find("check them for dirt and wear"), std::string::npos) << job.message();
 }
 
-// Each sensor sees a single column of them.
+// Each sensor sees a single column of them, and several rows.
 TEST(GridAlignment, SaysThatNothingShowsHowFarPyramidsStandApart) {
     constexpr z64f apart = 28;
-    MadeJob job;
-    SimulatedScan scan;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
-    arrangeSensors(scan);
-    scan.sensors[1].main.X = apart, scan.sensors[2].main.X = -apart;
-    usePlate(job, scan, 2 * apart + 22, 3, apart, pyramids);
-    align(job, scan);
-    EXPECT_NE(job.message().find("X Distance 28 mm"), std::string::npos) << job.message();
-    feedSensors(job, scan);
-    RvoElement_Apply(job);
-    EXPECT_EQ(job.message().find("X Distance"), std::string::npos) << "though they stand as before";
+    for (const z64f apartY : {apart, 26.}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+        arrangeSensors(scan);
+        scan.sensors[1].main.X = apart, scan.sensors[2].main.X = -apart;
+        usePlate(job, scan, 2 * apart + 22, 3, apart, pyramids, apartY);
+        align(job, scan);
+        EXPECT_EQ(job.message().find("X Distance 28 mm") != std::string::npos, apartY != apart)
+            << job.message();
+        feedSensors(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.message().find("X Distance"), std::string::npos) << "though they stand as before";
+    }
 }
 
 // It fits there as well, but for the plate, which ends too early.

@@ -29,7 +29,8 @@ DEFINE_SETTER(RvoPyramidGridSensorCal, PyramidGrid, RvoSidePyramid*, body);
 
 namespace {
 
-constexpr z64f wayUnit = 100; // mm; keeps the terms of the axis correction alike
+constexpr z64f wayUnit = 100;    // mm; keeps the terms of the axis correction alike
+constexpr z64f leastAskew = 0.1; // mm from one pyramid to the next
 
 using Along = PyramidColumns::Along;
 
@@ -71,9 +72,11 @@ public:
             TRY(toBody.append(place));
             bool isEarly = false;
             TRY(columns.endsEarly(group, place, isEarly));
-            if (isEarly ||
-                (!columns.couldSee(group, place) && columns.couldSeeOthers(group, place, Along::X)))
+            const bool isThere = columns.couldSee(group, place);
+            if (isEarly || (!isThere && columns.couldSeeOthers(group, place, Along::X)))
                 return refuseView(group.sensor, calibrationError::otherColumn);
+            if (!isThere && columns.couldSeeOthers(group, place, Along::Y))
+                return refuseView(group.sensor, calibrationError::otherRow);
         }
         zText256 doubt, hint = "";
         TRY(doubtSameBody(surface_, scans_, toBody, doubt));
@@ -307,18 +310,55 @@ private:
     z64f pitch(Along along) const {
         return along == Along::X ? pitchX() : RvoSidePyramid_PyramidDistanceY(tool_.body);
     }
+    // Who moves a sensor, or exchanges two, doesn't put it back to a hair. So one that stands beside another
+    // as exactly as before still sees the same pyramids.
+    bool isUntouched(z64s i) const {
+        constexpr z64f most = 0.1, reach = 50; // mm; the latter around the sensor
+        const auto before = [&](z64s s) {
+            return RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config_, scans_[s].sensor));
+        };
+        const auto movedTo = [&](z64s s, zPoint3d64f place) {
+            return pointToOuter(RvoGeomCommon_SetAffineMatrix(mains_[s]) * RvoGeomCommon_Affine_T(before(s)),
+                                place);
+        };
+        const auto standsBeside = [&](z64s other) {
+            return std::ranges::all_of(
+                std::initializer_list<zPoint3d64f>{{reach, 0, 0}, {-reach, 0, 0}, {0, 0, reach}},
+                [&](zPoint3d64f seen) {
+                    const zPoint3d64f place = pointToOuter(before(i), seen);
+                    return lengthOf(movedTo(i, place) - movedTo(other, place)) < most;
+                });
+        };
+        for (z64s other = 0; other < scans_.size(); ++other)
+            if (other != i && wasAligned(scans_[other]) && standsBeside(other)) return true;
+        return false;
+    }
+    // A wrong setting is hardly ever wrong by just one pyramid, so the scans confirm one near which they find
+    // the sensor. But an alignment that was in doubt left its own place there, with angles, which nobody
+    // sets. And only a plate that lies askew shows that the sensor isn't mounted the other way round.
+    bool isAsSet(z64s i, zPoint3d64f moved, Along along) const {
+        const RvoCoordinate set = RvoSensorConfig_SensorCoordinate(config_, scans_[i].sensor);
+        const bool isX = along == Along::X;
+        return set.A == 0 && set.B == 0 && set.C == 0 &&
+               std::abs(isX ? moved.x : moved.y) < pitch(along) / 10 &&
+               (!isX || std::abs(besideOf(along)) > leastAskew);
+    }
+
     // A plate that lies askew on its way tells: one column further, its pyramids come a little sooner or
-    // later, and one row further a little more to a side.
-    enum Moved : z32s { Not, Perhaps, ByPyramid };
-    Moved isMoved(zPoint3d64f moved, Along along) const {
-        constexpr z64f leastAskew = 0.1, near = 0.25; // the former in mm
+    // later, and one row further a little more to a side. By so many mm:
+    z64f besideOf(Along along) const {
         const bool isX = along == Along::X;
         const zPoint3d64f next =
             vectorToInner(toPlate(fit_.values), isX ? zPoint3d64f{pitchX()} : zPoint3d64f{0, pitch(along)});
-        const z64f beside = isX ? next.y : next.x;
+        return isX ? next.y : next.x;
+    }
+    enum Moved : z32s { Not, Perhaps, ByPyramid };
+    Moved isMoved(zPoint3d64f moved, Along along) const {
+        constexpr z64f near = 0.25;
+        const z64f beside = besideOf(along);
         if (!(std::abs(beside) > leastAskew)) return Perhaps;
         const auto isBy = [&](z64f way) {
-            return std::abs((isX ? moved.y : moved.x) - way) < near * std::abs(beside);
+            return std::abs((along == Along::X ? moved.y : moved.x) - way) < near * std::abs(beside);
         };
         return isBy(0) ? Not : isBy(beside) || isBy(-beside) ? ByPyramid : Perhaps;
     }
@@ -346,7 +386,8 @@ private:
                 // No points are taken at the rim.
                 const z64f rim = z64f(3 + tool_.step) * std::abs(isX ? scan.scale.x : scan.scale.y);
                 if (columns.seesEnd(group, toBody[i], along, rim) ||
-                    !columns.couldSeeOthers(group, toBody[i], along))
+                    !columns.couldSeeOthers(group, toBody[i], along) ||
+                    (wasAligned(scan) ? isUntouched(i) : isAsSet(i, moved, along)))
                     continue;
                 const Moved how = wasAligned(scan) ? isMoved(moved, along) : Perhaps;
                 if (how == ByPyramid)
@@ -372,9 +413,14 @@ private:
                            : zStrPrintf(hint, sizeof hint, calibrationError::anyPyramid, part, sensors,
                                         wayRound, settings);
     }
-    // Sensors that each see a single column don't show how far these stand apart.
+    // Sensors that each see a single column don't show how far these stand apart. Rows that stand as far
+    // apart do.
     zResult hintAtDistance(const PyramidColumns& columns, zText256& hint) const {
-        const auto showsDistance = [&](const PointGroup& group) { return columns.showsDistance(group); };
+        const bool isSquare = pitch(Along::X) == pitch(Along::Y);
+        const auto showsDistance = [&](const PointGroup& group) {
+            return columns.showsDistance(group, Along::X) ||
+                   (isSquare && columns.showsDistance(group, Along::Y));
+        };
         if (scans_.size() == 1 || tool_.body->usesMeasured() ||
             std::any_of(fit_.groups.begin(), fit_.groups.end(), showsDistance))
             return 1;

@@ -73,6 +73,9 @@ constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char otherColumn[] = // the sensor's number
     "Error: Sensor %d sees the plate end beside other pyramids than it is set to look at: correct its X";
+constexpr char otherRow[] = // the sensor's number
+    "Error: Sensor %d sees the plate end beside other rows of pyramids than it is set to look at: correct "
+    "its Y";
 constexpr char anyPyramid[] = // what of the plate, sensors, "" or wayRound, and settings
     "No %s of the plate is in view of sensor %s: which pyramids each sees%s rests on %s as set";
 constexpr char wayRound[] = ", and which way round,";
