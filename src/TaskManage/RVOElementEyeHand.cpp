@@ -74,7 +74,8 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
     TRY(keepTool(solver, RvoMatrixAX_XB_Construct));
     const z32s frame = RvoMatrixAX_XB_FrameIndex(solver),
                frameCount = RvoGlobalParams_FrameCount(element->GlobalParams);
-    if (frame < frameCount) TRY(addFrame(element, item, frame));
+    const bool isNew = frame < frameCount; // else the place is found again from the same scans
+    if (isNew) TRY(addFrame(element, item, frame));
     if (RvoMatrixAX_XB_FrameIndex(solver) != frameCount) return 1;
 
     TRY(RvoMatrixAX_SetSensorConfig(solver, element->SensorConfig));
@@ -83,6 +84,11 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     if (!RvoElementItem_IsMeasured(item)) return 1;
     TRY(tellOfHand(element));
+    if (!isNew)
+        TRY(tellHint(element->GlobalParams,
+                     "The place is that of the %d scans from before; this one doesn't count. Choose the job "
+                     "again to align anew.",
+                     frameCount));
     TRY(showResult(element));
     TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 1));
     return recordCalibration(element, RvoGeomCommon_FileBackUpUsed(), messages);

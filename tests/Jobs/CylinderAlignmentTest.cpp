@@ -353,7 +353,7 @@ TEST(CylinderAlignment, SaysWhenTheSensorMayStandUpsideDown) {
         const char* told;
         RvoCoordinate turned; // the sensor, since the last time
     } cases[] = {{"looks the same mirrored", {}},
-                 {"saved successfully", {}},
+                 {"looks the same mirrored", {}}, // still nobody knows
                  {"lean the other way", {.C = 180}},
                  {"looks the same mirrored", {.X = 1, .A = 1.5, .C = 1}}};
     for (const auto& [told, turned] : cases) {

@@ -90,6 +90,7 @@ TEST_F(EyeHandTest, FindsTheSensorWithTheLastFrame) {
     const z64f x = job.value("X Origin");
     ASSERT_EQ(RvoElement_Apply(job), 1); // over the same frames
     EXPECT_EQ(job.value("X Origin"), x);
+    expectMessage("that of the 6 scans from before");
 
     const Scratch scratch;
     const std::string path = scratch.path("job.bcd");

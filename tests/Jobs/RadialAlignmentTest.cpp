@@ -320,9 +320,8 @@ TEST(RadialAlignment, NoticesATableThatTurnsTheOtherWay) {
     }
 }
 
-// One sensor alone. What it sees of the body fits as well in the mirrored place, so at first only the
-// settings tell. Later its last place does, when the table's cables were changed or the sensor was mounted
-// anew.
+// One sensor alone. What it sees of the body fits as well in the mirrored place, so only the settings
+// tell. That the table's cables were changed since, or the sensor was turned over, its last place tells.
 TEST(RadialAlignment, SaysWhenASensorMayStandMirrored) {
     MadeJob job = makeJob(bodies[3]);
     Rig rig(4);
@@ -336,8 +335,8 @@ TEST(RadialAlignment, SaysWhenASensorMayStandMirrored) {
         EXPECT_TRUE(isMeasured(job));
         return job.message();
     };
-    EXPECT_NE(align().find("looks the same mirrored"), std::string::npos) << job.message();
-    EXPECT_EQ(align().find("mirrored"), std::string::npos) << job.message();
+    for (z32s i = 0; i < 2; ++i)
+        EXPECT_NE(align().find("looks the same mirrored"), std::string::npos) << job.message();
     const RvoCoordinate place = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
     sensor.turn *= -1;
     EXPECT_NE(align().find("mirrored to their last places"), std::string::npos) << job.message();
@@ -417,10 +416,10 @@ TEST(RadialAlignment, StillSaysWhyItFailedWhenTheSensorsAreStored) {
 
     bodies[0].add(rig.scan);
     feed(job, rig.scan);
-    for (z32s run = 0; run < 2; ++run) RvoElement_Apply(job); // the first one has more to say
+    RvoElement_Apply(job);
     EXPECT_TRUE(isMeasured(job)) << job.message();
     EXPECT_EQ(RvoSensorConfig_StoreXmlFile(config, path.c_str()), 1);
-    EXPECT_NE(job.message().find("saved successfully"), std::string::npos) << job.message();
+    EXPECT_EQ(job.message().find("The input data are empty"), std::string::npos) << job.message();
 }
 
 // A body of another size than the job says would shift the sensors.

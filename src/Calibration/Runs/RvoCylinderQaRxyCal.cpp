@@ -163,8 +163,8 @@ private:
         return fit_.fitMarks(seen, isGood);
     }
 
-    // A cylinder looks the same from below, so nothing shows whether the sensor stands upside down. Only
-    // since its last alignment its lean does.
+    // A cylinder looks the same from below, so nothing shows whether the sensor stands upside down, or did at
+    // its last alignment. Only that it was turned over since then shows in its lean.
     zResult tellOfSides() const {
         const bool isFirst = RvoSensorConfig_SensorCalibTimeStamp(config_, sensor) == 0;
         const RvoTransform3D before = RvoGeomCommon_SetAffineMatrix(
@@ -176,7 +176,7 @@ private:
             TRY(zStrPrintf(hint, sizeof hint, calibrationError::turnedOnce, 2 * fit_.radius));
             return report_.hint(hint);
         }
-        return isFirst || isMountedAnew(before, now) ? report_.hint(calibrationError::untoldSides) : 1;
+        return report_.hint(calibrationError::untoldSides);
     }
     // What their play may have done, or one that counts the other way.
     zResult tellOfAxes() const {

@@ -355,19 +355,20 @@ struct Stance {
     z64f missOfTurnedSensor(const Stance& was) const { return distanceFrom(was.beside, -was.lean, -was.up); }
 };
 
-}
-
-bool isTurnedOver(const RvoTransform3D& before, const RvoTransform3D& now) {
-    const Stance was(before), is(now);
-    return MirrorMisses{is.missOf(was), is.missOfTurnedSensor(was)}.areMirrored();
-}
-
+// Whether it stands otherwise than a rig drifts: its last place doesn't tell which of its sides is up.
 bool isMountedAnew(const RvoTransform3D& before, const RvoTransform3D& now) {
     constexpr z64f mostMoved = 1; // mm
     constexpr z64f mostTurned = 0.5 * radiansPerDegree;
     const RvoTransform3D was = aheadOf(before), is = aheadOf(now);
     return std::hypot(is.tx - was.tx, is.ty - was.ty) > mostMoved ||
            std::max(lengthOf(axisX(is) - axisX(was)), lengthOf(axisZ(is) - axisZ(was))) > mostTurned;
+}
+
+}
+
+bool isTurnedOver(const RvoTransform3D& before, const RvoTransform3D& now) {
+    const Stance was(before), is(now);
+    return MirrorMisses{is.missOf(was), is.missOfTurnedSensor(was)}.areMirrored();
 }
 
 Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> sensors) {
@@ -388,9 +389,10 @@ Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> se
     const auto [same, mirrored] = compareAround(sensors, {configured.data(), sensors.size()});
     if (mirrored < near && same > far) return Mirrored::Around;
     if (beside.areMirrored()) return Mirrored::EachBesideAxis;
-    if (isFirst) return same < near && mirrored > far ? Mirrored::No : Mirrored::Unknown;
-    if (isAnyTurnedOver) return Mirrored::TurnedOver;
-    return isAnyNew ? Mirrored::Unknown : Mirrored::No;
+    if (!isFirst && isAnyTurnedOver) return Mirrored::TurnedOver;
+    // Only where several sensors stand around the table tells: a single one may always have been upside down.
+    const bool isTold = same < near && mirrored > far;
+    return isTold && (isFirst || !isAnyNew) ? Mirrored::No : Mirrored::Unknown;
 }
 
 void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference,

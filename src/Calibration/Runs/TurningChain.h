@@ -50,15 +50,14 @@ z64f directionOf(const RvoTransform3D& sensor);
 
 // A table that turns the other way than its axis says shows every body mirrored, and fits as well. So does a
 // sensor that stands upside down and isn't set so. What tells it is how the sensors are configured: in which
-// order they stand around the axis, or to which side each looks since it was last aligned. Before that, with
-// one sensor or when all are set to look from the same side, nothing does; nor when one was mounted anew.
+// order they stand around the axis. With one sensor, or when all are set to look from the same side, nothing
+// does; nor when one was mounted anew. To which side each looked when it was last aligned only tells what has
+// changed since.
 enum class Mirrored { No, Around, EachBesideAxis, TurnedOver, Unknown };
 Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> sensors);
 
 // Whether a sensor that leant up seems to lean down now by as much, or the other way round.
 bool isTurnedOver(const RvoTransform3D& was, const RvoTransform3D& is);
-// Whether it stands otherwise than a rig drifts: its last place doesn't tell which of its sides is up.
-bool isMountedAnew(const RvoTransform3D& was, const RvoTransform3D& is);
 
 // Those that have seen nothing together with the reference keep the angles between them that are configured,
 // or those that a body along the axis tells. That has a symmetry, as above.
