@@ -7,6 +7,7 @@
 #include "InfoManage/Items/SegmentationItem.h"
 #include "SurfaceGeometry/HiddenShares.h"
 #include "SurfaceGeometry/PartBorders.h"
+#include "SurfaceGeometry/PartGrooves.h"
 #include "SurfaceGeometry/PartNotches.h"
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/RvoGeomSegment.x.h"
@@ -419,6 +420,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     z32s leaning = 0;
     TRY(joinPieces(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.rowPitch(),
                    run.labels(), count, leaning));
+    TRY(splitAtGrooves(run.queue, run.heights(), search, run.labels(), count));
     Buffer<z32s> doubtful;
     TRY(splitAtNotches(run.queue, run.heights(), mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)),
                        search, run.labels(), count, doubtful));

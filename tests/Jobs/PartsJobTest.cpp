@@ -75,6 +75,42 @@ TEST(PartsJob, PartsTouchAtTheStep) {
     }
 }
 
+// Their edges are broken, so a fine groove runs between them. A scratch ends within its part, and a slot is
+// deep.
+TEST(PartsJob, PartsLieFlush) {
+    const auto block = [](z64f x, z64f y, z64f halfWidth) {
+        const z64f inside = std::min(halfWidth - std::abs(x), 10 - std::abs(y));
+        return inside < 0 ? 0 : 15 - std::max(0.3 - inside, 0.0);
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f count;
+    } cases[] = {
+        {"two blocks", [=](z64f x, z64f y) { return std::max(block(x + 12, y, 12), block(x - 12, y, 12)); },
+         2},
+        {"and one half as high",
+         [=](z64f x, z64f y) {
+             return std::max({block(x + 12, y, 12), block(x - 12, y, 12), block(x, y - 20, 15) - 0.2});
+         },
+         3},
+        {"a scratch",
+         [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 0.2 && y < 3 ? 0.3 : 0); }, 1},
+        {"a slot", [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 1 ? 3 : 0); }, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(17 * radiansPerDegree);
+        scan.add(Relief{c.heightAt, 40});
+        job.run(scan);
+        job.expect("Count", c.count, 0);
+    }
+}
+
 // Bosses, ribs and necks are no parts of their own, whatever a part has in its middle. Buns in a tray touch
 // all around.
 TEST(PartsJob, BossesBelongToTheirPart) {
