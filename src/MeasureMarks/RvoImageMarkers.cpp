@@ -101,15 +101,25 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
     return RvoElementItem_SetMeasureStatus(item, marks.count > 0);
 }
 
-// Of an image with marks. Whoever counts them has to know.
-zResult tellOfLeftOut(RvoGlobalParams* params, const LeftOutMarks& leftOut) {
+// Of an image with marks. Whoever counts them has to know, or measures with them.
+zResult tellOfDoubts(RvoGlobalParams* params, const RvoMarksDetection& detector) {
+    const LeftOutMarks& leftOut = detector.leftOut;
+    char off[160] = "";
+    if (const auto& [count, mostOff] = detector.uncertain; count > 0)
+        TRY(zStrPrintf(
+            off, sizeof off,
+            " %d of the marks may be off by %.1f pixels: light, blur or what lies beside them hides "
+            "where their edges are.",
+            count, mostOff));
     if (leftOut.parts > 0)
-        return tellHint(params, "Marks may be missing: the border or a scratch cuts them, something covers "
-                                "them, light hides their edges, or what looks like them isn't round.");
+        return tellHint(params,
+                        "Marks may be missing: the border or a scratch cuts them, something covers "
+                        "them, light hides their edges, or what looks like them isn't round.%s",
+                        off);
     if (leftOut.ofOtherSize > 0)
-        return tellHint(params, "%d marks were left out: they are much smaller or larger than the others.",
-                        leftOut.ofOtherSize);
-    return 1;
+        return tellHint(params, "%d marks were left out: they are much smaller or larger than the others.%s",
+                        leftOut.ofOtherSize, off);
+    return *off ? tellHint(params, "%s", off + 1) : 1;
 }
 
 }
@@ -158,6 +168,6 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_RunCameraImage(detector, image, marks.out()));
     }
     if (!marks || zArrayList_Count(marks) == 0) return 1;
-    TRY(tellOfLeftOut(RVOElementSurfaceData_GlobalParams(surface), detector->leftOut));
+    TRY(tellOfDoubts(RVOElementSurfaceData_GlobalParams(surface), *detector));
     return writeResult(item, marks, isSensor ? &scale : nullptr);
 }
