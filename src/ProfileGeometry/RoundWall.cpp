@@ -33,6 +33,7 @@ z64f meanRadius(const FittedConic& e) { return (e.major + e.minor) / 2; }
 struct SidePoint {
     zPoint64f place; // from the middle that was known first, mm
     z64f depth;      // 0 on the surface, 1 beyond the wall
+    bool isSeen;     // else it lies anywhere on its ray
 };
 
 // How far a point lies from the axis, on a circle as large as the ellipse.
@@ -57,13 +58,16 @@ public:
     AxisFit(const Buffer<SidePoint>& points, z64f pitch, z64f area, z64f noise)
         : points_(points), pitch_(pitch), area_(area), top_(std::clamp(4 * noise, 0.02, 0.1)) {}
 
-    bool fit(FittedConic& e) {
+    bool fit(FittedConic& found) {
         constexpr z32s rounds = 12;
+        FittedConic e = found;
         z64f limit = 0.3 * meanRadius(e);
         std::fill_n(profile_, bins, meanRadius(e));
         for (z32s round = 0; round < rounds; ++round)
             if (!step(e, limit)) return false;
-        return uncertainty_ < 0.2 * pitch_;
+        if (uncertainty_ >= 0.2 * pitch_) return false;
+        found = e;
+        return true;
     }
 
 private:
@@ -138,130 +142,148 @@ private:
     z64f profile_[bins]; // how far from the axis the points at each depth lie
 };
 
-// Lays the ellipse through the rim of a wall that stands upright: in each direction between the surface and
-// what lies beyond. Where a sensor leans, the rim hides a strip of that on one side.
+// What the sensor sees at each pixel, at any depth: its ray leads on through the depths, and `aside` from
+// the surface to beyond the wall, mm.
+struct Rays {
+    const Buffer<SidePoint>& points;
+    zPoint64f aside;
+
+    z64f length() const { return std::hypot(aside.x, aside.y); }
+    // Where the ray of a point crosses a depth.
+    zPoint64f placeAt(const SidePoint& p, z64f depth) const {
+        return {p.place.x + (depth - p.depth) * aside.x, p.place.y + (depth - p.depth) * aside.y};
+    }
+};
+
+// Lays the ellipse through the rim of a wall, where a sensor leans. Whatever it sees below a depth, it sees
+// through the hole there, or beside the stud: the rim is seen all round, and never hidden. At the wall's top
+// it is the wall's own; further down the top covers one side of it, but for walls that stand along the
+// sensor's view.
 class RimFit {
 public:
-    // What lies beyond is seen `aside` of where it would be without a lean, mm. `area` is that of the map for
-    // each point.
-    RimFit(const Buffer<SidePoint>& points, const RoundWall& wall, z64f pitch, z64f area,
-           const zPoint3d64f& aside)
-        : points_(points),
+    // `below` is how far down the wall begins.
+    RimFit(const Rays& rays, const RoundWall& wall, z64f pitch, z64f depth, z64f below)
+        : rays_(rays),
           wall_(wall),
           pitch_(pitch),
-          area_(area),
-          aside_(std::hypot(aside.x, aside.y)),
-          lean_{aside.x / aside_, aside.y / aside_} {}
+          depth_(depth),
+          length_(rays.length()),
+          lean_{rays.aside.x / length_, rays.aside.y / length_},
+          covered_((depth - below) * length_),
+          directions_(std::clamp(toInt32(2 * std::numbers::pi * meanRadius(wall.outline) / (pixels * pitch)),
+                                 least, most)) {}
 
     // Keeps its shape, and moves it along the lean only.
-    zResult fit(FittedConic& e, bool& isFound) {
-        constexpr z32s rounds = 30;
-        isFound = false;
-        TRY(findGaps(e));
-        if (isSlanting_) return 1;
-        z64f moved = 0, radius = meanRadius(e);
-        for (z32s round = 0; round < rounds; ++round)
-            if (!step(moved, radius)) return 1;
-        isFound = true;
-        const z64f size = radius / meanRadius(e);
+    bool fit(FittedConic& e) {
+        constexpr z64f farthest = 0.8; // pixels that the rim lies off it
+        findGaps(e);
+        const Rim square = find(e, covered_), along = find(e, 0);
+        const bool isAlong = along.isFound && !(square.isFound && square.miss <= along.miss);
+        const Rim& rim = isAlong ? along : square;
+        if (!rim.isFound || rim.miss > farthest * pitch_) return false;
+        const z64f size = rim.radius / meanRadius(e),
+                   moved = isAlong ? rim.moved - depth_ * length_ : rim.moved;
         e.centreX += moved * lean_.x, e.centreY += moved * lean_.y;
         e.major *= size, e.minor *= size;
-        return 1;
+        return true;
     }
 
 private:
-    static constexpr z32s directions = 90, places = 512;
+    static constexpr z32s least = 16, most = 90, places = 512;
+    static constexpr z64f pixels = 3; // in each direction
     struct Gap {
         z64f from, to; // the distances from the middle where fewest points are on the wrong side, mm
         bool exists;
     };
+    struct Rim {
+        z64f radius = 0, moved = 0, miss = 0; // mm
+        bool isFound = false;
+    };
 
     z64f alongLean(z32s direction) const {
-        const z64f turn = ((direction + 0.5) / directions - 0.5) * 2 * std::numbers::pi;
+        const z64f turn = ((direction + 0.5) / directions_ - 0.5) * 2 * std::numbers::pi;
         return std::cos(turn) * lean_.x + std::sin(turn) * lean_.y;
     }
 
-    z64f hiddenAt(z32s direction) const { // width of the strip
-        return std::max((wall_.isHole ? -aside_ : aside_) * alongLean(direction), 0.0);
-    }
-
-    // Where the wall stands along the sensor's view, and not square to the surface, both sides overlap
-    // opposite the strips that would be hidden.
-    zResult findGaps(const FittedConic& e) {
-        constexpr z64f halfWay = 0.5, between = 0.3; // depth; how far from that points are of one side
-        Buffer<z32s> sums;                           // of points beyond the wall, less those before it
-        TRY(sums.allocate(directions * places));
-        z32s inner[directions] = {}; // points that belong inside
+    void findGaps(const FittedConic& e) {
+        z32s sums[most][places] = {}; // of points beyond the wall, less those before it
         const RoundDistance distance(e);
         const z64f step = (wall_.outer - wall_.inner) / places;
-        for (const SidePoint& p : points_) {
-            const z64f x = p.place.x - e.centreX, y = p.place.y - e.centreY,
+        for (const SidePoint& p : rays_.points) {
+            const zPoint64f at = rays_.placeAt(p, depth_);
+            const z64f x = at.x - e.centreX, y = at.y - e.centreY,
                        turn = std::atan2(y, x) / (2 * std::numbers::pi) + 0.5;
-            const z32s direction = std::min(toInt32(turn * directions), directions - 1),
+            const z32s direction = std::min(toInt32(turn * directions_), directions_ - 1),
                        place = toInt32(std::floor((distance(x, y) - wall_.inner) / step));
             if (place < 0 || place >= places) continue;
-            // Where the wall is hidden, these are means of both sides, between rows that lie far apart.
-            if (std::abs(p.depth - halfWay) < between && hiddenAt(direction) > pitch_) continue;
-            const bool isInner = (p.depth > halfWay) == wall_.isHole;
-            sums[direction * places + place] += isInner ? -1 : 1;
-            inner[direction] += isInner;
+            sums[direction][place] += (p.depth > depth_) == wall_.isHole ? -1 : 1;
         }
-        z64f overlap = 0, overlapping = 0; // points: expected and found
-        for (z32s i = 0; i < directions; ++i) {
+        for (z32s i = 0; i < directions_; ++i) {
             z32s errors = 0, least = 0, first = 0, last = 0;
             for (z32s place = 0; place < places; ++place) {
-                errors += sums[i * places + place];
+                errors += sums[i][place];
                 if (errors < least) least = errors, first = place + 1;
                 if (errors == least) last = place + 1;
             }
-            if (const z64f width = hiddenAt((i + directions / 2) % directions); width > 0) {
-                overlap += width * 2 * std::numbers::pi * meanRadius(e) / directions / area_;
-                overlapping += inner[i] + least;
-            }
-            Gap& gap = gaps_[i];
-            gap = {wall_.inner + first * step, wall_.inner + last * step, first > 0 && last < places};
-            if (wall_.isHole)
-                gap.from = std::min(gap.from + hiddenAt(i), gap.to);
-            else
-                gap.to = std::max(gap.to - hiddenAt(i), gap.from);
+            gaps_[i] = {wall_.inner + first * step, wall_.inner + last * step, first > 0 && last < places};
         }
-        z64f widths[directions];
-        std::ranges::transform(gaps_, widths, [](const Gap& gap) { return gap.to - gap.from; });
-        std::nth_element(widths, widths + directions / 4, widths + directions);
-        usual_ = widths[directions / 4];
-        isSlanting_ = overlapping > overlap / 2;
-        return 1;
+        z64f widths[most];
+        std::transform(gaps_, gaps_ + directions_, widths, [](const Gap& gap) { return gap.to - gap.from; });
+        std::nth_element(widths, widths + directions_ / 4, widths + directions_);
+        usual_ = widths[directions_ / 4];
     }
 
-    bool step(z64f& moved, z64f& radius) {
+    // From the middle to a circle that has moved along the lean.
+    static z64f reach(z64f radius, z64f moved, z64f along) {
+        return moved * along +
+               std::sqrt(std::max(radius * radius - moved * moved * (1 - along * along), 0.0));
+    }
+
+    Rim find(const FittedConic& e, z64f covered) const {
+        constexpr z32s rounds = 30;
+        Rim rim{.radius = meanRadius(e)};
+        if (covered == 0) rim.moved = depth_ * length_;
+        for (z32s round = 0; round < rounds; ++round)
+            if (!step(rim, covered)) return rim;
+        rim.isFound = true;
+        return rim;
+    }
+    bool step(Rim& rim, z64f covered) const {
         constexpr z64f farthest = 3, widest = 2; // pixels
         constexpr z64f loosest = 4;
-        constexpr z32s fewest = directions / 4; // a sensor that loses the rim shows it nowhere
+        const z32s fewest = directions_ / 4; // a sensor that loses the rim shows it nowhere
         z32s narrow = 0;
+        z64f misses = 0;
         LinearFit<2> all;
-        for (z32s i = 0; i < directions; ++i) {
+        for (z32s i = 0; i < directions_; ++i) {
             const Gap& gap = gaps_[i];
             if (!gap.exists) continue;
-            const z64f along = alongLean(i), expected = radius + moved * along, width = gap.to - gap.from,
-                       middle = (gap.from + gap.to) / 2, free = std::max(width - usual_, 0.0) / 2,
+            const z64f along = alongLean(i), own = reach(rim.radius, rim.moved, along),
+                       top = reach(rim.radius, rim.moved + covered, along),
+                       expected = wall_.isHole ? std::min(own, top) : std::max(own, top),
+                       width = gap.to - gap.from, middle = (gap.from + gap.to) / 2,
+                       free = std::max(width - usual_, 0.0) / 2,
                        miss = std::clamp(expected, middle - free, middle + free) - expected;
             const bool isNarrow = width < widest * pitch_;
+            misses += std::min(std::abs(miss), farthest * pitch_);
             if ((miss != 0 || isNarrow) && std::abs(miss) < farthest * pitch_) all.add({1, along}, miss);
             narrow += isNarrow;
         }
+        rim.miss = misses / directions_;
         z64f change[2];
         if (narrow < fewest || !all.solve(change) || all.looseness(0) > loosest) return false;
-        radius += change[0], moved += change[1];
+        rim.radius += change[0], rim.moved += change[1];
         return true;
     }
 
-    const Buffer<SidePoint>& points_;
+    const Rays& rays_;
     const RoundWall& wall_;
-    z64f pitch_, area_, usual_ = 0; // mm, mm²; the width of gaps where the wall is seen
-    bool isSlanting_ = false;
-    z64f aside_;     // above 0
-    zPoint64f lean_; // of length 1
-    Gap gaps_[directions];
+    z64f pitch_, depth_, usual_ = 0; // mm; the width of gaps where the wall is seen
+    z64f length_;                    // above 0
+    zPoint64f lean_;                 // of length 1
+    z64f covered_;                   // by the top, mm
+    z32s directions_;
+    Gap gaps_[most];
 };
 
 // For some depths, how far from the axis the surface reaches them: where the fewest points are on the wrong
@@ -270,95 +292,98 @@ class WallPlace {
 public:
     // `area` is that of the map for each point. Sides narrower than `narrow` may only be smeared: their
     // middle counts.
-    WallPlace(const Buffer<SidePoint>& points, const RoundWall& wall, z64f area, z64f narrow)
-        : points_(points), wall_(wall), area_(area), narrow_(narrow) {}
+    WallPlace(const Rays& rays, const RoundWall& wall, z64f area, z64f narrow)
+        : rays_(rays), wall_(wall), area_(area), narrow_(narrow) {}
 
     z64f radius = 0, slack = 0; // where nothing is seen between both sides, it may stand anywhere within this
     z64f top = 0, bottom = 0;   // the radius at both ends
     bool isNarrow = false, isEven = false;
+    z64f depth = 0, begin = 0; // where it stands, and where it begins
     z64f unround = 0,
          uneven = 0; // how far the wall is from one circle at each depth; from one at all of them
 
-    zResult find(const FittedConic& e) {
-        counts_.clear();
-        TRY(counts_.allocate((depths + 1) * places));
-        const RoundDistance distance(e);
+    void find(const FittedConic& e) {
         step_ = (wall_.outer - wall_.inner) / places;
-        for (const SidePoint& p : points_) {
-            const z64f away = distance(p.place.x - e.centreX, p.place.y - e.centreY);
-            const z32s place =
-                toInt32(std::floor((wall_.isHole ? wall_.outer - away : away - wall_.inner) / step_));
-            const z32s depth = std::clamp(toInt32(std::floor(p.depth * (depths + 1))), 0, depths);
-            if (place >= 0 && place < places) ++counts_[depth * places + place];
-        }
         slack = 0;
-        for (z32s i = 0; i < depths; ++i) reach(i);
         const z64f around = 2 * std::numbers::pi * meanRadius(e);
+        for (z32s i = 0; i < depths; ++i) reach(e, i, around);
         z32s best = 0;
         uneven = HUGE_VAL;
         for (z32s i = 0; i + window < depths; ++i) {
-            const z64f unroundHere = misfit(i, around), sum = width(i) + unroundHere;
+            const z64f unroundHere = *std::max_element(misfits_ + i, misfits_ + i + window + 1),
+                       sum = width(i) + unroundHere;
             if (sum < uneven) best = i, uneven = sum, unround = unroundHere;
         }
         const z64f all = std::abs(reached_[depths - 1] - reached_[0]) * step_;
         z64f found = reached_[depths / 2]; // where it falls evenly
         isNarrow = all < narrow_;
         isEven = !isNarrow && width(best) >= 0.5 * all * window / (depths - 1);
+        depth = depthOf(wall_.isOpen ? depths / 4 : depths / 2); // gaps aren't smeared
+        begin = depthWhere(reached_[depths / 2]);
         if (!isNarrow && !isEven) {
             found = 0;
             for (z32s i = best; i <= best + window; ++i) found += reached_[i] / (window + 1);
+            depth = depthOf(best + window / 2), begin = depthOf(best);
         }
         radius = radiusAt(found);
         top = radiusAt(reached_[0]), bottom = radiusAt(reached_[depths - 1]);
-        return 1;
     }
 
 private:
     static constexpr z32s depths = 15, places = 1024, window = 3;
 
+    // Where the side first comes near to a place, below a chamfer.
+    z64f depthWhere(z64f place) const {
+        z32s i = 0;
+        while (i < depths / 2 && std::abs(reached_[i] - place) * step_ > narrow_ / 8) ++i;
+        return z64f(i) / (depths + 1);
+    }
+    static z64f depthOf(z32s i) { return z64f(i + 1) / (depths + 1); }
     z64f radiusAt(z64f place) const {
         return wall_.isHole ? wall_.outer - place * step_ : wall_.inner + place * step_;
     }
     z64f width(z32s first) const { return std::abs(reached_[first + window] - reached_[first]) * step_; }
 
-    // In places, from the surface's side on.
-    void reach(z32s depth) {
-        z64s all = 0, errors = 0, least = 0, first = 0, last = 0; // were it to lie before all places
+    // In places, from the surface's side on. And how far the wall is from that circle on average, by the
+    // points on the wrong side. Where a part of the rim isn't seen, the rest of it counts.
+    void reach(const FittedConic& e, z32s i, z64f around) {
+        constexpr z64f leastSeen = 0.1;
+        const RoundDistance distance(e);
+        const z64f depth = depthOf(i);
+        z32s before[places] = {}, behind[places] = {};
+        z64s all = 0;
+        for (const SidePoint& p : rays_.points) {
+            const zPoint64f at = p.isSeen ? p.place : rays_.placeAt(p, depth);
+            const z64f away = distance(at.x - e.centreX, at.y - e.centreY);
+            const z32s place =
+                toInt32(std::floor((wall_.isHole ? wall_.outer - away : away - wall_.inner) / step_));
+            if (place < 0 || place >= places) continue;
+            const bool isBehind = p.depth >= depth;
+            ++(isBehind ? behind : before)[place];
+            all += !isBehind;
+        }
+        z64s errors = 0, least = 0; // were it to lie before all places
+        z32s first = 0, last = 0;
         for (z32s place = 0; place < places; ++place) {
-            for (z32s i = 0; i <= depths; ++i) {
-                const z32s count = counts_[i * places + place];
-                errors += i > depth ? count : -count;
-                all += i > depth ? 0 : count;
-            }
+            errors += behind[place] - before[place];
             if (errors < least) least = errors, first = place + 1;
             if (errors == least) last = place + 1;
         }
         slack = std::max(slack, z64f(last - first) * step_ / 2);
-        reached_[depth] = z64f(first + last) / 2;
-        errors_[depth] = all + least;
-    }
-
-    // How far the points of some depths lie from their circles on average, by those on the wrong side. Where
-    // a part of the rim isn't seen, the rest of it counts.
-    z64f misfit(z32s first, z64f around) const {
-        constexpr z64f leastSeen = 0.1;
-        const z32s middle = toInt32((reached_[first] + reached_[first + window]) / 2),
-                   near = toInt32(narrow_ / 2 / step_) + 1, from = std::max(middle - near, 0),
-                   to = std::min(middle + near, places);
-        z64s seen = 0, errors = 0;
-        for (z32s i = 0; i <= depths; ++i)
-            for (z32s place = from; place < to; ++place) seen += counts_[i * places + place];
-        for (z32s i = first; i <= first + window; ++i) errors = std::max(errors, errors_[i]);
+        reached_[i] = z64f(first + last) / 2;
+        const z32s middle = toInt32(reached_[i]), near = toInt32(narrow_ / 2 / step_) + 1;
+        z64s seen = 0;
+        for (z32s place = std::max(middle - near, 0); place < std::min(middle + near, places); ++place)
+            seen += before[place] + behind[place];
         const z64f expected = around * 2 * near * step_ / area_;
-        return z64f(errors) * area_ / around / std::max(z64f(seen) / expected, leastSeen);
+        misfits_[i] = z64f(all + least) * area_ / around / std::max(z64f(seen) / expected, leastSeen);
     }
 
-    const Buffer<SidePoint>& points_;
+    const Rays& rays_;
     const RoundWall& wall_;
     z64f area_, narrow_, step_ = 0; // mm², mm
     z64f reached_[depths];          // places
-    z64s errors_[depths];           // points
-    Buffer<z32s> counts_;           // of points, by their depth and place
+    z64f misfits_[depths];          // mm
 };
 
 // The part of the map that it lies in, with both heights.
@@ -378,6 +403,69 @@ MapRegion boxOf(const RoundWall& wall, const PlaneView& view, const Map<z32s>& h
     return {clampTo(low.x, heights.columns), clampTo(low.y, heights.rows),
             clampTo(high.x + 2, heights.columns), clampTo(high.y + 2, heights.rows)};
 }
+
+constexpr z64f deepest = 1.25; // of the radius: the upper part of a deep wall tells where it stands
+
+// What lies beside a wall, every `step` pixels.
+class Sides {
+public:
+    Sides(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels, const PlaneView& view,
+          const RoundWall& wall)
+        : heights_(heights), mask_(mask), levels_(levels), view_(view), box_(boxOf(wall, view, heights)) {
+        constexpr z64f enough = 1e6;
+        step = toInt64(std::sqrt(z64f(box_.width() * box_.height()) / enough)) + 1;
+    }
+
+    z64s step;
+    Buffer<SidePoint> points;
+
+    // Where nothing is seen beyond the wall, it goes on as far again as it is seen. No points: there is no
+    // more than an edge.
+    zResult collect(RoundWall& wall) {
+        constexpr z64f share = 0.95, below = 2; // of the points on the wall; times the depth
+        constexpr z64s fewest = 20;
+        if (!wall.isOpen) return add(wall, true);
+        wall.beyond = wall.surface - 1;
+        TRY(add(wall, true));
+        const z64f noise = 4 * view_.see(0, 0, levels_.deviation).z;
+        Buffer<z64f> depths;
+        for (const SidePoint& p : points)
+            if (p.depth > noise) TRY(depths.append(p.depth));
+        points.clear();
+        if (depths.size() < fewest) return 1;
+        z64f* const deep = &depths[z64s(share * z64f(depths.size() - 1))];
+        std::nth_element(depths.begin(), deep, depths.end());
+        wall.beyond = wall.surface - std::min(below * *deep, deepest * meanRadius(wall.outline));
+        TRY(add(wall, true));
+        return add(wall, false);
+    }
+
+private:
+    // Those with data or without, which lie beyond the wall.
+    zResult add(const RoundWall& wall, bool isSeen) {
+        const RoundDistance distance(wall.outline);
+        const z64f nowhere = view_.mapPlace({0, 0, wall.beyond}).z;
+        for (z64s y = box_.y0; y < box_.y1; y += step) {
+            const HeightLevels::Row plane = levels_.row(y);
+            for (z64s x = box_.x0; x < box_.x1; x += step) {
+                if ((mask_.at(y, x) > 0) != isSeen) continue;
+                const zPoint3d64f seen = view_.see(
+                    z64f(x), z64f(y), isSeen ? plane.levelled(z32s(x), heights_.at(y, x)) : nowhere);
+                const zPoint64f place = {seen.x - wall.outline.centreX, seen.y - wall.outline.centreY};
+                const z64f away = distance(place.x, place.y),
+                           depth = (wall.surface - seen.z) / (wall.surface - wall.beyond);
+                if (away >= wall.inner && away <= wall.outer) TRY(points.append({place, depth, isSeen}));
+            }
+        }
+        return 1;
+    }
+
+    const Map<z32s>& heights_;
+    const Map<z16s>& mask_;
+    const HeightLevels& levels_;
+    const PlaneView& view_;
+    MapRegion box_;
+};
 
 }
 
@@ -417,84 +505,52 @@ FittedConic PlaneView::onMap(const FittedConic& seen) const {
 
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
-    constexpr z64f enough = 1e6, leaning = 1.00015; // 1 degree
-    const zPoint64f middle = {outline.centreX, outline.centreY};
-    const MapRegion box = boxOf(*this, view, heights);
-    const z64s step = toInt64(std::sqrt(z64f(box.width() * box.height()) / enough)) + 1;
-    Buffer<SidePoint> points;
-    const RoundDistance distance(outline);
-    // Those with data or without, which lie `beyond`.
-    const auto collect = [&](bool isSeen, z64f bottom) -> zResult {
-        for (z64s y = box.y0; y < box.y1; y += step) {
-            const HeightLevels::Row plane = levels.row(y);
-            for (z64s x = box.x0; x < box.x1; x += step) {
-                if ((mask.at(y, x) > 0) != isSeen) continue;
-                const z64f levelled =
-                    isSeen ? plane.levelled(z32s(x), heights.at(y, x)) : view.mapPlace({0, 0, beyond}).z;
-                const zPoint3d64f seen = view.see(z64f(x), z64f(y), levelled);
-                const zPoint64f place = {seen.x - middle.x, seen.y - middle.y};
-                const z64f away = distance(place.x, place.y);
-                if (away < inner || away > outer) continue;
-                TRY(points.append({place, bottom * (surface - seen.z) / (surface - beyond)}));
-            }
-        }
-        return 1;
-    };
-    const z64f deviation = view.see(0, 0, levels.deviation).z;
-    if (isOpen) {
-        constexpr z64f share = 0.95, edge = 0.5; // of the sides; how deep they count
-        beyond = surface - 1;
-        TRY(collect(true, 1));
-        Buffer<z64f> depths;
-        for (const SidePoint& p : points)
-            if (p.depth > 4 * deviation) TRY(depths.append(p.depth));
-        constexpr z64s fewest = 20;
-        if (depths.size() < fewest) return 1; // there is no more than an edge
-        z64f* const lowest = &depths[z64s(share * z64f(depths.size() - 1))];
-        std::nth_element(depths.begin(), lowest, depths.end());
-        beyond = surface - *lowest;
-        points.clear();
-        TRY(collect(true, edge));
-        TRY(collect(false, 1));
-    } else {
-        TRY(collect(true, 1));
-    }
-    const zPoint3d64f pixel = view.see(1, 1, 0);
-    const z64f noise = deviation / (surface - beyond), area = pixel.x * pixel.y * z64f(step * step);
+    constexpr z64f leaning = 1.00015; // 1 degree
+    constexpr z64f blurred = 3, smeared = 4, sure = 0.4, round = 0.3, upright = 0.9, leastAside = 0.3,
+                   leastOpen = 0.03; // pixels
+    Sides sides(heights, mask, levels, view, *this);
+    TRY(sides.collect(*this));
+    if (sides.points.empty()) return 1;
+    const zPoint3d64f pixel = view.see(1, 1, 0),
+                      aside = view.see(0, 0, view.mapPlace({0, 0, beyond - surface}).z);
+    const z64f area = pixel.x * pixel.y * z64f(sides.step * sides.step),
+               pitch = std::max(pixel.x, pixel.y) * z64f(sides.step);
     FittedConic found = outline;
     found.centreX = found.centreY = 0;
-    const auto move = [&] {
-        FittedConic moved = found;
-        const bool isMoved = AxisFit(points, pixel.x, area, noise).fit(moved);
-        if (isMoved) found = moved;
-        return isMoved;
-    };
-    constexpr z64f smeared = 4, sure = 0.5, round = 0.3, upright = 0.9, mostAside = 1; // pixels
-    const zPoint3d64f aside = view.see(0, 0, view.mapPlace({0, 0, beyond - surface}).z);
-    WallPlace wall(points, *this, area, smeared * pixel.x);
-    TRY(wall.find(found));
-    const FittedConic known = found;
-    // Half way down, a short thread lies to one side of its axis.
-    bool isMoved = false, isOfRim = false;
-    if (wall.isNarrow && std::hypot(aside.x, aside.y) > mostAside * pixel.x)
-        TRY(RimFit(points, *this, std::max(pixel.x, pixel.y) * z64f(step), area, aside).fit(found, isOfRim));
-    if (!isOfRim && (view.lean() > leaning || (!wall.isNarrow && wall.unround > round * pixel.x)))
-        isMoved = move();
-    const z64f unround = wall.unround;
-    if (isMoved || isOfRim) TRY(wall.find(found));
-    // Points at one depth of a thread don't lie round its axis. The outline of a stud does all the same.
-    if (isMoved && !isHole && wall.unround > unround) {
-        found = known, isMoved = false;
-        TRY(wall.find(found));
+    Rays rays{sides.points, {aside.x, aside.y}};
+    WallPlace wall(rays, *this, area, smeared * pixel.x);
+    wall.find(found);
+    const z64f deeper = (surface - beyond) / (deepest * meanRadius(outline));
+    if (deeper > 1 && rays.length() > pixel.x && std::abs(wall.top - wall.bottom) > blurred * pixel.x) {
+        for (SidePoint& p : sides.points) p.depth *= deeper, p.isSeen = false;
+        beyond = surface - (surface - beyond) / deeper;
+        rays.aside = {aside.x / deeper, aside.y / deeper};
+        wall.find(found);
     }
+    const FittedConic known = found;
+    const bool isAside = rays.length() > (isOpen ? leastOpen : leastAside) * pixel.x;
+    const z64f noise = view.see(0, 0, levels.deviation).z / (surface - beyond), unround = wall.unround;
+    const auto fitRim = [&] { return RimFit(rays, *this, pitch, wall.depth, wall.begin).fit(found); };
+    bool isMoved = false, isOfRim = wall.isNarrow && isAside && fitRim();
+    if (!isOfRim && (view.lean() > leaning || (!wall.isNarrow && unround > round * pixel.x)))
+        isMoved = AxisFit(sides.points, pixel.x, area, noise).fit(found);
+    if (isMoved) wall.find(found);
+    // Points at one depth of a thread don't lie round its axis. The outline of a stud does all the same.
+    if (!isOfRim && (!isMoved || (!isHole && wall.unround > unround))) {
+        if (isMoved) wall.find(known);
+        found = known, isMoved = false;
+        isOfRim = !wall.isNarrow && !wall.isEven && isAside && fitRim();
+    }
+    // Nothing is finer than the outline where the edge is sharp.
+    const z64f radius = isOfRim ? meanRadius(found) : wall.radius, off = std::abs(radius - meanRadius(known)),
+               moved = isOpen ? std::hypot(found.centreX, found.centreY) : 0;
+    if (isOfRim ? std::max(off, moved) < sure * pitch
+                : wall.isNarrow && !isMoved && off < sure * pixel.x * z64f(sides.step) + wall.slack)
+        return 1;
     isEven = wall.isEven;
     if (!wall.isNarrow && (isEven || wall.uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
-    // Nothing is finer than the outline where the edge is sharp.
-    const bool isSharp = wall.isNarrow && !isMoved &&
-                         std::abs(wall.radius - meanRadius(found)) < sure * pixel.x * z64f(step) + wall.slack;
-    if (isSharp && !isOfRim) return 1;
-    const z64f size = isSharp ? 1 : wall.radius / meanRadius(found);
-    outline = {middle.x + found.centreX, middle.y + found.centreY, found.major * size, found.minor * size,
-               found.angle};
+    const z64f size = radius / meanRadius(found);
+    outline = {outline.centreX + found.centreX, outline.centreY + found.centreY, found.major * size,
+               found.minor * size, found.angle};
     return 1;
 }

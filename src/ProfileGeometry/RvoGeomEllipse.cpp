@@ -99,10 +99,15 @@ struct RingHeight {
     bool exists() const { return isSeen() && valid >= 10; }
 };
 
+// Which of its pixels count.
+struct RingPart {
+    bool leavesWallsOut = false; // only those that lie on levels and chamfers
+    zPoint64f towards = {};      // only the half on this side; 0: all of it
+};
+
 // Of the pixels that lie between two distances from the outline, in columns; outside of it they are above 0.
-// Or only of those that lie on levels and chamfers, not on walls.
 zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f to, RingHeight* ring,
-                    bool leavesWallsOut = false) {
+                    const RingPart& part = {}) {
     const Map<z16s> labels = mapOf<z16s>(run.levels.labels), slopes = mapOf<z16s>(run.slopes);
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.maps.mask();
@@ -120,9 +125,9 @@ zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f 
             const z64f u = z64f(x) - e.centreX, v = (z64f(y) - e.centreY) * pitch;
             const z64f place = std::hypot((c * u + s * v) / e.major, (c * v - s * u) / e.minor);
             const z64f distance = (place - 1) * radius;
-            if (distance < from || distance >= to) continue;
+            if (distance < from || distance >= to || u * part.towards.x + v * part.towards.y < 0) continue;
             ++ring->pixels;
-            if (leavesWallsOut && labels.at(y, x) <= 0 && slopes.at(y, x) <= 0) continue;
+            if (part.leavesWallsOut && labels.at(y, x) <= 0 && slopes.at(y, x) <= 0) continue;
             if (mask.at(y, x) > 0) TRY(found.append(plane.levelled(z32s(x), heights.at(y, x))));
         }
     }
@@ -161,7 +166,12 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
                               {-std::clamp(inside, 2 * near, middle), -near},
                               {near, std::clamp(outside, 2 * near, middle)},
                               {middle, outside}};
-    for (z32s i = 0; i < 4; ++i) TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i]));
+    // Sensors that lean see a wall on one side, as steep as far as it goes. On the other side it jumps.
+    const z64f away = run.mode == RvoCircleKind_Hole ? 1 : run.mode == RvoCircleKind_Stud ? -1 : 0;
+    const FittedPlane& plane = run.levels.plane;
+    const RingPart hidden = {.towards = {away * plane.slopeX, away * plane.slopeY / run.maps.rowPitch()}};
+    for (z32s i = 0; i < 4; ++i)
+        TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i], hidden));
     isJump = true;
     if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
     // Through a hole, leaning sensors see less than one half of its wall, and nothing else.
@@ -191,7 +201,7 @@ zResult findDepth(const CircleRun& run, const FittedConic& e, z64f side, z64f su
     RingHeight rings[count];
     for (z32s i = 0; i < count; ++i) {
         const z64f from = side * i * width, to = from + side * width;
-        TRY(measureRing(run, e, std::min(from, to), std::max(from, to), &rings[i], true));
+        TRY(measureRing(run, e, std::min(from, to), std::max(from, to), &rings[i], {.leavesWallsOut = true}));
     }
     z32s first = 0;
     while (first + 3 < count && !rings[first].exists()) ++first;

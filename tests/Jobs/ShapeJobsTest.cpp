@@ -228,7 +228,7 @@ TEST(CircleJob, MeasuresThreadedStuds) {
 TEST(CircleJob, MeasuresDeepBoresThatLeanALittle) {
     constexpr z64f x0 = 0.7, y0 = -0.4;
     for (const z64f depth : {9.0, 40.0})
-        for (const z64f tilt : {0.3, 0.7, 2.5}) {
+        for (const z64f tilt : {0.3, 0.7, 2.5, 4.0}) {
             SCOPED_TRACE(testing::Message() << depth << ", " << tilt);
             MadeJob job;
             SimulatedScan scan;
@@ -239,6 +239,23 @@ TEST(CircleJob, MeasuresDeepBoresThatLeanALittle) {
             job.expect("Radius", 4, 0.03);
             job.expect("Center X", x0, 0.02);
             job.expect("Center Y", y0 * std::cos(tilt * radiansPerDegree), 0.03);
+        }
+}
+
+// Drilled along the sensor's view: its wall shows nowhere, though the face around it leans.
+TEST(CircleJob, MeasuresDeepBoresInSlantingFaces) {
+    constexpr z64f x0 = 0.7, y0 = -0.4;
+    for (const z64f slope : {0.03, 0.06})
+        for (const z64f depth : {15.0, 40.0}) {
+            SCOPED_TRACE(testing::Message() << slope << ", " << depth);
+            MadeJob job;
+            measureCircle(job, Relief{[=](z64f x, z64f y) {
+                              return std::hypot(x - x0, y - y0) < 4 ? -depth : slope * (x + 2 * y);
+                          }},
+                          SimulatedScan());
+            job.expect("Radius", 4, 0.02);
+            job.expect("Center X", x0, 0.03);
+            job.expect("Center Y", y0, 0.03);
         }
 }
 
