@@ -501,6 +501,34 @@ TEST(ColumnAlignment, RefusesSensorsThatAreConfiguredASixthOff) {
     }
 }
 
+// Its sides look the same from below: only the ball tells.
+TEST(ColumnAlignment, TellsAColumnThatStandsUpsideDownFromASensorThatDoes) {
+    for (const bool isColumn : {true, false}) {
+        SCOPED_TRACE(isColumn);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+        arrangeColumn(job, scan);
+        useColumn(job, scan, {9, 7}, {6}, isColumn ? -8 : 8, {0.04, -0.02});
+        const zPoint3d64f told = {0, 0, 8};
+        RvoGlobalParams_SetCalibrationBody(job.params(), &told, 29);
+        RvoCoordinate& second = scan.sensors[1].pose;
+        if (!isColumn)
+            second =
+                RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(second) * aboutZ(std::numbers::pi));
+        job.start();
+        feedColumn(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Uncertainty") != notMeasured, isColumn) << job.message();
+        if (isColumn) {
+            EXPECT_LT(errorOfColumn(job), 0.005);
+        } else {
+            EXPECT_NE(job.message().find("Sensor 2 doesn't stand as its pose says"), std::string::npos)
+                << job.message();
+        }
+    }
+}
+
 TEST(ColumnAlignment, SaysWhenTheBallDoesNotShowTheSides) {
     for (const z64f beside : {0., 0.03}) {
         MadeJob job;
