@@ -10,6 +10,7 @@
 #include "SurfaceGeometry/PartGrooves.h"
 #include "SurfaceGeometry/PartNotches.h"
 #include "SurfaceGeometry/PartSearch.h"
+#include "SurfaceGeometry/PartTwins.h"
 #include "SurfaceGeometry/RvoGeomSegment.x.h"
 #include "SurfaceGeometry/TableSearch.h"
 #include "Utilities/BandSums.h"
@@ -424,6 +425,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     Buffer<z32s> doubtful;
     TRY(splitAtNotches(run.queue, run.heights(), mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)),
                        search, run.labels(), count, doubtful));
+    TRY(joinTwins(run.queue, run.heights(), run.labels(), run.rowPitch(), count, doubtful));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));

@@ -111,6 +111,40 @@ TEST(PartsJob, PartsLieFlush) {
     }
 }
 
+// Three equal strips, and what becomes of a fourth and fifth: one with a scratch all across is still one
+// part. Two that lie as a T could be a part of another kind.
+TEST(PartsJob, EqualPartsTellOfEachOther) {
+    const auto strip = [](z64f x, z64f y) { return std::abs(x) < 20 && std::abs(y) < 4 ? 12. : 0.; };
+    const auto scratched = [=](z64f x, z64f y) {
+        return strip(x, y) - (std::abs(x - 5) < 0.4 ? 0.5 - std::abs(x - 5) : 0);
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f count;
+        bool isTold;
+    } cases[] = {
+        {"a scratch", scratched, 4, false},
+        {"a T", [=](z64f x, z64f y) { return std::max(strip(x, y), strip(y - 24, x)); }, 4, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.sensors[0].rows = 500;
+        scan.noise = 0.005;
+        scan.add(Relief{
+            [=](z64f x, z64f y) {
+                return std::max({c.heightAt(x, y), strip(x, y + 10), strip(x, y + 20), strip(x, y + 30)});
+            },
+            50});
+        job.run(scan);
+        job.expect("Count", c.count, 0);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
+    }
+}
+
 // Bosses, ribs and necks are no parts of their own, whatever a part has in its middle. Buns in a tray touch
 // all around.
 TEST(PartsJob, BossesBelongToTheirPart) {

@@ -1,0 +1,128 @@
+#include "SurfaceGeometry/PartTwins.h"
+
+#include "Filtering/ConnectedAreas.h"
+#include "SurfaceGeometry/PieceGroups.h"
+#include "Utilities/RvoJobQueue.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace {
+
+struct Shape { // of what hangs together, in columns
+    z64f pixels = 0, x = 0, y = 0, xx = 0, xy = 0, yy = 0, heights = 0;
+    z32s piece = 0, pieces = 0; // one of them, and how many there are
+    bool hasTwin = false;       // that is a single piece
+
+    void add(z64f u, z64f v, z64f height) {
+        pixels += 1, x += u, y += v, heights += height;
+        xx += u * u, xy += u * v, yy += v * v;
+    }
+    zPoint64f axes() const {
+        const z64f u = x / pixels, v = y / pixels, a = xx / pixels - u * u, b = yy / pixels - v * v,
+                   c = xy / pixels - u * v, root = std::hypot(a - b, 2 * c);
+        return {std::sqrt(a + b + root), std::sqrt(std::max(a + b - root, 0.0))};
+    }
+    bool isTwinOf(const Shape& other) const {
+        constexpr z64f alike = 0.05;
+        if (std::abs(pixels - other.pixels) > alike * pixels) return false;
+        const zPoint64f own = axes(), next = other.axes();
+        return std::hypot(own.x - next.x, own.y - next.y) < alike * own.x;
+    }
+    // Blocks and discs may come in two sizes.
+    bool isConvex(z64f rowPitch) const {
+        constexpr z64f least = 0.92; // of the ellipse with the same moments; a rectangle fills 0.955
+        const zPoint64f own = axes();
+        return pixels * rowPitch > least * 2 * std::numbers::pi * own.x * own.y;
+    }
+    bool isAsManyAs(const Shape& other) const {
+        constexpr z64f alike = 0.05, most = 6;
+        const z64f count = std::round(pixels / other.pixels);
+        return count > 1 && count <= most && count != pieces &&
+               std::abs(pixels - count * other.pixels) < alike * pixels &&
+               std::abs(heights - count * other.heights) < alike * heights;
+    }
+};
+
+class Shapes {
+public:
+    Shapes(const Map<z32s>& heights, const Map<z16s>& labels, z64f rowPitch)
+        : heights_(heights), labels_(labels), rowPitch_(rowPitch) {}
+
+    zResult find(RvoJobQueue* queue, z32s count) {
+        Owned<zArray2> partMap;
+        Buffer<ConnectedArea> areas;
+        TRY(makeMap<z16s>(partMap, labels_.rows, labels_.columns));
+        const Map<z16s> isPart = mapOf<z16s>(partMap);
+        TRY(runInBands(queue, labels_.count(), [&](z64s i) { isPart.data[i] = labels_.data[i] > 0; }));
+        TRY(findAreas(queue, isPart, numbers_, areas));
+        areaOf_ = mapOf<z32s>(numbers_);
+        TRY(all_.allocate(areas.size()));
+        TRY(pixelOf_.allocate(count + 1));
+        for (z64s y = 0, i = 0; y < labels_.rows; ++y)
+            for (z64s x = 0; x < labels_.columns; ++x, ++i)
+                if (const z16s label = labels_.data[i]; label > 0) {
+                    all_[areaOf_.data[i]].add(z64f(x), z64f(y) * rowPitch_, heights_.data[i]);
+                    pixelOf_[label] = i;
+                }
+        for (z32s label = 1; label <= count; ++label) {
+            Shape& shape = shapeOf(label);
+            shape.piece = label, ++shape.pieces;
+        }
+        return findTwins();
+    }
+
+    bool isSure(z32s label) const { return all_[areaOf_.data[pixelOf_[label]]].hasTwin; }
+    z64s pixelOf(z32s label) const { return pixelOf_[label]; }
+    Shape& shapeOf(z32s label) { return all_[areaOf_.data[pixelOf_[label]]]; }
+    bool areSeveral(const Shape& shape) const {
+        return !shape.hasTwin && !shape.isConvex(rowPitch_) &&
+               std::any_of(all_.begin(), all_.end(), [&](const Shape& other) {
+                   return other.pieces == 1 && other.hasTwin && shape.isAsManyAs(other);
+               });
+    }
+
+private:
+    zResult findTwins() {
+        Buffer<z64s> whole;
+        for (z64s i = 0; i < all_.size(); ++i)
+            if (all_[i].pieces == 1) TRY(whole.append(i));
+        for (z64s i = 0; i < all_.size(); ++i)
+            all_[i].hasTwin = all_[i].pieces > 0 && std::any_of(whole.begin(), whole.end(), [&](z64s k) {
+                                  return k != i && all_[i].isTwinOf(all_[k]);
+                              });
+        return 1;
+    }
+
+    const Map<z32s>& heights_;
+    const Map<z16s>& labels_;
+    z64f rowPitch_;
+    Owned<zArray2> numbers_;
+    Map<z32s> areaOf_;
+    Buffer<Shape> all_;
+    Buffer<z64s> pixelOf_; // one of each piece
+};
+
+}
+
+zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& labels, z64f rowPitch,
+                  z32s& count, Buffer<z32s>& doubtful) {
+    if (count < 2) return 1;
+    Shapes shapes(heights, labels, rowPitch);
+    PieceGroups groups;
+    Buffer<z64s> doubts; // a pixel of each
+    TRY(shapes.find(queue, count));
+    TRY(groups.start(count));
+    for (const z32s label : doubtful)
+        if (!shapes.isSure(label)) TRY(doubts.append(shapes.pixelOf(label)));
+    for (z32s label = 1; label <= count; ++label) {
+        const Shape& shape = shapes.shapeOf(label);
+        if (shape.hasTwin) groups.unite(label, shape.piece);
+        if (label == shape.piece && shapes.areSeveral(shape)) TRY(doubts.append(shapes.pixelOf(label)));
+    }
+    TRY(groups.relabel(labels, count));
+    doubtful.clear();
+    for (const z64s pixel : doubts) TRY(doubtful.append(labels.data[pixel]));
+    return 1;
+}
