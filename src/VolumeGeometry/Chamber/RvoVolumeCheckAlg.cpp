@@ -309,7 +309,8 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                            liquid));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
     all = std::abs(all);
-    *isThere = things.largest > surest * all || liquid == Evidence::Strong;
+    *isThere = things.largest > surest * all ||
+               (liquid == Evidence::Strong && alg->settings.ValveCount > 0); // pockets look like valves
     if (*isThere) return 1;
     TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()), marked, castTolerance / alg->unit(),
                            lonely));
@@ -319,7 +320,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     if (!hasValves) TRY(measureCrust(*alg->align, marked, width, crust));
     alg->results.MayHoldThings =
         std::max(things.all, lonely) > mostForeign * all || rough > mostRough || crust > thickest;
-    alg->results.MayHoldLiquid = liquid == Evidence::Weak;
+    alg->results.MayHoldLiquid = liquid != Evidence::None;
     return 1;
 }
 

@@ -1,9 +1,10 @@
-// A liquid is plane, and nothing beside it lies lower. So may be a floor, but that doesn't go on over valves.
-// Floors that were cut along the deck end at walls, mostly in pistons: beside valves a liquid is likelier.
-// Few heads lie so level that a liquid is along the deck, too, and in most it ends where a roof rises slowly.
+// What surrounds a place on a liquid lies higher by a share of the place's own height over the level, which
+// depends on the liquid alone: that is how it climbs walls, and draws back from those it doesn't wet. Less
+// what its surroundings say, its surface is a plane up to its edge. No fillet, bowl or valve is.
 //
-// Most liquids climb walls a little, in a curve that no fillet has: where its slope is p degrees, it stands
-// 2 c sin(p / 2) above the level, with the same c everywhere. That is 1.5 mm for oil and 2.7 for water.
+// Where a liquid shows no such curve it is a plane. Floors are cut along the deck, or lean by whole degrees,
+// and cast ones have a skin; but parts lie askew on their fixtures by some tenths of a degree, and liquids
+// don't.
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
@@ -13,193 +14,203 @@
 
 namespace {
 
+struct Liquid {
+    z64f length;   // mm: the root of its surface tension over its weight
+    z64f around;   // mm: how far away its surroundings are looked at
+    z64f evenness; // of its levels, over what planes may bend by
+};
+constexpr Liquid liquids[] = {{1.5, 1.8, 0.6}, {2.7, 3.2, 1}}; // oil and fuel, water and coolant
+
 class LiquidSearch {
 public:
     zResult read(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f millimetre) {
+        constexpr z64f calm = 0.9; // mm
         if (!grid_.surround(parts)) return 1;
-        width_ = z64f(grid_.block) * width;
-        evenness_ = evenness;
-        millimetre_ = millimetre;
-        TRY(grid_.meansOf(heights, {}, heights_));
+        width_ = z64f(grid_.block) * width / millimetre;
+        evenness_ = evenness / millimetre;
+        Buffer<z32s> cells;
+        TRY(grid_.meansOf(heights, {}, cells));
         TRY(grid_.middlesOf(parts, parts_));
-        isHead_ = std::any_of(parts_.begin(), parts_.end(),
-                              [](z8u part) { return part == onClosedValve || part == onPlug; });
+        TRY(heights_.allocate(cells.size()));
+        TRY(levels_.allocate(cells.size()));
+        TRY(isOwn_.allocate(cells.size()));
+        for (z64s i = 0; i < cells.size(); ++i) levels_[i] = cells[i] / millimetre;
+        TRY(lookAround(0, calm));
+        TRY(skin_.allocate(cells.size()));
+        Buffer<z64f> onDeck;
+        for (z64s i = 0; i < cells.size(); ++i) {
+            heights_[i] = meanAround(levels_, i);
+            skin_[i] = std::abs(levels_[i] - heights_[i]);
+            if (parts_[i] == besideChamber && cells[i] != 0) TRY(onDeck.append(skin_[i]));
+        }
+        deckSkin_ = std::max(medianOf(onDeck), 1 / millimetre);
         return 1;
     }
 
     zResult run(Evidence& found) {
-        constexpr z64f smallest = 0.005; // of the chamber
-        const z64f least = smallest * chamberSize();
-        ConnectedAreas faces;
-        TRY(faces.find(grid_.rows, grid_.columns, [&](z64s y, z64s x) { return isLevel(y, x); }));
-        TRY(isOwn_.allocate(heights_.size()));
-        TRY(bends_.allocate(heights_.size()));
-        deckUnevenness_ = unevennessOf([&](auto&& visit) {
-            for (z64s y = step; y + step < grid_.rows; ++y)
-                for (z64s x = step; x + step < grid_.columns; ++x) {
-                    const z64s i = y * grid_.columns + x;
-                    const bool isSeen = heights_[i] != 0;
-                    if (parts_[i] == besideChamber && isSeen) visit(y, x, i);
-                }
-        });
-        for (z64s face = 0; face < faces.count(); ++face) {
-            if (z64f(faces.size(face)) < least) continue;
-            if (climbsWalls(faces, face)) found = std::max(found, Evidence::Weak);
-            if (z64f(faces.size(face)) > 4 * least) found = std::max(found, judge(faces, face));
+        constexpr z64f smallest = 0.004; // of the chamber
+        for (const Liquid& liquid : liquids) {
+            TRY(findLevels(liquid));
+            ConnectedAreas cores;
+            TRY(cores.find(grid_.rows, grid_.columns, [&](z64s y, z64s x) { return isLevel(y, x); }));
+            for (z64s core = 0; core < cores.count(); ++core) {
+                if (z64f(cores.size(core)) < smallest * chamberSize()) continue;
+                TRY(findFace(cores, core));
+                TRY(judge(found));
+            }
         }
         return 1;
     }
 
 private:
-    static constexpr z64s reach = 4, farthest = reach + 4; // cells beside a face
-    static constexpr z64s step = 2;                        // cells over which it has to be plane
+    struct Place {
+        z64s down, right;
+    };
 
     z64f chamberSize() const { return std::numbers::pi * grid_.radius * grid_.radius; } // in cells
 
+    // Sets the places that lie so far from a cell, in mm.
+    zResult lookAround(z64f nearest, z64f farthest) {
+        around_.clear();
+        const z64s reach = toInt64(farthest / width_);
+        for (z64s down = -reach; down <= reach; ++down)
+            for (z64s right = -reach; right <= reach; ++right) {
+                const z64f far = std::hypot(z64f(down), z64f(right)) * width_;
+                if (far >= nearest && far <= farthest) TRY(around_.append({down, right}));
+            }
+        return 1;
+    }
+    z64f meanAround(const Buffer<z64f>& heights, z64s i) const {
+        const z64s y = i / grid_.columns, x = i % grid_.columns;
+        z64f sum = 0, count = 0;
+        for (const auto& [down, right] : around_)
+            if (y + down >= 0 && y + down < grid_.rows && x + right >= 0 && x + right < grid_.columns)
+                sum += heights[i + down * grid_.columns + right], count += 1;
+        return count > 0 ? sum / count : heights[i];
+    }
+    // Where a liquid with these surroundings would be level.
+    zResult findLevels(const Liquid& liquid) {
+        const z64f half = 0.6 * width_, far = std::max(liquid.around, 2 * width_);
+        TRY(lookAround(far - half, far + half));
+        z64f growth = 0; // exp(x / length) is a surface that a liquid may have
+        for (const Place& place : around_)
+            growth += std::exp(z64f(place.right) * width_ / liquid.length) / z64f(around_.size());
+        for (z64s i = 0; i < levels_.size(); ++i)
+            levels_[i] = heights_[i] - (meanAround(heights_, i) - heights_[i]) / (growth - 1);
+        slack_ = liquid.evenness * evenness_;
+        return 1;
+    }
     bool isLevel(z64s y, z64s x) const {
-        constexpr z64f steepest = 0.035; // that a head may stand
-        const z64s i = y * grid_.columns + x;
-        if (std::min(y, x) < farthest || y + farthest >= grid_.rows || x + farthest >= grid_.columns ||
+        constexpr z64f apart = 1.2, steepest = 0.035; // mm; slope that a head may stand at
+        const z64s i = y * grid_.columns + x, step = std::max<z64s>(std::lround(apart / width_), 1);
+        if (std::min(y, x) < step || y + step >= grid_.rows || x + step >= grid_.columns ||
             parts_[i] == besideChamber)
             return false;
         for (const z64s next : {step, step * grid_.columns}) {
-            const z64f before = heights_[i - next], behind = heights_[i + next];
-            if (std::abs(behind - before) > 2 * step * width_ * steepest ||
-                std::abs(behind + before - 2. * heights_[i]) > 1.5 * evenness_)
+            const z64f before = levels_[i - next], behind = levels_[i + next];
+            if (std::abs(behind - before) > 2 * z64f(step) * width_ * steepest + slack_ ||
+                std::abs(behind + before - 2 * levels_[i]) > 4 * slack_)
                 return false;
         }
         return true;
     }
 
-    // Calls visit(row, column, index) for the cells of a face.
-    void forEachCell(const ConnectedAreas& faces, z64s face, auto&& visit) const {
-        faces.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
-            for (z64s x = begin; area == face && x < end; ++x) visit(y, x, y * grid_.columns + x);
-        });
-    }
-
-    // Whether what surrounds a face rises from it as a liquid does.
-    bool climbsWalls(const ConnectedAreas& faces, z64s face) {
-        constexpr z64f shortest = 1.1, longest = 4.0, highest = 0.3; // mm
-        constexpr z64f mostGrowth = 0.3; // with the height; a fillet's grows by the root of it
-        constexpr z64f large = 0.04;     // of the chamber; less may be the flattest place of a curved roof
-        const z64f leastShare = z64f(faces.size(face)) > large * chamberSize() ? 0.45 : 0.65;
-        for (z32s round = 0; round < 5; ++round) { // the edge of a liquid rises already
-            LinearFit<3> fit;
-            forEachCell(faces, face, [&](z64s y, z64s x, z64s i) {
-                if (round == 0 || riseAt(y, x) < evenness_ / 4)
-                    fit.add({1, z64f(x - grid_.columns / 2), z64f(y - grid_.rows / 2)}, heights_[i]);
-            });
-            if (!fit.solve(plane_)) return false;
-        }
-        z64f all = 0, fitting = 0, growth[2] = {};
-        LinearFit<2> fit;
-        for (z64s y = 1; y + 1 < grid_.rows; ++y)
-            for (z64s x = 1; x + 1 < grid_.columns; ++x) {
-                const z64f rise = riseAt(y, x);
-                if (parts_[y * grid_.columns + x] == besideChamber || rise < 2.5 * evenness_ ||
-                    rise > highest * millimetre_)
-                    continue;
-                const z64f slope =
-                    std::hypot(riseAt(y, x + 1) - riseAt(y, x - 1), riseAt(y + 1, x) - riseAt(y - 1, x)) /
-                    (2 * width_);
-                const z64f length = rise / (2 * std::sin(std::atan(slope) / 2)) / millimetre_;
-                all += 1;
-                if (!(length > shortest && length < longest)) continue;
-                fitting += 1;
-                fit.add({1, std::log(rise)}, std::log(length));
-            }
-        const bool isSolved = fit.solve(growth);
-        return isSolved && fitting > leastShare * all && growth[1] < mostGrowth;
-    }
-
-    Evidence judge(const ConnectedAreas& faces, z64s face) {
-        constexpr z64f leastPlane = 0.9;                    // of a face
-        constexpr z64f mostLower = 0.1;                     // of its edge
-        constexpr z64f mostHollow = 0.9;                    // of a face: the bottom of a channel
-        constexpr z64f mostUneven = 4;                      // decks: castings have a skin, liquids don't
-        constexpr z64f hidesValve = 0.1;                    // of a face, over valves
-        constexpr z64f isValve = 0.8;                       // that lies in a pocket
-        constexpr z64f mostAlong = 0.0006, leastSlow = 0.2; // slope; of its edge
-        const auto forEachOwn = [&](auto&& visit) { forEachCell(faces, face, visit); };
-        const z64f size = z64f(faces.size(face));
-        LinearFit<3> fit;
-        LinearFit<4> bentFit; // noise hides that the bottom of a bowl isn't plane
-        z64f bent[4];
-        forEachOwn([&](z64s y, z64s x, z64s i) {
-            const z64f right = z64f(x - grid_.columns / 2), down = z64f(y - grid_.rows / 2);
-            fit.add({1, right, down}, heights_[i]);
-            bentFit.add({1, right, down, right * right + down * down}, heights_[i]);
-        });
-        if (!fit.solve(plane_) || !bentFit.solve(bent) ||
-            std::abs(bent[3]) * size / std::numbers::pi > evenness_ / 2)
-            return Evidence::None;
-        z64f plane = 0, hollow = 0, onValves = 0;
-        std::fill(isOwn_.begin(), isOwn_.end(), z8u(0));
-        forEachOwn([&](z64s y, z64s x, z64s i) {
-            isOwn_[i] = 1;
-            plane += std::abs(riseAt(y, x)) < evenness_;
-            hollow += bendAt(i) > 0;
-            onValves += parts_[i] == onClosedValve;
-        });
-        const Rim rim = rimOf(forEachOwn);
-        if (plane < leastPlane * size || onValves > isValve * size || rim.lower > mostLower ||
-            hollow > mostHollow * size)
-            return Evidence::None;
-        if (onValves > hidesValve * size) return Evidence::Strong;
-        if (unevennessOf(forEachOwn) > mostUneven * deckUnevenness_) return Evidence::None;
-        const bool isAlongDeck = std::hypot(plane_[1], plane_[2]) < mostAlong * width_;
-        return isAlongDeck && rim.slow < leastSlow && !isHead_ ? Evidence::None : Evidence::Weak;
-    }
-    z64f riseAt(z64s y, z64s x) const {
-        return heights_[y * grid_.columns + x] -
-               (plane_[0] + plane_[1] * z64f(x - grid_.columns / 2) + plane_[2] * z64f(y - grid_.rows / 2));
-    }
-    z64f bendAt(z64s i) const { // how much higher what surrounds a cell lies
-        z64f sum = 0;
-        for (const z64s next : {step, step * grid_.columns})
-            sum += z64f(heights_[i - next]) + heights_[i + next];
-        return sum / 4 - heights_[i];
-    }
-    z64f unevennessOf(auto&& forEachCell) { // in heights, at least one
+    // All that lies on one plane with most of a core, and is connected with it.
+    zResult findFace(const ConnectedAreas& cores, z64s core) {
+        constexpr z32s rounds = 8, firstOwn = 2;
+        constexpr z64f rough = 0.1; // mm
         z64s count = 0;
-        forEachCell([&](z64s, z64s, z64s i) { bends_[count++] = std::abs(bendAt(i)); });
-        return std::max(medianOf(bends_.begin(), bends_.begin() + count), 1.0);
-    }
-    struct Rim {                  // shares of a face's edge
-        z64f lower = 0, slow = 0; // where something lower follows, or a roof that rises slowly
-    };
-    Rim rimOf(auto&& forEachOwn) const {
-        constexpr z64f slowest = 0.03, steepest = 0.45, bent = 0.2; // slopes; fillets bend
-        z64f edge = 0;
-        Rim rim;
-        forEachOwn([&](z64s y, z64s x, z64s i) {
-            for (const auto& [down, right] :
-                 {std::pair(0, 1), std::pair(0, -1), std::pair(1, 0), std::pair(-1, 0)}) {
-                if (isOwn_[i + down * grid_.columns + right]) continue;
-                const auto riseBeyond = [&](z64s far) { return riseAt(y + far * down, x + far * right); };
-                bool isLower = false;
-                for (z64s far = 1; far <= reach; ++far) isLower = isLower || riseBeyond(far) < -4 * evenness_;
-                const z64f near = riseBeyond(reach + 2) - riseBeyond(reach),
-                           far = riseBeyond(reach + 4) - riseBeyond(reach + 2);
-                edge += 1;
-                rim.lower += isLower;
-                rim.slow += near > 2 * slowest * width_ && far < 2 * steepest * width_ &&
-                            std::abs(far - near) < bent * far;
+        Buffer<z64f> levels;
+        TRY(core_.allocate(cores.size(core)));
+        TRY(levels.allocate(cores.size(core)));
+        cores.forEachStretch(0, grid_.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+            for (z64s x = begin; area == core && x < end; ++x) {
+                const z64s i = y * grid_.columns + x;
+                core_[count] = i, levels[count++] = levels_[i];
             }
         });
-        edge = std::max(edge, 1.0);
-        return {rim.lower / edge, rim.slow / edge};
+        plane_[0] = medianOf(levels), plane_[1] = plane_[2] = 0;
+        TRY(face_.resize(0));
+        for (z32s round = 0; round < rounds; ++round) {
+            fitPlane(round < firstOwn ? core_ : face_, round <= firstOwn ? rough : slack_);
+            if (round + 1 >= firstOwn) TRY(spread());
+        }
+        return 1;
     }
+    void fitPlane(const Buffer<z64s>& cells, z64f slack) {
+        LinearFit<3> fit;
+        for (const z64s i : cells) {
+            const z64f share = (levels_[i] - planeAt(i)) / slack, likeness = 1 / (1 + share * share);
+            fit.add({1, right(i), down(i)}, levels_[i], likeness * likeness);
+        }
+        fit.solve(plane_, 1e-9);
+    }
+    zResult spread() {
+        std::fill(isOwn_.begin(), isOwn_.end(), z8u(0));
+        face_.clear();
+        const auto take = [&](z64s i) -> zResult {
+            const bool isNew = i >= 0 && i < parts_.size() && parts_[i] != besideChamber && !isOwn_[i] &&
+                               std::abs(levels_[i] - planeAt(i)) < 2 * slack_;
+            if (!isNew) return 1;
+            isOwn_[i] = 1;
+            return face_.append(i);
+        };
+        for (const z64s i : core_) TRY(take(i));
+        for (z64s next = 0; next < face_.size(); ++next)
+            for (const z64s step : {z64s(-1), z64s(1), -grid_.columns, grid_.columns})
+                TRY(take(face_[next] + step));
+        return 1;
+    }
+
+    zResult judge(Evidence& found) {
+        constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
+        constexpr z64f smallest = 0.01, smallestPlane = 0.05;                     // of the chamber
+        constexpr z64f mostSkin = 4;                                              // times the deck's
+        constexpr z64f lowestRise = 0.06, clearly = 5;                            // mm; times the unevenness
+        constexpr z64f steepest = 0.021, leastLean = 0.0023, mostLean = 0.0175;   // slopes
+        z64f squares = 0, onValves = 0;
+        Buffer<z64f> rises, skin;
+        for (const z64s i : face_) {
+            const z64f miss = levels_[i] - planeAt(i);
+            squares += miss * miss;
+            onValves += parts_[i] == onClosedValve;
+            TRY(rises.append(heights_[i] - planeAt(i)));
+            TRY(skin.append(skin_[i]));
+        }
+        const z64f cells = z64f(face_.size()), size = cells / chamberSize(),
+                   uneven = std::sqrt(squares / std::max(cells, 1.0)),
+                   lean = std::hypot(plane_[1], plane_[2]) / width_;
+        if (size < smallest || onValves > onOneValve * cells || lean > steepest) return 1;
+        const auto riseOf = [&](z64s twentieths) { // that so many of the cells don't reach
+            z64f* const at = rises.begin() + rises.size() * twentieths / 20;
+            std::nth_element(rises.begin(), at, rises.end());
+            return *at;
+        };
+        const z64f usual = riseOf(5), rise = std::max(riseOf(19) - usual, usual - riseOf(1));
+        const bool isBent = rise > std::max(lowestRise, clearly * uneven);
+        const bool isPlane = uneven < slack_;
+        const bool isAskew = lean > leastLean && lean < mostLean;
+        const bool isSmooth = medianOf(skin) < mostSkin * deckSkin_;
+        if (isBent || (isPlane && isAskew && isSmooth && size > smallestPlane))
+            found = std::max(found, Evidence::Weak);
+        if (isPlane && size > largeOverValves && onValves > overValves * cells) found = Evidence::Strong;
+        return 1;
+    }
+
+    z64f right(z64s i) const { return z64f(i % grid_.columns - grid_.columns / 2); }
+    z64f down(z64s i) const { return z64f(i / grid_.columns - grid_.rows / 2); }
+    z64f planeAt(z64s i) const { return plane_[0] + plane_[1] * right(i) + plane_[2] * down(i); }
 
     CoarseGrid grid_;
-    z64f width_ = 0, evenness_ = 0, millimetre_ = 0; // in heights; the width of a cell
-    z64f plane_[3] = {};                             // of the face that is judged
-    Buffer<z32s> heights_;
+    z64f width_ = 0, evenness_ = 0; // mm: of a cell; what planes may bend by
+    z64f slack_ = 0;                // mm: the same of the levels
+    Buffer<z64f> heights_, levels_; // mm, by cell
+    Buffer<z64f> skin_;             // mm: what the noise and a casting's grain add to them
+    z64f deckSkin_ = 0;
     Buffer<z8u> parts_, isOwn_;
-    Buffer<z64f> bends_;
-    z64f deckUnevenness_ = 0; // what the sensor's noise makes of a smooth face
-    bool isHead_ = false;     // not a piston
+    Buffer<Place> around_;
+    Buffer<z64s> core_, face_; // cells
+    z64f plane_[3] = {};       // of the face
 };
 
 }

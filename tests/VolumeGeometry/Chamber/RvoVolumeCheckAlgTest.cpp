@@ -462,11 +462,11 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
         bool isDoubtful = false, isRefused = false, hasChip = false;
         z64f skin = 0; // of a casting
     } all[] = {{"roof", 10, -12},
-               {"oil in it", 10, -7.5, 0.002, false, false, true},
-               {"that is level with the deck", 10, -7.5, 0, false, false, true},
+               {"oil in it", 10, -7.5, 0.003, false, false, true},
+               {"roof that was cut flat", 10, -7.5},
                {"floor", 0, -12},
-               {"oil on it", 0, -7.5, 0.002, false, false, true},
-               {"cast floor that leans as much", 0, -7.5, 0.002, false, false, false, false, false, 0.05},
+               {"oil on it", 0, -7.5, 0.003, false, false, true},
+               {"cast floor that leans as much", 0, -7.5, 0.003, false, false, false, false, false, 0.05},
                {"floor round valves", 0, -12, 0, true, true},
                {"oil over valves", 0, -7, 0, true, false, false, true},
                {"that holds a chip", 0, -7, 0, true, false, false, true, true}};
