@@ -355,6 +355,29 @@ TEST(RadialAlignment, SaysWhenASensorMayStandMirrored) {
     EXPECT_NE(align().find("looks the same mirrored"), std::string::npos) << job.message();
 }
 
+// It looks like the other one from below.
+TEST(RadialAlignment, SaysWhatRestsOnASingleBoard) {
+    for (const bool seesBoth : {true, false}) {
+        MadeJob job = makeJob(bodies[5]);
+        Rig rig(5);
+        rig.place(bodies[5], 3);
+        bodies[5].add(rig.scan);
+        for (z32s s = 0; s < 3; ++s)
+            RvoSensorConfig_SetSensorCoordinate(
+                RvoElement_SensorConfig(job), s,
+                RvoGeomCommon_SetAffineCoordinate(aboutZ(s * 80 * radiansPerDegree) *
+                                                  RvoGeomCommon_SetAffineMatrix({.X = 50, .B = 90})));
+        rig.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; i < heights.size(); ++i)
+                if (!seesBoth && &sensor == &rig.scan.sensors.back() && i % 600 < 330) heights[i] = missed;
+        };
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_TRUE(isMeasured(job)) << job.message();
+        EXPECT_EQ(job.message().find("as set") == std::string::npos, seesBoth) << job.message();
+    }
+}
+
 TEST(RadialAlignment, StoresNothingWrong) {
     const Hardship hardships[] = {
         {"a larger bar",

@@ -31,6 +31,10 @@ constexpr char otherWayRound[] =
     "turns, and which sensor is which";
 constexpr char mirroredSinceLast[] = "The sensors seem to stand mirrored to their last places: check which "
                                      "way the table turns";
+constexpr char noLink[] = // the sensor's number
+    "Sensor %d sees too little of the boards to be placed beside the others: its direction and its height "
+    "are "
+    "as set";
 constexpr char noHeights[] = "A bar doesn't tell the heights of several sensors: use balls";
 
 class RadialAlignment {
@@ -312,10 +316,12 @@ private:
         default:
             linkByBalls(sensors(), reference_);
         }
-        if (symmetry && std::any_of(sensors_, sensors_ + count_, [&](const AlignedSensor& sensor) {
-                return !sensor.isLinked && &sensor != &sensors_[reference_];
-            }))
-            TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, noHeights));
+        const AlignedSensor* const alone = std::find_if(sensors_, sensors_ + count_, [&](const auto& sensor) {
+            return !sensor.isLinked && &sensor != &sensors_[reference_];
+        });
+        if (alone != sensors_ + count_ && (symmetry || !alone->body.corners.empty()))
+            TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning,
+                                                symmetry ? noHeights : noLink, alone->scan.sensor + 1));
         placeOthers(config_, sensors(), reference_, symmetry);
         const bool isAcross = !symmetry && type_ != RvoCalibrationBodyType_FoldingCheckerboard;
         const z64s turned = isAcross ? -1 : findUpsideDown(sensors());

@@ -375,7 +375,7 @@ Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> se
     constexpr z64f near = 20 * radiansPerDegree, far = 40 * radiansPerDegree;
     Buffer<RvoTransform3D> configured;
     MirrorMisses beside;
-    bool isFirst = false, isAnyTurnedOver = false, isAnyNew = false;
+    bool isFirst = false, isAnyTurnedOver = false, isAnyNew = false, seesOneBoard = false;
     for (const AlignedSensor& sensor : sensors) {
         const RvoTransform3D before =
             RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor.scan.sensor));
@@ -384,6 +384,7 @@ Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> se
         beside.add(is.missOf(was), is.missOfReversedTable(was));
         isAnyTurnedOver |= isTurnedOver(before, sensor.frame());
         isAnyNew |= isMountedAnew(before, sensor.frame());
+        seesOneBoard |= !sensor.body.corners.empty() && sensor.body.partCount == 1;
         isFirst |= RvoSensorConfig_SensorCalibTimeStamp(config, sensor.scan.sensor) == 0;
     }
     const auto [same, mirrored] = compareAround(sensors, {configured.data(), sensors.size()});
@@ -391,7 +392,8 @@ Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> se
     if (beside.areMirrored()) return Mirrored::EachBesideAxis;
     if (!isFirst && isAnyTurnedOver) return Mirrored::TurnedOver;
     // Only where several sensors stand around the table tells: a single one may always have been upside down.
-    const bool isTold = same < near && mirrored > far;
+    // So may one that sees a single board, which looks like the other one then.
+    const bool isTold = same < near && mirrored > far && !seesOneBoard;
     return isTold && (isFirst || !isAnyNew) ? Mirrored::No : Mirrored::Unknown;
 }
 
