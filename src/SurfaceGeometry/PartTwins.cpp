@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/PartTwins.h"
 
 #include "Filtering/ConnectedAreas.h"
+#include "SurfaceGeometry/PartSlopes.h"
 #include "SurfaceGeometry/PieceGroups.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -47,18 +48,17 @@ struct Shape { // of what hangs together, in columns
 
 class Shapes {
 public:
-    Shapes(const Map<z32s>& heights, const Map<z16s>& labels, z64f rowPitch)
-        : heights_(heights), labels_(labels), rowPitch_(rowPitch) {}
+    Shapes(const Map<z32s>& heights, const Map<z16s>& labels, const zPoint3d64f& scale)
+        : heights_(heights), labels_(labels), scale_(scale), rowPitch_(scale.y / scale.x) {}
 
     zResult find(RvoJobQueue* queue, z32s count) {
         Owned<zArray2> partMap;
-        Buffer<ConnectedArea> areas;
         TRY(makeMap<z16s>(partMap, labels_.rows, labels_.columns));
         const Map<z16s> isPart = mapOf<z16s>(partMap);
         TRY(runInBands(queue, labels_.count(), [&](z64s i) { isPart.data[i] = labels_.data[i] > 0; }));
-        TRY(findAreas(queue, isPart, numbers_, areas));
+        TRY(findAreas(queue, isPart, numbers_, areas_));
         areaOf_ = mapOf<z32s>(numbers_);
-        TRY(all_.allocate(areas.size()));
+        TRY(all_.allocate(areas_.size()));
         TRY(pixelOf_.allocate(count + 1));
         for (z64s y = 0, i = 0; y < labels_.rows; ++y)
             for (z64s x = 0; x < labels_.columns; ++x, ++i)
@@ -77,7 +77,9 @@ public:
     z64s pixelOf(z32s label) const { return pixelOf_[label]; }
     Shape& shapeOf(z32s label) { return all_[areaOf_.data[pixelOf_[label]]]; }
     bool areSeveral(const Shape& shape) const {
-        return !shape.hasTwin && !shape.isConvex(rowPitch_) &&
+        if (shape.hasTwin || shape.isConvex(rowPitch_)) return false;
+        const z64s area = &shape - all_.data();
+        return hasSlopingStrip(heights_, areaOf_, z32s(area), areas_[area], scale_) ||
                std::any_of(all_.begin(), all_.end(), [&](const Shape& other) {
                    return other.pieces == 1 && other.hasTwin && shape.isAsManyAs(other);
                });
@@ -97,8 +99,10 @@ private:
 
     const Map<z32s>& heights_;
     const Map<z16s>& labels_;
+    zPoint3d64f scale_;
     z64f rowPitch_;
     Owned<zArray2> numbers_;
+    Buffer<ConnectedArea> areas_;
     Map<z32s> areaOf_;
     Buffer<Shape> all_;
     Buffer<z64s> pixelOf_; // one of each piece
@@ -106,10 +110,10 @@ private:
 
 }
 
-zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& labels, z64f rowPitch,
-                  z32s& count, Buffer<z32s>& doubtful) {
-    if (count < 2) return 1;
-    Shapes shapes(heights, labels, rowPitch);
+zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& labels,
+                  const zPoint3d64f& scale, z32s& count, Buffer<z32s>& doubtful) {
+    if (count < 1) return 1;
+    Shapes shapes(heights, labels, scale);
     PieceGroups groups;
     Buffer<z64s> doubts; // a pixel of each
     TRY(shapes.find(queue, count));

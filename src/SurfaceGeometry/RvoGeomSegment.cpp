@@ -338,7 +338,7 @@ zResult tellPieces(const Segmentation& run, z32s leaning) {
 
 // Two blocks of one height that lie side by side look like a plate with a bend.
 zResult tellDoubtful(const Segmentation& run, const Buffer<z32s>& doubtful) {
-    return warn(run, "\"%s\": by its outline, Volume%d%s may be several parts that touch, or a piece of one.",
+    return warn(run, "\"%s\": by its shape, Volume%d%s may be several parts that touch, or a piece of one.",
                 doubtful[0], doubtful.size() > 1 ? " (and others)" : "");
 }
 
@@ -425,7 +425,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     Buffer<z32s> doubtful;
     TRY(splitAtNotches(run.queue, run.heights(), mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)),
                        search, run.labels(), count, doubtful));
-    TRY(joinTwins(run.queue, run.heights(), run.labels(), run.rowPitch(), count, doubtful));
+    TRY(joinTwins(run.queue, run.heights(), run.labels(), run.scale, count, doubtful));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));

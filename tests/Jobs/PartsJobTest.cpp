@@ -145,6 +145,28 @@ TEST(PartsJob, EqualPartsTellOfEachOther) {
     }
 }
 
+// The upper one rests on the lower one and on the table, so it slopes. A bolt on its head slopes as a whole.
+TEST(PartsJob, TellsOfBarsThatCross) {
+    const auto bolt = [](z64f x, z64f y) {
+        const z64f radius = x < -14 ? 7 : 4;
+        return std::abs(x) < 20 && std::abs(y) < radius ? 12 + std::sqrt(radius * radius - y * y) : 0;
+    };
+    const auto sloping = [=](z64f x, z64f y) { return bolt(x, y) > 0 ? bolt(x, y) + 0.15 * (20 - x) : 0; };
+    const auto crossed = [=](z64f x, z64f y) { return std::max(sloping(x, y), bolt(y, 3 - x)); };
+    for (const bool isCrossed : {false, true}) {
+        SCOPED_TRACE(isCrossed);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(25 * radiansPerDegree);
+        scan.add(isCrossed ? Relief{crossed, 40} : Relief{sloping, 40});
+        job.run(scan);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, isCrossed)
+            << job.message();
+    }
+}
+
 // Bosses, ribs and necks are no parts of their own, whatever a part has in its middle. Buns in a tray touch
 // all around.
 TEST(PartsJob, BossesBelongToTheirPart) {
