@@ -3,7 +3,6 @@
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 #include "ProfileGeometry/Roughness/ProfileProbability.h"
-#include "ProfileGeometry/Roughness/TextureNoise.h"
 #include "Utilities/RVOGeomFftLine.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "Utilities/RvoGeomUnits.h"
@@ -161,9 +160,8 @@ zResult findElements(const ProfileHeights& profile, const ProfileSettings& setti
     found.heights.set(pairs,
                       [&](z64s i) { return std::abs(stretches[i + 1].extreme - stretches[i + 2].extreme); });
 
-    TextureNoise noise; // crosses the level again and again where a flank does
-    TRY(noise.add(first, &profile.mask[range.begin], count));
-    const z64f level = settings.references.peakLevel, least = noise.deviation();
+    const z64f level = settings.references.peakLevel,
+               least = profile.noise; // which crosses the level again and again where a flank does
     z64s peaks = 0;
     bool isAbove = false;
     for (z64s i = 0; i < count; ++i) {

@@ -82,6 +82,7 @@ struct ProfileHeights {
     const z32f* suppressed; // the roughness above a mean line that its valleys don't pull down
     const z16s* mask;
     z64f spacing, step; // of samples, and the height step of the sensor; mm
+    z64f noise;         // mm
 };
 
 // Samples `begin` to `end` - 1.

@@ -3,9 +3,8 @@
 // Nobody knows what was in a gap, but much like it lies elsewhere in the profile. Pieces of that are put into
 // all gaps, and the values are found again: by as much as they change, the gaps may have changed them.
 //
-// Some things can't be found in this way, as they are nowhere else. So pieces are also put in such that they
-// rise above all that was seen; gaps are laid over the places that many values rest on, such as the highest
-// peak; and narrow gaps get the points that a texture has whose period they share.
+// Some things can't be found in this way, as they are nowhere else: narrow gaps also get the points that a
+// texture has whose period they share.
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
@@ -14,11 +13,9 @@
 
 namespace {
 
-// The profiles that are made, by their numbers: trials with pieces that go on as the edges of a gap tell, as
-// many with pieces that are only tied to the edges, one profile as it was filled, the same with its gaps over
-// places that values rest on, and with points in its gaps.
-constexpr z64s trials = 24, hidings = 5, tied = trials, whole = 2 * trials, hidden = whole + 1,
-               pointed = hidden + hidings, made = pointed + 1;
+// The profiles that are made, by their numbers: the trials, one with points in its gaps, and one as it was
+// filled, without gaps.
+constexpr z64s trials = 24, pointed = trials, whole = pointed + 1, made = whole + 1;
 
 z64s countGaps(const ProfileRows& rows, z64s row) {
     const z16s* const seen = &rows.seen[row * rows.length];
@@ -34,11 +31,10 @@ bool hasWideGaps(const ProfileRows& rows) {
     return false;
 }
 
-// The profiles that the trials are made with. Those without values are in no mean, and stay out. Places are
-// hidden in one whose gaps are as large as those of most that have any.
+// The profiles that the trials are made with. Those without values are in no mean, and stay out.
 struct Chosen {
     Buffer<z64s> rows;
-    z64s typical = 0; // number of the one in which places are hidden
+    z64s typical = 0; // number of the one whose gaps are as large as those of most that have any
     z64s counted = 0; // profiles with values
     z64f share = 0;   // of these that is missing
 
@@ -65,35 +61,6 @@ struct Chosen {
         return 1;
     }
 };
-
-// The gap in whose middle half of what is missing has come.
-z64s findTypicalGap(const z16s* seen, z64s length) {
-    z64s left = std::count(seen, seen + length, z16s(0)) / 2, begin = 0;
-    while (begin < length && (seen[begin] || left-- > 0)) ++begin;
-    z64s end = begin;
-    while (begin > 0 && !seen[begin - 1]) --begin;
-    while (end < length && !seen[end]) ++end;
-    return (begin + end) / 2;
-}
-
-// The highest, lowest and steepest places of what is evaluated, but for the ends, where moved gaps are cut in
-// two.
-void findPlaces(const ProfileRows& rows, z64s row, SampleRange evaluated, z64s (&places)[hidings]) {
-    constexpr z64s step = 3; // samples that a slope is seen on
-    const z64s end = rows.length / 50, first = std::max(evaluated.begin, end),
-               last = std::max(std::min(evaluated.end, rows.length - end) - step, first);
-    const z32f* const rough = &rows.rough[row * rows.length];
-    const z32f* const primary = &rows.primary[row * rows.length];
-    places[0] = std::max_element(rough + first, rough + last) - rough;
-    places[1] = std::min_element(rough + first, rough + last) - rough;
-    places[2] = std::max_element(primary + first, primary + last) - primary;
-    places[3] = std::min_element(primary + first, primary + last) - primary;
-    z64s steepest = first;
-    const auto rise = [=](z64s i) { return std::abs(rough[i + step] - rough[i]); };
-    for (z64s i = first; i < last; ++i)
-        if (rise(i) > rise(steepest)) steepest = i;
-    places[4] = steepest + step / 2;
-}
 
 // How alike heights are over each distance: 1 at none, 0 when they know nothing of each other. Where textures
 // are periodic that comes and goes, but far edges would tell their phase too badly: it fades out.
@@ -161,7 +128,7 @@ public:
     }
 
     // Places for which nothing is known stay gaps.
-    void fill(z64u seed, bool isTied, z64f* heights, z16s* mask) const {
+    void fill(z64u seed, z64f* heights, z16s* mask) const {
         std::copy_n(heights_, length_, heights);
         std::copy_n(texture_, length_, mask);
         for (z64s begin = 0, end; begin < length_; begin = end + 1) {
@@ -169,13 +136,13 @@ public:
             while (end < length_ && !seen_[end]) ++end;
             if (end == begin) continue;
             const Edges edges = {begin > 0, end < length_, begin - (begin > 0), end - (end == length_)};
-            const z64s shift = findPiece(seed, edges, !isTied) - edges.first;
+            const z64s shift = findPiece(seed, edges) - edges.first;
             const z64f left = step(edges.hasLeft, edges.first, shift),
                        right = step(edges.hasRight, edges.last, shift);
             for (z64s i = begin; i < end; ++i) {
                 mask[i] = known_[i + shift] ? 1 : 0;
                 if (!mask[i]) continue;
-                const EdgeWeights weights = isTied ? straight(i, edges) : alike(i, edges);
+                const EdgeWeights weights = weightsAt(i, edges);
                 heights[i] = heights_[i + shift] + weights.left * left + weights.right * right;
             }
         }
@@ -188,23 +155,16 @@ private:
         z64s first, last;
     };
 
-    EdgeWeights alike(z64s i, const Edges& edges) const {
+    EdgeWeights weightsAt(z64s i, const Edges& edges) const {
         return {edges.hasLeft ? likeness_[i - edges.first] : 0,
                 edges.hasRight ? likeness_[edges.last - i] : 0,
                 edges.hasLeft && edges.hasRight ? likeness_[edges.last - edges.first] : 0};
     }
-    static EdgeWeights straight(z64s i, const Edges& edges) {
-        const z64f share = edges.hasLeft && edges.hasRight
-                               ? z64f(i - edges.first) / z64f(edges.last - edges.first)
-                               : (edges.hasLeft ? 0 : 1);
-        return {edges.hasLeft ? 1 - share : 0, edges.hasRight ? share : 0, 0};
-    }
     z64f step(bool isThere, z64s edge, z64s shift) const {
         return isThere ? z64f(heights_[edge]) - heights_[edge + shift] : 0;
     }
-    // Where one begins: of some places at random, one where nearly all is known, and that fits best if it has
-    // to.
-    z64s findPiece(z64u seed, const Edges& edges, bool hasToFit) const {
+    // Where one begins: of some places at random, one where nearly all is known, and that fits best.
+    z64s findPiece(z64u seed, const Edges& edges) const {
         constexpr z64u attempts = 12;
         const z64s size = edges.last + 1 - edges.first;
         z64s best = 0, fewest = size + 1;
@@ -215,9 +175,8 @@ private:
             const z64s unknown = size - (knownBefore_[begin + size] - knownBefore_[begin]);
             if (unknown > fewest) continue;
             const z64s shift = begin - edges.first;
-            const z64f steps = hasToFit ? std::abs(step(edges.hasLeft, edges.first, shift)) +
-                                              std::abs(step(edges.hasRight, edges.last, shift))
-                                        : 0;
+            const z64f steps = std::abs(step(edges.hasLeft, edges.first, shift)) +
+                               std::abs(step(edges.hasRight, edges.last, shift));
             if (unknown == fewest && steps >= smallest) continue;
             fewest = unknown;
             smallest = steps;
@@ -254,13 +213,13 @@ void fillWithPoints(const z32f* from, const z16s* seen, z64s length, z64f* heigh
     }
 }
 
-zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, SampleRange evaluated,
-                     ProfileRows& profiles) {
+zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, ProfileRows& profiles) {
     const ProfileRows& rows = run.rows;
     const z64s length = rows.length, count = chosen.rows.size();
     profiles.count = made;
     profiles.length = length;
     profiles.step = rows.step;
+    profiles.noise = rows.noise;
     profiles.isFormless = true;
     TRY(profiles.heights.allocate(made * length));
     TRY(profiles.mask.allocate(made * length));
@@ -275,25 +234,16 @@ zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, SampleRange ev
             GapFiller filler(&rows.primary[from], &rows.seen[from], &rows.mask[from], known.data(), length);
             TRY(filler.prepare());
             for (z64s trial = i; trial < trials; trial += count)
-                for (const z64s profile : {trial, tied + trial})
-                    filler.fill(z64u(profile), profile >= tied, &profiles.heights[profile * length],
-                                &profiles.mask[profile * length]);
+                filler.fill(z64u(trial), &profiles.heights[trial * length], &profiles.mask[trial * length]);
         }
         return 1;
     }));
 
-    const z64s typical = chosen.rows[chosen.typical];
-    const z32f* const heights = &rows.primary[typical * length];
-    const z16s* const seen = &rows.seen[typical * length];
-    for (z64s i = whole; i < made; ++i) std::copy_n(heights, length, &profiles.heights[i * length]);
+    const z64s typical = chosen.rows[chosen.typical] * length;
+    for (const z64s profile : {pointed, whole})
+        std::copy_n(&rows.primary[typical], length, &profiles.heights[profile * length]);
     std::fill_n(&profiles.mask[whole * length], length, z16s(1));
-    z64s places[hidings];
-    findPlaces(rows, typical, evaluated, places);
-    const z64s gap = findTypicalGap(seen, length);
-    for (z64s i = 0; i < hidings; ++i)
-        std::rotate_copy(seen, seen + (gap - places[i] + length) % length, seen + length,
-                         &profiles.mask[(hidden + i) * length]);
-    fillWithPoints(heights, seen, length, &profiles.heights[pointed * length],
+    fillWithPoints(&rows.primary[typical], &rows.seen[typical], length, &profiles.heights[pointed * length],
                    &profiles.mask[pointed * length]);
     return 1;
 }
@@ -354,37 +304,20 @@ struct GapTrials {
         }
         restored = missing > 0 ? z64f(filled) / z64f(missing) : 1;
     }
-    // How far the mean over the profiles may be off, by the trials from `first` on. Infinite when they tell
-    // too little. A profile that has lost its value stood for the mean.
-    z64f deviation(z32s parameter, z64s first, z64f mean) const {
+    // How far the mean over the profiles may be off. Infinite when the trials tell too little. A profile that
+    // has lost its value stood for the mean.
+    z64f deviation(z32s parameter, z64f mean) const {
         constexpr z64f nearlyAll = 3, leastRestored = 1 / 3.0;
         Statistic changes;
         for (z64s i = 0; i < trials; ++i) {
             const z64f value = values[chosen.rows[i % chosen.rows.size()]].of[parameter];
-            changes.add(found[first + i].of[parameter] - (std::isfinite(value) ? value : mean));
+            changes.add(found[i].of[parameter] - (std::isfinite(value) ? value : mean));
         }
         if (2 * changes.count < trials || restored < leastRestored) return HUGE_VAL;
         // What all changes have in common stays in the mean, and the trials don't tell it exactly; the rest
         // becomes less.
         return std::abs(changes.mean()) + nearlyAll * changes.deviation() *
                                               std::sqrt(1 / z64f(changes.count) + 1 / z64f(chosen.counted));
-    }
-    // The same, if what it rests on is hidden in one profile. Of several, one that has lost its value drops
-    // out of their mean.
-    z64f loss(z32s parameter) const {
-        const bool isMean = chosen.counted > 1;
-        z64f most = 0;
-        for (z64s i = hidden; i < hidden + hidings; ++i) {
-            const z64f lost = std::abs(found[i].of[parameter] - found[whole].of[parameter]);
-            if (std::isnan(lost) && isMean) continue;
-            most = lost <= most ? most : std::isnan(lost) ? HUGE_VAL : lost;
-        }
-        return most * (1 / z64f(chosen.counted) + (isMean ? chosen.share : 0));
-    }
-    // Of a value, the largest loss that is borne: small gaps hardly ever hide just that.
-    z64f mostLost() const {
-        constexpr z64f always = 0.05, onAverage = 0.006;
-        return std::max(always, onAverage / (chosen.share * z64f(chosen.counted)));
     }
     // By how much points in the gaps would change it, in all profiles alike.
     z64f bluntness(z32s parameter) const {
@@ -393,7 +326,7 @@ struct GapTrials {
     }
 };
 
-constexpr z64f most = 0.05; // of a value
+constexpr z64f most = 0.2; // of a value
 
 constexpr z32s acrossGaps = profileFamilyBegins[ProfileFamily_Elements];
 
@@ -401,10 +334,9 @@ constexpr z32s acrossGaps = profileFamilyBegins[ProfileFamily_Elements];
 zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
                      Statistic (&statistics)[profileParameterCount], Missing& missing, z32s first, z32s end) {
     constexpr z64f fewest = 0.001;       // of the samples: single ones change only what counts elements
-    constexpr z64f mostUnseen = 0.08;    // by what rises above all that was seen, which is rare
-    constexpr z32s skewness = 5;         // may well be 0
     constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
     constexpr z64f leastHiding = 0.005;  // of the profiles: single lost samples hardly ever lie just there
+    constexpr z32s byChance[] = {49, 50, 51}; // Rpq, Rvq and Rmq
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
     Chosen chosen;
@@ -416,23 +348,23 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
                          !settings.families[ProfileFamily_Motifs]))
         return 1;
     ProfileRows profiles;
-    TRY(makeProfiles(run, chosen, EvaluatedPart(settings, run.rows.length).whole(), profiles));
+    TRY(makeProfiles(run, chosen, profiles));
     GapTrials gaps = {.values = values, .chosen = chosen};
     MaterialRatio ratio;
     TRY(measureRows(run.of(profiles), settings, gaps.found, ratio));
     gaps.countRestored(run.rows, profiles);
 
+    z64f sizes[profileParameterCount];
+    for (z32s i = 0; i < profileParameterCount; ++i) sizes[i] = sizeOf(i, statistics);
     for (z32s i = first; i < end; ++i) {
         Statistic& statistic = statistics[i];
         if (statistic.count > 0) {
-            const z64f size = std::max(std::abs(statistic.mean()), i == skewness ? 1.0 : 0.0);
-            const bool isHidden = i == ratioBelowLevel && size == 0 && chosen.share > leastHiding;
-            const z64f mean = statistic.mean();
-            if (!isHidden && gaps.deviation(i, 0, mean) <= most * size &&
-                gaps.deviation(i, tied, mean) <= mostUnseen * size &&
-                gaps.loss(i) <= gaps.mostLost() * size && gaps.bluntness(i) <= most * size)
+            const bool isHidden = i == ratioBelowLevel && statistic.mean() == 0 && chosen.share > leastHiding;
+            if (!isHidden && gaps.deviation(i, statistic.mean()) <= most * sizes[i] &&
+                gaps.bluntness(i) <= most * sizes[i])
                 continue;
-        } else if (std::ranges::none_of(gaps.found,
+        } else if (std::ranges::count(byChance, i) > 0 ||
+                   std::ranges::none_of(gaps.found,
                                         [=](const RowValues& row) { return std::isfinite(row.of[i]); })) {
             continue; // such profiles have none
         }
@@ -460,12 +392,13 @@ zResult dropHiddenValues(const ProfileRun& run, const ProfileSettings& settings,
 // Those that grow with the length of the profile, and its waves, which are few.
 zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
                         Statistic (&statistics)[profileParameterCount], Missing& missing) {
+    constexpr z64f leastShare = 0.95;
     constexpr z32s totals[] = {27, 73, 76, 77, 78, 79, 80, 81, 82, 83}; // Rdl, Nr, W to SAW
     const auto lengthOf = [&](z64s samples) {
         const EvaluatedPart part(settings, samples);
         return part.count > 0 ? z64f(part.whole().end - part.whole().begin) : 0;
     };
-    if (lengthOf(run.rows.length) >= (1 - most) * lengthOf(run.rows.wanted)) return 1;
+    if (lengthOf(run.rows.length) >= leastShare * lengthOf(run.rows.wanted)) return 1;
     for (const z32s i : totals) TRY(missing.drop(i, statistics[i]));
     return 1;
 }
@@ -499,15 +432,40 @@ zResult dropNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
 
 }
 
+z64f sizeOf(z32s parameter, const Statistic (&statistics)[profileParameterCount]) {
+    constexpr struct {
+        z32s value, of;
+    } spreads[] = {{62, 60}, {65, 63}, {74, 68},
+                   {75, 69}, {82, 76}, {83, 77}},           // and what they are spreads of
+        areas[] = {{41, 37}, {42, 38}, {45, 38}, {48, 38}}; // A1 to Rvk/Rk, and their heights
+    constexpr z32s percentages[] = {29, 32, 33, 35, 39, 40, 51, 84}, skewness = 5, height = 1,
+                   counts[] = {73, 81};
+    constexpr z64f ofHeight = 0.125, ofHundred = 20, fewest = 5;
+    const auto absolute = [&](z32s i) {
+        return statistics[i].count > 0 ? std::abs(statistics[i].mean()) : 0;
+    };
+    const z64f own = absolute(parameter);
+    for (const auto& [value, mean] : spreads)
+        if (parameter == value) return std::max(own, absolute(mean));
+    for (const auto& [value, side] : areas)
+        if (parameter == value)
+            return absolute(side) > 0 ? own * sizeOf(side, statistics) / absolute(side) : HUGE_VAL;
+    if (std::ranges::count(percentages, parameter) > 0) return std::max(own, ofHundred);
+    if (std::ranges::count(counts, parameter) > 0) return std::max(own, fewest);
+    if (parameter == skewness) return std::max(own, 1.0);
+    return profileLabel(parameter).unit == RvoUnit_Micrometre ? std::max(own, ofHeight * absolute(height))
+                                                              : own;
+}
+
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                            ItemRemarks& remarks) {
     Missing coarse(run, settings), noisy(run, settings), hidden(run, settings);
     const bool isSmooth = statistics[0].mean() < fewestSteps * run.tool->scale.z * run.rows.step;
-    TRY(dropHiddenValues(run, settings, values, statistics, hidden));
-    TRY(dropShortTotals(run, settings, statistics, hidden));
     TRY(dropSlopesOfSteps(run, statistics, coarse));
     TRY(dropNoisyValues(run, settings, values, statistics, noisy));
+    TRY(dropHiddenValues(run, settings, values, statistics, hidden));
+    TRY(dropShortTotals(run, settings, statistics, hidden));
     if (isSmooth && !isWaviness(run)) // whose filter smooths the steps
         TRY(remarks.add(fewSteps));
     else

@@ -1,40 +1,26 @@
 // How much the sensor's noise has changed the values of profiles.
 //
 // As much noise as there is is put onto the profiles once more: by as much as the values change, it has
-// changed them before. Slopes grow by it, and are given without that. Motifs, and the lines of plateaus and
-// valleys, are told by thresholds: noise that moves one peak over one of them changes all that follows.
+// changed them before. Slopes grow by it, and are given without that. Others jump, such as those of motifs:
+// noise that moves one peak over a threshold changes all that follows.
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
-#include "ProfileGeometry/Roughness/TextureNoise.h"
 #include "Utilities/SeededRandom.h"
+
+#include <numbers>
 
 namespace {
 
 constexpr z64s trials = 12;
 constexpr z32s slopes[] = {24, 25, 26, 28}; // Rdq, Rda, Rdt, Rdr
 
-// A value that may jump, and those that do so with it, up to `end`.
-constexpr struct {
-    z32s value, begin, end;
-} jumping[] = {
-    {49, 49, 50},                    // Rpq
-    {50, 50, 51},                    // Rvq
-    {51, 51, 52},                    // Rmq
-    {61, 61, 62},                    // Rsmx
-    {67, 67, 68},                    // Pc
-    {68, 68, profileParameterCount}, // R: the envelope follows from its motifs
-    {69, 68, profileParameterCount}, // AR
-    {76, 76, 84},                    // W to SAW
-    {77, 76, 84},                    // AW
-};
-constexpr z32s lastOfPlateaus = 51;  // a surface where they come by chance has none
-constexpr z32s heightOfProfile = 71; // Rt, among those of the motifs
+constexpr z32s plateaus[] = {49, 50, 51}; // Rpq, Rvq and Rmq: a surface where they come by chance has none
 
-// Only what the trials are about.
+// Only what noise changes by more than its own size. The finest textures look like noise, whose heights
+// aren't.
 ProfileSettings settingsOfTrials(ProfileSettings settings) {
     for (const ProfileFamily family : {ProfileFamily_Waves, ProfileFamily_Ratio, ProfileFamily_Volumes})
         settings.families[family] = 0;
     settings.families[ProfileFamily_Core] &= probabilityParameters;
-    settings.families[ProfileFamily_Elements] &= 1 << 1 | 1 << 7; // Rsmx and Pc
     return settings;
 }
 
@@ -43,13 +29,12 @@ zResult addNoise(const ProfileRows& rows, const Buffer<z64s>& chosen, ProfileRow
     noisy.length = rows.length;
     noisy.level = rows.level;
     noisy.step = rows.step;
+    noisy.noise = std::numbers::sqrt2 * rows.noise;
     TRY(noisy.heights.allocate(trials * rows.length));
     TRY(noisy.mask.allocate(trials * rows.length));
+    const z64f range = rows.noise * std::sqrt(12.0); // of even numbers with this deviation
     for (z64s trial = 0; trial < trials; ++trial) {
         const z64s from = chosen[trial] * rows.length, to = trial * rows.length;
-        TextureNoise noise;
-        TRY(noise.add(&rows.heights[from], &rows.mask[from], rows.length));
-        const z64f range = noise.deviation() * std::sqrt(12.0); // of even numbers with this deviation
         for (z64s i = 0; i < rows.length; ++i)
             noisy.heights[to + i] = rows.heights[from + i] + range * (randomAt(z64u(trial), z64u(i)) - 0.5);
         std::copy_n(&rows.mask[from], rows.length, &noisy.mask[to]);
@@ -76,9 +61,9 @@ struct Changes {
         return 1;
     }
     // Those that would change the mean over `profiles` by more than `size`, or take it away.
-    z64s countJumps(z64f size, z64f profiles, bool isAnyShift) const {
+    z64s countJumps(z64f size, z64f profiles) const {
         const z64s jumps = std::count_if(of.begin(), of.end(), [&](z64f change) {
-            return std::abs((isAnyShift ? mean : 0) + (change - mean) / std::sqrt(profiles)) > size;
+            return std::abs(mean + (change - mean) / std::sqrt(profiles)) > size;
         });
         return jumps + (profiles > 1 ? 0 : lost);
     }
@@ -89,16 +74,16 @@ struct Changes {
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
                      Statistic (&statistics)[profileParameterCount],
                      bool (&areNoisy)[profileParameterCount]) {
-    constexpr z64f most = 0.2; // of a value
-    constexpr z64s mostJumps = trials / 6;
+    constexpr z64f little = 0.2, much = 0.3; // of a value
+    constexpr z64s fewJumps = trials / 6, mostJumps = trials / 2;
     std::fill(std::begin(areNoisy), std::end(areNoisy), false);
     const ProfileSettings wanted = settingsOfTrials(settings);
     Buffer<z64s> measured;
     for (z64s row = 0; row < run.rows.count; ++row)
         if (std::isfinite(values[row].of[0])) TRY(measured.append(row));
     const z64s profiles = measured.size();
-    if (profiles == 0 || std::all_of(wanted.families + 1, std::end(wanted.families),
-                                     [](z32s parameters) { return parameters == 0; }))
+    if (profiles == 0 || run.rows.noise == 0 ||
+        std::all_of(wanted.families + 1, std::end(wanted.families), [](z32s family) { return family == 0; }))
         return 1;
     Buffer<z64s> chosen;
     for (z64s trial = 0; trial < trials; ++trial)
@@ -109,25 +94,25 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
     MaterialRatio ratio;
     TRY(measureRows(run.of(noisy), wanted, found, ratio));
 
-    for (const z32s i : slopes) {
+    for (z32s i = 0; i < profileParameterCount; ++i) {
+        Statistic& statistic = statistics[i];
+        const bool isPlateau = std::ranges::count(plateaus, i) > 0,
+                   isSlope = std::ranges::count(slopes, i) > 0;
+        if (statistic.count == 0 ||
+            !(isPlateau || isSlope || i >= profileFamilyBegins[ProfileFamily_Elements]))
+            continue;
         Changes changes;
         TRY(changes.find(i, values, chosen, found));
-        if (statistics[i].count == 0) continue;
-        areNoisy[i] = std::abs(changes.mean) > most * std::abs(statistics[i].mean());
-        statistics[i].shift(-changes.mean);
-    }
-    for (const auto& [value, begin, end] : jumping) {
-        Changes changes;
-        TRY(changes.find(value, values, chosen, found));
-        if (statistics[value].count == 0) continue;
-        const bool arePlateaus = value <= lastOfPlateaus;
-        const z64f size = most * std::abs(statistics[value].mean());
-        // The mean would be that of those profiles which have them by chance.
-        const bool isInMost = !arePlateaus || 5 * statistics[value].count >= 4 * profiles;
-        if (isInMost && changes.countJumps(size, z64f(profiles), !arePlateaus) <= mostJumps) continue;
-        for (z32s i = begin; i < end; ++i) {
-            if (arePlateaus) statistics[i] = {};
-            areNoisy[i] = i != heightOfProfile;
+        const z64f size = sizeOf(i, statistics);
+        if (isPlateau) {
+            // The mean would be that of those profiles which have them by chance.
+            const bool isInMost = 5 * statistic.count >= 4 * profiles;
+            if (!isInMost || changes.countJumps(little * size, z64f(profiles)) > fewJumps) statistic = {};
+        } else if (isSlope) {
+            areNoisy[i] = std::abs(changes.mean) > little * size;
+            statistic.shift(-changes.mean);
+        } else {
+            areNoisy[i] = changes.countJumps(much * size, z64f(profiles)) > mostJumps;
         }
     }
     return 1;

@@ -130,7 +130,8 @@ zResult evaluateRows(const ProfileRun& run, const ProfileSettings& settings, Buf
                 .suppressed = suppressed.empty() ? nullptr : inMm(suppressed, heights.data() + 2 * length),
                 .mask = &rows.mask[row * length],
                 .spacing = scale.x,
-                .step = scale.z * rows.step};
+                .step = scale.z * rows.step,
+                .noise = scale.z * rows.noise};
             MaterialRatio ratio;
             TRY(findProfileValues(profile, settings, values[row].of, ratio));
             if (row + 1 == rows.count) lastRatio = std::move(ratio);

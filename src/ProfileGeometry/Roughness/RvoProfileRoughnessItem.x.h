@@ -17,6 +17,7 @@ struct ProfileRows {
     z64s shown = 0;          // the one that the host sees
     z64f level = 0;          // from which its heights count, when its form stays
     z64f step = 1;           // that heights are rounded to; means of several rows are finer
+    z64f noise = 0;          // the sensor's; it may be less
     bool isFormless = false; // the form was removed before
     Buffer<z64f> heights;
     Buffer<z16s> seen;                              // 1 where something was measured
@@ -79,6 +80,9 @@ struct Statistic {
     z64f deviation() const { return std::sqrt(std::abs(squares / count - mean() * mean())); }
 };
 
+// What changes of a value are compared with: its own size, or what is next to nothing if that is larger.
+z64f sizeOf(z32s parameter, const Statistic (&statistics)[profileParameterCount]);
+
 // Writes the heights above the form, which only what was measured has a part in.
 zResult subtractForm(const ProfileRun& run, z64s row, z32f* result);
 
@@ -100,13 +104,13 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-// Takes off what the sensor's noise has added to slopes, and finds the values that it may have changed by
-// more than a fifth. `values` are those of each row.
+// Takes off what the sensor's noise has added to slopes, and finds the values that it has probably changed by
+// more than 30 %. `values` are those of each row.
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
                      Statistic (&statistics)[profileParameterCount], bool (&areNoisy)[profileParameterCount]);
 
-// Drops what noise, gaps and missing ends may have changed by more than five percent, and says so. `values`
-// are those of each row.
+// Drops what noise, gaps and missing ends may have changed by much, and says so. `values` are those of each
+// row.
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                            ItemRemarks& remarks);

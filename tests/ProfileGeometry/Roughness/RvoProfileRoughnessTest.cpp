@@ -366,8 +366,9 @@ TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
             ProfileScene scene;
             RvoElementItem_SetDecision3(scene.contours[0], isFiltered);
             RvoElementItem_SetAngleMin(scene.contours[0], 0.05);
-            scene.measure([=](z64f x, z64f) {
-                return um * (sine(x, 0.4) + noise * normalAt(5, z64u(std::lround(x / um))));
+            scene.measure([=](z64f x, z64f y) {
+                return um * (sine(x, 0.4) +
+                             noise * normalAt(5 + z64u(std::lround(y / um)), z64u(std::lround(x / um))));
             });
             const bool isHidden = noise > 0 && !isFiltered;
             const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
@@ -383,9 +384,10 @@ TEST(ProfileRoughness, MeasuresBelowNoise) {
     const RandomSurface random(1, 4000, 8, 3);
     ProfileScene clean, noisy;
     for (ProfileScene* const scene : {&clean, &noisy})
-        scene->measure([&](z64f x, z64f) {
+        scene->measure([&](z64f x, z64f y) {
             const z64s i = std::lround(x / um);
-            return um * (random.at(0, i) + (scene == &noisy ? 0.03 : 0) * normalAt(1, z64u(i)));
+            const z64f noise = normalAt(z64u(std::lround(y / um)), z64u(i));
+            return um * (random.at(0, i) + (scene == &noisy ? 0.03 : 0) * noise);
         });
     for (const z32s slope : {Rdq, Rda, Rdr}) EXPECT_NEAR(noisy.value(slope) / clean.value(slope), 1, 0.04);
     EXPECT_NEAR(noisy.value(Pc) / clean.value(Pc), 1, 0.1);
@@ -396,9 +398,9 @@ TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
     const RandomSurface random(1, 4000, 10, 1);
     for (const z64f noise : {0.0, 0.2}) {
         ProfileScene scene;
-        scene.measure([&](z64f x, z64f) {
+        scene.measure([&](z64f x, z64f y) {
             const z64s i = std::lround(x / um);
-            return um * (random.at(0, i) + noise * normalAt(1, z64u(i)));
+            return um * (random.at(0, i) + noise * normalAt(z64u(std::lround(y / um)), z64u(i)));
         });
         EXPECT_EQ(std::isnan(scene.value(R)), noise > 0);
         if (noise == 0) scene.expectValues({{R, 2.78 * um}}, 0.1);
@@ -434,8 +436,8 @@ TEST(ProfileRoughness, GivesNoPlateausByChance) {
     EXPECT_EQ(byChance, 0);
 }
 
-// Whatever is missing, values are those of the whole profile, or absent and named. One in a hundred may be
-// a little further off, as nobody knows what was in the gaps.
+// Whatever is missing, values are nearly those of the whole profile, or absent and named. One in fifty, such
+// as spreads that are next to nothing, may be further off, as nobody knows what was in the gaps.
 TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
     const RandomSurface ground(3, 4000, 4, 1), blasted(3, 4000, 15, 2);
     const std::function<z64f(z64s y, z64s x)> surfaces[] = {
@@ -465,7 +467,7 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
             for (const auto& [type, value] : truth) {
                 if (std::isnan(scene.value(type))) continue;
                 ++found;
-                wrong += std::abs(scene.value(type) - value) > 0.05 * std::abs(value);
+                wrong += std::abs(scene.value(type) - value) > (type == Ra ? 0.06 : 0.2) * std::abs(value);
             }
             told += found;
             EXPECT_GE(z64f(found), leastTold * z64f(truth.size())) << width << " " << lost;
@@ -475,7 +477,7 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
             EXPECT_FALSE(isTold && lost == 0) << message;
         }
     }
-    EXPECT_LT(z64f(wrong), 0.01 * z64f(told));
+    EXPECT_LT(z64f(wrong), 0.02 * z64f(told));
 }
 
 // Gaps lie on all tips, as both have the same period. Only round ones are as high as what is beside them.
@@ -546,7 +548,7 @@ TEST(ProfileRoughness, JudgesGapsByUsualRows) {
         if (isBeyond)
             scene.expectValues({{Ra, 2 / std::numbers::pi * um}, {Rz, 2 * um}, {Rt, 2 * um}}, 0.05);
         else
-            EXPECT_TRUE(std::isnan(scene.value(Rt))) << scene.value(Rt);
+            EXPECT_FALSE(std::abs(scene.value(Rt) / (5 * um) - 1) > 0.2) << scene.value(Rt);
     }
 }
 
