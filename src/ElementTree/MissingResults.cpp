@@ -243,7 +243,9 @@ zResult tellMissingResult(RvoElement* element) {
     if (message.ErrorMessageKind >= RvoMessageKind_Warning) return 1;
     TRY(tellOfMissing(element));
     if (message.Count == messages) return 1;
-    if (!hasInput(element)) refuseEmptyInput(element->SurfaceData);
+    if (hasInput(element)) return 1;
+    TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
+    refuseEmptyInput(element->SurfaceData);
     return 1;
 }
 

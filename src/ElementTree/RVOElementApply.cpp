@@ -202,6 +202,7 @@ zResult RvoElement_UpdateFeatures(RvoElement* element) {
 
 static zResult process(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
+    const JoinedMessages joined(params);
     const z32u messages = params->message.Count;
     TRY(RvoElementMapIO_ClearDynamicItems(element->ElementMapIO));
     TRY(RvoElement_CheckSensorConfig(element));
@@ -216,7 +217,8 @@ static zResult process(RvoElement* element) {
 // fails.
 static zResult forgetLastRun(RvoElement* element) {
     const RvoUserMessage& message = element->GlobalParams->message;
-    if (message.Count == message.AfterRun) TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
+    if (message.Count == message.AfterRun || message.ErrorMessageKind < RvoMessageKind_Warning)
+        TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
     TRY(dropMeshOfLastScan(element));
     return RvoElement_ResetElementItems(element);
 }

@@ -32,9 +32,8 @@ zResult loadFile(RvoElement* element, const char* path) {
 
 // Whether the file was written is known from the message to the user alone.
 bool storeFile(RvoElement* element, const char* path) {
-    const RvoUserMessage& message = element->GlobalParams->message;
     return RvoElementMapIO_StoreXmlFile(element->ElementMapIO, path) == 1 &&
-           (message.ErrorMessageKind == RvoMessageKind_Info || message.tellsOfRun());
+           element->GlobalParams->message.LastKind == RvoMessageKind_Info;
 }
 
 }

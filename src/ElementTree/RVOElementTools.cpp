@@ -49,7 +49,7 @@ zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlie
     zText256 complaint;
     TRY(zStrCopy(complaint, sizeof complaint, message.ErrorMessage));
     TRY(storeRequestedConfig(element, withDatedCopy));
-    const bool isStored = message.ErrorMessageKind < RvoMessageKind_Warning; // or there was nothing to store
+    const bool isStored = message.LastKind < RvoMessageKind_Warning; // or there was nothing to store
     if ((kind < leastKind && !isHint) || (!isStored && kind <= message.ErrorMessageKind)) return 1;
     if (isHint) message.Hint = message.Count;
     message.ErrorMessageKind = kind;

@@ -9,7 +9,6 @@ zResult tellOfDoubt(const RvoElementItem* item, z64f radius, z64f doubt, bool& i
     isRefused = share > most;
     RvoGlobalParams* const params = item->links.GlobalParams;
     if (!(share > small) || !params) return 1;
-    if (!isRefused && RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
         isRefused ? "\"%s\" was not measured: it isn't round, and only one side of it is seen. Its diameter "

@@ -190,7 +190,12 @@ TEST_F(ApplyTest, AComplaintLastsForOneRun) {
     EXPECT_EQ(message(), "");
     RvoGlobalParams_SetErrorMessage(job.params(), RvoMessageKind_Warning, "The scan is short.");
     apply();
-    EXPECT_NE(message(), "");
+    RvoGlobalParams_SetErrorMessage(job.params(), RvoMessageKind_Info,
+                                    "Saved."); // the user still has to read why
+    EXPECT_NE(message().find("short"), std::string::npos) << message();
+    apply();
+    EXPECT_EQ(message(), "");
+    RvoGlobalParams_SetErrorMessage(job.params(), RvoMessageKind_Info, "Saved."); // the last part's results
     apply();
     EXPECT_EQ(message(), "");
 }

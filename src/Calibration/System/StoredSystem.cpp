@@ -29,7 +29,7 @@ zResult keepOthers(const zXml* xml, const char* path, zText256& kept) {
 }
 
 zResult tellSaved(RvoGlobalParams* params, bool isSaved, const char* path, const char* kept) {
-    if (!params || (isSaved && params->message.tellsOfRun())) return 1;
+    if (!params) return 1;
     if (!isSaved) return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, fileNotSaved, path);
     return *kept ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info, fileSavedBeside, path, kept)
                  : RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info, fileSaved, path);

@@ -25,10 +25,13 @@ struct RvoUserMessage {
     z32u Count = 0;                    // tells whether there has been a new one
     z32u Hint = 0;                     // the number of the one that a missing result may replace
     z32u AfterRun = 0;                 // the number of the one that stood after the last run
+    z32s LastKind = 0;                 // of the last text, which may not have replaced the message
+    bool IsJoining = false;            // see JoinedMessages
+    zText256 Joined = "";              // so far, without the job's name
     Owned<zString> ErrorMessageString; // the text is formatted here
 
-    // Success in storing a file doesn't replace that: hosts store the sensors after a calibration, and the
-    // user has to read why it was refused, or what its result rests on.
+    // A notice, such as success in storing a file, doesn't replace that: hosts store results and sensors
+    // after a run, and the user has to read why it was refused, or what its result rests on.
     bool tellsOfRun() const {
         const bool isHint = ErrorMessageKind == RvoMessageKind_Info && Count == Hint;
         return Count == AfterRun && (isHint || ErrorMessageKind >= RvoMessageKind_Warning);
@@ -67,6 +70,29 @@ zResult resetJobSettings(RvoGlobalParams* params);
 
 // Takes the settings from the bytes of a file, as many as there are, and makes them safe to use.
 void takeStoredSettings(RvoGlobalParams* params, const void* bytes, z64s count);
+
+// While one lives, warnings and errors don't replace each other: each may be about another value. They stand
+// together as far as they fit, errors first, and what is left out is named. Runs have one, and tools that may
+// also be called alone.
+class JoinedMessages {
+public:
+    explicit JoinedMessages(RvoGlobalParams* params)
+        : message_(params && !params->message.IsJoining ? &params->message : nullptr) {
+        if (!message_) return;
+        message_->IsJoining = true;
+        const bool isDoubt = message_->ErrorMessageKind >= RvoMessageKind_Warning; // of the input, say
+        zStrCopy(message_->Joined, sizeof message_->Joined,
+                 isDoubt ? zString_Text(message_->ErrorMessageString) : "");
+    }
+    ~JoinedMessages() {
+        if (message_) message_->IsJoining = false;
+    }
+    JoinedMessages(const JoinedMessages&) = delete;
+    JoinedMessages& operator=(const JoinedMessages&) = delete;
+
+private:
+    RvoUserMessage* message_; // null within another one
+};
 
 // Of a result that there is. What others lack matters more.
 zResult tellHint(RvoGlobalParams* params, const char* format, auto... values) {

@@ -377,24 +377,18 @@ zResult takeSmallPlaces(RvoGeomBcd* mesh, RvoElementItem* item, z64f& deviation)
     return 1;
 }
 
-// What the matching had to say matters more, but for holes and missing pieces, which nothing else shows.
 zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s measured, z64f ofSmallPlace,
                RvoGlobalParams* params) {
     if (!params) return 1;
-    const z32s kind = RvoGlobalParams_HasErrorMessage(params);
-    const bool isWarned = kind >= RvoMessageKind_Warning;
+    const JoinedMessages joined(params); // with what the matching had to say
     if (missing.isFound) {
-        constexpr const char* what = "The part has a hole or lacks a piece at ";
-        char before[512] = "";
-        if (isWarned)
-            zStrPrintf(before, sizeof before, "%s ", zString_Text(params->message.ErrorMessageString));
-        if (char* const ofLastComparison = std::strstr(before, what)) *ofLastComparison = 0;
+        constexpr char what[] = "The part has a hole or lacks a piece at ";
+        if (std::strstr(params->message.Joined, what)) return 1; // from an earlier comparison
         return RvoGlobalParams_SetErrorMessage(
-            params, std::max<z32s>(kind, RvoMessageKind_Warning),
-            "%s%s(%.1f, %.1f, %.1f) of its template. That counts as no deviation.", before, what,
-            missing.place.x, missing.place.y, missing.place.z);
+            params, RvoMessageKind_Warning,
+            "%s(%.1f, %.1f, %.1f) of its template. That counts as no deviation.", what, missing.place.x,
+            missing.place.y, missing.place.z);
     }
-    if (isWarned) return 1;
     if (ofSmallPlace != 0)
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "Only a small place on the part deviates by %.2g mm.",

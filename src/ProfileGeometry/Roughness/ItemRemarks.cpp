@@ -23,7 +23,7 @@ zResult ItemRemarks::add(const char* format, ...) {
 
 zResult ItemRemarks::tell() const {
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item_);
-    if (!text_[0] || !params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Error) return 1;
+    if (!text_[0] || !params) return 1;
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" %s",
                                            RvoElementItem_Label(item_), text_);
 }

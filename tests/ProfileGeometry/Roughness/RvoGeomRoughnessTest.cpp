@@ -109,10 +109,13 @@ TEST_F(GeomRoughness, TellsOfAllAreas) {
             EXPECT_NE(message.find(text), message.npos) << message;
     }
     RvoElementItem_SetReferenceItemCount(group, 4);
+    for (const z32s i : {0, 1, 2, 3})
+        RvoElementItem_SetLabel(areas[i], ("Area " + std::to_string(i)).c_str());
     RvoGlobalParams_ResetErrorMessage(scene.params());
     run({tooSmooth, tooSmooth, tooSmooth, tooSmooth}); // more than fits
     const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-    EXPECT_NE(message.find("Other areas"), message.npos) << message;
+    for (const char* const text : {"\"Area 0\" has", "\"Area 1\" has remarks, too", "\"Area 3\""})
+        EXPECT_NE(message.find(text), message.npos) << message;
 }
 
 }
