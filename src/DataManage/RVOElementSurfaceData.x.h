@@ -191,6 +191,7 @@ struct RvoCameraFrame {
     z32u PixelFormat = 0;
     z32u Cfa = 0;
     zImage* Image = nullptr;
+    bool WasInRun = false, CameAlone = false; // no scan has come in with it
 };
 struct RvoSurfaceDataCamera {
     RvoCameraFrame frames[surfaceFrames];
@@ -240,6 +241,7 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     z32s CameraCount = 0;
     z32s InputSurfaceMode = 0;
     z32u ScanNumber = 0;           // counts the scans that have come in
+    z32u ScanOfLastRun = 0;        // the number that stood after it
     const char* Refusal = nullptr; // why the last one can't be used; tools that miss it say so
     zBool AutoScale = 1;
     z64f Tolerance = 0;
@@ -343,6 +345,9 @@ zResult followReversals(RVOElementSurfaceData* surface, const SensorReversals& b
 // and what tools have told each other.
 zResult beginRun(RVOElementSurfaceData* surface);
 void endRun(RVOElementSurfaceData* surface);
+// Whether the picture is that of an earlier part: it had come without a scan, and now a scan has come without
+// a picture. Hosts may also give a picture once, and then renew its samples with each scan.
+bool isOfEarlierPart(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture);
 zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // only the frame's maps
 // A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
 void beginScan(RVOElementSurfaceData* surface);

@@ -105,7 +105,16 @@ zResult beginRun(RVOElementSurfaceData* surface) {
     return 1;
 }
 
+bool isOfEarlierPart(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture) {
+    return picture.CameAlone && surface->ScanNumber != surface->ScanOfLastRun;
+}
+
 void endRun(RVOElementSurfaceData* surface) {
+    for (RvoSurfaceDataCamera& camera : surface->cameras)
+        for (RvoCameraFrame& picture : camera.frames)
+            if (picture.ImageBuffer && !std::exchange(picture.WasInRun, true))
+                picture.CameAlone = surface->ScanNumber == surface->ScanOfLastRun;
+    surface->ScanOfLastRun = surface->ScanNumber;
     for (RvoSurfaceDataSensor& sensor : surface->sensors) {
         for (RvoSurfaceDataFrame& frame : sensor.frames)
             if (frame.Kept.Exists) frame.Kept.Left = frame;

@@ -44,7 +44,9 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
     TRY(RvoImageConvert_SetJobQueue(converter, RVOElementSurfaceData_JobQueue(surface)));
     TRY(RvoImageConvert_SetSurface(converter, surface));
     TRY(RvoImageConvert_SetKeepHighlights(converter, 1));
-    TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
+    if (const RvoCameraFrame* const picture = cameraFrame(surface, 0, 0);
+        picture && !isOfEarlierPart(surface, *picture))
+        TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
 
     Owned<zArray1> points;
     z32s count = 0;
