@@ -580,7 +580,10 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     TRY(findEdgeLine(run.points, searchFor(run, mode, block.SearchMode), &line, &pointCount));
     if (pointCount == 0) return 1;
     if (mode == border) refineBorder(run, pointCount, line);
-    if (isStep(mode)) TRY(placeOnStep(run.maps.heights(), mapOf<z16s>(run.seen), run.maps.rowPitch(), line));
+    if (isStep(mode))
+        TRY(placeOnStep({run.maps.heights(), mapOf<z16s>(run.seen), run.maps.rowPitch(),
+                         run.maps.scale.z / run.maps.scale.x},
+                        line));
     TRY(tellOfGap(run, pointCount, item));
     return writeLine(run, line, pointCount, item);
 }

@@ -3,7 +3,15 @@
 
 #include "ProfileGeometry/EdgeLines.h"
 
+struct StepMap {
+    Map<z32s> heights;
+    Map<z16s> seen; // above 0 in pixels with heights
+    z64f pitch;     // of rows, columns
+    z64f steepness; // of a height step for each column
+};
+
 // Slopes are means over some pixels, and cut off where walls are steep: a line that comes from them tells
-// where about a step lies. Its place comes from the heights. Where one side lies in a shadow, the line stays
-// what it was. `seen` is above 0 in pixels with heights, and rows are `pitch` columns apart.
-zResult placeOnStep(const Map<z32s>& heights, const Map<z16s>& seen, z64f pitch, EdgeLine& line);
+// where about a step lies. Its place comes from the heights: half way down, as edges may be smeared, or at
+// the upper rim of a wall that a leaning sensor sees. Where one side lies in a shadow, the line stays what it
+// was.
+zResult placeOnStep(const StepMap& map, EdgeLine& line);

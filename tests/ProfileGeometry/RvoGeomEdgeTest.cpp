@@ -93,6 +93,25 @@ TEST(RvoGeomEdgeTest, SidesOfHighBlocksLieWhereTheyAre) {
             }
 }
 
+// A leaning sensor sees the wall below an edge, or loses it. The edge is the rim of the upper side.
+TEST(RvoGeomEdgeTest, EdgesLieOnTheRimsOfLeaningWalls) {
+    constexpr z64f edge = 10.05, height = 5, lean = 0.06;
+    for (const bool isWallSeen : {false, true})
+        for (const z32s side : {-1, 1})
+            for (const z64f slope : {-lean, lean}) {
+                const auto part = [=](z64f x, z64f) {
+                    const z64f beyond = side * (x - edge), wall = slope * height;
+                    if (beyond < 0) return slope * beyond;
+                    if (beyond >= wall) return slope * beyond - height;
+                    return isWallSeen ? -beyond / slope : noHeight;
+                };
+                HeightScene scene(part, {.rows = 200, .columns = 200, .scale = {0.1, 0.1, 0.001}});
+                ASSERT_TRUE(measure(scene, weakStep, 3)) << isWallSeen << side << slope;
+                EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, edge, 0.04)
+                    << isWallSeen << side << slope;
+            }
+}
+
 // Light from one side: the far end of a shadow looks like an edge.
 TEST(RvoGeomEdgeTest, EdgesLieWhereTheirShadowBegins) {
     constexpr z64f edge = 10.05, height = 2.5;
