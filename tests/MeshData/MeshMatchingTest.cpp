@@ -444,24 +444,29 @@ TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
     }
 }
 
-// From below, an angle looks like its upper side, but for the leg that would stand on that.
+// From below, an angle looks like its upper side, but for the leg that would stand on that. So does a plate
+// with a slim post, but that may have broken off.
 TEST(MeshMatchingTest, KnowsAnglesFromBelow) {
-    Shape angle;
-    addBox(angle, {0, 0, 0}, {40, 45, 4}, 100);
-    addBox(angle, {40, 8, 0}, {52, 37, 4}, 100);
-    addBox(angle, {0, 0, 4}, {4, 45, 34}, 100);
-    const Owned<RvoGeomBcd> reference = meshFrom(angle);
-    RvoTransform3D over = aboutX(std::numbers::pi);
-    over.ty = 45, over.tz = 34;
     std::mt19937 random(3);
-    const RvoTransform3D pose = randomPose(random, 100);
-    const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 101, 91, [](z64f x, z64f y) {
-        return x > 0 && y > 0 && y < 45 && x < (y > 8 && y < 37 ? 52 : 40) ? 34 : 0;
-    });
-    RvoElementItem* const item = searchAndMatch(mesh, reference);
-    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
-    EXPECT_LT(errorOf(item, pose * over), 0.4);
-    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
+    for (const z64f width : {45, 4}) {
+        SCOPED_TRACE(width);
+        Shape angle;
+        addBox(angle, {0, 0, 0}, {40, 45, 4}, 100);
+        addBox(angle, {40, 8, 0}, {52, 37, 4}, 100);
+        addBox(angle, {0, 0, 4}, {4, width, 34}, 100);
+        const Owned<RvoGeomBcd> reference = meshFrom(angle);
+        RvoTransform3D over = aboutX(std::numbers::pi);
+        over.ty = 45, over.tz = 34;
+        const RvoTransform3D pose = randomPose(random, 100);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 101, 91, [](z64f x, z64f y) {
+            return x > 0 && y > 0 && y < 45 && x < (y > 8 && y < 37 ? 52 : 40) ? 34 : 0;
+        });
+        RvoElementItem* const item = searchAndMatch(mesh, reference);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_LT(errorOf(item, pose * over), 0.4);
+        const std::string said = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
+        EXPECT_EQ(said.ends_with("in more than one position."), width == 4) << said;
+    }
 }
 
 void expectOneOfTwo(const Owned<RvoGeomBcd>& mesh, const Owned<RvoGeomBcd>& reference,

@@ -220,7 +220,8 @@ public:
 
 private:
     zResult consider(const RvoTransform3D& pose) {
-        constexpr z64f apart = 0.05; // of the template's size
+        constexpr z64f apart = 0.05;         // of the template's size
+        constexpr z64f clearlyLonger = 0.15; // of its length
         PartMatch match = {.moved = pose};
         if (!settings_.searches || settings_.rounds != 0)
             TRY(fitInBox(mesh_, table_, templateMesh_, reference_, settings_, points_, match));
@@ -236,7 +237,11 @@ private:
                 TRY(check(best));
                 const bool isWorse = match.lacksMoreThan(best);
                 isLike = !isWorse && !best.lacksMoreThan(match);
-                if (!isLike) isBetter = !isWorse;
+                const z64f longer = best.check.lacking - match.check.lacking;
+                if (!isLike)
+                    isBetter = !isWorse;
+                else if (std::abs(longer) > clearlyLonger) // a part is good rather than broken
+                    isBetter = longer > 0;
             }
             match.isAmbiguous = best.isAmbiguous = isLike || (!isBetter && best.isAmbiguous);
         }
