@@ -59,7 +59,9 @@ public:
     z64f shiftNow(const Frame& frame) const { return shiftOf(frame, fit_.values); } // of X, mm
     RvoTransform3D placeNow(z64s frame, z64f angle) const { return placeOf({frame, angle}, fit_.values); }
     z32s markCount() const { return z32s(marks_.size()); }
-    z64f uncertainty() const { return marks_.empty() ? deviation : (spread_ + deviation) / 2; }
+    z64f uncertainty() const {
+        return std::max(byPlay, marks_.empty() ? deviation : (spread_ + deviation) / 2);
+    }
     z64f deviation = 0;           // of the surface, mm
     z64f lowest = 0, highest = 0; // what was seen of the cylinder, along its axis
     z64f byPlay = 0;              // by which the sensor's place is off when the axes have some; mm
