@@ -18,6 +18,8 @@ struct Notch { // on an outline; places count in columns
     z64f filled; // how much of a circle around it the part fills: half where the outline is straight
     z16s label;
     bool isUsed, isCut;
+    z64f radius;       // of that circle
+    zPoint64f nearest; // place on the outline on the other side of the part
 };
 struct Seam {
     static constexpr z64f shortest = 5;
@@ -132,7 +134,7 @@ private:
         z64s alongX = 1, alongY = 0;
         z64f area = 0; // negative around holes
         for (const z64s startY = y, startX = x;;) {
-            TRY(outline_.append({{z64f(x), z64f(y) * rowPitch_}, {}, 0, label, false, false}));
+            TRY(outline_.append({{z64f(x), z64f(y) * rowPitch_}, {}, 0, label, false, false, 0, {}}));
             if (alongX == 1) isDone.at(y, x) = 1;
             x += alongX, y += alongY;
             area -= z64f(y * alongX) * rowPitch_;
@@ -184,6 +186,7 @@ private:
             const z64f length = std::hypot(outside.x, outside.y);
             notch.inwards = {-outside.x / length, -outside.y / length};
             notch.filled = z64f(filled) / samples;
+            notch.radius = radius;
         }
         for (z64s i = 0; i < count; ++i) {
             const z64f filled = outline_[i].filled;
@@ -191,9 +194,30 @@ private:
             for (z64s k = 1; k <= reach && isMost; ++k)
                 isMost = filled >= outline_[(i + k) % count].filled &&
                          filled > outline_[(i + count - k) % count].filled;
-            if (isMost && !isGap(outline_[i], radius)) TRY(notches_.append(outline_[i]));
+            if (!isMost || isGap(outline_[i], radius)) continue;
+            outline_[i].nearest = nearestTo(i);
+            TRY(notches_.append(outline_[i]));
         }
         return 1;
+    }
+    // The outline goes away from a notch, and may come back to it. In a step it gets nearer by a pixel.
+    zPoint64f nearestTo(z64s notch) const {
+        const z64s count = outline_.size();
+        const auto distanceTo = [&](z64s i) {
+            const zPoint64f &a = outline_[notch].place, &b = outline_[(notch + i) % count].place;
+            return std::hypot(a.x - b.x, a.y - b.y);
+        };
+        const z64f pixel = std::max(rowPitch_, 1.0), far = 2 * outline_[notch].radius;
+        z64s first = 1, last = count - 1, best = 0;
+        while (first < last && distanceTo(first) < far) ++first;
+        while (first < last && distanceTo(last) < far) --last;
+        z64f least = far;
+        for (z64s i = first; i < last;) {
+            const z64f distance = distanceTo(i);
+            if (distance < least) least = distance, best = i;
+            i += std::max<z64s>(1, z64s((distance - least) / pixel));
+        }
+        return outline_[(notch + best) % count].place;
     }
     // Whether the outline would be straight if the part went on where nothing is seen.
     bool isGap(const Notch& notch, z64f radius) const {
@@ -218,11 +242,14 @@ private:
         constexpr z64f sharp = 0.8, // where round parts or a corner touch; one part may have others
             ragged = 2;             // pixels that edges may lose
         Buffer<Seam> seams, cuts;
+        Buffer<Notch> opposite;
+        TRY(opposite.reserve(end - first));
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
                 if (pointsTo(*from, *to) && pointsTo(*to, *from) && isInside(*from, *to))
                     TRY(seams.append(
                         {from, to, std::hypot(to->place.x - from->place.x, to->place.y - from->place.y)}));
+        for (Notch* from = first; from != end; ++from) TRY(addPinch(*from, opposite, seams));
         std::sort(seams.begin(), seams.end(), [](const Seam& a, const Seam& b) {
             return a.length != b.length ? a.length < b.length
                    : a.from != b.from   ? a.from < b.from
@@ -246,11 +273,27 @@ private:
         isCut = cuts.size() > 0;
         return 1;
     }
+    // Where a corner touches a side near its end, there is a notch on one side of the place only.
+    zResult addPinch(Notch& notch, Buffer<Notch>& opposite, Buffer<Seam>& seams) const {
+        constexpr z64f narrow = 0.5;
+        const z64f x = notch.place.x - notch.nearest.x, y = notch.place.y - notch.nearest.y,
+                   length = std::hypot(x, y);
+        if (length < 1) return 1;
+        Notch other = notch;
+        other.place = notch.nearest;
+        other.inwards = {x / length, y / length};
+        other.filled = 0.5;
+        const Seam seam = {&notch, &other, length};
+        const z64f width = std::min(widthBeside(seam, -1), widthBeside(seam, 1));
+        if (length > narrow * width || !isInside(notch, other)) return 1;
+        TRY(opposite.append(other));
+        return seams.append({&notch, &opposite[opposite.size() - 1], length});
+    }
     // A line between two convex parts goes on from the notch within its opening angle.
     static bool pointsTo(const Notch& from, const Notch& to) {
         const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y, length = std::hypot(x, y),
                    along = (x * from.inwards.x + y * from.inwards.y) / std::max(length, 1e-9),
-                   opening = (1 - from.filled) * std::numbers::pi, doubt = 2.5; // pixels
+                   opening = (1 - from.filled) * std::numbers::pi, doubt = std::max(2.5, 0.25 * from.radius);
         return std::acos(std::clamp(along, -1.0, 1.0)) < opening + 0.2 + doubt / length;
     }
     bool isInside(const Notch& from, const Notch& to) const {

@@ -1,18 +1,7 @@
-#include "Jobs/JobTruth.h"
+#include "Jobs/SegmentsJob.h"
 #include "Sweep.h"
 
 namespace {
-
-struct SegmentsJob : MadeJob {
-    SegmentsJob() {
-        EXPECT_EQ(RvoElement_AddItemWithCommand(*this, RvoCommand_SurfaceSegments), 1);
-        start();
-    }
-    void run(SimulatedScan& scan) {
-        scan.feed(*this);
-        EXPECT_EQ(RvoElement_Apply(*this), 1);
-    }
-};
 
 // The third part lies half outside of the field of view. On a table that leans the sensor sees sides, too.
 TEST(PartsJob, SizesAreThoseOfWholeParts) {
@@ -71,98 +60,6 @@ TEST(PartsJob, PartsTouchAtTheStep) {
         job.expect("Maximum Volume", 8000, 40);
         job.expect("Minimum Volume", 280 * c.width, 40);
         EXPECT_EQ(job.message().find("may be pieces of one part") != std::string::npos, c.isTold)
-            << job.message();
-    }
-}
-
-// Their edges are broken, so a fine groove runs between them. A scratch ends within its part, and a slot is
-// deep.
-TEST(PartsJob, PartsLieFlush) {
-    const auto block = [](z64f x, z64f y, z64f halfWidth) {
-        const z64f inside = std::min(halfWidth - std::abs(x), 10 - std::abs(y));
-        return inside < 0 ? 0 : 15 - std::max(0.3 - inside, 0.0);
-    };
-    const struct {
-        const char* name;
-        std::function<z64f(z64f x, z64f y)> heightAt;
-        z64f count;
-    } cases[] = {
-        {"two blocks", [=](z64f x, z64f y) { return std::max(block(x + 12, y, 12), block(x - 12, y, 12)); },
-         2},
-        {"and one half as high",
-         [=](z64f x, z64f y) {
-             return std::max({block(x + 12, y, 12), block(x - 12, y, 12), block(x, y - 20, 15) - 0.2});
-         },
-         3},
-        {"a scratch",
-         [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 0.2 && y < 3 ? 0.3 : 0); }, 1},
-        {"a slot", [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 1 ? 3 : 0); }, 1},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(17 * radiansPerDegree);
-        scan.add(Relief{c.heightAt, 40});
-        job.run(scan);
-        job.expect("Count", c.count, 0);
-    }
-}
-
-// Three equal strips, and what becomes of a fourth and fifth: one with a scratch all across is still one
-// part. Two that lie as a T could be a part of another kind.
-TEST(PartsJob, EqualPartsTellOfEachOther) {
-    const auto strip = [](z64f x, z64f y) { return std::abs(x) < 20 && std::abs(y) < 4 ? 12. : 0.; };
-    const auto scratched = [=](z64f x, z64f y) {
-        return strip(x, y) - (std::abs(x - 5) < 0.4 ? 0.5 - std::abs(x - 5) : 0);
-    };
-    const struct {
-        const char* name;
-        std::function<z64f(z64f x, z64f y)> heightAt;
-        z64f count;
-        bool isTold;
-    } cases[] = {
-        {"a scratch", scratched, 4, false},
-        {"a T", [=](z64f x, z64f y) { return std::max(strip(x, y), strip(y - 24, x)); }, 4, true},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.sensors[0].rows = 500;
-        scan.noise = 0.005;
-        scan.add(Relief{
-            [=](z64f x, z64f y) {
-                return std::max({c.heightAt(x, y), strip(x, y + 10), strip(x, y + 20), strip(x, y + 30)});
-            },
-            50});
-        job.run(scan);
-        job.expect("Count", c.count, 0);
-        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
-    }
-}
-
-// The upper one rests on the lower one and on the table, so it slopes. A bolt on its head slopes as a whole.
-TEST(PartsJob, TellsOfBarsThatCross) {
-    const auto bolt = [](z64f x, z64f y) {
-        const z64f radius = x < -14 ? 7 : 4;
-        return std::abs(x) < 20 && std::abs(y) < radius ? 12 + std::sqrt(radius * radius - y * y) : 0;
-    };
-    const auto sloping = [=](z64f x, z64f y) { return bolt(x, y) > 0 ? bolt(x, y) + 0.15 * (20 - x) : 0; };
-    const auto crossed = [=](z64f x, z64f y) { return std::max(sloping(x, y), bolt(y, 3 - x)); };
-    for (const bool isCrossed : {false, true}) {
-        SCOPED_TRACE(isCrossed);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(25 * radiansPerDegree);
-        scan.add(isCrossed ? Relief{crossed, 40} : Relief{sloping, 40});
-        job.run(scan);
-        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, isCrossed)
             << job.message();
     }
 }

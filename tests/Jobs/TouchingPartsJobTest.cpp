@@ -1,0 +1,123 @@
+#include "Jobs/SegmentsJob.h"
+#include "Sweep.h"
+
+namespace {
+
+// Their edges are broken, so a fine groove runs between them. A scratch ends within its part, and a slot is
+// deep.
+TEST(TouchingPartsJob, PartsLieFlush) {
+    const auto block = [](z64f x, z64f y, z64f halfWidth) {
+        const z64f inside = std::min(halfWidth - std::abs(x), 10 - std::abs(y));
+        return inside < 0 ? 0 : 15 - std::max(0.3 - inside, 0.0);
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f count;
+    } cases[] = {
+        {"two blocks", [=](z64f x, z64f y) { return std::max(block(x + 12, y, 12), block(x - 12, y, 12)); },
+         2},
+        {"and one half as high",
+         [=](z64f x, z64f y) {
+             return std::max({block(x + 12, y, 12), block(x - 12, y, 12), block(x, y - 20, 15) - 0.2});
+         },
+         3},
+        {"a scratch",
+         [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 0.2 && y < 3 ? 0.3 : 0); }, 1},
+        {"a slot", [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 1 ? 3 : 0); }, 1},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(17 * radiansPerDegree);
+        scan.add(Relief{c.heightAt, 40});
+        job.run(scan);
+        job.expect("Count", c.count, 0);
+    }
+}
+
+// Three equal strips, and what becomes of a fourth and fifth: one with a scratch all across is still one
+// part. Two that lie as a T could be a part of another kind.
+TEST(TouchingPartsJob, EqualPartsTellOfEachOther) {
+    const auto strip = [](z64f x, z64f y) { return std::abs(x) < 20 && std::abs(y) < 4 ? 12. : 0.; };
+    const auto scratched = [=](z64f x, z64f y) {
+        return strip(x, y) - (std::abs(x - 5) < 0.4 ? 0.5 - std::abs(x - 5) : 0);
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f count;
+        bool isTold;
+    } cases[] = {
+        {"a scratch", scratched, 4, false},
+        {"a T", [=](z64f x, z64f y) { return std::max(strip(x, y), strip(y - 24, x)); }, 4, true},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.sensors[0].rows = 500;
+        scan.noise = 0.005;
+        scan.add(Relief{
+            [=](z64f x, z64f y) {
+                return std::max({c.heightAt(x, y), strip(x, y + 10), strip(x, y + 20), strip(x, y + 30)});
+            },
+            50});
+        job.run(scan);
+        job.expect("Count", c.count, 0);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
+    }
+}
+
+// The upper one rests on the lower one and on the table, so it slopes. A bolt on its head slopes as a whole.
+TEST(TouchingPartsJob, TellsOfBarsThatCross) {
+    const auto bolt = [](z64f x, z64f y) {
+        const z64f radius = x < -14 ? 7 : 4;
+        return std::abs(x) < 20 && std::abs(y) < radius ? 12 + std::sqrt(radius * radius - y * y) : 0;
+    };
+    const auto sloping = [=](z64f x, z64f y) { return bolt(x, y) > 0 ? bolt(x, y) + 0.15 * (20 - x) : 0; };
+    const auto crossed = [=](z64f x, z64f y) { return std::max(sloping(x, y), bolt(y, 3 - x)); };
+    for (const bool isCrossed : {false, true}) {
+        SCOPED_TRACE(isCrossed);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(25 * radiansPerDegree);
+        scan.add(isCrossed ? Relief{crossed, 40} : Relief{sloping, 40});
+        job.run(scan);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, isCrossed)
+            << job.message();
+    }
+}
+
+// Two blocks: a corner of one touches a side of the other near its end, where there is a notch on one side
+// only.
+TEST(TouchingPartsJob, CornersTouchSides) {
+    const auto block = [](z64f x, z64f y) { return std::abs(x) < 12 && std::abs(y) < 8 ? 12. : 0.; };
+    for (const z64f turn : {0.25, 0.35})
+        for (const z64f pitch : {0.15, 0.3}) {
+            SCOPED_TRACE(testing::Message() << turn << ", " << pitch);
+            const z64f c = std::cos(turn), s = std::sin(turn), right = 12 * c - 8 * s - 11,
+                       up = 8 + 12 * s + 8 * c - 0.1; // its lowest corner is 1 mm from the end of the side
+            SegmentsJob job;
+            SimulatedScan scan;
+            scan.sensors[0].pitch = {pitch, pitch, 0.002};
+            scan.noise = 0.005;
+            scan.part = aboutZ(10 * radiansPerDegree);
+            scan.add(Relief{[=](z64f x, z64f y) {
+                                const z64f u = x - right, v = y - up;
+                                return std::max(block(x, y), block(c * u + s * v, c * v - s * u));
+                            },
+                            40});
+            job.run(scan);
+            job.expect("Count", 2, 0);
+            job.expect("Minimum Area", 384, 12);
+        }
+}
+
+}
