@@ -79,6 +79,11 @@ public:
         return {z64f(left_ + column * block) + half, z64f(top_ + row * block) + half};
     }
 
+    z64s cellAt(z64s row, z64s column) const { // of the map; -1 beyond the grid
+        const z64s y = (row - top_) / block, x = (column - left_) / block;
+        return row < top_ || column < left_ || y >= rows || x >= columns ? -1 : y * columns + x;
+    }
+
     void mark(z64s cell, ChamberPart part, Map<z8u> parts) const {
         const z64s row = top_ + cell / columns * block, column = left_ + cell % columns * block;
         for (z64s y = std::max<z64s>(row, 0); y < std::min(row + block, parts.rows); ++y)

@@ -304,7 +304,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     Evidence liquid;
     z64f all = 0, lonely = 0, rough = 0, crust = 0;
     TRY(measureForeignThings(heights, marked, width, things));
-    TRY(findStandingLiquid(heights, marked, width,
+    TRY(findStandingLiquid(*alg->align, heights, marked, width,
                            std::max(flattest / alg->unit(), alg->align->deckLimit / 2), 1 / alg->unit(),
                            liquid));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;

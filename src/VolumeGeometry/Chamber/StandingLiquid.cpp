@@ -11,6 +11,7 @@
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "VolumeGeometry/Chamber/CoarseGrid.x.h"
+#include "VolumeGeometry/Chamber/ScanBends.x.h"
 
 namespace {
 
@@ -23,7 +24,8 @@ constexpr Liquid liquids[] = {{1.5, 1.8, 0.6}, {2.7, 3.2, 1}}; // oil and fuel, 
 
 class LiquidSearch {
 public:
-    zResult read(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f millimetre) {
+    zResult read(const RvoVolumeCheckAlign& align, Map<z32s> heights, Map<z8u> parts, z64f width,
+                 z64f evenness, z64f millimetre) {
         constexpr z64f calm = 0.9; // mm
         if (!grid_.surround(parts)) return 1;
         width_ = z64f(grid_.block) * width / millimetre;
@@ -36,15 +38,10 @@ public:
         TRY(isOwn_.allocate(cells.size()));
         for (z64s i = 0; i < cells.size(); ++i) levels_[i] = cells[i] / millimetre;
         TRY(lookAround(0, calm));
-        TRY(skin_.allocate(cells.size()));
-        Buffer<z64f> onDeck;
         for (z64s i = 0; i < cells.size(); ++i) {
             heights_[i] = meanAround(levels_, i);
-            skin_[i] = std::abs(levels_[i] - heights_[i]);
-            if (parts_[i] == besideChamber && cells[i] != 0) TRY(onDeck.append(skin_[i]));
         }
-        deckSkin_ = std::max(medianOf(onDeck), 1 / millimetre);
-        return 1;
+        return readSkin(align, parts, width);
     }
 
     zResult run(Evidence& found) {
@@ -67,6 +64,18 @@ private:
         z64s down, right;
     };
 
+    // Points show it, of which maps are smoothed.
+    zResult readSkin(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width) {
+        TRY(skin_.allocate(heights_.size()));
+        Buffer<z64f> onDeck;
+        TRY(forEachBend(align, parts, width, [&](const Bend& bend) -> zResult {
+            const z64s i = grid_.cellAt(bend.cell / parts.columns, bend.cell % parts.columns);
+            if (i >= 0) skin_[i] = bend.size;
+            return i >= 0 && parts_[i] == besideChamber ? onDeck.append(bend.size) : 1;
+        }));
+        deckSkin_ = medianOf(onDeck);
+        return 1;
+    }
     z64f chamberSize() const { return std::numbers::pi * grid_.radius * grid_.radius; } // in cells
 
     // Sets the places that lie so far from a cell, in mm.
@@ -165,7 +174,7 @@ private:
     zResult judge(Evidence& found) {
         constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
         constexpr z64f smallest = 0.01, smallestPlane = 0.05;                     // of the chamber
-        constexpr z64f mostSkin = 4;                                              // times the deck's
+        constexpr z64f mostSkin = 2;                                              // times the deck's
         constexpr z64f lowestRise = 0.06, clearly = 5;                            // mm; times the unevenness
         constexpr z64f steepest = 0.021, leastLean = 0.0023, mostLean = 0.0175;   // slopes
         z64f squares = 0, onValves = 0;
@@ -205,7 +214,7 @@ private:
     z64f width_ = 0, evenness_ = 0; // mm: of a cell; what planes may bend by
     z64f slack_ = 0;                // mm: the same of the levels
     Buffer<z64f> heights_, levels_; // mm, by cell
-    Buffer<z64f> skin_;             // mm: what the noise and a casting's grain add to them
+    Buffer<z64f> skin_;             // by cell: how much it bends there, from noise and a casting's grain
     z64f deckSkin_ = 0;
     Buffer<z8u> parts_, isOwn_;
     Buffer<Place> around_;
@@ -215,10 +224,10 @@ private:
 
 }
 
-zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f millimetre,
-                           Evidence& found) {
+zResult findStandingLiquid(const RvoVolumeCheckAlign& align, Map<z32s> heights, Map<z8u> parts, z64f width,
+                           z64f evenness, z64f millimetre, Evidence& found) {
     found = Evidence::None;
     LiquidSearch search;
-    TRY(search.read(heights, parts, width, evenness, millimetre));
+    TRY(search.read(align, heights, parts, width, evenness, millimetre));
     return search.run(found);
 }

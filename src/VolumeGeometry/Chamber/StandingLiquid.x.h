@@ -8,5 +8,5 @@ enum class Evidence : z8u { None, Weak, Strong };
 
 // Strong where it hides valves. A cell is `width` heights wide, a millimetre `millimetre`, and `evenness`
 // heights are what planes may bend by.
-zResult findStandingLiquid(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f millimetre,
-                           Evidence& found);
+zResult findStandingLiquid(const RvoVolumeCheckAlign& align, Map<z32s> heights, Map<z8u> parts, z64f width,
+                           z64f evenness, z64f millimetre, Evidence& found);
