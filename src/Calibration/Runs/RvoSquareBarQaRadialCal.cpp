@@ -35,7 +35,9 @@ constexpr char noLink[] = // the sensor's number
     "Sensor %d sees too little of the boards to be placed beside the others: its direction and its height "
     "are "
     "as set";
-constexpr char noHeights[] = "A bar doesn't tell the heights of several sensors: use balls";
+constexpr char noHeights[] =
+    "A bar doesn't tell the heights of several sensors, and their directions rest on "
+    "those that are set: use balls";
 
 class RadialAlignment {
 public:
