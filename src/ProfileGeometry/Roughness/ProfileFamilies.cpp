@@ -497,7 +497,7 @@ zResult findMotifValues(const Buffer<z32f>& heights, const EvaluatedPart& part, 
     const z32f *const first = heights.data() + z64s(part.begin), *const last =
                                                                      heights.data() + z64s(part.end);
     ProfileMotifs motifs;
-    TRY(findMotifs(first, last - first, profile.spacing, found.references.motifLength,
+    TRY(findMotifs(first, last - first, profile.spacing, profile.noise, found.references.motifLength,
                    found.references.waveLength, motifs));
     const auto [lowest, highest] = std::minmax_element(first, last);
     found.motifHeight = z64f(*highest) - *lowest;

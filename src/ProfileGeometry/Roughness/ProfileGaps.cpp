@@ -358,15 +358,15 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
     for (z32s i = 0; i < profileParameterCount; ++i) sizes[i] = sizeOf(i, statistics);
     for (z32s i = first; i < end; ++i) {
         Statistic& statistic = statistics[i];
+        const auto isThere = [=](const RowValues& row) { return std::isfinite(row.of[i]); };
         if (statistic.count > 0) {
             const bool isHidden = i == ratioBelowLevel && statistic.mean() == 0 && chosen.share > leastHiding;
             if (!isHidden && gaps.deviation(i, statistic.mean()) <= most * sizes[i] &&
                 gaps.bluntness(i) <= most * sizes[i])
                 continue;
-        } else if (std::ranges::count(byChance, i) > 0 ||
-                   std::ranges::none_of(gaps.found,
-                                        [=](const RowValues& row) { return std::isfinite(row.of[i]); })) {
-            continue; // such profiles have none
+        } else if (std::ranges::count(byChance, i) > 0 || std::ranges::any_of(values, isThere) ||
+                   std::ranges::none_of(gaps.found, isThere)) {
+            continue; // noise has taken it, or such profiles have none
         }
         statistic = {};
         TRY(missing.add(i));

@@ -11,7 +11,8 @@
 namespace {
 
 constexpr z64s trials = 12;
-constexpr z32s slopes[] = {24, 25, 26, 28}; // Rdq, Rda, Rdt, Rdr
+constexpr z32s slopes[] = {24, 25, 26}, // Rdq, Rda and Rdt; their squares grow by those of the noise
+    lengths[] = {27, 28};               // Rdl and Rdr, which grow by its squares
 
 constexpr z32s plateaus[] = {49, 50, 51}; // Rpq, Rvq and Rmq: a surface where they come by chance has none
 
@@ -97,9 +98,9 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];
         const bool isPlateau = std::ranges::count(plateaus, i) > 0,
-                   isSlope = std::ranges::count(slopes, i) > 0;
+                   isSlope = std::ranges::count(slopes, i) > 0, isLength = std::ranges::count(lengths, i) > 0;
         if (statistic.count == 0 ||
-            !(isPlateau || isSlope || i >= profileFamilyBegins[ProfileFamily_Elements]))
+            !(isPlateau || isSlope || isLength || i >= profileFamilyBegins[ProfileFamily_Elements]))
             continue;
         Changes changes;
         TRY(changes.find(i, values, chosen, found));
@@ -108,9 +109,12 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
             // The mean would be that of those profiles which have them by chance.
             const bool isInMost = 5 * statistic.count >= 4 * profiles;
             if (!isInMost || changes.countJumps(little * size, z64f(profiles)) > fewJumps) statistic = {};
-        } else if (isSlope) {
-            areNoisy[i] = std::abs(changes.mean) > little * size;
-            statistic.shift(-changes.mean);
+        } else if (isSlope || isLength) {
+            const z64f now = statistic.mean(), more = now + changes.mean,
+                       without = isLength ? now - changes.mean
+                                          : std::sqrt(std::max(2 * now * now - more * more, 0.0));
+            areNoisy[i] = std::abs(without - now) > little * size;
+            statistic.shift(without - now);
         } else {
             areNoisy[i] = changes.countJumps(much * size, z64f(profiles)) > mostJumps;
         }
