@@ -3,6 +3,7 @@
 // As much noise as there is is put onto the profiles once more: by as much as the values change, it has
 // changed them before. Slopes grow by it, and are given without that. Others jump, such as those of motifs:
 // noise that moves one peak over a threshold changes all that follows.
+#include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "Utilities/SeededRandom.h"
 
@@ -75,7 +76,10 @@ struct Changes {
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
                      Statistic (&statistics)[profileParameterCount],
                      bool (&areNoisy)[profileParameterCount]) {
-    constexpr z64f little = 0.2, much = 0.3; // of a value
+    constexpr z64f little = 0.2, much = 0.3;                            // of a value
+    constexpr z64f loud = 0.12;                                         // of Rq
+    constexpr z32s square = 2, firstCounted = 67, heightOfProfile = 71; // Rq; Pc; Rt, among the motifs
+    constexpr z32s waviness = 1;
     constexpr z64s fewJumps = trials / 6, mostJumps = trials / 2;
     std::fill(std::begin(areNoisy), std::end(areNoisy), false);
     const ProfileSettings wanted = settingsOfTrials(settings);
@@ -95,6 +99,9 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
     MaterialRatio ratio;
     TRY(measureRows(run.of(noisy), wanted, found, ratio));
 
+    // Much noise has peaks of its own, to which more noise adds few. Waviness has no part in them.
+    const bool isLoud = run.reserved(roughProfileItem::kind) != waviness &&
+                        run.rows.noise * run.tool->scale.z > loud * statistics[square].mean();
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];
         const bool isPlateau = std::ranges::count(plateaus, i) > 0,
@@ -116,7 +123,8 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
             areNoisy[i] = std::abs(without - now) > little * size;
             statistic.shift(without - now);
         } else {
-            areNoisy[i] = changes.countJumps(much * size, z64f(profiles)) > mostJumps;
+            areNoisy[i] = (isLoud && i >= firstCounted && i != heightOfProfile) ||
+                          changes.countJumps(much * size, z64f(profiles)) > mostJumps;
         }
     }
     return 1;
