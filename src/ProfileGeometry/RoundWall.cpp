@@ -173,8 +173,20 @@ public:
           directions_(std::clamp(toInt32(2 * std::numbers::pi * meanRadius(wall.outline) / (pixels * pitch)),
                                  least, most)) {}
 
-    // Keeps its shape, and moves it along the lean only.
+    // Moves it along the lean only.
     bool fit(FittedConic& e) {
+        constexpr z64f clearly = 0.7;
+        z64f miss = 0, roundMiss = 0;
+        FittedConic round = e;
+        round.major = round.minor = meanRadius(e);
+        // Where nothing is seen but a part of the wall, that may have made the outline oval.
+        const bool isRound = wall_.isOpen && fitShape(round, roundMiss), isFound = fitShape(e, miss);
+        if (isRound && !(isFound && miss < clearly * roundMiss)) e = round;
+        return isRound || isFound;
+    }
+
+private:
+    bool fitShape(FittedConic& e, z64f& miss) {
         constexpr z64f farthest = 0.8; // pixels that the rim lies off it
         findGaps(e);
         const Rim square = find(e, covered_), along = find(e, 0);
@@ -185,10 +197,10 @@ public:
                    moved = isAlong ? rim.moved - depth_ * length_ : rim.moved;
         e.centreX += moved * lean_.x, e.centreY += moved * lean_.y;
         e.major *= size, e.minor *= size;
+        miss = rim.miss;
         return true;
     }
 
-private:
     static constexpr z32s least = 16, most = 90, places = 512;
     static constexpr z64f pixels = 3; // in each direction
     struct Gap {
@@ -543,7 +555,8 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     }
     // Nothing is finer than the outline where the edge is sharp.
     const z64f radius = isOfRim ? meanRadius(found) : wall.radius, off = std::abs(radius - meanRadius(known)),
-               moved = isOpen ? std::hypot(found.centreX, found.centreY) : 0;
+               shape = std::abs(found.major - found.minor - known.major + known.minor) / 2,
+               moved = isOpen ? std::max(std::hypot(found.centreX, found.centreY), shape) : 0;
     if (isOfRim ? std::max(off, moved) < sure * pitch
                 : wall.isNarrow && !isMoved && off < sure * pixel.x * z64f(sides.step) + wall.slack)
         return 1;
