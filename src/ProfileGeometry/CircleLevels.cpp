@@ -55,6 +55,7 @@ zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffe
     TRY(run.halfWayUp.allocate(count));
     std::ranges::fill(run.means, noLevel);
     std::ranges::fill(run.halfWayUp, std::numeric_limits<z32s>::max());
+    constexpr z64f deepest = 5; // pixels that an edge may fall
     z64f last = noLevel;
     z64s lower = 0;
     for (z64s i = 1; i < count; ++i) {
@@ -62,6 +63,8 @@ zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffe
         const z64f mean = sizes[i].mean();
         run.means[i] = toInt32(mean);
         run.halfWay[i] = toInt32((mean + last) / 2);
+        if (lower == 0 && run.mode == RvoCircleKind_Hole) // nothing else is seen below but the wall
+            run.halfWay[i] = toInt32(mean - deepest * run.maps.scale.x / run.maps.scale.z);
         if (lower > 0) run.halfWayUp[lower] = run.halfWay[i];
         lower = i, last = mean;
     }

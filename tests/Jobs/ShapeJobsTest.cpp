@@ -242,6 +242,22 @@ TEST(CircleJob, MeasuresDeepBoresThatLeanALittle) {
         }
 }
 
+// Nothing is seen below the sheet, and of the walls a side that is as wide as half of a small hole.
+TEST(CircleJob, MeasuresSmallHolesThroughLeaningSheets) {
+    for (const z64f radius : {1.2, 2.5})
+        for (const z64f tilt : {0.7, 1.8, 3.3, 4.9}) {
+            SCOPED_TRACE(testing::Message() << radius << ", " << tilt);
+            MadeJob job;
+            SimulatedScan scan;
+            scan.part = aboutX(tilt * radiansPerDegree) * aboutZ(0.5);
+            measureCircle(
+                job, Relief{[=](z64f x, z64f y) { return std::hypot(x, y) < radius ? -60.0 : 0.0; }}, scan);
+            job.expect("Radius", radius, 0.03);
+            job.expect("Center Y", 0, 0.04);
+            EXPECT_EQ(job.message(), "");
+        }
+}
+
 // Drilled along the sensor's view: its wall shows nowhere, though the face around it leans.
 TEST(CircleJob, MeasuresDeepBoresInSlantingFaces) {
     constexpr z64f x0 = 0.7, y0 = -0.4;
