@@ -1,7 +1,7 @@
 #include "Polygonizing/ScanGaps.h"
 
-#include "Polygonizing/EdgeShift.h"
 #include "Polygonizing/GapFit.h"
+#include "Polygonizing/StripShift.h"
 
 #include <numeric>
 
@@ -121,9 +121,9 @@ zResult WidestGap::compare(const StitchedSensor& scan, const StitchedSensor& oth
     z64f found;
     TRY(findGap(first, second, usual, least, found));
     if (found > width) *this = {blur, found, scan.number, other.number};
-    if (found > 0 || width > 0) return 1;
-    TRY(findEdgeShift(first, second, blur, found));
-    if (found > 0) *this = {blur, found, scan.number, other.number, true};
+    TRY(findStripShift(first, second, blur, found));
+    if (found > 2 * width) // else the heights explain it: from the side, they move edges, too
+        *this = {blur, found, scan.number, other.number, true};
     return 1;
 }
 

@@ -445,6 +445,38 @@ TEST(JoinJobsTest, TellByTheEdgesThatSensorsStandBesideTheirPlaces) {
     }
 }
 
+// Whatever both see tells it. A plain face tells nothing, and a groove only what lies across it.
+TEST(JoinJobsTest, TellByTheRoughnessThatSensorsStandBesideTheirPlaces) {
+    const struct {
+        const char* name;
+        std::function<z64f(z64f, z64f)> part;
+        bool isTold;
+    } cases[] = {
+        {"a rough casting",
+         [](z64f x, z64f y) {
+             return 0.05 * std::sin(1.9 * x + std::sin(0.9 * y)) * std::cos(2.3 * y + std::cos(x));
+         },
+         true},
+        {"a step that slants", [](z64f x, z64f y) { return x + 0.5 * y > 0 ? 0.3 : 0; }, true},
+        {"a plain face", [](z64f x, z64f) { return 0.001 * x; }, false},
+        {"a groove along the shift", [](z64f, z64f y) { return std::abs(y - 2) < 2 ? -3 : 0; }, false},
+    };
+    for (const auto& [name, part, isTold] : cases)
+        for (const z64f moved : {0.02, 1.}) {
+            SCOPED_TRACE(testing::Message() << name << ", moved by " << moved);
+            SimulatedScan scan;
+            scan.add(Relief{part});
+            scan.noise = 0.005;
+            scan.sensors = {{.pose = {.X = -9}, .columns = 260}, {.pose = {.X = 9}, .columns = 260}};
+            MadeJob job;
+            joinAt(job, scan, {.X = 9 + moved});
+            if (isTold && moved > 0.5)
+                EXPECT_NE(job.message().find("see the same edges"), std::string::npos) << job.message();
+            else
+                EXPECT_EQ(job.message(), "");
+        }
+}
+
 // Near a sensor its field is narrower than its map.
 TEST(JoinJobsTest, TellOfNothingWhereTheFieldsOfGoodSensorsEnd) {
     constexpr z64f beside = 0.5;
