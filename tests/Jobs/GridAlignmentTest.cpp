@@ -305,6 +305,28 @@ TEST(GridAlignment, SaysThatNoEndShowsWhichRowsASensorSees) {
     }
 }
 
+// Lasers that don't disturb each other: each sensor sees some of the rows only.
+TEST(GridAlignment, AlignsStaggeredSensors) {
+    constexpr z64f apart = 18;
+    for (const z64f stagger : {22., 34.}) {
+        SCOPED_TRACE(stagger);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+        arrangeSensors(scan);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        usePlate(job, scan, 4 * apart + 8, 4, apart, pyramids);
+        for (z32s s = 0; s < 3; ++s) {
+            const z64f y = s == 0 ? -stagger : stagger;
+            scan.sensors[z64u(s)].main.Y = y + (s == 0 ? 2 : -2);
+            RvoSensorConfig_SetSensorCoordY(config, y, s);
+        }
+        align(job, scan);
+        EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
+        EXPECT_LT(errorOf(job), 0.01) << job.message();
+    }
+}
+
 // The user aligns again as he is told to, with its X corrected or not.
 TEST(GridAlignment, KeepsTheDoubtOfASensorMovedByOnePyramid) {
     constexpr z64f apart = 24;

@@ -30,3 +30,9 @@ private:
     const SideGrid grid_;
     const SidePyramidFaces& faces_;
 };
+
+// A sensor that doesn't see all rows of pyramids, `pitch` mm apart, may take one for the next. All see the
+// plate at the place where most of their planes fit; one that fits worse there is set wrong along Y, and
+// stays. `found` leads from each scan to the plate.
+void alignRows(const SidePyramidFaces& faces, z64f pitch, RvoSensorConfig* config,
+               const Buffer<SensorScan>& scans, Buffer<RvoTransform3D>& found);

@@ -32,12 +32,11 @@ constexpr char otherWayRound[] =
 constexpr char mirroredSinceLast[] = "The sensors seem to stand mirrored to their last places: check which "
                                      "way the table turns";
 constexpr char noLink[] = // the sensor's number
-    "Sensor %d sees too little of the boards to be placed beside the others: its direction and its height "
-    "are "
-    "as set";
+    "Sensor %d sees too little of the boards to be placed beside the others: its direction and height are as "
+    "set";
 constexpr char noHeights[] =
-    "A bar doesn't tell the heights of several sensors, and their directions rest on "
-    "those that are set: use balls";
+    "A bar doesn't tell the heights of several sensors, and their directions rest on those that are set: use "
+    "balls";
 
 class RadialAlignment {
 public:
