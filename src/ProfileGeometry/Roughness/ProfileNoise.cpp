@@ -123,8 +123,11 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
             areNoisy[i] = std::abs(without - now) > little * size;
             statistic.shift(without - now);
         } else {
+            // One peak more or less changes all motifs, and the trials tell only some of that.
+            const bool isMotif = i >= profileFamilyBegins[ProfileFamily_Motifs];
             areNoisy[i] = (isLoud && i >= firstCounted && i != heightOfProfile) ||
-                          changes.countJumps(much * size, z64f(profiles)) > mostJumps;
+                          changes.countJumps((isMotif ? little : much) * size, z64f(profiles)) >
+                              (isMotif ? fewJumps : mostJumps);
         }
     }
     return 1;

@@ -104,8 +104,8 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-// Takes off what the sensor's noise has added to slopes, and finds the values that it has probably changed by
-// more than 30 %. `values` are those of each row.
+// Takes off what the sensor's noise has added to slopes, and finds the values that it may have changed by
+// much. `values` are those of each row.
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
                      Statistic (&statistics)[profileParameterCount], bool (&areNoisy)[profileParameterCount]);
 
