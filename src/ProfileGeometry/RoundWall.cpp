@@ -435,7 +435,7 @@ public:
     // more than an edge.
     zResult collect(RoundWall& wall) {
         constexpr z64f share = 0.95, below = 2; // of the points on the wall; times the depth
-        constexpr z64s fewest = 20;
+        constexpr z64s fewest = 6;
         if (!wall.isOpen) return add(wall, true);
         wall.beyond = wall.surface - 1;
         TRY(add(wall, true));
@@ -518,7 +518,8 @@ FittedConic PlaneView::onMap(const FittedConic& seen) const {
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
     constexpr z64f leaning = 1.00015; // 1 degree
-    constexpr z64f blurred = 3, smeared = 4, sure = 0.4, round = 0.3, upright = 0.9, leastAside = 0.3,
+    constexpr z64f blurred = 3, smeared = 4, sure = 0.4, surest = 0.25, round = 0.3, upright = 0.9,
+                   leastAside = 0.3,
                    leastOpen = 0.03; // pixels
     Sides sides(heights, mask, levels, view, *this);
     TRY(sides.collect(*this));
@@ -557,7 +558,7 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     const z64f radius = isOfRim ? meanRadius(found) : wall.radius, off = std::abs(radius - meanRadius(known)),
                shape = std::abs(found.major - found.minor - known.major + known.minor) / 2,
                moved = isOpen ? std::max(std::hypot(found.centreX, found.centreY), shape) : 0;
-    if (isOfRim ? std::max(off, moved) < sure * pitch
+    if (isOfRim ? std::max(off, moved) < (isOpen ? surest : sure) * pitch
                 : wall.isNarrow && !isMoved && off < sure * pixel.x * z64f(sides.step) + wall.slack)
         return 1;
     isEven = wall.isEven;
