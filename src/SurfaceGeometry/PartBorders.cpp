@@ -281,9 +281,20 @@ private:
     // on there, or has a neck.
     bool goesOn(const Border& seam) const {
         constexpr z64f smooth = 0.68, least = 0.1; // of the outline
+        if (isPlain(seam)) return true;
         if (!seam.isStep() && seam.isFurrow() && !pieces_[rows_.hostOf(seam.part)].isGrooved) return false;
         const z64f outline = std::min(pieces_[seam.part].outline, pieces_[seam.other].outline);
         return (seam.notch < smooth && seam.length > least * outline) || isNeck(seam);
+    }
+    // Only sharp notches tell such parts apart, or a seam that is no more than a corner. One part has other
+    // notches, where its arms meet.
+    bool isPlain(const Border& seam) const {
+        constexpr z64f sharp = 0.85, narrow = 0.03, few = 0.1, level = 0.06;
+        const Border* const back = borders_.find(seam.other, seam.part);
+        const z64f outline = std::min(pieces_[seam.part].outline, pieces_[seam.other].outline);
+        return back && seam.notch < sharp && seam.length > narrow * outline &&
+               seam.furrows + seam.steps <= few * seam.length &&
+               std::abs(seam.height / seam.length - back->height / back->length) < level * z64f(step_);
     }
     bool isNeck(const Border& seam) const {
         bool isCentred = false;

@@ -95,6 +95,30 @@ TEST(TouchingPartsJob, TellsOfBarsThatCross) {
     }
 }
 
+// A ring of a few pixels, with edges that are broken and smeared.
+TEST(TouchingPartsJob, ThinRingsStayWhole) {
+    const auto heightAt = [](z64f x, z64f y) {
+        const z64f radius = std::hypot(x, y), inside = std::min(12 - radius, radius - 8.7);
+        return inside < 0 || (x > 0 && std::abs(y) < 2.4) ? 0 : 1.6 - std::max(0.4 - inside, 0.0);
+    };
+    for (const z64f turn : {0., 37.}) {
+        SCOPED_TRACE(turn);
+        SegmentsJob job;
+        RvoElementItem* const group = job.item(RvoItemType_Group);
+        EXPECT_EQ(RvoElementItem_SetLowThreshold(group, 0.5), 1);
+        EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 2), 1);
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.5, 0.5, 0.002};
+        scan.sensors[0].columns = scan.sensors[0].rows = 64;
+        scan.noise = 0.01;
+        scan.part = aboutZ(turn * radiansPerDegree);
+        scan.spoil = smearEdges;
+        scan.add(Relief{heightAt, 30});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+    }
+}
+
 // Two blocks: a corner of one touches a side of the other near its end, where there is a notch on one side
 // only.
 TEST(TouchingPartsJob, CornersTouchSides) {
