@@ -194,22 +194,26 @@ private:
         }
         return 1;
     }
-    // Pockets for valves in pistons are as round, but cut by the bowl. Valves may be hollow.
+    // Pockets for valves in pistons are as round, but cut by the bowl. Valves may be hollow. Nuts are about
+    // as high as half of their width.
     bool isFlat(const FittedRound<2>& valve) const {
-        constexpr z64f leastLevel = 0.7;
-        const auto forEachOwn = [&](auto&& visit) {
+        constexpr z64f leastLevel = 0.7, beside = 1.4, highest = 0.35; // the last two in the valve's radii
+        const auto forEachWithin = [&](z64f nearest, z64f farthest, auto&& visit) {
             for (z64s i = 0; i < parts_.size(); ++i) {
                 const z64f far = fromEdge(valve, i / columns_, i % columns_) / valve.radius + 1;
-                if (far > hollow && far < valveFace) visit(i);
+                if (far > nearest && far < farthest) visit(i);
             }
         };
-        const Plane face = planeOf(forEachOwn);
-        z64f count = 0, level = 0;
-        forEachOwn([&](z64s i) {
-            const z64f height = face.at(fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_));
-            count += 1, level += std::abs(heights_[i] - height) < 2 * least_;
-        });
-        return level > leastLevel * count;
+        const Plane face = planeOf([&](auto&& visit) { forEachWithin(hollow, valveFace, visit); });
+        const auto depthOf = [&](z64s i) {
+            return face.at(fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_)) - heights_[i];
+        };
+        z64f count = 0, level = 0, around = 0, deep = 0;
+        forEachWithin(hollow, valveFace,
+                      [&](z64s i) { count += 1, level += std::abs(depthOf(i)) < 2 * least_; });
+        const z64f deepest = highest * valve.radius * least_ / (::lowest * radius_);
+        forEachWithin(valveEdge, beside, [&](z64s i) { around += 1, deep += depthOf(i) > deepest; });
+        return level > leastLevel * count && 2 * deep < around;
     }
     // Closed valves whose places are known stand above the roof, each with a face that is about flat and may
     // lean. Their edges may lie beside their places, as the chamber does. The lids of open ones lie below the
@@ -518,7 +522,7 @@ private:
     bool hasTwin(const Thing& thing) const {
         constexpr z64f alike = 0.8, nearest = 0.1; // the smaller one's share; to the same distance
         constexpr z64f smallest = 0.035;           // of the chamber
-        constexpr z64f highest = 0.75;             // times half of its width
+        constexpr z64f highest = 0.5;              // times half of its width
         const z64f perCell = least_ / (::lowest * radius_);
         if (thing.cells < smallest * std::numbers::pi * radius_ * radius_ ||
             thing.volume > highest * thing.spread.half * perCell * thing.cells)

@@ -763,7 +763,7 @@ TEST_F(ChamberCheck, KnowsRecessesRoundLeaningValves) {
 TEST_F(ChamberCheck, RefusesNutsThatComeInPairs) {
     const Chamber chamber = {.roofAngle = 12};
     setUpCoarse(chamber);
-    for (const z64f size : {4., 5.5, 7.}) // larger ones may be valves
+    for (const z64f size : {4., 5.5, 7., 10.})
         for (const z64f apart : {60., 180.}) {
             see([&](z64f x, z64f y) {
                 z64f height = chamber.height(x, y, false);
@@ -771,7 +771,7 @@ TEST_F(ChamberCheck, RefusesNutsThatComeInPairs) {
                     const z64f left = 20 * std::cos(turn * radiansPerDegree),
                                up = 20 * std::sin(turn * radiansPerDegree);
                     if (std::hypot(x - left, y - up) < size)
-                        height = std::max(height, chamber.roof(left) + size);
+                        height = std::max(height, chamber.roof(left) + std::min(size, 6.5)); // below the deck
                 }
                 return height;
             });
