@@ -3,7 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "MeasureMarks/RvoImageConvert.h"
+#include "MeasureMarks/RvoImageConvert.x.h"
 #include "MeasureMarks/RvoMarksDetection.x.h"
 #include "Platform/Class.h"
 
@@ -38,15 +38,8 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
     TRY(RVOElementSurfaceData_ResetArrayedDataItem(surface));
 
-    Owned<RvoImageConvert> converter;
     Owned<zArray2> image;
-    TRY(RvoImageConvert_Construct(converter.out(), nullptr));
-    TRY(RvoImageConvert_SetJobQueue(converter, RVOElementSurfaceData_JobQueue(surface)));
-    TRY(RvoImageConvert_SetSurface(converter, surface));
-    TRY(RvoImageConvert_SetKeepHighlights(converter, 1));
-    if (const RvoCameraFrame* const picture = cameraFrame(surface, 0, 0);
-        picture && !isOfEarlierPart(surface, *picture))
-        TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
+    TRY(takePicture(surface, image));
 
     Owned<zArray1> points;
     z32s count = 0;

@@ -473,6 +473,17 @@ zResult RvoImageConvert_ResampleBufferTo8u(RvoImageConvert* converter, zArray2**
     return 1;
 }
 
+zResult takePicture(RVOElementSurfaceData* surface, Owned<zArray2>& greys) {
+    const RvoCameraFrame* const picture = cameraFrame(surface, 0, 0);
+    if (!picture || isOfEarlierPart(surface, *picture)) return 1;
+    Owned<RvoImageConvert> converter;
+    TRY(RvoImageConvert_Construct(converter.out(), nullptr));
+    TRY(RvoImageConvert_SetJobQueue(converter, RVOElementSurfaceData_JobQueue(surface)));
+    TRY(RvoImageConvert_SetSurface(converter, surface));
+    TRY(RvoImageConvert_SetKeepHighlights(converter, 1));
+    return RvoImageConvert_ResampleBufferTo8u(converter, greys.out(), 0, 0);
+}
+
 zResult RvoImageConvert_ResampleBufferToImage(RvoImageConvert* converter, zImage** image, z32s camera,
                                               z32s frame) {
     CHECK(converter);

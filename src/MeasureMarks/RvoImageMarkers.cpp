@@ -4,7 +4,7 @@
 #include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.h"
-#include "MeasureMarks/RvoImageConvert.h"
+#include "MeasureMarks/RvoImageConvert.x.h"
 #include "MeasureMarks/RvoMarksDetection.x.h"
 #include "Platform/Class.h"
 
@@ -154,13 +154,8 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_SetOffset(detector, &offset));
         if (RvoMarksDetection_RunSensorImage(detector, heights, mask, greys, marks.out()) != 1) return 1;
     } else {
-        Owned<RvoImageConvert> converter;
         Owned<zArray2> image;
-        TRY(RvoImageConvert_Construct(converter.out(), nullptr));
-        TRY(RvoImageConvert_SetJobQueue(converter, queue));
-        TRY(RvoImageConvert_SetSurface(converter, surface));
-        TRY(RvoImageConvert_SetKeepHighlights(converter, 1));
-        TRY(RvoImageConvert_ResampleBufferTo8u(converter, image.out(), 0, 0));
+        TRY(takePicture(surface, image));
         if (!image) { // pictures from files are only shown
             refuseInput(surface);
             return 1;

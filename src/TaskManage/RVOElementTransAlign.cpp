@@ -108,6 +108,7 @@ zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) 
     const RvoTransform3D placed = RVOElementSurfaceData_RotationTrans(surface) * element->TransformMatrix;
     const RvoTransform3D shown = rigidInverse(placed);
     if (!usesMesh) {
+        item->block.Dimension = {}; // that of an earlier mesh
         TRY(RvoElement_AddTransformGraphicOutput(item, shown));
         return RvoElement_RunAlignSurfaceOut(element, item, shown);
     }

@@ -273,32 +273,34 @@ TEST_F(ImageMarksTest, SaysWhenThereAreMoreOutlinesThanTheMaximum) {
 }
 
 // Hosts also give one picture and renew its samples with each scan.
-TEST_F(ImageMarksTest, OutlinesOfThePartBeforeDontCountForAScan) {
-    Job contours;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
-    RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
-    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(contours);
+TEST_F(ImageMarksTest, PicturesOfThePartBeforeDontCountForAScan) {
     const auto image = imageOf({discs[1]});
     const Map<z8u> pixels = mapOf<z8u>(image.get());
     const std::vector<z16s> heights(size_t(60 * 40), 7);
     const struct {
         bool hasPicture, hasScan, isMeasured;
     } runs[] = {{true, false, true}, {false, true, false}, {true, true, true}, {false, true, true}};
-    for (const auto& run : runs) {
-        if (run.hasPicture)
-            RVOElementSurfaceData_SetCameraImageBuffer(surface, pixels.data, z32u(pixels.columns),
-                                                       z32u(pixels.rows), zPixelFormat_Grey8, 0, 0, 0, 0);
-        if (run.hasScan) {
-            RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, 0);
-            RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, 0.001}, {}, 60, 40, 0);
-            ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+    for (const z32s command : {RvoCommand_PlanarContour, RvoCommand_MarkerDetection}) {
+        Job each;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(each, command), 1);
+        RvoGlobalParams_SetStartProcessing(each.params(), 1, 1);
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(each);
+        for (const auto& run : runs) {
+            if (run.hasPicture)
+                RVOElementSurfaceData_SetCameraImageBuffer(surface, pixels.data, z32u(pixels.columns),
+                                                           z32u(pixels.rows), zPixelFormat_Grey8, 0, 0, 0, 0);
+            if (run.hasScan) {
+                RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, 0);
+                RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, 0.001}, {}, 60, 40, 0);
+                ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+            }
+            ASSERT_EQ(RvoElement_Apply(each), 1);
+            EXPECT_EQ(RvoElementItem_IsMeasured(itemsOf<RvoElementItem*>(RvoElement_ElementMap(each))[0]) !=
+                          0,
+                      run.isMeasured)
+                << &run - runs;
+            EXPECT_EQ(RvoGlobalParams_HasErrorMessage(each.params()) != 0, !run.isMeasured);
         }
-        ASSERT_EQ(RvoElement_Apply(contours), 1);
-        EXPECT_EQ(RvoElementItem_IsMeasured(itemsOf<RvoElementItem*>(RvoElement_ElementMap(contours))[0]) !=
-                      0,
-                  run.isMeasured)
-            << &run - runs;
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(contours.params()) != 0, !run.isMeasured);
     }
 }
 
