@@ -348,6 +348,8 @@ void endRun(RVOElementSurfaceData* surface);
 // Whether the picture is that of an earlier part: it had come without a scan, and now a scan has come without
 // a picture. Hosts may also give a picture once, and then renew its samples with each scan.
 bool isOfEarlierPart(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture);
+// Whether the scan is: since then only the picture has come.
+bool isNewerThanScan(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture);
 zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // only the frame's maps
 // A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
 void beginScan(RVOElementSurfaceData* surface);

@@ -109,6 +109,11 @@ bool isOfEarlierPart(const RVOElementSurfaceData* surface, const RvoCameraFrame&
     return picture.CameAlone && surface->ScanNumber != surface->ScanOfLastRun;
 }
 
+bool isNewerThanScan(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture) {
+    return picture.ImageBuffer && surface->ScanNumber == surface->ScanOfLastRun &&
+           (!picture.WasInRun || picture.CameAlone);
+}
+
 void endRun(RVOElementSurfaceData* surface) {
     for (RvoSurfaceDataCamera& camera : surface->cameras)
         for (RvoCameraFrame& picture : camera.frames)

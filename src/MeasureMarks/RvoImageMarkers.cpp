@@ -146,7 +146,8 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
     zArray2* const heights = RVOElementSurfaceData_HeightMap(surface);
     zArray2* const mask = RVOElementSurfaceData_MaskMap(surface);
     zArray2* const greys = RVOElementSurfaceData_IntensityMap(surface);
-    const bool isSensor = RVOElementSurfaceData_WorkingDataExists(surface) && heights && mask && greys;
+    const bool isSensor = RVOElementSurfaceData_WorkingDataExists(surface) && heights && mask && greys &&
+                          !isNewerThanScan(surface, *cameraFrame(surface, 0, 0));
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
     if (isSensor) {
         const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, 0);

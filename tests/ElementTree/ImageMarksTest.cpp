@@ -304,6 +304,28 @@ TEST_F(ImageMarksTest, PicturesOfThePartBeforeDontCountForAScan) {
     }
 }
 
+TEST_F(ImageMarksTest, ANewPictureCountsInsteadOfTheLastScan) {
+    const auto scanned = imageOf({std::begin(discs), std::end(discs)}), pictured = imageOf({discs[1]});
+    const Map<z8u> greys = mapOf<z8u>(scanned.get());
+    const std::vector<z16s> heights(size_t(greys.count()), 7);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    const struct {
+        bool hasPicture, hasScan;
+        z64s marks;
+    } runs[] = {{false, true, 3}, {true, false, 1}, {false, false, 1}, {true, true, 3}, {false, false, 3}};
+    for (const auto& run : runs) {
+        if (run.hasPicture) see(pictured);
+        if (run.hasScan) {
+            RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), greys.data, 1, 0, 0);
+            RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, 0.001}, {},
+                                                              z32u(greys.columns), z32u(greys.rows), 0);
+            ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+        }
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(marks().count, run.marks) << &run - runs;
+    }
+}
+
 TEST_F(ImageMarksTest, ReadyJobsFollowContours) {
     Job contours;
     ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
