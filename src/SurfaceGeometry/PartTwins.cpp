@@ -16,9 +16,9 @@ struct Shape { // of what hangs together, in columns
     z32s piece = 0, pieces = 0; // one of them, and how many there are
     bool hasTwin = false;       // that is a single piece
 
-    void add(z64f u, z64f v, z64f height) {
-        pixels += 1, x += u, y += v, heights += height;
-        xx += u * u, xy += u * v, yy += v * v;
+    void add(z64f count, z64f u, z64f v, z64f height) {
+        pixels += count, x += count * u, y += count * v, heights += count * height;
+        xx += count * u * u, xy += count * u * v, yy += count * v * v;
     }
     zPoint64f axes() const {
         const z64f u = x / pixels, v = y / pixels, a = xx / pixels - u * u, b = yy / pixels - v * v,
@@ -60,12 +60,15 @@ public:
         areaOf_ = mapOf<z32s>(numbers_);
         TRY(all_.allocate(areas_.size()));
         TRY(pixelOf_.allocate(count + 1));
-        for (z64s y = 0, i = 0; y < labels_.rows; ++y)
-            for (z64s x = 0; x < labels_.columns; ++x, ++i)
-                if (const z16s label = labels_.data[i]; label > 0) {
-                    all_[areaOf_.data[i]].add(z64f(x), z64f(y) * rowPitch_, heights_.data[i]);
-                    pixelOf_[label] = i;
-                }
+        for (z64s i = 0; i < labels_.count(); ++i)
+            if (labels_.data[i] > 0) pixelOf_[labels_.data[i]] = i;
+        constexpr z64f enough = 4e6; // pixels
+        const z64s step = std::max<z64s>(1, std::lround(std::sqrt(z64f(labels_.count()) / enough)));
+        for (z64s y = 0; y < labels_.rows; y += step)
+            for (z64s x = 0; x < labels_.columns; x += step)
+                if (labels_.at(y, x) > 0)
+                    all_[areaOf_.at(y, x)].add(z64f(step * step), z64f(x), z64f(y) * rowPitch_,
+                                               heights_.at(y, x));
         for (z32s label = 1; label <= count; ++label) {
             Shape& shape = shapeOf(label);
             shape.piece = label, ++shape.pieces;
