@@ -154,10 +154,8 @@ z64f widthBeside(const CircleRun& run, const Buffer<RoundArea>& circles, const F
     return width;
 }
 
-// Whether the surface jumps at the outline. Where a level of a dome or a cone ends, it goes on as steep as
-// before.
-zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const FittedConic& outline,
-                 bool& isJump) {
+zResult findJumpOn(const RingPart& part, const CircleRun& run, const Buffer<RoundArea>& circles,
+                   const FittedConic& outline, bool& isJump) {
     constexpr z64f near = 1.5, middle = 5, far = 12;
     const z64f inside = std::min(widthBeside(run, circles, outline, -1) - near, far),
                outside = std::min(widthBeside(run, circles, outline, 1) - near, far);
@@ -166,12 +164,7 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
                               {-std::clamp(inside, 2 * near, middle), -near},
                               {near, std::clamp(outside, 2 * near, middle)},
                               {middle, outside}};
-    // Sensors that lean see a wall on one side, as steep as far as it goes. On the other side it jumps.
-    const z64f away = run.mode == RvoCircleKind_Hole ? 1 : run.mode == RvoCircleKind_Stud ? -1 : 0;
-    const FittedPlane& plane = run.levels.plane;
-    const RingPart hidden = {.towards = {away * plane.slopeX, away * plane.slopeY / run.maps.rowPitch()}};
-    for (z32s i = 0; i < 4; ++i)
-        TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i], hidden));
+    for (z32s i = 0; i < 4; ++i) TRY(measureRing(run, outline, limits[i][0], limits[i][1], &rings[i], part));
     isJump = true;
     if (!rings[1].exists() || !rings[2].exists()) return 1; // the data ends there
     // Through a hole, leaning sensors see less than one half of its wall, and nothing else.
@@ -184,6 +177,18 @@ zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const F
     const z64f jump = rings[2].median - rings[1].median, beside = sum / std::max(sides, 1.0);
     isJump = (jump < 0 ? -beside : beside) < 0.5 * std::abs(jump);
     return 1;
+}
+
+// Whether the surface jumps at the outline. Where a level of a dome or a cone ends, it goes on as steep as
+// before. Sensors that lean see a wall on one side, as steep as far as it goes: there the other side tells.
+zResult findJump(const CircleRun& run, const Buffer<RoundArea>& circles, const FittedConic& outline,
+                 bool& isJump) {
+    TRY(findJumpOn({}, run, circles, outline, isJump));
+    if (isJump || run.isRing()) return 1;
+    const z64f away = run.mode == RvoCircleKind_Hole ? 1 : -1;
+    const FittedPlane& plane = run.levels.plane;
+    const RingPart hidden = {.towards = {away * plane.slopeX, away * plane.slopeY / run.maps.rowPitch()}};
+    return findJumpOn(hidden, run, circles, outline, isJump);
 }
 
 // Whether two outlines cross. Round faces don't: one of them is made of the other's shadow.
