@@ -190,6 +190,7 @@ public:
 
 private:
     static constexpr z8u wrong = 200, unseen = 255;
+    static constexpr z64f trifle = 2; // mean error that isn't worth a word
 
     zResult takeSamplesOf(const Cells& scan, bool isSecond);
     // What the other scan shows there when the second one is moved.
@@ -351,7 +352,7 @@ bool StripComparison::isClear(z64s firstBlock, z64s endBlock, const z8u* mended)
 
 // In cells; 0 when it is unsure.
 z64f StripComparison::findIn(z64s firstBlock, z64s endBlock) const {
-    constexpr z64f nearly = 0.75, mostLost = 0.2, fewest = 2; // of `wrong`: less isn't worth a word
+    constexpr z64f nearly = 0.75, mostLost = 0.2;
     const MeanError before = errorIn(firstBlock, endBlock, 0);
     z64f lowest = before.mean;
     z64s best = 0;
@@ -360,7 +361,7 @@ z64f StripComparison::findIn(z64s firstBlock, z64s endBlock) const {
         if (error.mean < lowest && error.seen > (1 - mostLost) * before.seen) best = i, lowest = error.mean;
     }
     const z64f enough = before.mean - nearly * (before.mean - lowest);
-    if (best == 0 || before.mean - lowest < fewest ||
+    if (best == 0 || before.mean - lowest < trifle ||
         !isClear(firstBlock, endBlock, &errors_[best * samples_.size()]))
         return 0;
     const auto shortest = std::find_if(moves_.begin(), moves_.end(), [&](const Move& move) {
@@ -383,7 +384,7 @@ zResult StripComparison::find(z64f least, z64f& shift, bool& isFound) {
     isFound = false;
     TRY(compare({0, 0}));
     const z64s blocks = blocks_.size() - 1;
-    if (!(cut_ > 0) || !isClear(0, blocks, nullptr)) return 1;
+    if (!(cut_ > 0) || errorIn(0, blocks, 0).mean < trifle / 4 || !isClear(0, blocks, nullptr)) return 1;
 
     const z64f farthest =
         std::min<z64f>(reach, ofWidth * z64f(std::min(cells[0].columns, cells[0].rows) - 2 * border));
