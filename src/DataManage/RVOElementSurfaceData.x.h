@@ -192,6 +192,7 @@ struct RvoCameraFrame {
     z32u Cfa = 0;
     zImage* Image = nullptr;
     bool WasInRun = false, CameAlone = false; // no scan has come in with it
+    bool IsOld = false;                       // a scan of another part has come in since
 };
 struct RvoSurfaceDataCamera {
     RvoCameraFrame frames[surfaceFrames];

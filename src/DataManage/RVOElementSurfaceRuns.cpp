@@ -106,19 +106,21 @@ zResult beginRun(RVOElementSurfaceData* surface) {
 }
 
 bool isOfEarlierPart(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture) {
-    return picture.CameAlone && surface->ScanNumber != surface->ScanOfLastRun;
+    return picture.IsOld || (picture.CameAlone && surface->ScanNumber != surface->ScanOfLastRun);
 }
 
 bool isNewerThanScan(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture) {
     return picture.ImageBuffer && surface->ScanNumber == surface->ScanOfLastRun &&
-           (!picture.WasInRun || picture.CameAlone);
+           (!picture.WasInRun || picture.CameAlone) && !picture.IsOld;
 }
 
 void endRun(RVOElementSurfaceData* surface) {
     for (RvoSurfaceDataCamera& camera : surface->cameras)
-        for (RvoCameraFrame& picture : camera.frames)
+        for (RvoCameraFrame& picture : camera.frames) {
+            picture.IsOld = isOfEarlierPart(surface, picture);
             if (picture.ImageBuffer && !std::exchange(picture.WasInRun, true))
                 picture.CameAlone = surface->ScanNumber == surface->ScanOfLastRun;
+        }
     surface->ScanOfLastRun = surface->ScanNumber;
     for (RvoSurfaceDataSensor& sensor : surface->sensors) {
         for (RvoSurfaceDataFrame& frame : sensor.frames)

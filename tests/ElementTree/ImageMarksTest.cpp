@@ -279,7 +279,11 @@ TEST_F(ImageMarksTest, PicturesOfThePartBeforeDontCountForAScan) {
     const std::vector<z16s> heights(size_t(60 * 40), 7);
     const struct {
         bool hasPicture, hasScan, isMeasured;
-    } runs[] = {{true, false, true}, {false, true, false}, {true, true, true}, {false, true, true}};
+    } runs[] = {{true, false, true},
+                {false, true, false},
+                {false, false, false},
+                {true, true, true},
+                {false, true, true}};
     for (const z32s command : {RvoCommand_PlanarContour, RvoCommand_MarkerDetection}) {
         Job each;
         ASSERT_EQ(RvoElement_AddItemWithCommand(each, command), 1);
@@ -312,7 +316,8 @@ TEST_F(ImageMarksTest, ANewPictureCountsInsteadOfTheLastScan) {
     const struct {
         bool hasPicture, hasScan;
         z64s marks;
-    } runs[] = {{false, true, 3}, {true, false, 1}, {false, false, 1}, {true, true, 3}, {false, false, 3}};
+    } runs[] = {{false, true, 3},  {true, false, 1}, {false, false, 1}, {true, true, 3},
+                {false, false, 3}, {true, false, 1}, {false, true, 3},  {false, false, 3}};
     for (const auto& run : runs) {
         if (run.hasPicture) see(pictured);
         if (run.hasScan) {
