@@ -175,31 +175,41 @@ zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, M
 
 // ---- the search
 
-// Faces of models are exact, but for the rounding of their points.
-bool isOnePlane(const PlanarSegments& planes, const MeshPlane& a, const MeshPlane& b) {
+// Faces of models are exact, but for the rounding of their points. How a small piece of a scan leans is as
+// uncertain as noise and its size make it.
+bool isOnePlane(const PlanarSegments& planes, const PlanarSegment& larger, const PlanarSegment& piece) {
+    const MeshPlane &a = larger.plane, &b = piece.plane;
     const z64f apart = lengthOf(a.centre - b.centre);
     const z64f reach =
         planes.isModel() ? 1e-6 * lengthOf(a.centre) + 2e-5 * apart : planes.noise() / 3 + 0.0005 * apart;
+    const z64f lean = planes.isModel() ? 0 : 25 * planes.noise() / std::sqrt(piece.area * piece.facetCount);
     return dot(a.normal, b.normal) > 0.999 && std::abs(a.above(b.centre)) < reach &&
-           std::abs(b.above(a.centre)) < reach;
+           std::abs(b.above(a.centre)) < reach + lean * apart;
 }
 
 // Whether a face lies beyond the plane, to the side of `sign`, that noise has kept from being found: many
-// facets at one height that belong to no plane that counts. Round shapes have more of them next to it.
-template <class Counts>
+// facets at one height that belong to no plane that counts. Round shapes have more of them next to it, and
+// the plane's own rim isn't a face.
+template <class Counts, class Belongs>
 zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, Counts&& counts, const Selection& area,
-                  const PlanarSegment& found, z64f sign, z64s fewest, bool& result) {
+                  const PlanarSegment& found, Belongs&& belongs, z64f sign, z64s fewest, bool& result) {
     const MeshPlane& plane = found.plane;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), z64u(facets.count));
     const z64f size = std::sqrt(found.area), window = 3 * planes.noise() + 0.0002 * size;
     const z64f beside = std::max(window, 0.001 * size);
+    Buffer<z8u> isOfPlane; // vertices
+    TRY(isOfPlane.allocate(vertices.count));
+    for (z64s i = 0; i < facets.count; ++i)
+        if (planes.segmentOf(i) >= 0 && belongs(planes.segmentOf(i)))
+            for (const auto corner : facetCorners) isOfPlane[facets[i].*corner] = 1;
     Buffer<z64f> heights;
     for (z64s i = 0; i < normals.count; ++i) {
         const z32s segment = planes.segmentOf(i);
         if (!area.facets[i] || (segment >= 0 && counts(segment)) ||
-            dot(toDouble(normals[i]), plane.normal) < 0.8)
+            dot(toDouble(normals[i]), plane.normal) < 0.8 ||
+            std::ranges::any_of(facetCorners, [&](auto corner) { return isOfPlane[facets[i].*corner]; }))
             continue;
         z64f height = 0;
         for (const auto corner : facetCorners)
@@ -263,8 +273,7 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
     for (z32s i = 0; i < groups.size(); ++i) {
         groups[i] = i;
         for (z32s first = 0; first < i && groups[i] == i; ++first)
-            if (groups[first] == first &&
-                isOnePlane(planes, planes.segments[first].plane, planes.segments[i].plane))
+            if (groups[first] == first && isOnePlane(planes, planes.segments[first], planes.segments[i]))
                 groups[i] = first;
         areas[groups[i]] += planes.segments[i].area;
     }
@@ -286,7 +295,8 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
         bool isHidden = false;
         TRY(hidesFace(
             mesh, planes, [&](z32s segment) { return counts(groups[segment]); }, area, planes.segments[best],
-            choice == highest ? 1 : -1, std::max<z64s>(searched / 300, 40), isHidden));
+            [&](z32s segment) { return groups[segment] == best; }, choice == highest ? 1 : -1,
+            std::max<z64s>(searched / 300, 40), isHidden));
         if (isHidden) return 1;
     }
 
