@@ -248,12 +248,13 @@ zResult makeProfiles(const ProfileRun& run, const Chosen& chosen, ProfileRows& p
     return 1;
 }
 
-// Says which values are missing, the first ones by their names.
-class Missing {
+// Says which values are missing or may be off, the first ones by their names.
+class NamedValues {
 public:
-    Missing(const ProfileRun& run, const ProfileSettings& settings) : run_(run), settings_(settings) {}
+    NamedValues(const ProfileRun& run, const ProfileSettings& settings) : run_(run), settings_(settings) {}
 
-    zResult add(z32s parameter) {
+    // With how far it may be off, unless that is 0.
+    zResult add(z32s parameter, z64f change = 0) {
         const z32s* const next =
             std::upper_bound(std::begin(profileFamilyBegins), std::end(profileFamilyBegins), parameter);
         const z64s family = next - profileFamilyBegins - 1;
@@ -262,7 +263,12 @@ public:
         zText32 name = "";
         writeProfileLabel(parameter, run_.reserved(roughProfileItem::kind), name, sizeof name);
         if (count_ > 1) TRY(zStrCat(names_, sizeof names_, ", "));
-        return zStrCat(names_, sizeof names_, name);
+        TRY(zStrCat(names_, sizeof names_, name));
+        if (change == 0) return 1;
+        zText32 amount = "";
+        TRY(zStrPrintf(amount, sizeof amount, " by %.2g",
+                       RvoGeomCommon_FeatureUnitConversion(change, z32u(profileLabel(parameter).unit))));
+        return zStrCat(names_, sizeof names_, amount);
     }
     zResult drop(z32s parameter, Statistic& statistic) {
         if (statistic.count == 0) return 1;
@@ -274,7 +280,7 @@ public:
         zText32 others = "";
         if (count_ > mostNames) TRY(zStrPrintf(others, sizeof others, " and %d more", count_ - mostNames));
         TRY(zStrCat(names_, sizeof names_, others));
-        return remarks.add("has %s for %s.", reason, names_);
+        return remarks.add("has %s %s.", reason, names_);
     }
 
 private:
@@ -326,16 +332,20 @@ struct GapTrials {
     }
 };
 
-constexpr z64f most = 0.2; // of a value
+struct GapReport {
+    NamedValues missing, doubtful;
+};
 
 constexpr z32s acrossGaps = profileFamilyBegins[ProfileFamily_Elements];
 
 // Only values from `first` up to `end`.
 zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
-                     Statistic (&statistics)[profileParameterCount], Missing& missing, z32s first, z32s end) {
-    constexpr z64f fewest = 0.001;       // of the samples: single ones change only what counts elements
-    constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
-    constexpr z64f leastHiding = 0.005;  // of the profiles: single lost samples hardly ever lie just there
+                     Statistic (&statistics)[profileParameterCount], GapReport& report, z32s first,
+                     z32s end) {
+    constexpr z64f most = 0.2, little = 0.08; // of a value
+    constexpr z64f fewest = 0.001;            // of the samples: single ones change only what counts elements
+    constexpr z32s ratioBelowLevel = 35;      // is 0 where gaps hide the few heights that reach its level
+    constexpr z64f leastHiding = 0.005; // of the profiles: single lost samples hardly ever lie just there
     constexpr z32s byChance[] = {49, 50, 51}; // Rpq, Rvq and Rmq
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
@@ -361,15 +371,17 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
         const auto isThere = [=](const RowValues& row) { return std::isfinite(row.of[i]); };
         if (statistic.count > 0) {
             const bool isHidden = i == ratioBelowLevel && statistic.mean() == 0 && chosen.share > leastHiding;
-            if (!isHidden && gaps.deviation(i, statistic.mean()) <= most * sizes[i] &&
-                gaps.bluntness(i) <= most * sizes[i])
+            const z64f doubt = std::max(gaps.deviation(i, statistic.mean()), gaps.bluntness(i));
+            if (!isHidden && doubt <= most * sizes[i]) {
+                if (doubt > little * sizes[i]) TRY(report.doubtful.add(i, doubt));
                 continue;
+            }
         } else if (std::ranges::count(byChance, i) > 0 || std::ranges::any_of(values, isThere) ||
                    std::ranges::none_of(gaps.found, isThere)) {
             continue; // noise has taken it, or such profiles have none
         }
         statistic = {};
-        TRY(missing.add(i));
+        TRY(report.missing.add(i));
     }
     return 1;
 }
@@ -377,21 +389,21 @@ zResult dropByTrials(const ProfileRun& run, const ProfileSettings& settings, con
 // Elements and motifs go across what doesn't count: to them that is a gap, too.
 zResult dropHiddenValues(const ProfileRun& run, const ProfileSettings& settings,
                          const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
-                         Missing& missing) {
+                         GapReport& report) {
     ProfileRows& rows = run.rows;
     if (std::ranges::equal(rows.seen, rows.mask))
-        return dropByTrials(run, settings, values, statistics, missing, 0, profileParameterCount);
+        return dropByTrials(run, settings, values, statistics, report, 0, profileParameterCount);
     ProfileSettings others = settings, elements = settings;
     std::fill(others.families + ProfileFamily_Elements, std::end(others.families), 0);
     std::fill_n(elements.families, ProfileFamily_Elements, 0);
-    TRY(dropByTrials(run, others, values, statistics, missing, 0, acrossGaps));
+    TRY(dropByTrials(run, others, values, statistics, report, 0, acrossGaps));
     std::copy_n(rows.mask.data(), rows.mask.size(), rows.seen.data());
-    return dropByTrials(run, elements, values, statistics, missing, acrossGaps, profileParameterCount);
+    return dropByTrials(run, elements, values, statistics, report, acrossGaps, profileParameterCount);
 }
 
 // Those that grow with the length of the profile, and its waves, which are few.
 zResult dropShortTotals(const ProfileRun& run, const ProfileSettings& settings,
-                        Statistic (&statistics)[profileParameterCount], Missing& missing) {
+                        Statistic (&statistics)[profileParameterCount], NamedValues& missing) {
     constexpr z64f leastShare = 0.95;
     constexpr z32s totals[] = {27, 73, 76, 77, 78, 79, 80, 81, 82, 83}; // Rdl, Nr, W to SAW
     const auto lengthOf = [&](z64s samples) {
@@ -407,7 +419,7 @@ bool isWaviness(const ProfileRun& run) { return run.reserved(roughProfileItem::k
 
 // Slopes that are mostly those of the sensor's height steps.
 zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profileParameterCount],
-                          Missing& missing) {
+                          NamedValues& missing) {
     constexpr z32s slopes[] = {24, 25, 26, 28}; // Rdq, Rda, Rdt, Rdr
     const z64f noise = isWaviness(run) ? roughnessItem::cutOff.of(run.contour)
                        : roughnessItem::removesNoise.of(run.contour)
@@ -422,7 +434,7 @@ zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profile
 
 zResult dropNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
                         const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
-                        Missing& missing) {
+                        NamedValues& missing) {
     bool areNoisy[profileParameterCount];
     TRY(takeNoiseOff(run, settings, values, statistics, areNoisy));
     for (z32s i = 0; i < profileParameterCount; ++i)
@@ -460,16 +472,18 @@ z64f sizeOf(z32s parameter, const Statistic (&statistics)[profileParameterCount]
 zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& settings,
                            const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                            ItemRemarks& remarks) {
-    Missing coarse(run, settings), noisy(run, settings), hidden(run, settings);
+    NamedValues coarse(run, settings), noisy(run, settings);
+    GapReport gaps = {{run, settings}, {run, settings}};
     const bool isSmooth = statistics[0].mean() < fewestSteps * run.tool->scale.z * run.rows.step;
     TRY(dropSlopesOfSteps(run, statistics, coarse));
     TRY(dropNoisyValues(run, settings, values, statistics, noisy));
-    TRY(dropHiddenValues(run, settings, values, statistics, hidden));
-    TRY(dropShortTotals(run, settings, statistics, hidden));
+    TRY(dropHiddenValues(run, settings, values, statistics, gaps));
+    TRY(dropShortTotals(run, settings, statistics, gaps.missing));
     if (isSmooth && !isWaviness(run)) // whose filter smooths the steps
         TRY(remarks.add(fewSteps));
     else
-        TRY(coarse.tell("too coarse height steps", remarks));
-    TRY(noisy.tell("too much noise", remarks));
-    return hidden.tell("too many gaps", remarks);
+        TRY(coarse.tell("too coarse height steps for", remarks));
+    TRY(noisy.tell("too much noise for", remarks));
+    TRY(gaps.missing.tell("too many gaps for", remarks));
+    return gaps.doubtful.tell("gaps that may change", remarks);
 }

@@ -480,6 +480,43 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
     EXPECT_LT(z64f(wrong), 0.02 * z64f(told));
 }
 
+// Values that gaps may have changed by more than a little are given with how far that may be.
+TEST(ProfileRoughness, SaysHowFarGapsMayChangeValues) {
+    const std::pair<const char*, z32s> heights[] = {
+        {"Ra(um) by ", Ra}, {"Rz(um) by ", Rz}, {"Rt(um) by ", Rt}};
+    z64s named = 0, within = 0, silent = 0;
+    for (z32s surface = 0; surface < 20; ++surface) {
+        const RandomSurface blasted(3, 4000, 25, z64u(surface));
+        z64f truth[std::size(heights)] = {};
+        for (const bool hasGaps : {false, true}) {
+            ProfileScene scene;
+            for (z32s family = 0; family < 8; ++family)
+                RvoElementItem_SetReservedInt(scene.contours[0], family == 0 ? 0x83 : 0, family);
+            scene.isLost = [=](z64s, z64s x) { return hasGaps && x % 1000 > 500 && x % 1000 < 750; };
+            scene.measure(
+                [&](z64f x, z64f y) { return um * blasted.at(std::lround(y / um), std::lround(x / um)); });
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+            for (size_t i = 0; i < std::size(heights); ++i) {
+                const auto& [name, type] = heights[i];
+                const z64f value = scene.value(type);
+                if (!hasGaps) truth[i] = value;
+                if (!hasGaps || std::isnan(value)) continue;
+                const size_t place = message.find(name);
+                const z64f change = std::abs(value - truth[i]);
+                if (place == message.npos) {
+                    silent += change > 0.1 * truth[i];
+                    continue;
+                }
+                ++named;
+                within += change <= um * std::atof(message.c_str() + place + std::string(name).size());
+            }
+        }
+    }
+    EXPECT_GT(named, 10);
+    EXPECT_GT(5 * within, 4 * named);
+    EXPECT_LE(silent, 1);
+}
+
 // Gaps lie on all tips, as both have the same period. Only round ones are as high as what is beside them.
 TEST(ProfileRoughness, GivesNoHeightOfHiddenTips) {
     for (const bool isRound : {false, true}) {
