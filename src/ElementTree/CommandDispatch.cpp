@@ -49,10 +49,43 @@ template <MeshRun run> zResult inputMesh(RvoElement* element, RvoElementItem* it
     return mesh ? run(mesh, item) : 1;
 }
 
+// What is to be cut or measured by them would be so where they lay on another part.
+bool hasLostReference(const RvoElementItem* item) {
+    return std::ranges::any_of(referencesOf(*item), [](const RvoElementItem* reference) {
+        if (!reference) return false;
+        return isLost(*reference) || (reference->block.Type == RvoItemType_Group &&
+                                      std::ranges::any_of(referencesOf(*reference), [](const auto* member) {
+                                          return member && isLost(*member);
+                                      }));
+    });
+}
+
+zResult cutMesh(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    if (!hasData(mesh)) return 1;
+    if (hasLostReference(item)) return RvoElementItem_SetProcessStatus(item, 1);
+    TRY(element->UncutMesh.keep(mesh));
+    const zResult status = RvoGeomMesh_RunCutSurface(mesh, item);
+    element->UncutMesh.endCut(mesh);
+    return status;
+}
+
+// The job was to cut the mesh before, but what by was not found.
+bool isLeftUncut(RvoElement* element, const RvoElementItem* item) {
+    for (const RvoElementItem* other : itemsIn(element->ElementMapIO->ElementMap)) {
+        if (other == item) break;
+        if (isUsed(other) && commandRun(other->block.Type, other->block.Command) == cutMesh &&
+            hasLostReference(other))
+            return true;
+    }
+    return false;
+}
+
 // Volumes cut and turn their mesh. The items behind them and the next run need it as it was.
 zResult meshVolume(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     if (!hasData(mesh)) return 1;
+    if (hasLostReference(item) || isLeftUncut(element, item)) return RvoElementItem_SetProcessStatus(item, 1);
     Owned<RvoGeomBcd> copy;
     TRY(RvoGeomBcd_Clone(mesh, copy.out()));
     TRY(RvoGeomBcd_SetJobQueue(copy, element->JobQueue));
@@ -386,9 +419,9 @@ zResult form(RvoElement* element, RvoElementItem* item) {
 constexpr Command surfaces[] = {
     // and polynomials
     {RvoCommand_SurfaceCurvature, RvoElement_RunSurfacePolynomialFitting},
-    {RvoCommand_CutIsolated, measuredMesh<RvoGeomMesh_RunCutSurface>},
-    {range(RvoCommand_CutCircle, RvoCommand_CutRectangle), measuredMesh<RvoGeomMesh_RunCutSurface>},
-    {range(RvoCommand_CropCircle, RvoCommand_CutBelowPlane), measuredMesh<RvoGeomMesh_RunCutSurface>},
+    {RvoCommand_CutIsolated, cutMesh},
+    {range(RvoCommand_CutCircle, RvoCommand_CutRectangle), cutMesh},
+    {range(RvoCommand_CropCircle, RvoCommand_CutBelowPlane), cutMesh},
     {range(RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark), form},
 };
 

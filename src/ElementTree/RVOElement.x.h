@@ -105,6 +105,21 @@ struct RvoElement : zObject {
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         RvoTransform3D end_ = {};          // where the last move has left it
     } MeshMoves;
+    class UncutMesh { // cuts change the mesh, and another run needs it as it was
+    public:
+        zResult keep(RvoGeomBcd* mesh);      // before a cut
+        void endCut(const RvoGeomBcd* mesh); // after it
+        // Before a run, unless the host has changed the mesh since.
+        zResult restore(RvoGeomBcd* mesh);
+        void forget() { copy_.reset(); }
+
+    private:
+        bool isOf(const RvoGeomBcd* mesh) const;
+
+        Owned<RvoGeomBcd> copy_;
+        const RvoGeomBcd* mesh_ = nullptr; // may be gone
+        z32s vertices_ = 0, facets_ = 0;   // that the cuts have left
+    } UncutMesh;
 
     // ---- state
     zText256 CalibFilePath = "", DatedCalibFilePath = ""; // where the sensor configuration was stored last

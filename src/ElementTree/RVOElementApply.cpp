@@ -177,6 +177,7 @@ zResult RvoElement_ResetElementItems(RvoElement* element) {
 zResult RvoElement_RunProcess(RvoElement* element) {
     CHECK(element);
     element->CalibrationMeasured = 1;
+    TRY(element->UncutMesh.restore(element->MeasuredBcdFile.get()));
     const zArrayList* map = element->ElementMapIO->ElementMap;
     for (RvoElementItem* item : itemsIn(map))
         if (item) TRY(selectSource(element->GlobalParams, item));

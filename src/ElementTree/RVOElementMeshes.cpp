@@ -79,6 +79,7 @@ zResult bind(RvoElement* element, RvoGeomBcd* mesh) {
 
 // The measured mesh as the input of the job.
 zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    element->UncutMesh.forget();
     if (element->SurfaceData)
         TRY(RVOElementSurfaceData_SetDataType(element->SurfaceData, RvoInputDataType_Mesh));
     TRY(replaceMeasured(element, mesh, owned));
@@ -121,7 +122,39 @@ zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElement
     return moves_.append({item, start});
 }
 
+bool RvoElement::UncutMesh::isOf(const RvoGeomBcd* mesh) const {
+    return copy_ && mesh == mesh_ && z32s(mesh->Core->VertexCount) == vertices_ &&
+           z32s(mesh->Core->FacetCount) == facets_;
+}
+
+zResult RvoElement::UncutMesh::keep(RvoGeomBcd* mesh) {
+    if (isOf(mesh)) return 1; // this run has cut it before
+    return RvoGeomBcd_Clone(mesh, copy_.out());
+}
+
+void RvoElement::UncutMesh::endCut(const RvoGeomBcd* mesh) {
+    mesh_ = mesh;
+    vertices_ = z32s(mesh->Core->VertexCount);
+    facets_ = z32s(mesh->Core->FacetCount);
+}
+
+zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {
+    const Owned<RvoGeomBcd> whole = isOf(mesh) ? std::move(copy_) : Owned<RvoGeomBcd>();
+    copy_.reset();
+    if (!whole) return 1;
+    // Items that lie on the part move back with it.
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh),
+                         then = RvoGeomBcd_CurrentTransformation(whole);
+    if (std::memcmp(&then, &now, sizeof then) != 0)
+        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, then), 1));
+    const RvoBcdViewState view = *mesh; // the host's
+    TRY(RvoGeomBcd_Assign(mesh, whole));
+    static_cast<RvoBcdViewState&>(*mesh) = view;
+    return RvoGeomBcd_SetRange(mesh);
+}
+
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    if (mesh != element->MeasuredBcdFile.get()) element->UncutMesh.forget();
     element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
     if (mesh != element->MeasuredBcdFile.get()) element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);

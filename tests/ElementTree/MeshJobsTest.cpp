@@ -4,6 +4,8 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementIO.h"
+#include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Utilities/RvoFeatureType.h"
@@ -88,4 +90,50 @@ TEST(MeshJobsTest, TellsHowFlatAFaceIs) {
     EXPECT_EQ(RvoElement_FeatureFlattness(flatness), 1);
     EXPECT_TRUE(RvoElemFeature_IsMeasured(flatness));
     EXPECT_NEAR(RvoElemFeature_Value(flatness), 0.1, 0.002);
+}
+
+// Cuts take their part out of the mesh. The items before them need it again in the next run.
+TEST(MeshJobsTest, CutsTheSameMeshAgain) {
+    const auto step = [](z32s x, z32s y) { return (x < 30 ? 3 : 0) + 0.01 * ((3 * x + 5 * y) % 7); };
+    Job job;
+    RvoElementItem* const lowest = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
+    RvoElementItem_SetDetectionMode(lowest, 2);
+    RvoElementItem* const highest = job.add(RvoItemType_Plane, RvoCommand_PlaneManual);
+    RvoElementItem_SetDetectionMode(highest, 1);
+    RvoElementItem* const cut = job.add(RvoItemType_Surface, RvoCommand_CutBelowPlane, {highest});
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(60, 50, step).release(), 0), 1);
+    z32s left = 0;
+    for (z32s run = 0; run < 3; ++run) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(cut));
+        EXPECT_NEAR(RvoElementItem_Coordinate(lowest).Z, 0.03, 0.01) << run;
+        const z32s facets = RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job));
+        if (run == 0) left = facets;
+        EXPECT_EQ(facets, left);
+    }
+    EXPECT_LT(left, 2 * 59 * 49);
+}
+
+// On the next part there are no planes. Where they lay on the one before tells nothing.
+TEST(MeshJobsTest, MeasuresNoVolumeByPlanesOfAnotherPart) {
+    for (const bool isCut : {false, true}) {
+        Job job;
+        RvoElementItem* const planes[] = {job.add(RvoItemType_Plane, RvoCommand_PlaneManual),
+                                          job.add(RvoItemType_Plane, RvoCommand_PlaneOnMark)};
+        RvoElementItem_SetDetectionMode(planes[0], 1);
+        planeItem::searchDirection.in(planes[1]->block) = 1; // downwards
+        if (isCut) job.add(RvoItemType_Surface, RvoCommand_CutBelowPlane, {planes[1]});
+        RvoElementItem* const volume =
+            isCut ? job.add(RvoItemType_Volume, RvoCommand_VolumeBody)
+                  : job.add(RvoItemType_Volume, RvoCommand_VolumeSlab, {planes[0], planes[1]});
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, boxMesh({40, 30, 20}).release(), 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(!!RvoElementItem_IsMeasured(volume), !isCut); // nothing is left behind the cut
+        if (!isCut) {
+            EXPECT_NEAR(RvoElementItem_DimensionZ(volume), 24000, 1);
+        }
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, sphereMesh(10, {0, 0, 12}, 4).release(), 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(volume)) << isCut;
+    }
 }
