@@ -183,6 +183,7 @@ struct Move {
 class StripComparison {
 public:
     Cells cells[2];
+    z64f cell = 0; // mm
 
     zResult takeSamples();
     // False when the strip doesn't tell.
@@ -318,10 +319,11 @@ z8u StripComparison::errorOf(const StripSample& sample, Move move, const FittedP
 }
 
 zResult StripComparison::compare(Move move) {
+    constexpr z64f ofCell = 0.02; // even clean scans of slopes differ by so much
     FittedPlane plane;
     z64f spread = 0;
     TRY(findPlane(move, plane, spread));
-    if (moves_.empty()) cut_ = 3 * spread;
+    if (moves_.empty()) cut_ = std::max(3 * spread, ofCell * cell);
     TRY(moves_.append(move));
     for (const StripSample& sample : samples_) TRY(errors_.append(errorOf(sample, move, plane)));
     return 1;
@@ -412,6 +414,7 @@ zResult findStripShift(const ComparedScan& first, const ComparedScan& second, z6
         StripView view;
         if (!findView(first, second, pixels, view)) return 1;
         StripComparison strip;
+        strip.cell = view.cell;
         for (const z32s s : {0, 1}) {
             const ComparedScan &scan = s ? second : first, &other = s ? first : second;
             TRY(drawCells(scan, other, view, strip.cells[s]));
