@@ -434,11 +434,12 @@ zResult dropSlopesOfSteps(const ProfileRun& run, Statistic (&statistics)[profile
 
 zResult dropNoisyValues(const ProfileRun& run, const ProfileSettings& settings,
                         const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
-                        NamedValues& missing) {
-    bool areNoisy[profileParameterCount];
-    TRY(takeNoiseOff(run, settings, values, statistics, areNoisy));
+                        NamedValues& missing, z64f& doubtOfMotifs) {
+    NoiseDoubts doubts;
+    TRY(takeNoiseOff(run, settings, values, statistics, doubts));
     for (z32s i = 0; i < profileParameterCount; ++i)
-        if (areNoisy[i]) TRY(missing.drop(i, statistics[i]));
+        if (doubts.areNoisy[i]) TRY(missing.drop(i, statistics[i]));
+    doubtOfMotifs = doubts.ofMotifs;
     return 1;
 }
 
@@ -476,7 +477,8 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     GapReport gaps = {{run, settings}, {run, settings}};
     const bool isSmooth = statistics[0].mean() < fewestSteps * run.tool->scale.z * run.rows.step;
     TRY(dropSlopesOfSteps(run, statistics, coarse));
-    TRY(dropNoisyValues(run, settings, values, statistics, noisy));
+    z64f doubtOfMotifs = 0;
+    TRY(dropNoisyValues(run, settings, values, statistics, noisy, doubtOfMotifs));
     TRY(dropHiddenValues(run, settings, values, statistics, gaps));
     TRY(dropShortTotals(run, settings, statistics, gaps.missing));
     if (isSmooth && !isWaviness(run)) // whose filter smooths the steps
@@ -485,5 +487,8 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
         TRY(coarse.tell("too coarse height steps for", remarks));
     TRY(noisy.tell("too much noise for", remarks));
     TRY(gaps.missing.tell("too many gaps for", remarks));
-    return gaps.doubtful.tell("gaps that may change", remarks);
+    TRY(gaps.doubtful.tell("gaps that may change", remarks));
+    return doubtOfMotifs > 0
+               ? remarks.add("has motifs that noise may change by %.0f %%.", 100 * doubtOfMotifs)
+               : 1;
 }

@@ -62,26 +62,27 @@ struct Changes {
         mean /= z64f(std::max<z64s>(of.size(), 1));
         return 1;
     }
-    // Those that would change the mean over `profiles` by more than `size`, or take it away.
-    z64s countJumps(z64f size, z64f profiles) const {
-        const z64s jumps = std::count_if(of.begin(), of.end(), [&](z64f change) {
-            return std::abs(mean + (change - mean) / std::sqrt(profiles)) > size;
-        });
-        return jumps + (profiles > 1 ? 0 : lost);
+    // That only `few` trials exceed, of the mean over `profiles`. What was taken away has changed by
+    // anything.
+    z64f largestBut(z64s few, z64f profiles) const {
+        z64f sizes[trials] = {};
+        for (z64s i = 0; i < of.size(); ++i) sizes[i] = std::abs(mean + (of[i] - mean) / std::sqrt(profiles));
+        if (profiles <= 1) std::fill_n(sizes + of.size(), lost, HUGE_VAL);
+        std::sort(sizes, sizes + trials, std::greater());
+        return sizes[few];
     }
 };
 
 }
 
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
-                     Statistic (&statistics)[profileParameterCount],
-                     bool (&areNoisy)[profileParameterCount]) {
-    constexpr z64f little = 0.2, much = 0.3;                            // of a value
+                     Statistic (&statistics)[profileParameterCount], NoiseDoubts& doubts) {
+    constexpr z64f little = 0.2, much = 0.3, half = 0.5;                // of a value
     constexpr z64f loud = 0.12;                                         // of Rq
     constexpr z32s square = 2, firstCounted = 67, heightOfProfile = 71; // Rq; Pc; Rt, among the motifs
     constexpr z32s waviness = 1;
     constexpr z64s fewJumps = trials / 6, mostJumps = trials / 2;
-    std::fill(std::begin(areNoisy), std::end(areNoisy), false);
+    auto& areNoisy = doubts.areNoisy;
     const ProfileSettings wanted = settingsOfTrials(settings);
     Buffer<z64s> measured;
     for (z64s row = 0; row < run.rows.count; ++row)
@@ -115,7 +116,7 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
         if (isPlateau) {
             // The mean would be that of those profiles which have them by chance.
             const bool isInMost = 5 * statistic.count >= 4 * profiles;
-            if (!isInMost || changes.countJumps(little * size, z64f(profiles)) > fewJumps) statistic = {};
+            if (!isInMost || changes.largestBut(fewJumps, z64f(profiles)) > little * size) statistic = {};
         } else if (isSlope || isLength) {
             const z64f now = statistic.mean(), more = now + changes.mean,
                        without = isLength ? now - changes.mean
@@ -123,11 +124,14 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
             areNoisy[i] = std::abs(without - now) > little * size;
             statistic.shift(without - now);
         } else {
-            // One peak more or less changes all motifs, and the trials tell only some of that.
-            const bool isMotif = i >= profileFamilyBegins[ProfileFamily_Motifs];
-            areNoisy[i] = (isLoud && i >= firstCounted && i != heightOfProfile) ||
-                          changes.countJumps((isMotif ? little : much) * size, z64f(profiles)) >
-                              (isMotif ? fewJumps : mostJumps);
+            // One peak more or less changes all motifs: in most profiles that is their nature.
+            const z32s motif = i - profileFamilyBegins[ProfileFamily_Motifs];
+            const z64f change = changes.largestBut(motif >= 0 ? fewJumps : mostJumps, z64f(profiles)) / size;
+            areNoisy[i] =
+                (isLoud && i >= firstCounted && i != heightOfProfile) || change > (motif >= 0 ? half : much);
+            if (!areNoisy[i] && motif >= 0 && change > little &&
+                settings.families[ProfileFamily_Motifs] >> motif & 1)
+                doubts.ofMotifs = std::max(doubts.ofMotifs, change);
         }
     }
     return 1;

@@ -104,10 +104,14 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-// Takes off what the sensor's noise has added to slopes, and finds the values that it may have changed by
-// much. `values` are those of each row.
+struct NoiseDoubts {
+    bool areNoisy[profileParameterCount] = {}; // values that noise may have changed by much
+    z64f ofMotifs = 0;                         // share by which it may have changed the other motifs
+};
+// Takes off what the sensor's noise has added to slopes, and finds what it has done to others. `values` are
+// those of each row.
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
-                     Statistic (&statistics)[profileParameterCount], bool (&areNoisy)[profileParameterCount]);
+                     Statistic (&statistics)[profileParameterCount], NoiseDoubts& doubts);
 
 // Drops what noise, gaps and missing ends may have changed by much, and says so. `values` are those of each
 // row.

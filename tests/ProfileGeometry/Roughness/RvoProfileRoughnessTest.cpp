@@ -393,6 +393,40 @@ TEST(ProfileRoughness, MeasuresBelowNoise) {
     EXPECT_NEAR(noisy.value(Pc) / clean.value(Pc), 1, 0.1);
 }
 
+// By a little noise one peak more or less counts, which changes all motifs.
+TEST(ProfileRoughness, SaysHowFarNoiseMayChangeMotifs) {
+    z64s found = 0, named = 0, right = 0;
+    constexpr z32s motifs[] = {R, AR, W, AW};
+    constexpr z64s surfaces = 12;
+    for (z64u surface = 0; surface < surfaces; ++surface) {
+        const RandomSurface blasted(3, 4000, 12, surface);
+        z64f truth[std::size(motifs)] = {};
+        for (const z64f noise : {0.0, 0.05}) {
+            ProfileScene scene;
+            scene.measure([&](z64f x, z64f y) {
+                const z64s row = std::lround(y / um), column = std::lround(x / um);
+                return um * (blasted.at(row, column) + noise * normalAt(surface + z64u(row), z64u(column)));
+            });
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params()),
+                              sentence = "motifs that noise may change by ";
+            const size_t place = message.find(sentence);
+            const z64f told =
+                place == message.npos ? 0 : std::atof(message.c_str() + place + sentence.size()) / 100;
+            named += told > 0;
+            for (size_t i = 0; i < std::size(motifs); ++i) {
+                const z64f value = scene.value(motifs[i]);
+                if (noise == 0) truth[i] = value;
+                if (noise == 0 || std::isnan(value)) continue;
+                ++found;
+                right += std::abs(value - truth[i]) <= std::max(told, 0.2) * value;
+            }
+        }
+    }
+    EXPECT_GT(named, 0);
+    EXPECT_GT(10 * found, 9 * surfaces * z64s(std::size(motifs)));
+    EXPECT_GT(10 * right, 9 * found);
+}
+
 // Noise cuts motifs into smaller ones, whose depths it doesn't change by much.
 TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
     const RandomSurface random(1, 4000, 10, 1);
