@@ -92,6 +92,9 @@ struct RvoElement : zObject {
         // After it has moved the mesh from there. Later items start from here now.
         zResult keep(Items<RvoElementItem*> job, const RvoElementItem* item, RvoGeomBcd* mesh,
                      const RvoTransform3D& start);
+        // Before another run of the whole job: lays the mesh where the first run has found it, if nobody else
+        // has moved it since.
+        zResult takeBack(RvoGeomBcd* mesh);
 
     private:
         // How many moves belong to items that the job has before this one.

@@ -178,6 +178,7 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     CHECK(element);
     element->CalibrationMeasured = 1;
     TRY(element->UncutMesh.restore(element->MeasuredBcdFile.get()));
+    TRY(element->MeshMoves.takeBack(element->MeasuredBcdFile.get()));
     const zArrayList* map = element->ElementMapIO->ElementMap;
     for (RvoElementItem* item : itemsIn(map))
         if (item) TRY(selectSource(element->GlobalParams, item));

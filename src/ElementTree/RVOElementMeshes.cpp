@@ -122,6 +122,18 @@ zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElement
     return moves_.append({item, start});
 }
 
+zResult RvoElement::MeshMoves::takeBack(RvoGeomBcd* mesh) {
+    if (!mesh || mesh != mesh_ || !moves_.size()) return 1;
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh), start = moves_[0].start;
+    const auto isNow = [&](const RvoTransform3D& place) {
+        return std::memcmp(&place, &now, sizeof now) == 0;
+    };
+    const bool isMoved = isNow(end_) || std::ranges::any_of(moves_, isNow, &Move::start); // before a cut
+    if (!isMoved) return 1;
+    moves_.clear();
+    return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start), 1);
+}
+
 bool RvoElement::UncutMesh::isOf(const RvoGeomBcd* mesh) const {
     return copy_ && mesh == mesh_ && z32s(mesh->Core->VertexCount) == vertices_ &&
            z32s(mesh->Core->FacetCount) == facets_;

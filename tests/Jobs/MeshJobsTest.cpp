@@ -141,6 +141,25 @@ TEST(MeshJobsTest, GiveTheSamePoseForTheSameScan) {
     }
 }
 
+// Its last item lays the part on the template, where another side of it would be the width.
+TEST(MeshJobsTest, MeasureTheSameBoxAgainWhenAnItemBehindItMovesThePart) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshBoundingBox), 1);
+    RvoElementItem* matching = nullptr;
+    ASSERT_EQ(RvoElement_AddElementItem(job, &matching, nullptr, RvoItemType_Transform), 1);
+    RvoElementItem_SetCommand(matching, RvoCommand_CoarseMatchingInBox);
+    job.start();
+    RvoElement_SetTempFile(job, block().release());
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block({.X = 50, .B = 8, .C = 80}, 0.005).release(), 0), 1);
+    z64f width = 0;
+    for (z32s run = 0; run < 3; ++run) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(matching));
+        if (run == 0) width = job.value("Width");
+        job.expect("Width", width, 0.001);
+    }
+}
+
 TEST(MeshJobsTest, TellWhereThePartWasAlsoWhenItIsLaidTwice) {
     MadeJob job;
     ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
