@@ -5,6 +5,7 @@
 #include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 
 #include "Platform/Numbers.h"
+#include "Utilities/ConnectedAreas.h"
 
 #include <algorithm>
 #include <cmath>
@@ -96,11 +97,20 @@ private:
 
 }
 
+// Gaps that lie apart are wrong by themselves, not all the same way.
 zResult measureHiddenPlaces(Map<z32s> heights, Map<z8u> known, const Buffer<z8u>& isInside, z64f& volume) {
     HiddenPlaces places(heights, known);
+    ConnectedAreas gaps;
+    Buffer<z64f> doubts;
     TRY(places.run());
+    TRY(gaps.find(heights.rows, heights.columns,
+                  [&](z64s y, z64s x) { return !known.at(y, x) && isInside[y * heights.columns + x]; }));
+    TRY(doubts.allocate(gaps.count()));
+    gaps.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s gap) {
+        for (z64s x = begin; x < end; ++x) doubts[gap] += places.doubtAt(y * heights.columns + x);
+    });
     volume = 0;
-    for (z64s i = 0; i < heights.count(); ++i)
-        if (isInside[i]) volume += places.doubtAt(i);
+    for (const z64f doubt : doubts) volume += doubt * doubt;
+    volume = std::sqrt(volume);
     return 1;
 }

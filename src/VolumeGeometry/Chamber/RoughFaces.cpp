@@ -51,6 +51,7 @@ zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f widt
     constexpr z64f leastSeen = 0.15, edge = 3.6; // of a place's points; of its median, what a tenth exceeds
     constexpr z64f mostUneven = 3;               // edges of valves that weren't found are more so
     constexpr z64f steepest = 1;                 // slope. Steeper walls show the sensor's pixels.
+    // Slopes show more noise: that along them, too.
     const z64f size = place / align.RangeScale;
     const z64s columns = toInt64(z64f(parts.columns) * width / size) + 1;
     Buffer<z64f> onDeck, places;
@@ -61,7 +62,7 @@ zResult measureCrust(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f widt
         const z64s row = toInt64(z64f(bend.cell / parts.columns) * width / size),
                    column = toInt64(z64f(bend.cell % parts.columns) * width / size);
         return part == inChamber && bend.slope < steepest
-                   ? bends.append({row * columns + column, bend.size, bend.slope})
+                   ? bends.append({row * columns + column, bend.size / (1 + bend.slope), bend.slope})
                    : 1;
     }));
     std::sort(bends.begin(), bends.end(), [](const Bend& a, const Bend& b) {

@@ -4,6 +4,7 @@
 #include "VolumeGeometry/Chamber/RvoVolumeCheckAlign.x.h"
 
 #include <algorithm>
+#include <cmath>
 
 constexpr z64f grain = 0.8; // mm: of carbon, about
 
@@ -32,7 +33,8 @@ zResult forEachBend(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width
                 if (column < 0 || row < 0 || column >= parts.columns || row >= parts.rows) continue;
                 TRY(visit(Bend{row * parts.columns + column,
                                std::abs(z64f(a->z) - 3. * b->z + 3. * c->z - d->z) / std::sqrt(20.),
-                               std::abs(z64f(d->z) - a->z) / (3 * z64f(reach) * align.spacing)}));
+                               std::abs(z64f(d->z) - a->z) /
+                                   std::max(std::hypot(z64f(d->x) - a->x, z64f(d->y) - a->y), 1.0)}));
             }
     return 1;
 }

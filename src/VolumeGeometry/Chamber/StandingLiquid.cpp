@@ -46,6 +46,7 @@ public:
 
     zResult run(Evidence& found) {
         constexpr z64f smallest = 0.004; // of the chamber
+        if (parts_.empty()) return 1;
         for (const Liquid& liquid : liquids) {
             TRY(findLevels(liquid));
             ConnectedAreas cores;
@@ -60,6 +61,7 @@ public:
     }
 
 private:
+    static constexpr z64f unseen = -1;
     struct Place {
         z64s down, right;
     };
@@ -67,13 +69,15 @@ private:
     // Points show it, of which maps are smoothed.
     zResult readSkin(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width) {
         TRY(skin_.allocate(heights_.size()));
+        std::fill(skin_.begin(), skin_.end(), unseen);
+        constexpr z64f calmest = 0.002; // mm
         Buffer<z64f> onDeck;
         TRY(forEachBend(align, parts, width, [&](const Bend& bend) -> zResult {
             const z64s i = grid_.cellAt(bend.cell / parts.columns, bend.cell % parts.columns);
             if (i >= 0) skin_[i] = bend.size;
             return i >= 0 && parts_[i] == besideChamber ? onDeck.append(bend.size) : 1;
         }));
-        deckSkin_ = medianOf(onDeck);
+        deckSkin_ = std::max(medianOf(onDeck), calmest / align.RangeScale);
         return 1;
     }
     z64f chamberSize() const { return std::numbers::pi * grid_.radius * grid_.radius; } // in cells
@@ -184,7 +188,7 @@ private:
             squares += miss * miss;
             onValves += parts_[i] == onClosedValve;
             TRY(rises.append(heights_[i] - planeAt(i)));
-            TRY(skin.append(skin_[i]));
+            if (skin_[i] != unseen) TRY(skin.append(skin_[i]));
         }
         const z64f cells = z64f(face_.size()), size = cells / chamberSize(),
                    uneven = std::sqrt(squares / std::max(cells, 1.0)),
@@ -200,7 +204,7 @@ private:
         const bool isPlane = uneven < slack_;
         const bool isAskew = lean > leastLean && lean < mostLean;
         const bool isSmooth = medianOf(skin) < mostSkin * deckSkin_;
-        if (isBent || (isPlane && isAskew && isSmooth && size > smallestPlane))
+        if (isSmooth && (isBent || (isPlane && isAskew && size > smallestPlane)))
             found = std::max(found, Evidence::Weak);
         if (isPlane && size > largeOverValves && onValves > overValves * cells) found = Evidence::Strong;
         return 1;
