@@ -278,7 +278,7 @@ void readCalibration(RvoSensorConfig* config, z32s sensor, TurnedScan& scan) {
     scan.leaning = line.C;
     if (!RvoSensorConfig_FitAxisPosition(config, table)) return;
     const z64f factor = RvoSensorConfig_AxisScaling(config, table);
-    if (!(factor > 0.005 && std::abs(factor - 1) > 0.02)) return;
+    if (!(factor > 0.005)) return;
     scan.offset.y *= factor;
     scan.scale.y *= factor;
 }

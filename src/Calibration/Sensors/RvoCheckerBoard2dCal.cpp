@@ -12,6 +12,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "Utilities/PlaneVector.h"
 #include "Utilities/PoseFit.h"
 #include "Utilities/RvoDateTime.h"
 #include "Utilities/RvoPolynomial.h"
@@ -34,6 +35,8 @@ zResult RvoCheckerBoard2dCal_SetReportFileName(RvoCheckerBoard2dCal* tool, const
 
 namespace {
 
+constexpr z32s table = 3;   // of the axes
+constexpr z16s onBoard = 2; // label
 constexpr char noCentre[] = "Error When determining the center of rotation, the calculation is aborted";
 constexpr char noAngle[] = "Error When determining the sensor Z rotation angle, the calculation is canceled";
 
@@ -64,6 +67,27 @@ private:
         z64f y, direction; // degrees of the table, and of the line on the board
     };
 
+    // A board that leans looks shorter from above.
+    zPoint64f onTable(zPoint64f at) const {
+        const z64f sine = lengthOf(slope_), cosine = std::sqrt(std::max(1 - sine * sine, 0.));
+        return at - dot(at, slope_) / (1 + cosine) * slope_;
+    }
+    // Of the board's heights, along its own axes.
+    void findSlope(const Map<z16s>& labels, zPoint3d64f offset) {
+        constexpr z64s samples = 50; // along each side of the scan
+        LinearFit<3> heights;
+        for (z64s row = 0; row < labels.rows; row += labels.rows / samples + 1)
+            for (z64s column = 0; column < labels.columns; column += labels.columns / samples + 1) {
+                if (labels.at(row, column) != onBoard) continue;
+                const z64f x = offset.x + z64f(column) * scale_.x, y = offset.y + z64f(row) * scale_.y;
+                const auto value = [&](RvoPolynomial* of) { return RvoPolynomial_Value(of, x, y); };
+                heights.add(
+                    {value(RvoGlobalParams_PolynMCX(params_)), value(RvoGlobalParams_PolynMCY(params_)), 1},
+                    value(RvoGlobalParams_PolynMCZ(params_)));
+            }
+        if (z64f plane[3]; heights.solve(plane)) slope_ = {plane[0], plane[1]};
+    }
+
     // Clears `error` when all went well.
     zResult measure(const char*& error) {
         RvoPolynomial *const toX = RvoGlobalParams_PolynMCX(params_), *const toY =
@@ -76,11 +100,11 @@ private:
         const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface_, sensor_);
         middleX_ = offset.x + z64f(labels.columns / 2) * scale_.x;
         const z64f middleY = offset.y + z64f(labels.rows / 2) * scale_.y;
-        const zPoint64f origin = {RvoPolynomial_Value(toX, middleX_, middleY),
-                                  RvoPolynomial_Value(toY, middleX_, middleY)};
+        findSlope(labels, offset);
+        const zPoint64f origin = onTable(
+            {RvoPolynomial_Value(toX, middleX_, middleY), RvoPolynomial_Value(toY, middleX_, middleY)});
 
         error = noCentre;
-        constexpr z16s onBoard = 2;
         constexpr z64s margin = 4, wantedPoints = 100000;
         const z64s step = std::max<z64s>(labels.count() / wantedPoints, 1);
         Buffer<z64s> starts;
@@ -91,8 +115,8 @@ private:
             for (z64s column = margin; column < labels.columns - margin; column += step) {
                 if (labels.at(row, column) != onBoard) continue;
                 const z64f x = offset.x + z64f(column) * scale_.x;
-                const zPoint64f at = {RvoPolynomial_Value(toX, x, y) - origin.x,
-                                      RvoPolynomial_Value(toY, x, y) - origin.y};
+                const zPoint64f at =
+                    onTable({RvoPolynomial_Value(toX, x, y), RvoPolynomial_Value(toY, x, y)}) - origin;
                 alongX.add({x - middleX_, 1}, at.x);
                 alongY.add({x - middleX_, 1}, at.y);
                 TRY(points_.append(
@@ -136,9 +160,34 @@ private:
         }
         if (!places.solve(centre)) return 1;
         fit_.outlierRate = 5, fit_.outlierRounds = 2;
-        const Unknowns table = fit_.add({centre[0], centre[1], angle[0], angle[1]});
-        for (PointGroup& group : fit_.groups) group.movedBy[0] = table;
-        const zResult status = fit_.run(
+        const Unknowns turn = fit_.add({centre[0], centre[1], angle[0], angle[1]});
+        for (PointGroup& group : fit_.groups) group.movedBy[0] = turn;
+        const zResult status = fitTurn();
+        if (status == 0) return 1;
+        TRY(status);
+        const z64f limit = RvoGlobalParams_BoardWidth(params_) / 50;
+        if (!(std::max(fit_.uncertainty[0], fit_.uncertainty[1]) < limit)) return 1;
+        deviation_ = std::numbers::sqrt2 * fit_.deviation;
+        error = deviation_ < limit ? nullptr : noAngle;
+        return 1;
+    }
+
+    // A short turn hardly tells by how much more the table turns than it says. Then the sensor's distance has
+    // to fit that it doesn't, or lengths along the turn come out wrong.
+    zResult fitTurn() {
+        constexpr z64f clearlyWorse = 1.5;
+        TRY(fit());
+        const z64f factor = fit_.values[2], deviation = fit_.deviation;
+        fit_.values[2] = std::copysign(1, factor);
+        fit_.isHeld[2] = true;
+        TRY(fit());
+        if (!RvoSensorConfig_FitAxisPosition(config_, table) || fit_.deviation < clearlyWorse * deviation)
+            return 1;
+        fit_.isHeld[2] = false;
+        return fit();
+    }
+    zResult fit() {
+        return fit_.run(
             RVOElementSurfaceData_JobQueue(surface_),
             [&](const PointGroup& group, const z64f* v) {
                 const RvoTransform3D turn = aboutZ(v[2] * rows_[group.row].y * radiansPerDegree),
@@ -154,17 +203,9 @@ private:
                 misses[1] = {.distance = at.y - point.onBoard.y, .away = {0, 1, 0}};
                 return 2;
             });
-        if (status == 0) return 1;
-        TRY(status);
-        const z64f limit = RvoGlobalParams_BoardWidth(params_) / 8;
-        if (!(std::max(fit_.uncertainty[0], fit_.uncertainty[1]) < limit)) return 1;
-        deviation_ = std::numbers::sqrt2 * fit_.deviation;
-        error = deviation_ < limit ? nullptr : noAngle;
-        return 1;
     }
 
     zResult store() {
-        constexpr z32s table = 3;
         constexpr z64f range = 200; // mm that the board's polynomials are good for
         const z64f *const v = fit_.values, line = v[3] * radiansPerDegree;
         // From the centre to the sensor's origin, on the board as the middle row shows it.
@@ -218,6 +259,7 @@ private:
     const z32s sensor_;
     zPoint3d64f scale_ = {};
     z64f middleX_ = 0, deviation_ = 0;
+    zPoint64f slope_ = {};
     Buffer<Row> rows_; // those that show the board
     Buffer<BodyPoint> points_;
     PoseFit fit_; // the centre, degrees of the board for one of the table, the line's direction

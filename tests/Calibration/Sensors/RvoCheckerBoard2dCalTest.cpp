@@ -24,6 +24,8 @@ struct TableScene {
     z64f lineAngle = 0;                          // to the radius; 180: it points inwards
     z64f sense = 1;                              // of the table's turns
     z64f noise = 0.02, tolerance = 0.03;         // mm
+    z64f lean = 0;                               // of the board, degrees
+    z64f factor = 1;                             // of what the table turns
 };
 
 class TableTest : public testing::Test {
@@ -56,21 +58,26 @@ protected:
         std::normal_distribution<z64f> noise(0, scene.noise);
         // The board's frame is turned and moved at will.
         const zPoint64f centre = {37, -61};
-        const Owned<zArray1> points[2] = {list(), list()};
+        const Owned<zArray1> points[3] = {list(), list(), list()};
         for (z64s i = 0; i < rows * columns; ++i) {
             const z64f x = scene.firstX + z64f(i % columns) * pitch,
                        y = scene.start + z64f(i / columns) * stepY;
-            const z64f table = (25 - scene.sense * y) * degree, line = table + scene.lineAngle * degree;
+            const z64f table = (25 - scene.sense * scene.factor * y) * degree,
+                       line = table + scene.lineAngle * degree;
             const zPoint64f at = {centre.x + scene.radius * std::cos(table) + x * std::cos(line),
                                   centre.y + scene.radius * std::sin(table) + x * std::sin(line)};
-            itemsOf<zPoint3d32f>(points[0].get())[i] = {z32f(x), z32f(y), z32f(at.x + noise(random))};
+            const z64f onBoard = at.x / std::cos(scene.lean * degree);
+            itemsOf<zPoint3d32f>(points[0].get())[i] = {z32f(x), z32f(y), z32f(onBoard + noise(random))};
             itemsOf<zPoint3d32f>(points[1].get())[i] = {z32f(x), z32f(y), z32f(at.y + noise(random))};
+            itemsOf<zPoint3d32f>(points[2].get())[i] = {z32f(x), z32f(y),
+                                                        z32f(at.x * std::tan(scene.lean * degree))};
         }
         Owned<RvoPolynomMap> fitter;
         ASSERT_EQ(RvoPolynomMap_Construct(fitter.out(), nullptr), 1);
         RvoPolynomMap_SetOrder(fitter, 8);
-        RvoPolynomial* const to[] = {RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params)};
-        for (z32s i = 0; i < 2; ++i)
+        RvoPolynomial* const to[] = {RvoGlobalParams_PolynMCX(params), RvoGlobalParams_PolynMCY(params),
+                                     RvoGlobalParams_PolynMCZ(params)};
+        for (z32s i = 0; i < 3; ++i)
             ASSERT_EQ(RvoPolynomMap_PolynArray1Point3D(fitter, points[i], to[i], 0), 1);
         Owned<RvoCheckerBoard2dCal> tool;
         ASSERT_EQ(RvoCheckerBoard2dCal_Construct(tool.out(), nullptr), 1);
@@ -100,14 +107,16 @@ TEST_F(TableTest, FindsWhereTheSensorIs) {
                                     {"inwards", 100, 80, -15, -20, 180},
                                     {"askew", 100, 80, -15, -20, 7},
                                     {"the other way round", 100, 80, -15, -20, 7, -1},
-                                    {"5 degrees", 100, 5, 0, -20, 0, 1, 0.02, 0.15}}) {
+                                    {"a board that leans", 100, 30, -15, -20, 0, 1, 0.02, 0.03, 8},
+                                    {"turns 1 % more", 100, 30, -15, -20, 0, 1, 0.02, 0.03, 0, 1.01},
+                                    {"5 degrees", 100, 5, 0, -20, 0, 1, 0.02, 0.03}}) {
         SCOPED_TRACE(scene.name);
         run(scene);
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
         const RvoCoordinate place = RvoSensorConfig_SensorCoordinate(config, 0);
         EXPECT_NEAR(place.X, scene.radius, scene.tolerance);
         EXPECT_NEAR(std::remainder(place.C - (scene.sense > 0 ? -1 : 1) * scene.lineAngle, 360), 0, 0.02);
-        EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, 3), 1, 0.001);
+        EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, 3), scene.factor, 0.001);
     }
 }
 
