@@ -15,6 +15,7 @@ constexpr z32f hollow = 1e5f; // so much below its rim lies a hole through which
 struct Cells {
     z64s columns = 0, rows = 0;
     Buffer<z32f> heights;          // mm
+    Buffer<z32f> shadows;          // mm: up to so much above it something may lie in the dark
     ScanPixel begin, end = {0, 0}; // of the scan's pixels that are drawn
     z64s rim = 0;                  // pixels that fill cells only in part
 
@@ -71,12 +72,13 @@ bool findView(const ComparedScan& first, const ComparedScan& second, z64s pixels
     return std::min(view.columns, view.rows) > fewest + 2 * border;
 }
 
-// What lies highest in each cell.
+// What lies highest in each cell. Of points that hardly differ, the higher ones would mostly show noise.
 zResult drawCells(const ComparedScan& scan, const ComparedScan& other, const StripView& view, Cells& cells) {
     cells.columns = view.columns;
     cells.rows = view.rows;
     TRY(cells.heights.allocate(view.columns * view.rows));
     std::fill(cells.heights.begin(), cells.heights.end(), unknown);
+    TRY(cells.shadows.allocate(cells.heights.size()));
     const SharedPart shared(scan, other);
     const z64s step = std::max<z64s>(1, z64s(view.cell / scan.pitch()));
     const z64s beyond = border * step;
@@ -91,7 +93,7 @@ zResult drawCells(const ComparedScan& scan, const ComparedScan& other, const Str
             if (!scan.findPlace({row, column}, place)) continue;
             const zPoint3d64f p = pointToOuter(view.toCells, place);
             const z64s x = toInt32(std::floor(p.x + 0.5)), y = toInt32(std::floor(p.y + 0.5));
-            if (cells.isInside(x, y)) cells.at(x, y) = std::max(cells.at(x, y), z32f(p.z));
+            if (cells.isInside(x, y) && p.z > cells.at(x, y) + view.cell) cells.at(x, y) = z32f(p.z);
         }
     return 1;
 }
@@ -99,6 +101,7 @@ zResult drawCells(const ComparedScan& scan, const ComparedScan& other, const Str
 // A gap in a line of cells.
 struct Gap {
     z32f before = unknown, after = unknown; // the heights at its ends
+    z32f line = unknown;                    // between them
     bool isSmall = false;
 
     bool isClosed() const { return before > unknown && after > unknown; }
@@ -119,9 +122,12 @@ zResult findGaps(const Cells& cells, bool isDown, Buffer<Gap>& gaps) {
         z64s last = -1;
         for (z64s i = 0; i <= length; ++i) {
             if (i < length && !(cells.heights[indexOf(i)] > unknown)) continue;
-            const Gap gap = {last < 0 ? unknown : cells.heights[indexOf(last)],
-                             i == length ? unknown : cells.heights[indexOf(i)], i - last - 1 <= small};
-            for (z64s k = last + 1; k < i; ++k) gaps[indexOf(k)] = gap;
+            Gap gap = {last < 0 ? unknown : cells.heights[indexOf(last)],
+                       i == length ? unknown : cells.heights[indexOf(i)], unknown, i - last - 1 <= small};
+            for (z64s k = last + 1; k < i; ++k) {
+                gap.line = gap.before + (gap.after - gap.before) * z32f(k - last) / z32f(i - last);
+                gaps[indexOf(k)] = gap;
+            }
             last = i;
         }
     }
@@ -156,6 +162,9 @@ zResult fillGaps(const ComparedScan& scan, const StripView& view, Cells& cells) 
         if (row.isShadow(view.cell) || column.isShadow(view.cell)) {
             height = std::min(row.isShadow(view.cell) ? row.lower() : -unknown,
                               column.isShadow(view.cell) ? column.lower() : -unknown);
+            cells.shadows[i] = std::max(row.isShadow(view.cell) ? row.line : height,
+                                        column.isShadow(view.cell) ? column.line : height) -
+                               height;
             continue;
         }
         const z64f onward = column.before > unknown ? farther : -farther;
@@ -170,6 +179,7 @@ zResult fillGaps(const ComparedScan& scan, const StripView& view, Cells& cells) 
 struct StripSample {
     z64s column, row;
     z32f height;    // mm
+    z32f shadow;    // mm
     z32f tolerance; // mm: what a cell aside may change
     bool isSecond;  // of the second scan
     bool isUsual;   // taken for its place, others since the surface changes there
@@ -186,8 +196,8 @@ public:
     z64f cell = 0; // mm
 
     zResult takeSamples();
-    // False when the strip doesn't tell.
-    zResult find(z64f least, z64f& shift, bool& isFound);
+    // `isKnown`: a shift was found, or there is none.
+    zResult find(z64f least, z64f& shift, bool& isKnown);
 
 private:
     static constexpr z8u wrong = 200, unseen = 255;
@@ -195,11 +205,13 @@ private:
 
     zResult takeSamplesOf(const Cells& scan, bool isSecond);
     // What the other scan shows there when the second one is moved.
-    z32f otherAt(const StripSample& sample, Move move) const {
+    z32f otherAt(const StripSample& sample, Move move, z32f* shadow) const {
         const z64s sign = sample.isSecond ? 1 : -1;
         const z64s x = sample.column + sign * move.x, y = sample.row + sign * move.y;
         const Cells& other = cells[!sample.isSecond];
-        return other.isInside(x, y) ? other.at(x, y) : unknown;
+        if (!other.isInside(x, y)) return unknown;
+        *shadow = other.shadows[y * other.columns + x];
+        return other.at(x, y);
     }
     zResult findPlane(Move move, FittedPlane& plane, z64f& spread);
     z8u errorOf(const StripSample& sample, Move move, const FittedPlane& plane) const;
@@ -241,8 +253,8 @@ zResult StripComparison::takeSamplesOf(const Cells& scan, bool isSecond) {
     const auto add = [&](const Bend& bend, bool isUsual) {
         const z32f* const h = &scan.heights[bend.index];
         const auto [low, high] = std::minmax({*h, h[1], h[-1], h[down], h[-down]});
-        return samples_.append(
-            {bend.index % down, bend.index / down, *h, std::max(high - *h, *h - low), isSecond, isUsual});
+        return samples_.append({bend.index % down, bend.index / down, *h, scan.shadows[bend.index],
+                                std::max(high - *h, *h - low), isSecond, isUsual});
     };
     const z64s stride = bends.size() / mostUsual + 1;
     for (z64s i = stride / 2; i < bends.size(); i += stride) {
@@ -284,8 +296,9 @@ zResult StripComparison::findPlane(Move move, FittedPlane& plane, z64f& spread) 
     z64s count = 0;
     for (const StripSample& sample : samples_) {
         if (!sample.isUsual || ++count % every) continue;
-        const z32f other = otherAt(sample, move);
-        if (!(std::min(other, sample.height) > -hollow / 2)) continue;
+        z32f shadow = 0;
+        const z32f other = otherAt(sample, move, &shadow);
+        if (!(std::min(other, sample.height) > -hollow / 2) || shadow + sample.shadow > 0) continue;
         const z64f gap = sample.isSecond ? sample.height - other : other - sample.height;
         TRY(gaps.append({z64f(sample.column), z64f(sample.row), gap}));
     }
@@ -306,14 +319,18 @@ zResult StripComparison::findPlane(Move move, FittedPlane& plane, z64f& spread) 
 }
 
 z8u StripComparison::errorOf(const StripSample& sample, Move move, const FittedPlane& plane) const {
-    const z32f other = otherAt(sample, move);
+    z32f shadow = 0;
+    const z32f other = otherAt(sample, move, &shadow);
     if (!(other > unknown)) return unseen;
     const z64f away = plane.at(z64f(sample.column), z64f(sample.row));
-    const z64f gap = other - sample.height + (sample.isSecond ? away : -away), depth = 10 * cut_;
+    z64f gap = other - sample.height + (sample.isSecond ? away : -away);
+    const z64f depth = 10 * cut_;
     const bool isHole = sample.height < -hollow / 2, isOtherHole = other < -hollow / 2;
-    if (isHole && isOtherHole) return 0;
+    if (isHole == isOtherHole ? isHole : sample.tolerance > hollow / 2) return 0;
     if (isHole) return gap - hollow < -depth ? 0 : wrong;
     if (isOtherHole) return gap + hollow > depth ? 0 : wrong;
+    if (sample.shadow > 0) gap = std::max(gap - sample.shadow, 0.);
+    if (shadow > 0) gap = std::min(gap + shadow, 0.);
     const z64f part = std::max(std::abs(gap) - sample.tolerance, 0.) / cut_;
     return z8u(wrong * std::min(part * part, 1.));
 }
@@ -366,6 +383,13 @@ z64f StripComparison::findIn(z64s firstBlock, z64s endBlock) const {
     if (best == 0 || before.mean - lowest < trifle ||
         !isClear(firstBlock, endBlock, &errors_[best * samples_.size()]))
         return 0;
+    // Where half of the way fits worse than its ends, a pattern repeats, and nobody knows by how much it
+    // moved.
+    const auto half = std::find_if(moves_.begin(), moves_.end(), [&](const Move& move) {
+        return move.x == moves_[best].x / 2 && move.y == moves_[best].y / 2;
+    });
+    const z64f between = errorIn(firstBlock, endBlock, half - moves_.begin()).mean;
+    if (between - before.mean > (between - lowest) / 2) return 0;
     const auto shortest = std::find_if(moves_.begin(), moves_.end(), [&](const Move& move) {
         return errorIn(firstBlock, endBlock, &move - moves_.begin()).mean <= enough;
     });
@@ -379,11 +403,11 @@ z64f StripComparison::findIn(z64s firstBlock, z64s endBlock) const {
     return found.length();
 }
 
-zResult StripComparison::find(z64f least, z64f& shift, bool& isFound) {
+zResult StripComparison::find(z64f least, z64f& shift, bool& isKnown) {
     constexpr z64s reach = 10;
     constexpr z64f ofWidth = 0.25; // of a strip
     shift = 0;
-    isFound = false;
+    isKnown = true;
     TRY(compare({0, 0}));
     const z64s blocks = blocks_.size() - 1;
     if (!(cut_ > 0) || errorIn(0, blocks, 0).mean < trifle / 4 || !isClear(0, blocks, nullptr)) return 1;
@@ -401,7 +425,7 @@ zResult StripComparison::find(z64f least, z64f& shift, bool& isFound) {
     for (const auto& [begin, end] :
          {std::pair<z64s, z64s>{0, blocks}, {0, blocks / 3}, {2 * blocks / 3, blocks}})
         shift = std::max(shift, findIn(begin, end));
-    isFound = shift > 0;
+    isKnown = shift > 0;
     if (shift < least) shift = 0;
     return 1;
 }
@@ -421,10 +445,10 @@ zResult findStripShift(const ComparedScan& first, const ComparedScan& second, z6
             TRY(fillGaps(scan, view, strip.cells[s]));
         }
         TRY(strip.takeSamples());
-        bool isFound;
-        TRY(strip.find(2 + blur / 2 / z64f(pixels), shift, isFound));
+        bool isKnown;
+        TRY(strip.find(2 + blur / 2 / z64f(pixels), shift, isKnown));
         shift *= view.cell;
-        if (isFound) return 1;
+        if (isKnown) return 1;
     }
     return 1;
 }
