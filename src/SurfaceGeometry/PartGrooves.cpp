@@ -169,8 +169,8 @@ private:
             if (line.width > ragged + straight * line.length || line.length < shortest * sizeOf(part))
                 continue;
             const zPoint64f back = {-line.way.x, -line.way.y};
-            const z64f ahead = reachOf(part, line.end, line.way, line.length),
-                       behind = reachOf(part, line.start, back, line.length);
+            const z64f ahead = reachOf(part, line.end, line.way, line),
+                       behind = reachOf(part, line.start, back, line);
             if (ahead < 0 || behind < 0) {
                 ends_[part] += line.length > 2 * shortest * sizeOf(part);
                 continue;
@@ -185,9 +185,11 @@ private:
                    y = std::lround(from.y + along * way.y + beside * way.x);
         return x < 0 || y < 0 || x >= core_.columns || y >= core_.rows ? -1 : y * core_.columns + x;
     }
-    // How far it is to the outline or the next groove; -1 if that's too far.
-    z64f reachOf(z16s part, zPoint64f end, zPoint64f way, z64f length) const {
-        constexpr z64f least = 3, share = 0.35, farthestStep = 3;
+    // How far it is to the outline or the next groove; -1 if that's too far. Rims are broken as widely as the
+    // edges at the groove.
+    z64f reachOf(z16s part, zPoint64f end, zPoint64f way, const Line& line) const {
+        constexpr z64f least = 3, share = 0.35, widths = 2, farthestStep = 3;
+        const z64f most = std::max(least, std::min(share * line.length, least + widths * line.width));
         const z64f steep = search_.scale.x / search_.scale.z;
         z64f plain = 0; // where nothing tells that it goes on
         for (z64f away = 2;; away += 1) {
@@ -195,7 +197,7 @@ private:
             if (i < 0 || labels_.data[i] != part || core_.data[i] == groove) return away;
             const z64s a = pixelAt(end, way, away, -3), b = pixelAt(end, way, away, 3);
             plain += a < 0 || b < 0 || std::abs(z64f(heights_.data[a]) - heights_.data[b]) < steep;
-            if (plain > std::max(least, share * length) || away > least + farthestStep * length) return -1;
+            if (plain > most || away > least + farthestStep * line.length) return -1;
         }
     }
     void draw(z16s part, zPoint64f end, zPoint64f way, z64f reach) const {

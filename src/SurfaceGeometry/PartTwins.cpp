@@ -20,6 +20,10 @@ struct Shape { // of what hangs together, in columns
         pixels += count, x += count * u, y += count * v, heights += count * height;
         xx += count * u * u, xy += count * u * v, yy += count * v * v;
     }
+    void add(const Shape& piece) {
+        pixels += piece.pixels, x += piece.x, y += piece.y, heights += piece.heights;
+        xx += piece.xx, xy += piece.xy, yy += piece.yy;
+    }
     zPoint64f axes() const {
         const z64f u = x / pixels, v = y / pixels, a = xx / pixels - u * u, b = yy / pixels - v * v,
                    c = xy / pixels - u * v, root = std::hypot(a - b, 2 * c);
@@ -46,6 +50,41 @@ struct Shape { // of what hangs together, in columns
     }
 };
 
+// Whether an outline has no corners that point inwards, seen along rows. Parts that were pushed together
+// seldom lie in line.
+class Outline {
+public:
+    zResult add(z64f y, z64f left, z64f right) {
+        seen_ += right - left;
+        TRY(extend(left_, {left, y}, 1));
+        return extend(right_, {right, y}, -1);
+    }
+    bool isStraight(z64f pixels) const {
+        constexpr z64f deepest = 0.02, ragged = 1; // of the part, and pixels
+        const z64f hull = areaBeside(right_) - areaBeside(left_);
+        return hull - seen_ < deepest * hull + ragged * std::sqrt(pixels);
+    }
+
+private:
+    static zResult extend(Buffer<zPoint64f>& side, zPoint64f next, z64f outwards) {
+        while (side.size() > 1) {
+            const zPoint64f &a = side[side.size() - 2], &b = side[side.size() - 1];
+            if (outwards * ((b.x - a.x) * (next.y - a.y) - (next.x - a.x) * (b.y - a.y)) < 0) break;
+            TRY(side.resize(side.size() - 1));
+        }
+        return side.append(next);
+    }
+    static z64f areaBeside(const Buffer<zPoint64f>& side) {
+        z64f sum = 0;
+        for (z64s i = 1; i < side.size(); ++i)
+            sum += (side[i].y - side[i - 1].y) * (side[i].x + side[i - 1].x) / 2;
+        return sum;
+    }
+
+    Buffer<zPoint64f> left_, right_; // sides of the hull
+    z64f seen_ = 0;
+};
+
 class Shapes {
 public:
     Shapes(const Map<z32s>& heights, const Map<z16s>& labels, const zPoint3d64f& scale)
@@ -59,6 +98,7 @@ public:
         TRY(findAreas(queue, isPart, numbers_, areas_));
         areaOf_ = mapOf<z32s>(numbers_);
         TRY(all_.allocate(areas_.size()));
+        TRY(pieces_.allocate(count + 1));
         TRY(pixelOf_.allocate(count + 1));
         for (z64s i = 0; i < labels_.count(); ++i)
             if (labels_.data[i] > 0) pixelOf_[labels_.data[i]] = i;
@@ -66,11 +106,11 @@ public:
         const z64s step = std::max<z64s>(1, std::lround(std::sqrt(z64f(labels_.count()) / enough)));
         for (z64s y = 0; y < labels_.rows; y += step)
             for (z64s x = 0; x < labels_.columns; x += step)
-                if (labels_.at(y, x) > 0)
-                    all_[areaOf_.at(y, x)].add(z64f(step * step), z64f(x), z64f(y) * rowPitch_,
-                                               heights_.at(y, x));
+                if (const z16s label = labels_.at(y, x); label > 0)
+                    pieces_[label].add(z64f(step * step), z64f(x), z64f(y) * rowPitch_, heights_.at(y, x));
         for (z32s label = 1; label <= count; ++label) {
             Shape& shape = shapeOf(label);
+            shape.add(pieces_[label]);
             shape.piece = label, ++shape.pieces;
         }
         return findTwins();
@@ -79,8 +119,12 @@ public:
     bool isSure(z32s label) const { return all_[areaOf_.data[pixelOf_[label]]].hasTwin; }
     z64s pixelOf(z32s label) const { return pixelOf_[label]; }
     Shape& shapeOf(z32s label) { return all_[areaOf_.data[pixelOf_[label]]]; }
-    bool areSeveral(const Shape& shape) const {
-        if (shape.hasTwin || shape.isConvex(rowPitch_)) return false;
+    // Two flush blocks look like a plate with a groove, unless such a block lies elsewhere, too. Whole rows
+    // are seldom one part.
+    bool isDoubtful(const Shape& shape) const {
+        if (shape.hasTwin) return false;
+        if (shape.isConvex(rowPitch_))
+            return shape.pieces == 2 && !pieces_[shape.piece].hasTwin && isStraight(&shape - all_.data());
         const z64s area = &shape - all_.data();
         return hasSlopingStrip(heights_, areaOf_, z32s(area), areas_[area], scale_) ||
                std::any_of(all_.begin(), all_.end(), [&](const Shape& other) {
@@ -89,14 +133,27 @@ public:
     }
 
 private:
+    bool isStraight(z64s area) const {
+        const auto& box = areas_[area].box;
+        Outline outline;
+        for (z64s y = box.y0; y < box.y1; ++y) {
+            z64s left = box.x0, right = box.x1;
+            while (left < right && areaOf_.at(y, left) != area) ++left;
+            while (right > left && areaOf_.at(y, right - 1) != area) --right;
+            if (left < right && outline.add(z64f(y), z64f(left), z64f(right)) != 1) return true;
+        }
+        return outline.isStraight(z64f(areas_[area].pixels));
+    }
     zResult findTwins() {
         Buffer<z64s> whole;
         for (z64s i = 0; i < all_.size(); ++i)
             if (all_[i].pieces == 1) TRY(whole.append(i));
-        for (z64s i = 0; i < all_.size(); ++i)
-            all_[i].hasTwin = all_[i].pieces > 0 && std::any_of(whole.begin(), whole.end(), [&](z64s k) {
-                                  return k != i && all_[i].isTwinOf(all_[k]);
-                              });
+        const auto hasTwin = [&](const Shape& shape) {
+            return std::any_of(whole.begin(), whole.end(),
+                               [&](z64s k) { return &shape != &all_[k] && shape.isTwinOf(all_[k]); });
+        };
+        for (Shape& shape : all_) shape.hasTwin = shape.pieces > 0 && hasTwin(shape);
+        for (Shape& piece : pieces_) piece.hasTwin = piece.pixels > 0 && hasTwin(piece);
         return 1;
     }
 
@@ -107,8 +164,8 @@ private:
     Owned<zArray2> numbers_;
     Buffer<ConnectedArea> areas_;
     Map<z32s> areaOf_;
-    Buffer<Shape> all_;
-    Buffer<z64s> pixelOf_; // one of each piece
+    Buffer<Shape> all_, pieces_; // of each area, and of each label
+    Buffer<z64s> pixelOf_;       // one of each piece
 };
 
 }
@@ -126,7 +183,7 @@ zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     for (z32s label = 1; label <= count; ++label) {
         const Shape& shape = shapes.shapeOf(label);
         if (shape.hasTwin) groups.unite(label, shape.piece);
-        if (label == shape.piece && shapes.areSeveral(shape)) TRY(doubts.append(shapes.pixelOf(label)));
+        if (label == shape.piece && shapes.isDoubtful(shape)) TRY(doubts.append(shapes.pixelOf(label)));
     }
     TRY(groups.relabel(labels, count));
     doubtful.clear();

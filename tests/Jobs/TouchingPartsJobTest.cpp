@@ -3,20 +3,32 @@
 
 namespace {
 
-// Their edges are broken, so a fine groove runs between them. A scratch ends within its part, and a slot is
-// deep.
+// Their edges are broken, so a fine groove runs between them. In line they look like a plate that is scored.
+// A scratch or a slit ends within its part, and a slot is deep.
 TEST(TouchingPartsJob, PartsLieFlush) {
     const auto block = [](z64f x, z64f y, z64f halfWidth) {
         const z64f inside = std::min(halfWidth - std::abs(x), 10 - std::abs(y));
         return inside < 0 ? 0 : 15 - std::max(0.3 - inside, 0.0);
     };
+    const auto roll = [](z64f x, z64f y) {
+        const z64f inside = 1 - std::pow(std::abs(x) / 16, 2.4) - std::pow(std::abs(y) / 12, 2.4);
+        return inside < 0 ? 0 : 14 + 10 * std::sqrt(inside);
+    };
     const struct {
         const char* name;
         std::function<z64f(z64f x, z64f y)> heightAt;
         z64f count;
+        bool isTold = false;
     } cases[] = {
-        {"two blocks", [=](z64f x, z64f y) { return std::max(block(x + 12, y, 12), block(x - 12, y, 12)); },
-         2},
+        {"two blocks",
+         [=](z64f x, z64f y) { return std::max(block(x + 12, y, 12), block(x - 12, y + 3, 12)); }, 2},
+        {"in line", [=](z64f x, z64f y) { return std::max(block(x + 12, y, 12), block(x - 12, y, 12)); }, 2,
+         true},
+        {"a roll with a slit",
+         [=](z64f x, z64f y) {
+             return roll(x, y) - (std::abs(x) < 11 ? 1.25 * std::max(0.8 - std::abs(y), 0.0) : 0);
+         },
+         1},
         {"and one half as high",
          [=](z64f x, z64f y) {
              return std::max({block(x + 12, y, 12), block(x - 12, y, 12), block(x, y - 20, 15) - 0.2});
@@ -36,6 +48,7 @@ TEST(TouchingPartsJob, PartsLieFlush) {
         scan.add(Relief{c.heightAt, 40});
         job.run(scan);
         job.expect("Count", c.count, 0);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
     }
 }
 
