@@ -12,8 +12,9 @@
 namespace {
 
 constexpr z64s trials = 12;
-constexpr z32s slopes[] = {24, 25, 26}, // Rdq, Rda and Rdt; their squares grow by those of the noise
-    lengths[] = {27, 28};               // Rdl and Rdr, which grow by its squares
+constexpr z32s steepest = 26,      // Rdt
+    slopes[] = {24, 25, steepest}, // Rdq, Rda and Rdt; their squares grow by those of the noise
+    lengths[] = {27, 28};          // Rdl and Rdr, which grow by its squares
 
 constexpr z32s plateaus[] = {49, 50, 51}; // Rpq, Rvq and Rmq: a surface where they come by chance has none
 
@@ -77,9 +78,9 @@ struct Changes {
 
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
                      Statistic (&statistics)[profileParameterCount], NoiseDoubts& doubts) {
-    constexpr z64f little = 0.2, much = 0.3, half = 0.5;                // of a value
-    constexpr z64f loud = 0.12;                                         // of Rq
-    constexpr z32s square = 2, firstCounted = 67, heightOfProfile = 71; // Rq; Pc; Rt, among the motifs
+    constexpr z64f little = 0.2, much = 0.3, half = 0.5, mostTakenOff = 0.4; // of a value
+    constexpr z64f loud = 0.12;                                              // of Rq
+    constexpr z32s square = 2, firstCounted = 67, heightOfProfile = 71;      // Rq; Pc; Rt, among the motifs
     constexpr z32s waviness = 1;
     constexpr z64s fewJumps = trials / 6, mostJumps = trials / 2;
     auto& areNoisy = doubts.areNoisy;
@@ -118,10 +119,13 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
             const bool isInMost = 5 * statistic.count >= 4 * profiles;
             if (!isInMost || changes.largestBut(fewJumps, z64f(profiles)) > little * size) statistic = {};
         } else if (isSlope || isLength) {
-            const z64f now = statistic.mean(), more = now + changes.mean,
-                       without = isLength ? now - changes.mean
-                                          : std::sqrt(std::max(2 * now * now - more * more, 0.0));
-            areNoisy[i] = std::abs(without - now) > little * size;
+            const z64f now = statistic.mean(), more = now + changes.mean;
+            z64f without =
+                isLength ? now - changes.mean : std::sqrt(std::max(2 * now * now - more * more, 0.0));
+            // Where many slopes are as steep, all of the noise is added to one of them.
+            if (i == steepest)
+                without = (without + std::max(now - changes.mean / (std::numbers::sqrt2 - 1), 0.0)) / 2;
+            areNoisy[i] = std::abs(without - now) > (i == steepest ? little : mostTakenOff) * size;
             statistic.shift(without - now);
         } else {
             // One peak more or less changes all motifs: in most profiles that is their nature.
