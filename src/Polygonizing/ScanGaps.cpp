@@ -177,6 +177,23 @@ zResult findPairs(Items<const StitchedSensor> scans, Buffer<Pair>& pairs) {
     return 1;
 }
 
+// The scan that all contradictions have in common, when there are several; else -1.
+z32s findOdd(const Buffer<WidestGap>& gaps) {
+    const WidestGap* one = nullptr;
+    z32s odd = -1;
+    for (const WidestGap& gap : gaps) {
+        if (!(gap.width > 0)) continue;
+        const auto isIn = [&](z32s scan) { return scan == gap.first || scan == gap.second; };
+        if (!one) {
+            one = &gap;
+        } else if (odd < 0) {
+            odd = isIn(one->first) ? one->first : one->second;
+        }
+        if (odd >= 0 && !isIn(odd)) return -1;
+    }
+    return odd;
+}
+
 }
 
 zResult WidestGap::compare(RvoJobQueue* queue, Items<const StitchedSensor> scans) {
@@ -191,13 +208,20 @@ zResult WidestGap::compare(RvoJobQueue* queue, Items<const StitchedSensor> scans
         }
         return 1;
     }));
+    const z32s common = findOdd(gaps);
     for (const WidestGap& gap : gaps)
-        if (gap.width > width) *this = gap;
+        if (gap.width > width) *this = gap, odd = common;
     return 1;
 }
 
 zResult WidestGap::tellOfSensors(RvoGlobalParams* params) const {
     if (!(width > 0) || !params) return 1;
+    if (odd >= 0)
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "Sensor %d sees the same %s up to %.*f mm apart from its neighbours, and what they show together "
+            "is wrong by as much: align this sensor first.",
+            odd + 1, what(), decimals(), width);
     return RvoGlobalParams_SetErrorMessage(
         params, RvoMessageKind_Warning,
         "Sensors %d and %d see the same %s %.*f mm apart, and what they show together is wrong by as "

@@ -14,11 +14,12 @@ struct WidestGap {
     z64f blur = 0;              // pixels over which the scans were smoothed
     z64f width = 0;             // mm; 0 when all agree
     z32s first = 0, second = 0; // numbers of the scans
-    bool isSideways = false;    // told by edges; level surfaces don't show it
+    bool isSideways = false;    // told by edges and textures; level surfaces don't show it
+    z32s odd = -1;              // number of the scan that contradicts several others, which agree
 
     zResult compare(const StitchedSensor& scan, const StitchedSensor& other);
-    const char* what() const { return isSideways ? "edges" : "surface"; } // lies apart
-    z32s decimals() const { return width < 0.1 ? 3 : 2; }                 // of the width in messages
+    const char* what() const { return isSideways ? "details" : "surface"; } // lies apart
+    z32s decimals() const { return width < 0.1 ? 3 : 2; }                   // of the width in messages
     // For maps that the job has filtered.
     static WidestGap ofFiltered(RvoGlobalParams* params);
     // Each with each other, or of many with those beside it.

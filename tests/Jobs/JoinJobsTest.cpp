@@ -439,7 +439,7 @@ TEST(JoinJobsTest, TellByTheEdgesThatSensorsStandBesideTheirPlaces) {
         MadeJob job;
         joinAt(job, scan, {.X = 6 + moved, .C = 180});
         if (moved > 0.2)
-            EXPECT_NE(job.message().find("see the same edges 0.4"), std::string::npos) << job.message();
+            EXPECT_NE(job.message().find("see the same details 0.4"), std::string::npos) << job.message();
         else
             EXPECT_EQ(job.message(), "") << moved;
     }
@@ -471,10 +471,40 @@ TEST(JoinJobsTest, TellByTheRoughnessThatSensorsStandBesideTheirPlaces) {
             MadeJob job;
             joinAt(job, scan, {.X = 9 + moved});
             if (isTold && moved > 0.5)
-                EXPECT_NE(job.message().find("see the same edges"), std::string::npos) << job.message();
+                EXPECT_NE(job.message().find("see the same details"), std::string::npos) << job.message();
             else
                 EXPECT_EQ(job.message(), "");
         }
+}
+
+// Of three sensors in a row, the middle one is told by both neighbours, an outer one by a single one.
+TEST(JoinJobsTest, TellWhichSensorContradictsTheOthers) {
+    const struct {
+        z32s moved;
+        const char* told;
+    } cases[] = {{-1, ""},
+                 {1, "Sensor 2 sees the same surface up to 0.30 mm apart from its neighbours"},
+                 {2, "Sensors 2 and 3 see the same surface 0.30 mm apart"}};
+    for (const auto& [moved, told] : cases) {
+        SimulatedScan scan;
+        scan.add(Relief{wavy});
+        scan.noise = 0.003;
+        scan.sensors.clear();
+        for (const z32s s : {0, 1, 2}) scan.sensors.push_back({.pose = {.X = 12. * s - 12}, .columns = 160});
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MergeWide), 1);
+        job.start();
+        scan.feed(job);
+        for (const z32s s : {0, 1, 2}) {
+            RvoCoordinate pose = scan.sensors[z64u(s)].pose;
+            if (s == moved) pose.Z += 0.3;
+            RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s, {});
+            RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), s, pose);
+        }
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().empty(), moved < 0) << job.message();
+    }
 }
 
 // Near a sensor its field is narrower than its map.
