@@ -8,6 +8,8 @@
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
+#include <type_traits>
+
 struct LabelGrowth {
     z32s passes = 1;       // at most
     z64s fewest = 1;       // a pass that changes fewer pixels is the last one
@@ -18,8 +20,8 @@ struct LabelGrowth {
 
 // takes(own, near, to, from) decides whether the pixel `to` gives up its label `own` for the label `near` of
 // the pixel `from`. Both are indexes into the map: from - to tells the direction. The first neighbour that is
-// taken counts: left, right, above, below, then the corners. What else it looks at must not change meanwhile.
-// Labels may be records.
+// taken counts: left, right, above, below, then the corners. A label isn't taken for an
+// equal one. What else it looks at must not change meanwhile. Labels may be records.
 //
 //     LabelGrowth growth{.passes = 10};
 //     TRY(growLabels(queue, labels, growth, [&](z16s own, z16s near, z64s to, z64s from) {
@@ -50,8 +52,16 @@ zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& gr
     const auto growBlock = [&](z64s y, z64s block, const Label* above, const Label* own, const Label* below,
                                Label* row) {
         z32s changed = 0;
-        const z64s begin = x0 + block * blockColumns;
-        for (z64s x = begin; x < std::min(begin + blockColumns, x1); ++x) {
+        const z64s begin = x0 + block * blockColumns, end = std::min(begin + blockColumns, x1);
+        bool differs[blockColumns]; // from what is beside them
+        std::fill_n(differs, blockColumns, true);
+        if constexpr (std::is_integral_v<Label>)
+            if (above && below && !growth.diagonal)
+                for (z64s x = std::max(begin, x0 + 1); x < std::min(end, x1 - 1); ++x)
+                    differs[x - begin] = (own[x] != own[x - 1]) | (own[x] != own[x + 1]) |
+                                         (own[x] != above[x]) | (own[x] != below[x]);
+        for (z64s x = begin; x < end; ++x) {
+            if (!differs[x - begin]) continue;
             const z64s to = y * columns + x;
             const auto take = [&](const Label* near, z64s dx, z64s dy) {
                 if (!near || x + dx < x0 || x + dx >= x1) return false;

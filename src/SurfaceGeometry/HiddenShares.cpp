@@ -45,10 +45,16 @@ public:
             TRY(counts->allocate(run_.parts.size()));
         TRY(outlines_.allocate(run_.parts.size()));
         countFilled();
-        for (z64s y = 0; y < labels_.rows; ++y)
-            countBetween(y * labels_.columns, 1, labels_.columns, alongRows_);
-        for (z64s x = 0; x < labels_.columns; ++x)
-            countBetween(x, labels_.columns, labels_.rows, alongColumns_);
+        Buffer<z64s> lastAbove; // in each column
+        TRY(lastAbove.allocate(labels_.columns));
+        std::fill(lastAbove.begin(), lastAbove.end(), -1);
+        for (z64s y = 0; y < labels_.rows; ++y) {
+            z64s last = -1;
+            for (z64s x = 0; x < labels_.columns; ++x) {
+                countBetween(y * labels_.columns + x, 1, last, alongRows_);
+                countBetween(y * labels_.columns + x, labels_.columns, lastAbove[x], alongColumns_);
+            }
+        }
         measureOutlines();
         TRY(covered_.allocate(run_.parts.size()));
         TRY(findCovered());
@@ -80,25 +86,21 @@ private:
                 filled_[labels_.at(y, x) - 1] += isWide;
             }
     }
-    // Counts the pixels between places of different heights along a line, when nothing is seen there: the
-    // lower part may go on up to the higher one.
-    void countBetween(z64s first, z64s stride, z64s length, Buffer<z32s>& hidden) const {
+    // Counts the pixels from the last place on a part along a row or column, when nothing is seen between
+    // them and their heights differ: the lower part may go on up to the higher one.
+    void countBetween(z64s pixel, z64s stride, z64s& last, Buffer<z32s>& hidden) const {
         constexpr z64f longest = 2; // shadow for each mm that a wall is high
-        const z64f pitch = stride == 1 ? run_.scale.x : run_.scale.y;
-        z64s last = -1;
-        for (z64s i = 0; i < length; ++i) {
-            const z64s pixel = first + i * stride;
-            if (labels_.data[pixel] <= 0) {
-                if (seen_.data[pixel] > 0) last = -1;
-                continue;
-            }
-            const z64s before = std::exchange(last, pixel);
-            const z64s width = before < 0 ? 0 : (pixel - before) / stride - 1;
-            if (width <= narrow) continue;
-            const z64f rise = (z64f(heights_.data[pixel]) - heights_.data[before]) * run_.scale.z;
-            if (z64f(width) * pitch < longest * std::abs(rise))
-                hidden[labels_.data[rise > 0 ? before : pixel] - 1] += z32s(width);
+        if (labels_.data[pixel] <= 0) {
+            if (seen_.data[pixel] > 0) last = -1;
+            return;
         }
+        const z64s before = std::exchange(last, pixel),
+                   width = before < 0 ? 0 : (pixel - before) / stride - 1;
+        if (width <= narrow) return;
+        const z64f pitch = stride == 1 ? run_.scale.x : run_.scale.y,
+                   rise = (z64f(heights_.data[pixel]) - heights_.data[before]) * run_.scale.z;
+        if (z64f(width) * pitch < longest * std::abs(rise))
+            hidden[labels_.data[rise > 0 ? before : pixel] - 1] += z32s(width);
     }
 
     // Where a gap begins at an edge, the side below it is hidden. It may slant as those do that are seen.

@@ -33,6 +33,11 @@ struct Line {
     z64s pixelAt(z64s i) const { return first + i * stride; }
 };
 
+struct Way {
+    z64s x, y;
+    z64f pitch; // mm
+};
+
 class Shadows {
 public:
     Shadows(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z32s lowest,
@@ -62,34 +67,46 @@ private:
     using Fill = void (Shadows::*)(const Line& line, z64s begin, z64s end);
 
     zResult fillGaps(Fill fill) {
-        const z64s rows = mask_.rows, columns = mask_.columns;
         const z64f diagonal = std::hypot(scale_.x, scale_.y);
-        std::fill(fillings_.begin(), fillings_.end(), Filling{});
-        const auto fillAlong = [&](z64s lines, auto&& lineAt) {
-            return runInBands(queue_, lines, [&](z64s i) {
-                const Line line = lineAt(i);
-                for (z64s begin = 0, end = 0; begin < line.count; begin = end + 1) {
-                    for (end = begin; end < line.count && mask_.data[line.pixelAt(end)] == 0;) ++end;
-                    if (end > begin && begin > 0 && end < line.count) (this->*fill)(line, begin, end);
+        TRY(runInBands(queue_, mask_.count(), [&](z64s i) {
+            if (mask_.data[i] == 0) fillings_[i] = Filling{};
+        }));
+        for (const Way& way :
+             {Way{1, 0, scale_.x}, Way{0, 1, scale_.y}, Way{1, 1, diagonal}, Way{-1, 1, diagonal}})
+            TRY(runInBands(queue_, mask_.rows, [&](z64s y) {
+                constexpr z64s block = 64; // most have no gap
+                const z16s* const row = mask_.row(y);
+                for (z64s x = 0, end = 0; x < mask_.columns; x = end) {
+                    end = std::min(x + block, mask_.columns);
+                    z16s gaps = 0;
+                    for (z64s i = x; i < end; ++i) gaps |= row[i] == 0;
+                    for (; gaps && x < end; ++x)
+                        if (row[x] == 0) fillFrom(fill, way, y, x);
                 }
-            });
-        };
-        TRY(fillAlong(rows, [&](z64s y) { return Line{y * columns, 1, columns, scale_.x}; }));
-        TRY(fillAlong(columns, [&](z64s x) { return Line{x, columns, rows, scale_.y}; }));
-        // Diagonals start on the first row or on the side that they lead away from.
-        TRY(fillAlong(rows + columns - 1, [&](z64s i) {
-            const z64s x = std::max<z64s>(i - rows + 1, 0), y = std::max<z64s>(rows - 1 - i, 0);
-            return Line{y * columns + x, columns + 1, std::min(rows - y, columns - x), diagonal};
-        }));
-        TRY(fillAlong(rows + columns - 1, [&](z64s i) {
-            const z64s x = std::min(i, columns - 1), y = std::max<z64s>(i - columns + 1, 0);
-            return Line{y * columns + x, columns - 1, std::min(rows - y, x + 1), diagonal};
-        }));
+            }));
         return runInBands(queue_, mask_.count(), [&](z64s i) {
-            if (fillings_[i].width == std::numeric_limits<z32f>::infinity()) return;
+            if (mask_.data[i] != 0 || fillings_[i].width == std::numeric_limits<z32f>::infinity()) return;
             mask_.data[i] = 1;
             heights_.data[i] = fillings_[i].height;
         });
+    }
+    // Only where a gap begins. So each pixel is filled once along each way.
+    void fillFrom(Fill fill, const Way& way, z64s y, z64s x) {
+        const z64s rows = mask_.rows, columns = mask_.columns, stride = way.y * columns + way.x,
+                   pixel = y * columns + x,
+                   before = way.x > 0   ? x
+                            : way.x < 0 ? columns - 1 - x
+                                        : rows,
+                   begin = way.y > 0 ? std::min(y, before) : before;
+        if (begin == 0 || mask_.data[pixel - stride] == 0) return;
+        const z64s ahead = way.x > 0   ? columns - x
+                           : way.x < 0 ? x + 1
+                                       : rows,
+                   count = begin + (way.y > 0 ? std::min(rows - y, ahead) : ahead);
+        const Line line = {pixel - begin * stride, stride, count, way.pitch};
+        z64s end = begin + 1;
+        while (end < count && mask_.data[line.pixelAt(end)] == 0) ++end;
+        if (end < count) (this->*fill)(line, begin, end);
     }
 
     void offer(z64s pixel, z64f width, z32s height) {
