@@ -315,6 +315,7 @@ private:
     // What recesses round the valves leave of the roof is ground, but not what lies on it.
     zResult levelRidges() {
         constexpr z64f roundest = 0.8, longest = 0.8; // cells; times the root of the cells
+        constexpr z64f nearlyRound = 0.13;            // times that root; 0.4 for a disk beside a valve
         const z64s valves = closedValves_.size();
         if (valves == 0) return 1;
         Buffer<Brink> brinks; // by thing and valve
@@ -333,8 +334,9 @@ private:
             z64f count = 0, squares = 0;
             for (z64s i = area * valves; i < (area + 1) * valves; ++i)
                 count += brinks[i].count, squares += brinks[i].squares();
-            if (count < longest * std::sqrt(z64f(areas_.size(area))) || squares > roundest * roundest * count)
-                continue;
+            const z64f size = std::sqrt(z64f(areas_.size(area))),
+                       slack = std::max(roundest, nearlyRound * size);
+            if (count < longest * size || squares > slack * slack * count) continue;
             levelThing(area);
         }
         return 1;

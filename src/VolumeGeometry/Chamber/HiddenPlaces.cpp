@@ -97,7 +97,7 @@ private:
 
 }
 
-// Gaps that lie apart are wrong by themselves, not all the same way.
+// Gaps that lie apart are wrong by themselves, but a part of it is the same for all: where the rim is.
 zResult measureHiddenPlaces(Map<z32s> heights, Map<z8u> known, const Buffer<z8u>& isInside, z64f& volume) {
     HiddenPlaces places(heights, known);
     ConnectedAreas gaps;
@@ -109,8 +109,9 @@ zResult measureHiddenPlaces(Map<z32s> heights, Map<z8u> known, const Buffer<z8u>
     gaps.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s gap) {
         for (z64s x = begin; x < end; ++x) doubts[gap] += places.doubtAt(y * heights.columns + x);
     });
-    volume = 0;
-    for (const z64f doubt : doubts) volume += doubt * doubt;
-    volume = std::sqrt(volume);
+    constexpr z64f common = 0.4;
+    z64f sum = 0, squares = 0;
+    for (const z64f doubt : doubts) sum += doubt, squares += doubt * doubt;
+    volume = common * sum + (1 - common) * std::sqrt(squares);
     return 1;
 }

@@ -27,6 +27,11 @@ struct Bump {
         const bool isStrip = ragged > 1.6 * raggedest || (ragged > raggedest && wall > mostWall * edge);
         return isWide && 2 * twins < cells && !isStrip;
     }
+    // A squish area on one side.
+    bool isPad(z64f chamber) const {
+        constexpr z64f smallest = 0.12, leastWall = 0.25; // of the chamber; of the edge
+        return cells > smallest * chamber && wall > leastWall * edge;
+    }
 };
 
 // Chambers that are alike when turned half round have each of their shapes twice.
@@ -258,7 +263,8 @@ private:
             }
         });
         for (const Bump& bump : bumps)
-            if (bump.isLoose() && !hasTwin(bumps, bump)) volume = std::max(volume, bump.volume);
+            if (bump.isLoose() && !bump.isPad(size_) && !hasTwin(bumps, bump))
+                volume = std::max(volume, bump.volume);
         if (unlike > mostOther * size_) volume = 0;
         return 1;
     }

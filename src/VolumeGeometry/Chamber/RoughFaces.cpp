@@ -18,6 +18,7 @@ constexpr z64f patch = 4; // mm, half of a window
 zResult measureRoughValves(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width, z64f evenness,
                            z64f& share) {
     constexpr z64f clearly = 2, most = 0.6; // times the deck's median; of a place that is rough
+    constexpr z64f edge = 2.5;              // mm: what was taken for a valve may end with its seat
     Buffer<z64f> onDeck;
     Buffer<Bend> onValves;
     TRY(forEachBend(align, parts, width, [&](const Bend& bend) -> zResult {
@@ -34,10 +35,16 @@ zResult measureRoughValves(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64
     HeightSums sums;
     TRY(sums.build(nullptr, {isRough.data(), isSeen.data(), parts.columns, parts.columns, parts.rows, 1}));
     const z64s window = toInt64(patch / align.RangeScale / width);
+    const z64s toEdge = toInt64(edge / align.RangeScale / width);
+    const auto isInside = [&](z64s y, z64s x) {
+        return y >= toEdge && x >= toEdge && y + toEdge < parts.rows && x + toEdge < parts.columns &&
+               parts.at(y - toEdge, x) == onClosedValve && parts.at(y + toEdge, x) == onClosedValve &&
+               parts.at(y, x - toEdge) == onClosedValve && parts.at(y, x + toEdge) == onClosedValve;
+    };
     z64f all = 0, rough = 0;
     for (z64s i = 0; i < parts.count(); ++i) {
         all += parts.data[i] != besideChamber;
-        if (parts.data[i] != onClosedValve) continue;
+        if (parts.data[i] != onClosedValve || !isInside(i / parts.columns, i % parts.columns)) continue;
         const WindowSum around = sums.around(i / parts.columns, i % parts.columns, window);
         rough += z64f(around.sum) > most * z64f(around.count);
     }

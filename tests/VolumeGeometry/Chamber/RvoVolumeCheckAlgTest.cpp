@@ -626,6 +626,19 @@ TEST_F(ChamberCheck, SpotsThatWereNotSeenCostNoVolume) {
     expectVolume(chamber.volume(), 0.003);
 }
 
+// Each may be off by as much as the next one, but not the same way.
+TEST_F(ChamberCheck, MeasuresSteepWallsOfWhichAThirdIsLost) {
+    const Chamber chamber = {.radius = 33, .depth = 5, .roofAngle = 0, .wallAngle = 84};
+    setUpCoarse(chamber);
+    scan.missing = 0.35;
+    see(chamber);
+    ASSERT_EQ(run(), 1);
+    expectVolume(chamber.volume(), 0.003);
+    scan.missing = 0.5;
+    see(chamber);
+    EXPECT_NE(run(), 1);
+}
+
 // Valves nearly touch each other and the wall. What lies between them is narrower than the outlier filter.
 TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
     const Chamber chamber = {.radius = 33, .depth = 7, .roofAngle = 0};
