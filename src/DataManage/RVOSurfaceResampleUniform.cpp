@@ -86,7 +86,13 @@ zResult GridAxis::spread(z64s count, z64f first, z64f step, z64s oldCount, End b
                                        : !(position < z64f(behaviour == End::Open ? last : oldCount)))
             break;
         const z64s before = position < z64f(last) ? z64s(position) : last;
-        points[i] = {z32s(before), z32s(std::min(before + 1, last)), position - z64f(before)};
+        // Where one of the two is missing, what lies halfway belongs to the second: to either in turn.
+        GridAxis::Point& point = points[i];
+        point = {z32s(before), z32s(std::min(before + 1, last)), position - z64f(before)};
+        if (std::abs(point.fraction - 0.5) < 1e-6) {
+            point.fraction = 0.5;
+            if (before % 2 == 0) std::swap(point.before, point.after);
+        }
         end = i + 1;
     }
     return 1;
@@ -112,11 +118,12 @@ zResult GridAxis::extend(z64s count, z64f step, z64s oldCount) {
 namespace {
 
 template <class T> T between(T a, T b, z64f fraction) { return T(z32s(a + (b - a) * fraction)); }
-// Where one of the heights is missing, the other one counts. They are rounded: cut off, a slope would come
-// out half a step nearer to zero.
+// They are rounded: cut off, a slope would come out half a step nearer to zero. Where one of the heights is
+// missing, the other one counts on its own half of the way: the data end where they ended before.
 z16s heightBetween(z16s a, z16s b, z64f fraction) {
     constexpr z32s above = 1 << 15; // conversions cut off, so what they get is positive
-    const z16s from = a == noHeight ? b : a, to = b == noHeight ? a : b;
+    const bool isEnd = (a == noHeight) | (b == noHeight);
+    const z16s near = fraction < 0.5 ? a : b, from = isEnd ? near : a, to = isEnd ? near : b;
     return z16s(z32s(from + above + 0.5 + (to - from) * fraction) - above);
 }
 

@@ -5,7 +5,6 @@
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/CircleRun.x.h"
-#include "ProfileGeometry/DataEnd.h"
 #include "ProfileGeometry/RoundWall.h"
 #include "SurfaceGeometry/RoundAreas.h"
 #include "Utilities/Median.h"
@@ -458,9 +457,6 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         bool hasSurface = false;
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface, ends));
         if (hasSurface && !run.isRing()) TRY(findJump(run, circles, circle.outline, hasSurface));
-        RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
-        moveToDataEnd(run.maps, surface, run.mode != RvoCircleKind_Hole, circle.outline);
-        if (run.isRing()) moveToDataEnd(run.maps, surface, false, circle.inner);
         if (hasSurface && nominal.allows(measuredRadius(run, circle))) {
             if (!run.isRing()) TRY(tellOfOval(run, search, circle.outline, *item));
             if (ends.x > 0) TRY(tellOfSlant(ends, *item));

@@ -119,10 +119,22 @@ TEST_F(SurfaceResampleTest, PixelsKeepTheirPlaceOnEveryGrid) {
     EXPECT_EQ(surface->WorkingResampleRate, 1) << "the fixed size has no rate";
 }
 
-// One value of a line at a position, with the other neighbour's in the place of a missing one.
+// The two old points beside a position. Halfway, the even one comes second.
+struct Neighbours {
+    z32s first, second;
+    z64f fraction;
+    Neighbours(z64f position, z32s last)
+        : first(z32s(position)), second(std::min(first + 1, last)), fraction(position - first) {
+        if (std::abs(fraction - 0.5) > 1e-6) return;
+        fraction = 0.5;
+        if (first % 2 == 0) std::swap(first, second);
+    }
+};
+
+// One value of a line at a position, with the nearer neighbour's where one is missing.
 std::optional<z32s> valueAt(std::optional<z32s> a, std::optional<z32s> b, z64f fraction) {
     if (a && b) return z32s(*a + 32768.5 + (*b - *a) * fraction) - 32768; // rounded
-    return a ? a : b;
+    return fraction < 0.5 ? a : b;
 }
 
 TEST_F(SurfaceResampleTest, MatchesTheSlowWayForAnyNumberOfWorkers) {
@@ -146,18 +158,19 @@ TEST_F(SurfaceResampleTest, MatchesTheSlowWayForAnyNumberOfWorkers) {
         for (z32s r = 0; r < rows(); ++r, y += surface->frame().Scale.y / scale.y) {
             z64f x = 0;
             for (z32s c = 0; c < columns(); ++c, x += surface->frame().Scale.x / scale.x) {
-                const z32s x0 = z32s(x), y0 = z32s(y);
                 std::optional<z32s> expected;
                 z32s grey = 0;
-                if (x0 < 61 && y0 < 42) {
-                    const z32s x1 = std::min(x0 + 1, 60);
-                    const auto line = [&](z32s row) { return valueAt(old(x0, row), old(x1, row), x - x0); };
-                    const auto greyLine = [&](z32s row) {
-                        const z32s a = input.intensity[size_t(row * 61 + x0)];
-                        return z32s(a + (input.intensity[size_t(row * 61 + x1)] - a) * (x - x0));
+                if (z32s(x) < 61 && z32s(y) < 42) {
+                    const Neighbours a(x, 60), b(y, 42);
+                    const auto line = [&](z32s row) {
+                        return valueAt(old(a.first, row), old(a.second, row), a.fraction);
                     };
-                    expected = valueAt(line(y0), line(y0 + 1), y - y0);
-                    grey = z32s(greyLine(y0) + (greyLine(y0 + 1) - greyLine(y0)) * (y - y0));
+                    const auto greyLine = [&](z32s row) {
+                        const z32s g = input.intensity[size_t(row * 61 + a.first)];
+                        return z32s(g + (input.intensity[size_t(row * 61 + a.second)] - g) * a.fraction);
+                    };
+                    expected = valueAt(line(b.first), line(b.second), b.fraction);
+                    grey = z32s(greyLine(b.first) + (greyLine(b.second) - greyLine(b.first)) * b.fraction);
                 }
                 ASSERT_EQ(isValid(c, r), expected.has_value()) << c << " " << r;
                 ASSERT_EQ(height(c, r), expected.value_or(surface->frame().ValidMinZ - 1)) << c << " " << r;
@@ -254,9 +267,33 @@ TEST_F(SurfaceResampleTest, PartsKeepTheirPlace) {
         }
 }
 
+// A hole has its size and its place on any grid, also where new points lie halfway between old ones.
+TEST_F(SurfaceResampleTest, KeepsWhereTheDataEnd) {
+    constexpr z64f radius = 13.3, x0 = 30.2, y0 = 29.6;
+    for (const z64f rate : {0.5, 0.7, 1.3, 2.0}) {
+        SCOPED_TRACE(rate);
+        Input input(61, 61);
+        for (z32s y = 0; y < 61; ++y)
+            for (z32s x = 0; x < 61; ++x)
+                if (std::hypot(x - x0, y - y0) < radius) input.at(x, y) = none;
+        surface->ResampleMode = 3;
+        surface->WorkingResampleRate = rate;
+        hand(input);
+        ASSERT_EQ(resample(), 1);
+        z64f count = 0, sumX = 0, sumY = 0;
+        const z64f stepX = surface->frame().Scale.x / scale.x, stepY = surface->frame().Scale.y / scale.y;
+        for (z32s y = 0; y * stepY < 55; ++y)
+            for (z32s x = 0; x * stepX < 55; ++x)
+                if (!isValid(x, y)) ++count, sumX += x * stepX, sumY += y * stepY;
+        EXPECT_NEAR(std::sqrt(count * stepX * stepY / std::numbers::pi), radius, 0.1);
+        EXPECT_NEAR(sumX / count, x0, 0.2);
+        EXPECT_NEAR(sumY / count, y0, 0.2);
+    }
+}
+
 TEST_F(SurfaceResampleTest, TheIntensityOfPartsFollowsTheHeights) {
     Input input(20, 10);
-    input.at(4, 5) = none;
+    input.at(5, 5) = none;
     for (const z32s y : {5, 6}) input.at(10, y) = input.at(11, y) = none;
     hand(input);
     surface->ResampleMode = 3;
@@ -264,9 +301,9 @@ TEST_F(SurfaceResampleTest, TheIntensityOfPartsFollowsTheHeights) {
     surface->frame().ValidMaxZ = 77;
     ASSERT_EQ(resamplePart(), 1);
     ASSERT_EQ(columns(), 40);
-    EXPECT_EQ(height(9, 10), input.at(5, 5)) << "between columns 4 and 5";
-    EXPECT_EQ(intensity(9, 10), 5 * 5 + 3 * 5);
-    EXPECT_EQ(intensity(10 + 1, 10), 5 * 5 + 3 * 5 + 2) << "interpolated";
+    EXPECT_EQ(height(9, 10), input.at(4, 5)) << "between columns 4 and 5";
+    EXPECT_EQ(intensity(9, 10), 5 * 4 + 3 * 5);
+    EXPECT_EQ(intensity(7, 10), 5 * 3 + 3 * 5 + 2) << "interpolated";
     EXPECT_FALSE(isValid(21, 10));
     EXPECT_EQ(intensity(21, 10), 0);
     EXPECT_EQ(surface->frame().ValidMaxZ, 77);
