@@ -586,6 +586,53 @@ TEST(HeightMapSweep, EdgeHeights) {
     }
 }
 
+// Where two edges of a plate would meet: it is cut off there. On a part that leans both rise or fall on the
+// way.
+TEST(HeightMapSweep, CornersOfEdges) {
+    const auto plate = [](z64f x, z64f y) { return x > -3 && y + 0.2 * x > -4 && x + y > -2 ? 2 : 0; };
+    const auto nothing = [](z64f, z64f) { return 0.0; };
+    Sweep sweep(scanOf(Relief{plate}), scanOf(Relief{nothing}));
+    sweep.run([&](SweptJob& job) {
+        RvoElementItem* const left =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(-3, 5, 4, 6)});
+        RvoElementItem* const lower =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(6, -5.2, 6, 4)});
+        for (RvoElementItem* edge : {left, lower}) RvoElementItem_SetDetectionMode(edge, 1);
+        RvoElementItem* const corner = job.add(RvoItemType_Point, RvoCommand_PointLineLine, {left, lower});
+        job.apply();
+        job.expectAt("corner", corner, {-3, -3.4, 2}, 0.15);
+    });
+}
+
+// Both sides of a bar that hardly narrows. Without a corner the other items are measured all the same.
+TEST(HeightMapSweep, CornersFarAway) {
+    const struct {
+        z64f slope; // of one side
+        bool isFound;
+        const char* message;
+    } cases[] = {{0.6, true, ""},
+                 {0.12, true, "\" is uncertain: 0.01 mm at the ends of"},
+                 {0.02, false, "\" hardly tell where it is"}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.slope);
+        const auto bar = [&](z64f x, z64f y) { return x > -4 && x < 4 - c.slope * y ? 2 : 0; };
+        const Hardship asItIs{.name = "as it is"};
+        SweptJob job(asItIs, scanOf(Relief{bar}), nullptr);
+        RvoElementItem* const left =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(-4, 0, 4, 9)});
+        RvoElementItem* const right =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(4, 0, 5, 9)});
+        for (RvoElementItem* edge : {left, right}) RvoElementItem_SetDetectionMode(edge, 1);
+        RvoElementItem* const corner = job.add(RvoItemType_Point, RvoCommand_PointLineLine, {left, right});
+        RvoElementItem* const foot = job.add(RvoItemType_Point, RvoCommand_PointOnLine, {left, right});
+        job.apply();
+        EXPECT_EQ(RvoElementItem_IsMeasured(corner) != 0, c.isFound) << job.message;
+        EXPECT_TRUE(RvoElementItem_IsMeasured(foot)) << job.message;
+        EXPECT_TRUE(*c.message ? job.message.find(c.message) != std::string::npos : job.message.empty())
+            << job.message;
+    }
+}
+
 // However the part is turned, its steps are strong enough.
 TEST(HeightMapSweep, TurnedEdges) {
     for (const z64f turn : {0, 20, 45, 70, 135}) {

@@ -7,3 +7,7 @@
 // the caller's.
 zResult constructPointAt(RvoElementItem* item, RvoElementItem* second, const RvoCoordinate& firstPlace,
                          const RvoCoordinate& otherPlace);
+// How many times as far as its two references the point is off, when these are off where they end: lines that
+// are nearly parallel meet somewhere. HUGE_VAL without a point.
+z64f loosenessOf(const RvoElementItem& item, const RvoCoordinate& firstPlace,
+                 const RvoCoordinate& otherPlace);

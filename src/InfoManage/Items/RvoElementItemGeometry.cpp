@@ -23,7 +23,7 @@ ItemLine lineOf(const RvoElementItem& item) {
     const RvoElementItemParams& block = item.block;
     if (block.Command != RvoCommand_LineEdge) return {block.Coordinate, block.Dimension.z};
     ItemLine line = {block.Coordinate, block.Dimension.x};
-    line.coordinate.A = 90;
+    line.coordinate.A = 90 - block.Coordinate.B; // by which it rises
     line.coordinate.B = block.Coordinate.C;
     line.coordinate.C = 0;
     return line;

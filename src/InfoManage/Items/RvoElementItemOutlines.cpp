@@ -127,7 +127,8 @@ zResult RvoElementItem_CreateEdgeLine(RvoElementItem* item) {
     TRY(makeOutline(item, 2, points));
     const RvoCoordinate& coordinate = item->block.Coordinate;
     const z64f length = item->block.Dimension.x / 2, angle = coordinate.C * radian;
-    const zPoint3d64f half = {length * std::cos(angle), length * std::sin(angle), 0};
+    const zPoint3d64f half = {length * std::cos(angle), length * std::sin(angle),
+                              length * std::tan(coordinate.B * radian)};
     points[0] = toFloat(positionOf(coordinate) + half);
     points[1] = toFloat(positionOf(coordinate) - half);
     return 1;

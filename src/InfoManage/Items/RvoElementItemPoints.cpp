@@ -104,9 +104,57 @@ bool projectOnSphere(const Element& point, const Element& sphere, RvoCoordinate&
     return true;
 }
 
+// Where the point lies, or both points of a circle in a plane. False when there is none.
+bool findPlaces(z32s command, const Element& first, const Element& other, RvoCoordinate (&results)[2]) {
+    RvoCoordinate& result = results[0];
+    const zPoint3d64f point = positionOf(first.coordinate);
+    switch (command) {
+    case RvoCommand_PointLineLine:
+        return RvoGeomMath_SectionPoint_LineLine(&result, first.coordinate, other.coordinate) == 1;
+    case RvoCommand_PointLinePlane:
+        return cutLinePlane(first, other, result);
+    case RvoCommand_PointCirclePlane:
+        return cutCirclePlane(first, other, results);
+    case RvoCommand_PointOnPlane:
+        result = moveTo(first.coordinate, point - dot(other.axis, point - other.origin) * other.axis);
+        return true;
+    case RvoCommand_PointOnLine:
+        result = moveTo(first.coordinate, other.footOf(point));
+        return true;
+    case RvoCommand_PointOnCylinder:
+        result = projectOnCylinder(first, other);
+        return true;
+    case RvoCommand_PointOnCone:
+        result = projectOnCone(first, other);
+        return true;
+    case RvoCommand_PointOnSphere:
+        return projectOnSphere(first, other, result);
+    default:
+        return false;
+    }
+}
+
 zResult setMeasured(RvoElementItem* item, const RvoCoordinate& coordinate) {
     TRY(RvoElementItem_SetCoordinate(item, coordinate));
     return RvoElementItem_SetMeasureStatus(item, 1);
+}
+
+// From its middle to where it ends, mm. 0 for what has no direction.
+z64f reachOf(const RvoElementItem& item) {
+    const zPoint3d64f& size = item.block.Dimension;
+    switch (item.block.Type) {
+    case RvoItemType_Line:
+        return lineOf(item).length / 2;
+    case RvoItemType_Plane:
+        return std::min(size.x, size.y) / 2;
+    case RvoItemType_Circle:
+        return size.x / 2;
+    case RvoItemType_Cylinder:
+    case RvoItemType_Cone:
+        return size.z / 2;
+    default:
+        return 0;
+    }
 }
 
 }
@@ -114,46 +162,45 @@ zResult setMeasured(RvoElementItem* item, const RvoCoordinate& coordinate) {
 zResult constructPointAt(RvoElementItem* item, RvoElementItem* second, const RvoCoordinate& firstPlace,
                          const RvoCoordinate& otherPlace) {
     const z32s command = item->block.Command;
-    const bool isSection = command >= RvoCommand_PointLineLine && command <= RvoCommand_PointCirclePlane;
     const bool isProjection = command >= RvoCommand_PointOnPlane && command <= RvoCommand_PointOnSphere;
     const Items<RvoElementItem*> references = referencesOf(*item);
-    if ((!isSection && !isProjection) || references.count != 2 || !references[0] || !references[1]) return 1;
+    if (references.count != 2 || !references[0] || !references[1]) return 1;
     const Element first(*references[0], firstPlace), other(*references[1], otherPlace);
-
-    RvoCoordinate result;
-    const zPoint3d64f point = positionOf(first.coordinate);
-    switch (command) {
-    case RvoCommand_PointLineLine:
-        TRY(RvoGeomMath_SectionPoint_LineLine(&result, first.coordinate, other.coordinate));
-        break;
-    case RvoCommand_PointLinePlane:
-        if (!cutLinePlane(first, other, result)) return 1;
-        break;
-    case RvoCommand_PointCirclePlane: {
-        RvoCoordinate results[2];
-        if (!cutCirclePlane(first, other, results)) return 1;
-        if (second) TRY(setMeasured(second, results[1]));
-        result = results[0];
-        break;
-    }
-    case RvoCommand_PointOnPlane:
-        result = moveTo(first.coordinate, point - dot(other.axis, point - other.origin) * other.axis);
-        break;
-    case RvoCommand_PointOnLine:
-        result = moveTo(first.coordinate, other.footOf(point));
-        break;
-    case RvoCommand_PointOnCylinder:
-        result = projectOnCylinder(first, other);
-        break;
-    case RvoCommand_PointOnCone:
-        result = projectOnCone(first, other);
-        break;
-    case RvoCommand_PointOnSphere:
-        if (!projectOnSphere(first, other, result)) return 1;
-        break;
-    }
+    RvoCoordinate results[2];
+    if (!findPlaces(command, first, other, results)) return command == RvoCommand_PointLineLine ? 0 : 1;
+    if (second && command == RvoCommand_PointCirclePlane) TRY(setMeasured(second, results[1]));
     if (isProjection) item->block.Dimension = first.dimension;
-    return setMeasured(item, result);
+    return setMeasured(item, results[0]);
+}
+
+z64f loosenessOf(const RvoElementItem& item, const RvoCoordinate& firstPlace,
+                 const RvoCoordinate& otherPlace) {
+    constexpr z64f little = 1e-4; // mm
+    const Items<RvoElementItem*> references = referencesOf(item);
+    const RvoCoordinate places[] = {firstPlace, otherPlace};
+    const auto find = [&](const RvoCoordinate& a, const RvoCoordinate& b, RvoCoordinate(&results)[2]) {
+        return findPlaces(item.block.Command, {*references[0], a}, {*references[1], b}, results);
+    };
+    RvoCoordinate results[2];
+    if (!find(places[0], places[1], results)) return HUGE_VAL;
+    const zPoint3d64f point = positionOf(results[0]);
+    z64f sum = 0;
+    for (const z32s i : {0, 1}) {
+        const RvoTransform3D frame = RvoGeomCommon_Transform3d(places[i]);
+        const auto add = [&](const RvoTransform3D& change) {
+            const RvoCoordinate moved = RvoGeomCommon_CoordinateParams(frame * change);
+            const bool exists = find(i ? places[0] : moved, i ? moved : places[1], results);
+            const z64f away = exists ? lengthOf(positionOf(results[0]) - point) / little : HUGE_VAL;
+            sum += away * away;
+        };
+        for (const zPoint3d64f by : {zPoint3d64f{little, 0, 0}, {0, little, 0}, {0, 0, little}})
+            add(transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, by));
+        const z64f reach = reachOf(*references[i]);
+        if (!(reach > 0)) continue;
+        add(aboutX(little / reach));
+        add(aboutY(little / reach));
+    }
+    return std::sqrt(sum);
 }
 
 zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem* second) {

@@ -1,0 +1,29 @@
+// How high the upper side of a step lies along its edge.
+#pragma once
+
+#include "ProfileGeometry/EdgeLines.h"
+
+#include <algorithm>
+#include <cmath>
+
+struct EdgeMaps {
+    Map<z32s> heights;
+    Map<z16s> mask;
+    z64f rowPitch; // in columns
+
+    // From a pixel to the next one along a direction on the surface.
+    zPoint64f pixelStep(zPoint64f direction) const {
+        const z64f rows = direction.y / rowPitch, longer = std::max(std::abs(direction.x), std::abs(rows));
+        return {direction.x / longer, rows / longer};
+    }
+};
+
+struct RimHeight {
+    z64f middle = 0, rise = 0; // steps; for each column along x or y
+};
+
+// The edge of a step is its upper rim: half way down a wall, it would be farther from what lies on the
+// surface beside it. That surface may slant up to the line, and end or rise a few pixels behind it. Leaves
+// the height as it is where nothing is seen. The first `pointCount` points are those of the line.
+zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
+                      z64s pointCount, RimHeight* rim);
