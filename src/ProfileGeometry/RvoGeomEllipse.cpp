@@ -404,6 +404,11 @@ zResult writeCircle(const CircleRun& run, const RoundArea& circle, const zPoint3
         block.Coordinate.A = block.Coordinate.B = block.Coordinate.C = 0;
         block.Dimension = {2 * radius, 2 * radius, 0};
     } else {
+        const FittedPlane& plane = run.levels.plane;
+        const zPoint3d64f& scale = run.maps.scale;
+        RvoGeomCommon_AngleFromNormal(
+            &block.Coordinate.A, &block.Coordinate.B,
+            normalized(zPoint3d64f{-plane.slopeX * scale.z / scale.x, -plane.slopeY * scale.z / scale.y, 1}));
         const z64f angle = e.angle * 180 / std::numbers::pi;
         block.Coordinate.C = angle < 0 ? angle + 180 : angle;
         block.Dimension = {2 * radius, 2 * e.major * width, 2 * e.minor * width};

@@ -40,6 +40,7 @@ TEST(HeightMapSweep, Holes) {
         const z64f width = 9 * (1 + axisZ(job.place()).z) / 2; // as it is seen from above
         job.expect("diameter", circle, RvoElementItem_DimensionX, width, 0.02);
         job.expectAt("centre", circle, {0, 0, 0}, 0.02);
+        job.expectAxis("axis", circle, {0, 0, 1}, 0.1);
     });
 }
 
