@@ -307,15 +307,19 @@ zResult MeshBorders::orientFacets(Buffer<z32s>& turned, bool& hasChanged) {
 
 namespace {
 
-z64f volumeOf(RvoGeomBcd* mesh) {
+// Surfaces that show both sides have a volume of next to nothing, which tells no side.
+bool isInsideOut(RvoGeomBcd* mesh) {
+    constexpr z64f rounding = 1e-9;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    z64f volume = 0;
+    z64f volume = 0, all = 0;
     for (const RvoBcdFacet& f : facetsOf(mesh)) {
         if (!isValid(f, z32s(vertices.count))) continue;
         const zPoint3d64f from = toDouble(vertices[0]), a = toDouble(vertices[f.a]) - from;
-        volume += dot(a, cross(toDouble(vertices[f.b]) - from, toDouble(vertices[f.c]) - from)) / 6;
+        const z64f own = dot(a, cross(toDouble(vertices[f.b]) - from, toDouble(vertices[f.c]) - from));
+        volume += own;
+        all += std::abs(own);
     }
-    return volume;
+    return volume < -rounding * all;
 }
 
 }
@@ -334,7 +338,7 @@ zResult orientFacets(RvoGeomBcd* mesh) {
 
 void turnOutwards(RvoGeomBcd* mesh) {
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    if (!isClosedSurface(facets) || !(volumeOf(mesh) < 0)) return;
+    if (!isClosedSurface(facets) || !isInsideOut(mesh)) return;
     for (const Items<RvoBcdFacet>& all : {facets, itemsOf<RvoBcdFacet>(mesh->TextureFacet.get())})
         for (RvoBcdFacet& f : all) std::swap(f.b, f.c);
 }

@@ -143,9 +143,11 @@ zResult ModelFaces::isScan(bool& result) const {
     return 1;
 }
 
-// Most of it belongs to flat faces.
+// Most of it belongs to flat faces. Where a facet continues one neighbour exactly and bends a little to
+// another, the face is fine but not exact: it has noise, or its points were rounded.
 zResult ModelFaces::isModel(bool& result) const {
     constexpr z64s mostOfSmall = 1000; // facets of models whose faces may be single ones
+    constexpr z64f slight = 0.5;       // degrees
     Buffer<z8u> isPlain;
     TRY(isPlain.allocate(facets_.count));
     std::fill(isPlain.begin(), isPlain.end(), facets_.count <= mostOfSmall);
@@ -153,6 +155,8 @@ zResult ModelFaces::isModel(bool& result) const {
         if (!joint.isExact && std::abs(joint.bend) < sharp) isPlain[joint.a] = isPlain[joint.b] = 0;
     for (const Joint& joint : joints_)
         if (joint.isExact) isPlain[joint.a] = isPlain[joint.b] = 1;
+    for (const Joint& joint : joints_)
+        if (!joint.isExact && std::abs(joint.bend) < slight) isPlain[joint.a] = isPlain[joint.b] = 0;
     z64f plain = 0, all = 0;
     for (z64s i = 0; i < facets_.count; ++i) {
         all += lengthOf(areas_[i]);

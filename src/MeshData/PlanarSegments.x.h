@@ -11,6 +11,7 @@
 
 #include "MeshData/CoarseMesh.x.h"
 #include "MeshData/DepthSteps.x.h"
+#include "MeshData/MeshSides.x.h"
 #include "MeshData/ModelFaces.x.h"
 #include "MeshData/SmoothFacets.x.h"
 
@@ -33,6 +34,10 @@ public:
         segments.clear();
         TRY(RvoGeomBcd_UpdateNormal(mesh));
         TRY(setUp(verticesOf(mesh), facetsOf(mesh)));
+        TRY(sides_.separate(smooth_.vertices, smooth_.facets, smooth_.around));
+        if (!sides_.facets.empty())
+            TRY(setUp({sides_.vertices.data(), sides_.vertices.size()},
+                      {sides_.facets.data(), sides_.facets.size()}));
         Buffer<z8u> isStray;
         TRY(findStrays(3000, isStray)); // models may have most of their points in one corner
         for (z32s i = 0; i < z32s(isStray.size()); ++i)
@@ -68,6 +73,8 @@ public:
         }
         return sort(leastShare);
     }
+    // It is only the other side of another one.
+    bool isBack(z64s facet) const { return !sides_.facets.empty() && !(smooth_.areas[facet] > 0); }
     z32s segmentOf(z64s facet) const { return std::max(labels_[facet], none); }
     // Not near the border, where other surfaces may have a share in a facet.
     bool isInside(z64s facet) const { return labels_[facet] >= 0 && !isBorder_[facet]; }
@@ -150,6 +157,7 @@ private:
     zResult findShareInNoise(const MeshPlane& plane, z64f& share);
     zResult sort(z64f leastShare);
 
+    MeshSides sides_;
     SmoothFacets smooth_;
     DepthSteps steps_;
     Buffer<z32s> labels_;

@@ -182,7 +182,7 @@ bool isOnePlane(const PlanarSegments& planes, const PlanarSegment& larger, const
     const z64f apart = lengthOf(a.centre - b.centre);
     const z64f reach =
         planes.isModel() ? 1e-6 * lengthOf(a.centre) + 2e-5 * apart : planes.noise() / 3 + 0.0005 * apart;
-    const z64f lean = planes.isModel() ? 0 : 25 * planes.noise() / std::sqrt(piece.area * piece.facetCount);
+    const z64f lean = planes.isModel() ? 0 : 50 * planes.noise() / std::sqrt(piece.area * piece.facetCount);
     return dot(a.normal, b.normal) > 0.999 && std::abs(a.above(b.centre)) < reach &&
            std::abs(b.above(a.centre)) < reach + lean * apart;
 }
@@ -266,9 +266,13 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
     PlanarSegments planes;
     TRY(planes.find(
         mesh, [&](z64s facet, zPoint3d64f normal) { return area.facets[facet] && faces(normal); }, 0));
+    for (z64s i = 0; i < area.facets.size(); ++i)
+        if (planes.isBack(i)) area.facets[i] = 0;
     Buffer<z32s> groups; // the first segment in the same plane
     Buffer<z64f> areas;
+    Buffer<z64s> counted; // facets
     TRY(groups.allocate(planes.segments.size()));
+    TRY(counted.allocate(planes.segments.size()));
     TRY(areas.allocate(planes.segments.size()));
     for (z32s i = 0; i < groups.size(); ++i) {
         groups[i] = i;
@@ -276,11 +280,17 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
             if (groups[first] == first && isOnePlane(planes, planes.segments[first], planes.segments[i]))
                 groups[i] = first;
         areas[groups[i]] += planes.segments[i].area;
+        counted[groups[i]] += planes.segments[i].facetCount;
     }
     const z64s searched = std::count(area.facets.begin(), area.facets.end(), 1);
+    const z64s fewest = std::max<z64s>(searched / 300, 40);
+    // In noise, small pieces of round surfaces look flat.
+    const auto isClear = [&](const PlanarSegment& segment) {
+        return planes.noise() < 0.13 * std::sqrt(2 * segment.area / segment.facetCount);
+    };
     const auto counts = [&](z32s i) {
-        const PlanarSegment& segment = planes.segments[i];
-        return groups[i] == i && (segment.isWhole || segment.facetCount >= searched / 100);
+        return groups[i] == i && (planes.segments[i].isWhole ||
+                                  counted[i] >= (isClear(planes.segments[i]) ? fewest : searched / 100));
     };
     z32s best = -1;
     if (choice == highest || choice == lowest)
@@ -295,8 +305,8 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
         bool isHidden = false;
         TRY(hidesFace(
             mesh, planes, [&](z32s segment) { return counts(groups[segment]); }, area, planes.segments[best],
-            [&](z32s segment) { return groups[segment] == best; }, choice == highest ? 1 : -1,
-            std::max<z64s>(searched / 300, 40), isHidden));
+            [&](z32s segment) { return groups[segment] == best; }, choice == highest ? 1 : -1, fewest,
+            isHidden));
         if (isHidden) return 1;
     }
 

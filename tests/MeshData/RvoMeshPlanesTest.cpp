@@ -233,6 +233,43 @@ TEST(MeshPlanesTest, TakesFoldedSheetsApart) { // at 3 degrees
     }
 }
 
+// Some programs write each facet once for either side.
+TEST(MeshPlanesTest, FindsTheFacesOfMeshesThatShowBothSides) {
+    const auto bothSides = [](RvoGeomBcd* mesh) {
+        std::vector<RvoBcdFacet> facets;
+        for (const RvoBcdFacet& f : facetsOf(mesh)) facets.insert(facets.end(), {f, {f.a, f.c, f.b}});
+        const auto vertices = verticesOf(mesh);
+        return meshOf({vertices.begin(), vertices.end()}, facets);
+    };
+    const auto pad = scanOf(0.25, 0.005, [](z64f x, z64f y) { return x < 15 && y < 12 ? 3 : 0; });
+    const auto block = boxMesh({40, 30, 3});
+    ASSERT_EQ(RvoGeomBcd_RefineSurface(block, 1000), 1);
+    for (RvoGeomBcd* const mesh : {pad.get(), block.get()})
+        for (const Choice choice : {highest, lowest}) {
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, choice, upwards);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(bothSides(mesh), plane, 1), 1);
+            EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
+            EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, mesh == pad && choice == lowest ? 0 : 3, 0.001);
+        }
+}
+
+// Text files round the points of models.
+TEST(MeshPlanesTest, FindsFacesWhosePointsWereRounded) {
+    const auto block = boxMesh({40, 30, 3});
+    ASSERT_EQ(RvoGeomBcd_RefineSurface(block, 1000), 1);
+    const RvoTransform3D pose = RvoGeomCommon_Transform3d({.X = 300, .Y = -200, .Z = 100, .A = 4, .B = 20});
+    ASSERT_EQ(RvoGeomBcd_Transformation(block, pose, 1), 1);
+    for (zPoint3d32f& p : verticesOf(block))
+        for (z32f* const value : {&p.x, &p.y, &p.z}) *value = std::round(*value * 500) / 500;
+    const auto plane = planeItemFor(RvoCommand_PlaneOnMarkDirected, highest, upwards);
+    ASSERT_EQ(RvoGeomMesh_RunOnePlane(block, plane, 1), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
+    EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, 4, 0.01);
+    EXPECT_LT(
+        lengthOf(pointToOuter(pose, positionOf(RvoElementItem_Coordinate(plane))) - zPoint3d64f{0, 0, 3}),
+        0.5); // the whole face's middle
+}
+
 // Meshes of all points of a depth camera: what neighbours tell is mostly noise, or steps of the depth.
 TEST(MeshPlanesTest, FindsThePlaneInRoughMeshes) {
     const struct {
