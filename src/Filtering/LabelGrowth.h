@@ -20,8 +20,8 @@ struct LabelGrowth {
 
 // takes(own, near, to, from) decides whether the pixel `to` gives up its label `own` for the label `near` of
 // the pixel `from`. Both are indexes into the map: from - to tells the direction. The first neighbour that is
-// taken counts: left, right, above, below, then the corners. A label isn't taken for an
-// equal one. What else it looks at must not change meanwhile. Labels may be records.
+// taken counts: left, right, above, below, then the corners. A label isn't taken for an equal one. What else
+// it looks at must not change meanwhile. Labels may be records.
 //
 //     LabelGrowth growth{.passes = 10};
 //     TRY(growLabels(queue, labels, growth, [&](z16s own, z16s near, z64s to, z64s from) {

@@ -262,6 +262,7 @@ private:
             const z64f least = 1.05 * seam.length + ragged;
             if (widthBeside(seam, -1) < least || widthBeside(seam, 1) < least) continue;
             TRY(cuts.append(seam));
+            if (isArm(seam, -1) || isArm(seam, 1)) TRY(doubts_.append(pixelAt(besideOf(seam, 1))));
             if (seam.from->filled + seam.to->filled < 2 * sharp)
                 TRY(bridges_.append({pixelAt(besideOf(seam, -1)), pixelAt(besideOf(seam, 1)),
                                      4 * seam.length * seam.length / rowPitch_}));
@@ -309,9 +310,23 @@ private:
         }
         return z64f(inside) > 0.9 * z64f(steps) - 2 || std::hypot(x, y) < Seam::shortest;
     }
+    // Whether the seam cuts off something long that is hardly wider. Parts that touch seldom do so with a
+    // whole end.
+    bool isArm(const Seam& seam, z64f side) const {
+        constexpr z64f wider = 1.4, longest = 2.5; // of the seam
+        if (seam.length < 2 * Seam::shortest) return false;
+        for (z64f away = 0.5; away <= longest; away += 0.5) {
+            const z64f width = widthAt(seam, side * away * seam.length);
+            if (width <= 0 || width > wider * seam.length) return false;
+        }
+        return true;
+    }
     // How wide the part is there, along the seam.
     z64f widthBeside(const Seam& seam, z64f side) const {
-        const z64f away = side * (4 + 0.1 * seam.length + seam.missing() / 2), middle = seam.length / 2;
+        return widthAt(seam, side * (4 + 0.1 * seam.length + seam.missing() / 2));
+    }
+    z64f widthAt(const Seam& seam, z64f away) const {
+        const z64f middle = seam.length / 2;
         z64f width = 0;
         for (const z64f step : {-0.5, 0.5})
             for (z64f i = step; std::abs(i) < 2 * seam.length + 10; i += step, width += 0.5)

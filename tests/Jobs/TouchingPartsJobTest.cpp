@@ -108,6 +108,31 @@ TEST(TouchingPartsJob, TellsOfBarsThatCross) {
     }
 }
 
+// Of an open ring with two legs, either may be a bar that touches it with its end.
+TEST(TouchingPartsJob, TellsOfLegs) {
+    const auto clip = [](z64f x, z64f y) {
+        const z64f radius = std::hypot(x, y), up = std::abs(y);
+        const bool isRing = std::abs(radius - 9) < 1.6 && (x < 0 || up > 4),
+                   isLeg = x > 7 && x < 20 && std::abs(up - 4.4 - 0.3 * (x - 7)) < 1.6;
+        return isRing || isLeg ? 15. : 0.;
+    };
+    for (const z64f turn : {0., 20., 70.}) {
+        SCOPED_TRACE(turn);
+        SegmentsJob job;
+        RvoElementItem* const group = job.item(RvoItemType_Group);
+        EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 8), 1);
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.15, 0.15, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(turn * radiansPerDegree);
+        scan.add(Relief{clip, 30});
+        job.run(scan);
+        EXPECT_TRUE(job.value("Count") == 1 ||
+                    job.message().find("may be several parts") != std::string::npos)
+            << job.value("Count") << " " << job.message();
+    }
+}
+
 // A ring of a few pixels, with edges that are broken and smeared.
 TEST(TouchingPartsJob, ThinRingsStayWhole) {
     const auto heightAt = [](z64f x, z64f y) {
