@@ -16,9 +16,12 @@ struct Place {
     z32f highest = 0, lowest = 0;
     z64f x = 0, y = 0; // of its middle, from 0 to 1 across the area
     z64f heights = 0;  // sum of how high it lies
+    z64f squares = 0;  // of these heights
 
     z64f mean() const { return sum / count; }
     z64f height() const { return z64f(highest) - lowest; }
+    z64f middle() const { return heights / count; }
+    z64f deviation() const { return std::sqrt(std::max(squares / count - middle() * middle(), 0.0)); }
     bool isValley() const {
         constexpr z32f less = 0.5f;
         return highest < less * -lowest;
@@ -28,6 +31,7 @@ struct Place {
         count += other.count;
         sum += other.sum;
         heights += other.heights;
+        squares += other.squares;
         highest = std::max(highest, other.highest);
         lowest = std::min(lowest, other.lowest);
     }
@@ -39,7 +43,7 @@ Place measurePlace(const Map<z32f>& heights, const Map<z16s>& marks, const MapRe
         for (z64s x = region.x0; x < region.x1; ++x) {
             if (!marks.at(y, x)) continue;
             const z32f height = heights.at(y, x);
-            place.add({0, 1, std::abs(height), height, height, 0, 0, height});
+            place.add({0, 1, std::abs(height), height, height, 0, 0, height, z64f(height) * height});
         }
     return place;
 }
@@ -201,8 +205,7 @@ struct RoughEnds {
         if (count < 2 * reach + fewest) return 1;
         const auto farthest = [&](z64s begin, z64s end) {
             z64f most = 0;
-            for (z64s i = begin; i < end; ++i)
-                most = std::max(most, std::abs(places[i].heights / places[i].count));
+            for (z64s i = begin; i < end; ++i) most = std::max(most, std::abs(places[i].middle()));
             return most;
         };
         const z64f usual = farthest(reach, count - reach);
@@ -229,6 +232,35 @@ struct RoughEnds {
         return 1;
     }
 };
+
+// A texture rises and falls again and again. Where a profile does so only once, by most of its roughness and
+// for longer than a place, that may be a dent or a groove. Finds how much less the roughness is within most
+// places.
+zResult findLoneWave(const PlaceGrid& grid, z64f& excess) {
+    constexpr z64f clearly = 0.25, leastShare = 0.4, leastExcess = 0.25;
+    constexpr z64s mostSides = 3; // of the mean line, as the filter leaves ridges beside a groove
+    Buffer<Place> places;
+    TRY(grid.join(1, places));
+    z64f farthest = 0, wide = 0, last = 0;
+    for (const Place& place : places) {
+        farthest = std::max(farthest, std::abs(place.middle()));
+        wide += std::abs(place.heights);
+    }
+    z64s sides = 1;
+    Buffer<z64f> deviations;
+    for (const Place& place : places) {
+        TRY(deviations.append(place.deviation()));
+        const z64f middle = place.middle();
+        if (std::abs(middle) < clearly * farthest) continue;
+        sides += middle * last < 0;
+        last = middle;
+    }
+    const Place all = grid.all();
+    const bool isLone = sides <= mostSides && wide > leastShare * all.sum;
+    excess = isLone ? 1 - medianOf(deviations) / all.deviation() : 0;
+    if (excess < leastExcess) excess = 0;
+    return 1;
+}
 
 // How much higher the highest pixel is than the number of places and how they differ let expect: maxima are
 // distributed as Gumbel says. 0 when such places lie all over the area, or when it is hardly higher.
@@ -319,6 +351,10 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     parts.isProfile = isProfile;
     if (ofMean < 0) ofTotal = 0; // of another place
     if (ofTotal > 0) TRY(findExcessOfMean(grid, finest, ofTotal, parts.ofHeight));
+    if (isProfile && ofMean == 0) {
+        TRY(findLoneWave(grid, ofMean));
+        if (ofMean > 0 && countsHeight && ofTotal == 0) parts.ofHeight = ofTotal = ofMean;
+    }
     if (isProfile && ofMean == 0 && ofTotal == 0) {
         constexpr z64f leastOfMean = 0.06, leastOfHeight = 0.1;
         RoughEnds ends;

@@ -299,6 +299,31 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
     }
 }
 
+// Two cut-offs are too short to tell by most of them what is usual.
+TEST(ProfileRoughness, TellsOfGroovesInShortProfiles) {
+    for (const z64u surface : {1, 2, 3, 4, 5, 6}) {
+        const RandomSurface ground(1, 1600, 4, surface);
+        z64f clean = 0;
+        for (const z64f depth : {0.0, 10.0, 15.0}) {
+            ProfileScene scene;
+            scene.measure(
+                [&](z64f x, z64f) {
+                    const z64f place = (x - 0.3 - 0.15 * z64f(surface)) / 0.12;
+                    return um *
+                           (ground.at(0, std::lround(x / um)) - depth * std::max(1 - place * place, 0.0));
+                },
+                1600);
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params()), sentence = "Ra is ";
+            const size_t place = message.find(sentence);
+            EXPECT_EQ(place != message.npos, depth > 0) << surface << " " << depth << " " << message;
+            if (depth == 0) clean = scene.value(Ra);
+            if (place == message.npos) continue;
+            const z64f less = std::atof(message.c_str() + place + sentence.size()) / 100;
+            EXPECT_NEAR(1 - clean / scene.value(Ra), less, 0.15) << message;
+        }
+    }
+}
+
 // A sampling length that wasn't measured leaves the means as they are, but no total.
 TEST(ProfileRoughness, LeavesOutTotalsWithoutAnEnd) {
     ProfileScene scene;
