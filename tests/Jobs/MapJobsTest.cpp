@@ -61,6 +61,35 @@ const bool added = add({
     withCommand(curvature, RvoCommand_SurfaceCurvature),
 });
 
+// It shakes a few lines only, as a part's own waves may lie on a few. Those don't lie quite along the lines.
+TEST(VibrationJob, TakesAShockAwayAndNoWavesOfThePart) {
+    const auto waves = [](z64f x, z64f y) {
+        return y < 3 ? 0 : 0.1 - 0.1 * std::cos(std::numbers::pi * (y - 0.02 * x));
+    };
+    for (const bool isShock : {true, false}) {
+        SCOPED_TRACE(isShock);
+        MadeJob job;
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+        scan.add(Relief{[&](z64f x, z64f y) { return isShock ? tilted(x, y) : waves(x, y); }});
+        if (isShock)
+            scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                for (z64u i = 0; i < heights.size(); ++i) {
+                    const z64f y = z64f(i / z64u(sensor.columns)) * sensor.pitch.y - 12;
+                    heights[i] += 0.05 * std::sin(5 * y) * std::exp(-y * y / 16);
+                }
+            };
+        job.start();
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        if (isShock)
+            job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.004, 0.02);
+        else
+            job.expectMap(RvoSurfaceOutputType_Processed, waves, 0.004, 0.02);
+    }
+}
+
 // Each has columns of its own. One may see nothing.
 TEST(VibrationJob, CorrectsAllSensors) {
     for (const z32s blind : {-1, 0, 1}) {
