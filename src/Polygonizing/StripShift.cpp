@@ -63,6 +63,7 @@ bool findView(const ComparedScan& first, const ComparedScan& second, z64s pixels
     if (!(width > 0 && height > 0)) return false;
     view.cell =
         z64f(pixels) * std::max({first.pitch(), second.pitch(), std::sqrt(width * height / mostCells)});
+    if (!(view.cell < std::min(width, height))) return false;
     const z64f margin = z64f(border) * view.cell;
     view.columns = z64s((width + 2 * margin) / view.cell);
     view.rows = z64s((height + 2 * margin) / view.cell);
@@ -204,14 +205,12 @@ private:
     static constexpr z64f trifle = 2; // mean error that isn't worth a word
 
     zResult takeSamplesOf(const Cells& scan, bool isSecond);
-    // What the other scan shows there when the second one is moved.
-    z32f otherAt(const StripSample& sample, Move move, z32f* shadow) const {
+    // The cell of the other scan there when the second one is moved; -1 when it shows nothing.
+    z64s cellAt(const StripSample& sample, Move move) const {
         const z64s sign = sample.isSecond ? 1 : -1;
         const z64s x = sample.column + sign * move.x, y = sample.row + sign * move.y;
         const Cells& other = cells[!sample.isSecond];
-        if (!other.isInside(x, y)) return unknown;
-        *shadow = other.shadows[y * other.columns + x];
-        return other.at(x, y);
+        return other.isInside(x, y) && other.at(x, y) > unknown ? y * other.columns + x : -1;
     }
     zResult findPlane(Move move, FittedPlane& plane, z64f& spread);
     z8u errorOf(const StripSample& sample, Move move, const FittedPlane& plane) const;
@@ -224,6 +223,8 @@ private:
     // Whether a move mends so much in so many places that it can't be chance. Without one: whether any could.
     bool isClear(z64s firstBlock, z64s endBlock, const z8u* mended) const;
     z64f findIn(z64s firstBlock, z64s endBlock) const;
+    // Whether the scans agree so well that all short moves make it much worse.
+    bool isBestNearby() const;
 
     Buffer<StripSample> samples_;
     Buffer<z64s> blocks_; // where the samples of a few cells begin that lie together
@@ -241,6 +242,7 @@ zResult StripComparison::takeSamplesOf(const Cells& scan, bool isSecond) {
     };
     Buffer<Bend> bends;
     Buffer<z32f> usual;
+    TRY(bends.reserve(scan.heights.size()));
     const z64s down = scan.columns;
     for (z64s row = arm; row < scan.rows - arm; ++row)
         for (z64s i = row * down + arm; i < (row + 1) * down - arm; ++i) {
@@ -296,9 +298,10 @@ zResult StripComparison::findPlane(Move move, FittedPlane& plane, z64f& spread) 
     z64s count = 0;
     for (const StripSample& sample : samples_) {
         if (!sample.isUsual || ++count % every) continue;
-        z32f shadow = 0;
-        const z32f other = otherAt(sample, move, &shadow);
-        if (!(std::min(other, sample.height) > -hollow / 2) || shadow + sample.shadow > 0) continue;
+        const z64s cell = cellAt(sample, move);
+        if (cell < 0 || sample.shadow > 0 || cells[!sample.isSecond].shadows[cell] > 0) continue;
+        const z32f other = cells[!sample.isSecond].heights[cell];
+        if (!(std::min(other, sample.height) > -hollow / 2)) continue;
         const z64f gap = sample.isSecond ? sample.height - other : other - sample.height;
         TRY(gaps.append({z64f(sample.column), z64f(sample.row), gap}));
     }
@@ -319,9 +322,9 @@ zResult StripComparison::findPlane(Move move, FittedPlane& plane, z64f& spread) 
 }
 
 z8u StripComparison::errorOf(const StripSample& sample, Move move, const FittedPlane& plane) const {
-    z32f shadow = 0;
-    const z32f other = otherAt(sample, move, &shadow);
-    if (!(other > unknown)) return unseen;
+    const z64s cell = cellAt(sample, move);
+    if (cell < 0) return unseen;
+    const z32f other = cells[!sample.isSecond].heights[cell];
     const z64f away = plane.at(z64f(sample.column), z64f(sample.row));
     z64f gap = other - sample.height + (sample.isSecond ? away : -away);
     const z64f depth = 10 * cut_;
@@ -330,7 +333,9 @@ z8u StripComparison::errorOf(const StripSample& sample, Move move, const FittedP
     if (isHole) return gap - hollow < -depth ? 0 : wrong;
     if (isOtherHole) return gap + hollow > depth ? 0 : wrong;
     if (sample.shadow > 0) gap = std::max(gap - sample.shadow, 0.);
-    if (shadow > 0) gap = std::min(gap + shadow, 0.);
+    if (std::abs(gap) <= sample.tolerance) return 0;
+    if (const z64f shadow = cells[!sample.isSecond].shadows[cell]; shadow > 0)
+        gap = std::min(gap + shadow, 0.);
     const z64f part = std::max(std::abs(gap) - sample.tolerance, 0.) / cut_;
     return z8u(wrong * std::min(part * part, 1.));
 }
@@ -403,9 +408,19 @@ z64f StripComparison::findIn(z64s firstBlock, z64s endBlock) const {
     return found.length();
 }
 
+bool StripComparison::isBestNearby() const {
+    constexpr z64f least = 2, muchWorse = 2;
+    const z64s blocks = blocks_.size() - 1;
+    const z64f limit = muchWorse * errorIn(0, blocks, 0).mean;
+    return std::ranges::all_of(moves_, [&](const Move& move) {
+        return move.length() < least || errorIn(0, blocks, &move - moves_.begin()).mean > limit;
+    });
+}
+
 zResult StripComparison::find(z64f least, z64f& shift, bool& isKnown) {
     constexpr z64s reach = 10;
     constexpr z64f ofWidth = 0.25; // of a strip
+    constexpr z64f near = 3;
     shift = 0;
     isKnown = true;
     TRY(compare({0, 0}));
@@ -420,7 +435,10 @@ zResult StripComparison::find(z64f least, z64f& shift, bool& isKnown) {
             if (const Move move = {x, y}; move.length() > 0 && move.length() <= farthest)
                 TRY(moves.append(move));
     std::stable_sort(moves.begin(), moves.end(), [](Move a, Move b) { return a.length() < b.length(); });
-    for (const Move move : moves) TRY(compare(move));
+    for (const Move move : moves) {
+        if (move.length() >= near && moves_[moves_.size() - 1].length() < near && isBestNearby()) return 1;
+        TRY(compare(move));
+    }
     // Of a sensor that is turned, the ends of the strip lie aside.
     for (const auto& [begin, end] :
          {std::pair<z64s, z64s>{0, blocks}, {0, blocks / 3}, {2 * blocks / 3, blocks}})
