@@ -420,6 +420,24 @@ zResult endWithoutDeviation(RvoGeomBcd* mesh, RvoElementItem* item, const char* 
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
+// Whether the surface lies on the template, but faces the other way: compared would be the faces across.
+bool isInsideOut(RvoGeomBcd* mesh, const MatchTemplate& reference) {
+    constexpr z64s samples = 500;
+    constexpr z64f nearer = 0.05, opposed = -0.8;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
+    z64s count = 0, turned = 0;
+    for (z64s i = 0; i < normals.count; i += normals.count / samples + 1, ++count) {
+        const zPoint3d64f p = toDouble(vertices[i]), normal = toDouble(normals[i]);
+        NearestPoint on, alike;
+        if (!reference.surface.find(p, {}, reachOf(reference), &on) || dot(on.normal, normal) > opposed)
+            continue;
+        turned += !reference.surface.find(p, normal, reachOf(reference), &alike) ||
+                  on.squaredDistance < nearer * nearer * alike.squaredDistance;
+    }
+    return 10 * turned > 7 * count;
+}
+
 zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
     TRY(RvoElementItem_SetMeasureStatus(item, 0));
     MatchTemplate reference;
@@ -428,12 +446,17 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     if (!(RvoGeomBcd_Scale(mesh).z > 0)) return RvoElementItem_SetProcessStatus(item, 1);
     if (!RvoGeomBcd_ViewPoint(mesh))
         return endWithoutDeviation(mesh, item, "The scan has next to no points of the part");
+    if (isInsideOut(mesh, reference)) return endWithoutDeviation(mesh, item, "The part's mesh is inside out");
     Buffer<z32s> across;
     z64s count = 0;
     OtherThings others;
     MissingPiece missing;
     TRY(measure(mesh, templateMesh, reference, across, &count, others, missing));
     if (count == 0) return endWithoutDeviation(mesh, item, "Nothing of the part lies near its template");
+    constexpr z64f far = 10;
+    constexpr z64s small = 50; // a template in inches only covers a corner
+    if (count * small < across.size() && sizeOf(mesh) > far * reference.size)
+        return endWithoutDeviation(mesh, item, "The template is far smaller than the part");
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(across.size()));
