@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <compare>
 #include <numbers>
 
 namespace {
@@ -50,8 +51,8 @@ struct Shape { // of what hangs together, in columns
     }
 };
 
-// Whether an outline has no corners that point inwards, seen along rows. Parts that were pushed together
-// seldom lie in line.
+// Whether an outline has no corners that point inwards, seen along rows or columns. Parts that were pushed
+// together seldom lie in line.
 class Outline {
 public:
     zResult add(z64f y, z64f left, z64f right) {
@@ -83,6 +84,11 @@ private:
 
     Buffer<zPoint64f> left_, right_; // sides of the hull
     z64f seen_ = 0;
+};
+
+struct Pair { // of labels
+    z32s first, second;
+    auto operator<=>(const Pair&) const = default;
 };
 
 class Shapes {
@@ -119,12 +125,8 @@ public:
     bool isSure(z32s label) const { return all_[areaOf_.data[pixelOf_[label]]].hasTwin; }
     z64s pixelOf(z32s label) const { return pixelOf_[label]; }
     Shape& shapeOf(z32s label) { return all_[areaOf_.data[pixelOf_[label]]]; }
-    // Two flush blocks look like a plate with a groove, unless such a block lies elsewhere, too. Whole rows
-    // are seldom one part.
-    bool isDoubtful(const Shape& shape) const {
-        if (shape.hasTwin) return false;
-        if (shape.isConvex(rowPitch_))
-            return shape.pieces == 2 && !pieces_[shape.piece].hasTwin && isStraight(&shape - all_.data());
+    bool areSeveral(const Shape& shape) const {
+        if (shape.hasTwin || shape.isConvex(rowPitch_)) return false;
         const z64s area = &shape - all_.data();
         return hasSlopingStrip(heights_, areaOf_, z32s(area), areas_[area], scale_) ||
                std::any_of(all_.begin(), all_.end(), [&](const Shape& other) {
@@ -132,17 +134,73 @@ public:
                });
     }
 
+    // Two flush blocks look like a plate with a groove, unless such a block lies elsewhere, too. Whole rows
+    // are seldom one part.
+    zResult findPlates(Buffer<z64s>& plates) {
+        Buffer<Pair> pairs;
+        Buffer<z32s> neighbours;
+        TRY(findPairs(pairs));
+        TRY(neighbours.allocate(pieces_.size()));
+        const auto inLine = [&](Pair& pair) -> zResult {
+            bool result = false;
+            TRY(areInLine(pair, result));
+            if (result)
+                ++neighbours[pair.first], ++neighbours[pair.second];
+            else
+                pair = {};
+            return 1;
+        };
+        for (Pair& pair : pairs) TRY(inLine(pair));
+        for (const auto& [first, second] : pairs)
+            if (first > 0 && neighbours[first] == 1 && neighbours[second] == 1 && !pieces_[first].hasTwin &&
+                !pieces_[second].hasTwin && !shapeOf(first).hasTwin)
+                TRY(plates.append(pixelOf_[first]));
+        return 1;
+    }
+
 private:
-    bool isStraight(z64s area) const {
-        const auto& box = areas_[area].box;
-        Outline outline;
-        for (z64s y = box.y0; y < box.y1; ++y) {
-            z64s left = box.x0, right = box.x1;
-            while (left < right && areaOf_.at(y, left) != area) ++left;
-            while (right > left && areaOf_.at(y, right - 1) != area) --right;
-            if (left < right && outline.add(z64f(y), z64f(left), z64f(right)) != 1) return true;
+    // Whether they would be one part without corners that point inwards.
+    zResult areInLine(const Pair& pair, bool& result) const {
+        const MapRegion &a = boxes_[pair.first], &b = boxes_[pair.second];
+        const z64s x0 = std::min(a.x0, b.x0), x1 = std::max(a.x1, b.x1), y0 = std::min(a.y0, b.y0),
+                   y1 = std::max(a.y1, b.y1);
+        const auto isOn = [&](z64s y, z64s x) {
+            return labels_.at(y, x) == pair.first || labels_.at(y, x) == pair.second;
+        };
+        Outline alongRows, alongColumns;
+        for (z64s y = y0; y < y1; ++y) {
+            z64s left = x0, right = x1;
+            while (left < right && !isOn(y, left)) ++left;
+            while (right > left && !isOn(y, right - 1)) --right;
+            if (left < right) TRY(alongRows.add(z64f(y), z64f(left), z64f(right)));
         }
-        return outline.isStraight(z64f(areas_[area].pixels));
+        for (z64s x = x0; x < x1; ++x) {
+            z64s top = y0, bottom = y1;
+            while (top < bottom && !isOn(top, x)) ++top;
+            while (bottom > top && !isOn(bottom - 1, x)) --bottom;
+            if (top < bottom) TRY(alongColumns.add(z64f(x), z64f(top), z64f(bottom)));
+        }
+        const z64f pixels = pieces_[pair.first].pixels + pieces_[pair.second].pixels;
+        result = alongRows.isStraight(pixels) && alongColumns.isStraight(pixels);
+        return 1;
+    }
+    // Those that touch, once each.
+    zResult findPairs(Buffer<Pair>& pairs) {
+        TRY(boxes_.allocate(pieces_.size()));
+        std::fill(boxes_.begin(), boxes_.end(), MapRegion{z32s(labels_.columns), z32s(labels_.rows), 0, 0});
+        for (z32s y = 0; y < labels_.rows - 1; ++y)
+            for (z32s x = 0; x < labels_.columns - 1; ++x) {
+                const z16s own = labels_.at(y, x);
+                if (own <= 0) continue;
+                MapRegion& box = boxes_[own];
+                box = {std::min(box.x0, x), std::min(box.y0, y), std::max(box.x1, x + 1),
+                       std::max(box.y1, y + 1)};
+                for (const z16s next : {labels_.at(y, x + 1), labels_.at(y + 1, x)})
+                    if (next > 0 && next != own)
+                        TRY(pairs.append({std::min(own, next), std::max(own, next)}));
+            }
+        std::sort(pairs.begin(), pairs.end());
+        return pairs.resize(std::unique(pairs.begin(), pairs.end()) - pairs.begin());
     }
     zResult findTwins() {
         Buffer<z64s> whole;
@@ -166,6 +224,7 @@ private:
     Map<z32s> areaOf_;
     Buffer<Shape> all_, pieces_; // of each area, and of each label
     Buffer<z64s> pixelOf_;       // one of each piece
+    Buffer<MapRegion> boxes_;    // of each label
 };
 
 }
@@ -183,8 +242,9 @@ zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     for (z32s label = 1; label <= count; ++label) {
         const Shape& shape = shapes.shapeOf(label);
         if (shape.hasTwin) groups.unite(label, shape.piece);
-        if (label == shape.piece && shapes.isDoubtful(shape)) TRY(doubts.append(shapes.pixelOf(label)));
+        if (label == shape.piece && shapes.areSeveral(shape)) TRY(doubts.append(shapes.pixelOf(label)));
     }
+    TRY(shapes.findPlates(doubts));
     TRY(groups.relabel(labels, count));
     doubtful.clear();
     for (const z64s pixel : doubts) TRY(doubtful.append(labels.data[pixel]));

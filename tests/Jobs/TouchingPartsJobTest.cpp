@@ -33,7 +33,7 @@ TEST(TouchingPartsJob, PartsLieFlush) {
          [=](z64f x, z64f y) {
              return std::max({block(x + 12, y, 12), block(x - 12, y, 12), block(x, y - 20, 15) - 0.2});
          },
-         3},
+         3, true},
         {"a scratch",
          [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 0.2 && y < 3 ? 0.3 : 0); }, 1},
         {"a slot", [=](z64f x, z64f y) { return block(x, y, 24) - (std::abs(x) < 1 ? 3 : 0); }, 1},
