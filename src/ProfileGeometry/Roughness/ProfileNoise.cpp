@@ -74,6 +74,15 @@ struct Changes {
     }
 };
 
+// A slope or a length, by how much as much noise again changes it.
+z64f withoutNoise(z32s value, z64f now, z64f change) {
+    if (std::ranges::count(lengths, value) > 0) return now - change;
+    const z64f more = now + change, less = std::sqrt(std::max(2 * now * now - more * more, 0.0));
+    if (value != steepest) return less;
+    // Where many slopes are as steep, all of the noise is added to one of them.
+    return (less + std::max(now - change / (std::numbers::sqrt2 - 1), 0.0)) / 2;
+}
+
 }
 
 zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
@@ -119,12 +128,7 @@ zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, con
             const bool isInMost = 5 * statistic.count >= 4 * profiles;
             if (!isInMost || changes.largestBut(fewJumps, z64f(profiles)) > little * size) statistic = {};
         } else if (isSlope || isLength) {
-            const z64f now = statistic.mean(), more = now + changes.mean;
-            z64f without =
-                isLength ? now - changes.mean : std::sqrt(std::max(2 * now * now - more * more, 0.0));
-            // Where many slopes are as steep, all of the noise is added to one of them.
-            if (i == steepest)
-                without = (without + std::max(now - changes.mean / (std::numbers::sqrt2 - 1), 0.0)) / 2;
+            const z64f now = statistic.mean(), without = withoutNoise(i, now, changes.mean);
             areNoisy[i] = std::abs(without - now) > (i == steepest ? little : mostTakenOff) * size;
             statistic.shift(without - now);
         } else {
