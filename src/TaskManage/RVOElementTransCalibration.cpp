@@ -21,6 +21,7 @@
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
@@ -291,6 +292,6 @@ zResult RvoElement_RunCameraAlignment(RvoElement* element, RvoElementItem* item)
     const zResult status = RvoCameraCheckerAlign_Run(kept, item);
     if (status != 1) // ends the job
         TRY(RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
-                                            "Error: The cameras could not be aligned."));
+                                            jobMessage::noMethod));
     return status;
 }

@@ -118,15 +118,28 @@ void SidePyramidCalibration::readFrames(z32s sensor) {
     const z64f leastMotion = RVOElementSurfaceData_Scale(surface_, sensor).x;
     const zPoint3d64f turnAxis = RvoSensorConfig_AxisNormalDirection(config_, RvoAxisSlot_R);
     constexpr z64f upright = 0.995;
+    const auto positionAt = [&](z32s f, z32s axis) {
+        return (RvoSensorConfig_FrameProfileStartPosition(config_, f, axis) +
+                RvoSensorConfig_FrameProfileEndPosition(config_, f, axis)) /
+                   2 -
+               RvoSensorConfig_AxisZeroPosition(config_, axis);
+    };
+    const auto drivesAt = [&](z32s f) -> zPoint3d64f {
+        return {positionAt(f, RvoAxisSlot_X1), positionAt(f, RvoAxisSlot_X2), positionAt(f, RvoAxisSlot_YY)};
+    };
+    bool isMovedByDrives = false; // else the job says where they bring the stage
+    for (z32s f = 0; f < z32s(frames_.size()) && hasDrives_; ++f)
+        isMovedByDrives |= lengthOf(drivesAt(f)) > 0;
     z32s moved = 0;
     for (z32s f = 0; f < z32s(frames_.size()); ++f) {
-        z64f at[4];
-        for (z32s axis = 0; axis < 4; ++axis)
-            at[axis] = (RvoSensorConfig_FrameProfileStartPosition(config_, f, axis) +
-                        RvoSensorConfig_FrameProfileEndPosition(config_, f, axis)) /
-                           2 -
-                       RvoSensorConfig_AxisZeroPosition(config_, axis);
-        StageFrame& frame = frames_[f] = {{at[0], at[1], at[2]}, turnAxis.z < -upright ? -at[3] : at[3]};
+        const z64f turn = positionAt(f, RvoAxisSlot_R), z = positionAt(f, RvoAxisSlot_Z);
+        StageFrame& frame = frames_[f] = {{positionAt(f, RvoAxisSlot_X), positionAt(f, RvoAxisSlot_Y), z},
+                                          turnAxis.z < -upright ? -turn : turn};
+        if (isMovedByDrives) {
+            zPoint3d64f pose = {};
+            tool_.drives.findPose(drivesAt(f), pose);
+            frame = {{pose.x, pose.y, z}, pose.z * degreesPerRadian};
+        }
         frame.clamping = std::abs(frame.moved.z - frames_[0].moved.z) >= leastMotion;
         isUsed_[f] = frame.clamping || hasDrives_ || std::abs(frame.turn - frames_[0].turn) < leastMotion;
         moved += frame.clamping;
@@ -510,6 +523,7 @@ zResult calibrate(RvoSidePyramidSensorCal* tool, RvoElementItem* item, Run&& run
     RvoSensorConfig* const config =
         tool->surface ? RVOElementSurfaceData_RvoSensorConfig(tool->surface) : nullptr;
     if (!config) return zFailure_BadArgument;
+    hasDrives |= RvoSensorConfig_UseX1X2Y_Axse(config) != 0;
     if (hasDrives) tool->drives = StageDrives(config);
     SidePyramidCalibration calibration(*tool, item, hasDrives);
     TRY(run(calibration));
