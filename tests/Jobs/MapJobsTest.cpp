@@ -61,32 +61,30 @@ const bool added = add({
     withCommand(curvature, RvoCommand_SurfaceCurvature),
 });
 
-// It shakes a few lines only, as a part's own waves may lie on a few. Those don't lie quite along the lines.
+// It shakes a few lines only. The part's own waves may lie on a few or on most, but not quite along them.
 TEST(VibrationJob, TakesAShockAwayAndNoWavesOfThePart) {
-    const auto waves = [](z64f x, z64f y) {
-        return y < 3 ? 0 : 0.1 - 0.1 * std::cos(std::numbers::pi * (y - 0.02 * x));
-    };
-    for (const bool isShock : {true, false}) {
-        SCOPED_TRACE(isShock);
+    const auto measure = [](auto&& part, auto&& shock) {
         MadeJob job;
         SimulatedScan scan;
         scan.noise = 0.002;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
-        scan.add(Relief{[&](z64f x, z64f y) { return isShock ? tilted(x, y) : waves(x, y); }});
-        if (isShock)
-            scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-                for (z64u i = 0; i < heights.size(); ++i) {
-                    const z64f y = z64f(i / z64u(sensor.columns)) * sensor.pitch.y - 12;
-                    heights[i] += 0.05 * std::sin(5 * y) * std::exp(-y * y / 16);
-                }
-            };
+        scan.add(Relief{part});
+        scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; i < heights.size(); ++i)
+                heights[i] += shock(z64f(i / z64u(sensor.columns)) * sensor.pitch.y - 12);
+        };
         job.start();
         scan.feed(job);
         ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
-        if (isShock)
-            job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.004, 0.02);
-        else
-            job.expectMap(RvoSurfaceOutputType_Processed, waves, 0.004, 0.02);
+        job.expectMap(RvoSurfaceOutputType_Processed, part, 0.004, 0.02);
+    };
+    measure(tilted, [](z64f y) { return 0.05 * std::sin(5 * y) * std::exp(-y * y / 16); });
+    for (const z64f first : {3, -6}) {
+        SCOPED_TRACE(first);
+        const auto waves = [=](z64f x, z64f y) {
+            return y < first ? 0 : 0.1 - 0.1 * std::cos(std::numbers::pi * (y - 0.03 * x));
+        };
+        measure(waves, [](z64f) { return 0; });
     }
 }
 
