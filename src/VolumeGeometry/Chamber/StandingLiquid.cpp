@@ -178,9 +178,9 @@ private:
     zResult judge(Evidence& found) {
         constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
         constexpr z64f smallest = 0.01, smallestPlane = 0.05;                     // of the chamber
-        constexpr z64f mostSkin = 2;                                              // times the deck's
+        constexpr z64f mostSkin = 1.5;                                            // times the deck's
         constexpr z64f lowestRise = 0.06, clearly = 5;                            // mm; times the unevenness
-        constexpr z64f steepest = 0.021, leastLean = 0.0023, mostLean = 0.0175;   // slopes
+        constexpr z64f steepest = 0.021, leastLean = 0.003, mostLean = 0.0175;    // slopes
         z64f squares = 0, onValves = 0;
         Buffer<z64f> rises, skin;
         for (const z64s i : face_) {
