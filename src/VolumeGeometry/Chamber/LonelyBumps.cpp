@@ -27,10 +27,10 @@ struct Bump {
         const bool isStrip = ragged > 1.6 * raggedest || (ragged > raggedest && wall > mostWall * edge);
         return isWide && 2 * twins < cells && !isStrip;
     }
-    // A squish area on one side.
+    // A squish area on one side. Nobody overlooks a thing as large.
     bool isPad(z64f chamber) const {
-        constexpr z64f smallest = 0.12, leastWall = 0.25; // of the chamber; of the edge
-        return cells > smallest * chamber && wall > leastWall * edge;
+        constexpr z64f smallest = 0.04, leastWall = 0.2; // of the chamber's volume; of the edge
+        return volume > smallest * chamber && wall > leastWall * edge;
     }
 };
 
@@ -93,6 +93,7 @@ public:
         gather(map(heights_), map(highest_), reach, [](z32s a, z32s b) { return std::max(a, b); });
         for (z64s i = 0; i < heights_.size(); ++i) {
             if (parts_[i] == besideChamber) continue;
+            depth_ -= heights_[i];
             size_ += 1, centreX_ += z64f(i % grid_.columns), centreY_ += z64f(i / grid_.columns);
             if (!isKnown[i]) parts_[i] = onValveEdge; // not compared
         }
@@ -132,7 +133,7 @@ public:
             volume = std::max(volume, bump);
             next = line + around / 2; // round chambers have lines everywhere
         }
-        volume *= z64f(grid_.block * grid_.block);
+        volume *= hasPad_ ? 0 : z64f(grid_.block * grid_.block);
         return 1;
     }
 
@@ -262,16 +263,20 @@ private:
                 bump.wall += parts_[next] == besideChamber || heights_[next] - heights_[i] > wall * limit_;
             }
         });
-        for (const Bump& bump : bumps)
-            if (bump.isLoose() && !bump.isPad(size_) && !hasTwin(bumps, bump))
-                volume = std::max(volume, bump.volume);
-        if (unlike > mostOther * size_) volume = 0;
+        if (unlike > mostOther * size_) return 1;
+        for (const Bump& bump : bumps) {
+            if (!bump.isLoose() || hasTwin(bumps, bump)) continue;
+            volume = std::max(volume, bump.volume);
+            hasPad_ = hasPad_ || bump.isPad(depth_);
+        }
         return 1;
     }
 
     CoarseGrid grid_;
     Mirror halves_[2]; // by which the chamber is its own image
     z32s halfCount_ = 0;
+    bool hasPad_ = false; // on one side, which tells that the halves aren't alike
+    z64f depth_ = 0;      // of all cells together
     z64f limit_ = 0, size_ = 0, centreX_ = 0, centreY_ = 0; // of the chamber, in cells
     Buffer<z32s> heights_, lowest_, highest_;               // by cell; the last two around it
     Buffer<z32s> rises_, cores_, owners_;                   // over the image; their insides
