@@ -175,6 +175,10 @@ zResult findJumpOn(const RingPart& part, const CircleRun& run, const Buffer<Roun
                 ++sides;
     const z64f jump = rings[2].median - rings[1].median, beside = sum / std::max(sides, 1.0);
     isJump = (jump < 0 ? -beside : beside) < 0.5 * std::abs(jump);
+    // Below a chamfer or the first turn of a thread, the wall falls farther than any slope would.
+    constexpr z64f steeper = 4;
+    const bool isHole = run.mode == RvoCircleKind_Hole && jump > 0 && rings[0].exists();
+    isJump |= isHole && rings[1].median - rings[0].median > steeper * jump;
     return 1;
 }
 
@@ -228,8 +232,9 @@ struct Flat {
     bool exists = false;
     bool isOpen = false; // nothing is seen further away
 };
-zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f farthest, Flat* flat) {
-    constexpr z64f steepest = 0.15, deviations = 3;
+zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f farthest, Flat* flat,
+                 z64f steepest = 0.15) {
+    constexpr z64f deviations = 3;
     const z64f radius = circle.radius(), width = side > 0 ? std::max(0.2 * radius, 3.0) - 1 : 0.15 * radius;
     const auto measure = [&](z64f from, z64f to, RingHeight* found) {
         return measureRing(run, circle.outline, std::min(side * from, side * to),
@@ -261,7 +266,10 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
     if (!surface.ring.exists()) return 1;
     // A drill leaves a cone: the wall ends at its rim, not in the middle.
     constexpr z64f toMiddle = 0.8, away = 1.5; // of the radius; columns
-    if (isHole && !beyond.isOpen && beyond.from > toMiddle * radius) {
+    constexpr z64f drill = 0.8;                // steeper than its cone, less than a chamfer
+    const auto isUneven = [&] { return isHole && !beyond.isOpen && beyond.from > toMiddle * radius; };
+    if (isUneven()) TRY(findFlat(run, circle, -1, radius, &beyond, drill));
+    if (isUneven()) {
         beyond.from = away;
         TRY(measureRing(run, circle.outline, -away - beyond.width, -away, &beyond.ring));
     }

@@ -161,11 +161,12 @@ TEST(CircleJob, MeasuresDrilledHoles) {
 // Half way down, the turns of a thread lie to one side of the axis. A single one isn't round at any depth.
 TEST(CircleJob, MeasuresTappedHoles) {
     constexpr z64f outer = 4.14, inner = 3.33, chamfer = 0.26, lead = 1.5, x0 = 0.3, y0 = -0.2;
-    for (const z64f depth : {1.3, 2.3, 4.0}) {
+    for (const auto& [depth, tip] : {zPoint64f{1.3, 0}, {2.3, 0}, {4, 0}, {6, 0.6}, {12, 0.6}}) { // its slope
         SCOPED_TRACE(depth);
-        const auto thread = [=](z64f x, z64f y) {
+        const auto thread = [=](z64f x, z64f y) -> z64f {
             const z64f away = std::hypot(x - x0, y - y0), turn = std::atan2(y - y0, x - x0) / 6.2831853;
-            if (away >= outer + chamfer || away < inner) return away < inner ? -depth : 0.0;
+            if (away < inner) return -depth - tip * (inner - away);
+            if (away >= outer + chamfer) return 0;
             const auto isOpen = [&](z64f z) {
                 const z64f crest = std::min(2.4 * std::abs(std::remainder(z / lead - turn, 1)), 1.0);
                 return outer - away > crest * (outer - inner);
@@ -180,8 +181,9 @@ TEST(CircleJob, MeasuresTappedHoles) {
         EXPECT_EQ(job.message().find("no upright side") != job.message().npos, isShort) << job.message();
         if (isShort) continue;
         job.expect("Radius", inner, 0.03);
-        job.expect("Center X", x0, 0.03);
-        job.expect("Center Y", y0, 0.03);
+        const z64f aside = tip > 0 ? 0.08 : 0.03;
+        job.expect("Center X", x0, aside);
+        job.expect("Center Y", y0, aside);
     }
 }
 
