@@ -141,16 +141,14 @@ public:
         Buffer<z32s> neighbours;
         TRY(findPairs(pairs));
         TRY(neighbours.allocate(pieces_.size()));
-        const auto inLine = [&](Pair& pair) -> zResult {
-            bool result = false;
-            TRY(areInLine(pair, result));
-            if (result)
+        for (Pair& pair : pairs) {
+            bool isPlate = false;
+            TRY(areInLine(pair, isPlate));
+            if (isPlate)
                 ++neighbours[pair.first], ++neighbours[pair.second];
             else
                 pair = {};
-            return 1;
-        };
-        for (Pair& pair : pairs) TRY(inLine(pair));
+        }
         for (const auto& [first, second] : pairs)
             if (first > 0 && neighbours[first] == 1 && neighbours[second] == 1 && !pieces_[first].hasTwin &&
                 !pieces_[second].hasTwin && !shapeOf(first).hasTwin)
@@ -247,6 +245,9 @@ zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     TRY(shapes.findPlates(doubts));
     TRY(groups.relabel(labels, count));
     doubtful.clear();
-    for (const z64s pixel : doubts) TRY(doubtful.append(labels.data[pixel]));
+    for (const z64s pixel : doubts)
+        if (const z32s part = labels.data[pixel];
+            std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
+            TRY(doubtful.append(part));
     return 1;
 }
