@@ -43,6 +43,12 @@ const bool added = add({
              Relief{[](z64f x, z64f y) { return tilted(x, y) + 0.05 * std::sin(2 * std::numbers::pi * y); }});
      },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.003, 0.016); }},
+    {"Rocking", RvoCommand_VibrationCorrection,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.add(Relief{
+             [](z64f x, z64f y) { return tilted(x, y) + 0.003 * x * std::sin(2 * std::numbers::pi * y); }});
+     },
+     [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.003, 0.016); }},
     {"Bump", RvoCommand_VibrationCorrection, [](MadeJob&, SimulatedScan& scan) { scan.add(Relief{bump}); },
      [](MadeJob& job) { job.expectMap(RvoSurfaceOutputType_Processed, bump, 0.002, 0.007); }},
     {"Waves and reflections", RvoCommand_VibrationCorrection,
