@@ -250,10 +250,9 @@ private:
                     TRY(seams.append(
                         {from, to, std::hypot(to->place.x - from->place.x, to->place.y - from->place.y)}));
         for (Notch* from = first; from != end; ++from) TRY(addPinch(*from, opposite, seams));
-        std::sort(seams.begin(), seams.end(), [](const Seam& a, const Seam& b) {
-            return a.length != b.length ? a.length < b.length
-                   : a.from != b.from   ? a.from < b.from
-                                        : a.to < b.to;
+        // Those between two notches stay before the others.
+        std::stable_sort(seams.begin(), seams.end(), [](const Seam& a, const Seam& b) {
+            return a.length != b.length ? a.length < b.length : a.from < b.from;
         });
         TRY(findCrossings(seams, cuts));
         for (const Seam& seam : seams) {
