@@ -305,6 +305,22 @@ TEST(GridAlignment, SaysThatNoEndShowsWhichRowsASensorSees) {
     }
 }
 
+// Nobody has to tell how far apart rows are when there is just one.
+TEST(GridAlignment, BearsASingleRow) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangeSensors(scan);
+    RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
+    record.PyramidCountY = 1, record.PyramidDistanceY = 0;
+    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
+    scan.add(Box{90, 90, 5});
+    for (const z64f x : {-25, 0, 25}) scan.add(pyramids, {.X = x, .Z = 2.5});
+    align(job, scan);
+    EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
+    EXPECT_LT(errorOf(job), 0.01) << job.message();
+}
+
 // Lasers that don't disturb each other: each sensor sees some of the rows only.
 TEST(GridAlignment, AlignsStaggeredSensors) {
     constexpr z64f apart = 18;

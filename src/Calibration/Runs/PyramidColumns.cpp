@@ -94,6 +94,7 @@ bool PyramidColumns::showsDistance(const PointGroup& group, Along along) const {
 
 void alignRows(const SidePyramidFaces& faces, z64f pitch, RvoSensorConfig* config,
                const Buffer<SensorScan>& scans, Buffer<RvoTransform3D>& found) {
+    if (!(pitch > 0)) return; // there is a single row
     const auto startOf = [&](z64s i) {
         return found[i].ty - RvoSensorConfig_SensorCoordinate(config, scans[i].sensor).Y;
     };
