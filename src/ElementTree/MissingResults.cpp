@@ -242,8 +242,7 @@ zResult tellMissingResult(RvoElement* element) {
     const z32u messages = message.Count;
     if (message.ErrorMessageKind >= RvoMessageKind_Warning) return 1;
     TRY(tellOfMissing(element));
-    if (message.Count == messages) return 1;
-    if (hasInput(element)) return 1;
+    if (message.Count == messages || !element->SurfaceData || hasInput(element)) return 1;
     TRY(RvoGlobalParams_ResetErrorMessage(element->GlobalParams));
     refuseEmptyInput(element->SurfaceData);
     return 1;

@@ -200,6 +200,12 @@ TEST_F(ApplyTest, AComplaintLastsForOneRun) {
     EXPECT_EQ(message(), "");
 }
 
+TEST_F(ApplyTest, RunsWithoutASurfaceNameWhatIsMissing) {
+    job.addFeature(job.add(RvoItemType_Point, projectsOnPlane), 35);
+    EXPECT_EQ(RvoElement_StartProcess(job), 1);
+    EXPECT_NE(message().find("not measured"), std::string::npos) << message();
+}
+
 // Their places are known, their sizes are only what the user wanted.
 TEST_F(ApplyTest, DrawnShapesAreNotMeasured) {
     scan();
