@@ -8,6 +8,8 @@
 #include "Utilities/RvoFileNames.h"
 #include "Utilities/RvoPolynomial.h"
 
+#include <cstring>
+
 struct RvoGlobalParamsBlock {
 #define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)
 #include "InfoManage/Job/RvoGlobalParams.fields.h"
@@ -81,8 +83,8 @@ public:
         if (!message_) return;
         message_->IsJoining = true;
         const bool isDoubt = message_->ErrorMessageKind >= RvoMessageKind_Warning; // of the input, say
-        zStrCopy(message_->Joined, sizeof message_->Joined,
-                 isDoubt ? zString_Text(message_->ErrorMessageString) : "");
+        const char* const text = std::strstr(message_->ErrorMessage, nameEnd);
+        zStrCopy(message_->Joined, sizeof message_->Joined, isDoubt && text ? text + sizeof nameEnd - 1 : "");
     }
     ~JoinedMessages() {
         if (message_) message_->IsJoining = false;
@@ -91,7 +93,8 @@ public:
     JoinedMessages& operator=(const JoinedMessages&) = delete;
 
 private:
-    RvoUserMessage* message_; // null within another one
+    static constexpr char nameEnd[] = " ]   "; // of the job's, before the text
+    RvoUserMessage* message_;                  // null within another one
 };
 
 // Of a result that there is. What others lack matters more.

@@ -61,6 +61,12 @@ TEST_F(MessageTest, ThoseOfARunStandTogether) {
     }
     RvoGlobalParams_SetErrorMessage(params, 2, "Next.");
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(params), "[ Customer Specific Task ]   Next.");
+
+    params->message.AfterRun = params->message.Count;
+    RvoGlobalParams_SetErrorMessage(params, 1, "Saved.");
+    const JoinedMessages joined(params); // of one tool that is called again
+    RvoGlobalParams_SetErrorMessage(params, 2, "Last.");
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(params), "[ Customer Specific Task ]   Next. Last.");
 }
 
 #if !defined(_WIN32) // there such a value is left out
