@@ -106,11 +106,9 @@ zResult tellOfDoubts(RvoGlobalParams* params, const RvoMarksDetection& detector)
     const LeftOutMarks& leftOut = detector.leftOut;
     char off[160] = "";
     if (const auto& [count, mostOff] = detector.uncertain; count > 0)
-        TRY(zStrPrintf(
-            off, sizeof off,
-            " %d of the marks may be off by %.1f pixels: light, blur or what lies beside them hides "
-            "where their edges are.",
-            count, mostOff));
+        TRY(zStrPrintf(off, sizeof off,
+                       " %d of the marks may be off by %.1f pixels: light, blur or neighbours hide edges.",
+                       count, mostOff));
     if (leftOut.parts > 0)
         return tellHint(params,
                         "Marks may be missing: the border or a scratch cuts them, something covers "
