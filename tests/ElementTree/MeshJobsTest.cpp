@@ -79,6 +79,7 @@ TEST(MeshJobsTest, ComparesNoPartWithAModelThatCannotFit) {
         ASSERT_EQ(
             RvoElement_SetTemplateBcdFile(job, boxMesh({40 / c.unit, 30 / c.unit, height}).release(), 1), 1);
         RvoElementItem* const map = job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
+        RvoGlobalParams_SetErrorMessage(job.params(), RvoMessageKind_Warning, "Something else.");
         EXPECT_EQ(RvoElement_Apply(job), 1);
         EXPECT_FALSE(RvoElementItem_IsMeasured(map));
         EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find(c.reason), std::string::npos)

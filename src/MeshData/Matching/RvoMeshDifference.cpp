@@ -414,7 +414,8 @@ zResult tellOf(const OtherThings& others, const MissingPiece& missing, z64s meas
 zResult endWithoutDeviation(RvoGeomBcd* mesh, RvoElementItem* item, const char* reason) {
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     RvoGlobalParams* const params = messagesOf(mesh, item);
-    if (params && RvoGlobalParams_HasErrorMessage(params) < RvoMessageKind_Warning)
+    const JoinedMessages joined(params);
+    if (params)
         TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "%s: it was not compared.",
                                             reason));
     return RvoElementItem_SetProcessStatus(item, 1);
