@@ -21,6 +21,7 @@ struct CircularCuts {
     Buffer<CutCircle> circles;   // cut by cut; a ring stands before its concave circles
     zPoint3d64f inputScale = {};
     z64s rowCount = 0;
+    z64f neighbour = 0; // how far what was left out stands out of the part
 
     Items<SectionPoint> pointsOf(z64s cut) { return {points.data() + cut * sectionCount, sectionCount}; }
 };

@@ -5,6 +5,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/CircularCutItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/CircularCuts.h"
 #include "Polygonizing/UnrolledOutputs.h"
@@ -314,6 +315,7 @@ zResult addCircles(const CutRun& run, CircularCuts& cuts, z32s cut) {
     const SectionLimits limits = {
         .noise = run.scale.x / 4, .sameRadius = 2 * run.scale.x, .innerUpper = 0.5, .innerLower = 3.1};
     const Items<SectionPoint> points = cuts.pointsOf(cut);
+    cuts.neighbour = std::max(cuts.neighbour, leaveOutNeighbours(points, limits.sameRadius));
     const SectionCircles section = fitSection(points, limits);
     const auto add = [&](CutCircle::Kind kind, z32s flute, const FittedRound<2>& round, z64f deviation) {
         return cuts.circles.append({.kind = kind,
@@ -419,6 +421,10 @@ zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem*
     const z32s slot = findOutput(surface, RvoSurfaceOutputType_PointCloud);
     if (slot >= 0) TRY(writeSurface(run, slot));
     ++finishedRuns;
+    if (cuts.neighbour > 0)
+        TRY(tellHint(run.params,
+                     "What stands up to %.1f mm out of the round contour on one side was left out.",
+                     cuts.neighbour));
 
     const bool hasContour = std::any_of(cuts.points.begin(), cuts.points.end(),
                                         [](const SectionPoint& point) { return point.uses != 0; });

@@ -46,6 +46,45 @@ void fitTrimmed(Items<SectionPoint> points, Kind kind, Spread spread, SectionCir
 
 }
 
+z64f leaveOutNeighbours(Items<SectionPoint> points, z64f noise) {
+    constexpr z64s sectors = 24, widest = 10, leastPart = 3;
+    constexpr z64f clear = 0.1; // of the radius: less may be the part's own shape
+    const auto isIn = [&](z64s first, z64s i) {
+        return (i * sectors / points.count - first + sectors) % sectors < widest;
+    };
+    // Neighbours draw a circle towards them. The one that fits best leaves their side out.
+    SectionCircle best;
+    z64f least = std::numeric_limits<z64f>::max();
+    z64s side = 0;
+    for (z64s first = 0; first < sectors; ++first) {
+        for (z64s i = 0; i < points.count; ++i)
+            if (points[i].uses != 0)
+                points[i].uses = isIn(first, i) ? allUses & ~useOf(SectionCircle::All) : allUses;
+        SectionCircle circle;
+        const z64f deviation = fitCircle(points, SectionCircle::All, {}, circle);
+        if (deviation < 0 || circle.count * leastPart < points.count || deviation >= least) continue;
+        best = circle, least = deviation, side = first;
+    }
+    if (!best.isValid) return 0;
+    z64f reach = 0, most = 0;
+    for (z64s i = 0; i < points.count; ++i)
+        if (points[i].uses != 0 && !isIn(side, i)) reach = std::max(reach, best.distanceOf(points[i]));
+    const auto beyond = [&](z64s i) { return points[i].uses != 0 ? best.distanceOf(points[i]) - reach : 0; };
+    const auto drop = [&](z64s i, z64s step) { // to the end of its flank
+        for (; isIn(side, i) && (points[i].uses == 0 || beyond(i) > noise);
+             i = (i + step + points.count) % points.count)
+            points[i].uses = 0;
+    };
+    for (z64s i = 0; i < points.count; ++i) {
+        const z64f out = beyond(i);
+        if (!isIn(side, i) || out < clear * best.round.radius) continue;
+        most = std::max(most, out);
+        drop(i, 1);
+        drop((i + points.count - 1) % points.count, -1);
+    }
+    return most;
+}
+
 SectionCircles fitSection(Items<SectionPoint> points, const SectionLimits& limits) {
     constexpr z64s leastPart = 10; // of the full turn: circles through less are a guess
     constexpr Spread even = {1.8, 1.8}, outwards = {2.9, 0.7};

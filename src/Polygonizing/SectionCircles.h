@@ -45,6 +45,10 @@ struct SectionCircles {
     }
 };
 
+// A circle rests on points all around. What stands clearly farther out, and only on one side, is a clamp or
+// another part. Gives how far it stands out, or 0.
+z64f leaveOutNeighbours(Items<SectionPoint> points, z64f noise);
+
 SectionCircles fitSection(Items<SectionPoint> points, const SectionLimits& limits);
 
 // A groove, a flute or a flat: points that lie clearly inside the circumscribed circle, side by side.

@@ -87,6 +87,25 @@ TEST(CircularCuts, FlatsHaveNoCircle) {
     EXPECT_TRUE(cuts.circles(Kind::Concave).empty());
 }
 
+TEST(CircularCuts, ClampsAreNoPartOfTheSection) {
+    for (const z64f side : {-1, 1}) {
+        CircularCutJob cuts;
+        cuts.scan.surround(4, 20);
+        cuts.scan.noise = 0.003;
+        FlutedBar bar;
+        bar.addFlutes(5, 11, 1);
+        ASSERT_EQ(cuts.runOn([&](zPoint3d64f from, zPoint3d64f up, z32s row) {
+            from.y += cuts.scan.offset.y + row * cuts.scan.scale.y;
+            const zPoint3d64f fromClamp = {from.x - side * 11, from.y - 3, from.z};
+            return std::max(bar.top(from, up), Box{4, 2, 12}.top(fromClamp, up));
+        }),
+                  1);
+        expectCircles(cuts.circles(Kind::Circumscribed), 3, 10, 0, 0.005);
+        EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(cuts.job.params())).find("was left out"),
+                  std::string::npos);
+    }
+}
+
 TEST(CircularCuts, WhatIsNotThereIsNotFound) {
     CircularCutJob cuts;
     cuts.scan.surround(4);
