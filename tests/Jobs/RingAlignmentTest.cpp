@@ -529,6 +529,27 @@ TEST(ColumnAlignment, TellsAColumnThatStandsUpsideDownFromASensorThatDoes) {
     }
 }
 
+// They would be placed around it in the wrong order.
+TEST(ColumnAlignment, RefusesSensorsThatAllStandUpsideDown) {
+    for (const z64f beside : {0., 0.01, 0.04}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
+        arrangeColumn(job, scan);
+        useColumn(job, scan, {9, 7}, {6}, 8, {beside, 0});
+        const zPoint3d64f told = {0, 0, 8};
+        RvoGlobalParams_SetCalibrationBody(job.params(), &told, 29);
+        for (SimulatedSensor& sensor : scan.sensors)
+            sensor.pose = RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(sensor.pose) *
+                                                         aboutZ(std::numbers::pi));
+        job.start();
+        feedColumn(job, scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Uncertainty"), notMeasured) << job.message();
+        EXPECT_NE(job.message().find("Error"), std::string::npos) << job.message();
+    }
+}
+
 TEST(ColumnAlignment, SaysWhenTheBallDoesNotShowTheSides) {
     for (const z64f beside : {0., 0.03}) {
         MadeJob job;

@@ -52,7 +52,8 @@ public:
         const auto sees = [&](View view) {
             return std::ranges::any_of(scans_, [=](const SensorScan& scan) { return viewOf(scan) == view; });
         };
-        if (sees(View::TurnedOver) && !sees(View::Good)) { // the column stands upside down
+        const bool isUpsideDown = sees(View::TurnedOver) && !sees(View::Good); // the column, it seems
+        if (isUpsideDown) {
             faces_[ball].middle.z *= -1;
             TRY(findBody());
         }
@@ -78,6 +79,7 @@ public:
             TRY(report_.refuseView(scans_[turned].sensor, calibrationError::badPose));
             return 0;
         }
+        if (isUpsideDown && !showsTurn()) return refuse(calibrationError::eitherUpsideDown);
         if (!isGood()) {
             TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));
             return report_.refuse(calibrationError::uncertain);

@@ -18,6 +18,9 @@ constexpr char badPose[] = // the sensor's number
     "Error: Sensor %d doesn't stand as its pose says: correct the angles that are set for it";
 constexpr char eitherPose[] =
     "Error: Sensor 1 or 2 stands upside down to how it is set: correct the angles of that one";
+constexpr char eitherUpsideDown[] =
+    "Error: The column or all sensors stand upside down, and its ball is too near to its axis to tell which: "
+    "turn the column over, or correct the sensors' poses";
 constexpr char noElement[] = "Error: A required element does not appear to be properly detected.";
 constexpr char noEnds[] = // the sensor's number
     "Error: Sensor %d sees too little of the plate: clear its ends, or look at them less steeply";
