@@ -319,6 +319,10 @@ TEST(GridAlignment, BearsASingleRow) {
     align(job, scan);
     EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
     EXPECT_LT(errorOf(job), 0.01) << job.message();
+    scan.sensors[0].main.X += 10;
+    feedSensors(job, scan);
+    RvoElement_Apply(job);
+    EXPECT_NE(job.message().find("in view of sensor 1"), std::string::npos) << job.message();
 }
 
 // Lasers that don't disturb each other: each sensor sees some of the rows only.
