@@ -60,14 +60,21 @@ bool hasLostReference(const RvoElementItem* item) {
     });
 }
 
+zResult cutAnew(RvoElement* element, RvoGeomBcd* mesh, RvoElementItem* item, MeshRun* cut) {
+    TRY(element->UncutMesh.keep(mesh));
+    const zResult status = cut(mesh, item);
+    element->UncutMesh.endCut(mesh);
+    return status;
+}
 zResult cutMesh(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     if (!hasData(mesh)) return 1;
     if (hasLostReference(item)) return RvoElementItem_SetProcessStatus(item, 1);
-    TRY(element->UncutMesh.keep(mesh));
-    const zResult status = RvoGeomMesh_RunCutSurface(mesh, item);
-    element->UncutMesh.endCut(mesh);
-    return status;
+    return cutAnew(element, mesh, item, RvoGeomMesh_RunCutSurface);
+}
+zResult cropMesh(RvoElement* element, RvoElementItem* item) {
+    RvoGeomBcd* const mesh = meshInUse(element);
+    return hasData(mesh) ? cutAnew(element, mesh, item, RvoElement_RunCutMeshSurface) : 1;
 }
 
 // The job was to cut the mesh before, but what by was not found.
@@ -106,6 +113,7 @@ zResult onePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
 zResult boundingBox(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = meshInUse(element);
     if (!mesh) return 1;
+    if (isLeftUncut(element, item)) return RvoElementItem_SetProcessStatus(item, 1);
     if (!element->BBoxNew) {
         TRY(RvoBcdBBoxNew_Construct(element->BBoxNew.out(), nullptr));
         TRY(RvoBcdBBoxNew_SetJobQueue(element->BBoxNew, element->JobQueue));
@@ -371,7 +379,7 @@ constexpr Command transforms[] = {
     {RvoCommand_CylinderUnwrap, RvoElement_CylinderUnwrap},
     {RvoCommand_MeshTemplateMatching, fineMatching},
     {RvoCommand_MeshAlign321, leaveOpen},
-    {RvoCommand_MeshBoundingBox, inputMesh<RvoElement_RunCutMeshSurface>},
+    {RvoCommand_MeshBoundingBox, cropMesh},
     {RvoCommand_MeshSimulator, RvoElement_RunSimulatorOutput},
     {RvoCommand_MeshPlane, leaveOpen},
     {RvoCommand_MeshVolume, meshVolume},

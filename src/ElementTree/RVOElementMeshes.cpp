@@ -148,6 +148,9 @@ void RvoElement::UncutMesh::endCut(const RvoGeomBcd* mesh) {
     mesh_ = mesh;
     vertices_ = z32s(mesh->Core->VertexCount);
     facets_ = z32s(mesh->Core->FacetCount);
+    if (copy_->Core->VertexCount == mesh->Core->VertexCount &&
+        copy_->Core->FacetCount == mesh->Core->FacetCount)
+        copy_.reset(); // nothing was cut
 }
 
 zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {

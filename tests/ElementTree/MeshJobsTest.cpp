@@ -5,6 +5,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "MeshData/RvoGeomBcd.x.h"
@@ -140,6 +141,24 @@ TEST(MeshJobsTest, CutsTheSameMeshAgain) {
     EXPECT_LT(left, 2 * 59 * 49);
 }
 
+// The user makes the region smaller, and then larger again.
+TEST(MeshJobsTest, CropsTheSameMeshAgain) {
+    Job job;
+    RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionManual);
+    regionItem::isUsed.in(region->block) = 1;
+    RvoElementItem* const whole = job.add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
+    job.add(RvoItemType_Transform, RvoCommand_MeshBoundingBox, {region});
+    RvoElementItem* const left = job.add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(61, 41, [](z32s, z32s) { return 0; }).release(), 0),
+              1);
+    for (const z64f width : {60, 20, 60}) {
+        RvoElementItem_SetDimension(region, {width, 100, 100});
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(RvoElementItem_DimensionX(whole), 60, 0.01) << width;
+        EXPECT_NEAR(RvoElementItem_DimensionX(left), width / 2, 1.01) << width; // it is centred on the rim
+    }
+}
+
 // On the next part there are no planes. Where they lay on the one before tells nothing.
 TEST(MeshJobsTest, MeasuresNoVolumeByPlanesOfAnotherPart) {
     for (const bool isCut : {false, true}) {
@@ -152,6 +171,7 @@ TEST(MeshJobsTest, MeasuresNoVolumeByPlanesOfAnotherPart) {
         RvoElementItem* const volume =
             isCut ? job.add(RvoItemType_Volume, RvoCommand_VolumeBody)
                   : job.add(RvoItemType_Volume, RvoCommand_VolumeSlab, {planes[0], planes[1]});
+        RvoElementItem* const box = job.add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, boxMesh({40, 30, 20}).release(), 0), 1);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_EQ(!!RvoElementItem_IsMeasured(volume), !isCut); // nothing is left behind the cut
@@ -161,5 +181,6 @@ TEST(MeshJobsTest, MeasuresNoVolumeByPlanesOfAnotherPart) {
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, sphereMesh(10, {0, 0, 12}, 4).release(), 0), 1);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_FALSE(RvoElementItem_IsMeasured(volume)) << isCut;
+        EXPECT_EQ(!!RvoElementItem_IsMeasured(box), !isCut);
     }
 }
