@@ -13,12 +13,17 @@ zResult ItemRemarks::add(const char* format, ...) {
     va_end(values);
     TRY(status);
     if (!text_[0]) return zStrCopy(text_, sizeof text_, remark);
+    if (!hasRoomFor(zStrLength(remark))) return 1;
+    TRY(zStrCat(text_, sizeof text_, " It "));
+    return zStrCat(text_, sizeof text_, remark);
+}
+
+bool ItemRemarks::hasRoomFor(z64s length) const {
+    if (!text_[0]) return true;
     const z64s room = z64s(sizeof text_ - sizeof "[  ]   \"\"  It ") -
                       zStrLength(RvoElementItem_Label(item_)) -
                       zStrLength(RvoGlobalParams_AppLabel(RvoElementItem_GlobalParams(item_)));
-    if (zStrLength(text_) + zStrLength(remark) > room) return 1;
-    TRY(zStrCat(text_, sizeof text_, " It "));
-    return zStrCat(text_, sizeof text_, remark);
+    return zStrLength(text_) + length <= room;
 }
 
 zResult ItemRemarks::tell() const {

@@ -280,6 +280,9 @@ public:
         zText32 others = "";
         if (count_ > mostNames) TRY(zStrPrintf(others, sizeof others, " and %d more", count_ - mostNames));
         TRY(zStrCat(names_, sizeof names_, others));
+        const z64s length = zStrLength(reason) + zStrLength(names_) + z64s(sizeof "has  .");
+        if (count_ > 1 && !remarks.hasRoomFor(length))
+            TRY(zStrPrintf(names_, sizeof names_, "%d values", count_));
         return remarks.add("has %s %s.", reason, names_);
     }
 
@@ -481,14 +484,13 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     TRY(dropNoisyValues(run, settings, values, statistics, noisy, doubtOfMotifs));
     TRY(dropHiddenValues(run, settings, values, statistics, gaps));
     TRY(dropShortTotals(run, settings, statistics, gaps.missing));
-    if (isSmooth && !isWaviness(run)) // whose filter smooths the steps
-        TRY(remarks.add(fewSteps));
-    else
-        TRY(coarse.tell("too coarse height steps for", remarks));
-    TRY(noisy.tell("too much noise for", remarks));
-    TRY(gaps.missing.tell("too many gaps for", remarks));
+    const bool hasFewSteps = isSmooth && !isWaviness(run); // whose filter smooths the steps
+    // First what is doubtful: there may be no room for all, and missing values are seen.
+    if (hasFewSteps) TRY(remarks.add(fewSteps));
+    if (doubtOfMotifs > 0)
+        TRY(remarks.add("has motifs that noise may change by %.0f %%.", 100 * doubtOfMotifs));
     TRY(gaps.doubtful.tell("gaps that may change", remarks));
-    return doubtOfMotifs > 0
-               ? remarks.add("has motifs that noise may change by %.0f %%.", 100 * doubtOfMotifs)
-               : 1;
+    TRY(gaps.missing.tell("too many gaps for", remarks));
+    TRY(noisy.tell("too much noise for", remarks));
+    return hasFewSteps ? 1 : coarse.tell("too coarse height steps for", remarks);
 }

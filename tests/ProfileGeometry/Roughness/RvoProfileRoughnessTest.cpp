@@ -452,6 +452,20 @@ TEST(ProfileRoughness, SaysHowFarNoiseMayChangeMotifs) {
     EXPECT_GT(10 * right, 9 * found);
 }
 
+// There is no room to say all that noise and gaps have done.
+TEST(ProfileRoughness, TellsFirstOfValuesThatMayBeOff) {
+    const RandomSurface blasted(3, 4000, 12, 49);
+    ProfileScene scene;
+    scene.isLost = [](z64s, z64s x) { return randomAt(51, z64u(x / 20)) < 0.2; };
+    scene.measure([&](z64f x, z64f y) {
+        const z64s row = std::lround(y / um), column = std::lround(x / um);
+        return um * (blasted.at(row, column) + 0.1 * normalAt(z64u(row), z64u(column)));
+    });
+    const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+    EXPECT_NE(message.find("gaps that may change R"), message.npos) << message;
+    EXPECT_TRUE(std::isnan(scene.value(Rdq))) << message; // which comes later, if at all
+}
+
 // Noise cuts motifs into smaller ones, whose depths it doesn't change by much.
 TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
     const RandomSurface random(1, 4000, 10, 1);
