@@ -203,6 +203,25 @@ TEST(RvoGeomEdgeTest, EdgesAslantArePlacedByTheirHeights) {
     }
 }
 
+// An edge that crosses few rows has few steps, which hardly tell how it runs.
+TEST(RvoGeomEdgeTest, DirectionsAreAsGoodAsThePixels) {
+    constexpr zPoint3d64f scale = {0.1, 0.2, 0.001};
+    for (const z64f turn : {0.0, 0.4, 1.0, -2.0, 4.0, -6.0, 9.0})
+        for (const z64f offset : {0.0, 0.3, 0.7}) { // rows
+            SCOPED_TRACE(testing::Message() << turn << " degrees, " << offset);
+            const z64f slope = std::tan(turn * std::numbers::pi / 180);
+            HeightScene scene(
+                [&](z64f x, z64f y) { return y - 6.01 - offset * scale.y > slope * (x - 6) ? 0.0 : 3.0; },
+                {.noise = 5, .missing = 0.02, .rows = 60, .columns = 120, .scale = scale});
+            ASSERT_TRUE(measure(scene, strongStep));
+            const z64f length = RvoElementItem_Dimension(scene.item).x,
+                       off = std::remainder(RvoElementItem_Coordinate(scene.item).C - turn, 180),
+                       rowsOff = std::tan(off * std::numbers::pi / 180) * length / scale.y;
+            EXPECT_GT(length, 10);
+            EXPECT_NEAR(rowsOff, 0, std::abs(slope) * length < 3 * scale.y ? 1.5 : 0.3);
+        }
+}
+
 // Walls are as steep, however high they are, and those that slant are less so.
 TEST(RvoGeomEdgeTest, TheHigherOfTwoStepsCounts) {
     HeightScene scene([](z64f x, z64f) { return x < 6 ? 2.2 * std::clamp((x - 2.57) / 0.9, 0.0, 1.0) : 3.0; },
