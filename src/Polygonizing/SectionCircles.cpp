@@ -1,5 +1,7 @@
 #include "Polygonizing/SectionCircles.h"
 
+#include <numbers>
+
 namespace {
 
 using Kind = SectionCircle::Kind;
@@ -75,9 +77,18 @@ z64f leaveOutNeighbours(Items<SectionPoint> points, z64f noise) {
              i = (i + step + points.count) % points.count)
             points[i].uses = 0;
     };
+    // The nose of a cam rises less steeply than at 45 degrees, on both sides.
+    const auto isGentle = [&](z64s i, z64s step) {
+        z64s onFlank = 0;
+        for (; isIn(side, i) && (points[i].uses == 0 || beyond(i) > noise);
+             i = (i + step + points.count) % points.count)
+            onFlank += points[i].uses != 0 && beyond(i) < clear * best.round.radius;
+        return z64f(onFlank) * 2 * std::numbers::pi > clear * z64f(points.count);
+    };
     for (z64s i = 0; i < points.count; ++i) {
         const z64f out = beyond(i);
         if (!isIn(side, i) || out < clear * best.round.radius) continue;
+        if (isGentle(i, 1) && isGentle(i, -1)) return most;
         most = std::max(most, out);
         drop(i, 1);
         drop((i + points.count - 1) % points.count, -1);

@@ -297,6 +297,15 @@ TEST(RadialAlignment, RefusesASensorThatIsConfiguredUpright) {
     }
 }
 
+// Tells where three sensors stand around the table, so many degrees aside.
+void setPlaces(MadeJob& job, z64f aside) {
+    for (z32s i = 0; i < 3; ++i)
+        RvoSensorConfig_SetSensorCoordinate(
+            RvoElement_SensorConfig(job), i,
+            RvoGeomCommon_SetAffineCoordinate(aboutZ((i * 80 + aside) * radiansPerDegree) *
+                                              RvoGeomCommon_SetAffineMatrix({.X = 50, .B = 90})));
+}
+
 // Everything fits as well then, in the mirrored place.
 TEST(RadialAlignment, NoticesATableThatTurnsTheOtherWay) {
     for (const bool turnsBack : {false, true}) {
@@ -305,11 +314,7 @@ TEST(RadialAlignment, NoticesATableThatTurnsTheOtherWay) {
         Rig rig(4);
         rig.place(bodies[3], 3);
         bodies[3].add(rig.scan);
-        for (z32s i = 0; i < 3; ++i)
-            RvoSensorConfig_SetSensorCoordinate(
-                RvoElement_SensorConfig(job), i,
-                RvoGeomCommon_SetAffineCoordinate(aboutZ((i * 80 + 6) * radiansPerDegree) *
-                                                  RvoGeomCommon_SetAffineMatrix({.X = 50, .B = 90})));
+        setPlaces(job, 6);
         for (SimulatedSensor& sensor : rig.scan.sensors)
             if (turnsBack) sensor.turn = -sensor.turn;
         feed(job, rig.scan);
@@ -362,11 +367,7 @@ TEST(RadialAlignment, SaysWhatRestsOnASingleBoard) {
         Rig rig(5);
         rig.place(bodies[5], 3);
         bodies[5].add(rig.scan);
-        for (z32s s = 0; s < 3; ++s)
-            RvoSensorConfig_SetSensorCoordinate(
-                RvoElement_SensorConfig(job), s,
-                RvoGeomCommon_SetAffineCoordinate(aboutZ(s * 80 * radiansPerDegree) *
-                                                  RvoGeomCommon_SetAffineMatrix({.X = 50, .B = 90})));
+        setPlaces(job, 0);
         rig.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
             for (z64u i = 0; i < heights.size(); ++i)
                 if (!seesBoth && &sensor == &rig.scan.sensors.back() && i % 600 < 330) heights[i] = missed;

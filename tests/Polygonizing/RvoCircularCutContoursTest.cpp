@@ -106,6 +106,20 @@ TEST(CircularCuts, ClampsAreNoPartOfTheSection) {
     }
 }
 
+TEST(CircularCuts, NosesOfCamsArePartOfTheSection) {
+    CircularCutJob cuts;
+    cuts.scan.surround(4, 20);
+    cuts.scan.noise = 0.003;
+    ASSERT_EQ(cuts.runOn([](zPoint3d64f from, zPoint3d64f up, z32s) {
+        const zPoint3d64f start = {from.x, from.z, from.y}, way = {up.x, up.z, up.y}; // the cam lies along y
+        return std::max(Cylinder{10, 1000}.top(start, way),
+                        Cylinder{6, 1000}.top({start.x - 6, start.y, start.z}, way));
+    }),
+              1);
+    EXPECT_EQ(std::string(RvoGlobalParams_ErrorMessage(cuts.job.params())).find("was left out"),
+              std::string::npos);
+}
+
 TEST(CircularCuts, WhatIsNotThereIsNotFound) {
     CircularCutJob cuts;
     cuts.scan.surround(4);
