@@ -454,7 +454,7 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     MissingPiece missing;
     TRY(measure(mesh, templateMesh, reference, across, &count, others, missing));
     if (count == 0) return endWithoutDeviation(mesh, item, "Nothing of the part lies near its template");
-    constexpr z64f far = 10;
+    constexpr z64f far = 20;   // small parts may lie on large tables
     constexpr z64s small = 50; // a template in inches only covers a corner
     if (count * small < across.size() && sizeOf(mesh) > far * reference.size)
         return endWithoutDeviation(mesh, item, "The template is far smaller than the part");
