@@ -49,6 +49,14 @@ void endReport(RvoElement* element) {
     *element->ReportFile = 0;
 }
 
+// Who moves the mesh meanwhile moves only items that were measured with it.
+template <class Run> zResult leavingSettings(RvoElement* element, Run&& run) {
+    const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
+    const zResult status = run();
+    element->ElementMapIO->ItemRunning = wasRunning;
+    return status;
+}
+
 zResult runTool(RvoElement* element, RvoElementItem* item) {
     RvoItemRun* const run = commandRun(item->block.Type, item->block.Command);
     if (!run) return 1;
@@ -59,12 +67,9 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
             return RvoElementItem_SetProcessStatus(item, 1);
         TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
     }
-    // Tools that move the mesh now move only items that were measured.
-    const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
     const z32u messages = element->GlobalParams->message.Count;
-    const zResult status = run(element, item);
+    const zResult status = leavingSettings(element, [=] { return run(element, item); });
     endReport(element);
-    element->ElementMapIO->ItemRunning = wasRunning;
     if (status != 1 && element->GlobalParams->message.Count == messages)
         RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
                                         "Error: \"%s\" could not be measured.", item->block.Label);
@@ -177,8 +182,11 @@ zResult RvoElement_ResetElementItems(RvoElement* element) {
 zResult RvoElement_RunProcess(RvoElement* element) {
     CHECK(element);
     element->CalibrationMeasured = 1;
-    TRY(element->UncutMesh.restore(element->MeasuredBcdFile.get()));
-    TRY(element->MeshMoves.takeBack(element->MeasuredBcdFile.get()));
+    TRY(leavingSettings(element, [=]() -> zResult {
+        RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+        TRY(element->UncutMesh.restore(mesh));
+        return element->MeshMoves.takeBack(mesh);
+    }));
     const zArrayList* map = element->ElementMapIO->ElementMap;
     for (RvoElementItem* item : itemsIn(map))
         if (item) TRY(selectSource(element->GlobalParams, item));
