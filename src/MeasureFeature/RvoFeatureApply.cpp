@@ -2,6 +2,7 @@
 #include "MeasureFeature/RvoFeatureApply.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureFeature/EdgeDoubts.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
@@ -82,14 +83,16 @@ struct PlacedLine {
     z64f distance(zPoint3d64f p) const { return lengthOf(cross(point - p, direction)); }
 };
 
+// A point and the direction of a line or of a plane's normal.
+PlacedLine lineAt(const RvoCoordinate& place) { return {positionOf(place), RvoGeomCommon_Normale(place)}; }
+
 class Places {
 public:
     explicit Places(const RvoElemFeature& feature) : isCommon_(needCommonFrame(referencesOf(feature))) {}
-    // A point and the direction of a line or of a plane's normal.
-    PlacedLine of(const RvoElementItem& item) const {
-        const RvoCoordinate place = placeOf(item, isCommon_);
-        return {positionOf(place), RvoGeomCommon_Normale(place)};
-    }
+    RvoCoordinate recordOf(const RvoElementItem& item) const { return placeOf(item, isCommon_); }
+    PlacedLine of(const RvoElementItem& item) const { return lineAt(recordOf(item)); }
+
+    bool isCommon() const { return isCommon_; }
 
 private:
     bool isCommon_;
@@ -151,15 +154,26 @@ template <z32s pointCount, z32s lineCount, class Value>
 zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
     CHECK(feature);
     if (!RvoElemFeature_IsUsed(feature)) return 1;
-    RvoElementItem *pointItems[2] = {}, *lineItems[2] = {};
-    if (findItems(*feature, RvoItemType_Point, RvoElementItem_HasPoint, pointCount, pointItems) &&
-        findItems(*feature, RvoItemType_Line, RvoElementItem_HasLine, lineCount, lineItems)) {
+    constexpr z32s count = pointCount + lineCount;
+    RvoElementItem* items[count] = {};
+    if (findItems(*feature, RvoItemType_Point, RvoElementItem_HasPoint, pointCount, items) &&
+        findItems(*feature, RvoItemType_Line, RvoElementItem_HasLine, lineCount, items + pointCount)) {
         const Places places(*feature);
-        zPoint3d64f points[2] = {};
-        PlacedLine lines[2] = {};
-        for (z32s i = 0; i < pointCount; ++i) points[i] = places.of(*pointItems[i]).point;
-        for (z32s i = 0; i < lineCount; ++i) lines[i] = places.of(*lineItems[i]);
-        setMeasured(*feature, value(points, lines));
+        RvoCoordinate records[count];
+        for (z32s i = 0; i < count; ++i) records[i] = places.recordOf(*items[i]);
+        const auto valueNow = [&] {
+            zPoint3d64f points[2] = {};
+            PlacedLine lines[2] = {};
+            for (z32s i = 0; i < pointCount; ++i) points[i] = positionOf(records[i]);
+            for (z32s i = 0; i < lineCount; ++i) lines[i] = lineAt(records[pointCount + i]);
+            return value(points, lines);
+        };
+        const z64f found = valueNow();
+        setMeasured(*feature, found);
+        const z64f doubt =
+            doubtOf({items, count}, places.isCommon(), records, [&] { return valueNow() - found; });
+        TRY(tellOfDoubt({items, count}, feature->block.Label, doubt,
+                        feature->block.Type == RvoFeatureType_LineLineAngle));
     }
     return RvoElemFeature_SetProcesseStatus(feature, 1);
 }
@@ -170,12 +184,15 @@ zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
 
 zResult RvoElement_FeatureCoordinate(RvoElemFeature* feature, z32s mode) {
     CHECK(feature);
-    const RvoElementItem* item = measuredItem(*feature, 0);
+    RvoElementItem* item = measuredItem(*feature, 0);
     if (!item) return 1;
     RvoCoordinate pose = item->block.Coordinate;
     TRY(RvoGeomCommon_ChangeCoordinateFormat(&pose, z32u(mode)));
-    setMeasured(*feature, poseValueOf(pose, feature->block.Type));
-    return 1;
+    const z32s type = feature->block.Type;
+    setMeasured(*feature, poseValueOf(pose, type));
+    const bool isDirection = type == RvoFeatureType_RotationAngle || type == RvoFeatureType_AngleZ;
+    const z64f doubt = isDirection ? item->doubt.turn * degreesPerRadian : 0;
+    return tellOfDoubt({&item, 1}, feature->block.Label, doubt, true);
 }
 
 zResult RvoElement_FeatureDimension(RvoElemFeature* feature) {

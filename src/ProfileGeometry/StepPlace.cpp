@@ -9,7 +9,9 @@ namespace {
 
 // Where the heights across an edge cross the middle between those on its sides, from `near` pixels on. The
 // side begins where fewest pixels contradict, as some are strays.
-template <class PixelAt> bool findCrossing(z64f at, z64s near, PixelAt&& pixelAt, z64f* crossing) {
+// `sharpness`: how much of the step lies between the two pixels.
+template <class PixelAt>
+bool findCrossing(z64f at, z64s near, PixelAt&& pixelAt, z64f* crossing, z64f* sharpness) {
     constexpr z64s widestGap = 4;
     const z64s middle = std::lround(at), far = near + 3;
     z64f height = 0;
@@ -33,6 +35,7 @@ template <class PixelAt> bool findCrossing(z64f at, z64s near, PixelAt&& pixelAt
     while (next <= middle + far && !(pixelAt(next, &height) && !isBefore())) ++next;
     if (last < middle - far || next > middle + far || next - last > widestGap) return false;
     *crossing = z64f(last) + z64f(next - last) * (level - lastHeight) / (height - lastHeight);
+    *sharpness = std::min(std::abs((height - lastHeight) / (after - before)), 1.0);
     return true;
 }
 
@@ -56,15 +59,19 @@ public:
         for (const z64f limit : {3, 2, 2}) { // pixels
             edges.clear();
             z64s places = 0;
+            z64f sharpness = 0;
             TRY(visit([&](z64s place, const auto& pixelAt) -> zResult {
-                z64f edge;
+                z64f edge, own;
                 const z64f along = z64f(place) * alongPitch_;
                 ++places;
-                if (!findCrossing(refined.at(along) / acrossPitch_, near_, pixelAt, &edge)) return 1;
+                if (!findCrossing(refined.at(along) / acrossPitch_, near_, pixelAt, &edge, &own)) return 1;
+                sharpness += own;
                 return edges.append(line_.alongX ? EdgePoint{along, edge * map_.pitch}
                                                  : EdgePoint{edge, along});
             }));
             if (3 * edges.size() < places || !moveLine(edges, limit * acrossPitch_, refined)) return 1;
+            // Wide slopes tell it. Those of two or three pixels come from smoothing, too.
+            refined.sharpness = std::clamp(6 * sharpness / z64f(edges.size()) - 1, 0.0, 1.0);
         }
         line = refined;
         isPlaced = true;

@@ -616,7 +616,10 @@ TEST(HeightMapSweep, CornersFarAway) {
                  {0.02, false, "\" hardly tell where it is"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.slope);
-        const auto bar = [&](z64f x, z64f y) { return x > -4 && x < 4 - c.slope * y ? 2 : 0; };
+        const auto bar = [&](z64f x, z64f y) { // aslant, as edges along the pixels are doubtful themselves
+            const z64f across = x - 0.15 * y;
+            return across > -4 && across < 4 - c.slope * y ? 2 : 0;
+        };
         const Hardship asItIs{.name = "as it is"};
         SweptJob job(asItIs, scanOf(Relief{bar}), nullptr);
         RvoElementItem* const left =
@@ -631,6 +634,41 @@ TEST(HeightMapSweep, CornersFarAway) {
         EXPECT_TRUE(RvoElementItem_IsMeasured(foot)) << job.message;
         EXPECT_TRUE(*c.message ? job.message.find(c.message) != std::string::npos : job.message.empty())
             << job.message;
+    }
+}
+
+// Edges along the pixels don't tell exactly how they run, nor where they meet far away. Wide slopes do.
+TEST(HeightMapSweep, AnglesAndCornersOfEdgesAlongThePixels) {
+    const struct {
+        z64f turn, wide; // of the edges, degrees; of their slopes, mm
+        bool isDoubtful;
+    } cases[] = {{0, 0, true}, {0.3, 0, true}, {12, 0, false}, {0, 1.5, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.turn << " degrees, " << c.wide << " mm");
+        const z64f cosine = std::cos(c.turn * radiansPerDegree), sine = std::sin(c.turn * radiansPerDegree);
+        const auto down = [&](z64f past) {
+            return c.wide > 0 ? std::clamp(past / c.wide, 0.0, 1.0) : past > 0;
+        };
+        const auto plate = [&](z64f x, z64f y) {
+            return 3 - 3 * std::max<z64f>(down(cosine * x + sine * y - 6), down(cosine * y - sine * x - 5));
+        };
+        const Hardship asItIs{.name = "as it is"};
+        SweptJob job(asItIs, scanOf(Relief{plate}), nullptr);
+        RvoElementItem* const right =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(7, -5, 5, 5)});
+        RvoElementItem* const upper =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(-6, 4, 5, 5)});
+        for (RvoElementItem* edge : {right, upper}) RvoElementItem_SetDetectionMode(edge, 1);
+        job.add(RvoItemType_Point, RvoCommand_PointLineLine, {right, upper});
+        RvoElemFeature* angle = nullptr;
+        ASSERT_EQ(RvoElement_AddElementFeature(job, &angle, nullptr, RvoFeatureType_LineLineAngle, 0, 0, 0),
+                  1);
+        for (RvoElementItem* edge : {right, upper}) zArrayList_Add(RvoElemFeature_RefTab(angle), &edge);
+        RvoElemFeature_SetLabel(angle, "Square");
+        job.apply();
+        EXPECT_NEAR(RvoElemFeature_Value(angle), 45, 1);
+        for (const char* doubtful : {"\"Point 4\" may be off by", "\"Square\" may be off by"})
+            EXPECT_EQ(job.message.find(doubtful) != std::string::npos, c.isDoubtful) << job.message;
     }
 }
 

@@ -6,6 +6,12 @@
 
 #include <iterator>
 
+// Of an edge that is seen in pixels. 0 for other items.
+struct EdgeDoubt {
+    z64f pixel = 0; // across it, mm
+    z64f turn = 0;  // by which its direction may be off, radians
+};
+
 struct RvoElementItem : zObject {
     RvoElementItemParams block;
 
@@ -17,6 +23,7 @@ struct RvoElementItem : zObject {
     RvoElementItem* ParentItem = nullptr; // the item whose RefTab holds this one
     z32s ItemRegistered = 1;
     z32u RunPass = 0; // the last run that has reached the item
+    EdgeDoubt doubt;
 
     Owned<zArrayList> RefTab;      // of RvoElementItem*
     Owned<zArrayList> RefIndexTab; // of z16s: the ID of each

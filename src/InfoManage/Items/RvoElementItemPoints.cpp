@@ -173,24 +173,31 @@ zResult constructPointAt(RvoElementItem* item, RvoElementItem* second, const Rvo
     return setMeasured(item, results[0]);
 }
 
+bool findConstructedPoint(const RvoElementItem& item, const RvoCoordinate& firstPlace,
+                          const RvoCoordinate& otherPlace, zPoint3d64f* point) {
+    const Items<RvoElementItem*> references = referencesOf(item);
+    RvoCoordinate results[2];
+    if (!findPlaces(item.block.Command, {*references[0], firstPlace}, {*references[1], otherPlace}, results))
+        return false;
+    *point = positionOf(results[0]);
+    return true;
+}
+
 z64f loosenessOf(const RvoElementItem& item, const RvoCoordinate& firstPlace,
                  const RvoCoordinate& otherPlace) {
     constexpr z64f little = 1e-4; // mm
     const Items<RvoElementItem*> references = referencesOf(item);
     const RvoCoordinate places[] = {firstPlace, otherPlace};
-    const auto find = [&](const RvoCoordinate& a, const RvoCoordinate& b, RvoCoordinate(&results)[2]) {
-        return findPlaces(item.block.Command, {*references[0], a}, {*references[1], b}, results);
-    };
-    RvoCoordinate results[2];
-    if (!find(places[0], places[1], results)) return HUGE_VAL;
-    const zPoint3d64f point = positionOf(results[0]);
+    zPoint3d64f point, moved;
+    if (!findConstructedPoint(item, places[0], places[1], &point)) return HUGE_VAL;
     z64f sum = 0;
     for (const z32s i : {0, 1}) {
         const RvoTransform3D frame = RvoGeomCommon_Transform3d(places[i]);
         const auto add = [&](const RvoTransform3D& change) {
-            const RvoCoordinate moved = RvoGeomCommon_CoordinateParams(frame * change);
-            const bool exists = find(i ? places[0] : moved, i ? moved : places[1], results);
-            const z64f away = exists ? lengthOf(positionOf(results[0]) - point) / little : HUGE_VAL;
+            const RvoCoordinate place = RvoGeomCommon_CoordinateParams(frame * change);
+            const bool exists =
+                findConstructedPoint(item, i ? places[0] : place, i ? place : places[1], &moved);
+            const z64f away = exists ? lengthOf(moved - point) / little : HUGE_VAL;
             sum += away * away;
         };
         for (const zPoint3d64f by : {zPoint3d64f{little, 0, 0}, {0, little, 0}, {0, 0, little}})

@@ -1,0 +1,32 @@
+// How far off results are that rest on edges. A sharp edge is seen in whole pixels: while it crosses only few
+// rows or columns, it hardly tells how it runs, and what lies far from its middle is off by more than a
+// pixel.
+#pragma once
+
+#include "MeasureFeature/ItemPlaces.h"
+
+#include <array>
+
+// What moves an edge by as much as it may be off: aside, and turned about its middle.
+std::array<RvoTransform3D, 2> errorsOf(const RvoElementItem& edge);
+
+// `places` are those of the items, and changeNow() says by how much the result that follows from them differs
+// from the one that is given.
+template <class ChangeNow>
+z64f doubtOf(Items<RvoElementItem*> items, bool inCommonFrame, RvoCoordinate* places, ChangeNow&& changeNow) {
+    z64f squares = 0;
+    for (z64s i = 0; i < items.count; ++i) {
+        if (!(items[i]->doubt.pixel > 0)) continue;
+        const RvoCoordinate place = places[i];
+        for (const RvoTransform3D& error : errorsOf(*items[i])) {
+            places[i] = placeOf(*items[i], inCommonFrame, &error);
+            const z64f change = changeNow();
+            squares += change * change;
+        }
+        places[i] = place;
+    }
+    return std::sqrt(squares);
+}
+
+// A message, if a result is off by more than users expect of pixels.
+zResult tellOfDoubt(Items<RvoElementItem*> items, const char* result, z64f doubt, bool isAngle);
