@@ -3,6 +3,7 @@
 
 #include "DataManage/MeshOutputs.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "ElementTree/CoordinateSystems.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
@@ -458,6 +459,8 @@ constexpr Command checkerboards[] = {
     {RvoCommand_LineGrid, RvoElement_RunLineGridDetection},
 };
 
+constexpr Command systems[] = {{range(RvoCommand_SystemOriginal, RvoCommand_SystemMoveAxis), layInSystem}};
+
 // ---- the item types
 
 struct TypeCommands {
@@ -486,6 +489,7 @@ constexpr TypeCommands itemTypes[] = {
     commandsOf(RvoItemType_Surface, surfaces),
     commandsOf(RvoItemType_Volume, volumes),
     commandsOf(RvoItemType_Group, groups),
+    commandsOf(RvoItemType_Coordinate, systems),
     commandsOf(RvoItemType_Polynomial, surfaces),
     commandsOf(RvoItemType_Checkerboard, checkerboards),
 };

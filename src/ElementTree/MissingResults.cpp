@@ -48,7 +48,7 @@ bool isDrawnFor(const RvoElementItem& user, const RvoElementItem& item) {
 // Other tools measure what belongs to their items.
 bool isMeasuredByOthers(const RvoElementItem& item) {
     for (const RvoElementItem* user = item.ParentItem; user; user = user->ParentItem)
-        if (hasOwnTool(*user)) return true;
+        if (hasOwnTool(*user) && user->block.Type != RvoItemType_Coordinate) return true; // which follow them
     return false;
 }
 

@@ -108,6 +108,7 @@ struct RvoElement : zObject {
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         RvoTransform3D end_ = {};          // where the last move has left it
     } MeshMoves;
+    z64s SystemsLaid = std::numeric_limits<z64s>::max(); // the mesh lies in those of so many items
     class UncutMesh { // cuts change the mesh, and another run needs it as it was
     public:
         zResult keep(RvoGeomBcd* mesh);      // before a cut

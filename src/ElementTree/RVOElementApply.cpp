@@ -2,6 +2,7 @@
 #include "Calibration/Runs/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
+#include "ElementTree/CoordinateSystems.h"
 #include "ElementTree/MissingResults.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
@@ -185,17 +186,22 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     TRY(leavingSettings(element, [=]() -> zResult {
         RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
         TRY(element->UncutMesh.restore(mesh));
-        return element->MeshMoves.takeBack(mesh);
+        TRY(element->MeshMoves.takeBack(mesh));
+        return leaveSystems(element);
     }));
     const zArrayList* map = element->ElementMapIO->ElementMap;
     for (RvoElementItem* item : itemsIn(map))
         if (item) TRY(selectSource(element->GlobalParams, item));
-    // Tools may append items, which run too.
-    for (z64s i = 0; i < zArrayList_Count(map); ++i) {
-        RvoElementItem* item = itemsIn(map)[i];
-        if (item && RvoElementItem_CanRun(item)) TRY(RvoElement_RunItem(element, item, 1));
-    }
-    return RvoElement_UpdateFeatures(element);
+    const auto runAll = [=]() -> zResult {
+        for (z64s i = 0; i < zArrayList_Count(map); ++i) { // tools may append items, which run too
+            RvoElementItem* item = itemsIn(map)[i];
+            if (item && RvoElementItem_CanRun(item)) TRY(RvoElement_RunItem(element, item, 1));
+        }
+        return 1;
+    };
+    const zResult status = runAll();
+    TRY(leavingSettings(element, [=] { return layInOtherSystems(element); }));
+    return status == 1 ? RvoElement_UpdateFeatures(element) : status;
 }
 
 zResult RvoElement_UpdateFeatures(RvoElement* element) {

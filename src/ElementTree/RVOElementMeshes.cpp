@@ -157,11 +157,6 @@ zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {
     const Owned<RvoGeomBcd> whole = isOf(mesh) ? std::move(copy_) : Owned<RvoGeomBcd>();
     copy_.reset();
     if (!whole) return 1;
-    // Items that lie on the part move back with it.
-    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh),
-                         then = RvoGeomBcd_CurrentTransformation(whole);
-    if (std::memcmp(&then, &now, sizeof then) != 0)
-        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, then), 1));
     const RvoBcdViewState view = *mesh; // the host's
     TRY(RvoGeomBcd_Assign(mesh, whole));
     static_cast<RvoBcdViewState&>(*mesh) = view;

@@ -7,6 +7,7 @@
 
 #include "MeshData/Matching/RvoMeshDifference.h"
 #include "MeshData/Matching/RvoMeshMatching.h"
+#include "MeshData/MeshItems.x.h"
 #include "Platform/Class.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
@@ -185,18 +186,42 @@ zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     return 1;
 }
 
+zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item, systemItem::Laid laid) {
+    const RvoTransform3D before = mesh->Params.transform;
+    if (systemItem::isAlignment(item->block.Command) && referencesOf(*item).count > 0)
+        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(item->block.Coordinate), 1));
+    TRY(RvoGeomBcd_TransformSurface(mesh, item));
+    laid.move = RvoGeomCommon_Matrix_ATxB(before, mesh->Params.transform);
+    systemItem::keep(item, laid);
+    return 1;
+}
+
+// The user moves the mesh once more: the next one is to lie in the same way.
+static zResult layAgain(RvoGeomBcd* mesh, const RvoTransform3D& frame) {
+    TRY(RvoGeomBcd_Transformation(mesh, frame, 1));
+    RvoElementItem* last = nullptr;
+    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh)))
+        if (systemItem::isSystem(item)) last = item;
+    if (!last || !RvoGeomCommon_CheckTransformNotZero(frame, 0)) return 1;
+    systemItem::Laid laid = systemItem::laidBefore(*last);
+    laid.move = laid.move * frame;
+    laid.isFixed = true;
+    systemItem::keep(last, laid);
+    return 1;
+}
+
 zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh) {
     CHECK(mesh);
     RvoElementItem* item = mesh->ActiveElement;
     if (!item) return 0;
     const z32s command = RvoElementItem_Command(item);
     if ((command >= RvoCommand_SystemOfView && command <= RvoCommand_SystemOfElement) || isOwnFrame(command))
-        return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item)), 1);
+        return layAgain(mesh, RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item)));
     const RvoCoordinate position = RvoElementItem_NominalCoord(item);
     switch (command) {
     case RvoCommand_SystemOriginal: {
         const RvoTransform3D frame = RvoGeomCommon_Matrix_T(mesh->Params.transform);
-        TRY(RvoGeomBcd_Transformation(mesh, frame, 1));
+        TRY(layAgain(mesh, frame));
         return RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame));
     }
     case RvoCommand_SystemSensorPose:

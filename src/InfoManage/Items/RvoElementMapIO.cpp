@@ -583,9 +583,11 @@ static bool movesWithResults(const RvoElementItem& item) {
 
 zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const RvoTransform3D& frame) {
     CHECK(store);
+    z64s front = store->MovingItems;
     for (const zArrayList* list : {store->ElementMap.get(), store->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))
-            if (item && (!store->ItemRunning || movesWithResults(*item)))
+            if (const bool isInFront = front-- > 0;
+                item && (!store->ItemRunning || isInFront || movesWithResults(*item)))
                 TRY(RvoElementItem_UpdateCoordinate(item, frame));
     return 1;
 }

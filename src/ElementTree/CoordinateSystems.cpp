@@ -1,0 +1,181 @@
+#include "ElementTree/CoordinateSystems.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Items/SystemItem.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureFeature/ItemPlaces.h"
+#include "MeshData/RvoGeomBcd.x.h"
+
+#include <algorithm>
+
+namespace {
+
+using systemItem::Laid;
+
+constexpr z64s allLaid = std::numeric_limits<z64s>::max();
+
+Items<RvoElementItem*> itemsOfJob(const RvoElement* element) {
+    return itemsIn(element->ElementMapIO->ElementMap);
+}
+bool hasMesh(const RvoElement* element) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    return mesh && hasData(*mesh->Core);
+}
+
+bool isNothing(const RvoTransform3D& move) {
+    constexpr z64f turned = 1e-7, moved = 1e-4; // what many moves of a mesh may round
+    return lengthOf(originOf(move)) < moved && lengthOf(axisX(move) - zPoint3d64f{1, 0, 0}) < turned &&
+           lengthOf(axisY(move) - zPoint3d64f{0, 1, 0}) < turned;
+}
+
+zResult moveItems(const RvoElement* element, z64s count, const RvoTransform3D& frame) {
+    for (z64s i = 0; i < count; ++i)
+        if (RvoElementItem* const item = itemsOfJob(element)[i])
+            TRY(RvoElementItem_UpdateCoordinate(item, frame));
+    return 1;
+}
+
+// ---- where a system lies on this part
+
+zResult tellOfLost(const RvoElementItem& item, bool wasLaid) {
+    const Items<RvoElementItem*> elements = referencesOf(item);
+    const auto lost = std::find_if(elements.begin(), elements.end(),
+                                   [](const auto* element) { return element && isLost(*element); });
+    RvoGlobalParams* const params = item.links.GlobalParams;
+    const char* const name = item.block.Label;
+    const char* const result = wasLaid ? "lies as on the part before" : "was not applied";
+    if (lost != elements.end())
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                               "\"%s\" %s: \"%s\" was not found.", name, result,
+                                               (*lost)->block.Label);
+    const bool lacksTemplate = systemItem::usesTemplate(item.block.Command) &&
+                               item.block.MatchingOption == RvoMatchingOption_NotUsed;
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" %s: %s.", name, result,
+                                           lacksTemplate ? "the job refers to no template"
+                                                         : "its elements don't tell where it is");
+}
+
+zResult findPlace(const RvoElementItem& item, const Laid& laid, RvoCoordinate& place, bool& found) {
+    const Items<RvoElementItem*> elements = referencesOf(item);
+    found = std::none_of(elements.begin(), elements.end(),
+                         [](const auto* element) { return element && isLost(*element); });
+    const z32s option = item.block.MatchingOption;
+    if (!found || !systemItem::usesTemplate(item.block.Command) ||
+        option == RvoMatchingOption_ReferToTemplate) {
+        found = found && systemItem::findPlace(item, laid, place);
+        return 1;
+    }
+    found = option == RvoMatchingOption_CreateTemplate;
+    if (found)
+        for (RvoElementItem* element : elements)
+            if (element) TRY(RvoElementItem_SetParametersAsReference(element));
+    place = {};
+    return 1;
+}
+
+// The move into the system. `isRun` is false when only the later items need it.
+zResult findMove(RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordinate& place) {
+    const bool follows = systemItem::elementCount(item->block.Command) > 0 && referencesOf(*item).count > 0;
+    place = laid.exists || follows ? RvoGeomCommon_CoordinateParams(laid.move) : item->block.Coordinate;
+    if (!isRun) return 1;
+    bool found = true;
+    if (follows && !laid.isFixed) {
+        RvoCoordinate own;
+        TRY(findPlace(*item, laid, own, found));
+        if (found) place = own;
+    }
+    TRY(RvoElementItem_SetMeasureStatus(item, found));
+    return found ? 1 : tellOfLost(*item, laid.exists);
+}
+
+zResult moveMesh(RvoElement* element, z64s index, bool isRun) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    RvoElementItem* const item = itemsOfJob(element)[index];
+    Laid laid = systemItem::laidBefore(*item);
+    const z32s command = item->block.Command;
+    const bool isByMesh = command == RvoCommand_SystemOriginal || command == RvoCommand_SystemCentered ||
+                          command == RvoCommand_SystemWeighted;
+    const RvoTransform3D start = element->MeshMoves.startOf(itemsOfJob(element), item, mesh),
+                         before = RvoGeomBcd_CurrentTransformation(mesh);
+    if (isByMesh && !laid.isFixed) {
+        TRY(RvoGeomBcd_TransformSurface(mesh, item));
+        if (isRun) TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    } else {
+        RvoCoordinate place;
+        TRY(findMove(item, laid, isRun, place));
+        TRY(RvoElementItem_SetCoordinate(item, place));
+        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(place), 1));
+    }
+    laid.move = RvoGeomCommon_Matrix_ATxB(before, RvoGeomBcd_CurrentTransformation(mesh));
+    systemItem::keep(item, laid);
+    return element->MeshMoves.keep(itemsOfJob(element), item, mesh, start);
+}
+
+zResult lay(RvoElement* element, z64s index, bool isRun) {
+    if (!hasMesh(element))
+        return moveItems(element, index + 1, systemItem::laidBefore(*itemsOfJob(element)[index]).move);
+    RvoElementMapIO* const store = element->ElementMapIO;
+    store->MovingItems = index + 1;
+    const zResult status = moveMesh(element, index, isRun);
+    store->MovingItems = 0;
+    return status;
+}
+
+// Those in front of an item that didn't run.
+zResult layUpTo(RvoElement* element, z64s end) {
+    for (z64s& next = element->SystemsLaid; next < end;) {
+        const z64s index = next++;
+        const RvoElementItem* const item = itemsOfJob(element)[index];
+        if (systemItem::isSystem(item) && systemItem::laidBefore(*item).exists)
+            TRY(lay(element, index, false));
+    }
+    return 1;
+}
+
+}
+
+zResult leaveSystems(RvoElement* element) {
+    const Items<RvoElementItem*> items = itemsOfJob(element);
+    element->SystemsLaid = allLaid;
+    if (hasMesh(element)) {
+        RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+        const RvoTransform3D toScan = rigidInverse(RvoGeomBcd_CurrentTransformation(mesh));
+        RvoTransform3D left = toScan; // by moves that belong to no system
+        for (const RvoElementItem* item : items)
+            if (systemItem::isSystem(item)) left = left * systemItem::laidBefore(*item).move;
+        const bool isScan = isNothing(toScan);
+        if (!isScan && !isNothing(left)) return 1; // it stays where the user has laid it
+        if (!isScan) TRY(RvoGeomBcd_Transformation(mesh, toScan, 1));
+    }
+    for (z64s i = items.count; i-- > 0;)
+        if (systemItem::isSystem(items[i]))
+            TRY(moveItems(element, i + 1, rigidInverse(systemItem::laidBefore(*items[i]).move)));
+    element->SystemsLaid = 0;
+    return 1;
+}
+
+zResult layInSystem(RvoElement* element, RvoElementItem* item) {
+    if (!systemItem::isSystem(item)) return 1;
+    const Items<RvoElementItem*> items = itemsOfJob(element);
+    const z64s index = std::find(items.begin(), items.end(), item) - items.begin();
+    if (index == items.count) return 1;
+    if (index < element->SystemsLaid && systemItem::laidBefore(*item).exists)
+        return RvoElementItem_SetMeasureStatus(item, hasMesh(element));
+    TRY(layUpTo(element, index));
+    element->SystemsLaid = std::max(element->SystemsLaid, index + 1);
+    TRY(lay(element, index, true));
+    if (hasMesh(element) || !RVOElementSurfaceData_WorkingDataExists(element->SurfaceData)) return 1;
+    return RvoGlobalParams_SetErrorMessage(
+        element->GlobalParams, RvoMessageKind_Warning,
+        "\"%s\" was not applied: only meshes are laid in other coordinate systems, no height maps.",
+        item->block.Label);
+}
+
+zResult layInOtherSystems(RvoElement* element) {
+    if (element->SystemsLaid == allLaid) return 1;
+    TRY(layUpTo(element, itemsOfJob(element).count));
+    element->SystemsLaid = allLaid;
+    return 1;
+}

@@ -1,0 +1,174 @@
+// A user lays the first part in a coordinate system. All later ones have to lie there, too, wherever they
+// were scanned.
+#include "ElementTree/Job.h"
+#include "MeshData/Meshes.h"
+#include "Scratch.h"
+
+#include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/SeededRandom.h"
+
+#include <cmath>
+
+namespace {
+
+constexpr z64f halfX = 12, halfY = 8, slope = 1.5; // of the level top of a block, and its sides
+
+Owned<RvoGeomBcd> scanOfBlock(z64u seed, const RvoCoordinate& pose, bool hasSides = true) {
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(pose);
+    Owned<RvoGeomBcd> mesh = gridMesh(101, 81, [](z32s, z32s) { return 0; });
+    for (zPoint3d32f& p : verticesOf(mesh)) {
+        const z64f x = p.x / 2 - 25, y = p.y / 2 - 20,
+                   noise = 0.004 * (randomAt(seed, z64u(p.y * 101 + p.x)) - 0.5);
+        const z64f off = std::max({std::abs(x) - halfX, std::abs(y) - halfY, 0.});
+        p = toFloat(pointToOuter(frame, {x, y, noise - (hasSides ? slope * off : 0)}));
+    }
+    EXPECT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    EXPECT_EQ(RvoGeomBcd_SetScale(mesh, {0.5, 0.5, 0.001}), 1);
+    return mesh;
+}
+
+struct System {
+    const char* name;
+    z32s command;
+    z64f value;
+    zPoint3d64f origin, x, z; // on the part; 0 0 0 for an axis that the command leaves open
+};
+const System systems[] = {
+    {"of an element", RvoCommand_SystemOfElement, 0, {}, {}, {0, 0, 1}},
+    {"across an element", RvoCommand_SystemNormalToX, 0, {NAN}, {0, 0, 1}, {}},
+    {"three planes", RvoCommand_SystemPlanePlanePlaneNominal, 0, {halfX, halfY, 0}, {0, 1, 0}, {0, 0, 1}},
+    {"at an element", RvoCommand_SystemCenterOfElement, 0, {}, {}, {}},
+};
+
+class LaidPart : public Job {
+public:
+    void scan(z64u seed, const RvoCoordinate& pose, bool hasSides = true) {
+        place = RvoGeomCommon_Transform3d(pose);
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(get(), scanOfBlock(seed, pose, hasSides).release(), 0), 1);
+    }
+    RvoGeomBcd* mesh() const { return RvoElement_MeasuredBcdFile(get()); }
+    RvoElementItem* last() const { return itemsOf<RvoElementItem*>(RvoElement_ElementMap(get())).end()[-1]; }
+
+    RvoElementItem* addPlane(z64f fromX, z64f toX, z64f fromY, z64f toY) {
+        const RvoTransform3D now = rigidInverse(RvoGeomBcd_CurrentTransformation(mesh())) * place;
+        const auto records = itemsOf<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh()));
+        for (z64s i = 0; i < facetsOf(mesh()).count; ++i) {
+            const zPoint3d64f p = pointToInner(now, toDouble(verticesOf(mesh())[facetsOf(mesh())[i].a]));
+            const bool isInside = p.x > fromX && p.x < toX && p.y > fromY && p.y < toY;
+            records[i].State = isInside ? z32u(RvoBcdFlag_Marked) : 0;
+        }
+        create(RvoItemType_Plane, RvoCommand_PlaneFromPaint);
+        return last();
+    }
+    void create(z32s type, z32s command, z64f value = 0) {
+        EXPECT_EQ(RvoGeomBcd_CreateNewElement(mesh(), type, command, value, 0, 0, 0, 0), 1);
+        EXPECT_EQ(RvoGeomBcd_AddNewElementMap(mesh()), 1);
+    }
+    void expectIn(const System& system) const {
+        const RvoTransform3D laid = rigidInverse(place) * RvoGeomBcd_CurrentTransformation(mesh());
+        const auto expectNear = [](zPoint3d64f found, zPoint3d64f truth, z64f tolerance) {
+            EXPECT_LT(lengthOf(found - truth), tolerance) << found.x << " " << found.y << " " << found.z;
+        };
+        if (!std::isnan(system.origin.x))
+            expectNear(originOf(laid), system.origin, 0.5); // paint ends at a facet
+        if (lengthOf(system.x) > 0) expectNear(axisX(laid), system.x, 0.001);
+        if (lengthOf(system.z) > 0) expectNear(axisZ(laid), system.z, 0.001);
+    }
+
+    RvoTransform3D place;
+};
+
+}
+
+TEST(CoordinateSystemsTest, HoldEachPart) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    for (const System& system : systems) {
+        SCOPED_TRACE(system.name);
+        LaidPart job;
+        job.scan(1, {.X = 50, .Y = 20, .Z = 7, .A = 8, .B = 25, .C = 30});
+        for (RvoElementItem* plane :
+             {job.addPlane(-11, 11, -7, 7), job.addPlane(14, 20, -5, 5), job.addPlane(-8, 8, 10, 15)})
+            RvoGeomBcd_AddSelectedItem(job.mesh(), plane);
+        RvoElementItem* const top = itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))[1];
+        RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(job), top);
+        job.create(RvoItemType_Coordinate, system.command, system.value);
+        const RvoElementItem* const item = job.last();
+        job.expectIn(system);
+
+        // What is drawn in the system stays there.
+        job.create(RvoItemType_Region, RvoCommand_RegionEach);
+        RvoElementItem* const region = job.last();
+        const RvoCoordinate drawn = {.X = 1, .Y = 2, .Z = 3, .A = 4, .B = 5, .C = 6};
+        RvoElementItem_SetCoordinate(region, drawn);
+        const auto run = [&](LaidPart& of) {
+            ASSERT_EQ(RvoElement_Apply(of), 1);
+            EXPECT_STREQ(RvoGlobalParams_ErrorMessage(of.params()), "");
+            of.expectIn(system);
+        };
+        run(job);
+        const RvoCoordinate elsewhere = {.X = 50.5, .Y = 20.4, .Z = 7.3, .A = 7, .B = 28, .C = 31};
+        job.scan(2, elsewhere);
+        for (z32s i = 0; i < 3; ++i) run(job);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(const_cast<RvoElementItem*>(item)));
+        EXPECT_LT(lengthOf(positionOf(region->block.Coordinate) - positionOf(drawn)), 1e-9);
+
+        ASSERT_EQ(RvoElement_StoreBcdFile(job, path.c_str(), 0), 1);
+        LaidPart loaded;
+        ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
+        loaded.place = job.place;
+        run(loaded);
+        loaded.scan(3, {.X = 49.8, .Y = 20, .Z = 7, .A = 8, .B = 22, .C = 29});
+        run(loaded);
+    }
+}
+
+// Without its elements nothing tells where a system is: the job says so.
+TEST(CoordinateSystemsTest, SayWhenAnElementIsMissing) {
+    LaidPart job;
+    const RvoCoordinate pose = {.X = 5, .Y = 2, .Z = 1, .A = 3};
+    job.scan(1, pose);
+    RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(job), job.addPlane(14, 20, -5, 5));
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemOfElement);
+    RvoElementItem* const system = job.last();
+    const RvoTransform3D first = RvoGeomBcd_CurrentTransformation(job.mesh());
+    for (const bool hasSides : {true, false, true}) {
+        job.scan(2, pose, hasSides);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(system) != 0, hasSides);
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(message.find("was not found") != message.npos, !hasSides) << message;
+        const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(job.mesh());
+        EXPECT_LT(lengthOf(originOf(now) - originOf(first)), 0.6);
+    }
+}
+
+// The first part is the template: the others come to lie on it.
+TEST(CoordinateSystemsTest, LayPartsOnTheTemplate) {
+    LaidPart job;
+    const RvoCoordinate master = {.X = 50, .Y = 20, .Z = 7, .A = 8, .B = 25, .C = 30};
+    job.scan(1, master);
+    for (RvoElementItem* plane :
+         {job.addPlane(-11, 11, -7, 7), job.addPlane(14, 20, -5, 5), job.addPlane(-8, 8, 10, 15)})
+        RvoGeomBcd_AddSelectedItem(job.mesh(), plane);
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemPlanePlanePlane);
+    RvoElementItem* const system = job.last();
+    const auto run = [&](RvoMatchingOption option, bool isLaid) {
+        RvoGlobalParams_SetMatchingOption(job.params(), option, 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(RvoElementItem_IsMeasured(system) != 0, isLaid);
+        EXPECT_EQ(RvoGlobalParams_ErrorMessage(job.params())[0] == 0, isLaid)
+            << RvoGlobalParams_ErrorMessage(job.params());
+    };
+    run(RvoMatchingOption_NotUsed, false);
+    run(RvoMatchingOption_CreateTemplate, true);
+    job.scan(2, {.X = 50.5, .Y = 20.4, .Z = 7.3, .A = 7, .B = 28, .C = 31});
+    run(RvoMatchingOption_ReferToTemplate, true);
+    const RvoTransform3D off = rigidInverse(RvoGeomCommon_Transform3d(master)) *
+                               rigidInverse(RvoGeomBcd_CurrentTransformation(job.mesh())) * job.place;
+    EXPECT_LT(lengthOf(originOf(off)), 0.03);
+    EXPECT_LT(lengthOf(axisX(off) - zPoint3d64f{1, 0, 0}), 0.001);
+    EXPECT_LT(lengthOf(axisZ(off) - zPoint3d64f{0, 0, 1}), 0.001);
+}
