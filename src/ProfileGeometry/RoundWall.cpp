@@ -155,52 +155,51 @@ struct Rays {
     }
 };
 
-// Lays the ellipse through the rim of a wall, where a sensor leans. Whatever it sees below a depth, it sees
-// through the hole there, or beside the stud: the rim is seen all round, and never hidden. At the wall's top
-// it is the wall's own; further down the top covers one side of it, but for walls that stand along the
-// sensor's view.
+constexpr z64f clearly = 0.7; // nearer to the rim
+
+FittedConic resized(FittedConic e, z64f radius) {
+    const z64f times = radius / meanRadius(e);
+    e.major *= times, e.minor *= times;
+    return e;
+}
+
+// Lays the ellipse through the rim of a wall. Whatever the sensor sees below a depth, it sees through the
+// hole there, or beside the stud: the rim is seen all round, and never hidden. Below its first turn a
+// thread's rim is round, too, though points at one depth of it lie on a spiral.
+//
+// Where a sensor leans, the rim at the wall's top is the wall's own; further down the top covers one side of
+// it, but for walls that stand along the sensor's view.
 class RimFit {
 public:
-    // `below` is how far down the wall begins.
-    RimFit(const Rays& rays, const RoundWall& wall, z64f pitch, z64f depth, z64f below)
+    RimFit(const Rays& rays, const RoundWall& wall, z64f pitch)
         : rays_(rays),
           wall_(wall),
           pitch_(pitch),
-          depth_(depth),
           length_(rays.length()),
-          lean_{rays.aside.x / length_, rays.aside.y / length_},
-          covered_((depth - below) * length_),
+          lean_{length_ > 0 ? rays.aside.x / length_ : 1, length_ > 0 ? rays.aside.y / length_ : 0},
           directions_(std::clamp(toInt32(2 * std::numbers::pi * meanRadius(wall.outline) / (pixels * pitch)),
                                  least, most)) {}
 
-    // Moves it along the lean only.
-    bool fit(FittedConic& e) {
-        constexpr z64f clearly = 0.7;
-        z64f miss = 0, roundMiss = 0;
-        FittedConic round = e;
-        round.major = round.minor = meanRadius(e);
-        // Where nothing is seen but a part of the wall, that may have made the outline oval.
-        const bool isRound = wall_.isOpen && fitShape(round, roundMiss), isFound = fitShape(e, miss);
-        if (isRound && !(isFound && miss < clearly * roundMiss)) e = round;
-        return isRound || isFound;
+    FittedConic found;
+    z64f miss = HUGE_VAL; // how far it lies off the rim on average, in all directions, mm
+
+    // At a depth of a wall that begins at another one.
+    void fit(const FittedConic& start, z64f depth, z64f begin) {
+        setDepth(depth, begin);
+        // Threads, and walls that are seen in part, make outlines oval.
+        const z64f radius = meanRadius(start);
+        fitShape({start.centreX, start.centreY, radius, radius});
+        if (start.major > start.minor) fitShape(start);
+    }
+    z64f missOf(const FittedConic& e, z64f depth, z64f begin) {
+        setDepth(depth, begin);
+        findGaps(e);
+        Rim rim{.radius = meanRadius(e), .covered = covered_};
+        step(rim, false);
+        return rim.miss;
     }
 
 private:
-    bool fitShape(FittedConic& e, z64f& miss) {
-        constexpr z64f farthest = 0.8; // pixels that the rim lies off it
-        findGaps(e);
-        const Rim square = find(e, covered_), along = find(e, 0);
-        const bool isAlong = along.isFound && !(square.isFound && square.miss <= along.miss);
-        const Rim& rim = isAlong ? along : square;
-        if (!rim.isFound || rim.miss > farthest * pitch_) return false;
-        const z64f size = rim.radius / meanRadius(e),
-                   moved = isAlong ? rim.moved - depth_ * length_ : rim.moved;
-        e.centreX += moved * lean_.x, e.centreY += moved * lean_.y;
-        e.major *= size, e.minor *= size;
-        miss = rim.miss;
-        return true;
-    }
-
     static constexpr z32s least = 16, most = 90, places = 512;
     static constexpr z64f pixels = 3; // in each direction
     struct Gap {
@@ -208,13 +207,35 @@ private:
         bool exists;
     };
     struct Rim {
-        z64f radius = 0, moved = 0, miss = 0; // mm
+        z64f radius, covered;                // by the top, mm
+        z64f moved = 0, aside = 0, miss = 0; // along the lean and across it
         bool isFound = false;
     };
 
-    z64f alongLean(z32s direction) const {
-        const z64f turn = ((direction + 0.5) / directions_ - 0.5) * 2 * std::numbers::pi;
-        return std::cos(turn) * lean_.x + std::sin(turn) * lean_.y;
+    void setDepth(z64f depth, z64f begin) {
+        depth_ = depth, away_ = depth * length_, covered_ = (depth - begin) * length_;
+    }
+
+    void fitShape(const FittedConic& start) {
+        constexpr z64f farthest = 0.8; // pixels that the rim lies off it
+        findGaps(start);
+        // Threads and chamfers may cover less of the rim than is known, and nothing does along the view.
+        Rim rim = find(start, covered_, false);
+        for (const Rim& other : {find(start, covered_, true), find(start, 0, false)})
+            if (other.isFound && !(rim.isFound && other.miss > clearly * rim.miss)) rim = other;
+        if (!rim.isFound || rim.miss > farthest * pitch_ || rim.miss > clearly * miss) return;
+        const z64f along = rim.covered > 0 ? rim.moved : rim.moved - away_;
+        found = resized(start, rim.radius);
+        found.centreX += along * lean_.x - rim.aside * lean_.y;
+        found.centreY += along * lean_.y + rim.aside * lean_.x;
+        miss = rim.miss;
+    }
+
+    // Along the lean and across it.
+    zPoint64f towards(z32s direction) const {
+        const z64f turn = ((direction + 0.5) / directions_ - 0.5) * 2 * std::numbers::pi, c = std::cos(turn),
+                   s = std::sin(turn);
+        return {c * lean_.x + s * lean_.y, s * lean_.x - c * lean_.y};
     }
 
     void findGaps(const FittedConic& e) {
@@ -245,56 +266,61 @@ private:
         usual_ = widths[directions_ / 4];
     }
 
-    // From the middle to a circle that has moved along the lean.
-    static z64f reach(z64f radius, z64f moved, z64f along) {
-        return moved * along +
-               std::sqrt(std::max(radius * radius - moved * moved * (1 - along * along), 0.0));
+    // From the middle to a circle that has moved.
+    static z64f reach(z64f radius, const zPoint64f& moved, const zPoint64f& to) {
+        const z64f beside = moved.x * to.y - moved.y * to.x;
+        return moved.x * to.x + moved.y * to.y + std::sqrt(std::max(radius * radius - beside * beside, 0.0));
     }
 
-    Rim find(const FittedConic& e, z64f covered) const {
-        constexpr z32s rounds = 30;
-        Rim rim{.radius = meanRadius(e)};
-        if (covered == 0) rim.moved = depth_ * length_;
+    // Frees what the top covers once the rest is known, where that is more than a pixel.
+    Rim find(const FittedConic& e, z64f covered, bool isFree) const {
+        constexpr z32s rounds = 30, first = 10;
+        Rim rim{.radius = meanRadius(e), .covered = covered, .moved = covered > 0 ? 0 : away_};
         for (z32s round = 0; round < rounds; ++round)
-            if (!step(rim, covered)) return rim;
+            if (!step(rim, isFree && round >= first && away_ > pitch_)) return rim;
         rim.isFound = true;
         return rim;
     }
-    bool step(Rim& rim, z64f covered) const {
-        constexpr z64f farthest = 3, widest = 2; // pixels
-        constexpr z64f loosest = 4;
+    bool step(Rim& rim, bool isFree) const {
+        constexpr z64f farthest = 3, widest = 2, nearest = 0.3; // pixels
+        const z64f loosest = isFree ? 20 : 4;
         const z32s fewest = directions_ / 4; // a sensor that loses the rim shows it nowhere
         z32s narrow = 0;
         z64f misses = 0;
-        LinearFit<2> all;
+        LinearFit<4> all(isFree ? 4 : 3);
         for (z32s i = 0; i < directions_; ++i) {
             const Gap& gap = gaps_[i];
             if (!gap.exists) continue;
-            const z64f along = alongLean(i), own = reach(rim.radius, rim.moved, along),
-                       top = reach(rim.radius, rim.moved + covered, along),
-                       expected = wall_.isHole ? std::min(own, top) : std::max(own, top),
-                       width = gap.to - gap.from, middle = (gap.from + gap.to) / 2,
-                       free = std::max(width - usual_, 0.0) / 2,
+            const zPoint64f to = towards(i);
+            const z64f own = reach(rim.radius, {rim.moved, rim.aside}, to),
+                       top = reach(rim.radius, {rim.moved + rim.covered, rim.aside}, to);
+            const bool isCovered = wall_.isHole ? top < own : top > own;
+            const z64f expected = isCovered ? top : own, width = gap.to - gap.from,
+                       middle = (gap.from + gap.to) / 2, free = std::max(width - usual_, 0.0) / 2,
                        miss = std::clamp(expected, middle - free, middle + free) - expected;
             const bool isNarrow = width < widest * pitch_;
             misses += std::min(std::abs(miss), farthest * pitch_);
-            if ((miss != 0 || isNarrow) && std::abs(miss) < farthest * pitch_) all.add({1, along}, miss);
+            // Chips and burrs lie far off, on one side.
+            if (miss != 0 || isNarrow)
+                all.add({1, to.x, to.y, isCovered ? to.x : 0}, miss,
+                        1 / std::max(std::abs(miss), nearest * pitch_));
             narrow += isNarrow;
         }
         rim.miss = misses / directions_;
-        z64f change[2];
+        z64f change[4] = {};
         if (narrow < fewest || !all.solve(change) || all.looseness(0) > loosest) return false;
-        rim.radius += change[0], rim.moved += change[1];
+        rim.radius += change[0], rim.moved += change[1], rim.aside += change[2];
+        rim.covered = std::clamp(rim.covered + change[3], 0.0, away_);
         return true;
     }
 
     const Rays& rays_;
     const RoundWall& wall_;
-    z64f pitch_, depth_, usual_ = 0; // mm; the width of gaps where the wall is seen
-    z64f length_;                    // above 0
-    zPoint64f lean_;                 // of length 1
-    z64f covered_;                   // by the top, mm
+    z64f pitch_, length_;
+    zPoint64f lean_; // of length 1
     z32s directions_;
+    z64f depth_ = 0, away_ = 0;    // and how far the rays lead aside down to it, mm
+    z64f covered_ = 0, usual_ = 0; // by the top, mm; the width of gaps where the wall is seen
     Gap gaps_[most];
 };
 
@@ -330,7 +356,7 @@ public:
         z64f found = reached_[depths / 2]; // where it falls evenly
         isNarrow = all < narrow_;
         isEven = !isNarrow && width(best) >= 0.5 * all * window / (depths - 1);
-        depth = depthOf(wall_.isOpen ? depths / 4 : depths / 2); // gaps aren't smeared
+        depth = depthOf(depths / 2);
         begin = depthWhere(reached_[depths / 2]);
         if (!isNarrow && !isEven) {
             found = 0;
@@ -517,10 +543,9 @@ FittedConic PlaneView::onMap(const FittedConic& seen) const {
 
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
-    constexpr z64f leaning = 1.00015; // 1 degree
-    constexpr z64f blurred = 3, smeared = 4, sure = 0.4, surest = 0.25, round = 0.3, upright = 0.9,
-                   leastAside = 0.3,
-                   leastOpen = 0.03; // pixels
+    constexpr z64f leaning = 1.00015;                                                    // 1 degree
+    constexpr z64f blurred = 3, smeared = 4, round = 0.3, upright = 0.9, sharpest = 0.2; // pixels
+    const z64f sure = isOpen ? 0.25 : 0.4, sureOfPlace = isOpen ? 0.25 : 0.5;
     Sides sides(heights, mask, levels, view, *this);
     TRY(sides.collect(*this));
     if (sides.points.empty()) return 1;
@@ -541,30 +566,35 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
         wall.find(found);
     }
     const FittedConic known = found;
-    const bool isAside = rays.length() > (isOpen ? leastOpen : leastAside) * pixel.x;
     const z64f noise = view.see(0, 0, levels.deviation).z / (surface - beyond), unround = wall.unround;
-    const auto fitRim = [&] { return RimFit(rays, *this, pitch, wall.depth, wall.begin).fit(found); };
-    bool isMoved = false, isOfRim = wall.isNarrow && isAside && fitRim();
-    if (!isOfRim && (view.lean() > leaning || (!wall.isNarrow && unround > round * pixel.x)))
+    RimFit rim(rays, *this, pitch);
+    if (!wall.isEven) rim.fit(resized(found, wall.radius), wall.depth, wall.begin);
+    const bool isSharp = rim.miss < sharpest * pitch;
+    bool isMoved = false, isOfRim = wall.isNarrow && isSharp;
+    if (!isOfRim && (view.lean() > leaning || unround > round * pixel.x))
         isMoved = AxisFit(sides.points, pixel.x, area, noise).fit(found);
-    if (isMoved) wall.find(found);
-    // Points at one depth of a thread don't lie round its axis. The outline of a stud does all the same.
+    if (isMoved) {
+        wall.find(found);
+        const z64f miss = rim.missOf(resized(found, wall.radius), wall.depth, wall.begin);
+        isOfRim = isSharp && rim.miss < clearly * miss;
+    }
+    // The outline of a stud's thread does all the same.
     if (!isOfRim && (!isMoved || (!isHole && wall.unround > unround))) {
         if (isMoved) wall.find(known);
         found = known, isMoved = false;
-        isOfRim = !wall.isNarrow && !wall.isEven && isAside && fitRim();
+        isOfRim = rim.miss < HUGE_VAL;
     }
-    // Nothing is finer than the outline where the edge is sharp.
-    const z64f radius = isOfRim ? meanRadius(found) : wall.radius, off = std::abs(radius - meanRadius(known)),
-               shape = std::abs(found.major - found.minor - known.major + known.minor) / 2,
-               moved = isOpen ? std::max(std::hypot(found.centreX, found.centreY), shape) : 0;
-    if (isOfRim ? std::max(off, moved) < (isOpen ? surest : sure) * pitch
-                : wall.isNarrow && !isMoved && off < sure * pixel.x * z64f(sides.step) + wall.slack)
-        return 1;
+    if (isOfRim) found = rim.found, wall.find(found);
     isEven = wall.isEven;
     if (!wall.isNarrow && (isEven || wall.uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
-    const z64f size = radius / meanRadius(found);
-    outline = {outline.centreX + found.centreX, outline.centreY + found.centreY, found.major * size,
-               found.minor * size, found.angle};
+    // Nothing is finer than the outline where the edge is sharp.
+    const z64f radius = isOfRim ? meanRadius(found) : wall.radius, off = std::abs(radius - meanRadius(known)),
+               shape = isOpen ? std::abs(found.major - found.minor - known.major + known.minor) / 2 : 0,
+               moved = std::max(std::hypot(found.centreX, found.centreY), shape);
+    if (isOfRim ? off < sure * pitch && moved < sureOfPlace * pitch
+                : wall.isNarrow && !isMoved && off < sure * pixel.x * z64f(sides.step) + wall.slack)
+        return 1;
+    found.centreX += outline.centreX, found.centreY += outline.centreY;
+    outline = resized(found, radius);
     return 1;
 }

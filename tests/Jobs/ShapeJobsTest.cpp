@@ -161,8 +161,11 @@ TEST(CircleJob, MeasuresDrilledHoles) {
 // Half way down, the turns of a thread lie to one side of the axis. A single one isn't round at any depth.
 TEST(CircleJob, MeasuresTappedHoles) {
     constexpr z64f outer = 4.14, inner = 3.33, chamfer = 0.26, lead = 1.5, x0 = 0.3, y0 = -0.2;
-    for (const auto& [depth, tip] : {zPoint64f{1.3, 0}, {2.3, 0}, {4, 0}, {6, 0.6}, {12, 0.6}}) { // its slope
-        SCOPED_TRACE(depth);
+    const struct {
+        z64f depth, tip, tilt; // the tip's slope
+    } cases[] = {{1.3, 0, 0}, {2.3, 0, 0}, {4, 0, 0}, {6, 0.6, 0}, {12, 0.6, 0}, {12, 0.6, 1}, {12, 0.6, 3}};
+    for (const auto& [depth, tip, tilt] : cases) {
+        SCOPED_TRACE(testing::Message() << depth << ", " << tilt);
         const auto thread = [=](z64f x, z64f y) -> z64f {
             const z64f away = std::hypot(x - x0, y - y0), turn = std::atan2(y - y0, x - x0) / 6.2831853;
             if (away < inner) return -depth - tip * (inner - away);
@@ -176,14 +179,15 @@ TEST(CircleJob, MeasuresTappedHoles) {
             return z;
         };
         MadeJob job;
-        measureCircle(job, Relief{thread}, SimulatedScan());
+        SimulatedScan scan;
+        scan.part = aboutX(tilt * radiansPerDegree);
+        measureCircle(job, Relief{thread}, scan);
         const bool isShort = depth < lead;
         EXPECT_EQ(job.message().find("no upright side") != job.message().npos, isShort) << job.message();
         if (isShort) continue;
         job.expect("Radius", inner, 0.03);
-        const z64f aside = tip > 0 ? 0.08 : 0.03;
-        job.expect("Center X", x0, aside);
-        job.expect("Center Y", y0, aside);
+        job.expect("Center X", x0, 0.03);
+        job.expect("Center Y", y0 * std::cos(tilt * radiansPerDegree), 0.03);
     }
 }
 
