@@ -229,7 +229,7 @@ private:
                 line.height};
     }
 
-    // The stretch that is covered best: a place with a point counts 1, one without -2.
+    // The stretch that is covered best: a place with a point counts 1, one without -1.
     zResult findStretch(EdgeLine& line, bool& isFound) {
         const z64f pitch = line.alongX ? 1 : search_.rowPitch;
         z64f low = 1e30, high = -1e30;
@@ -246,7 +246,7 @@ private:
         z64s sum = 0, most = 0, begin = 0, first = 0, last = 0;
         for (z64s i = 0; i < covered.size(); ++i) {
             if (sum <= 0) sum = 0, begin = i;
-            sum += covered[i] ? 1 : -2;
+            sum += covered[i] ? 1 : -1;
             if (sum > most) most = sum, first = begin, last = i;
         }
         isFound = most >= shortest;

@@ -222,6 +222,17 @@ TEST(RvoGeomEdgeTest, DirectionsAreAsGoodAsThePixels) {
         }
 }
 
+TEST(RvoGeomEdgeTest, EdgesGoOnBeyondAChip) {
+    HeightScene scene(
+        [](z64f x, z64f y) { return std::hypot(x - 6.2, y - 4) < 0.8 ? 1.5
+                                    : x < 6                          ? 3.0
+                                                                     : 0.0; },
+        {.noise = 5, .rows = 120, .columns = 120, .scale = {0.1, 0.1, 0.001}});
+    ASSERT_TRUE(measure(scene, strongStep));
+    EXPECT_GT(RvoElementItem_Dimension(scene.item).x, 9);
+    EXPECT_NEAR(std::remainder(RvoElementItem_Coordinate(scene.item).C - 90, 180), 0, 0.6);
+}
+
 // Walls are as steep, however high they are, and those that slant are less so.
 TEST(RvoGeomEdgeTest, TheHigherOfTwoStepsCounts) {
     HeightScene scene([](z64f x, z64f) { return x < 6 ? 2.2 * std::clamp((x - 2.57) / 0.9, 0.0, 1.0) : 3.0; },
