@@ -1,4 +1,5 @@
 // Which pixels the part is, and what lies beside it.
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ProfileGeometry/RvoBandContour.x.h"
 
 #include <algorithm>
@@ -51,10 +52,25 @@ zResult closeGapsWithin(const BandRun& run, const Map<z16s>& labels) {
     return 1;
 }
 
-// The map without a border of a few pixels that clouds of points leave empty.
-MapRegion fieldOf(const Map<z16s>& mask) {
-    constexpr z32s widest = 4; // pixels
-    const MapRegion whole = {0, 0, z32s(mask.columns), z32s(mask.rows)}, seen = measuredPart(mask, whole);
+// The map of a cloud ends anywhere around its points. These show the sensor's whole field, unless many of the
+// cloud are missing: then they are a part that lies alone.
+bool showsField(const BandRun& run, const RvoSurfaceDataSensor& cloud, const MapRegion& seen) {
+    constexpr z64f least = 0.75;
+    const z64s filled =
+        std::count_if(run.mask.data, run.mask.data + run.mask.count(), [](z16s value) { return value > 0; });
+    return cloud.SeenPoints * z64f(seen.width()) * z64f(seen.height()) > least * z64f(filled);
+}
+
+// What the sensor has looked at, without a few pixels that are often missing at its ends.
+MapRegion fieldOf(const BandRun& run) {
+    constexpr z32s widest = 4, ragged = 2;
+    const MapRegion whole = {0, 0, z32s(run.mask.columns), z32s(run.mask.rows)},
+                    seen = measuredPart(run.mask, whole);
+    RVOElementSurfaceData* const surface = run.item->links.Surface;
+    if (surface && surface->sensor().PointCloud)
+        return showsField(run, surface->sensor(), seen)
+                   ? MapRegion{seen.x0 + ragged, seen.y0 + ragged, seen.x1 - ragged, seen.y1 - ragged}
+                   : whole;
     return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,
             seen.x1 >= whole.x1 - widest ? seen.x1 : whole.x1,
             seen.y1 >= whole.y1 - widest ? seen.y1 : whole.y1};
@@ -139,7 +155,7 @@ zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
 zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) {
     constexpr z32s closings = 2; // twice each
     z16s ground = 0;
-    *field = fieldOf(run.mask);
+    *field = fieldOf(run);
     TRY(setSurroundingsApart(run, *field, labels, ground));
     TRY(leaveOutLower(run, labels, ground));
     TRY(keepLargestPart(run, labels));

@@ -93,6 +93,33 @@ TEST(FreeContourJob, FindsTheMiddleOfBeads) {
     }
 }
 
+// The map of a cloud ends somewhere around its points, wherever the sensor has its origin.
+TEST(FreeContourJob, TellsPartsFromTheGroundInClouds) {
+    enum Scene { onGround, alone, onlyGround };
+    for (const z64f away : {0, -12, 40})
+        for (const Scene scene : {onGround, alone, onlyGround}) {
+            SCOPED_TRACE(testing::Message() << "scene " << scene << ", " << away << " mm away");
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
+            job.start();
+            SimulatedScan scan;
+            scan.noise = 0.002;
+            scan.sensors[0].startX = away - 20, scan.sensors[0].startY = away / 2 - 15;
+            scan.add(Relief{[=](z64f x, z64f y) {
+                const bool isPart = scene != onlyGround && std::hypot((x - 1) / 1.5, y - 2) < 8;
+                return isPart ? 1.0 : scene == alone ? missed : 0.0;
+            }});
+            scan.part.tx = away, scan.part.ty = away / 2;
+            scan.feed(job, true);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            RvoElementItem* const found = job.item(RvoItemType_Transform);
+            ASSERT_EQ(RvoElementItem_IsMeasured(found) != 0, scene != onlyGround) << job.message();
+            if (scene == onlyGround) continue;
+            EXPECT_NEAR(found->block.Coordinate.X, away + 1, 0.03);
+            EXPECT_NEAR(found->block.Coordinate.Y, away / 2 + 2, 0.03);
+        }
+}
+
 // Where data is missing beside a plate or a frame, it may go on, and its middle may lie elsewhere. Shadows
 // hide nothing.
 TEST(FreeContourJob, TellsWhereAPartMayGoOn) {
