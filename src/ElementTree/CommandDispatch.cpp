@@ -17,7 +17,7 @@
 #include "MeshData/RvoBcdBBoxNew.h"
 #include "MeshData/RvoBcdCurvature.h"
 #include "MeshData/RvoBcdCut.h"
-#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoMeshPlanes.h"
 #include "Platform/Class.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
@@ -211,6 +211,20 @@ zResult coarseMatching(RvoElement* element, RvoElementItem* item) {
                          [=] { return RvoGeomMesh_RunCoarseMatching(measured, reference, item); });
 }
 
+// Its points were marked on one part. Those on the profiles of a sensor have moved the sensor, for all parts.
+zResult pointMatching(RvoElement* element, RvoElementItem* item) {
+    const RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    const bool isOfPart = std::ranges::any_of(referencesOf(*item), [](const RvoElementItem* point) {
+        return point && point->block.Type == RvoItemType_Point && point->block.SearchMode > 0; // a facet
+    });
+    if (!isOfPart || (mesh && mesh->PointMatch == item))
+        return storeMatchedPose(item, RvoGeomCommon_GetZYX_Trans(item->block.Coordinate));
+    TRY(RvoElementItem_SetProcessStatus(item, 1));
+    return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
+                                           "\"%s\" was not measured: its points were marked on another part.",
+                                           item->block.Label);
+}
+
 // The job was to lay the part on its template first, and the last try has failed. What the two differ by
 // where they happen to lie tells nothing.
 bool isLeftUnmatched(RvoElement* element, const RvoElementItem* item) {
@@ -219,7 +233,7 @@ bool isLeftUnmatched(RvoElement* element, const RvoElementItem* item) {
         if (other == item) break;
         if (!isUsed(other)) continue;
         RvoItemRun* const run = commandRun(other->block.Type, other->block.Command);
-        if (run == fineMatching || run == coarseMatching) matching = other;
+        if (run == fineMatching || run == coarseMatching || run == pointMatching) matching = other;
     }
     return matching && !isMeasured(matching);
 }
@@ -409,6 +423,7 @@ constexpr Command transforms[] = {
      RvoElement_RunBallPlate5AxesCalibration},
     {RvoCommand_GluePath, RvoElement_RunGluePath5AxesMeasure},
     {RvoCommand_EndEffectorAlign, RvoElement_Run5AxesExternalSensorAlign},
+    {RvoCommand_CoarseMatchingByPoints, pointMatching},
     {RvoCommand_PlaneRing, leaveOpen},
     {RvoCommand_DrilledHole, RvoElement_RunRvoSurfaceDrilledHole},
     {RvoCommand_PlaneAlign, RvoElement_RunPlaneAlign},

@@ -83,8 +83,9 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s SegmentCount = 1;
     z32s Step = 1, StepX = 1, StepY = 1;
     z32s VertexOffset = 0;
-    bool IsPlaced = false;  // a simulated body in its pose; files don't know it
-    z32f GridEdgeLimit = 0; // facets of point grids have no longer edges, by axis
+    bool IsPlaced = false;                      // a simulated body in its pose; files don't know it
+    const RvoElementItem* PointMatch = nullptr; // whose points were marked on this mesh; may be gone
+    z32f GridEdgeLimit = 0;                     // facets of point grids have no longer edges, by axis
 
     // ---- parallel passes
     RvoJobQueue* JobQueue = nullptr;

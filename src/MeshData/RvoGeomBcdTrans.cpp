@@ -150,6 +150,12 @@ bool isOwnFrame(z32s command) {
            (command >= RvoCommand_SystemNormalToZ && command <= RvoCommand_SystemMoveAxis);
 }
 
+RvoTransform3D frameOf(RvoElementItem* item) {
+    const RvoCoordinate pose = RvoElementItem_Coordinate(item);
+    return pose.Mode == RvoCoordinateMode_EulerZYX ? RvoGeomCommon_GetZYX_Trans(pose) // of a matched part
+                                                   : RvoGeomCommon_Transform3d(pose);
+}
+
 // The mesh's frame and its box about the origin.
 zResult describe(RvoGeomBcd* mesh, RvoElementItem* item, const RvoCoordinate& frame) {
     const RvoBcdRange& range = mesh->VertexRange;
@@ -176,7 +182,7 @@ zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     } else if (command == RvoCommand_SystemWeighted) {
         TRY(RvoGeomBcd_WeightedCentralize(mesh, &frame));
     } else if (isOwnFrame(command)) {
-        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item)), 1));
+        TRY(RvoGeomBcd_Transformation(mesh, frameOf(item), 1));
     }
     if (command == RvoCommand_SystemInput)
         TRY(describe(mesh, item, {}));
@@ -216,7 +222,7 @@ zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMe
     if (!item) return 0;
     const z32s command = RvoElementItem_Command(item);
     if ((command >= RvoCommand_SystemOfView && command <= RvoCommand_SystemOfElement) || isOwnFrame(command))
-        return layAgain(mesh, RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item)));
+        return layAgain(mesh, frameOf(item));
     const RvoCoordinate position = RvoElementItem_NominalCoord(item);
     switch (command) {
     case RvoCommand_SystemOriginal: {

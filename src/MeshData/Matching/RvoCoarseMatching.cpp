@@ -109,6 +109,27 @@ bool fitMotion(const Buffer<Marking>& from, const Buffer<Marking>& to, RvoTransf
     return RvoGeomCommon_TransformMatrixFromPoints(motion, targets, sources) == 1;
 }
 
+// How far the pairs lie apart now. Points that were marked in another order, or elsewhere, don't fit.
+zResult checkPairs(RvoGeomBcd* mesh, RvoElementItem* item, const Buffer<Marking>& points,
+                   const Buffer<Marking>& reference, const RvoTransform3D& toMesh) {
+    constexpr z64f most = 0.05; // of their distance from the first one
+    z64f squares = 0, farthest = 0, length = 0;
+    for (z64s i = 0; i < points.size(); ++i) {
+        const zPoint3d64f p = originOf(points[i].frame);
+        const z64f apart = lengthOf(pointToOuter(toMesh, originOf(reference[i].frame)) - p);
+        squares += apart * apart;
+        farthest = std::max(farthest, apart);
+        length = std::max(length, lengthOf(p - originOf(points[0].frame)));
+    }
+    TRY(RvoElementItem_SetDeviation(item, std::sqrt(squares / z64f(points.size()))));
+    RvoGlobalParams* const params = messagesOf(mesh, item);
+    if (farthest <= most * length || !params) return 1;
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                           "The marked points lie up to %.2g mm beside those of the "
+                                           "template. Were they marked in the same order?",
+                                           farthest);
+}
+
 // In the pose where the sensor has one, so that it doesn't count twice; else in its main coordinate.
 zResult moveSensor(RvoSensorConfig* config, z32s sensor, const RvoTransform3D& motion) {
     const RvoTransform3D pose =
@@ -137,24 +158,26 @@ zResult RvoGeomMesh_ApplyPassPointMatching(RvoGeomBcd* mesh, RvoGeomBcd* templat
 
     RvoElementItem* item;
     TRY(makeMatchItem(mesh, command, &item));
-    if (item) {
-        RvoElementItem* const system =
-            RvoElementItem_FirstCommandItem(item, RvoCommand_SystemOfElement, 0, 0);
-        if (system) TRY(RvoElementItem_SetCoordinate(system, RvoGeomCommon_CoordinateParams(toMesh)));
-        for (Marking& point : points) {
-            RvoElementItem* made;
-            TRY(addSurfacePoint(mesh, &made, item, point, true));
-        }
+    for (Marking& point : points) {
+        RvoElementItem* made;
+        if (item) TRY(addSurfacePoint(mesh, &made, item, point, true));
     }
-    const z32s place = placeOf(points);
+    const z32s place = placeOf(points), sensor = firstSensor - place;
+    RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
+    const RvoTransform3D moved = rigidInverse(toMesh);
+    bool isMoved = true;
     if (place == onMesh && hasFacet(points) && hasFacet(reference)) {
         TRY(RvoGeomBcd_Transformation(mesh, toMesh, 1));
-    } else if (place <= firstSensor && place >= lastSensor) {
-        RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
-        const z32s sensor = firstSensor - place;
-        if (config && sensor < RvoSensorConfig_SensorCount(config)) {
-            TRY(moveSensor(config, sensor, rigidInverse(toMesh)));
-        }
+        mesh->PointMatch = item;
+    } else if (place <= firstSensor && place >= lastSensor && config &&
+               sensor < RvoSensorConfig_SensorCount(config)) {
+        TRY(moveSensor(config, sensor, moved));
+    } else {
+        isMoved = false;
+    }
+    if (item && isMoved) {
+        TRY(storeMatchedPose(item, moved));
+        TRY(checkPairs(mesh, item, points, reference, toMesh));
     }
     TRY(RvoGeomBcd_ClearMarking(mesh));
     return RvoGeomBcd_ClearMarking(templateMesh);
