@@ -5,6 +5,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CoordinateSystems.h"
 #include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Items/ConstructedPlane.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -289,6 +290,7 @@ zResult mergeMaps(RvoElement* element, RvoElementItem* item) {
 }
 
 zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoint(item); }
+zResult planeFromReferences(RvoElement*, RvoElementItem* item) { return constructPlane(item); }
 zResult parentContour(RvoElement*, RvoElementItem* item) {
     return item->ParentItem ? DrawingContour_UpdateMarkingContour(item->ParentItem) : 1;
 }
@@ -343,6 +345,7 @@ constexpr Command planes[] = {
     {RvoCommand_PlaneManual, planeByMode},
     {range(RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding), measuredMesh<onePlane>},
     {RvoCommand_PlaneFromPaint, measuredMesh<onePlane>},
+    {constructedPlanes, planeFromReferences},
 };
 
 constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection}};

@@ -1,6 +1,7 @@
 #include "MeasureFeature/ItemPlaces.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "InfoManage/Items/ConstructedPlane.h"
 #include "InfoManage/Items/ConstructedPoint.h"
 #include "InfoManage/Items/SectionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
@@ -25,7 +26,7 @@ bool liesInMap(const RvoElementItem& item) {
 }
 bool isConstructed(const RvoElementItem& item) {
     return isIn(item, {range(RvoCommand_PointLineLine, RvoCommand_PointCirclePlane),
-                       range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere)});
+                       range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), constructedPlanes});
 }
 
 // Its plane goes through the mark. No run looks for it.
@@ -116,4 +117,26 @@ zResult constructPoint(RvoElementItem* item) {
             "\"%s\" is uncertain: %.2g mm at the ends of \"%s\" or \"%s\" move it by %.2g mm.", name, usual,
             first, other, usual * looseness));
     return constructPointAt(item, nullptr, places[0], places[1]);
+}
+
+zResult constructPlane(RvoElementItem* item) {
+    constexpr z64s most = 3;
+    const Items<RvoElementItem*> sources = referencesOf(*item);
+    const bool isCommon = needCommonFrame(sources);
+    PlaneSource found[most];
+    z64f size = 0;
+    for (z64s i = 0; i < std::min(sources.count, most); ++i) {
+        if (!sources[i] || isLost(*sources[i])) return 1;
+        const zPoint3d64f& own = sources[i]->block.Dimension;
+        found[i] = {sources[i]->block.Type, placeOf(*sources[i], isCommon), own.x};
+        size = std::max({size, own.x, own.y, own.z});
+    }
+    RvoCoordinate plane;
+    if (sources.count > most || !constructPlane(item->block.Command, found, sources.count, plane))
+        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning,
+                                               "\"%s\" was not measured: its elements leave it open.",
+                                               item->block.Label);
+    TRY(RvoElementItem_SetCoordinate(item, plane));
+    TRY(RvoElementItem_SetDimension(item, {size, size, 0}));
+    return RvoElementItem_SetMeasureStatus(item, 1);
 }

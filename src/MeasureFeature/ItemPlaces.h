@@ -18,3 +18,5 @@ RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame, const RvoT
 
 // Constructs a point from its two references.
 zResult constructPoint(RvoElementItem* item);
+// Constructs a plane from two or three references. Its sides are as long as the longest of theirs.
+zResult constructPlane(RvoElementItem* item);

@@ -128,6 +128,15 @@ const Made allMade[] = {
      }},
     {"plane of paint",
      [](Mesh m) { paint(m, 112, 120), create(m, RvoItemType_Plane, RvoCommand_PlaneFromPaint); }},
+    {"plane between two others",
+     [](Mesh m) {
+         for (const z64f x : {104., 122.}) {
+             paint(m, x, x + 8), create(m, RvoItemType_Plane, RvoCommand_PlaneFromPaint);
+             RvoGeomBcd_AddSelectedItem(m, activateLast(m));
+         }
+         create(m, RvoItemType_Plane, RvoCommand_PlaneSymmetry);
+         EXPECT_TRUE(RvoElementItem_IsMeasured(activateLast(m)));
+     }},
     {"plane on a selection",
      [](Mesh m) {
          selectStrip(m);

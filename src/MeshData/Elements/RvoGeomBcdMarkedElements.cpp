@@ -1,8 +1,10 @@
 // Elements that lie where the user marked a shape on the mesh, and regions and sections that may also follow
 // from the active element.
+#include "InfoManage/Items/ConstructedPlane.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/SectionItem.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoBcd2dContour.h"
@@ -48,6 +50,16 @@ zResult createRegionAround(RvoGeomBcd* mesh, RvoElementItem* element, zPoint3d64
     return RvoElementItem_AddChildItem(region, element);
 }
 
+zResult createFromSelected(RvoGeomBcd* mesh, z32s command) {
+    const Items<RvoElementItem*> selected = itemsOf<RvoElementItem*>(RvoGeomBcd_SelectedItems(mesh));
+    if (selected.count == 0) return 1;
+    TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
+    RvoElementItem* plane;
+    TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &plane, RvoItemType_Plane, command, 1));
+    for (RvoElementItem* source : selected) TRY(RvoElementItem_AddChildItem(plane, source));
+    return constructPlane(plane);
+}
+
 zResult makeSection(RvoGeomBcd* mesh, RvoElementItem* contour, const RvoElementItem* plane) {
     TRY(RvoElementItem_SetCoordinate(contour, plane->block.Coordinate));
     TRY(RvoElementItem_SetDimension(contour, plane->block.Dimension));
@@ -68,8 +80,9 @@ zResult RvoGeomBcd_CreateDrawElements(RvoGeomBcd* mesh, z16u itemType) {
                               });
 }
 
-zResult RvoGeomBcd_CreateDefinePlaneElements(RvoGeomBcd* mesh, z32s) {
+zResult RvoGeomBcd_CreateDefinePlaneElements(RvoGeomBcd* mesh, z32s command) {
     CHECK(mesh);
+    if (constructedPlanes.has(command)) return createFromSelected(mesh, command);
     const Items<Marking> markings = itemsOf<Marking>(mesh->Marking.get());
     const auto through = std::find_if(markings.begin(), markings.end(),
                                       [](const Marking& marking) { return isOneOf(marking, point); });
