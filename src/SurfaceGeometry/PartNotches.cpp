@@ -259,7 +259,7 @@ private:
             if (seam.isUsed()) continue;
             seam.use();
             const z64f least = 1.05 * seam.length + ragged;
-            if (widthBeside(seam, -1) < least || widthBeside(seam, 1) < least) continue;
+            if (std::min(widthBeside(seam, -1), widthBeside(seam, 1)) < least && !opens(seam)) continue;
             TRY(cuts.append(seam));
             if (isArm(seam, -1) || isArm(seam, 1)) TRY(doubts_.append(pixelAt(besideOf(seam, 1))));
             if (seam.from->filled + seam.to->filled < 2 * sharp)
@@ -285,7 +285,7 @@ private:
         other.filled = 0.5;
         const Seam seam = {&notch, &other, length};
         const z64f width = std::min(widthBeside(seam, -1), widthBeside(seam, 1));
-        if (length > narrow * width || !isInside(notch, other)) return 1;
+        if ((length > narrow * width && !opens(seam)) || !isInside(notch, other)) return 1;
         TRY(opposite.append(other));
         return seams.append({&notch, &opposite[opposite.size() - 1], length});
     }
@@ -319,6 +319,15 @@ private:
             if (width <= 0 || width > wider * seam.length) return false;
         }
         return true;
+    }
+    // Whether the part gets wider at once on both sides, as where a corner or a round side touches. A neck
+    // has a length.
+    bool opens(const Seam& seam) const {
+        const auto isWider = [&](z64f away, z64f least) {
+            return widthAt(seam, -away * seam.length) >= least * seam.length &&
+                   widthAt(seam, away * seam.length) >= least * seam.length;
+        };
+        return isWider(0.5, 1.2) && isWider(1, 1.5);
     }
     // How wide the part is there, along the seam.
     z64f widthBeside(const Seam& seam, z64f side) const {
@@ -424,8 +433,8 @@ zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& l
 }
 
 // Convex parts stay apart, others may have been one.
-zResult joinBridges(const Notches& notches, const Map<z16s>& labels, z32s& count, Buffer<z32s>& doubtful) {
-    Buffer<z64s> pixels, isBent, doubts;
+zResult joinBridges(const Notches& notches, const Map<z16s>& labels, z32s& count, Buffer<z64s>& doubts) {
+    Buffer<z64s> pixels, isBent;
     for (const z64s pixel : notches.doubts()) TRY(doubts.append(pixel));
     PieceGroups groups;
     TRY(pixels.allocate(count + 1));
@@ -450,23 +459,27 @@ zResult joinBridges(const Notches& notches, const Map<z16s>& labels, z32s& count
             pixels[host] = pixels[from] + pixels[to];
             isBent[host] = isBent[from] | isBent[to];
         }
-    TRY(groups.relabel(labels, count));
-    for (const z64s pixel : doubts)
-        if (const z32s part = labels.data[pixel];
-            part > 0 && std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
-            TRY(doubtful.append(part));
-    return 1;
+    return groups.relabel(labels, count);
 }
 }
 
 zResult splitAtNotches(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& seen,
                        const PartSearch& search, const Map<z16s>& labels, z32s& count,
                        Buffer<z32s>& doubtful) {
-    Notches notches(search.scale.y / search.scale.x, heights, seen, labels);
-    bool hasCut = false;
-    TRY(notches.find(count));
-    TRY(notches.cutParts(hasCut));
-    if (!hasCut) return 1;
-    TRY(relabel(queue, search, labels, count));
-    return joinBridges(notches, labels, count, doubtful);
+    constexpr z32s passes = 2; // small notches show once the parts around them are apart
+    Buffer<z64s> doubts;       // a pixel of each
+    for (z32s pass = 0; pass < passes; ++pass) {
+        Notches notches(search.scale.y / search.scale.x, heights, seen, labels);
+        bool hasCut = false;
+        TRY(notches.find(count));
+        TRY(notches.cutParts(hasCut));
+        if (!hasCut) break;
+        TRY(relabel(queue, search, labels, count));
+        TRY(joinBridges(notches, labels, count, doubts));
+    }
+    for (const z64s pixel : doubts)
+        if (const z32s part = labels.data[pixel];
+            part > 0 && std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
+            TRY(doubtful.append(part));
+    return 1;
 }

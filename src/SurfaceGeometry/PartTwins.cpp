@@ -36,11 +36,22 @@ struct Shape { // of what hangs together, in columns
         const zPoint64f own = axes(), next = other.axes();
         return std::hypot(own.x - next.x, own.y - next.y) < alike * own.x;
     }
+    // Of any size.
+    bool hasFormOf(const Shape& other) const {
+        constexpr z64f alike = 0.05;
+        const zPoint64f own = axes(), next = other.axes();
+        const z64f size = std::sqrt(pixels / other.pixels);
+        return std::hypot(own.x - size * next.x, own.y - size * next.y) < alike * own.x;
+    }
+    // The ellipse with the same moments.
+    z64f room() const {
+        const zPoint64f own = axes();
+        return 2 * std::numbers::pi * own.x * own.y;
+    }
     // Blocks and discs may come in two sizes.
     bool isConvex(z64f rowPitch) const {
-        constexpr z64f least = 0.92; // of the ellipse with the same moments; a rectangle fills 0.955
-        const zPoint64f own = axes();
-        return pixels * rowPitch > least * 2 * std::numbers::pi * own.x * own.y;
+        constexpr z64f least = 0.92; // a rectangle fills 0.955
+        return pixels * rowPitch > least * room();
     }
     bool isAsManyAs(const Shape& other) const {
         constexpr z64f alike = 0.05, most = 6;
@@ -156,6 +167,40 @@ public:
         return 1;
     }
 
+    // Where parts touch, one of a form of its own that is as large as several of the others, or takes up as
+    // much room, may be several as well.
+    zResult findHeaps(const PieceGroups& groups, Buffer<z64s>& heaps) {
+        constexpr z64f enough = 2.3;
+        Buffer<Pair> pairs;
+        TRY(findPairs(pairs));
+        if (std::none_of(pairs.begin(), pairs.end(), [&](const Pair& pair) {
+                return groups.hostOf(pair.first) != groups.hostOf(pair.second);
+            }))
+            return 1;
+        Buffer<Shape> parts;
+        TRY(parts.allocate(pieces_.size()));
+        Shape all;
+        for (z32s label = 1; label < pieces_.size(); ++label) {
+            parts[groups.hostOf(label)].add(pieces_[label]);
+            all.add(pieces_[label]);
+        }
+        const z64s count = std::ranges::count_if(parts, [](const Shape& part) { return part.pixels > 0; });
+        for (const Shape& part : parts) {
+            if (part.pixels <= 0 || part.isConvex(rowPitch_)) continue;
+            const auto isAny = [&](auto&& matches) {
+                return std::any_of(parts.begin(), parts.end(), [&](const Shape& other) {
+                    return &other != &part && other.pixels > 0 && matches(other);
+                });
+            };
+            const z64f others = (all.pixels - part.pixels) * rowPitch_ / z64f(count - 1);
+            if ((part.room() > enough * others ||
+                 isAny([&](const Shape& other) { return part.isAsManyAs(other); })) &&
+                !isAny([&](const Shape& other) { return part.hasFormOf(other); }))
+                TRY(heaps.append(pixelOf_[&part - parts.data()]));
+        }
+        return 1;
+    }
+
 private:
     // Whether they would be one part without corners that point inwards.
     zResult areInLine(const Pair& pair, bool& result) const {
@@ -243,6 +288,7 @@ zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
         if (label == shape.piece && shapes.areSeveral(shape)) TRY(doubts.append(shapes.pixelOf(label)));
     }
     TRY(shapes.findPlates(doubts));
+    TRY(shapes.findHeaps(groups, doubts));
     TRY(groups.relabel(labels, count));
     doubtful.clear();
     for (const z64s pixel : doubts)

@@ -86,6 +86,41 @@ TEST(TouchingPartsJob, EqualPartsTellOfEachOther) {
     }
 }
 
+// A bar that leans on the T with a corner proves that parts touch here. The T is twice as large as the bar,
+// so it may be two of them; where another T lies, also a smaller one, it is one part.
+TEST(TouchingPartsJob, TellsOfTheLargestInAHeap) {
+    const auto bar = [](z64f x, z64f y) { return std::abs(x) < 20 && std::abs(y) < 4 ? 12. : 0.; };
+    const auto tee = [=](z64f x, z64f y) { return std::max(bar(x, y), bar(y - 24, x)); };
+    const auto heap = [=](z64f x, z64f y) {
+        const z64f c = std::cos(0.5), s = std::sin(0.5), u = x + 18 * c + 4 * s, v = y + 4 + 18 * s + 4 * c;
+        return std::max(tee(x, y), bar(c * u + s * v, c * v - s * u));
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f count;
+        bool isTold;
+    } cases[] = {
+        {"a heap", heap, 2, true},
+        {"a smaller T",
+         [=](z64f x, z64f y) { return std::max(heap(x, y), tee(1.4 * (x - 27), 1.4 * (y + 25))); }, 3, false},
+        {"nothing touches", [=](z64f x, z64f y) { return std::max(tee(x, y), bar(x, y + 20)); }, 2, false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.sensors[0].columns = scan.sensors[0].rows = 500;
+        scan.noise = 0.005;
+        scan.part = aboutZ(10 * radiansPerDegree);
+        scan.add(Relief{c.heightAt, 60});
+        job.run(scan);
+        job.expect("Count", c.count, 0);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
+    }
+}
+
 // The upper one rests on the lower one and on the table, so it slopes. A bolt on its head slopes as a whole.
 TEST(TouchingPartsJob, TellsOfBarsThatCross) {
     const auto bolt = [](z64f x, z64f y) {
