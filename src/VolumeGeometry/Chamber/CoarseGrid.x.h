@@ -30,7 +30,7 @@ inline bool areAlike(z64f a, z64f b, z64f share) { return std::min(a, b) > share
 // Square cells over a chamber and the deck around it.
 class CoarseGrid {
 public:
-    bool surround(Map<z8u> parts) {
+    bool surround(Map<z8u> parts, z64f finest = 60) {
         z64s top = parts.rows, bottom = 0, left = parts.columns, right = 0, count = 0;
         for (z64s y = 0; y < parts.rows; ++y)
             for (z64s x = 0; x < parts.columns; ++x) {
@@ -95,6 +95,5 @@ public:
     z64f radius = 0; // of a circle as large as the chamber, in cells
 
 private:
-    static constexpr z64f finest = 60;
     z64s top_ = 0, left_ = 0;
 };

@@ -1,10 +1,10 @@
-// What surrounds a place on a liquid lies higher by a share of the place's own height over the level, which
-// depends on the liquid alone: that is how it climbs walls, and draws back from those it doesn't wet. Less
-// what its surroundings say, its surface is a plane up to its edge. No fillet, bowl or valve is.
+// Surface tension carries what a liquid weighs over its level, also for each disk of its surface: along the
+// disk's edge it pulls as the surface slopes there. So each place tells the level from its surroundings, and
+// on a liquid all tell the same one, from the middle up to where it climbs a wall or ends on a leaning floor.
+// No fillet, bowl or valve does, but for small parts of these.
 //
-// Where a liquid shows no such curve it is a plane. Floors are cut along the deck, or lean by whole degrees,
-// and cast ones have a skin; but parts lie askew on their fixtures by some tenths of a degree, and liquids
-// don't.
+// Where a liquid doesn't bend it is a plane. Floors are cut along the deck, or lean by whole degrees, and
+// cast ones have a skin; but parts lie askew on their fixtures by some tenths of a degree, and liquids don't.
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
@@ -17,17 +17,21 @@ namespace {
 
 struct Liquid {
     z64f length;   // mm: the root of its surface tension over its weight
-    z64f around;   // mm: how far away its surroundings are looked at
+    z64f around;   // mm: radius of the disks. Large ones show little noise, small ones fit into puddles.
     z64f evenness; // of its levels, over what planes may bend by
 };
-constexpr Liquid liquids[] = {{1.5, 1.8, 0.6}, {2.7, 3.2, 1}}; // oil and fuel, water and coolant
+constexpr Liquid liquids[] = {{1.5, 1.8, 0.6},
+                              {1.5, 1, 1.2}, // oil and fuel
+                              {2.7, 1.6, 1.5},
+                              {2.7, 1, 3}}; // water and coolant
 
 class LiquidSearch {
 public:
     zResult read(const RvoVolumeCheckAlign& align, Map<z32s> heights, Map<z8u> parts, z64f width,
                  z64f evenness, z64f millimetre) {
-        constexpr z64f calm = 0.9; // mm
-        if (!grid_.surround(parts)) return 1;
+        constexpr z64f finest = 75; // cells to the chamber's radius
+        constexpr z64f calm = 0.6;  // mm
+        if (!grid_.surround(parts, finest)) return 1;
         width_ = z64f(grid_.block) * width / millimetre;
         evenness_ = evenness / millimetre;
         Buffer<z32s> cells;
@@ -38,14 +42,13 @@ public:
         TRY(isOwn_.allocate(cells.size()));
         for (z64s i = 0; i < cells.size(); ++i) levels_[i] = cells[i] / millimetre;
         TRY(lookAround(0, calm));
-        for (z64s i = 0; i < cells.size(); ++i) {
-            heights_[i] = meanAround(levels_, i);
-        }
+        for (z64s i = 0; i < cells.size(); ++i) heights_[i] = meanAround(levels_, i);
+        TRY(findSlopes());
         return readSkin(align, parts, width);
     }
 
     zResult run(Evidence& found) {
-        constexpr z64f smallest = 0.004; // of the chamber
+        constexpr z64f smallest = 0.002; // of the chamber
         if (parts_.empty()) return 1;
         for (const Liquid& liquid : liquids) {
             TRY(findLevels(liquid));
@@ -74,8 +77,9 @@ private:
         Buffer<z64f> onDeck;
         TRY(forEachBend(align, parts, width, [&](const Bend& bend) -> zResult {
             const z64s i = grid_.cellAt(bend.cell / parts.columns, bend.cell % parts.columns);
-            if (i >= 0) skin_[i] = bend.size;
-            return i >= 0 && parts_[i] == besideChamber ? onDeck.append(bend.size) : 1;
+            const z64f size = bend.size / (1 + bend.slope); // slopes show more noise
+            if (i >= 0) skin_[i] = size;
+            return i >= 0 && parts_[i] == besideChamber ? onDeck.append(size) : 1;
         }));
         deckSkin_ = std::max(medianOf(onDeck), calmest / align.RangeScale);
         return 1;
@@ -93,28 +97,54 @@ private:
             }
         return 1;
     }
-    z64f meanAround(const Buffer<z64f>& heights, z64s i) const {
+    template <class Visit> void forEachAround(z64s i, Visit&& visit) const {
         const z64s y = i / grid_.columns, x = i % grid_.columns;
+        for (const Place& place : around_)
+            if (y + place.down >= 0 && y + place.down < grid_.rows && x + place.right >= 0 &&
+                x + place.right < grid_.columns)
+                visit(i + place.down * grid_.columns + place.right, place);
+    }
+    z64f meanAround(const Buffer<z64f>& heights, z64s i) const {
         z64f sum = 0, count = 0;
-        for (const auto& [down, right] : around_)
-            if (y + down >= 0 && y + down < grid_.rows && x + right >= 0 && x + right < grid_.columns)
-                sum += heights[i + down * grid_.columns + right], count += 1;
+        forEachAround(i, [&](z64s other, const Place&) { sum += heights[other], count += 1; });
         return count > 0 ? sum / count : heights[i];
     }
-    // Where a liquid with these surroundings would be level.
+    // Where the liquid would be level, as each place tells.
     zResult findLevels(const Liquid& liquid) {
-        const z64f half = 0.6 * width_, far = std::max(liquid.around, 2 * width_);
-        TRY(lookAround(far - half, far + half));
-        z64f growth = 0; // exp(x / length) is a surface that a liquid may have
-        for (const Place& place : around_)
-            growth += std::exp(z64f(place.right) * width_ / liquid.length) / z64f(around_.size());
-        for (z64s i = 0; i < levels_.size(); ++i)
-            levels_[i] = heights_[i] - (meanAround(heights_, i) - heights_[i]) / (growth - 1);
+        const z64f radius = std::max(liquid.around, 2 * width_), edge = 0.6 * width_;
+        disk_ = std::numbers::pi * radius * radius / (width_ * width_);
         slack_ = liquid.evenness * evenness_;
+        TRY(lookAround(radius - edge, radius + edge));
+        for (z64s i = 0; i < levels_.size(); ++i) {
+            z64f pull = 0, count = 0;
+            if (parts_[i] != besideChamber)
+                forEachAround(i, [&](z64s other, const Place& place) {
+                    const z64f right = z64f(place.right), down = z64f(place.down);
+                    pull += (right * slopes_[other].x + down * slopes_[other].y) / std::hypot(right, down);
+                    count += 1;
+                });
+            levels_[i] = -2 * liquid.length * liquid.length / radius * pull / std::max(count, 1.0);
+        }
+        TRY(lookAround(0, radius));
+        for (z64s i = 0; i < levels_.size(); ++i)
+            levels_[i] += parts_[i] == besideChamber ? heights_[i] : meanAround(heights_, i);
+        return 1;
+    }
+    zResult findSlopes() {
+        TRY(slopes_.allocate(heights_.size()));
+        std::fill(slopes_.begin(), slopes_.end(), zPoint64f());
+        for (z64s y = 1; y + 1 < grid_.rows; ++y)
+            for (z64s x = 1; x + 1 < grid_.columns; ++x) {
+                const z64s i = y * grid_.columns + x;
+                const z64f right = (heights_[i + 1] - heights_[i - 1]) / (2 * width_),
+                           down = (heights_[i + grid_.columns] - heights_[i - grid_.columns]) / (2 * width_),
+                           along = std::sqrt(1 + right * right + down * down);
+                slopes_[i] = {right / along, down / along};
+            }
         return 1;
     }
     bool isLevel(z64s y, z64s x) const {
-        constexpr z64f apart = 1.2, steepest = 0.035; // mm; slope that a head may stand at
+        constexpr z64f apart = 0.8, steepest = 0.035; // mm; slope that a head may stand at
         const z64s i = y * grid_.columns + x, step = std::max<z64s>(std::lround(apart / width_), 1);
         if (std::min(y, x) < step || y + step >= grid_.rows || x + step >= grid_.columns ||
             parts_[i] == besideChamber)
@@ -151,11 +181,15 @@ private:
         return 1;
     }
     void fitPlane(const Buffer<z64s>& cells, z64f slack) {
+        constexpr z64f usualLean = 0.007;
         LinearFit<3> fit;
         for (const z64s i : cells) {
             const z64f share = (levels_[i] - planeAt(i)) / slack, likeness = 1 / (1 + share * share);
             fit.add({1, right(i), down(i)}, levels_[i], likeness * likeness);
         }
+        const z64f steep = slack / (usualLean * width_); // small faces don't tell how they lean
+        fit.add({0, steep, 0}, 0, disk_);
+        fit.add({0, 0, steep}, 0, disk_);
         fit.solve(plane_, 1e-9);
     }
     zResult spread() {
@@ -177,10 +211,11 @@ private:
 
     zResult judge(Evidence& found) {
         constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
-        constexpr z64f smallest = 0.01, smallestPlane = 0.05;                     // of the chamber
-        constexpr z64f mostSkin = 1.5;                                            // times the deck's
-        constexpr z64f lowestRise = 0.06, clearly = 5;                            // mm; times the unevenness
-        constexpr z64f steepest = 0.021, leastLean = 0.003, mostLean = 0.0175;    // slopes
+        constexpr z64f smallest = 0.005, smallestOnValve = 0.03, smallestPlane = 0.05; // of the chamber
+        constexpr z64f flattest = 0.6;                                         // of what planes may bend by
+        constexpr z64f mostSkin = 1.5;                                         // times the deck's
+        constexpr z64f lowestRise = 0.06, clearly = 7;                         // mm; times the unevenness
+        constexpr z64f steepest = 0.021, leastLean = 0.003, mostLean = 0.0175; // slopes
         z64f squares = 0, onValves = 0;
         Buffer<z64f> rises, skin;
         for (const z64s i : face_) {
@@ -193,7 +228,8 @@ private:
         const z64f cells = z64f(face_.size()), size = cells / chamberSize(),
                    uneven = std::sqrt(squares / std::max(cells, 1.0)),
                    lean = std::hypot(plane_[1], plane_[2]) / width_;
-        if (size < smallest || onValves > onOneValve * cells || lean > steepest) return 1;
+        const bool isOnValve = onValves > onOneValve * cells; // small parts of hollow ones look like liquids
+        if (size < (isOnValve ? smallestOnValve : smallest) || lean > steepest) return 1;
         const auto riseOf = [&](z64s twentieths) { // that so many of the cells don't reach
             z64f* const at = rises.begin() + rises.size() * twentieths / 20;
             std::nth_element(rises.begin(), at, rises.end());
@@ -201,7 +237,7 @@ private:
         };
         const z64f usual = riseOf(5), rise = std::max(riseOf(19) - usual, usual - riseOf(1));
         const bool isBent = rise > std::max(lowestRise, clearly * uneven);
-        const bool isPlane = uneven < slack_;
+        const bool isPlane = std::max(uneven, slack_) <= flattest * evenness_ && !isOnValve;
         const bool isAskew = lean > leastLean && lean < mostLean;
         const bool isSmooth = medianOf(skin) < mostSkin * deckSkin_;
         if (isSmooth && (isBent || (isPlane && isAskew && size > smallestPlane)))
@@ -217,7 +253,9 @@ private:
     CoarseGrid grid_;
     z64f width_ = 0, evenness_ = 0; // mm: of a cell; what planes may bend by
     z64f slack_ = 0;                // mm: the same of the levels
+    z64f disk_ = 0;                 // cells that tell a level together
     Buffer<z64f> heights_, levels_; // mm, by cell
+    Buffer<zPoint64f> slopes_;      // their sines
     Buffer<z64f> skin_;             // by cell: how much it bends there, from noise and a casting's grain
     z64f deckSkin_ = 0;
     Buffer<z8u> parts_, isOwn_;

@@ -526,6 +526,28 @@ TEST_F(ChamberCheck, SeesOilThatClimbsTheWall) {
     }
 }
 
+// A puddle in a valley is curved all over, and the more so the higher it stands.
+TEST_F(ChamberCheck, TellsPuddlesFromRoundValleys) {
+    constexpr z64f water = 2.7, half = 5, lowest = 0.12; // mm: half of their width
+    const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 10};
+    const z64f rim = chamber.height(half, 0, false);
+    setUpCoarse(chamber);
+    for (const bool isPuddle : {true, false}) {
+        SCOPED_TRACE(isPuddle);
+        const auto riseAt = [&](z64f x) {
+            return isPuddle ? lowest * std::cosh(x / water) : x * x / (2 * 36); // both end as steep
+        };
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false);
+            return own < 0 && std::abs(x) < half ? std::max(own, rim + riseAt(x) - riseAt(half)) : own;
+        };
+        see(heightAt);
+        ASSERT_EQ(run(), 1);
+        EXPECT_EQ(RvoVolumeCheckAlg_MayHoldLiquid(alg) != 0, isPuddle);
+        expectVolume(volumeBelow(heightAt), 0.003);
+    }
+}
+
 // Carbon covers a part of the chamber, or is thicker here than there. Castings are as rough everywhere.
 TEST_F(ChamberCheck, TellsCarbonFromRoughCastings) {
     const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 10};
