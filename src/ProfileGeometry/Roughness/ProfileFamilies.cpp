@@ -3,6 +3,7 @@
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 #include "ProfileGeometry/Roughness/ProfileProbability.h"
+#include "ProfileGeometry/Roughness/SmoothedProfile.h"
 #include "Utilities/RVOGeomFftLine.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "Utilities/RvoGeomUnits.h"
@@ -160,12 +161,10 @@ zResult findElements(const ProfileHeights& profile, const ProfileSettings& setti
     found.heights.set(pairs,
                       [&](z64s i) { return std::abs(stretches[i + 1].extreme - stretches[i + 2].extreme); });
 
-    const z64f level = settings.references.peakLevel,
-               least = profile.noise; // which crosses the level again and again where a flank does
+    const z64f level = settings.references.peakLevel;
     z64s peaks = 0;
     bool isAbove = false;
     for (z64s i = 0; i < count; ++i) {
-        if (std::abs(first[i] - level) < least) continue;
         peaks += isAbove && first[i] < level;
         isAbove = first[i] >= level;
     }
@@ -540,9 +539,15 @@ zResult findProfileValues(const ProfileHeights& profile, const ProfileSettings& 
         TRY(suppressed.make(std::move(measured), 0));
         findProbabilityLines(suppressed, profile.step, found.probability);
     }
-    if (isWanted(ProfileFamily_Elements))
-        TRY(findElements(profile, settings, part, found.heights, found.elements));
-    if (isWanted(ProfileFamily_Slopes)) found.slopes = findSlopes(profile, part);
+    if (isWanted(ProfileFamily_Elements) || isWanted(ProfileFamily_Slopes)) {
+        Buffer<z32f> smoothed;
+        ProfileHeights smooth = profile;
+        TRY(smoothNoise(profile.evaluated, profile.count, smooth.noise, smoothed));
+        smooth.evaluated = smoothed.data();
+        if (isWanted(ProfileFamily_Elements))
+            TRY(findElements(smooth, settings, part, found.heights, found.elements));
+        if (isWanted(ProfileFamily_Slopes)) found.slopes = findSlopes(smooth, part);
+    }
     Buffer<z32f> primary;
     if (isWanted(ProfileFamily_Waves) || isWanted(ProfileFamily_Motifs))
         TRY(level(profile.primary, profile.count, primary));

@@ -1,6 +1,7 @@
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 
 #include "Platform/Numbers.h"
+#include "ProfileGeometry/Roughness/SmoothedProfile.h"
 
 #include <algorithm>
 #include <cmath>
@@ -151,60 +152,13 @@ z64f leastPeak(const z32f* heights, z64s count, z64s window) {
     return windows > 0 ? share * sum / z64f(windows) : 0;
 }
 
-// Which peaks belong together hangs on small differences. Parabolas through some samples on each side of
-// every one have less noise, and keep the peaks.
-class Parabolas {
-public:
-    explicit Parabolas(z64s reach) : reach_(reach) {
-        const z64f n = z64f(reach), all = (2 * n - 1) * (2 * n + 1) * (2 * n + 3) / 3;
-        for (z64s k = 0; k <= reach; ++k) weights_[k] = (3 * n * n + 3 * n - 1 - 5 * z64f(k * k)) / all;
-    }
-    // Of the noise's square.
-    z64f left() const { return weights_[0]; }
-    z64f at(const z32f* heights) const {
-        z64f sum = weights_[0] * heights[0];
-        for (z64s k = 1; k <= reach_; ++k) sum += weights_[k] * (z64f(heights[k]) + heights[-k]);
-        return sum;
-    }
-    static constexpr z64s farthest = 20;
-
-private:
-    z64s reach_;
-    z64f weights_[farthest + 1] = {};
-};
-
-// As far as that takes more noise than texture: by Stein's estimate of what is then still wrong.
-zResult smooth(const z32f* heights, z64s count, z64f& noise, Buffer<z32f>& result) {
-    TRY(result.allocate(count));
-    std::copy_n(heights, count, result.data());
-    z64f least = HUGE_VAL, left = 0;
-    Buffer<z32f> next;
-    TRY(next.allocate(count));
-    for (z64s reach = 2; reach <= Parabolas::farthest && 2 * reach < count; reach += 1 + reach / 4) {
-        const Parabolas parabolas(reach);
-        std::copy_n(heights, count, next.data());
-        z64f squares = 0;
-        for (z64s i = reach; i < count - reach; ++i) {
-            next[i] = z32f(parabolas.at(heights + i));
-            squares += (z64f(heights[i]) - next[i]) * (z64f(heights[i]) - next[i]);
-        }
-        const z64f wrong = squares / z64f(count - 2 * reach) + 2 * noise * noise * parabolas.left();
-        if (wrong >= least) break;
-        least = wrong;
-        left = parabolas.left();
-        std::swap(result, next);
-    }
-    noise *= std::sqrt(left);
-    return 1;
-}
-
 }
 
 zResult findMotifs(const z32f* profile, z64s count, z64f spacing, z64f noise, z64f motifLength,
                    z64f waveLength, ProfileMotifs& found) {
     constexpr z64f farthest = 1.65; // deviations that a depth may stand out by
     Buffer<z32f> smoothed;
-    TRY(smooth(profile, count, noise, smoothed));
+    TRY(smoothNoise(profile, count, noise, smoothed));
     const z32f* const heights = smoothed.data();
     Motifs motifs;
     const z64s window = std::max<z64s>(roundInt32(motifLength / 2 / spacing), 1);

@@ -104,14 +104,24 @@ zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buffer<RowValues>& values,
                     MaterialRatio& lastRatio);
 
-struct NoiseDoubts {
-    bool areNoisy[profileParameterCount] = {}; // values that noise may have changed by much
-    z64f ofMotifs = 0;                         // share by which it may have changed the other motifs
+// How the mean of a value over all profiles changes when these change within what the scan leaves open.
+struct ValueChange {
+    z64f mean = 0;        // of all trials
+    z64f deviation = 0;   // that is left over all profiles; infinite when the trials tell too little
+    bool isThere = false; // in some trials
 };
-// Takes off what the sensor's noise has added to slopes, and finds what it has done to others. `values` are
-// those of each row.
-zResult takeNoiseOff(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
-                     Statistic (&statistics)[profileParameterCount], NoiseDoubts& doubts);
+struct ValueChanges {
+    ValueChange of[profileParameterCount];
+    z64s profiles = 0; // with values
+    z64f missing = 0;  // share of them
+};
+// With as much noise again. `values` are those of each row.
+zResult tryNoise(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
+                 const Statistic (&statistics)[profileParameterCount], ValueChanges& changes);
+// With other heights in the gaps. Only finds the values from `first` up to `end`.
+zResult tryGaps(const ProfileRun& run, const ProfileSettings& settings, const Buffer<RowValues>& values,
+                const Statistic (&statistics)[profileParameterCount], z32s first, z32s end,
+                ValueChanges& changes);
 
 // Drops what noise, gaps and missing ends may have changed by much, and says so. `values` are those of each
 // row.

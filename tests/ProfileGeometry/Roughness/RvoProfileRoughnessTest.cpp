@@ -44,7 +44,8 @@ enum Parameter : z32s {
     R = 253,
     AR = 254,
     W = 261,
-    AW = 262
+    AW = 262,
+    Trc = 269
 };
 
 // Four millimetres, of which one row is measured: five cut-offs.
@@ -383,8 +384,8 @@ TEST(ProfileRoughness, DropsStraysBesideGaps) {
     scene.expectValues({{Ra, 0.4 * um}}, 0.05);
 }
 
-// Noise is steeper than long waves, however low it is. The noise filter leaves only the waves.
-TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
+// Noise is steeper than long waves, however low it is.
+TEST(ProfileRoughness, MeasuresSlopesBelowNoise) {
     for (const z64f noise : {0.0, 0.03})
         for (const bool isFiltered : {false, true}) {
             SCOPED_TRACE(testing::Message() << noise << " " << isFiltered);
@@ -395,11 +396,7 @@ TEST(ProfileRoughness, GivesNoSlopesOfNoise) {
                 return um * (sine(x, 0.4) +
                              noise * normalAt(5 + z64u(std::lround(y / um)), z64u(std::lround(x / um))));
             });
-            const bool isHidden = noise > 0 && !isFiltered;
-            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-            EXPECT_EQ(message.find("too much noise for Rdq, Rda") != message.npos, isHidden) << message;
-            EXPECT_EQ(std::isnan(scene.value(Rdq)), isHidden);
-            if (!isHidden) scene.expectValues({{Rdq, 0.636 * 0.94}}, 0.06); // the cut-off takes some
+            scene.expectValues({{Rdq, 0.636 * 0.94}}, 0.06); // the cut-off takes some
         }
 }
 
@@ -421,29 +418,35 @@ TEST(ProfileRoughness, MeasuresBelowNoise) {
 // By a little noise one peak more or less counts, which changes all motifs.
 TEST(ProfileRoughness, SaysHowFarNoiseMayChangeMotifs) {
     z64s found = 0, named = 0, right = 0;
-    constexpr z32s motifs[] = {R, AR, W, AW};
+    const struct {
+        z32s type;
+        const char* name;
+        z64f unit;
+    } motifs[] = {{R, " R(um) by ", um}, {AR, " AR by ", 1}, {W, " W(um) by ", um}, {AW, " AW by ", 1}};
     constexpr z64s surfaces = 12;
     for (z64u surface = 0; surface < surfaces; ++surface) {
         const RandomSurface blasted(3, 4000, 12, surface);
         z64f truth[std::size(motifs)] = {};
-        for (const z64f noise : {0.0, 0.05}) {
+        for (const z64f noise : {0.0, 0.2}) {
             ProfileScene scene;
             scene.measure([&](z64f x, z64f y) {
                 const z64s row = std::lround(y / um), column = std::lround(x / um);
                 return um * (blasted.at(row, column) + noise * normalAt(surface + z64u(row), z64u(column)));
             });
-            const std::string message = RvoGlobalParams_ErrorMessage(scene.params()),
-                              sentence = "motifs that noise may change by ";
-            const size_t place = message.find(sentence);
-            const z64f told =
-                place == message.npos ? 0 : std::atof(message.c_str() + place + sentence.size()) / 100;
-            named += told > 0;
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
             for (size_t i = 0; i < std::size(motifs); ++i) {
-                const z64f value = scene.value(motifs[i]);
+                const auto& [type, name, unit] = motifs[i];
+                const z64f value = scene.value(type);
+                const size_t place = message.find(name);
+                const z64f told =
+                    place == message.npos
+                        ? 0
+                        : std::atof(message.c_str() + place + std::string_view(name).size()) * unit;
                 if (noise == 0) truth[i] = value;
                 if (noise == 0 || std::isnan(value)) continue;
                 ++found;
-                right += std::abs(value - truth[i]) <= std::max(told, 0.2) * value;
+                named += told > 0;
+                right += std::abs(value - truth[i]) <= std::max(told, 0.2 * value);
             }
         }
     }
@@ -463,11 +466,10 @@ TEST(ProfileRoughness, TellsFirstOfValuesThatMayBeOff) {
     });
     const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
     EXPECT_NE(message.find("gaps that may change R"), message.npos) << message;
-    EXPECT_TRUE(std::isnan(scene.value(Rdq))) << message; // which comes later, if at all
 }
 
-// Noise cuts motifs into smaller ones, whose depths it doesn't change by much.
-TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
+// Noise would cut motifs into smaller ones.
+TEST(ProfileRoughness, MeasuresMotifsBelowNoise) {
     const RandomSurface random(1, 4000, 10, 1);
     for (const z64f noise : {0.0, 0.2}) {
         ProfileScene scene;
@@ -475,8 +477,7 @@ TEST(ProfileRoughness, GivesNoMotifsOfNoise) {
             const z64s i = std::lround(x / um);
             return um * (random.at(0, i) + noise * normalAt(z64u(std::lround(y / um)), z64u(i)));
         });
-        EXPECT_EQ(std::isnan(scene.value(R)), noise > 0);
-        if (noise == 0) scene.expectValues({{R, 2.78 * um}}, 0.1);
+        scene.expectValues({{R, 2.78 * um}}, 0.1);
     }
 }
 
@@ -533,9 +534,14 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
             ProfileScene scene;
             scene.isLost = [=](z64s, z64s x) { return randomAt(3, z64u(x / width)) < lost; };
             scene.measure([&](z64f x, z64f y) { return surface(std::lround(y / um), std::lround(x / um)); });
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+            // The finest textures look like noise: that decides which waves count.
+            const bool hasWaves = message.find("noise that may change") == message.npos;
             if (lost == 0)
                 for (z32s type = Ra; type <= RvoFeatureType_ProfileRoughnessLast; ++type)
-                    if (std::isfinite(scene.value(type)) && type != Rsk) truth[type] = scene.value(type);
+                    if (std::isfinite(scene.value(type)) && type != Rsk &&
+                        (hasWaves || type < W || type >= Trc))
+                        truth[type] = scene.value(type);
             z64s found = 0;
             for (const auto& [type, value] : truth) {
                 if (std::isnan(scene.value(type))) continue;
@@ -544,7 +550,6 @@ TEST(ProfileRoughness, LeavesOutWhatGapsHide) {
             }
             told += found;
             EXPECT_GE(z64f(found), leastTold * z64f(truth.size())) << width << " " << lost;
-            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
             const bool isTold = message.find("gaps") != message.npos;
             EXPECT_TRUE(isTold || found == z64s(truth.size())) << message;
             EXPECT_FALSE(isTold && lost == 0) << message;
