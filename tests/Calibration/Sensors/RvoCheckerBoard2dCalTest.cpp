@@ -26,6 +26,7 @@ struct TableScene {
     z64f noise = 0.02, tolerance = 0.03;         // mm
     z64f lean = 0;                               // of the board, degrees
     z64f factor = 1;                             // of what the table turns
+    z64f oblong = 1;                             // the board's squares
 };
 
 class TableTest : public testing::Test {
@@ -68,7 +69,8 @@ protected:
                                   centre.y + scene.radius * std::sin(table) + x * std::sin(line)};
             const z64f onBoard = at.x / std::cos(scene.lean * degree);
             itemsOf<zPoint3d32f>(points[0].get())[i] = {z32f(x), z32f(y), z32f(onBoard + noise(random))};
-            itemsOf<zPoint3d32f>(points[1].get())[i] = {z32f(x), z32f(y), z32f(at.y + noise(random))};
+            itemsOf<zPoint3d32f>(points[1].get())[i] = {z32f(x), z32f(y),
+                                                        z32f(at.y / scene.oblong + noise(random))};
             itemsOf<zPoint3d32f>(points[2].get())[i] = {z32f(x), z32f(y),
                                                         z32f(at.x * std::tan(scene.lean * degree))};
         }
@@ -109,6 +111,8 @@ TEST_F(TableTest, FindsWhereTheSensorIs) {
                                     {"the other way round", 100, 80, -15, -20, 7, -1},
                                     {"a board that leans", 100, 30, -15, -20, 0, 1, 0.02, 0.03, 8},
                                     {"turns 1 % more", 100, 30, -15, -20, 0, 1, 0.02, 0.03, 0, 1.01},
+                                    {"oblong squares", 100, 30, -15, -20, 0, 1, 0.02, 0.05, 0, 1, 1.01},
+                                    {"both", 100, 60, -15, -20, 0, 1, 0.02, 0.1, 0, 1.01, 1.01},
                                     {"5 degrees", 100, 5, 0, -20, 0, 1, 0.02, 0.03}}) {
         SCOPED_TRACE(scene.name);
         run(scene);
