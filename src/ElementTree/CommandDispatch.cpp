@@ -316,8 +316,9 @@ constexpr Command regions[] = {
     {range(RvoCommand_RegionBoundingBox, RvoCommand_RegionSegmentedBox), boundingBox}};
 
 constexpr Command points[] = {
+    {RvoCommand_PointCircleCenter, fromReferences},
     {RvoCommand_PointCorner, RvoElement_RunPointCornerFromRegion},
-    {range(RvoCommand_PointLineLine, RvoCommand_PointCirclePlane), fromReferences},
+    {range(RvoCommand_PointCenterOfElement, RvoCommand_PointCirclePlane), fromReferences},
     {range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), fromReferences},
     {RvoCommand_PointVertexNew, parentContour},
 };

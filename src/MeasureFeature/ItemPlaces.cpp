@@ -21,11 +21,12 @@ bool liesInMap(const RvoElementItem& item) {
            isIn(item, {RvoCommand_PointCorner, RvoCommand_LineEdge, RvoCommand_CircleHole,
                        range(RvoCommand_CircleFromRing, RvoCommand_CircleFromContour),
                        range(RvoCommand_ContourRidge, RvoCommand_ContourRoof), RvoCommand_PlaneDetect,
-                       RvoCommand_SphereDetect, RvoCommand_CylinderDetect, RvoCommand_Checkerboard,
-                       RvoCommand_LineGrid});
+                       range(RvoCommand_PlaneSegments, RvoCommand_PlanePyramid), RvoCommand_SphereDetect,
+                       RvoCommand_CylinderDetect, RvoCommand_Checkerboard, RvoCommand_LineGrid});
 }
 bool isConstructed(const RvoElementItem& item) {
-    return isIn(item, {range(RvoCommand_PointLineLine, RvoCommand_PointCirclePlane),
+    return isIn(item, {RvoCommand_PointCircleCenter,
+                       range(RvoCommand_PointCenterOfElement, RvoCommand_PointCirclePlane),
                        range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), constructedPlanes});
 }
 
@@ -49,6 +50,14 @@ bool isSearched(const RvoElementItem& item) {
                        range(RvoCommand_CylinderDetectNext, RvoCommand_CylinderDetectLast)});
 }
 
+// Nothing has given the shape a place yet: no tool, no user and no host.
+bool isUnplaced(const RvoElementItem& item) {
+    const RvoCoordinate& at = item.block.Coordinate;
+    return item.block.Command != RvoCommand_None && item.block.Type >= RvoItemType_Point &&
+           item.block.Type <= RvoItemType_Contour3D && !isDrawnCommand(item.block.Command) &&
+           lengthOf(positionOf(at)) == 0 && at.A == 0 && at.B == 0 && at.C == 0;
+}
+
 // Whose frame an item lies in.
 enum : z32s { anyFrame = -1, commonFrame = -2 };
 
@@ -70,9 +79,25 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
 
 }
 
+bool isDrawnCommand(z32s command) {
+    constexpr CodeRange drawn[] = {range(RvoCommand_PointManual, RvoCommand_PointTouchZ),
+                                   range(RvoCommand_PointMatching, RvoCommand_PointCircleCircumscribed),
+                                   RvoCommand_LineManual,
+                                   range(RvoCommand_CircleManual, RvoCommand_CirclePicked),
+                                   range(RvoCommand_EllipseManual, RvoCommand_EllipsePicked),
+                                   RvoCommand_RectangleManual,
+                                   RvoCommand_PlaneDrawn,
+                                   range(RvoCommand_PlaneXY, RvoCommand_PlaneYZ),
+                                   RvoCommand_PlaneFixed,
+                                   RvoCommand_SphereManual,
+                                   RvoCommand_CylinderManual,
+                                   RvoCommand_ConeManual};
+    return std::ranges::any_of(drawn, [=](const CodeRange& codes) { return codes.has(command); });
+}
+
 bool isLost(const RvoElementItem& item) {
     if (item.block.Status & RvoItemStatus_Measured) return false;
-    return liesInMap(item) || isSearched(item) || isConstructed(item) ||
+    return liesInMap(item) || isSearched(item) || isConstructed(item) || isUnplaced(item) ||
            (!isMarkingPoint(item) && isDrawnOnSection(item));
 }
 
@@ -91,6 +116,13 @@ RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame, const RvoT
 
 zResult constructPoint(RvoElementItem* item) {
     const Items<RvoElementItem*> sources = referencesOf(*item);
+    if (isOneOf(item->block.Command, {RvoCommand_PointCircleCenter, RvoCommand_PointCenterOfElement})) {
+        const bool hasElement =
+            sources.count == 1 && sources[0] && sources[0]->block.Type > RvoItemType_Region;
+        if (!hasElement || isLost(*sources[0])) return 1;
+        item->block.Coordinate = sources[0]->block.Coordinate;
+        return RvoElementItem_SetMeasureStatus(item, 1);
+    }
     if (sources.count != 2 || !sources[0] || !sources[1] || isLost(*sources[0]) || isLost(*sources[1]))
         return 1;
     constexpr z64f doubtful = 25, hopeless = 1000, usual = 0.01; // times; times; mm

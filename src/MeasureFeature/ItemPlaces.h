@@ -5,8 +5,11 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 
+// Whether items of the command lie where the user puts them. No run measures them.
+bool isDrawnCommand(z32s command);
+
 // The job has looked for the item, or for what it is constructed from, and not found it: what it holds is
-// from an earlier run. Items that the host places itself are never lost.
+// from an earlier run. Or nothing has ever placed it. Items that the host places itself are never lost.
 bool isLost(const RvoElementItem& item);
 
 // Whether the items can only be compared in the frame of all sensors. Some may be null.
@@ -16,7 +19,7 @@ bool needCommonFrame(const Items<RvoElementItem*>& items);
 // item may be moved before, in its own frame.
 RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame, const RvoTransform3D* move = nullptr);
 
-// Constructs a point from its two references.
+// Constructs a point from its references: mostly two, and one for a centre.
 zResult constructPoint(RvoElementItem* item);
 // Constructs a plane from two or three references. Its sides are as long as the longest of theirs.
 zResult constructPlane(RvoElementItem* item);

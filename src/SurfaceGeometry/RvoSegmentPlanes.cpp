@@ -1,6 +1,6 @@
 // The runs of the plane segmentation, and the planes that they report.
 #include "Filtering/RvoAverageMap.h"
-#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
@@ -20,6 +20,19 @@ struct RvoSegmentPlanes : zObject {
     zPoint3d64f offset = {};
 };
 DEFINE_CLASS(RvoSegmentPlanes)
+
+zResult placeItem(const SegmentRun& run, RvoElementItem* item) {
+    const Segment* const largest = run.largest();
+    if (!largest) return 1;
+    RvoElementItemParams& block = item->block;
+    RvoCoordinate& place = block.Coordinate;
+    place.X = largest->centre.x, place.Y = largest->centre.y, place.Z = largest->centre.z, place.C = 0;
+    TRY(RvoGeomCommon_AngleFromNormal(&place.A, &place.B, largest->normal));
+    block.Dimension = {largest->majorAxis, largest->minorAxis, 0};
+    block.Deviation = largest->deviation * run.scale.z * largest->normal.z;
+    block.PixelCount = clampToInt32(largest->pixels);
+    return RvoElementItem_SetMeasureStatus(item, 1);
+}
 
 namespace {
 
@@ -62,10 +75,14 @@ void dropParts(SegmentRun& run, const Segment& largest) {
     }
 }
 
+// In an alignment, the planes' poses are those that it finds for the sensors.
+bool belongsToAlignment(const RvoElementItem* item) {
+    while (item && item->block.Type != RvoItemType_Transform) item = item->ParentItem;
+    return item;
+}
+
 zResult writePlanes(SegmentRun& run, RvoElementItem* item, bool withParts) {
-    const Segment* largest = nullptr;
-    for (const Segment& segment : run.segments)
-        if (segment.valid && (!largest || segment.pixels > largest->pixels)) largest = &segment;
+    const Segment* const largest = run.largest();
     if (largest && !withParts) dropParts(run, *largest);
 
     Owned<zArrayList> planes;
@@ -92,7 +109,8 @@ zResult writePlanes(SegmentRun& run, RvoElementItem* item, bool withParts) {
                        [&](z16s label) { return numbers[label]; });
         return 1;
     }));
-    return RvoElementItem_SetExtraParams(item, planes.release());
+    TRY(RvoElementItem_SetExtraParams(item, planes.release()));
+    return belongsToAlignment(item) ? 1 : placeItem(run, item);
 }
 
 // Planes of an earlier run would be read as those of this one. Other data isn't a result.
@@ -114,22 +132,20 @@ zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smo
     CHECK(planes);
     CHECK(item);
     SegmentRun run;
-    const auto anyPlane = [&] {
-        return std::any_of(run.segments.begin(), run.segments.end(),
-                           [](const Segment& s) { return s.valid; });
-    };
     TRY(setUp(planes, item, run));
     TRY(findPlanes(run, smoothWidth));
-    if (anyPlane() && keep != Keep::All) {
+    if (run.largest() && keep != Keep::All) {
         TRY(selectMainPlanes(run, keep == Keep::Pyramids));
         TRY(finishPlanes(run));
         TRY(spreadPlanes(run)); // to where the others were
     }
-    if (anyPlane()) {
+    if (run.largest()) {
         TRY(describeAreas(run));
         TRY(write(run));
-    } else
+    } else {
         TRY(dropEarlierResults(item));
+        if (keep == Keep::Pyramids) TRY(RvoElementItem_SetOutputData(item, nullptr)); // their corners
+    }
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 

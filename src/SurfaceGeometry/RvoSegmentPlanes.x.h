@@ -53,6 +53,13 @@ struct SegmentRun {
         const z64f side = std::max(std::sqrt(z64f(minPixels)) - blur, 0.0);
         return std::max(toInt64(side * side), minPixels / leastPart);
     }
+    // The valid segment with the most pixels; null without any.
+    const Segment* largest() const {
+        const Segment* found = nullptr;
+        for (const Segment& segment : segments)
+            if (segment.valid && (!found || segment.pixels > found->pixels)) found = &segment;
+        return found;
+    }
     // Heights aren't known better than to a step.
     z64f noiseOf(const Segment& segment) const { return std::max(segment.deviation, 1.0) * scale.z; } // mm
 };
@@ -77,4 +84,7 @@ zResult describeAreas(SegmentRun& run);
 // only planes near the strongest upper level stay, unless all are kept.
 zResult selectMainPlanes(SegmentRun& run, bool keepsUpper);
 
+// The item itself is the largest plane from now on, and measured.
+zResult placeItem(const SegmentRun& run, RvoElementItem* item);
+// Without any corner, the item isn't measured.
 zResult writePyramids(SegmentRun& run, RvoElementItem* item);

@@ -98,10 +98,7 @@ zResult findCorners(const SegmentRun& run, RvoPyramidParam& pyramid, Buffer<zPoi
 }
 
 zResult writePyramids(SegmentRun& run, RvoElementItem* item) {
-    const Segment* base = nullptr;
-    for (const Segment& segment : run.segments)
-        if (segment.valid && (!base || segment.pixels > base->pixels)) base = &segment;
-
+    const Segment* const base = run.largest();
     Buffer<RvoPyramidParam> pyramids;
     Buffer<Side> sides;
     for (Segment& segment : run.segments) {
@@ -132,5 +129,5 @@ zResult writePyramids(SegmentRun& run, RvoElementItem* item) {
     TRY(RvoElementItem_SetExtraParams(item, list.release()));
     TRY(RvoElementItem_SetOutputData(item, points.release()));
     TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_Pyramids));
-    return RvoElementItem_SetMeasureStatus(item, 1);
+    return corners.empty() ? 1 : placeItem(run, item);
 }

@@ -76,4 +76,33 @@ TEST_F(LostItemsTest, HaveNoDistances) {
         EXPECT_FALSE(RvoElemFeature_IsMeasured(feature));
 }
 
+// The centre of a ball follows it from part to part. Where no tool looks for an item, and nobody has placed
+// it, there is nothing to measure to.
+TEST_F(LostItemsTest, CentresFollowAndItemsWithoutAToolHaveNoPlace) {
+    RvoElementItem* const centre = job.add(RvoItemType_Point, RvoCommand_PointCenterOfElement, {balls[1]});
+    RvoElemFeature* const toCentre = addFeature(RvoFeatureType_PointToPoint, {balls[0], centre});
+    run(true);
+    const zPoint3d64f ball = pointToOuter(RvoGeomCommon_Transform3d(poses[0]), {-9, 5, 1}),
+                      other = pointToOuter(RvoGeomCommon_Transform3d(poses[1]), {-9, 5, 1});
+    ASSERT_TRUE(RvoElemFeature_IsMeasured(toCentre));
+    EXPECT_NEAR(RvoElemFeature_Value(toCentre), lengthOf(ball - other), 0.005);
+    run(false);
+    EXPECT_FALSE(RvoElemFeature_IsMeasured(toCentre));
+
+    RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionSingle);
+    RvoElemFeature* const toItem = addFeature(RvoFeatureType_PointToPoint, {balls[0], nullptr});
+    for (const z32s command : {RvoCommand_PointMaximumOfMark, RvoCommand_LineOnMark, RvoCommand_CircleOnMark,
+                               RvoCommand_ContourHeightGradient, RvoCommand_SphereOnMark}) {
+        SCOPED_TRACE(command);
+        RvoElementItem* const item = job.add(command / 500, command, {region});
+        itemsOf<RvoElementItem*>(RvoElemFeature_RefTab(toItem))[1] = item;
+        run(true);
+        EXPECT_FALSE(RvoElemFeature_IsMeasured(toItem));
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_NE(message.find("no tool has the command " + std::to_string(command)), std::string::npos)
+            << message;
+        RvoElementItem_SetItemUsed(item, 0);
+    }
+}
+
 }
