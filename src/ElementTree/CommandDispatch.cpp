@@ -11,6 +11,7 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/ItemPlaces.h"
+#include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/Matching/RvoCoarseMatching.h"
 #include "MeshData/Matching/RvoMeshDifference.h"
@@ -291,6 +292,12 @@ zResult mergeMaps(RvoElement* element, RvoElementItem* item) {
 
 zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoint(item); }
 zResult planeFromReferences(RvoElement*, RvoElementItem* item) { return constructPlane(item); }
+zResult throughPoints(RvoElement*, RvoElementItem* item) {
+    const Items<RvoElementItem*> points = referencesOf(*item);
+    const bool hasAll = std::none_of(points.begin(), points.end(),
+                                     [](const RvoElementItem* point) { return point && isLost(*point); });
+    return hasAll && isFittedToMeasured(*item) ? RvoGeomBcd_CalculateElementFromPoints(item) : 1;
+}
 zResult parentContour(RvoElement*, RvoElementItem* item) {
     return item->ParentItem ? DrawingContour_UpdateMarkingContour(item->ParentItem) : 1;
 }
@@ -323,12 +330,16 @@ constexpr Command points[] = {
     {RvoCommand_PointVertexNew, parentContour},
 };
 
-constexpr Command lines[] = {{RvoCommand_LineEdge, RvoElement_RunLineSurfaceFromRegion}};
+constexpr Command lines[] = {{RvoCommand_LineEdge, RvoElement_RunLineSurfaceFromRegion},
+                             {range(RvoCommand_LineFromPoints, RvoCommand_LineTwoPoints), throughPoints}};
 
 constexpr Command circles[] = {
     {RvoCommand_CircleHole, RvoElement_RunCircleSurfaceFromRegion},
     {range(RvoCommand_CircleFromRing, RvoCommand_CircleFromBorder), RvoElement_RunCircleSurfaceFromRegion},
+    {RvoCommand_CircleFromPoints, throughPoints},
 };
+
+constexpr Command ellipses[] = {{RvoCommand_EllipseFromPoints, throughPoints}};
 
 constexpr Command contours[] = {
     {range(RvoCommand_ContourClosed, RvoCommand_ContourOpen), madeContour},
@@ -345,11 +356,13 @@ constexpr Command planes[] = {
     {RvoCommand_PlanePyramid, RvoElement_RunPyramidSegmentPlane},
     {RvoCommand_PlaneManual, planeByMode},
     {range(RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding), measuredMesh<onePlane>},
+    {RvoCommand_PlaneFromTouchPoints, throughPoints},
     {RvoCommand_PlaneFromPaint, measuredMesh<onePlane>},
     {constructedPlanes, planeFromReferences},
 };
 
-constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection}};
+constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection},
+                               {RvoCommand_SphereFromPoints, throughPoints}};
 constexpr Command cylinders[] = {{RvoCommand_CylinderDetect, RvoElement_RunCylinderDetection}};
 constexpr Command contours3D[] = {{range(RvoCommand_Contour3DManual, RvoCommand_Contour3DSplit), madeContour},
                                   {RvoCommand_Contour3DAxesMove, axesMove},
@@ -499,6 +512,7 @@ constexpr TypeCommands itemTypes[] = {
     commandsOf(RvoItemType_Point, points),
     commandsOf(RvoItemType_Line, lines),
     commandsOf(RvoItemType_Circle, circles),
+    commandsOf(RvoItemType_Ellipse, ellipses),
     commandsOf(RvoItemType_Contour, contours),
     commandsOf(RvoItemType_Plane, planes),
     commandsOf(RvoItemType_Sphere, spheres),

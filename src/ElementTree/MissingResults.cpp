@@ -38,7 +38,9 @@ bool isMachinePart(const RvoElementItem& item) {
     return command == RvoCommand_GroupMachine5Axes || command == RvoCommand_GroupRobot6Axes;
 }
 
-bool hasOwnTool(const RvoElementItem& item) { return commandRun(item.block.Type, item.block.Command); }
+bool hasOwnTool(const RvoElementItem& item) {
+    return commandRun(item.block.Type, item.block.Command) && !isFittedToTouched(item);
+}
 
 // Cuts and contours leave what was drawn for them where it is.
 bool isDrawnFor(const RvoElementItem& user, const RvoElementItem& item) {

@@ -65,7 +65,8 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth);
 z32s frameOf(const RvoElementItem& item, z32s depth) {
     constexpr z32s deepest = 8; // references may lead in circles
     if (liesInMap(item)) return item.block.SensorIndex;
-    return isConstructed(item) && depth < deepest ? frameOf(referencesOf(item), depth + 1) : anyFrame;
+    const bool liesWithSources = isConstructed(item) || isFittedToMeasured(item);
+    return liesWithSources && depth < deepest ? frameOf(referencesOf(item), depth + 1) : anyFrame;
 }
 z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
     z32s frame = anyFrame;
@@ -81,6 +82,7 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
 
 bool isDrawnCommand(z32s command) {
     constexpr CodeRange drawn[] = {range(RvoCommand_PointManual, RvoCommand_PointTouchZ),
+                                   range(RvoCommand_PointOnContour, RvoCommand_PointContourEnd),
                                    range(RvoCommand_PointMatching, RvoCommand_PointCircleCircumscribed),
                                    RvoCommand_LineManual,
                                    range(RvoCommand_CircleManual, RvoCommand_CirclePicked),
@@ -95,10 +97,24 @@ bool isDrawnCommand(z32s command) {
     return std::ranges::any_of(drawn, [=](const CodeRange& codes) { return codes.has(command); });
 }
 
+// Whether runs measure some of its points, or none.
+static bool isFittedTo(const RvoElementItem& item, bool measured) {
+    const bool isFitted = isIn(item, {range(RvoCommand_LineFromPoints, RvoCommand_LineTwoPoints),
+                                      RvoCommand_CircleFromPoints, RvoCommand_EllipseFromPoints,
+                                      RvoCommand_PlaneFromTouchPoints, RvoCommand_SphereFromPoints});
+    const Items<RvoElementItem*> points = referencesOf(item);
+    return isFitted && points.count > 0 && !isDrawnOnSection(item) &&
+           measured == std::any_of(points.begin(), points.end(), [](const RvoElementItem* point) {
+               return point && !isDrawnCommand(point->block.Command);
+           });
+}
+bool isFittedToMeasured(const RvoElementItem& item) { return isFittedTo(item, true); }
+bool isFittedToTouched(const RvoElementItem& item) { return isFittedTo(item, false); }
+
 bool isLost(const RvoElementItem& item) {
     if (item.block.Status & RvoItemStatus_Measured) return false;
-    return liesInMap(item) || isSearched(item) || isConstructed(item) || isUnplaced(item) ||
-           (!isMarkingPoint(item) && isDrawnOnSection(item));
+    return liesInMap(item) || isSearched(item) || isConstructed(item) || isFittedToMeasured(item) ||
+           isUnplaced(item) || (!isMarkingPoint(item) && isDrawnOnSection(item));
 }
 
 bool needCommonFrame(const Items<RvoElementItem*>& items) { return frameOf(items, 0) == commonFrame; }

@@ -308,6 +308,13 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
     exists = true;
     if (run.isRing()) {
         TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &surface.ring));
+        // The edge of a groove lies on the surface beside it.
+        constexpr z64f near = 1.5, far = 5;
+        const z64f side = run.mode == RvoCircleKind_RingInside ? -1 : 1;
+        RingHeight beside;
+        TRY(measureRing(run, measured, std::min(side * near, side * far), std::max(side * near, side * far),
+                        &beside));
+        if (beside.exists()) depth = std::min(surface.ring.median - beside.median, 0.0);
     } else {
         constexpr z64f mostRounded = 0.7; // of a stud's radius
         const bool isHole = run.mode == RvoCircleKind_Hole;
@@ -373,8 +380,9 @@ struct NominalRadius {
 };
 
 // Small slots look like ovals. On a slanting surface circles do, too: their diameter is that seen from above.
-zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const FittedConic& e,
+zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const RoundArea& circle,
                    const RvoElementItem& item) {
+    const FittedConic& e = run.mode == RvoCircleKind_RingInside ? circle.inner : circle.outline;
     constexpr z64f most = 0.05, fewest = 1; // of the diameter; pixels
     constexpr z64f mostLess = 0.002;        // of the diameter, from above
     const z64f stretch = std::hypot(1, std::hypot(search.slopeX, search.slopeY)), length = 2 * e.major,
@@ -388,7 +396,7 @@ zResult tellOfOval(const CircleRun& run, const RoundSearch& search, const Fitted
                     "The surface around \"%s\" leans by %.2g degrees. Its diameter is that seen from above; "
                     "on the surface it is %.4g mm.",
                     item.block.Label, std::acos(1 / stretch) / radiansPerDegree,
-                    2 * (e.major + e.minor) * pitch / (1 + 1 / stretch));
+                    4 * measuredRadius(run, circle) / (1 + 1 / stretch));
 }
 
 zResult tellOfSlant(const zPoint64f& ends, const RvoElementItem& item) {
@@ -471,7 +479,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface, ends));
         if (hasSurface && !run.isRing()) TRY(findJump(run, circles, circle.outline, hasSurface));
         if (hasSurface && nominal.allows(measuredRadius(run, circle))) {
-            if (!run.isRing()) TRY(tellOfOval(run, search, circle.outline, *item));
+            TRY(tellOfOval(run, search, circle, *item));
             if (ends.x > 0) TRY(tellOfSlant(ends, *item));
             return writeCircle(run, circle, centre, item);
         }

@@ -76,18 +76,25 @@ TEST_F(LostItemsTest, HaveNoDistances) {
         EXPECT_FALSE(RvoElemFeature_IsMeasured(feature));
 }
 
-// The centre of a ball follows it from part to part. Where no tool looks for an item, and nobody has placed
-// it, there is nothing to measure to.
+// The centre of a ball follows it from part to part, and a line follows two of them. Where no tool looks for
+// an item, and nobody has placed it, there is nothing to measure to.
 TEST_F(LostItemsTest, CentresFollowAndItemsWithoutAToolHaveNoPlace) {
-    RvoElementItem* const centre = job.add(RvoItemType_Point, RvoCommand_PointCenterOfElement, {balls[1]});
-    RvoElemFeature* const toCentre = addFeature(RvoFeatureType_PointToPoint, {balls[0], centre});
+    RvoElementItem* centres[2];
+    for (z32s i : {0, 1})
+        centres[i] = job.add(RvoItemType_Point, RvoCommand_PointCenterOfElement, {balls[i]});
+    RvoElementItem* const line =
+        job.add(RvoItemType_Line, RvoCommand_LineTwoPoints, {centres[0], centres[1]});
+    RvoElemFeature* const toCentre = addFeature(RvoFeatureType_PointToPoint, {balls[0], centres[1]});
     run(true);
     const zPoint3d64f ball = pointToOuter(RvoGeomCommon_Transform3d(poses[0]), {-9, 5, 1}),
                       other = pointToOuter(RvoGeomCommon_Transform3d(poses[1]), {-9, 5, 1});
     ASSERT_TRUE(RvoElemFeature_IsMeasured(toCentre));
     EXPECT_NEAR(RvoElemFeature_Value(toCentre), lengthOf(ball - other), 0.005);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(line));
+    EXPECT_NEAR(RvoElementItem_Dimension(line).z, lengthOf(ball - other), 0.005);
     run(false);
     EXPECT_FALSE(RvoElemFeature_IsMeasured(toCentre));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(line));
 
     RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionSingle);
     RvoElemFeature* const toItem = addFeature(RvoFeatureType_PointToPoint, {balls[0], nullptr});

@@ -2,6 +2,7 @@
 // are fitted to marked points.
 #include "Calibration/Bodies/RvoCmmImport.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 
@@ -92,6 +93,7 @@ struct Fit {
 };
 constexpr Fit fits[] = {
     {RvoCommand_LineFromPoints, RvoItemType_Line, RvoCmmImport_FitLineToPoints},
+    {RvoCommand_LineTwoPoints, RvoItemType_Line, RvoCmmImport_FitLineToPoints},
     {RvoCommand_CircleFromPoints, RvoItemType_Circle, fitInPlane<RvoCmmImport_FitCircleToPoints>},
     {RvoCommand_EllipseFromPoints, RvoItemType_Ellipse, fitInPlane<RvoCmmImport_FitEllipseToPoints>},
     {RvoCommand_PlaneFromTouchPoints, RvoItemType_Plane, RvoCmmImport_FitPlaneToPoints},
@@ -118,9 +120,10 @@ zResult RvoGeomBcd_CalculateElementFromPoints(RvoElementItem* item) {
     Owned<zArrayList> points;
     TRY(makeList<RvoCmmVertex>(points));
     RvoCmmItem record{.pointList = points, .fitFactor = 20};
+    const bool isCommon = needCommonFrame(referencesOf(*item));
     for (const RvoElementItem* reference : referencesOf(*item)) {
         if (!reference || reference->block.Type != RvoItemType_Point) continue;
-        const RvoCoordinate& pose = reference->block.Coordinate;
+        const RvoCoordinate pose = placeOf(*reference, isCommon);
         const RvoCmmVertex vertex{.pos = toFloat(positionOf(pose)),
                                   .normal = toFloat(RvoGeomCommon_Normal_FromAB(pose.A, pose.B)),
                                   .hasNormal = 1,
@@ -131,6 +134,8 @@ zResult RvoGeomBcd_CalculateElementFromPoints(RvoElementItem* item) {
     if (record.itemType != item->block.Type) return 1;
     TRY(RvoElementItem_SetCoordinate(item, record.coord));
     TRY(RvoElementItem_SetDimension(item, record.dim));
+    TRY(RvoElementItem_SetDeviation(item, record.rmsDev));
+    if (isFittedToMeasured(*item)) TRY(RvoElementItem_SetMeasureStatus(item, 1));
     return RvoElementItem_SetItemUsed(item, 1);
 }
 
