@@ -124,6 +124,20 @@ TEST_F(TableTest, FindsWhereTheSensorIs) {
     }
 }
 
+// A board looks the same in a mirror.
+TEST_F(TableTest, AsksOnceWhichWayTheTableTurns) {
+    const struct {
+        z64f sense, lineAngle;
+        bool isAsked;
+    } alignments[] = {{1, 3, true}, {1, 3, false}, {-1, 3, true}, {-1, 3, false}};
+    for (const auto& [sense, lineAngle, isAsked] : alignments) {
+        RvoGlobalParams_ResetErrorMessage(params);
+        run({"", 100, 80, -15, -20, lineAngle, sense});
+        const std::string message = RvoGlobalParams_ErrorMessage(params);
+        EXPECT_EQ(message.find("which way the table turns") != message.npos, isAsked) << message;
+    }
+}
+
 TEST_F(TableTest, LeavesTheSensorWhereTheTableDoesntTurn) {
     RvoSensorConfig_SetSensorCoordinate(config, 0, {.X = 42});
     run({"no turn", 100, 1e-6});
