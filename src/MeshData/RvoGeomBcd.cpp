@@ -375,12 +375,17 @@ zResult RvoGeomBcd_Scaling(RvoGeomBcd* mesh, z32f factor) {
 
 zResult RvoGeomBcd_NewScaling(RvoGeomBcd* mesh, z32s command, z64f factor) {
     CHECK(mesh);
+    if (!std::isfinite(factor)) return zFailure_BadArgument;
     if (!hasData(*mesh->Core)) return 1;
     const bool all = command == RvoBcdScaling_All;
     const z64f x = all || command == RvoBcdScaling_X ? factor : 1;
     const z64f y = all || command == RvoBcdScaling_Y ? factor : 1;
     const z64f z = all || command == RvoBcdScaling_Z ? factor : 1;
     TRY(eachVertex(mesh, [=](zPoint3d32f& p) { p = {z32f(p.x * x), z32f(p.y * y), z32f(p.z * z)}; }));
+    if (x * y * z < 0) // the mirror image would be inside out
+        for (const Items<RvoBcdFacet>& facets :
+             {facetsOf(mesh), itemsOf<RvoBcdFacet>(mesh->TextureFacet.get())})
+            for (RvoBcdFacet& facet : facets) std::swap(facet.b, facet.c);
     mesh->FacetNormalState = 0;
     return RvoGeomBcd_CheckVertexNormal(mesh);
 }

@@ -504,7 +504,10 @@ zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
     RvoCoordinate motion;
     if (item->block.MatchingOption == RvoMatchingOption_CreateTemplate && !isTemplateWhole(*item))
         return RvoElementItem_SetProcessStatus(item, 1);
-    if (item->block.MatchingOption == RvoMatchingOption_ReferToTemplate) {
+    const bool isNominal =
+        item->block.Command == RvoCommand_FeatureMatchingNominal; // nobody makes a template
+    if (item->block.MatchingOption == RvoMatchingOption_ReferToTemplate ||
+        (isNominal && item->block.MatchingOption == RvoMatchingOption_NotUsed)) {
         Elements elements;
         TRY(findElements(item, elements));
         Frames frames;

@@ -124,6 +124,17 @@ TEST(MeshScaleTest, ACommandScalesItsAxis) {
     }
 }
 
+// A left part as the template of the right one.
+TEST(MeshScaleTest, TheMirrorImageHasItsOutsideOutside) {
+    for (const z32s command : {RvoBcdScaling_X, RvoBcdScaling_Y, RvoBcdScaling_All}) {
+        const Owned<RvoGeomBcd> mesh = gridMesh(5, 4, [](z32s, z32s) { return 0; });
+        ASSERT_EQ(RvoGeomBcd_NewScaling(mesh, command, -1), 1);
+        ASSERT_EQ(RvoGeomBcd_SetFaceNormal(mesh), 1);
+        const z32f up = command == RvoBcdScaling_All ? -1 : 1;
+        EXPECT_EQ(items<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh))[3].z, up) << command;
+    }
+}
+
 // ---- growth
 
 TEST(MeshGrowthTest, AnAddedMeshLiesBehindTheFirst) {

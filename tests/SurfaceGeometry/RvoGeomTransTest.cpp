@@ -214,6 +214,19 @@ TEST(GeomTransTest, BringsThePartBack) {
     }
 }
 
+// Without a template the job doesn't match, but nominal values are there.
+TEST(GeomTransTest, TakesNominalValuesWithoutATemplate) {
+    for (const z32s command : {RvoCommand_FeatureMatching, RvoCommand_FeatureMatchingNominal}) {
+        MovedPart part({.motion = motionOf(0, 0, 20, {3, 4, 5})});
+        part.addPlane({0, 0, 0}, {0, 0, 1});
+        part.addGroup(circles);
+        for (const z64f x : {-40, 40}) part.addCircle({x, -30, 0});
+        part.item()->block.Command = command;
+        RvoElementItem_SetMatchingOption(part.item(), RvoMatchingOption_NotUsed);
+        EXPECT_EQ(part.run() < 1e-6, command == RvoCommand_FeatureMatchingNominal) << command;
+    }
+}
+
 // Short edges are found in their place, but their directions are a degree off.
 TEST(GeomTransTest, TurnsByWhereLinesAre) {
     MovedPart part({.motion = motionOf(0, 0, 20, {3, 4, 5})});
