@@ -254,6 +254,11 @@ zResult pendingMesh(RvoElement* element, RvoElementItem* item) {
     element->HeightmapsToBcdPending = 0;
     return 1;
 }
+zResult meshOfMaps(RvoElement* element, RvoElementItem* item) {
+    if (!element->HeightmapsToBcdPending) return 1;
+    TRY(pendingMesh(element, item));
+    return RvoElementItem_SetMeasureStatus(item, hasData(element->MeasuredBcdFile.get()));
+}
 
 template <zResult (*resample)(RvoElement*), RvoItemRun findContours>
 zResult affineMaps(RvoElement* element, RvoElementItem* item) {
@@ -449,7 +454,7 @@ constexpr Command transforms[] = {
     {RvoCommand_PyramidGridAlign, RvoElement_RunPyramidGridSensorCalibration},
     {RvoCommand_PyramidPlateCalibration, RvoElement_RunPyramidGridSensorCalibration},
     {range(RvoCommand_PolygonView, RvoCommand_PolygonProjection), polygonView},
-    {RvoCommand_MeshFromMaps, pendingMesh},
+    {RvoCommand_MeshFromMaps, meshOfMaps},
     {RvoCommand_FeatureMatchingNominal, RvoElement_RunFeatureMatchingTransform},
     {RvoCommand_GlassThickness, RvoElement_RunGlassThickContour},
     {RvoCommand_VolumeBody, meshVolume},

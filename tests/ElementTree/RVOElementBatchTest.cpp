@@ -109,6 +109,21 @@ TEST_F(BatchTest, LargeInputsAreWorkedOnInACoarserGrid) {
     EXPECT_EQ(RvoGlobalParams_WorkingResampleRate(job.params()), 2);
 }
 
+TEST_F(BatchTest, MapsOfFilesBecomeAMesh) {
+    Owned<zArrayList> files;
+    ASSERT_EQ(makeList<zText256>(files), 1);
+    for (const z32s sensor : {0, 1}) {
+        zText256 path = "";
+        zStrCopy(path, sizeof path, record(sensor ? "b.zDat6" : "a.zDat6", sensor, 0, 20).c_str());
+        zArrayList_Add(files, &path);
+    }
+    RvoElementItem* const item = job.add(RvoItemType_Transform, RvoCommand_MeshFromMaps);
+    ASSERT_EQ(RvoElement_LoadInputZDatFiles(job, files, 1), 1);
+    EXPECT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_GT(RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job)), 0);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+}
+
 TEST_F(BatchTest, EachGroupRunsOnAFreshCopyOfTheJob) {
     const auto process = [&](z32s mode) {
         return RvoElement_StartGroupProcessing(job, scratch.path().c_str(), "part", mode, 0);
