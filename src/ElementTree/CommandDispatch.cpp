@@ -219,8 +219,9 @@ zResult pointMatching(RvoElement* element, RvoElementItem* item) {
     const bool isOfPart = std::ranges::any_of(referencesOf(*item), [](const RvoElementItem* point) {
         return point && point->block.Type == RvoItemType_Point && point->block.SearchMode > 0; // a facet
     });
+    const RvoCoordinate& pose = item->block.Coordinate;
     if (!isOfPart || (mesh && mesh->PointMatch == item))
-        return storeMatchedPose(item, RvoGeomCommon_GetZYX_Trans(item->block.Coordinate));
+        return storeMatchedPose(item, RvoGeomCommon_Transform3dUseMode(pose, pose.Mode));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
                                            "\"%s\" was not measured: its points were marked on another part.",

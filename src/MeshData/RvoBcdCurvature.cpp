@@ -74,12 +74,23 @@ struct Vertices {
     }
 };
 
-// No estimate is sharper than `most`. Coordinates are rounded, so that flat surfaces give small values by
-// chance: they count as flat.
-z64f curvatureOf(const Neighbourhood& n, z64f most) {
-    const z64f spread = n.offset - dot(n.normal, n.position);
+// Both sides of the equation above: the curvature is the first by the second.
+struct Spread {
+    z64f normals = 0, offsets = 0;
+
+    Spread() = default;
+    explicit Spread(const Neighbourhood& n)
+        : normals(1 - dot(n.normal, n.normal)), offsets(n.offset - dot(n.normal, n.position)) {}
+};
+
+// Noise spreads the normals of small and large neighbourhoods alike, a curved surface those of large ones
+// more: what they have more than `inner` tells the curvature. No estimate is sharper than `most`. Coordinates
+// are rounded, so that flat surfaces give small values by chance: they count as flat.
+z64f curvatureOf(const Neighbourhood& n, const Spread& inner, z64f most) {
+    const Spread all(n);
+    const z64f spread = all.offsets - inner.offsets;
     if (std::abs(spread) < 2e-7 * lengthOf(n.position) || spread == 0) return 0;
-    return std::clamp((1 - dot(n.normal, n.normal)) / spread, -most, most);
+    return std::clamp((all.normals - inner.normals) / spread, -most, most);
 }
 
 zResult estimate(const Vertices& vertices, z32s passes, Buffer<Value>& values) {
@@ -92,15 +103,21 @@ zResult estimate(const Vertices& vertices, z32s passes, Buffer<Value>& values) {
         const zPoint3d64f position = toDouble(positions[i]), normal = normalized(toDouble(normals[i]));
         means[i] = {position, normal, dot(normal, position), 1};
     }));
-    TRY(vertices.average(means, passes, [](auto& mean, const auto& own, const auto& next, const auto& last) {
+    const auto addAll = [](auto& mean, const auto& own, const auto& next, const auto& last) {
         mean += own;
         mean += next;
         mean += last;
-    }));
+    };
+    const z32s inner = passes / 2;
+    Buffer<Spread> spreads;
+    TRY(spreads.allocate(vertices.count));
+    TRY(vertices.average(means, inner, addAll));
+    if (inner > 0) TRY(vertices.each([&](z64s i) { spreads[i] = Spread(means[i]); }));
+    TRY(vertices.average(means, passes - inner, addAll));
 
     const z64f most = 1 / (std::sqrt(std::abs(RvoGeomBcd_AverageArea(mesh))) + mesh->Params.DigResolution);
     TRY(values.allocate(vertices.count));
-    TRY(vertices.each([&](z64s i) { values[i] = {curvatureOf(means[i], most), 1}; }));
+    TRY(vertices.each([&](z64s i) { values[i] = {curvatureOf(means[i], spreads[i], most), 1}; }));
     return vertices.average(values, passes, [](auto& mean, const auto&, const auto& next, const auto& last) {
         mean += next;
         mean += last;

@@ -152,8 +152,7 @@ bool isOwnFrame(z32s command) {
 
 RvoTransform3D frameOf(RvoElementItem* item) {
     const RvoCoordinate pose = RvoElementItem_Coordinate(item);
-    return pose.Mode == RvoCoordinateMode_EulerZYX ? RvoGeomCommon_GetZYX_Trans(pose) // of a matched part
-                                                   : RvoGeomCommon_Transform3d(pose);
+    return RvoGeomCommon_Transform3dUseMode(pose, pose.Mode); // matched parts have Euler angles
 }
 
 // The mesh's frame and its box about the origin.

@@ -2,6 +2,7 @@
 
 #include "MeshData/RvoBcdCurvature.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
+#include "Utilities/SeededRandom.h"
 
 #include <cmath>
 
@@ -45,6 +46,19 @@ TEST_F(CurvatureTest, TellsRadii) {
     const auto [low, high] = curvatures(cylinder, 1, inside);
     EXPECT_NEAR(low, 0.05, 0.002);
     EXPECT_NEAR(high, 0.05, 0.002);
+}
+
+// Points 0.05 mm apart on a ball of 8 mm, with a noise of 0.5 um.
+TEST_F(CurvatureTest, BearsNoise) {
+    z64u i = 0;
+    const Owned<RvoGeomBcd> ball = gridMesh(81, 81, [&](z32s x, z32s y) {
+        return std::sqrt(160 * 160 - std::pow(x - 40, 2) - std::pow(y - 40, 2)) +
+               0.01 * std::sqrt(12) * (randomAt(5, i++) - 0.5);
+    });
+    const auto isInside = [](zPoint3d32f p) { return std::hypot(p.x - 40, p.y - 40) < 25; };
+    const auto [low, high] = curvatures(ball, 10, isInside);
+    EXPECT_NEAR(low * 160, 1, 0.06);
+    EXPECT_NEAR(high * 160, 1, 0.06);
 }
 
 TEST_F(CurvatureTest, IsZeroOnPlanes) {

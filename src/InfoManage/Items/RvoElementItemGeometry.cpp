@@ -114,10 +114,9 @@ zResult RvoElementItem_UpdateCoordinate(RvoElementItem* item, const RvoTransform
     CHECK(item);
     RvoElementItemParams& block = item->block;
     if (block.Command == RvoCommand_PlaneFixed) return 1;
-    const bool isMatched = block.Coordinate.Mode == RvoCoordinateMode_EulerZYX; // the pose of a part
-    const z32u mode = isMatched ? RvoCoordinateMode_EulerZYX : RvoCoordinateMode_Standard;
-    block.Coordinate = RvoGeomCommon_SetCoordinateUseMode(
-        RvoGeomCommon_Matrix_ATxB(frame, RvoGeomCommon_Transform3dUseMode(block.Coordinate, mode)), mode);
+    const RvoCoordinate& pose = block.Coordinate; // that of a matched part has Euler angles
+    block.Coordinate = RvoGeomCommon_CoordinateParams(
+        RvoGeomCommon_Matrix_ATxB(frame, RvoGeomCommon_Transform3dUseMode(pose, pose.Mode)));
     return 1;
 }
 
