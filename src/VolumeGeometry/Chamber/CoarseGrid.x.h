@@ -30,7 +30,7 @@ inline bool areAlike(z64f a, z64f b, z64f share) { return std::min(a, b) > share
 // Square cells over a chamber and the deck around it.
 class CoarseGrid {
 public:
-    bool surround(Map<z8u> parts, z64f finest = 60) {
+    bool surround(Map<z8u> parts, z64f finest = 60, z64s leastBlock = 1) {
         z64s top = parts.rows, bottom = 0, left = parts.columns, right = 0, count = 0;
         for (z64s y = 0; y < parts.rows; ++y)
             for (z64s x = 0; x < parts.columns; ++x) {
@@ -42,7 +42,7 @@ public:
         const z64f wide = std::sqrt(z64f(count) / std::numbers::pi);
         const z64s margin = toInt64(wide / 2); // wider than a thing
         top_ = top - margin, left_ = left - margin;
-        block = std::max<z64s>(toInt64(wide / finest), 1);
+        block = std::max<z64s>({toInt64(wide / finest), leastBlock, 1});
         radius = wide / z64f(block);
         rows = (bottom + margin - top_) / block, columns = (right + margin - left_) / block;
         return true;

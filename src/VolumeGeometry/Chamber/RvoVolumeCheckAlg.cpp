@@ -301,7 +301,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     const Map<z8u> marked = {parts.data(), heights.rows, heights.columns};
     const z64f width = alg->stepsPerCell();
     ThingVolumes things;
-    Evidence liquid;
+    LiquidSigns liquid;
     z64f all = 0, lonely = 0, rough = 0, crust = 0;
     TRY(measureForeignThings(heights, marked, width, things));
     TRY(findStandingLiquid(*alg->align, heights, marked, width,
@@ -309,8 +309,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
                            liquid));
     for (const z32s height : itemsOf<z32s>(alg->OutputMap.get())) all -= height;
     all = std::abs(all);
-    *isThere = things.largest > surest * all ||
-               (liquid == Evidence::Strong && alg->settings.ValveCount > 0); // pockets look like valves
+    *isThere = things.largest > surest * all || (liquid.isOverValves && alg->settings.ValveCount > 0);
     if (*isThere) return 1;
     TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()), marked, castTolerance / alg->unit(),
                            lonely));
@@ -320,7 +319,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     if (!hasValves) TRY(measureCrust(*alg->align, marked, width, crust));
     alg->results.MayHoldThings =
         std::max(things.all, lonely) > mostForeign * all || rough > mostRough || crust > thickest;
-    alg->results.MayHoldLiquid = liquid != Evidence::None;
+    alg->results.MayHoldLiquid = liquid.isThere;
     return 1;
 }
 

@@ -29,9 +29,9 @@ class LiquidSearch {
 public:
     zResult read(const RvoVolumeCheckAlign& align, Map<z32s> heights, Map<z8u> parts, z64f width,
                  z64f evenness, z64f millimetre) {
-        constexpr z64f finest = 75; // cells to the chamber's radius
-        constexpr z64f calm = 0.6;  // mm
-        if (!grid_.surround(parts, finest)) return 1;
+        constexpr z64f finest = 75;                 // cells to the chamber's radius
+        constexpr z64f calm = 0.6, narrowest = 0.4; // mm; of a cell
+        if (!grid_.surround(parts, finest, toInt64(narrowest * millimetre / width))) return 1;
         width_ = z64f(grid_.block) * width / millimetre;
         evenness_ = evenness / millimetre;
         Buffer<z32s> cells;
@@ -47,7 +47,7 @@ public:
         return readSkin(align, parts, width);
     }
 
-    zResult run(Evidence& found) {
+    zResult run(LiquidSigns& found) {
         constexpr z64f smallest = 0.002; // of the chamber
         if (parts_.empty()) return 1;
         for (const Liquid& liquid : liquids) {
@@ -144,10 +144,11 @@ private:
         return 1;
     }
     bool isLevel(z64s y, z64s x) const {
-        constexpr z64f apart = 0.8, steepest = 0.035; // mm; slope that a head may stand at
+        constexpr z64f apart = 0.8, shallowest = 0.15; // mm
+        constexpr z64f steepest = 0.035;               // slope that a head may stand at
         const z64s i = y * grid_.columns + x, step = std::max<z64s>(std::lround(apart / width_), 1);
         if (std::min(y, x) < step || y + step >= grid_.rows || x + step >= grid_.columns ||
-            parts_[i] == besideChamber)
+            parts_[i] == besideChamber || heights_[i] > -shallowest)
             return false;
         for (const z64s next : {step, step * grid_.columns}) {
             const z64f before = levels_[i - next], behind = levels_[i + next];
@@ -209,24 +210,21 @@ private:
         return 1;
     }
 
-    zResult judge(Evidence& found) {
+    zResult judge(LiquidSigns& found) const {
         constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
         constexpr z64f smallest = 0.005, smallestOnValve = 0.03, smallestPlane = 0.05; // of the chamber
         constexpr z64f flattest = 0.6;                                         // of what planes may bend by
         constexpr z64f mostSkin = 1.5;                                         // times the deck's
         constexpr z64f lowestRise = 0.06, clearly = 7;                         // mm; times the unevenness
         constexpr z64f steepest = 0.021, leastLean = 0.003, mostLean = 0.0175; // slopes
-        z64f squares = 0, onValves = 0;
+        z64f onValves = 0;
         Buffer<z64f> rises, skin;
         for (const z64s i : face_) {
-            const z64f miss = levels_[i] - planeAt(i);
-            squares += miss * miss;
             onValves += parts_[i] == onClosedValve;
             TRY(rises.append(heights_[i] - planeAt(i)));
             if (skin_[i] != unseen) TRY(skin.append(skin_[i]));
         }
         const z64f cells = z64f(face_.size()), size = cells / chamberSize(),
-                   uneven = std::sqrt(squares / std::max(cells, 1.0)),
                    lean = std::hypot(plane_[1], plane_[2]) / width_;
         const bool isOnValve = onValves > onOneValve * cells; // small parts of hollow ones look like liquids
         if (size < (isOnValve ? smallestOnValve : smallest) || lean > steepest) return 1;
@@ -236,14 +234,28 @@ private:
             return *at;
         };
         const z64f usual = riseOf(5), rise = std::max(riseOf(19) - usual, usual - riseOf(1));
-        const bool isBent = rise > std::max(lowestRise, clearly * uneven);
-        const bool isPlane = std::max(uneven, slack_) <= flattest * evenness_ && !isOnValve;
+        // Floors lead over to fillets, which aren't level.
+        const bool isBent = rise > std::max(lowestRise, clearly * unevennessWhere([&](z64f own) {
+                                                            return std::abs(own - usual) > rise / 2;
+                                                        }));
+        const bool isPlane = !isOnValve && slack_ <= flattest * evenness_ &&
+                             unevennessWhere([](z64f) { return true; }) < slack_;
         const bool isAskew = lean > leastLean && lean < mostLean;
         const bool isSmooth = medianOf(skin) < mostSkin * deckSkin_;
-        if (isSmooth && (isBent || (isPlane && isAskew && size > smallestPlane)))
-            found = std::max(found, Evidence::Weak);
-        if (isPlane && size > largeOverValves && onValves > overValves * cells) found = Evidence::Strong;
+        found.isThere =
+            found.isThere || (isSmooth && (isBent || (isPlane && isAskew && size > smallestPlane)));
+        found.isOverValves =
+            found.isOverValves || (isPlane && size > largeOverValves && onValves > overValves * cells);
         return 1;
+    }
+    // Of the levels of cells that rise so.
+    z64f unevennessWhere(auto&& isCounted) const {
+        z64f squares = 0, count = 0;
+        for (const z64s i : face_) {
+            const z64f miss = levels_[i] - planeAt(i);
+            if (isCounted(heights_[i] - planeAt(i))) squares += miss * miss, count += 1;
+        }
+        return std::sqrt(squares / std::max(count, 1.0));
     }
 
     z64f right(z64s i) const { return z64f(i % grid_.columns - grid_.columns / 2); }
@@ -267,8 +279,8 @@ private:
 }
 
 zResult findStandingLiquid(const RvoVolumeCheckAlign& align, Map<z32s> heights, Map<z8u> parts, z64f width,
-                           z64f evenness, z64f millimetre, Evidence& found) {
-    found = Evidence::None;
+                           z64f evenness, z64f millimetre, LiquidSigns& found) {
+    found = {};
     LiquidSearch search;
     TRY(search.read(align, heights, parts, width, evenness, millimetre));
     return search.run(found);

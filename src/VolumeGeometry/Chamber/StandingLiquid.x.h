@@ -3,10 +3,12 @@
 
 #include "VolumeGeometry/Chamber/ForeignThings.x.h"
 
-// How sure it is that a chamber holds some.
-enum class Evidence : z8u { None, Weak, Strong };
+struct LiquidSigns {
+    bool isThere = false;
+    bool isOverValves = false; // or a floor beside pockets that look like valves
+};
 
-// Strong where it hides valves. A cell is `width` heights wide, a millimetre `millimetre`, and `evenness`
-// heights are what planes may bend by.
+// A cell is `width` heights wide, a millimetre `millimetre`, and `evenness` heights are what planes may bend
+// by.
 zResult findStandingLiquid(const RvoVolumeCheckAlign& align, Map<z32s> heights, Map<z8u> parts, z64f width,
-                           z64f evenness, z64f millimetre, Evidence& found);
+                           z64f evenness, z64f millimetre, LiquidSigns& found);
