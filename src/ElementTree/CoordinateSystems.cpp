@@ -24,15 +24,9 @@ bool hasMesh(const RvoElement* element) {
     return mesh && hasData(*mesh->Core);
 }
 
-bool isNothing(const RvoTransform3D& move) {
-    constexpr z64f turned = 1e-7, moved = 1e-4; // what many moves of a mesh may round
-    return lengthOf(originOf(move)) < moved && lengthOf(axisX(move) - zPoint3d64f{1, 0, 0}) < turned &&
-           lengthOf(axisY(move) - zPoint3d64f{0, 1, 0}) < turned;
-}
-
 zResult moveItems(const RvoElement* element, z64s count, const RvoTransform3D& frame) {
     for (z64s i = 0; i < count; ++i)
-        if (RvoElementItem* const item = itemsOfJob(element)[i])
+        if (RvoElementItem* const item = itemsOfJob(element)[i]; item && !isPoseOfMatching(*item))
             TRY(RvoElementItem_UpdateCoordinate(item, frame));
     return 1;
 }
@@ -136,19 +130,29 @@ zResult layUpTo(RvoElement* element, z64s end) {
 
 }
 
+// False when the mesh stays where the user has laid it, by other moves as well.
+static zResult returnToScan(RvoElement* element, bool& isScan) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    const auto now = [=] { return RvoGeomBcd_CurrentTransformation(mesh); };
+    isScan = isSamePlace(now(), unitTransform);
+    if (isScan) return 1;
+    RvoTransform3D moved = unitTransform;
+    for (const RvoElementItem* item : itemsOfJob(element))
+        if (systemItem::isSystem(item)) moved = moved * systemItem::laidBefore(*item).move;
+    const RvoTransform3D before = now() * rigidInverse(moved);
+    if (!isSamePlace(before, unitTransform) && !element->MeshMoves.endsAt(mesh, before)) return 1;
+    TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now(), before), 1));
+    TRY(element->MeshMoves.takeBack(mesh)); // the job had moved it before the user made the systems
+    isScan = isSamePlace(now(), unitTransform);
+    return 1;
+}
+
 zResult leaveSystems(RvoElement* element) {
     const Items<RvoElementItem*> items = itemsOfJob(element);
+    bool isScan = true;
     element->SystemsLaid = allLaid;
-    if (hasMesh(element)) {
-        RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
-        const RvoTransform3D toScan = rigidInverse(RvoGeomBcd_CurrentTransformation(mesh));
-        RvoTransform3D left = toScan; // by moves that belong to no system
-        for (const RvoElementItem* item : items)
-            if (systemItem::isSystem(item)) left = left * systemItem::laidBefore(*item).move;
-        const bool isScan = isNothing(toScan);
-        if (!isScan && !isNothing(left)) return 1; // it stays where the user has laid it
-        if (!isScan) TRY(RvoGeomBcd_Transformation(mesh, toScan, 1));
-    }
+    if (hasMesh(element)) TRY(returnToScan(element, isScan));
+    if (!isScan) return 1;
     for (z64s i = items.count; i-- > 0;)
         if (systemItem::isSystem(items[i]))
             TRY(moveItems(element, i + 1, rigidInverse(systemItem::laidBefore(*items[i]).move)));

@@ -41,6 +41,8 @@ bool isMachinePart(const RvoElementItem& item) {
 bool hasOwnTool(const RvoElementItem& item) {
     return commandRun(item.block.Type, item.block.Command) && !isFittedToTouched(item);
 }
+// Its tool shows ridges in the map. None tells how high and how wide they are.
+bool isOnlyShown(const RvoElementItem& item) { return item.block.Command == RvoCommand_ContourRidge; }
 
 // Cuts and contours leave what was drawn for them where it is.
 bool isDrawnFor(const RvoElementItem& user, const RvoElementItem& item) {
@@ -137,7 +139,7 @@ bool showsNothing(RVOElementSurfaceData* surface) {
 bool hasInput(RvoElement* element) {
     RVOElementSurfaceData* const surface = element->SurfaceData;
     const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
-    return meshInUse(element) ||
+    return meshInUse(element) || RVOElementSurfaceData_InputRawProfile(surface) ||
            (RVOElementSurfaceData_WorkingDataExists(surface) && !showsNothing(surface)) ||
            (RVOElementSurfaceData_CameraImageBuffer(surface, 0, 0) &&
             std::any_of(items.begin(), items.end(), emptySearch));
@@ -171,6 +173,10 @@ zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* it
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
     const char* const name = cause->block.Label;
+    if (isOnlyShown(*cause))
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning,
+            "\"%s\" was not measured: ridges are only shown, no tool measures them.", result);
     if (!hasOwnTool(*cause) && !isMeasuredByOthers(*cause))
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "\"%s\" was not measured: no tool has the command %d for it.",

@@ -95,6 +95,8 @@ struct RvoElement : zObject {
         // Before another run of the whole job: lays the mesh where the first run has found it, if nobody else
         // has moved it since.
         zResult takeBack(RvoGeomBcd* mesh);
+        // Whether the last run has left the mesh there.
+        bool endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const;
 
     private:
         // How many moves belong to items that the job has before this one.
@@ -154,6 +156,9 @@ zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config);
 // that the job owned already stays its own, whatever `owned` says, and lives until it has left both places.
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned);
+
+// Whether two transforms of a mesh lay it in one place, but for what its moves round.
+bool isSamePlace(const RvoTransform3D& one, const RvoTransform3D& other);
 
 // The mesh of the surface data, when a mesh is the input of the job; else null.
 RvoGeomBcd* meshInUse(RvoElement* element);

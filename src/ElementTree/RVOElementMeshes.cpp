@@ -99,6 +99,12 @@ zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
 
 }
 
+bool isSamePlace(const RvoTransform3D& one, const RvoTransform3D& other) {
+    constexpr z64f turned = 1e-7, moved = 1e-4;
+    return lengthOf(originOf(one) - originOf(other)) < moved &&
+           lengthOf(axisX(one) - axisX(other)) < turned && lengthOf(axisY(one) - axisY(other)) < turned;
+}
+
 z64s RvoElement::MeshMoves::countBefore(Items<RvoElementItem*> job, const RvoElementItem* item) const {
     const auto end = std::find(job.begin(), job.end(), item);
     return std::find_if(moves_.begin(), moves_.end(),
@@ -109,7 +115,7 @@ z64s RvoElement::MeshMoves::countBefore(Items<RvoElementItem*> job, const RvoEle
 RvoTransform3D RvoElement::MeshMoves::startOf(Items<RvoElementItem*> job, const RvoElementItem* item,
                                               RvoGeomBcd* mesh) {
     const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    if (mesh_ != mesh || std::memcmp(&end_, &now, sizeof now) != 0) moves_.clear(); // another part
+    if (!endsAt(mesh, now)) moves_.clear(); // another part
     const z64s before = countBefore(job, item);
     return before < moves_.size() ? moves_[before].start : now;
 }
@@ -122,12 +128,14 @@ zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElement
     return moves_.append({item, start});
 }
 
+bool RvoElement::MeshMoves::endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const {
+    return mesh_ == mesh && moves_.size() > 0 && isSamePlace(end_, place);
+}
+
 zResult RvoElement::MeshMoves::takeBack(RvoGeomBcd* mesh) {
     if (!mesh || mesh != mesh_ || !moves_.size()) return 1;
     const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh), start = moves_[0].start;
-    const auto isNow = [&](const RvoTransform3D& place) {
-        return std::memcmp(&place, &now, sizeof now) == 0;
-    };
+    const auto isNow = [&](const RvoTransform3D& place) { return isSamePlace(place, now); };
     const bool isMoved = isNow(end_) || std::ranges::any_of(moves_, isNow, &Move::start); // before a cut
     if (!isMoved) return 1;
     moves_.clear();

@@ -172,3 +172,28 @@ TEST(CoordinateSystemsTest, LayPartsOnTheTemplate) {
     EXPECT_LT(lengthOf(axisX(off) - zPoint3d64f{1, 0, 0}), 0.001);
     EXPECT_LT(lengthOf(axisZ(off) - zPoint3d64f{0, 0, 1}), 0.001);
 }
+
+// The job lays the part on its template, and the user wants it elsewhere: on the first part, too, when it is
+// measured again.
+TEST(CoordinateSystemsTest, LieBehindTheMatching) {
+    LaidPart job;
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, scanOfBlock(9, {}).release(), 1), 1);
+    const RvoCoordinate poses[] = {{.X = 0.6, .Y = -0.4, .Z = 0.2, .A = 1, .B = 25, .C = 2},
+                                   {.X = -0.5, .Y = 0.2, .Z = 0.3, .A = 1, .B = 80, .C = -1}};
+    job.scan(1, poses[0]);
+    job.create(RvoItemType_Transform, RvoCommand_FineMatching);
+    const RvoElementItem* const matching = itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))[0];
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const RvoCoordinate found = matching->block.Coordinate;
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 100);
+    for (z32s run = 0; run < 4; ++run) {
+        if (run == 2) job.scan(2, poses[1]);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+        const RvoTransform3D part = rigidInverse(RvoGeomBcd_CurrentTransformation(job.mesh())) * job.place;
+        EXPECT_LT(lengthOf(originOf(part) - zPoint3d64f{100, 0, 0}), 0.02);
+        EXPECT_LT(lengthOf(axisX(part) - zPoint3d64f{1, 0, 0}), 0.001);
+        const z64f off = lengthOf(positionOf(matching->block.Coordinate) - positionOf(found));
+        EXPECT_EQ(off < 0.001, run < 2) << off;
+    }
+}

@@ -568,6 +568,10 @@ static bool isMatching(z32s command) {
            command == RvoCommand_MeshTemplateMatching;
 }
 
+bool isPoseOfMatching(const RvoElementItem& item) {
+    return isMatching(item.block.Command) || (item.ParentItem && isMatching(item.ParentItem->block.Command));
+}
+
 // Some items define the job by where they are; a run must leave them there.
 static bool movesWithResults(const RvoElementItem& item) {
     constexpr z32s placed[] = {RvoCommand_SurfaceTransform,  RvoCommand_MeshProjection,
@@ -576,7 +580,7 @@ static bool movesWithResults(const RvoElementItem& item) {
                                RvoCommand_PolygonProjection, RvoCommand_ContourSection};
     const RvoElementItemParams& block = item.block;
     return block.Status & RvoItemStatus_Measured && block.Type != RvoItemType_Volume &&
-           !isMatching(block.Command) &&
+           !isPoseOfMatching(item) &&
            std::find(std::begin(placed), std::end(placed), block.Command) == std::end(placed) &&
            !isDrawnOnSection(item);
 }
@@ -586,7 +590,7 @@ zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const Rv
     z64s front = store->MovingItems;
     for (const zArrayList* list : {store->ElementMap.get(), store->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))
-            if (const bool isInFront = front-- > 0;
+            if (const bool isInFront = front-- > 0 && item && !isPoseOfMatching(*item);
                 item && (!store->ItemRunning || isInFront || movesWithResults(*item)))
                 TRY(RvoElementItem_UpdateCoordinate(item, frame));
     return 1;
