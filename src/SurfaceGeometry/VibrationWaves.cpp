@@ -2,6 +2,7 @@
 #include "SurfaceGeometry/Vibration.x.h"
 
 #include "Utilities/Median.h"
+#include "Utilities/NormalEquations.h"
 
 #include <algorithm>
 #include <cmath>
@@ -82,6 +83,11 @@ struct ProfilePoint {
     z64s pixels = 0;
 };
 using Profile = Buffer<ProfilePoint>;
+// Of narrow strips side by side. They tell whether the lines really move.
+constexpr z64s stripCount = 12;
+using Strips = Profile[stripCount];
+
+constexpr z32s none = std::numeric_limits<z32s>::min(); // instead of a rise
 
 // What most pixels of a line do. `values` are sorted partly.
 struct Usual {
@@ -96,6 +102,13 @@ struct Usual {
         reach = 3 * distance(*half) + 1;
     }
     z64s distance(z32s value) const { return std::abs(value - middle); }
+    // Of the values that do what most do.
+    ProfilePoint meanOf(const z32s* first, const z32s* end) const {
+        z64s sum = 0, count = 0;
+        for (; first < end; ++first)
+            if (*first != none && distance(*first) <= reach) sum += *first, ++count;
+        return {count > 0 ? z64f(sum) / z64f(count) : 0, count};
+    }
 };
 
 struct Band {
@@ -118,13 +131,13 @@ zResult findNeighbours(const Vibration& run, const WaveDirection& direction, Buf
 // Motion lifts whole lines. What lifts only some of a line's pixels is the part's own shape: it doesn't count
 // in any band, not even where it fills most of one.
 zResult findRises(const Vibration& run, const WaveDirection& direction, const Band (&bands)[3],
-                  Profile (&profiles)[3]) {
+                  Profile (&profiles)[3], Strips& strips) {
     for (Profile& profile : profiles) TRY(profile.allocate(direction.length));
+    for (Profile& strip : strips) TRY(strip.allocate(direction.length));
     Buffer<z64s> neighbours;
     TRY(findNeighbours(run, direction, neighbours));
     return runInBands(run.queue, 0, direction.length, [&](z64s begin, z64s last) -> zResult {
         constexpr z64s most = 16; // points at once: they share lines of memory
-        constexpr z32s none = std::numeric_limits<z32s>::min();
         const z64s extent = direction.extent;
         Buffer<z32s> rises, sorted;
         TRY(rises.allocate(most * extent));
@@ -142,14 +155,16 @@ zResult findRises(const Vibration& run, const WaveDirection& direction, const Ba
                 }
             for (z64s k = 0; k < points; ++k) {
                 const z32s* const line = &rises[k * extent];
-                z32s* const end = std::remove_copy(line, line + extent, sorted.data(), none);
-                const Usual usual(sorted.data(), end - sorted.data());
-                for (z64s band = 0; band < 3; ++band) {
-                    z64s sum = 0, count = 0;
-                    for (z64s j = bands[band].first; j < bands[band].end; ++j)
-                        if (line[j] != none && usual.distance(line[j]) <= usual.reach)
-                            sum += line[j], ++count;
-                    profiles[band][i + k] = {count > 0 ? z64f(sum) / z64f(count) : 0, count};
+                const auto usualOf = [&](z64s first, z64s end) {
+                    z32s* const last = std::remove_copy(line + first, line + end, sorted.data(), none);
+                    return Usual(sorted.data(), last - sorted.data());
+                };
+                const Usual usual = usualOf(0, extent);
+                for (z64s band = 0; band < 3; ++band)
+                    profiles[band][i + k] = usual.meanOf(line + bands[band].first, line + bands[band].end);
+                for (z64s strip = 0; strip < stripCount; ++strip) {
+                    const z64s first = strip * extent / stripCount, end = (strip + 1) * extent / stripCount;
+                    strips[strip][i + k] = usualOf(first, end).meanOf(line + first, line + end);
                 }
             }
         }
@@ -159,16 +174,67 @@ zResult findRises(const Vibration& run, const WaveDirection& direction, const Ba
 
 constexpr z64f stepSize = 6; // times what other lines rise
 
+// Whose waves they are.
+enum class Mover { unknown, part, scan };
+
 // What the lines around one do.
 struct Motion {
     enum Kind { Vibration, Shock, None } kind = Vibration;
     z64f slope = 0; // the part's own: what the lines rise on average
+    z64f most = 0;  // that a line rises in a shock
+    Mover mover = Mover::unknown;
 };
+
+// Lines move as one: all strips alike, or more and more towards one end, and all at once. Waves of the part
+// end where it ends, and their crests hardly ever lie along the lines. riseAt(i) is what most of a line does.
+template <class RiseAt> Mover findMover(const Strips& strips, z64s first, z64s end, RiseAt&& riseAt) {
+    constexpr z64f sure = 0.07, uneven = 0.15, late = 0.1; // of the motion; the same; lines
+    constexpr z64f significant = 5;
+    constexpr z64s fewest = stripCount / 2;
+    struct Strip {
+        z64f place, size, delay;
+    };
+    Strip found[stripCount];
+    z64s count = 0;
+    LinearFit<2> sizes, delays;
+    for (z64s strip = 0; strip < stripCount; ++strip) {
+        const auto forEach = [&](auto&& take) {
+            for (z64s i = first + 1; i < end - 1; ++i)
+                if (strips[strip][i].pixels > 0)
+                    take(riseAt(i), (riseAt(i + 1) - riseAt(i - 1)) / 2, strips[strip][i].rise);
+        };
+        LinearFit<3> fit;
+        z64f factors[3], squares = 0, misses = 0;
+        forEach([&](z64f rise, z64f change, z64f own) { fit.add({rise, change, 1}, own); });
+        if (!fit.solve(factors)) continue;
+        forEach([&](z64f rise, z64f change, z64f own) {
+            const z64f miss = own - factors[0] * rise - factors[1] * change - factors[2];
+            squares += rise * rise, misses += miss * miss;
+        });
+        if (!(misses < sure * sure * squares * fit.weight())) continue;
+        const Strip own = found[count++] = {2 * z64f(strip) / (stripCount - 1) - 1, factors[0], factors[1]};
+        sizes.add({1, own.place}, own.size);
+        delays.add({1, own.place}, own.delay);
+    }
+    z64f size[2], delay[2];
+    if (count < fewest || !sizes.solve(size) || !delays.solve(delay)) return Mover::unknown;
+    z64f ofSizes = 0, ofDelays = 0; // squares of what the lines through them miss
+    for (const Strip& strip : Items<Strip>{found, count}) {
+        const z64f missed = strip.size - size[0] - size[1] * strip.place,
+                   missedDelay = strip.delay - delay[0] - delay[1] * strip.place;
+        ofSizes += missed * missed, ofDelays += missedDelay * missedDelay;
+    }
+    const z64f unsure = significant * std::sqrt(ofDelays / z64f(count - 2) / delays.squareOf(1)),
+               lean = std::abs(delay[1]);
+    if (ofSizes > uneven * uneven * z64f(count) || size[0] < 0.5 || lean > std::max(late, unsure))
+        return Mover::part;
+    return unsure < late ? Mover::scan : Mover::unknown;
+}
 
 // Motion lifts both halves of a line alike, or one as much as it lowers the other, and the middle stays.
 // Threads and other waves of the part hardly ever lie so straight. A shock shakes some lines only: these move
 // most of the time, up and down, which no step does.
-Motion motionAround(const Profile (&bands)[3], z64s line) {
+Motion motionAround(const Profile (&bands)[3], const Strips& strips, z64s line) {
     const auto& [left, middle, right] = bands;
     constexpr z64f alike = 0.7, sure = 0.9;                 // how the halves correlate
     constexpr z64f staying = 0.1;                           // of how the halves rock
@@ -193,7 +259,9 @@ Motion motionAround(const Profile (&bands)[3], z64s line) {
     const z64f both = std::sqrt(ofLeft * ofRight);
     const bool rocks = products < -alike * both && ofMiddle < staying * both;
     if (products < alike * both && !rocks) return {Motion::None};
-    if (products < sure * both || std::abs(sum) > oneWay * sizes) return {};
+    const Mover mover =
+        findMover(strips, first, end, [&](z64s i) { return std::clamp(riseOf(i), -limit, limit); });
+    if (products < sure * both || std::abs(sum) > oneWay * sizes) return {.mover = mover};
 
     z64s begin = end, last = first; // of those that move
     z32s turns = 0;
@@ -202,9 +270,21 @@ Motion motionAround(const Profile (&bands)[3], z64s line) {
         turns += begin < end && riseOf(i) * riseOf(last) < 0;
         begin = std::min(begin, i), last = i;
     }
-    const bool isShock = std::abs(riseOf(line)) < stepSize * mean && turns >= fewestTurns &&
-                         sizes * sizes > moving * z64f(last + 1 - begin) * squares;
-    return {isShock ? Motion::Shock : Motion::Vibration, sum / z64f(end - first)};
+    const bool isShock = turns >= fewestTurns && sizes * sizes > moving * z64f(last + 1 - begin) * squares;
+    return {isShock ? Motion::Shock : Motion::Vibration, sum / z64f(end - first), stepSize * mean, mover};
+}
+
+// Where nothing tells whose the waves are, they are those of the nearest place that does.
+void leaveOutPart(Buffer<Motion>& places) {
+    const z64s count = places.size();
+    const auto moverNear = [&](z64s i) {
+        for (z64s away = 0; away < count; ++away)
+            for (const z64s at : {i - away, i + away})
+                if (at >= 0 && at < count && places[at].mover != Mover::unknown) return places[at].mover;
+        return Mover::unknown;
+    };
+    for (z64s i = 0; i < count; ++i)
+        if (moverNear(i) == Mover::part) places[i].kind = Motion::None;
 }
 
 // Where whole lines rise far more than elsewhere, the part has a step.
@@ -214,9 +294,10 @@ zResult keepMotion(Profile& profile, const Buffer<Motion>& motions) {
         if (point.pixels > 0) TRY(sizes.append(std::abs(point.rise)));
     const z64f limit = stepSize * medianOf(sizes);
     for (z64s i = 0; i < profile.size(); ++i) {
-        const auto [kind, slope] = motions[i];
+        const Motion& motion = motions[i];
         z64f& rise = profile[i].rise;
-        if (kind == Motion::None || std::abs(rise) > limit) rise = kind == Motion::Shock ? rise - slope : 0;
+        if (motion.kind == Motion::None || std::abs(rise) > limit)
+            rise = motion.kind == Motion::Shock ? rise - motion.slope : 0;
     }
     return 1;
 }
@@ -256,15 +337,25 @@ WaveParabola blend(const WaveDirection& direction, const z64f (&waves)[3], const
 zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffer<WaveParabola>& parabolas) {
     const z64s quarter = direction.extent / 4;
     Profile profiles[3];
+    Strips strips;
     Buffer<z64f> waves[3];
     TRY(findRises(run, direction, {{0, 2 * quarter}, {quarter, 3 * quarter}, {2 * quarter, direction.extent}},
-                  profiles));
-    Buffer<Motion> motions;
+                  profiles, strips));
+    constexpr z64s mostPlaces = 250; // each looks at a quarter of the lines
+    const z64s step = direction.length / mostPlaces + 1;
+    Buffer<Motion> motions, places;
     TRY(motions.allocate(direction.length));
-    TRY(runInBands(run.queue, 0, direction.length, [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i) motions[i] = motionAround(profiles, i);
+    TRY(places.allocate((direction.length - 1) / step + 1));
+    TRY(runInBands(run.queue, 0, places.size(), [&](z64s begin, z64s end) -> zResult {
+        for (z64s i = begin; i < end; ++i) places[i] = motionAround(profiles, strips, i * step);
         return 1;
     }));
+    leaveOutPart(places);
+    for (z64s i = 0; i < direction.length; ++i) {
+        motions[i] = places[i / step];
+        const bool isStep = std::abs(profiles[0][i].rise + profiles[2][i].rise) / 2 >= motions[i].most;
+        if (motions[i].kind == Motion::Shock && isStep) motions[i].kind = Motion::Vibration;
+    }
     for (z64s band = 0; band < 3; ++band) TRY(findWaves(run, profiles[band], motions, waves[band]));
     TRY(parabolas.allocate(direction.length));
     for (z64s i = 0; i < direction.length; ++i)
