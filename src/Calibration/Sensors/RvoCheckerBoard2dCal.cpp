@@ -18,6 +18,7 @@
 #include "Utilities/RvoDateTime.h"
 #include "Utilities/RvoPolynomial.h"
 
+#include <array>
 #include <cmath>
 
 struct RvoCheckerBoard2dCal : zObject {
@@ -39,6 +40,8 @@ namespace {
 constexpr z32s table = 3;   // of the axes
 constexpr z16s onBoard = 2; // label
 constexpr char noCentre[] = "Error When determining the center of rotation, the calculation is aborted";
+constexpr char mirrored[] =
+    "A board looks the same mirrored: check with a part that the table turns the way it says";
 constexpr char noAngle[] = "Error When determining the sensor Z rotation angle, the calculation is canceled";
 
 class TableFit {
@@ -64,6 +67,7 @@ public:
     }
 
 private:
+    static constexpr z32s unknowns = 6; // of the fit
     struct Row {
         z64f y, direction; // degrees of the table, and of the line on the board
     };
@@ -173,10 +177,17 @@ private:
         return 1;
     }
 
-    // Oblong squares would put the sensor at a wrong distance. They are taken for that when they are clearly.
+    // Oblong squares would put the sensor at a wrong distance. So would a table that turns more than it says,
+    // and one may look like the other: the squares have to tell something beside it.
     zResult fitSquares() {
+        holdSquares(true);
+        TRY(fitTurn());
+        const z64f deviation = fit_.deviation;
         holdSquares(false);
-        if (fitTurn() == 1 && areOblong()) return 1;
+        const zResult status = fit_.isHeld[2] ? fit() : fitTurn();
+        if (status == 1 && fit_.deviation < deviation &&
+            isSure({0, 0, 0, 0, -1, 1}, fit_.values[5] - fit_.values[4]))
+            return 1;
         holdSquares(true);
         return fitTurn();
     }
@@ -184,30 +195,27 @@ private:
         fit_.isHeld[4] = fit_.isHeld[5] = isHeld;
         fit_.values[4] = fit_.values[5] = 1;
     }
-    // The board's polynomials have fewer numbers that are independent than there are points.
-    bool areOblong() const {
-        constexpr z64f sure = 5; // deviations
-        const z64f order = RvoPolynomial_Order(RvoGlobalParams_PolynMCX(params_)),
-                   independent = (order + 1) * (order + 2);
-        z64f numbers = 0, slopes[unknowns] = {0, 0, 0, 0, -1, 1};
-        for (const PointGroup& group : fit_.groups) numbers += group.count;
-        return std::abs(fit_.values[5] - fit_.values[4]) >
-               sure * std::sqrt(fit_.varianceOf(slopes) * numbers / independent);
-    }
     // A short turn hardly tells by how much more the table turns than it says. Then the sensor's distance has
     // to fit that it doesn't, or lengths along the turn come out wrong.
     zResult fitTurn() {
-        constexpr z64f clearlyWorse = 1.5;
         fit_.isHeld[2] = false;
         TRY(fit());
-        const z64f factor = fit_.values[2], deviation = fit_.deviation;
-        fit_.values[2] = std::copysign(1, factor);
-        fit_.isHeld[2] = true;
-        TRY(fit());
-        if (!RvoSensorConfig_FitAxisPosition(config_, table) || fit_.deviation < clearlyWorse * deviation)
+        const z64f sense = std::copysign(1, fit_.values[2]);
+        if (RvoSensorConfig_FitAxisPosition(config_, table) && isSure({0, 0, 1}, fit_.values[2] - sense))
             return 1;
-        fit_.isHeld[2] = false;
+        fit_.values[2] = sense;
+        fit_.isHeld[2] = true;
         return fit();
+    }
+    // Of a sum of unknowns, by the last fit. The board's polynomials have fewer numbers that are independent
+    // than there are points.
+    bool isSure(std::array<z64f, unknowns> slopes, z64f sum) const {
+        constexpr z64f deviations = 5;
+        const z64f order = RvoPolynomial_Order(RvoGlobalParams_PolynMCX(params_)),
+                   independent = (order + 1) * (order + 2);
+        z64f numbers = 0;
+        for (const PointGroup& group : fit_.groups) numbers += group.count;
+        return std::abs(sum) > deviations * std::sqrt(fit_.varianceOf(slopes.data()) * numbers / independent);
     }
     zResult fit() {
         return fit_.run(
@@ -265,8 +273,7 @@ private:
         }
         TRY(RvoElementItem_SetDeviation(item_, deviation_));
         TRY(RvoElementItem_SetMeasureStatus(item_, 1));
-        if (!fit_.isHeld[4]) TRY(tellOfSquares());
-        if (!isAsBefore) TRY(CalibrationReport(nullptr, params_).hint(calibrationError::untoldSides));
+        TRY(tellOfResult(isAsBefore));
 
         constexpr z32s save = 2;
         if (!RvoSensorConfig_StoreSensorCalibFile(config_) &&
@@ -286,12 +293,21 @@ private:
         return RvoSensorConfig_CalibrationStatus(config_) &&
                std::abs(std::remainder(place.C - before, 360)) < most;
     }
-    zResult tellOfSquares() const {
+    zResult tellOfResult(bool isTurnKnown) const {
         const z64f width = RvoGlobalParams_BoardWidth(params_);
+        const bool areOblong = !fit_.isHeld[4], turnsMore = !fit_.isHeld[2];
+        zText64 squares = "", turn = "";
+        if (areOblong)
+            TRY(zStrPrintf(squares, sizeof squares, "The board's squares are oblong, %.4g by %.4g mm. ",
+                           width / fit_.values[4], width / fit_.values[5]));
+        if (turnsMore)
+            TRY(zStrPrintf(turn, sizeof turn, "The table turns %.4g times as far as it says. ",
+                           std::abs(fit_.values[2])));
+        if (isTurnKnown && !areOblong && !turnsMore) return 1;
         zText256 text;
-        TRY(zStrPrintf(text, sizeof text,
-                       "The board's squares are oblong, %.4g by %.4g mm. The calibration allows for that.",
-                       width / fit_.values[4], width / fit_.values[5]));
+        TRY(zStrPrintf(text, sizeof text, "%s%s%s%s", squares, turn,
+                       areOblong || turnsMore ? "The calibration allows for that. " : "",
+                       isTurnKnown ? "" : mirrored));
         return CalibrationReport(nullptr, params_).hint(text);
     }
 
@@ -307,7 +323,6 @@ private:
     Buffer<BodyPoint> points_;
     // The centre, degrees of the board for one of the table, the line's direction, and by how much the
     // board's squares are taken to be too large, along both sides.
-    static constexpr z32s unknowns = 6;
     PoseFit fit_;
 };
 

@@ -115,12 +115,15 @@ TEST_F(TableTest, FindsWhereTheSensorIs) {
                                     {"both", 100, 60, -15, -20, 0, 1, 0.02, 0.1, 0, 1.01, 1.01},
                                     {"5 degrees", 100, 5, 0, -20, 0, 1, 0.02, 0.03}}) {
         SCOPED_TRACE(scene.name);
+        RvoGlobalParams_ResetErrorMessage(params);
         run(scene);
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
         const RvoCoordinate place = RvoSensorConfig_SensorCoordinate(config, 0);
         EXPECT_NEAR(place.X, scene.radius, scene.tolerance);
         EXPECT_NEAR(std::remainder(place.C - (scene.sense > 0 ? -1 : 1) * scene.lineAngle, 360), 0, 0.02);
         EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, 3), scene.factor, 0.001);
+        const std::string message = RvoGlobalParams_ErrorMessage(params);
+        EXPECT_EQ(message.find("oblong") != message.npos, scene.oblong != 1) << message;
     }
 }
 
@@ -134,7 +137,7 @@ TEST_F(TableTest, AsksOnceWhichWayTheTableTurns) {
         RvoGlobalParams_ResetErrorMessage(params);
         run({"", 100, 80, -15, -20, lineAngle, sense});
         const std::string message = RvoGlobalParams_ErrorMessage(params);
-        EXPECT_EQ(message.find("which way the table turns") != message.npos, isAsked) << message;
+        EXPECT_EQ(message.find("the same mirrored") != message.npos, isAsked) << message;
     }
 }
 
