@@ -3,7 +3,7 @@
 #include "InfoManage/Items/BoundingBoxItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/MeshItems.h"
-#include "MeshData/MeshParts.x.h"
+#include "MeshData/MeshStrays.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SmallestBox.x.h"
@@ -57,29 +57,28 @@ zResult findPart(RvoGeomBcd* mesh, RvoElementItem* surface, bool followsSurface,
 
 // Strays of a scan make the box larger than the part.
 zResult tellStrays(const MeshBoxRun& run, const SmallestBox& box) {
-    const Items<zPoint3d32f> vertices = verticesOf(run.mesh);
-    const Items<RvoBcdFacet> facets = facetsOf(run.mesh);
-    MeshParts parts;
-    TRY(parts.setUp(z32s(vertices.count), facets));
-    parts.count();
-    const z32s least = parts.leastSize();
+    constexpr z64f ofSide = 0.01, ofDiagonal = 0.001;
     Buffer<z8u> isUsed;
-    TRY(isUsed.allocate(vertices.count));
     bool hasStrays = false;
-    for (const RvoBcdFacet& f : facets) {
-        if (!isValid(f, z32s(vertices.count))) continue;
-        const bool isStray = parts.sizeOf(parts.rootOf(f.a)) < least;
-        hasStrays |= isStray;
-        if (!isStray) isUsed[f.a] = isUsed[f.b] = isUsed[f.c] = 1;
-    }
+    TRY(leaveOutStrays(run.mesh, isUsed, hasStrays));
     if (!hasStrays) return 1;
     SmallestBox own;
-    TRY(findSmallestBox(run.queue, vertices, isUsed.data(), &own));
-    const auto diagonal = [](const SmallestBox& b) { return std::hypot(b.size[0], b.size[1], b.size[2]); };
-    return own.exists && diagonal(own) < 0.99 * diagonal(box)
-               ? tellHint(run.item->links.GlobalParams,
-                          "The box is also around small isolated surfaces beside the part.")
-               : 1;
+    TRY(findSmallestBox(run.queue, verticesOf(run.mesh), isUsed.data(), &own));
+    if (!own.exists) return 1;
+    z64f sizes[3], sizesWith[3];
+    std::partial_sort_copy(own.size, own.size + 3, sizes, sizes + 3);
+    std::partial_sort_copy(box.size, box.size + 3, sizesWith, sizesWith + 3);
+    const z64f diagonal = std::hypot(box.size[0], box.size[1], box.size[2]);
+    z64f most = 0;
+    for (z32s i = 0; i < 3; ++i)
+        if (const z64f more = sizesWith[i] - sizes[i];
+            more > std::max(ofSide * sizes[i], ofDiagonal * diagonal))
+            most = std::max(most, more);
+    return most > 0 ? tellHint(run.item->links.GlobalParams,
+                               "The box is also around strays beside the part. Without them, a side is %.2g "
+                               "mm shorter.",
+                               most)
+                    : 1;
 }
 
 // ---- axes
