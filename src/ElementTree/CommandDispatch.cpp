@@ -75,6 +75,21 @@ zResult cutMesh(RvoElement* element, RvoElementItem* item) {
     if (hasLostReference(item)) return RvoElementItem_SetProcessStatus(item, 1);
     return cutAnew(element, mesh, item, RvoGeomMesh_RunCutSurface);
 }
+// Becomes the cut by the shape that it refers to.
+zResult cutByShape(RvoElement* element, RvoElementItem* item) {
+    constexpr struct {
+        z32s shape, cut, crop;
+    } cuts[] = {{RvoItemType_Circle, RvoCommand_CutCircle, RvoCommand_CropCircle},
+                {RvoItemType_Ellipse, RvoCommand_CutEllipse, RvoCommand_CropEllipse},
+                {RvoItemType_Rectangle, RvoCommand_CutRectangle, RvoCommand_CropRectangle}};
+    const bool isCrop = item->block.Command == RvoCommand_CropMark;
+    for (const auto& [shape, cut, crop] : cuts) {
+        if (!RvoElementItem_FirstReferenceItem(item, shape, 0)) continue;
+        TRY(RvoElementItem_SetCommand(item, isCrop ? crop : cut));
+        return cutMesh(element, item);
+    }
+    return RvoElementItem_SetProcessStatus(item, 1);
+}
 zResult cropMesh(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = meshInUse(element);
     return hasData(mesh) ? cutAnew(element, mesh, item, RvoElement_RunCutMeshSurface) : 1;
@@ -472,7 +487,9 @@ constexpr Command surfaces[] = {
     // and polynomials
     {RvoCommand_SurfaceCurvature, RvoElement_RunSurfacePolynomialFitting},
     {RvoCommand_CutIsolated, cutMesh},
+    {RvoCommand_CutMark, cutByShape},
     {range(RvoCommand_CutCircle, RvoCommand_CutRectangle), cutMesh},
+    {RvoCommand_CropMark, cutByShape},
     {range(RvoCommand_CropCircle, RvoCommand_CutBelowPlane), cutMesh},
     {range(RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark), form},
 };

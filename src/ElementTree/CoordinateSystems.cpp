@@ -130,20 +130,27 @@ zResult layUpTo(RvoElement* element, z64s end) {
 
 }
 
+RvoTransform3D placeBeforeSystems(const RvoElement* element) {
+    RvoTransform3D moved = unitTransform;
+    for (const RvoElementItem* item : itemsOfJob(element))
+        if (systemItem::isSystem(item)) moved = moved * systemItem::laidBefore(*item).move;
+    return RvoGeomBcd_CurrentTransformation(element->MeasuredBcdFile.get()) * rigidInverse(moved);
+}
+
 // False when the mesh stays where the user has laid it, by other moves as well.
 static zResult returnToScan(RvoElement* element, bool& isScan) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     const auto now = [=] { return RvoGeomBcd_CurrentTransformation(mesh); };
-    isScan = isSamePlace(now(), unitTransform);
+    const RvoTransform3D before = placeBeforeSystems(element), arrival = element->MeshArrival;
+    const bool isHandedBack = isSamePlace(before, unitTransform); // as the user has laid it
+    isScan = isSamePlace(now(), unitTransform) || (isSamePlace(now(), arrival) && !isHandedBack);
     if (isScan) return 1;
-    RvoTransform3D moved = unitTransform;
-    for (const RvoElementItem* item : itemsOfJob(element))
-        if (systemItem::isSystem(item)) moved = moved * systemItem::laidBefore(*item).move;
-    const RvoTransform3D before = now() * rigidInverse(moved);
-    if (!isSamePlace(before, unitTransform) && !element->MeshMoves.endsAt(mesh, before)) return 1;
+    const bool isKnown =
+        isHandedBack || isSamePlace(before, arrival) || element->MeshMoves.endsAt(mesh, before);
+    if (!isKnown) return 1;
     TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now(), before), 1));
     TRY(element->MeshMoves.takeBack(mesh)); // the job had moved it before the user made the systems
-    isScan = isSamePlace(now(), unitTransform);
+    isScan = isSamePlace(now(), unitTransform) || isSamePlace(now(), arrival);
     return 1;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "ElementTree/RVOElement.h"
+#include "Utilities/RvoGeomTransform.h"
 
 // Before the items run. What was drawn before a system was made lies on the scan again, as the mesh does.
 zResult leaveSystems(RvoElement* element);
@@ -10,3 +11,6 @@ zResult leaveSystems(RvoElement* element);
 zResult layInSystem(RvoElement* element, RvoElementItem* item);
 // After the last item, also when one has failed: no system may be left out.
 zResult layInOtherSystems(RvoElement* element);
+
+// The own transform of the job's mesh before the user has laid it in the systems.
+RvoTransform3D placeBeforeSystems(const RvoElement* element);

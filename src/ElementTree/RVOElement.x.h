@@ -110,6 +110,7 @@ struct RvoElement : zObject {
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         RvoTransform3D end_ = {};          // where the last move has left it
     } MeshMoves;
+    RvoTransform3D MeshArrival = unitTransform;          // the mesh's own transform when it came in
     z64s SystemsLaid = std::numeric_limits<z64s>::max(); // the mesh lies in those of so many items
     class UncutMesh { // cuts change the mesh, and another run needs it as it was
     public:

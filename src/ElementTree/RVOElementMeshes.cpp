@@ -9,6 +9,7 @@
 // A job must not show the mesh of the part before: who makes a mesh or a surface of the next scan calls
 // dropMeshOfScan first. Meshes that are the input themselves, and those that are lent, stay.
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "ElementTree/CoordinateSystems.h"
 #include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
@@ -174,7 +175,10 @@ zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     if (mesh != element->MeasuredBcdFile.get()) element->UncutMesh.forget();
     element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
-    if (mesh != element->MeasuredBcdFile.get()) element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
+    if (mesh != element->MeasuredBcdFile.get()) {
+        element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
+        element->MeshArrival = mesh ? RvoGeomBcd_CurrentTransformation(mesh) : unitTransform;
+    }
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
 }
 
@@ -358,7 +362,9 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     TRY(RvoGeomBcd_CheckViewMode(mesh));
     if (!takesItems) TRY(clearMadeContours(element));
     TRY(bind(element, mesh));
-    return takeAsInput(element, mesh.release(), true);
+    TRY(takeAsInput(element, mesh.release(), true));
+    if (takesItems) element->MeshArrival = placeBeforeSystems(element);
+    return 1;
 }
 
 zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path) {

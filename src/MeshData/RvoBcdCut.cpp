@@ -337,7 +337,8 @@ zResult RvoGeomMesh_RunCutSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     const auto cut = std::ranges::find(cuts, z32s(item->block.Command), &Cut::command);
     const bool isDone = cut != std::end(cuts) && cut->run(mesh, item) == 1;
     TRY(finish(mesh));
-    TRY(RvoElementItem_SetMeasureStatus(item, isDone));
+    TRY(RvoElementItem_SetMeasureStatus(item,
+                                        isDone && hasData(*mesh->Core))); // the part may lie beside a crop
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     constexpr z32s withoutMarkings = 10;
     RvoGeomBcd_SetDrawMode(mesh, withoutMarkings);

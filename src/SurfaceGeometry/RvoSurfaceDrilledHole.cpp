@@ -13,6 +13,7 @@
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/HoleItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
@@ -481,6 +482,11 @@ zResult writeResults(const Hole& hole, RvoElementItem* item) {
                         ofCylinder[0])); // or the cone's lower one
         TRY(placeCircle(hole, wall, wall.lower, true, ofCylinder[1]));
     }
+    if (const RvoElementItem* const unseen = hole.cone.isFound ? cylinder : cone;
+        hole.cone.isFound != hole.cylinder.isFound && isUsed(unseen))
+        TRY(RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning,
+                                            "\"%s\" was not measured: the scan shows no wall of it.",
+                                            unseen->block.Label));
     TRY(writeDifferences(hole));
     for (RvoElementItem* done : {item, cylinder, cone}) TRY(RvoElementItem_SetProcessStatus(done, 1));
     return 1;

@@ -46,7 +46,9 @@ class LaidPart : public Job {
 public:
     void scan(z64u seed, const RvoCoordinate& pose, bool hasSides = true) {
         place = RvoGeomCommon_Transform3d(pose);
-        ASSERT_EQ(RvoElement_SetInputMeshBcd(get(), scanOfBlock(seed, pose, hasSides).release(), 0), 1);
+        Owned<RvoGeomBcd> part = scanOfBlock(seed, pose, hasSides);
+        EXPECT_EQ(RvoGeomBcd_Transformation(part, RvoGeomCommon_Transform3d(movedBefore), 1), 1);
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(get(), part.release(), 0), 1);
     }
     RvoGeomBcd* mesh() const { return RvoElement_MeasuredBcdFile(get()); }
     RvoElementItem* last() const { return itemsOf<RvoElementItem*>(RvoElement_ElementMap(get())).end()[-1]; }
@@ -78,6 +80,7 @@ public:
     }
 
     RvoTransform3D place;
+    RvoCoordinate movedBefore; // the scan, by who has stored it
 };
 
 }
@@ -88,6 +91,7 @@ TEST(CoordinateSystemsTest, HoldEachPart) {
     for (const System& system : systems) {
         SCOPED_TRACE(system.name);
         LaidPart job;
+        if (system.command == RvoCommand_SystemOfElement) job.movedBefore = {.X = 40, .Y = 3, .C = 20};
         job.scan(1, {.X = 50, .Y = 20, .Z = 7, .A = 8, .B = 25, .C = 30});
         for (RvoElementItem* plane :
              {job.addPlane(-11, 11, -7, 7), job.addPlane(14, 20, -5, 5), job.addPlane(-8, 8, 10, 15)})
@@ -119,6 +123,7 @@ TEST(CoordinateSystemsTest, HoldEachPart) {
         LaidPart loaded;
         ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
         loaded.place = job.place;
+        loaded.movedBefore = job.movedBefore;
         run(loaded);
         loaded.scan(3, {.X = 49.8, .Y = 20, .Z = 7, .A = 8, .B = 22, .C = 29});
         run(loaded);

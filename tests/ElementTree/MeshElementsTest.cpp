@@ -299,3 +299,26 @@ TEST(MeshElementsTest, StayWhereTheyAreInFurtherRunsOnTheSameMesh) {
         EXPECT_NEAR(region->block.Coordinate.Y, 70, 1e-9);
     }
 }
+
+// Hosts may leave it to the job which shape cuts. A crop beside the part leaves none of it, and says so.
+TEST(MeshElementsTest, CutByTheShapeThatTheyReferTo) {
+    for (const z32s command : {RvoCommand_CutMark, RvoCommand_CropMark})
+        for (const z64f x : {130., 330.}) {
+            SCOPED_TRACE(testing::Message() << command << " at " << x);
+            Job job;
+            ASSERT_EQ(RvoElement_SetInputMeshBcd(job, scanOfPart(1).release(), 0), 1);
+            RvoElementItem *const cut = job.add(RvoItemType_Surface, command),
+                                  *const shape = job.add(RvoItemType_Rectangle, RvoCommand_RectangleManual);
+            RvoElementItem_SetCoordinate(shape, {.X = x, .Y = 70, .Z = 3});
+            RvoElementItem_SetDimension(shape, {12, 9, 0});
+            ASSERT_EQ(RvoElementItem_AddChildItem(cut, shape), 1);
+            const z64s before = RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job));
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            const z64s left = RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job));
+            const bool isCrop = command == RvoCommand_CropMark, isBeside = x > 200;
+            const z64f within = isBeside ? 0 : 12 * 9 / 0.125;                      // facets
+            EXPECT_NEAR(z64f(isCrop ? left : before - left), within, 0.2 * within); // whole facets
+            EXPECT_EQ(RvoElementItem_IsMeasured(cut) != 0, !(isCrop && isBeside));
+            EXPECT_EQ(RvoGlobalParams_ErrorMessage(job.params())[0] != 0, isCrop && isBeside);
+        }
+}
