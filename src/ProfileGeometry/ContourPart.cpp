@@ -61,7 +61,8 @@ bool showsField(const BandRun& run, const RvoSurfaceDataSensor& cloud, const Map
     return cloud.SeenPoints * z64f(seen.width()) * z64f(seen.height()) > least * z64f(filled);
 }
 
-// What the sensor has looked at, without a few pixels that are often missing at its ends.
+// What the sensor has looked at, without a few pixels that are often missing at its ends. Around a part that
+// lies alone in a cloud, nobody knows: the map ends within.
 MapRegion fieldOf(const BandRun& run) {
     constexpr z32s widest = 4, ragged = 2;
     const MapRegion whole = {0, 0, z32s(run.mask.columns), z32s(run.mask.rows)},
@@ -70,7 +71,7 @@ MapRegion fieldOf(const BandRun& run) {
     if (surface && surface->sensor().PointCloud)
         return showsField(run, surface->sensor(), seen)
                    ? MapRegion{seen.x0 + ragged, seen.y0 + ragged, seen.x1 - ragged, seen.y1 - ragged}
-                   : whole;
+                   : MapRegion{-1, -1, whole.x1 + 1, whole.y1 + 1};
     return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,
             seen.x1 >= whole.x1 - widest ? seen.x1 : whole.x1,
             seen.y1 >= whole.y1 - widest ? seen.y1 : whole.y1};

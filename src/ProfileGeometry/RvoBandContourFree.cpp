@@ -292,6 +292,7 @@ zResult Outline::leaveOutGaps() {
 
 // Where something is missing beside a part, it may go on. Parts that lie alone have nothing on any side.
 zResult Outline::leaveOutHidden(bool& found) {
+    if (field.x0 < 0) return 1; // the map ends within it
     Owned<zArray2> made;
     TRY(makeMap<z8u>(made, run.mask.rows, run.mask.columns));
     const Map<z8u> isPart = mapOf<z8u>(made);

@@ -115,6 +115,7 @@ TEST(FreeContourJob, TellsPartsFromTheGroundInClouds) {
             RvoElementItem* const found = job.item(RvoItemType_Transform);
             ASSERT_EQ(RvoElementItem_IsMeasured(found) != 0, scene != onlyGround) << job.message();
             if (scene == onlyGround) continue;
+            EXPECT_EQ(job.message(), "");
             EXPECT_NEAR(found->block.Coordinate.X, away + 1, 0.03);
             EXPECT_NEAR(found->block.Coordinate.Y, away / 2 + 2, 0.03);
         }
