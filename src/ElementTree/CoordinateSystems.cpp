@@ -71,17 +71,19 @@ zResult findPlace(const RvoElementItem& item, const Laid& laid, RvoCoordinate& p
 
 // The move into the system. `isRun` is false when only the later items need it.
 zResult findMove(RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordinate& place) {
-    const bool follows = systemItem::elementCount(item->block.Command) > 0 && referencesOf(*item).count > 0;
-    place = laid.exists || follows ? RvoGeomCommon_CoordinateParams(laid.move) : item->block.Coordinate;
+    const z32s command = item->block.Command;
+    const bool needsElements = systemItem::elementCount(command) > 0 || command == RvoCommand_SystemByPoints;
+    const bool wasMoved = !isSamePlace(laid.move, unitTransform), hasElements = referencesOf(*item).count > 0;
+    place = laid.exists || needsElements ? RvoGeomCommon_CoordinateParams(laid.move) : item->block.Coordinate;
     if (!isRun) return 1;
-    bool found = true;
-    if (follows && !laid.isFixed) {
+    bool found = !needsElements || wasMoved || laid.isFixed; // the user may have deleted them
+    if (needsElements && hasElements && !laid.isFixed) {
         RvoCoordinate own;
         TRY(findPlace(*item, laid, own, found));
         if (found) place = own;
     }
     TRY(RvoElementItem_SetMeasureStatus(item, found));
-    return found ? 1 : tellOfLost(*item, laid.exists);
+    return found ? 1 : tellOfLost(*item, wasMoved);
 }
 
 zResult moveMesh(RvoElement* element, z64s index, bool isRun) {

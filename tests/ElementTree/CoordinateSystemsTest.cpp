@@ -150,6 +150,22 @@ TEST(CoordinateSystemsTest, SayWhenAnElementIsMissing) {
     }
 }
 
+// Nothing was selected for them.
+TEST(CoordinateSystemsTest, SayWhenTheyWereNotApplied) {
+    for (const z32s command :
+         {RvoCommand_SystemByPoints, RvoCommand_SystemOfElement, RvoCommand_SystemPlaneLinePointNominal}) {
+        LaidPart job;
+        job.scan(1, {.X = 5});
+        job.create(RvoItemType_Coordinate, command);
+        for (z32s run = 0; run < 2; ++run) {
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+            EXPECT_NE(message.find("was not applied"), message.npos) << command << message;
+            EXPECT_FALSE(RvoElementItem_IsMeasured(job.last()));
+        }
+    }
+}
+
 // The first part is the template: the others come to lie on it.
 TEST(CoordinateSystemsTest, LayPartsOnTheTemplate) {
     LaidPart job;
