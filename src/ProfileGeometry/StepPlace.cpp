@@ -109,11 +109,10 @@ public:
             return std::abs((height - lower) / step - 0.5) > 0.5 - ends;
         };
         visitSide(line, 1, -near_, near_, [&](z64f, z64f, z64f height) { near += isOnSide(height); });
-        for (const z32s side : {-1, 1})
-            visitSide(line, side, near_ + 1, near_ + 3,
-                      [&](z64f, z64f, z64f height) { beside += isOnSide(height); });
+        visitSide(line, up, near_ + 1, near_ + 3,
+                  [&](z64f, z64f, z64f height) { beside += isOnSide(height); });
         visit([&](z64s, const auto&) -> zResult { return ++places, 1; });
-        const z64f seen = beside / (6 * places), between = z64f(2 * near_ + 1) - near / places / seen;
+        const z64f seen = beside / (3 * places), between = z64f(2 * near_ + 1) - near / places / seen;
         const bool isSeen =
             -wall * up > narrowest * acrossPitch_ && between * acrossPitch_ > std::abs(wall) / 2;
         if (isSeen) *width = wall;

@@ -672,6 +672,24 @@ TEST(HeightMapSweep, AnglesAndCornersOfEdgesAlongThePixels) {
     }
 }
 
+// A leaning plate's end, whose wall goes on below all that the sensor sees: no foot tells where its middle
+// is.
+TEST(HeightMapSweep, EdgesOfWallsWithoutAFoot) {
+    for (const z64f lean : {-2, -3}) {
+        SCOPED_TRACE(lean);
+        SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x < 0 ? 0 : -1000; }});
+        scan.part = aboutY(lean * radiansPerDegree) * aboutZ(7 * radiansPerDegree);
+        const Hardship asItIs{.name = "as it is"};
+        SweptJob job(asItIs, scan, nullptr);
+        RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 8, 8)});
+        RvoElementItem_SetDetectionMode(edge, 1);
+        job.apply();
+        ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+        const zPoint3d64f found = positionOf(RvoElementItem_Coordinate(edge));
+        EXPECT_NEAR(pointToInner(scan.part, found).x, 0, 0.25);
+    }
+}
+
 // However the part is turned, its steps are strong enough.
 TEST(HeightMapSweep, TurnedEdges) {
     for (const z64f turn : {0, 20, 45, 70, 135}) {
