@@ -75,47 +75,54 @@ zResult findGapChanges(const ProfileRun& run, const ProfileSettings& settings,
     return tryGaps(run, counted, values, statistics, firstCounted, profileParameterCount, changes);
 }
 
-// Values that count peaks or motifs jump by one more or less. Where noise decides that, they are given as
-// what they are on average, and are less far from it.
-zResult dropByChanges(const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
-                      Cause& noise, Cause& gaps) {
+// Every value is the mean of what it may be by all that may lie in the gaps. Those that count peaks or motifs
+// jump by one more or less: where noise decides that, their mean is less far from the truth, too.
+zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
+                     Cause& noise, Cause& gaps) {
     constexpr z64f hardly = 0.05, little = 0.08, most = 0.2; // of a value
     constexpr z64f weightOfNoise = 0.25; // the trials show all that it does, but not all that gaps hide
     constexpr z64f nearlyAll = 3;        // deviations
+    constexpr z64f unsure = 0.3;         // of a change that gaps have made
     constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
     constexpr z64f leastHiding = 0.005;  // of the profiles: single lost samples hardly ever lie just there
+    constexpr z32s correlation = 19;     // Ral: pieces that fill gaps are less alike than what lay there
     constexpr z32s byChance[] = {49, 50, 51}; // Rpq, Rvq and Rmq: most surfaces have none
     z64f sizes[profileParameterCount];
     for (z32s i = 0; i < profileParameterCount; ++i) sizes[i] = sizeOf(i, statistics);
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];
         const ValueChange &byNoise = noise.changes.of[i], &byGaps = gaps.changes.of[i];
-        const bool isByChance = std::ranges::count(byChance, i) > 0;
+        const bool isByChance = std::ranges::count(byChance, i) > 0, isCounted = i >= firstCounted;
+        z64f noisy = std::abs(byNoise.mean) + byNoise.deviation;
+        if (isByChance && noisy > most * sizes[i]) {
+            statistic = {};
+            continue;
+        }
         if (statistic.count == 0) {
             const auto isThere = [=](const RowValues& row) { return std::isfinite(row.of[i]); };
             if (!isByChance && byGaps.isThere && std::ranges::none_of(values, isThere))
                 TRY(gaps.missing.add(i));
             continue;
         }
-        z64f noisy = std::abs(byNoise.mean) + byNoise.deviation;
-        if (isByChance) {
-            if (noisy > most * sizes[i]) statistic = {};
-            noisy = 0;
-        }
-        if (i >= firstCounted && noisy > hardly * sizes[i] && std::isfinite(noisy)) {
+        const bool isHidden =
+            i == ratioBelowLevel && statistic.mean() == 0 && gaps.changes.missing > leastHiding;
+        if (isCounted && noisy > hardly * sizes[i] && std::isfinite(noisy)) {
             const z64f jump = byNoise.mean / z64f(noise.changes.profiles); // of many profiles, few do
             statistic.shift(jump);
             noisy -= std::abs(jump);
         }
-        if (statistic.count == 0) continue;
-        const z64f hidden = std::abs(byGaps.mean) + nearlyAll * byGaps.deviation,
-                   doubt = hidden + weightOfNoise * noisy;
-        Cause& cause = hidden > weightOfNoise * noisy ? gaps : noise;
-        const bool isHidden =
-            i == ratioBelowLevel && statistic.mean() == 0 && gaps.changes.missing > leastHiding;
+        z64f hidden = nearlyAll * byGaps.deviation + std::abs(byGaps.mean);
+        if (std::isfinite(hidden) && i != correlation && (!isCounted || hidden > hardly * sizes[i])) {
+            statistic.shift(byGaps.mean);
+            hidden -= (1 - unsure) * std::abs(byGaps.mean);
+        }
+        hidden = std::max(hidden, std::abs(byGaps.points));
+        if (isByChance) noisy = 0;
+        const z64f doubt = hidden + weightOfNoise * noisy;
+        Cause& cause = isHidden || hidden > weightOfNoise * noisy ? gaps : noise;
         if (isHidden || doubt > most * sizes[i]) {
             statistic = {};
-            TRY((isHidden ? gaps : cause).missing.add(i));
+            TRY(cause.missing.add(i));
         } else if (doubt > little * sizes[i]) {
             TRY(cause.doubtful.add(i, hidden + noisy));
         }
@@ -190,7 +197,7 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     TRY(dropSlopesOfSteps(run, statistics, coarse));
     TRY(tryNoise(run, settings, values, statistics, noise.changes));
     TRY(findGapChanges(run, settings, values, statistics, gaps.changes));
-    TRY(dropByChanges(values, statistics, noise, gaps));
+    TRY(settleValues(values, statistics, noise, gaps));
     TRY(dropShortTotals(run, settings, statistics, gaps.missing));
     const bool hasFewSteps = isSmooth && !isWaviness(run); // whose filter smooths the steps
     // First what is doubtful: there may be no room for all, and missing values are seen.

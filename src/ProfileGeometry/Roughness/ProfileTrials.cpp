@@ -366,7 +366,7 @@ zResult tryGaps(const ProfileRun& run, const ProfileSettings& settings, const Bu
         if (!isRestored) change.deviation = HUGE_VAL;
         if (i >= acrossGaps) continue;
         const z64f points = found[pointed].of[i] - values[chosen.rows[chosen.typical]].of[i];
-        if (std::abs(points) > std::abs(change.mean)) change.mean = points; // in all profiles alike
+        if (std::isfinite(points)) change.points = points;
     }
     return 1;
 }

@@ -109,6 +109,7 @@ struct ValueChange {
     z64f mean = 0;        // of all trials
     z64f deviation = 0;   // that is left over all profiles; infinite when the trials tell too little
     bool isThere = false; // in some trials
+    z64f points = 0;      // by how much tips in narrow gaps would change it
 };
 struct ValueChanges {
     ValueChange of[profileParameterCount];

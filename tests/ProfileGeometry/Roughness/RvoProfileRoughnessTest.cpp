@@ -595,6 +595,32 @@ TEST(ProfileRoughness, SaysHowFarGapsMayChangeValues) {
     EXPECT_LE(silent, 1);
 }
 
+// Sensors lose steep flanks, as those of honed grooves. What is left is flatter, and lies nearer to the mean
+// line.
+TEST(ProfileRoughness, CountsLostFlanks) {
+    constexpr z32s types[] = {Ra, Rdq, Rk};
+    for (const z64u seed : {1, 2, 3}) {
+        const RandomSurface ground(1, 4000, 8, seed), grooves(1, 4000, 12, seed + 10);
+        const auto height = [&](z64s x) {
+            return std::min(0.3 * ground.at(0, x), 3 + 2.5 * grooves.at(0, x));
+        };
+        z64f truth[std::size(types)] = {};
+        for (const bool isLossy : {false, true}) {
+            ProfileScene scene;
+            scene.isLost = [&](z64s, z64s x) {
+                return isLossy && x > 1 && x < 3998 && std::abs(height(x + 2) - height(x - 2)) > 0.5 &&
+                       randomAt(seed, z64u(x)) < 0.7;
+            };
+            scene.measure([&](z64f x, z64f) { return um * height(std::lround(x / um)); });
+            for (size_t i = 0; i < std::size(types); ++i) {
+                if (!isLossy) truth[i] = scene.value(types[i]);
+                EXPECT_FALSE(std::abs(scene.value(types[i]) - truth[i]) > 0.04 * truth[i]);
+            }
+            EXPECT_TRUE(std::isfinite(scene.value(Ra)));
+        }
+    }
+}
+
 // Gaps lie on all tips, as both have the same period. Only round ones are as high as what is beside them.
 TEST(ProfileRoughness, GivesNoHeightOfHiddenTips) {
     for (const bool isRound : {false, true}) {
