@@ -234,7 +234,7 @@ struct Flat {
 };
 zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f farthest, Flat* flat,
                  z64f steepest = 0.15) {
-    constexpr z64f deviations = 3;
+    constexpr z64f deviations = 1; // of a pixel: medians of rings hardly differ
     const z64f radius = circle.radius(), width = side > 0 ? std::max(0.2 * radius, 3.0) - 1 : 0.15 * radius;
     const auto measure = [&](z64f from, z64f to, RingHeight* found) {
         return measureRing(run, circle.outline, std::min(side * from, side * to),
