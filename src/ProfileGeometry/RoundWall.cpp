@@ -282,11 +282,12 @@ private:
         return rim;
     }
     bool step(Rim& rim, bool isFree) const {
-        constexpr z64f farthest = 3, widest = 2, nearest = 0.3; // pixels
+        constexpr z64f farthest = 3, widest = 2, nearest = 0.3, sharp = 0.7; // pixels
         const z64f loosest = isFree ? 20 : 4;
         const z32s fewest = directions_ / 4; // a sensor that loses the rim shows it nowhere
-        z32s narrow = 0;
-        z64f misses = 0;
+        // What a sensor loses all round lies below the rim.
+        const z64f lost = std::max(usual_ - sharp * pitch_, 0.0) * (wall_.isHole ? 1 : -1);
+        z64f narrow = 0, misses = 0;
         LinearFit<4> all(isFree ? 4 : 3);
         for (z32s i = 0; i < directions_; ++i) {
             const Gap& gap = gaps_[i];
@@ -296,7 +297,7 @@ private:
                        top = reach(rim.radius, {rim.moved + rim.covered, rim.aside}, to);
             const bool isCovered = wall_.isHole ? top < own : top > own;
             const z64f expected = isCovered ? top : own, width = gap.to - gap.from,
-                       middle = (gap.from + gap.to) / 2, free = std::max(width - usual_, 0.0) / 2,
+                       middle = (gap.from + gap.to + lost) / 2, free = std::max(width - usual_, 0.0) / 2,
                        miss = std::clamp(expected, middle - free, middle + free) - expected;
             const bool isNarrow = width < widest * pitch_;
             misses += std::min(std::abs(miss), farthest * pitch_);
@@ -356,8 +357,7 @@ public:
         z64f found = reached_[depths / 2]; // where it falls evenly
         isNarrow = all < narrow_;
         isEven = !isNarrow && width(best) >= 0.5 * all * window / (depths - 1);
-        depth = depthOf(depths / 2);
-        begin = depthWhere(reached_[depths / 2]);
+        depth = depthOf(depths / 2), begin = depthWhere(reached_[depths / 2]);
         if (!isNarrow && !isEven) {
             found = 0;
             for (z32s i = best; i <= best + window; ++i) found += reached_[i] / (window + 1);
