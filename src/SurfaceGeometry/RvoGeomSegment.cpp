@@ -20,6 +20,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <utility>
 
 struct RvoGeomSegment : zObject {};
 DEFINE_CLASS(RvoGeomSegment, {zMethod_VInitClone, RvoGeomSegment_VInitClone},
@@ -205,27 +206,45 @@ zResult trimBoxes(Segmentation& run) {
     return 1;
 }
 
+// Where a part touches a higher one, some pixels of that may count with it.
+bool isBesideOther(const Map<z16s>& labels, z64s y, z64s x) {
+    constexpr z64s away = 2;
+    const auto isOther = [&](z64s v, z64s u) {
+        return v >= 0 && u >= 0 && v < labels.rows && u < labels.columns && labels.at(v, u) > 0 &&
+               labels.at(v, u) != labels.at(y, x);
+    };
+    return isOther(y - away, x) || isOther(y + away, x) || isOther(y, x - away) || isOther(y, x + away);
+}
+
 zResult measureTops(Segmentation& run) {
     constexpr z64f share = 0.995;
+    struct Range { // of a part's heights: those beside others fill it from its end
+        z64s begin, inside, end;
+    };
     z64s total = 0;
-    for (SegmentPart& part : run.parts) {
-        part.firstHeight = total;
-        total += z64s(part.counted);
-        part.counted = 0;
+    Buffer<Range> ranges;
+    TRY(ranges.allocate(run.parts.size()));
+    for (z64s i = 0; i < run.parts.size(); ++i) {
+        const z64s first = std::exchange(total, total + z64s(run.parts[i].counted));
+        ranges[i] = {first, first, total};
     }
     Buffer<z32s> all;
     TRY(all.allocate(total));
     const Map<z32s> heights = run.heights();
+    const Map<z16s> labels = run.labels();
     run.forEachPixel([&](SegmentPart& part, z64s y, z64s x) {
-        const z32s height = heights.at(y, x);
-        if (height != 0) all[part.firstHeight + z64s(part.counted)] = height, part.counted += 1;
+        Range& range = ranges[&part - run.parts.data()];
+        if (const z32s height = heights.at(y, x); height != 0)
+            all[isBesideOther(labels, y, x) ? --range.end : range.inside++] = height;
     });
-    for (SegmentPart& part : run.parts) {
-        if (part.counted < 1) continue;
-        z32s* const first = &all[part.firstHeight];
-        z32s* const top = first + z64s((part.counted - 1) * share);
-        std::nth_element(first, top, first + z64s(part.counted));
-        part.top = *top;
+    for (z64s i = 0; i < run.parts.size(); ++i) {
+        const auto& [begin, inside, end] = ranges[i];
+        const z64s count = inside > begin ? inside - begin : z64s(run.parts[i].counted);
+        if (count < 1) continue;
+        z32s* const first = &all[begin];
+        z32s* const top = first + z64s(z64f(count - 1) * share);
+        std::nth_element(first, top, first + count);
+        run.parts[i].top = *top;
     }
     return 1;
 }

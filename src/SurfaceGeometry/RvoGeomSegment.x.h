@@ -22,7 +22,6 @@ struct SegmentPart {
     z64f cosine = 1, sine = 0;       // of that
     z64f left = 1e30, right = -1e30; // its sides across the long axis, from the centre
     z64f low = 1e30, high = -1e30;   // and those along it
-    z64s firstHeight = 0;            // in a list of all heights
     z32s top = 0;                    // all but a few pixels lie below
     bool isCut = false;              // it goes on beyond the surface that was seen
 

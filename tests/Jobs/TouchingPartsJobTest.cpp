@@ -121,6 +121,33 @@ TEST(TouchingPartsJob, TellsOfTheLargestInAHeap) {
     }
 }
 
+// A bracket touches a plate with its wall. Some pixels of the wall count with the plate.
+TEST(TouchingPartsJob, LowPartsStayLow) {
+    const auto box = [](z64f x, z64f y, z64f height) {
+        return std::abs(x) < 20 && std::abs(y) < 5 ? height : 0.;
+    };
+    for (const z64f turn : {0.2, 0.3}) {
+        SCOPED_TRACE(turn);
+        const z64f c = std::cos(turn), s = std::sin(turn), right = 3 + 5 * s, up = 4.8 + 20 * s + 5 * c;
+        SegmentsJob job;
+        RvoElementItem* const group = job.item(RvoItemType_Group);
+        EXPECT_EQ(RvoElementItem_SetLowThreshold(group, 1), 1);
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.25, 0.25, 0.002};
+        scan.noise = 0.01;
+        scan.part = aboutZ(10 * radiansPerDegree);
+        scan.add(Relief{[=](z64f x, z64f y) {
+                            const z64f u = x - right, v = y + 15 - up;
+                            return std::max(box(x, y + 15, 4), box(c * u + s * v, c * v - s * u,
+                                                                   c * u + s * v < -17.5 ? 12 : 3));
+                        },
+                        50});
+        job.run(scan);
+        job.expect("Count", 2, 0);
+        job.expect("Mean Height", 8, 0.1);
+    }
+}
+
 // The upper one rests on the lower one and on the table, so it slopes. A bolt on its head slopes as a whole.
 TEST(TouchingPartsJob, TellsOfBarsThatCross) {
     const auto bolt = [](z64f x, z64f y) {
