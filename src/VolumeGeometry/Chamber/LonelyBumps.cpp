@@ -283,10 +283,53 @@ private:
     Buffer<z8u> parts_;
 };
 
+// Whether the chamber is a bowl with shallow pockets around it, which have another middle. `bowl` and
+// `around` then have the parts of each.
+zResult findBowl(Map<z32s> heights, Map<z8u> parts, Buffer<z8u>& bowl, Buffer<z8u>& around, bool& isFound) {
+    constexpr z64f wallTop = 0.35, wallFoot = 0.65, mostWall = 0.2; // of the depth; of the chamber
+    Buffer<z32s> depths;
+    for (z64s i = 0; i < parts.count(); ++i)
+        if (parts.data[i] != besideChamber) TRY(depths.append(-heights.data[i]));
+    isFound = false;
+    if (depths.empty()) return 1;
+    z32s* const deep = depths.begin() + depths.size() * 9 / 10;
+    std::nth_element(depths.begin(), deep, depths.end());
+    const z64f depth = *deep;
+    const auto deeper = [&](z64f share) {
+        return z64f(
+            std::count_if(depths.begin(), depths.end(), [&](z32s own) { return own > share * depth; }));
+    };
+    const z64f all = z64f(depths.size()), within = deeper(wallFoot), wall = deeper(wallTop) - within;
+    isFound = wall < mostWall * all && all - within - wall > mostWall * all;
+    if (!isFound) return 1;
+    TRY(bowl.allocate(parts.count()));
+    TRY(around.allocate(parts.count()));
+    for (z64s i = 0; i < parts.count(); ++i) {
+        const z8u part = parts.data[i];
+        const bool isDeep = part != besideChamber && -heights.data[i] > wallTop * depth;
+        bowl[i] = isDeep ? part : z8u(besideChamber);
+        around[i] = isDeep ? z8u(onValveEdge) : part; // not compared
+    }
+    return 1;
+}
+
 }
 
 zResult measureLonelyBumps(Map<z32s> heights, Map<z8u> known, Map<z8u> parts, z64f limit, z64f& volume) {
-    MirrorImages images;
-    TRY(images.read(heights, known, parts, limit));
-    return images.measure(volume);
+    const auto measure = [&](Map<z8u> own, z64f& found) -> zResult {
+        MirrorImages images;
+        TRY(images.read(heights, known, own, limit));
+        return images.measure(found);
+    };
+    TRY(measure(parts, volume));
+    if (volume == 0) return 1;
+    Buffer<z8u> bowl, around;
+    bool hasBowl = false;
+    TRY(findBowl(heights, parts, bowl, around, hasBowl));
+    if (!hasBowl) return 1;
+    z64f inBowl = 0, besideBowl = 0;
+    TRY(measure({bowl.data(), parts.rows, parts.columns}, inBowl));
+    TRY(measure({around.data(), parts.rows, parts.columns}, besideBowl));
+    volume = std::min(volume, std::max(inBowl, besideBowl));
+    return 1;
 }

@@ -452,6 +452,23 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
     }
 }
 
+// A piston's bowl may lie beside the middle of its pockets. Then the whole isn't its own mirror image.
+TEST_F(ChamberCheck, MirrorsBowlsAndPocketsApart) {
+    setUpCoarse({.radius = 33, .depth = 12});
+    for (const z64f rag : {0., 2.}) { // mm
+        SCOPED_TRACE(rag);
+        const auto heightAt = [&](z64f x, z64f y) {
+            const z64f pocket = std::hypot(std::abs(x) - 16, std::abs(y) - 15) < (x > 0 ? 13 : 11.5) ? -1 : 0;
+            const z64f far = std::hypot(x - 4, y + 2), cone = 4 * std::exp(-far * far / 46),
+                       share = std::min(std::hypot(x - 9, y - 5) / 9, 1.);
+            const z64f bowl = std::max(4 * (far - 18), cone - 12);
+            return std::min(pocket, bowl + rag * (1 - share * share));
+        };
+        see(heightAt);
+        EXPECT_EQ(judge() == clean, rag == 0);
+    }
+}
+
 // Oil fills the lowest places, as floors do, and hides valves. Grooves beside them would have taken it.
 TEST_F(ChamberCheck, TellsOilFromFloors) {
     const struct {
