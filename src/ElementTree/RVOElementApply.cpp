@@ -183,15 +183,15 @@ zResult RvoElement_ResetElementItems(RvoElement* element) {
 zResult RvoElement_RunProcess(RvoElement* element) {
     CHECK(element);
     element->CalibrationMeasured = 1;
+    const zArrayList* map = element->ElementMapIO->ElementMap;
+    for (RvoElementItem* item : itemsIn(map))
+        if (item) TRY(selectSource(element->GlobalParams, item));
     TRY(leavingSettings(element, [=]() -> zResult {
         RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
         TRY(element->UncutMesh.restore(mesh));
         TRY(element->MeshMoves.takeBack(mesh));
         return leaveSystems(element);
     }));
-    const zArrayList* map = element->ElementMapIO->ElementMap;
-    for (RvoElementItem* item : itemsIn(map))
-        if (item) TRY(selectSource(element->GlobalParams, item));
     const auto runAll = [=]() -> zResult {
         for (z64s i = 0; i < zArrayList_Count(map); ++i) { // tools may append items, which run too
             RvoElementItem* item = itemsIn(map)[i];

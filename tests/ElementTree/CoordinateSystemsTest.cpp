@@ -218,3 +218,21 @@ TEST(CoordinateSystemsTest, LieBehindTheMatching) {
         EXPECT_EQ(off < 0.001, run < 2) << off;
     }
 }
+
+// A tool ends the run before the system's turn. What was drawn must not go astray from run to run.
+TEST(CoordinateSystemsTest, HoldThePartAlsoWhenARunFails) {
+    LaidPart job;
+    job.scan(1, {.X = 50, .Y = 20, .A = 8});
+    RvoElementItem* const top = job.addPlane(-11, 11, -7, 7);
+    job.add(RvoItemType_Transform, RvoCommand_DeviationMap); // without a template
+    RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(job), top);
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemOfElement);
+    const RvoTransform3D laid = RvoGeomBcd_CurrentTransformation(job.mesh());
+    for (z32s run = 0; run < 4; ++run) {
+        if (run == 2) job.scan(2, {.X = 50, .Y = 20, .A = 8});
+        EXPECT_NE(RvoElement_Apply(job), 1);
+        const RvoTransform3D off = rigidInverse(laid) * RvoGeomBcd_CurrentTransformation(job.mesh());
+        EXPECT_LT(lengthOf(originOf(off)), 0.001);
+        EXPECT_LT(lengthOf(positionOf(top->block.Coordinate)), 0.5);
+    }
+}
