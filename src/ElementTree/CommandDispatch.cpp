@@ -12,6 +12,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/Matching/ContourPlace.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/Matching/RvoCoarseMatching.h"
 #include "MeshData/Matching/RvoMeshDifference.h"
@@ -325,6 +326,12 @@ zResult parentContour(RvoElement*, RvoElementItem* item) {
 zResult madeContour(RvoElement*, RvoElementItem* item) {
     return RvoElementItem_SetMeasureStatus(item, itemsInside(item->ProfileData).count > 0);
 }
+// A mesh may have hundreds of borders in a group: searching for the surface beside each would take long.
+zResult contourOfSurface(RvoElement* element, RvoElementItem* item) {
+    TRY(madeContour(element, item));
+    const bool isInGroup = item->ParentItem && item->ParentItem->block.Type == RvoItemType_Group;
+    return isMeasured(item) && !isInGroup ? tellOfContourBesideMesh(element->MeasuredBcdFile.get(), item) : 1;
+}
 zResult axesMove(RvoElement* element, RvoElementItem* item) {
     return RvoElementMapIO_CalculateAxesMoveProfile(item, element->SensorConfig);
 }
@@ -385,7 +392,9 @@ constexpr Command planes[] = {
 constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection},
                                {RvoCommand_SphereFromPoints, throughPoints}};
 constexpr Command cylinders[] = {{RvoCommand_CylinderDetect, RvoElement_RunCylinderDetection}};
-constexpr Command contours3D[] = {{range(RvoCommand_Contour3DManual, RvoCommand_Contour3DSplit), madeContour},
+constexpr Command contours3D[] = {{RvoCommand_Contour3DManual, madeContour},
+                                  {RvoCommand_Contour3DBorder, contourOfSurface},
+                                  {range(RvoCommand_Contour3DOffset, RvoCommand_Contour3DSplit), madeContour},
                                   {RvoCommand_Contour3DAxesMove, axesMove},
                                   {RvoCommand_Contour3DSensorMove, axesSensorMove}};
 
