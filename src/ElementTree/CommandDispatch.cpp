@@ -240,7 +240,7 @@ zResult pointMatching(RvoElement* element, RvoElementItem* item) {
         return storeMatchedPose(item, RvoGeomCommon_Transform3dUseMode(pose, pose.Mode));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
-                                           "\"%s\" was not measured: its points were marked on another part.",
+                                           "\"%s\" was not measured: mark its points on this part, too.",
                                            item->block.Label);
 }
 

@@ -257,7 +257,7 @@ TEST(MeshJobsTest, LayPartsOnTheTemplateByMarkedPoints) {
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block({.X = 2}).release(), 0), 1);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
-        EXPECT_NE(job.message().find("marked on another part"), std::string::npos) << job.message();
+        EXPECT_NE(job.message().find("mark its points on this part"), std::string::npos) << job.message();
     }
 }
 
