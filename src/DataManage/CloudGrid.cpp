@@ -163,7 +163,6 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
             for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
                 const zPoint3d16s point = cloud.points[p];
                 const bool counts = (point.x != noHeight) & (point.y != noHeight); // no branch: vectorised
-                piece.seen += counts;
                 piece.minX = std::min<z16s>(piece.minX, counts ? point.x : 32767);
                 piece.maxX = std::max<z16s>(piece.maxX, counts ? point.x : noHeight);
                 piece.minY = std::min<z16s>(piece.minY, counts ? point.y : 32767);
@@ -182,17 +181,15 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();
     z32s minX = 32000, maxX = -32000, minY = 32000, maxY = -32000;
-    z64f points = 0, seen = 0;
+    z64f points = 0;
     for (const CloudPiece& piece : cloud.pieces) {
         points += z64f(piece.count);
-        seen += piece.seen;
         if (piece.isEmpty()) continue;
         minX = std::min<z32s>(minX, piece.minX);
         maxX = std::max<z32s>(maxX, piece.maxX);
         minY = std::min<z32s>(minY, piece.minY);
         maxY = std::max<z32s>(maxY, piece.maxY);
     }
-    sensor.SeenPoints = points > 0 ? seen / points : 0;
     const zPoint3d64f scale = sensor.CloudScale;
     zPoint3d64f& field = surface->InputRegion.size;
     field.x = fieldLength(minX, maxX, scale.x, sensor.CloudOffset.x);
@@ -201,6 +198,8 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     zPoint64f spacing = {};
     TRY(findSpacing(surface, cloud, true, spacing.x));
     TRY(findSpacing(surface, cloud, false, spacing.y));
+    const z64f box = (maxX - minX) * scale.x * (maxY - minY) * scale.y;
+    sensor.CloudShare = std::abs(box / (points * spacing.x * spacing.y));
     const zPoint3d64f pitch = workingPitch(surface, spacing);
     const auto pixelsOf = [](z64f length, z64f pixel, z64f input) {
         const z64f reach = std::max(std::round(std::abs(input / pixel)), 1.0);

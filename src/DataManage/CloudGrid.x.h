@@ -8,7 +8,6 @@ struct CloudPiece { // of a row of the cloud
     static constexpr z64s mostPoints = 128;
 
     z64s first = 0, count = 0;
-    z32s seen = 0; // points with data
     z16s minX = 32767, maxX = noHeight, minY = 32767, maxY = noHeight;
     z64u strays[2] = {}; // a bit for each point
 

@@ -143,7 +143,7 @@ struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
     const z16s* InputHeight = nullptr;
     const z8u* InputIntensity = nullptr;
     const zPoint3d16s* PointCloud = nullptr;
-    z64f SeenPoints = 0; // share of the cloud that became the working maps
+    z64f CloudShare = 0; // of its field, that the box around the points covers
     const zPoint16s* InputRawProfile = nullptr;
     // Resampling a cloud puts the working intensity in the place of the input's and keeps that here. It
     // counts as long as nobody has set another input.

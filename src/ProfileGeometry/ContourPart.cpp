@@ -52,24 +52,16 @@ zResult closeGapsWithin(const BandRun& run, const Map<z16s>& labels) {
     return 1;
 }
 
-// The map of a cloud ends anywhere around its points. These show the sensor's whole field, unless many of the
-// cloud are missing: then they are a part that lies alone.
-bool showsField(const BandRun& run, const RvoSurfaceDataSensor& cloud, const MapRegion& seen) {
-    constexpr z64f least = 0.75;
-    const z64s filled =
-        std::count_if(run.mask.data, run.mask.data + run.mask.count(), [](z16s value) { return value > 0; });
-    return cloud.SeenPoints * z64f(seen.width()) * z64f(seen.height()) > least * z64f(filled);
-}
-
-// What the sensor has looked at, without a few pixels that are often missing at its ends. Around a part that
-// lies alone in a cloud, nobody knows: the map ends within.
+// What the sensor has looked at, without a few pixels that are often missing at its ends. The map of a cloud
+// ends anywhere around its points: those of a part that lies alone don't tell.
 MapRegion fieldOf(const BandRun& run) {
     constexpr z32s widest = 4, ragged = 2;
+    constexpr z64f leastShare = 0.75;
     const MapRegion whole = {0, 0, z32s(run.mask.columns), z32s(run.mask.rows)},
                     seen = measuredPart(run.mask, whole);
     RVOElementSurfaceData* const surface = run.item->links.Surface;
     if (surface && surface->sensor().PointCloud)
-        return showsField(run, surface->sensor(), seen)
+        return surface->sensor().CloudShare > leastShare
                    ? MapRegion{seen.x0 + ragged, seen.y0 + ragged, seen.x1 - ragged, seen.y1 - ragged}
                    : MapRegion{-1, -1, whole.x1 + 1, whole.y1 + 1};
     return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,

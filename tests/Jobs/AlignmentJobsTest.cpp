@@ -103,7 +103,7 @@ TEST(FreeContourJob, TellsPartsFromTheGroundInClouds) {
             ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
             job.start();
             SimulatedScan scan;
-            scan.noise = 0.002;
+            scan.noise = 0.002, scan.missing = 0.3;
             scan.sensors[0].startX = away - 20, scan.sensors[0].startY = away / 2 - 15;
             scan.add(Relief{[=](z64f x, z64f y) {
                 const bool isPart = scene != onlyGround && std::hypot((x - 1) / 1.5, y - 2) < 8;
