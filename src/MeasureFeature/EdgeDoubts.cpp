@@ -20,8 +20,8 @@ zResult tellOfDoubt(Items<RvoElementItem*> items, const char* result, z64f doubt
         pixel = std::max(pixel, item->doubt.pixel);
         if (!worst || item->doubt.turn > worst->doubt.turn) worst = item;
     }
-    if (!(doubt > (isAngle ? usualAngle : pixel)) || !(pixel > 0)) return 1;
+    if (!(doubt > (isAngle ? usualAngle : pixel)) || !(pixel > 0) || !worst->links.GlobalParams) return 1;
     return RvoGlobalParams_SetErrorMessage(worst->links.GlobalParams, RvoMessageKind_Warning,
                                            "\"%s\" may be off by %.2g%s: \"%s\" lies along the pixels.",
-                                           result, doubt, isAngle ? "\u00b0" : " mm", worst->block.Label);
+                                           result, doubt, isAngle ? " degrees" : " mm", worst->block.Label);
 }

@@ -665,9 +665,15 @@ TEST(HeightMapSweep, AnglesAndCornersOfEdgesAlongThePixels) {
                   1);
         for (RvoElementItem* edge : {right, upper}) zArrayList_Add(RvoElemFeature_RefTab(angle), &edge);
         RvoElemFeature_SetLabel(angle, "Square");
+        RvoElemFeature* direction = nullptr;
+        ASSERT_EQ(
+            RvoElement_AddElementFeature(job, &direction, nullptr, RvoFeatureType_RotationAngle, 0, 0, 0), 1);
+        zArrayList_Add(RvoElemFeature_RefTab(direction), &right);
+        RvoElemFeature_SetLabel(direction, "Way");
         job.apply();
         EXPECT_NEAR(RvoElemFeature_Value(angle), 45, 1);
-        for (const char* doubtful : {"\"Point 4\" may be off by", "\"Square\" may be off by"})
+        for (const char* doubtful :
+             {"\"Point 4\" may be off by", "\"Square\" may be off by", "\"Way\" may be off by"})
             EXPECT_EQ(job.message.find(doubtful) != std::string::npos, c.isDoubtful) << job.message;
     }
 }
