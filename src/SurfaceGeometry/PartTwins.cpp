@@ -15,7 +15,9 @@ namespace {
 struct Shape { // of what hangs together, in columns
     z64f pixels = 0, x = 0, y = 0, xx = 0, xy = 0, yy = 0, heights = 0;
     z32s piece = 0, pieces = 0; // one of them, and how many there are
-    bool hasTwin = false;       // that is a single piece
+    z64f largest = 0;           // pixels of one
+    bool isMixed = false;       // they have several forms
+    bool hasTwin = false;       // that is a single piece, or cut up like this one
 
     void add(z64f count, z64f u, z64f v, z64f height) {
         pixels += count, x += count * u, y += count * v, heights += count * height;
@@ -42,6 +44,12 @@ struct Shape { // of what hangs together, in columns
         const zPoint64f own = axes(), next = other.axes();
         const z64f size = std::sqrt(pixels / other.pixels);
         return std::hypot(own.x - size * next.x, own.y - size * next.y) < alike * own.x;
+    }
+    // Different parts seldom touch in the same way twice.
+    bool isCutLike(const Shape& other) const {
+        constexpr z64f alike = 0.05;
+        return isMixed && other.isMixed && pieces == other.pieces && hasFormOf(other) &&
+               std::abs(largest / pixels - other.largest / other.pixels) < alike;
     }
     // The ellipse with the same moments.
     z64f room() const {
@@ -128,6 +136,8 @@ public:
         for (z32s label = 1; label <= count; ++label) {
             Shape& shape = shapeOf(label);
             shape.add(pieces_[label]);
+            shape.largest = std::max(shape.largest, pieces_[label].pixels);
+            shape.isMixed |= shape.pieces > 0 && !pieces_[label].isTwinOf(pieces_[shape.piece]);
             shape.piece = label, ++shape.pieces;
         }
         return findTwins();
@@ -245,6 +255,10 @@ private:
         std::sort(pairs.begin(), pairs.end());
         return pairs.resize(std::unique(pairs.begin(), pairs.end()) - pairs.begin());
     }
+    bool isCutAgain(const Shape& shape) const {
+        return std::any_of(all_.begin(), all_.end(),
+                           [&](const Shape& other) { return &other != &shape && shape.isCutLike(other); });
+    }
     zResult findTwins() {
         Buffer<z64s> whole;
         for (z64s i = 0; i < all_.size(); ++i)
@@ -253,7 +267,8 @@ private:
             return std::any_of(whole.begin(), whole.end(),
                                [&](z64s k) { return &shape != &all_[k] && shape.isTwinOf(all_[k]); });
         };
-        for (Shape& shape : all_) shape.hasTwin = shape.pieces > 0 && hasTwin(shape);
+        for (Shape& shape : all_)
+            shape.hasTwin = shape.pieces > 0 && (hasTwin(shape) || (shape.isMixed && isCutAgain(shape)));
         for (Shape& piece : pieces_) piece.hasTwin = piece.pixels > 0 && hasTwin(piece);
         return 1;
     }

@@ -121,6 +121,30 @@ TEST(TouchingPartsJob, TellsOfTheLargestInAHeap) {
     }
 }
 
+// Their edges are round, so a furrow runs between ring and shank. Rings and rods wouldn't touch in the same
+// way twice.
+TEST(TouchingPartsJob, EyeBoltsStayWhole) {
+    const auto bolt = [](z64f x, z64f y) {
+        const z64f radius = std::hypot(x + 14, y), inside = std::max(radius - 7, 0.0);
+        const z64f ring = radius > 5 && radius < 9 ? 6 + std::sqrt(4 - inside * inside) : 0,
+                   shank = x > -5 && x < 21 && std::abs(y) < 3.5 ? 4 + std::sqrt(12.25 - y * y) : 0;
+        return std::max(ring, shank);
+    };
+    SegmentsJob job;
+    RvoElementItem* const group = job.item(RvoItemType_Group);
+    EXPECT_EQ(RvoElementItem_SetLowThreshold(group, 1.8), 1);
+    EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 8), 1);
+    SimulatedScan scan;
+    scan.sensors[0].pitch = {0.25, 0.25, 0.002};
+    scan.sensors[0].rows = 400;
+    scan.noise = 0.01;
+    scan.part = aboutZ(10 * radiansPerDegree);
+    scan.add(Relief{[=](z64f x, z64f y) { return std::max(bolt(x, y + 15), bolt(y - 12, x)); }, 50});
+    job.run(scan);
+    job.expect("Count", 2, 0);
+    EXPECT_EQ(job.message(), "");
+}
+
 // A bracket touches a plate with its wall. Some pixels of the wall count with the plate.
 TEST(TouchingPartsJob, LowPartsStayLow) {
     const auto box = [](z64f x, z64f y, z64f height) {
