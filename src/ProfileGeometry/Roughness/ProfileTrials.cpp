@@ -17,7 +17,7 @@ namespace {
 
 // The profiles that are made, by their numbers: the trials, one with points in its gaps, and one as it was
 // filled, without gaps.
-constexpr z64s trials = 24, pointed = trials, whole = pointed + 1, made = whole + 1;
+constexpr z64s trials = 18, pointed = trials, whole = pointed + 1, made = whole + 1;
 
 z64s countGaps(const ProfileRows& rows, z64s row) {
     const z16s* const seen = &rows.seen[row * rows.length];
