@@ -40,50 +40,25 @@ zResult tellOfLost(const RvoElementItem& item, bool wasLaid) {
     RvoGlobalParams* const params = item.links.GlobalParams;
     const char* const name = item.block.Label;
     const char* const result = wasLaid ? "lies as on the part before" : "was not applied";
-    if (lost != elements.end())
+    if (lost == elements.end())
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                               "\"%s\" %s: \"%s\" was not found.", name, result,
-                                               (*lost)->block.Label);
-    const bool lacksTemplate = systemItem::usesTemplate(item.block.Command) &&
-                               item.block.MatchingOption == RvoMatchingOption_NotUsed;
-    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" %s: %s.", name, result,
-                                           lacksTemplate ? "the job refers to no template"
-                                                         : "its elements don't tell where it is");
-}
-
-zResult findPlace(const RvoElementItem& item, const Laid& laid, RvoCoordinate& place, bool& found) {
-    const Items<RvoElementItem*> elements = referencesOf(item);
-    found = std::none_of(elements.begin(), elements.end(),
-                         [](const auto* element) { return element && isLost(*element); });
-    const z32s option = item.block.MatchingOption;
-    if (!found || !systemItem::usesTemplate(item.block.Command) ||
-        option == RvoMatchingOption_ReferToTemplate) {
-        found = found && systemItem::findPlace(item, laid, place);
-        return 1;
-    }
-    found = option == RvoMatchingOption_CreateTemplate;
-    if (found)
-        for (RvoElementItem* element : elements)
-            if (element) TRY(RvoElementItem_SetParametersAsReference(element));
-    place = {};
-    return 1;
+                                               "\"%s\" %s: it has no elements to follow.", name, result);
+    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" %s: \"%s\" was not found.",
+                                           name, result, (*lost)->block.Label);
 }
 
 // The move into the system. `isRun` is false when only the later items need it.
 zResult findMove(RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordinate& place) {
-    const z32s command = item->block.Command;
-    const bool needsElements = systemItem::elementCount(command) > 0 || command == RvoCommand_SystemByPoints;
-    const bool wasMoved = !isSamePlace(laid.move, unitTransform), hasElements = referencesOf(*item).count > 0;
-    place = laid.exists || needsElements ? RvoGeomCommon_CoordinateParams(laid.move) : item->block.Coordinate;
+    const bool follows = systemItem::elementCount(item->block.Command) > 0;
+    place = laid.exists || follows ? RvoGeomCommon_CoordinateParams(laid.move) : item->block.Coordinate;
     if (!isRun) return 1;
-    bool found = !needsElements || wasMoved || laid.isFixed; // the user may have deleted them
-    if (needsElements && hasElements && !laid.isFixed) {
-        RvoCoordinate own;
-        TRY(findPlace(*item, laid, own, found));
-        if (found) place = own;
-    }
-    TRY(RvoElementItem_SetMeasureStatus(item, found));
-    return found ? 1 : tellOfLost(*item, wasMoved);
+    const Items<RvoElementItem*> elements = referencesOf(*item);
+    const bool isFound = !follows || laid.isFixed ||
+                         (std::none_of(elements.begin(), elements.end(),
+                                       [](const auto* element) { return element && isLost(*element); }) &&
+                          systemItem::findPlace(*item, laid.value, place));
+    TRY(RvoElementItem_SetMeasureStatus(item, isFound));
+    return isFound ? 1 : tellOfLost(*item, !isSamePlace(laid.move, unitTransform));
 }
 
 zResult moveMesh(RvoElement* element, z64s index, bool isRun) {
@@ -170,6 +145,11 @@ zResult leaveSystems(RvoElement* element) {
 }
 
 zResult layInSystem(RvoElement* element, RvoElementItem* item) {
+    if (systemItem::isAlignment(item->block.Command))
+        return RvoGlobalParams_SetErrorMessage(
+            element->GlobalParams, RvoMessageKind_Warning,
+            "\"%s\" was not applied: parts are not aligned by pairs of points or by three elements.",
+            item->block.Label);
     if (!systemItem::isSystem(item)) return 1;
     const Items<RvoElementItem*> items = itemsOfJob(element);
     const z64s index = std::find(items.begin(), items.end(), item) - items.begin();

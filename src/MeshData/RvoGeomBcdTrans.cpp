@@ -193,8 +193,6 @@ zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
 
 zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item, systemItem::Laid laid) {
     const RvoTransform3D before = mesh->Params.transform;
-    if (systemItem::isAlignment(item->block.Command) && referencesOf(*item).count > 0)
-        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(item->block.Coordinate), 1));
     TRY(RvoGeomBcd_TransformSurface(mesh, item));
     laid.move = RvoGeomCommon_Matrix_ATxB(before, mesh->Params.transform);
     systemItem::keep(item, laid);

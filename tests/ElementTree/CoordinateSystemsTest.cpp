@@ -38,7 +38,7 @@ struct System {
 const System systems[] = {
     {"of an element", RvoCommand_SystemOfElement, 0, {}, {}, {0, 0, 1}},
     {"across an element", RvoCommand_SystemNormalToX, 0, {NAN}, {0, 0, 1}, {}},
-    {"three planes", RvoCommand_SystemPlanePlanePlaneNominal, 0, {halfX, halfY, 0}, {0, 1, 0}, {0, 0, 1}},
+    {"between two elements", RvoCommand_SystemBetween, 0, {NAN}, {}, {0.47186, 0, 0.88167}},
     {"at an element", RvoCommand_SystemCenterOfElement, 0, {}, {}, {}},
 };
 
@@ -164,34 +164,6 @@ TEST(CoordinateSystemsTest, SayWhenTheyWereNotApplied) {
             EXPECT_FALSE(RvoElementItem_IsMeasured(job.last()));
         }
     }
-}
-
-// The first part is the template: the others come to lie on it.
-TEST(CoordinateSystemsTest, LayPartsOnTheTemplate) {
-    LaidPart job;
-    const RvoCoordinate master = {.X = 50, .Y = 20, .Z = 7, .A = 8, .B = 25, .C = 30};
-    job.scan(1, master);
-    for (RvoElementItem* plane :
-         {job.addPlane(-11, 11, -7, 7), job.addPlane(14, 20, -5, 5), job.addPlane(-8, 8, 10, 15)})
-        RvoGeomBcd_AddSelectedItem(job.mesh(), plane);
-    job.create(RvoItemType_Coordinate, RvoCommand_SystemPlanePlanePlane);
-    RvoElementItem* const system = job.last();
-    const auto run = [&](RvoMatchingOption option, bool isLaid) {
-        RvoGlobalParams_SetMatchingOption(job.params(), option, 1);
-        ASSERT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_EQ(RvoElementItem_IsMeasured(system) != 0, isLaid);
-        EXPECT_EQ(RvoGlobalParams_ErrorMessage(job.params())[0] == 0, isLaid)
-            << RvoGlobalParams_ErrorMessage(job.params());
-    };
-    run(RvoMatchingOption_NotUsed, false);
-    run(RvoMatchingOption_CreateTemplate, true);
-    job.scan(2, {.X = 50.5, .Y = 20.4, .Z = 7.3, .A = 7, .B = 28, .C = 31});
-    run(RvoMatchingOption_ReferToTemplate, true);
-    const RvoTransform3D off = rigidInverse(RvoGeomCommon_Transform3d(master)) *
-                               rigidInverse(RvoGeomBcd_CurrentTransformation(job.mesh())) * job.place;
-    EXPECT_LT(lengthOf(originOf(off)), 0.03);
-    EXPECT_LT(lengthOf(axisX(off) - zPoint3d64f{1, 0, 0}), 0.001);
-    EXPECT_LT(lengthOf(axisZ(off) - zPoint3d64f{0, 0, 1}), 0.001);
 }
 
 // The job lays the part on its template, and the user wants it elsewhere: on the first part, too, when it is

@@ -21,20 +21,13 @@ bool isSystem(const RvoElementItem* item);
 
 // How many elements the system follows.
 z32s elementCount(z32s command);
-// The new system as its elements place it, seen from the present one. False for commands that follow none,
-// and when the elements leave it open. A line may be found in either sense: the one that is nearer to the
-// last time counts.
-bool findPlace(const RvoElementItem& item, const Laid& last, RvoCoordinate& place);
+// The new system as its elements place it, seen from the present one; `value` as in Laid. False for commands
+// that follow none, and when elements are missing.
+bool findPlace(const RvoElementItem& item, z64f value, RvoCoordinate& place);
 
-// Alignments that lay the elements where those of the template lie. The others make the first element the x-y
-// plane, the second one the x axis, and the third one tells the origin.
-constexpr bool usesTemplate(z32s command) {
-    return command == RvoCommand_SystemPlaneLineLine || command == RvoCommand_SystemPlaneLinePoint ||
-           command == RvoCommand_SystemPlanePointPoint || command == RvoCommand_SystemPlanePlanePlane ||
-           command == RvoCommand_SystemPointPointPoint;
-}
+// By pairs of points or by three elements: nothing defines how they lie, so they move nothing.
 constexpr bool isAlignment(z32s command) {
-    return command >= RvoCommand_SystemPlaneLineLine && command <= RvoCommand_SystemPointPointPointNominal;
+    return command >= RvoCommand_SystemByPoints && command <= RvoCommand_SystemPointPointPointNominal;
 }
 
 }
