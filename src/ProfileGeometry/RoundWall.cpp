@@ -8,26 +8,6 @@
 
 namespace {
 
-FittedConic stretched(const FittedConic& e, const zPoint64f& along, z64f times) {
-    const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
-               b = 1 / (e.minor * e.minor), less = 1 / times - 1;
-    const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
-    // (1 + less t t') M (1 + less t t')
-    const zPoint64f mt = {xx * along.x + xy * along.y, xy * along.x + yy * along.y};
-    const z64f tmt = along.x * mt.x + along.y * mt.y;
-    const auto at = [&](z64f m, z64f ti, z64f tj, z64f mi, z64f mj) {
-        return m + less * (ti * mj + mi * tj) + less * less * tmt * ti * tj;
-    };
-    const z64f newXx = at(xx, along.x, along.x, mt.x, mt.x), newXy = at(xy, along.x, along.y, mt.x, mt.y),
-               newYy = at(yy, along.y, along.y, mt.y, mt.y);
-    const z64f mean = (newXx + newYy) / 2, half = (newXx - newYy) / 2, root = std::hypot(half, newXy);
-    FittedConic made = e;
-    made.major = 1 / std::sqrt(std::max(mean - root, 1e-300));
-    made.minor = 1 / std::sqrt(mean + root);
-    made.angle = root > 1e-12 * mean ? std::atan2(-newXy, -half) / 2 : 0;
-    return made;
-}
-
 z64f meanRadius(const FittedConic& e) { return (e.major + e.minor) / 2; }
 
 struct SidePoint {
@@ -479,6 +459,14 @@ public:
     }
 
 private:
+    // Whether most pixels beside one without data are seen: then it lies in no hole.
+    bool isSingle(z64s y, z64s x) const {
+        const auto isSeen = [&](z64s row, z64s column) {
+            return row >= 0 && column >= 0 && row < mask_.rows && column < mask_.columns &&
+                   mask_.at(row, column) > 0;
+        };
+        return isSeen(y - 1, x) + isSeen(y + 1, x) + isSeen(y, x - 1) + isSeen(y, x + 1) > 2;
+    }
     // Those with data or without, which lie beyond the wall.
     zResult add(const RoundWall& wall, bool isSeen) {
         const RoundDistance distance(wall.outline);
@@ -486,7 +474,7 @@ private:
         for (z64s y = box_.y0; y < box_.y1; y += step) {
             const HeightLevels::Row plane = levels_.row(y);
             for (z64s x = box_.x0; x < box_.x1; x += step) {
-                if ((mask_.at(y, x) > 0) != isSeen) continue;
+                if ((mask_.at(y, x) > 0) != isSeen || (!isSeen && isSingle(y, x))) continue;
                 const zPoint3d64f seen = view_.see(
                     z64f(x), z64f(y), isSeen ? plane.levelled(z32s(x), heights_.at(y, x)) : nowhere);
                 const zPoint64f place = {seen.x - wall.outline.centreX, seen.y - wall.outline.centreY};
@@ -505,40 +493,6 @@ private:
     MapRegion box_;
 };
 
-}
-
-PlaneView::PlaneView(const FittedPlane& plane, const zPoint3d64f& scale)
-    : scale_(scale),
-      slopeX_(plane.slopeX * scale.z / scale.x),
-      slopeY_(plane.slopeY * scale.z / scale.y),
-      stretch_(std::sqrt(1 + slopeX_ * slopeX_ + slopeY_ * slopeY_)) {
-    const z64f slope = std::hypot(slopeX_, slopeY_);
-    if (slope > 0) uphill_ = {slopeX_ / slope, slopeY_ / slope};
-}
-
-zPoint3d64f PlaneView::see(z64f column, z64f row, z64f levelled) const {
-    const z64f height = levelled * scale_.z / stretch_, aside = height / stretch_;
-    const z64f x = column * scale_.x + aside * slopeX_, y = row * scale_.y + aside * slopeY_;
-    const z64f more = (stretch_ - 1) * (x * uphill_.x + y * uphill_.y);
-    return {x + more * uphill_.x, y + more * uphill_.y, height};
-}
-
-zPoint3d64f PlaneView::mapPlace(const zPoint3d64f& seen) const {
-    const z64f less = (1 / stretch_ - 1) * (seen.x * uphill_.x + seen.y * uphill_.y),
-               aside = seen.z / stretch_;
-    return {(seen.x + less * uphill_.x - aside * slopeX_) / scale_.x,
-            (seen.y + less * uphill_.y - aside * slopeY_) / scale_.y, seen.z * stretch_ / scale_.z};
-}
-
-FittedConic PlaneView::see(const FittedConic& onMap) const {
-    FittedConic made = stretched(onMap, uphill_, stretch_);
-    made.major *= scale_.x, made.minor *= scale_.x;
-    return made;
-}
-FittedConic PlaneView::onMap(const FittedConic& seen) const {
-    FittedConic made = stretched(seen, uphill_, 1 / stretch_);
-    made.major /= scale_.x, made.minor /= scale_.x;
-    return made;
 }
 
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
@@ -586,7 +540,9 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     }
     if (isOfRim) found = rim.found, wall.find(found);
     isEven = wall.isEven;
-    if (!wall.isNarrow && (isEven || wall.uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
+    // Where nothing is seen beyond, shadows make one side of the wall look wider.
+    const z64f uneven = isOpen ? wall.uneven - wall.unround : wall.uneven;
+    if (!wall.isNarrow && (isEven || uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
     // Nothing is finer than the outline where the edge is sharp.
     const z64f radius = isOfRim ? meanRadius(found) : wall.radius, off = std::abs(radius - meanRadius(known)),
                shape = isOpen ? std::abs(found.major - found.minor - known.major + known.minor) / 2 : 0,

@@ -264,6 +264,20 @@ TEST(CircleJob, MeasuresSmallHolesThroughLeaningSheets) {
         }
 }
 
+// Single pixels without data aren't part of the hole, and its wall is upright all the same.
+TEST(CircleJob, MeasuresChamferedHolesOnDullFaces) {
+    SimulatedScan scan;
+    scan.missing = 0.05;
+    MadeJob job;
+    measureCircle(job, Relief{[](z64f x, z64f y) {
+                      const z64f away = std::hypot(x, y);
+                      return away < 5.5 ? missed : std::min(away - 6, 0.0);
+                  }},
+                  scan);
+    job.expect("Radius", 5.5, 0.02);
+    EXPECT_EQ(job.message(), "");
+}
+
 // Drilled along the sensor's view: its wall shows nowhere, though the face around it leans.
 TEST(CircleJob, MeasuresDeepBoresInSlantingFaces) {
     constexpr z64f x0 = 0.7, y0 = -0.4;
