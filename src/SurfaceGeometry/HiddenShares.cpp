@@ -179,7 +179,8 @@ private:
         });
     }
 
-    // A part that lies on another one pokes into its outline, which goes on straight below.
+    // A part that lies on another one pokes into its outline, or lies across it. Below, that goes on
+    // straight.
     zResult findCovered() {
         Buffer<SeamPixel> pixels;
         const z64f step = 3 * run_.scale.x / run_.scale.z;
@@ -201,41 +202,60 @@ private:
             const SeamPixel* const begin = end;
             end = std::find_if(begin, static_cast<const SeamPixel*>(pixels.end()),
                                [&](const SeamPixel& pixel) { return begin->isBefore(pixel); });
-            covered_[begin->part - 1] += coveredAt(begin, end);
+            TRY(measureCovered(begin, end, covered_[begin->part - 1]));
         }
         return 1;
     }
-    // The pixels of the higher part between the seam and the line from one end of it to the other. Behind
-    // that, a corner may lie below it, too.
-    z64f coveredAt(const SeamPixel* begin, const SeamPixel* end) const {
-        constexpr z64f bent = 0.1, // of the line
+    // The pixels of the higher part that the seam surrounds. Where that pokes in, a corner may lie behind
+    // them, too.
+    zResult measureCovered(const SeamPixel* begin, const SeamPixel* end, z64f& covered) const {
+        constexpr z64f bent = 0.1, // of the seam
             least = 0.03;          // of the part
-        z64f x = 0, y = 0;
+        Buffer<SeamPixel> hull;
+        TRY(findHull(begin, end, hull));
+        z64f x = 0, y = 0, count = 0, length = 0, bend = 0;
         for (const SeamPixel* pixel = begin; pixel != end; ++pixel) x += pixel->x, y += pixel->y;
         x /= z64f(end - begin), y /= z64f(end - begin);
-        const auto farthestFrom = [&](z64f fromX, z64f fromY) {
-            return *std::max_element(begin, end, [&](const SeamPixel& a, const SeamPixel& b) {
-                return a.distanceTo(fromX, fromY) < b.distanceTo(fromX, fromY);
+        for (const SeamPixel& a : hull)
+            for (const SeamPixel& b : hull)
+                if (const z64f distance = a.distanceTo(b.x, b.y); distance > length)
+                    length = distance, bend = std::abs(sideOf(a, b, x, y)) / distance;
+        if (length <= narrow) return 1;
+        const auto isInHull = [&](z64s row, z64s column) {
+            const SeamPixel* last = &hull[hull.size() - 1];
+            return std::all_of(hull.begin(), hull.end(), [&](const SeamPixel& next) {
+                return sideOf(*std::exchange(last, &next), next, z64f(column), z64f(row)) >= 0;
             });
         };
-        const SeamPixel first = farthestFrom(x, y), last = farthestFrom(first.x, first.y);
-        const z64f length = first.distanceTo(last.x, last.y);
-        const auto besideLine = [&](z64f atX, z64f atY) {
-            return ((last.x - first.x) * (atY - first.y) - (last.y - first.y) * (atX - first.x)) / length;
-        };
-        const z64f bend = length > narrow ? besideLine(x, y) : 0;
-        if (std::abs(bend) < bent * length + 1) return 0;
         const auto [left, right] =
             std::minmax_element(begin, end, [](const SeamPixel& a, const SeamPixel& b) { return a.x < b.x; });
-        const auto [top, bottom] =
-            std::minmax_element(begin, end, [](const SeamPixel& a, const SeamPixel& b) { return a.y < b.y; });
-        z64f count = 0;
-        for (z64s row = top->y; row <= bottom->y; ++row)
+        for (z64s row = begin->y; row <= end[-1].y; ++row)
             for (z64s column = left->x; column <= right->x; ++column)
-                count += labels_.at(row, column) == begin->higher &&
-                         besideLine(z64f(column), z64f(row)) * bend > 0;
-        if (count < least * run_.parts[begin->part - 1].pixels) return 0;
-        return count + std::min(length * length / 4, run_.parts[begin->higher - 1].pixels - count);
+                count += labels_.at(row, column) == begin->higher && isInHull(row, column);
+        const z64f ragged = bent * length + 1;
+        if (count < std::max(least * run_.parts[begin->part - 1].pixels, ragged * length)) return 1;
+        covered += count;
+        if (bend > ragged)
+            covered += std::min(length * length / 4, run_.parts[begin->higher - 1].pixels - count);
+        return 1;
+    }
+    // Where a place lies from a line, times the length of that.
+    static z64f sideOf(const SeamPixel& a, const SeamPixel& b, z64f x, z64f y) {
+        return z64f(b.x - a.x) * (y - a.y) - z64f(b.y - a.y) * (x - a.x);
+    }
+    // The pixels come row by row.
+    static zResult findHull(const SeamPixel* begin, const SeamPixel* end, Buffer<SeamPixel>& hull) {
+        z64s first = 0; // of the side that is being made
+        const auto add = [&](const SeamPixel& next) -> zResult {
+            while (hull.size() > first + 1 &&
+                   sideOf(hull[hull.size() - 2], hull[hull.size() - 1], next.x, next.y) <= 0)
+                TRY(hull.resize(hull.size() - 1));
+            return hull.append(next);
+        };
+        for (const SeamPixel* pixel = begin; pixel != end; ++pixel) TRY(add(*pixel));
+        first = hull.size() - 1;
+        for (const SeamPixel* pixel = end - 1; pixel-- != begin;) TRY(add(*pixel));
+        return 1;
     }
 
     const Segmentation& run_;

@@ -25,18 +25,20 @@ struct Moments { // of places that count `weight` each
 
 }
 
-bool hasSlopingStrip(const Map<z32s>& heights, const Map<z32s>& areaOf, z32s number,
-                     const ConnectedArea& area, const zPoint3d64f& scale) {
+bool hasSlopingStrip(const Map<z32s>& heights, const Map<z16s>& labels, const PieceGroups& groups, z32s part,
+                     const MapRegion& box, const zPoint3d64f& scale) {
     constexpr z64f enough = 200'000, fewest = 100; // places
     constexpr z64f steepest = 0.5, least = 0.02, widest = 0.5;
-    const z64s reach = std::max<z64s>(2, std::lround(0.01 * std::sqrt(z64f(area.pixels)))),
-               step = z64s(std::sqrt(z64f(area.pixels) / enough)) + 1;
+    const z64f size = std::sqrt(z64f(box.width() * box.height()));
+    const z64s reach = std::max<z64s>(2, std::lround(0.007 * size)),
+               step = z64s(size / std::sqrt(2 * enough)) + 1;
     const auto isOn = [&](z64s y, z64s x) {
-        return y >= 0 && x >= 0 && y < areaOf.rows && x < areaOf.columns && areaOf.at(y, x) == number;
+        return y >= 0 && x >= 0 && y < labels.rows && x < labels.columns &&
+               groups.hostOf(labels.at(y, x)) == part;
     };
     Moments all, alongX, alongY; // those of the slopes
-    for (z64s y = area.box.y0; y < area.box.y1; y += step)
-        for (z64s x = area.box.x0; x < area.box.x1; x += step) {
+    for (z64s y = box.y0; y < box.y1; y += step)
+        for (z64s x = box.x0; x < box.x1; x += step) {
             if (!isOn(y, x) || !isOn(y, x - reach) || !isOn(y, x + reach) || !isOn(y - reach, x) ||
                 !isOn(y + reach, x))
                 continue;
@@ -44,7 +46,7 @@ bool hasSlopingStrip(const Map<z32s>& heights, const Map<z32s>& areaOf, z32s num
                        u = (z64f(heights.at(y, x + reach)) - heights.at(y, x - reach)) / (width * scale.x),
                        v = (z64f(heights.at(y + reach, x)) - heights.at(y - reach, x)) / (width * scale.y);
             if (std::hypot(u, v) > steepest) continue; // steps and flanks
-            const z64f placeX = z64f(x - area.box.x0) * scale.x, placeY = z64f(y - area.box.y0) * scale.y;
+            const z64f placeX = z64f(x - box.x0) * scale.x, placeY = z64f(y - box.y0) * scale.y;
             all.add(1, placeX, placeY);
             alongX.add(u, placeX, placeY);
             alongY.add(v, placeX, placeY);

@@ -105,6 +105,10 @@ private:
     z64f seen_ = 0;
 };
 
+MapRegion around(const MapRegion& a, const MapRegion& b) {
+    return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
+}
+
 struct Pair { // of labels
     z32s first, second;
     auto operator<=>(const Pair&) const = default;
@@ -125,8 +129,14 @@ public:
         TRY(all_.allocate(areas_.size()));
         TRY(pieces_.allocate(count + 1));
         TRY(pixelOf_.allocate(count + 1));
-        for (z64s i = 0; i < labels_.count(); ++i)
-            if (labels_.data[i] > 0) pixelOf_[labels_.data[i]] = i;
+        TRY(boxes_.allocate(count + 1));
+        std::fill(boxes_.begin(), boxes_.end(), MapRegion{z32s(labels_.columns), z32s(labels_.rows), 0, 0});
+        for (z32s y = 0; y < labels_.rows; ++y)
+            for (z32s x = 0; x < labels_.columns; ++x)
+                if (const z16s label = labels_.at(y, x); label > 0) {
+                    pixelOf_[label] = y * labels_.columns + x;
+                    boxes_[label] = around(boxes_[label], {x, y, x + 1, y + 1});
+                }
         constexpr z64f enough = 4e6; // pixels
         const z64s step = std::max<z64s>(1, std::lround(std::sqrt(z64f(labels_.count()) / enough)));
         for (z64s y = 0; y < labels_.rows; y += step)
@@ -147,14 +157,11 @@ public:
     z64s pixelOf(z32s label) const { return pixelOf_[label]; }
     Shape& shapeOf(z32s label) { return all_[areaOf_.data[pixelOf_[label]]]; }
     bool areSeveral(const Shape& shape) const {
-        if (shape.hasTwin || shape.isConvex(rowPitch_)) return false;
-        const z64s area = &shape - all_.data();
-        return hasSlopingStrip(heights_, areaOf_, z32s(area), areas_[area], scale_) ||
+        return !shape.hasTwin && !shape.isConvex(rowPitch_) &&
                std::any_of(all_.begin(), all_.end(), [&](const Shape& other) {
                    return other.pieces == 1 && other.hasTwin && shape.isAsManyAs(other);
                });
     }
-
     // Two flush blocks look like a plate with a groove, unless such a block lies elsewhere, too. Whole rows
     // are seldom one part.
     zResult findPlates(Buffer<z64s>& plates) {
@@ -177,6 +184,24 @@ public:
         return 1;
     }
 
+    zResult mergePieces(const PieceGroups& groups) {
+        TRY(parts_.allocate(pieces_.size()));
+        for (z32s label = 1; label < pieces_.size(); ++label) {
+            const z32s part = groups.hostOf(label);
+            parts_[part].add(pieces_[label]);
+            boxes_[part] = around(boxes_[part], boxes_[label]);
+        }
+        return 1;
+    }
+    // Parts that lie across each other and weren't cut apart.
+    zResult findCrossed(const PieceGroups& groups, Buffer<z64s>& crossed) {
+        for (z32s part = 1; part < parts_.size(); ++part)
+            if (parts_[part].pixels > 0 && !shapeOf(part).hasTwin && !parts_[part].isConvex(rowPitch_) &&
+                hasSlopingStrip(heights_, labels_, groups, part, boxes_[part], scale_))
+                TRY(crossed.append(pixelOf_[part]));
+        return 1;
+    }
+
     // Where parts touch, one of a form of its own that is as large as several of the others, or takes up as
     // much room, may be several as well.
     zResult findHeaps(const PieceGroups& groups, Buffer<z64s>& heaps) {
@@ -187,18 +212,13 @@ public:
                 return groups.hostOf(pair.first) != groups.hostOf(pair.second);
             }))
             return 1;
-        Buffer<Shape> parts;
-        TRY(parts.allocate(pieces_.size()));
         Shape all;
-        for (z32s label = 1; label < pieces_.size(); ++label) {
-            parts[groups.hostOf(label)].add(pieces_[label]);
-            all.add(pieces_[label]);
-        }
-        const z64s count = std::ranges::count_if(parts, [](const Shape& part) { return part.pixels > 0; });
-        for (const Shape& part : parts) {
+        for (const Shape& piece : pieces_) all.add(piece);
+        const z64s count = std::ranges::count_if(parts_, [](const Shape& part) { return part.pixels > 0; });
+        for (const Shape& part : parts_) {
             if (part.pixels <= 0 || part.isConvex(rowPitch_)) continue;
             const auto isAny = [&](auto&& matches) {
-                return std::any_of(parts.begin(), parts.end(), [&](const Shape& other) {
+                return std::any_of(parts_.begin(), parts_.end(), [&](const Shape& other) {
                     return &other != &part && other.pixels > 0 && matches(other);
                 });
             };
@@ -206,7 +226,7 @@ public:
             if ((part.room() > enough * others ||
                  isAny([&](const Shape& other) { return part.isAsManyAs(other); })) &&
                 !isAny([&](const Shape& other) { return part.hasFormOf(other); }))
-                TRY(heaps.append(pixelOf_[&part - parts.data()]));
+                TRY(heaps.append(pixelOf_[&part - parts_.data()]));
         }
         return 1;
     }
@@ -214,9 +234,7 @@ public:
 private:
     // Whether they would be one part without corners that point inwards.
     zResult areInLine(const Pair& pair, bool& result) const {
-        const MapRegion &a = boxes_[pair.first], &b = boxes_[pair.second];
-        const z64s x0 = std::min(a.x0, b.x0), x1 = std::max(a.x1, b.x1), y0 = std::min(a.y0, b.y0),
-                   y1 = std::max(a.y1, b.y1);
+        const auto [x0, y0, x1, y1] = around(boxes_[pair.first], boxes_[pair.second]);
         const auto isOn = [&](z64s y, z64s x) {
             return labels_.at(y, x) == pair.first || labels_.at(y, x) == pair.second;
         };
@@ -239,15 +257,10 @@ private:
     }
     // Those that touch, once each.
     zResult findPairs(Buffer<Pair>& pairs) {
-        TRY(boxes_.allocate(pieces_.size()));
-        std::fill(boxes_.begin(), boxes_.end(), MapRegion{z32s(labels_.columns), z32s(labels_.rows), 0, 0});
         for (z32s y = 0; y < labels_.rows - 1; ++y)
             for (z32s x = 0; x < labels_.columns - 1; ++x) {
                 const z16s own = labels_.at(y, x);
                 if (own <= 0) continue;
-                MapRegion& box = boxes_[own];
-                box = {std::min(box.x0, x), std::min(box.y0, y), std::max(box.x1, x + 1),
-                       std::max(box.y1, y + 1)};
                 for (const z16s next : {labels_.at(y, x + 1), labels_.at(y + 1, x)})
                     if (next > 0 && next != own)
                         TRY(pairs.append({std::min(own, next), std::max(own, next)}));
@@ -282,7 +295,8 @@ private:
     Map<z32s> areaOf_;
     Buffer<Shape> all_, pieces_; // of each area, and of each label
     Buffer<z64s> pixelOf_;       // one of each piece
-    Buffer<MapRegion> boxes_;    // of each label
+    Buffer<Shape> parts_;        // by their hosts
+    Buffer<MapRegion> boxes_;    // of each label; of hosts around their whole part
 };
 
 }
@@ -303,7 +317,9 @@ zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
         if (label == shape.piece && shapes.areSeveral(shape)) TRY(doubts.append(shapes.pixelOf(label)));
     }
     TRY(shapes.findPlates(doubts));
+    TRY(shapes.mergePieces(groups));
     TRY(shapes.findHeaps(groups, doubts));
+    TRY(shapes.findCrossed(groups, doubts));
     TRY(groups.relabel(labels, count));
     doubtful.clear();
     for (const z64s pixel : doubts)

@@ -448,18 +448,28 @@ TEST(PartsJob, RimsEndWhereShadowsBegin) {
     job.expect("Maximum Area", 361 * std::numbers::pi, 12);
 }
 
-// A plate that lies on the corner of another one hides it. Beside it, it doesn't.
+// A plate that lies on the corner of another one or across it hides some of it. Beside it, it doesn't.
 TEST(PartsJob, TellsOfPartsThatLieOnOthers) {
-    for (const bool isOnIt : {true, false}) {
-        SCOPED_TRACE(isOnIt);
+    const struct {
+        const char* name;
+        Box lower, upper;
+        RvoCoordinate pose;
+        const char* hidden;
+    } cases[] = {
+        {"on a corner", {20, 16, 11}, {12, 14, 16}, {.X = 3, .Y = 6, .Z = 8}, "by up to"},
+        {"across", {22, 6, 11}, {6, 22, 16}, {.X = -7, .Y = 1, .Z = 8, .C = 20}, "by up to 2"}, // 6 of 22 mm
+        {"beside it", {20, 16, 11}, {12, 14, 16}, {.X = 8, .Y = 6, .Z = 8}, nullptr}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
         SegmentsJob job;
         SimulatedScan scan;
         scan.add(Plane{});
-        scan.add(Box{20, 16, 11}, {.X = -8, .Z = 5.5});
-        scan.add(Box{12, 14, 16}, {.X = isOnIt ? 3. : 8., .Y = 6, .Z = 8});
+        scan.add(c.lower, {.X = -8, .Z = 5.5});
+        scan.add(c.upper, c.pose);
         job.run(scan);
         job.expect("Count", 2, 0);
-        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, isOnIt) << job.message();
+        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, c.hidden != nullptr);
+        EXPECT_NE(job.message().find(c.hidden ? c.hidden : ""), std::string::npos) << job.message();
     }
 }
 
