@@ -201,7 +201,7 @@ private:
         findGaps(start);
         // Threads and chamfers may cover less of the rim than is known, and nothing does along the view.
         Rim rim = find(start, covered_, false);
-        for (const Rim& other : {find(start, covered_, true), find(start, 0, false)})
+        for (const Rim& other : {find(start, 0, false), find(start, covered_, true)})
             if (other.isFound && !(rim.isFound && other.miss > clearly * rim.miss)) rim = other;
         if (!rim.isFound || rim.miss > farthest * pitch_ || rim.miss > clearly * miss) return;
         const z64f along = rim.covered > 0 ? rim.moved : rim.moved - away_;
