@@ -8,8 +8,7 @@ namespace {
 constexpr z8u part = 1, needle = 2;
 
 // All edges around the tip of a needle lie within a narrow cone. Models may have such tips, with long edges.
-zResult findNeedles(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, z64f longest,
-                    Buffer<z8u>& marks) {
+zResult findNeedles(RvoGeomBcd* mesh, z64f longest, Buffer<z8u>& marks) {
     constexpr z64f narrow = 0.35; // wider than that are the corners of boxes
     constexpr z32s fewest = 8;    // the border of a mesh has fewer
     struct Tip {
@@ -17,30 +16,31 @@ zResult findNeedles(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, z64f
         z64f spread = 0, length = 0; // of its edges: 1 - the least cosine, and the longest
         z32s edges = 0;              // two of each facet
     };
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
     Buffer<Tip> tips;
     TRY(tips.allocate(vertices.count));
-    const auto forEachEdge = [&](auto&& visit) {
-        for (const RvoBcdFacet& f : facets) {
-            if (!isValid(f, z32s(vertices.count))) continue;
-            const z32s corners[] = {f.a, f.b, f.c};
-            for (z32s i = 0; i < 3; ++i)
-                for (z32s j = 0; j < 3; ++j)
-                    if (i != j)
-                        visit(tips[corners[i]],
-                              toDouble(vertices[corners[j]]) - toDouble(vertices[corners[i]]));
-        }
-    };
-    forEachEdge([](Tip& tip, zPoint3d64f edge) { tip.axis += edge, ++tip.edges; });
-    forEachEdge([](Tip& tip, zPoint3d64f edge) {
-        const z64f length = lengthOf(edge);
-        tip.length = std::max(tip.length, length);
-        if (length > 0)
-            tip.spread = std::max(tip.spread, 1 - dot(tip.axis, edge) / (length * lengthOf(tip.axis)));
+    FacetCorners corners;
+    TRY(corners.prepare(mesh->JobQueue, mesh, facets, vertices.count));
+    return corners.run([&](z64s begin, z64s end, auto&& eachCorner) {
+        const auto forEachEdge = [&](auto&& visit) {
+            eachCorner([&](z64s vertex, z64s facet) {
+                for (const auto corner : facetCorners)
+                    if (const z32s other = facets[facet].*corner; other != vertex)
+                        visit(tips[vertex], toDouble(vertices[other]) - toDouble(vertices[vertex]));
+            });
+        };
+        forEachEdge([](Tip& tip, zPoint3d64f edge) { tip.axis += edge, ++tip.edges; });
+        forEachEdge([](Tip& tip, zPoint3d64f edge) {
+            const z64f length = lengthOf(edge);
+            tip.length = std::max(tip.length, length);
+            if (length > 0)
+                tip.spread = std::max(tip.spread, 1 - dot(tip.axis, edge) / (length * lengthOf(tip.axis)));
+        });
+        for (z64s i = begin; i < end; ++i)
+            if (marks[i] && tips[i].edges >= fewest && tips[i].spread < narrow && tips[i].length < longest)
+                marks[i] = needle;
     });
-    for (z64s i = 0; i < vertices.count; ++i)
-        if (marks[i] && tips[i].edges >= fewest && tips[i].spread < narrow && tips[i].length < longest)
-            marks[i] = needle;
-    return 1;
 }
 
 }
@@ -64,7 +64,7 @@ zResult leaveOutStrays(RvoGeomBcd* mesh, Buffer<z8u>& isPart, bool& hasStrays) {
         isPart[f.a] = isPart[f.b] = isPart[f.c] = part;
         box.include(toDouble(vertices[f.a]));
     }
-    TRY(findNeedles(vertices, facets, shortest * lengthOf(box.size()), isPart));
+    TRY(findNeedles(mesh, shortest * lengthOf(box.size()), isPart));
     for (z8u& mark : isPart) {
         hasStrays |= mark == needle;
         mark = mark == part;

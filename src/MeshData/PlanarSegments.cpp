@@ -8,12 +8,14 @@
 #include "MeshData/PlanarSegments.x.h"
 
 #include "MeshData/MeshParts.x.h"
+#include "Utilities/DigitSort.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PlaneFit.h"
 #include "Utilities/RvoGeomTransform.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 namespace {
@@ -29,8 +31,8 @@ z64f bandOf(z64f noise, z64f area) { return 3 * noise + 0.0005 * std::sqrt(area)
 
 }
 
-zResult PlanarSegments::setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
-    TRY(smooth_.setUp(vertices, facets));
+zResult PlanarSegments::setUp(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
+    TRY(smooth_.setUp(queue, vertices, facets));
     TRY(labels_.allocate(facets.count));
     std::fill(labels_.begin(), labels_.end(), unused);
     TRY(sheets_.allocate(facets.count));
@@ -41,28 +43,31 @@ zResult PlanarSegments::setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> fa
     TRY(isBorder_.allocate(facets.count));
     TRY(tries_.allocate(facets.count));
     TRY(pits_.allocate(facets.count));
-    for (z32s i = 0; i < vertices.count; ++i) {
+    return runInBands(queue, vertices.count, [&](z64s i) {
         z64s turn = 0; // 0 when the facets close around the vertex
-        for (const z32s facet : smooth_.around.of(i)) {
+        for (const z32s facet : smooth_.around.of(z32s(i))) {
             const RvoBcdFacet& f = facets[facet];
             turn += f.a == i ? z64s(f.b) - f.c : f.b == i ? z64s(f.c) - f.a : z64s(f.a) - f.b;
         }
         isOnBorder_[i] = turn != 0;
-    }
-    return 1;
+    });
 }
 
-zResult PlanarSegments::search() {
-    Buffer<z32s> seeds;
+zResult PlanarSegments::search(RvoJobQueue* queue) {
+    struct Seed {
+        z32u turn; // the bits of floats that aren't negative have the same order
+        z32s facet;
+    };
+    Buffer<Seed> seeds, scratch;
     TRY(seeds.reserve(labels_.size()));
     for (z32s i = 0; i < labels_.size(); ++i)
-        if (labels_[i] != unused) TRY(seeds.append(i));
+        if (labels_[i] != unused) TRY(seeds.append({std::bit_cast<z32u>(smooth_.turns[i]), i}));
     searched_ = seeds.size();
     TRY(findSheets());
-    std::sort(seeds.begin(), seeds.end(), [&](z32s a, z32s b) {
-        return smooth_.turns[a] != smooth_.turns[b] ? smooth_.turns[a] < smooth_.turns[b] : a < b;
-    });
-    for (const z32s seed : seeds) {
+    TRY(scratch.allocate(seeds.size()));
+    TRY(sortByDigits(queue, seeds, scratch, std::bit_cast<z32u>(SmoothFacets::sharp),
+                     [](const Seed& seed) { return z64u(seed.turn); }));
+    for (const auto& [turn, seed] : seeds) {
         if (work_ > mostWork * searched_) break;
         if (labels_[seed] != none || tries_[seed] >= mostTries) continue;
         TRY(grow(seed));

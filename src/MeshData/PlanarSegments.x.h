@@ -33,10 +33,10 @@ public:
     template <class Test> zResult find(RvoGeomBcd* mesh, Test&& isUsed, z64f leastShare = 0.025) {
         segments.clear();
         TRY(RvoGeomBcd_UpdateNormal(mesh));
-        TRY(setUp(verticesOf(mesh), facetsOf(mesh)));
+        TRY(setUp(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh)));
         TRY(sides_.separate(smooth_.vertices, smooth_.facets, smooth_.around));
         if (!sides_.facets.empty())
-            TRY(setUp({sides_.vertices.data(), sides_.vertices.size()},
+            TRY(setUp(mesh->JobQueue, {sides_.vertices.data(), sides_.vertices.size()},
                       {sides_.facets.data(), sides_.facets.size()}));
         Buffer<z8u> isStray;
         TRY(findStrays(3000, isStray)); // models may have most of their points in one corner
@@ -55,19 +55,19 @@ public:
         TRY(useSound(isUsed));
         TRY(steps_.find(smooth_));
         if (steps_.exist()) TRY(findRounded(isUsed));
-        TRY(search());
+        TRY(search(mesh->JobQueue));
         if (steps_.exist()) TRY(checkOthers());
         TRY(joinTerraces());
         if (isMissingMuch()) {
             CoarseMesh coarse;
             PlanarSegments rough;
             TRY(coarse.setUp(smooth_.vertices, smooth_.facets, smooth_.around));
-            TRY(rough.setUp({coarse.vertices.data(), coarse.vertices.size()},
+            TRY(rough.setUp(mesh->JobQueue, {coarse.vertices.data(), coarse.vertices.size()},
                             {coarse.facets.data(), coarse.facets.size()}));
             TRY(rough.useSound(
                 [&](z64s i, zPoint3d64f normal) { return isUsed(coarse.sources[i], normal); }));
             if (!rough.smooth_.isNoisy) { // what is rough even now isn't noise
-                TRY(rough.search());
+                TRY(rough.search(mesh->JobQueue));
                 TRY(take(rough, coarse));
             }
         }
@@ -87,7 +87,7 @@ public:
 private:
     static constexpr z32s unused = -2;
 
-    zResult setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
+    zResult setUp(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
     template <class Test> void use(Test&& isUsed) {
         for (z64s i = 0; i < labels_.size(); ++i)
             if (smooth_.areas[i] > 0 && isUsed(i, toDouble(smooth_.normals[i]))) labels_[i] = none;
@@ -135,7 +135,7 @@ private:
     z64f openShareOf(const RoundedRegion& region);
     // ----
 
-    zResult search();
+    zResult search(RvoJobQueue* queue);
     zResult findStrays(z64f farthest, Buffer<z8u>& facets) const;
     zResult joinTerraces();
     zResult findExact(Buffer<z8u>& isExact) const;

@@ -15,7 +15,8 @@ z32f weightOf(z32f turn, z32f reach) {
 
 }
 
-zResult SmoothFacets::setUp(Items<zPoint3d32f> allVertices, Items<RvoBcdFacet> allFacets) {
+zResult SmoothFacets::setUp(RvoJobQueue* queue, Items<zPoint3d32f> allVertices,
+                            Items<RvoBcdFacet> allFacets) {
     vertices = allVertices;
     facets = allFacets;
     TRY(around.setUp(facets, z32s(vertices.count)));
@@ -23,24 +24,24 @@ zResult SmoothFacets::setUp(Items<zPoint3d32f> allVertices, Items<RvoBcdFacet> a
     TRY(middles.allocate(facets.count));
     TRY(areas.allocate(facets.count));
     TRY(turns.allocate(facets.count));
-    for (z64s i = 0; i < facets.count; ++i) {
+    TRY(runInBands(queue, facets.count, [&](z64s i) {
         const RvoBcdFacet f = facets[i];
-        if (!isValid(f, z32s(vertices.count))) continue;
+        if (!isValid(f, z32s(vertices.count))) return;
         const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]),
                           c = toDouble(vertices[f.c]);
         const zPoint3d64f area = cross(b - a, c - a);
         const z32f size = z32f(lengthOf(area) / 2);
-        if (!std::isfinite(size)) continue;
+        if (!std::isfinite(size)) return;
         areas[i] = size;
         normals[i] = toFloat(normalized(area));
         middles[i] = toFloat(1 / 3. * (a + b + c));
-    }
-    TRY(findNoise());
-    TRY(smoothNormals());
-    return smoothMiddles();
+    }));
+    TRY(findNoise(queue));
+    TRY(smoothNormals(queue));
+    return smoothMiddles(queue);
 }
 
-zResult SmoothFacets::smoothNormals() {
+zResult SmoothFacets::smoothNormals(RvoJobQueue* queue) {
     Buffer<zPoint3d32f> next;
     Buffer<z32f> samples;
     TRY(next.allocate(facets.count));
@@ -56,8 +57,8 @@ zResult SmoothFacets::smoothNormals() {
         }
         constexpr z32f leastReach = 0.035f; // 2 degrees
         const z32f reach = isNoisy ? everything : std::max(6 * medianOf(samples), leastReach);
-        for (z64s i = 0; i < facets.count; ++i) {
-            if (!(areas[i] > 0)) continue;
+        TRY(runInBands(queue, facets.count, [&](z64s i) {
+            if (!(areas[i] > 0)) return;
             const zPoint3d32f own = normals[i];
             zPoint3d32f sum = {};
             forEachNeighbour(i, [&](z32s neighbour) {
@@ -66,29 +67,30 @@ zResult SmoothFacets::smoothNormals() {
                 sum = {sum.x + weight * other.x, sum.y + weight * other.y, sum.z + weight * other.z};
             });
             next[i] = toFloat(normalized(toDouble(sum)));
-        }
+        }));
         std::swap(normals, next);
     }
-    samples.clear();
-    for (z64s i = 0; i < facets.count; ++i) {
-        if (!(areas[i] > 0)) continue;
+    TRY(runInBands(queue, facets.count, [&](z64s i) {
+        if (!(areas[i] > 0)) return;
         forEachNeighbour(i, [&](z32s neighbour) {
             const z32f turn = turnBetween(normals[i], normals[neighbour]);
             if (turn < sharp) turns[i] = std::max(turns[i], turn);
         });
-        TRY(samples.append(turns[i]));
-    }
+    }));
+    samples.clear();
+    for (z64s i = 0; i < facets.count; ++i)
+        if (areas[i] > 0) TRY(samples.append(turns[i]));
     usualTurn = medianOf(samples);
     return 1;
 }
 
 // Each middle moves along its normal, to the mean height of the neighbours: a third of the noise stays.
-zResult SmoothFacets::smoothMiddles() {
+zResult SmoothFacets::smoothMiddles(RvoJobQueue* queue) {
     Buffer<zPoint3d32f> next;
     TRY(next.allocate(facets.count));
     const z32f reach = isNoisy ? everything : std::max(8 * usualTurn, 0.035f);
-    for (z64s i = 0; i < facets.count; ++i) {
-        if (!(areas[i] > 0)) continue;
+    TRY(runInBands(queue, facets.count, [&](z64s i) {
+        if (!(areas[i] > 0)) return;
         const zPoint3d64f normal = toDouble(normals[i]), own = toDouble(middles[i]);
         z64f sum = 0, weights = 0;
         forEachNeighbour(i, [&](z32s neighbour) {
@@ -97,16 +99,17 @@ zResult SmoothFacets::smoothMiddles() {
             weights += weight;
         });
         next[i] = toFloat(own + sum / weights * normal);
-    }
+    }));
     std::swap(middles, next);
     return 1;
 }
 
 // How far vertices lie off the middles around them; the median leaves out edges.
-zResult SmoothFacets::findNoise() {
+zResult SmoothFacets::findNoise(RvoJobQueue* queue) {
+    constexpr z32f unknown = -1;
     Buffer<z32f> values;
-    TRY(values.reserve(vertices.count));
-    for (z64s i = 0; i < vertices.count; ++i) {
+    TRY(values.allocate(vertices.count));
+    TRY(runInBands(queue, vertices.count, [&](z64s i) {
         const zPoint3d64f own = toDouble(vertices[i]);
         zPoint3d64f sum = {}, normal = {};
         z64s uses = 0;
@@ -115,10 +118,10 @@ zResult SmoothFacets::findNoise() {
             normal += toDouble(normals[facet]);
             ++uses;
         }
-        if (uses == 0) continue;
-        const z64f distance = std::abs(dot(sum, normalized(normal))) / z64f(2 * uses);
-        if (std::isfinite(distance)) TRY(values.append(z32f(distance)));
-    }
+        const z64f distance = uses > 0 ? std::abs(dot(sum, normalized(normal))) / z64f(2 * uses) : unknown;
+        values[i] = std::isfinite(distance) ? z32f(distance) : unknown;
+    }));
+    TRY(values.resize(std::remove(values.begin(), values.end(), unknown) - values.begin()));
     constexpr z64f ofSixNeighbours = 1.0801; // sqrt(1 + 1 / 6)
     noise = medianOf(values) * deviationFromMedian / ofSixNeighbours;
     values.clear();

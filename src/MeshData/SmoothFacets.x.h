@@ -15,7 +15,8 @@ class SmoothFacets {
 public:
     static constexpr z32f sharp = 0.6f; // 35 degrees: what is turned more lies beyond an edge
 
-    zResult setUp(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets); // borrowed
+    // Borrows the arrays. The queue may be null.
+    zResult setUp(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
 
     // Calls work(facet) for all facets that share a vertex with this one: for itself three times, for those
     // that share an edge twice. Of the very many around the tip of a cone, some have to do.
@@ -45,7 +46,7 @@ public:
     bool isNoisy = false; // low steps can't be told from noise; edges aren't kept sharp
 
 private:
-    zResult smoothNormals();
-    zResult smoothMiddles();
-    zResult findNoise();
+    zResult smoothNormals(RvoJobQueue* queue);
+    zResult smoothMiddles(RvoJobQueue* queue);
+    zResult findNoise(RvoJobQueue* queue);
 };
