@@ -265,6 +265,7 @@ private:
     // How high a closed valve stands out of the roof around it, when that is about plane.
     zResult addStand(const FittedRound<2>& valve, const Plane& face) {
         constexpr z64f farthest = 1.45, leastLevel = 0.7; // the valve's radii; of the roof around it
+        constexpr z64f steepest = 0.06;                   // slope from the roof, along which valves lie
         const auto forEachAround = [&](auto&& visit) {
             for (z64s i = 0; i < parts_.size(); ++i)
                 if (parts_[i] == inChamber && !isWall(i) &&
@@ -278,7 +279,8 @@ private:
             const z64f height = roof.at(fromMiddle(i % columns_, columns_), fromMiddle(i / columns_, rows_));
             count += 1, level += std::abs(heights_[i] - height) < 2 * least_;
         });
-        if (level <= leastLevel * count) return 1;
+        const z64f lean = std::hypot(roof.slopeX - face.slopeX, roof.slopeY - face.slopeY);
+        if (level <= leastLevel * count || lean > steepest * least_ / (::lowest * radius_)) return 1;
         const auto [x, y] = valve.centre;
         return stands_.append(
             {face.at(x, y) - roof.at(x, y), std::numbers::pi * valve.radius * valve.radius});
@@ -303,11 +305,12 @@ private:
                 return true;
         return false;
     }
-    // Of flat things that hide whole valves: these stand higher than the others.
+    // Of flat things that hide whole valves: these stand higher than the others. Deep ones tell nothing.
     z64f coveredVolume() const {
+        const z64f highest = (areValvesKnown_ ? 1 : 2) * uneven / ::lowest * least_;
         z64f lowest = HUGE_VAL, volume = 0;
         for (const Stand& stand : stands_) lowest = std::min(lowest, stand.height);
-        const z64f highest = (areValvesKnown_ ? 1 : 2) * uneven / ::lowest * least_;
+        lowest = std::max(lowest, -highest / 2);
         for (const Stand& stand : stands_)
             if (stand.height - lowest > highest) volume += (stand.height - lowest) * stand.cells;
         return volume;
