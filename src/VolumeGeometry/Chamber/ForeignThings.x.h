@@ -9,6 +9,9 @@ enum ChamberPart : z8u { besideChamber, inChamber, onOpenValve, onSeat, onClosed
 constexpr z64f valveFace = 0.85, valveEdge = 1.15; // where they end on a closed valve, in its radii
 constexpr z64f plugBoss = 1.4;                     // that holds a plug, in its radii
 
+// Marks spark plugs whose places weren't known, by the pit around their electrode.
+zResult markPlugs(Map<z32s> heights, Map<z8u> parts, z64f width, z64f millimetre);
+
 // How much such things take of the chamber, in heights x cells. A cell is `width` heights wide.
 struct ThingVolumes {
     z64f all = 0, largest = 0;

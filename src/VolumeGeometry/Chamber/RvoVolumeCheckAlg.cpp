@@ -300,6 +300,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
         }
     const Map<z8u> marked = {parts.data(), heights.rows, heights.columns};
     const z64f width = alg->stepsPerCell();
+    TRY(markPlugs(heights, marked, width, 1 / alg->unit()));
     ThingVolumes things;
     LiquidSigns liquid;
     z64f all = 0, lonely = 0, rough = 0, crust = 0;

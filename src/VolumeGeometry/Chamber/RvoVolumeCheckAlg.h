@@ -22,9 +22,10 @@ SXL_API zResult RvoVolumeCheckAlg_SetInputData(RvoVolumeCheckAlg* alg, zArray2* 
 // template shows them, when a chip, a tool or oil clearly lies in it, and when an open port has no seat as
 // wide as its valve. With a template it fails when the scan shows anything else than that, by more than
 // castings differ. Without one, MayHoldThings and MayHoldLiquid say where the volume may be too small, and a
-// high boss looks like a chip, unless it holds a plug that is among the settings. The output map of a chamber
-// that was refused for what lies in it can become the template. Closed valves belong among the settings, too:
-// without them anything as round counts as a valve, when there are several.
+// high boss looks like a chip, unless it holds a plug that is among the settings or shows the gap round its
+// nose. The output map of a chamber that was refused for what lies in it can become the template. Closed
+// valves belong among the settings, too: without them anything as round counts as a valve, when there are
+// several.
 SXL_API zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg);
 
 #define SETTING(Type, Name, ...) DECLARE_SETTING(RvoVolumeCheckAlg, Type, Name)

@@ -856,6 +856,25 @@ TEST_F(ChamberCheck, KnowsPlugsByTheirPlaceOrFromATemplate) {
     expectVolume(truth, 0.003);
 }
 
+// Through a nut the roof is seen. The gap in a plug goes deeper.
+TEST_F(ChamberCheck, KnowsPlugsByTheGapRoundTheirNose) {
+    const Chamber chamber = {.radius = 33, .roofAngle = 12};
+    constexpr z64f x0 = 9, y0 = -14, shell = 6.5, gap = 4;
+    setUpCoarse(chamber);
+    const auto heightAt = [&](z64f x, z64f y, z64f depth) {
+        const z64f own = chamber.height(x, y, false), far = std::hypot(x - x0, y - y0);
+        if (far > shell) return own;
+        if (depth > 0 && std::abs(y - y0) < 1.3 && x > x0 - 1.3)
+            return own + 3; // the electrode over the nose
+        return own + (far > gap ? 1.5 : depth > 0 && far < 2 ? 0 : -depth);
+    };
+    see([&](z64f x, z64f y) { return heightAt(x, y, 3); });
+    EXPECT_EQ(judge(), clean);
+    expectVolume(volumeBelow([&](z64f x, z64f y) { return heightAt(x, y, 3); }), 0.003);
+    see([&](z64f x, z64f y) { return heightAt(x, y, 0); });
+    EXPECT_NE(judge(), clean) << "a nut";
+}
+
 TEST_F(ChamberCheck, TemplatesShowWhatTheScanDoesNot) {
     const Chamber chamber;
     setUp(chamber);
