@@ -19,6 +19,15 @@ constexpr z64s allLaid = std::numeric_limits<z64s>::max();
 Items<RvoElementItem*> itemsOfJob(const RvoElement* element) {
     return itemsIn(element->ElementMapIO->ElementMap);
 }
+// Of the whole mesh, or where it came from.
+bool isByMesh(z32s command) {
+    return command == RvoCommand_SystemOriginal || command == RvoCommand_SystemCentered ||
+           command == RvoCommand_SystemWeighted;
+}
+bool hasSystems(const RvoElement* element) {
+    const Items<RvoElementItem*> items = itemsOfJob(element);
+    return std::any_of(items.begin(), items.end(), systemItem::isSystem);
+}
 bool hasMesh(const RvoElement* element) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     return mesh && hasData(*mesh->Core);
@@ -41,8 +50,8 @@ zResult tellOfLost(const RvoElementItem& item, bool wasLaid) {
     const char* const name = item.block.Label;
     const char* const result = wasLaid ? "lies as on the part before" : "was not applied";
     if (lost == elements.end())
-        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                               "\"%s\" %s: it has no elements to follow.", name, result);
+        return RvoGlobalParams_SetErrorMessage(
+            params, RvoMessageKind_Warning, "\"%s\" %s: its elements don't tell where it is.", name, result);
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" %s: \"%s\" was not found.",
                                            name, result, (*lost)->block.Label);
 }
@@ -53,10 +62,10 @@ zResult findMove(RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordina
     place = laid.exists || follows ? RvoGeomCommon_CoordinateParams(laid.move) : item->block.Coordinate;
     if (!isRun) return 1;
     const Items<RvoElementItem*> elements = referencesOf(*item);
-    const bool isFound = !follows || laid.isFixed ||
-                         (std::none_of(elements.begin(), elements.end(),
-                                       [](const auto* element) { return element && isLost(*element); }) &&
-                          systemItem::findPlace(*item, laid.value, place));
+    const bool isFound =
+        !follows || (std::none_of(elements.begin(), elements.end(),
+                                  [](const auto* element) { return element && isLost(*element); }) &&
+                     systemItem::findPlace(*item, laid.value, place));
     TRY(RvoElementItem_SetMeasureStatus(item, isFound));
     return isFound ? 1 : tellOfLost(*item, !isSamePlace(laid.move, unitTransform));
 }
@@ -66,11 +75,9 @@ zResult moveMesh(RvoElement* element, z64s index, bool isRun) {
     RvoElementItem* const item = itemsOfJob(element)[index];
     Laid laid = systemItem::laidBefore(*item);
     const z32s command = item->block.Command;
-    const bool isByMesh = command == RvoCommand_SystemOriginal || command == RvoCommand_SystemCentered ||
-                          command == RvoCommand_SystemWeighted;
     const RvoTransform3D start = element->MeshMoves.startOf(itemsOfJob(element), item, mesh),
                          before = RvoGeomBcd_CurrentTransformation(mesh);
-    if (isByMesh && !laid.isFixed) {
+    if (isByMesh(command)) {
         TRY(RvoGeomBcd_TransformSurface(mesh, item));
         if (isRun) TRY(RvoElementItem_SetMeasureStatus(item, 1));
     } else {
@@ -80,6 +87,7 @@ zResult moveMesh(RvoElement* element, z64s index, bool isRun) {
         TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(place), 1));
     }
     laid.move = RvoGeomCommon_Matrix_ATxB(before, RvoGeomBcd_CurrentTransformation(mesh));
+    laid.exists = true;
     systemItem::keep(item, laid);
     return element->MeshMoves.keep(itemsOfJob(element), item, mesh, start);
 }
@@ -107,36 +115,43 @@ zResult layUpTo(RvoElement* element, z64s end) {
 
 }
 
-RvoTransform3D placeBeforeSystems(const RvoElement* element) {
+RvoTransform3D placeBeforeSystems(const RvoElement* element, const RvoGeomBcd* mesh) {
     RvoTransform3D moved = unitTransform;
     for (const RvoElementItem* item : itemsOfJob(element))
         if (systemItem::isSystem(item)) moved = moved * systemItem::laidBefore(*item).move;
-    return RvoGeomBcd_CurrentTransformation(element->MeasuredBcdFile.get()) * rigidInverse(moved);
+    return mesh->Params.transform * rigidInverse(moved);
 }
 
-// False when the mesh stays where the user has laid it, by other moves as well.
-static zResult returnToScan(RvoElement* element, bool& isScan) {
+// Older files only hold where the systems lie in the last one.
+void findMoves(const RvoElement* element, const RvoGeomBcd* mesh) {
+    const Items<RvoElementItem*> items = itemsOfJob(element);
+    const auto wasLaid = [](const RvoElementItem* item) {
+        return systemItem::isSystem(item) && systemItem::laidBefore(*item).exists;
+    };
+    if (std::any_of(items.begin(), items.end(), wasLaid)) return;
+    RvoTransform3D before = rigidInverse(mesh->Params.transform);
+    for (RvoElementItem* item : items) {
+        if (!systemItem::isSystem(item)) continue;
+        const RvoTransform3D place =
+            isByMesh(item->block.Command) ? unitTransform : RvoGeomCommon_Transform3d(item->block.Coordinate);
+        systemItem::keep(item, {.move = rigidInverse(before) * place, .exists = true});
+        before = place;
+    }
+}
+
+static zResult moveTo(RvoGeomBcd* mesh, const RvoTransform3D& place) {
+    return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(mesh->Params.transform, place), 1);
+}
+
+zResult takeBackMovesOfHost(RvoElement* element) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
-    const auto now = [=] { return RvoGeomBcd_CurrentTransformation(mesh); };
-    const RvoTransform3D before = placeBeforeSystems(element), arrival = element->MeshArrival;
-    const bool isHandedBack = isSamePlace(before, unitTransform); // as the user has laid it
-    isScan = isSamePlace(now(), unitTransform) || (isSamePlace(now(), arrival) && !isHandedBack);
-    if (isScan) return 1;
-    const bool isKnown =
-        isHandedBack || isSamePlace(before, arrival) || element->MeshMoves.endsAt(mesh, before);
-    if (!isKnown) return 1;
-    TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now(), before), 1));
-    TRY(element->MeshMoves.takeBack(mesh)); // the job had moved it before the user made the systems
-    isScan = isSamePlace(now(), unitTransform) || isSamePlace(now(), arrival);
-    return 1;
+    return hasMesh(element) && hasSystems(element) ? moveTo(mesh, mesh->JobPlace) : 1;
 }
 
 zResult leaveSystems(RvoElement* element) {
     const Items<RvoElementItem*> items = itemsOfJob(element);
-    bool isScan = true;
-    element->SystemsLaid = allLaid;
-    if (hasMesh(element)) TRY(returnToScan(element, isScan));
-    if (!isScan) return 1;
+    if (hasMesh(element) && hasSystems(element))
+        TRY(moveTo(element->MeasuredBcdFile.get(), element->MeshArrival));
     for (z64s i = items.count; i-- > 0;)
         if (systemItem::isSystem(items[i]))
             TRY(moveItems(element, i + 1, rigidInverse(systemItem::laidBefore(*items[i]).move)));
@@ -167,8 +182,8 @@ zResult layInSystem(RvoElement* element, RvoElementItem* item) {
 }
 
 zResult layInOtherSystems(RvoElement* element) {
-    if (element->SystemsLaid == allLaid) return 1;
     TRY(layUpTo(element, itemsOfJob(element).count));
     element->SystemsLaid = allLaid;
+    if (RvoGeomBcd* const mesh = element->MeasuredBcdFile.get()) mesh->IsNewInJob = false;
     return 1;
 }

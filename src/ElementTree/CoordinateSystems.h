@@ -5,6 +5,9 @@
 #include "ElementTree/RVOElement.h"
 #include "Utilities/RvoGeomTransform.h"
 
+// Before a run, and before the mesh is as it was before the last one. Only the job's systems say where its
+// parts lie: what hosts have moved since goes back, with all items.
+zResult takeBackMovesOfHost(RvoElement* element);
 // Before the items run. What was drawn before a system was made lies on the scan again, as the mesh does.
 zResult leaveSystems(RvoElement* element);
 // The tool of a system.
@@ -12,5 +15,7 @@ zResult layInSystem(RvoElement* element, RvoElementItem* item);
 // After the last item, also when one has failed: no system may be left out.
 zResult layInOtherSystems(RvoElement* element);
 
-// The own transform of the job's mesh before the user has laid it in the systems.
-RvoTransform3D placeBeforeSystems(const RvoElement* element);
+// After a job was loaded with its mesh.
+void findMoves(const RvoElement* element, const RvoGeomBcd* mesh);
+// The own transform of a mesh before it was laid in the job's systems.
+RvoTransform3D placeBeforeSystems(const RvoElement* element, const RvoGeomBcd* mesh);

@@ -95,10 +95,10 @@ struct RvoElement : zObject {
         // Before another run of the whole job: lays the mesh where the first run has found it, if nobody else
         // has moved it since.
         zResult takeBack(RvoGeomBcd* mesh);
-        // Whether the last run has left the mesh there.
-        bool endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const;
 
     private:
+        // Whether the last run has left the mesh there.
+        bool endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const;
         // How many moves belong to items that the job has before this one.
         z64s countBefore(Items<RvoElementItem*> job, const RvoElementItem* item) const;
 

@@ -186,6 +186,7 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     const zArrayList* map = element->ElementMapIO->ElementMap;
     for (RvoElementItem* item : itemsIn(map))
         if (item) TRY(selectSource(element->GlobalParams, item));
+    TRY(takeBackMovesOfHost(element));
     TRY(leavingSettings(element, [=]() -> zResult {
         RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
         TRY(element->UncutMesh.restore(mesh));

@@ -124,7 +124,7 @@ RvoTransform3D RvoElement::MeshMoves::startOf(Items<RvoElementItem*> job, const 
 zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElementItem* item, RvoGeomBcd* mesh,
                                     const RvoTransform3D& start) {
     mesh_ = mesh;
-    end_ = RvoGeomBcd_CurrentTransformation(mesh);
+    end_ = mesh->JobPlace = RvoGeomBcd_CurrentTransformation(mesh);
     TRY(moves_.resize(countBefore(job, item)));
     return moves_.append({item, start});
 }
@@ -140,6 +140,7 @@ zResult RvoElement::MeshMoves::takeBack(RvoGeomBcd* mesh) {
     const bool isMoved = isNow(end_) || std::ranges::any_of(moves_, isNow, &Move::start); // before a cut
     if (!isMoved) return 1;
     moves_.clear();
+    mesh->JobPlace = start;
     return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start), 1);
 }
 
@@ -172,12 +173,20 @@ zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {
     return RvoGeomBcd_SetRange(mesh);
 }
 
+// Hosts also hand back what the job has laid before, and files hold it.
+static void arrive(RvoElement* element, RvoGeomBcd* mesh) {
+    const RvoTransform3D now = mesh->Params.transform, scan = placeBeforeSystems(element, mesh);
+    mesh->JobPlace = now;
+    mesh->IsNewInJob = !isSamePlace(scan, unitTransform) && !isSamePlace(scan, element->MeshArrival);
+    element->MeshArrival = mesh->IsNewInJob ? now : scan;
+}
+
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     if (mesh != element->MeasuredBcdFile.get()) element->UncutMesh.forget();
     element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
     if (mesh != element->MeasuredBcdFile.get()) {
         element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
-        element->MeshArrival = mesh ? RvoGeomBcd_CurrentTransformation(mesh) : unitTransform;
+        if (mesh) arrive(element, mesh);
     }
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
 }
@@ -362,8 +371,12 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     TRY(RvoGeomBcd_CheckViewMode(mesh));
     if (!takesItems) TRY(clearMadeContours(element));
     TRY(bind(element, mesh));
-    TRY(takeAsInput(element, mesh.release(), true));
-    if (takesItems) element->MeshArrival = placeBeforeSystems(element);
+    RvoGeomBcd* const input = mesh.release();
+    TRY(takeAsInput(element, input, true));
+    if (!takesItems) return 1;
+    findMoves(element, input);
+    element->MeshArrival = placeBeforeSystems(element, input);
+    input->IsNewInJob = false;
     return 1;
 }
 

@@ -8,4 +8,4 @@
 RvoElementItem* surfaceInTheMaking(const RvoGeomBcd* mesh);
 
 // Lays the mesh in a system that the user has just made.
-zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item, systemItem::Laid laid);
+zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item);

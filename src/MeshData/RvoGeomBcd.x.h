@@ -84,6 +84,8 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s Step = 1, StepX = 1, StepY = 1;
     z32s VertexOffset = 0;
     bool IsPlaced = false;                      // a simulated body in its pose; files don't know it
+    RvoTransform3D JobPlace = unitTransform;    // where its job has laid it; hosts may have moved it since
+    bool IsNewInJob = false;                    // no run has laid it in the job's coordinate systems yet
     const RvoElementItem* PointMatch = nullptr; // whose points were marked on this mesh; may be gone
     z32f GridEdgeLimit = 0;                     // facets of point grids have no longer edges, by axis
 

@@ -191,26 +191,42 @@ zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     return 1;
 }
 
-zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item, systemItem::Laid laid) {
-    const RvoTransform3D before = mesh->Params.transform;
+zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item) {
     TRY(RvoGeomBcd_TransformSurface(mesh, item));
-    laid.move = RvoGeomCommon_Matrix_ATxB(before, mesh->Params.transform);
+    systemItem::Laid laid = systemItem::laidBefore(*item);
+    laid.move = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, mesh->Params.transform);
+    laid.exists = true;
     systemItem::keep(item, laid);
+    mesh->JobPlace = mesh->Params.transform;
+    mesh->IsNewInJob = false;
     return 1;
 }
 
-// The user moves the mesh once more: the next one is to lie in the same way.
-static zResult layAgain(RvoGeomBcd* mesh, const RvoTransform3D& frame) {
-    TRY(RvoGeomBcd_Transformation(mesh, frame, 1));
-    RvoElementItem* last = nullptr;
-    for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh)))
-        if (systemItem::isSystem(item)) last = item;
-    if (!last || !RvoGeomCommon_CheckTransformNotZero(frame, 0)) return 1;
-    systemItem::Laid laid = systemItem::laidBefore(*last);
-    laid.move = laid.move * frame;
-    laid.isFixed = true;
-    systemItem::keep(last, laid);
-    return 1;
+// The user may have entered where the system lies, seen from the present place of the mesh. That of a new
+// mesh is the scan: the items, which lie as on the part before, go over to the new system.
+static zResult layAsEntered(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& frame) {
+    const Items<RvoElementItem*> items = itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh));
+    RvoElementItem** const own = std::find(items.begin(), items.end(), item);
+    systemItem::Laid laid = systemItem::laidBefore(*item);
+    RvoTransform3D later = unitTransform;
+    for (RvoElementItem** other = own; other != items.end(); ++other)
+        if (*other != item && systemItem::isSystem(*other))
+            later = later * systemItem::laidBefore(**other).move;
+    const RvoTransform3D moved = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, mesh->Params.transform);
+    if (!RvoGeomCommon_CheckTransformNotZero(later * moved * frame, 0)) // it lies as the job has laid it
+        return RvoGeomBcd_Transformation(mesh, frame, 1);
+    if (mesh->IsNewInJob) {
+        const RvoTransform3D change = rigidInverse(laid.move * later) * frame * later;
+        for (RvoElementItem** front = items.begin(); front != own; ++front)
+            if (*front) TRY(RvoElementItem_UpdateCoordinate(*front, change));
+        laid.move = frame;
+    } else {
+        laid.move = laid.move * later * frame * rigidInverse(later);
+        mesh->JobPlace = mesh->JobPlace * frame;
+    }
+    laid.exists = true;
+    systemItem::keep(item, laid);
+    return RvoGeomBcd_Transformation(mesh, frame, 1);
 }
 
 zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh) {
@@ -218,13 +234,14 @@ zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMe
     RvoElementItem* item = mesh->ActiveElement;
     if (!item) return 0;
     const z32s command = RvoElementItem_Command(item);
+    if (command == RvoCommand_SystemInput) return layAsEntered(mesh, item, frameOf(item));
     if ((command >= RvoCommand_SystemOfView && command <= RvoCommand_SystemOfElement) || isOwnFrame(command))
-        return layAgain(mesh, frameOf(item));
+        return RvoGeomBcd_Transformation(mesh, frameOf(item), 1);
     const RvoCoordinate position = RvoElementItem_NominalCoord(item);
     switch (command) {
     case RvoCommand_SystemOriginal: {
         const RvoTransform3D frame = RvoGeomCommon_Matrix_T(mesh->Params.transform);
-        TRY(layAgain(mesh, frame));
+        TRY(RvoGeomBcd_Transformation(mesh, frame, 1));
         return RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(frame));
     }
     case RvoCommand_SystemSensorPose:

@@ -148,6 +148,7 @@ zResult RvoElementMapIO_CreateCoordinateElement(RvoElementMapIO* store, RvoEleme
     if (followed > 1 && selected.count >= followed)
         for (z32s i = 0; i < followed; ++i) TRY(RvoElementItem_AddChildItem(*item, selected[i]));
     if (followed == 1 && active) TRY(RvoElementItem_AddChildItem(*item, active));
+    systemItem::keep(*item, {.value = value});
     systemItem::findPlace(**item, value, block.Coordinate);
     if (followed == 0) block.Coordinate = placeByValue(frame, command, value);
     if (takesDimension(command) && (followed == 0 || (followed == 1 && active))) block.Dimension = dimension;

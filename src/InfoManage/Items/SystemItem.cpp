@@ -10,12 +10,11 @@ namespace systemItem {
 // These items have no nominal values of their own.
 Laid laidBefore(const RvoElementItem& item) {
     const RvoElementItemParams& block = item.block;
-    const z64f state = block.NominalDim.y;
-    return {RvoGeomCommon_Transform3d(block.NominalCoord), block.NominalDim.x, state > 0, state > 1};
+    return {RvoGeomCommon_Transform3d(block.NominalCoord), block.NominalDim.x, block.NominalDim.y > 0};
 }
 void keep(RvoElementItem* item, const Laid& laid) {
     item->block.NominalCoord = RvoGeomCommon_CoordinateParams(laid.move);
-    item->block.NominalDim = {laid.value, laid.isFixed ? 2. : 1., 0};
+    item->block.NominalDim = {laid.value, laid.exists ? 1. : 0., 0};
 }
 
 bool isSystem(const RvoElementItem* item) {
@@ -23,8 +22,7 @@ bool isSystem(const RvoElementItem* item) {
     const z32s command = item->block.Command;
     if (!range(RvoCommand_SystemOriginal, RvoCommand_SystemMoveAxis).has(command) || isAlignment(command))
         return false;
-    return laidBefore(*item).exists ||
-           (!item->ParentItem && (elementCount(command) == 0 || referencesOf(*item).count > 0));
+    return laidBefore(*item).exists || elementCount(command) == 0 || referencesOf(*item).count > 0;
 }
 
 z32s elementCount(z32s command) {
@@ -86,6 +84,8 @@ bool findPlace(const RvoElementItem& item, z64f value, RvoCoordinate& place) {
     const z32s command = item.block.Command, count = elementCount(command);
     const Items<RvoElementItem*> elements = referencesOf(item);
     if (count == 0 || elements.count < count || !elements[0] || !elements[count - 1]) return false;
+    const bool needsValue = command == RvoCommand_SystemTurnAxis || command == RvoCommand_SystemMoveAxis;
+    if (needsValue && value == 0) return false; // older files don't hold it
     const RvoCoordinate first = elements[0]->block.Coordinate;
     place =
         count == 1 ? placeByOne(first, command, value) : frameBetween(first, elements[1]->block.Coordinate);

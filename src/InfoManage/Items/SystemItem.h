@@ -9,9 +9,8 @@ namespace systemItem {
 // The pose of the system in the one before, when the mesh was laid in it last.
 struct Laid {
     RvoTransform3D move = unitTransform;
-    z64f value = 0;       // a turn in degrees or a distance, of commands that have one
-    bool exists = false;  // else the system is new
-    bool isFixed = false; // the user has moved the mesh since: it no longer follows its elements
+    z64f value = 0;      // a turn in degrees or a distance, of commands that have one
+    bool exists = false; // else no mesh was laid in it
 };
 Laid laidBefore(const RvoElementItem& item);
 void keep(RvoElementItem* item, const Laid& laid);
