@@ -72,7 +72,9 @@ private:
 };
 
 struct Piece {
-    z64f outline = 0;
+    z64f outline = 0, ground = 0; // all around, and beside the ground
+    z64f slopeX = 0, slopeY = 0,
+         slopes = 0; // sums over its pixels, in height steps a column, and their count
     z64f furrows = 0, bottom = 0, depth = 0; // their mean
     z64f rim = 0, lowRim = 0;                // beside the ground, and what of it lies as low as the furrows
     bool isGrooved = false;
@@ -89,6 +91,7 @@ public:
         TRY(findAreas(queue, labels_, areaMap_, areas_));
         areaOf_ = mapOf<z32s>(areaMap_);
         TRY(collectBorders());
+        measureSlopes();
         TRY(findGrooves(count));
         return leaveOutHoles();
     }
@@ -109,7 +112,8 @@ public:
         z32s count = 0, last = 0;
         bool isCentred = false;
         for (const Border& border : borders_.all())
-            if (border.other > 0 && border.isStep() && border.part != last && isWhole(border, isCentred))
+            if (border.other > 0 && border.isStep() && border.part != last && !liesAcross(border) &&
+                isWhole(border, isCentred))
                 last = border.part, ++count;
         return count;
     }
@@ -258,9 +262,46 @@ private:
         }
         TRY(all.resize(kept));
         TRY(borders_.merge());
-        for (Piece& piece : pieces_) piece.outline = 0;
-        for (const Border& border : all) pieces_[border.part].outline += border.length;
+        for (Piece& piece : pieces_) piece.outline = piece.ground = 0;
+        for (const Border& border : all) {
+            pieces_[border.part].outline += border.length;
+            if (border.other == outside) pieces_[border.part].ground += border.length;
+        }
         return 1;
+    }
+
+    void measureSlopes() {
+        constexpr z64s reach = 2;
+        const z64f steepest = z64f(step_) / 8 * reach; // edges
+        for (z64s y = reach; y < labels_.rows - reach; ++y)
+            for (z64s x = reach; x < labels_.columns - reach; ++x) {
+                const z16s own = labels_.at(y, x);
+                if (own <= 0 || labels_.at(y - reach, x) != own || labels_.at(y + reach, x) != own ||
+                    labels_.at(y, x - reach) != own || labels_.at(y, x + reach) != own)
+                    continue;
+                const z64f u = z64f(heights_.at(y, x + reach)) - heights_.at(y, x - reach),
+                           v = (z64f(heights_.at(y + reach, x)) - heights_.at(y - reach, x)) / rowPitch_;
+                if (std::hypot(u, v) > steepest) continue;
+                Piece& piece = pieces_[own];
+                piece.slopeX += u / (2 * reach), piece.slopeY += v / (2 * reach), piece.slopes += 1;
+            }
+    }
+    // A part that lies across another one rests on it and on the table, so it slopes against it, and sticks
+    // out on both sides.
+    bool liesAcross(const Border& seam) const {
+        constexpr z64f least = 0.03, open = 0.5;
+        if (!seam.isStep()) return false;
+        const Piece &upper = pieces_[isHigher(seam) ? seam.part : seam.other],
+                    &lower = pieces_[isHigher(seam) ? seam.other : seam.part];
+        if (upper.slopes == 0 || lower.slopes == 0 || upper.ground < open * upper.outline) return false;
+        const z64f x = upper.slopeX / upper.slopes - lower.slopeX / lower.slopes,
+                   y = upper.slopeY / upper.slopes - lower.slopeY / lower.slopes;
+        return std::hypot(x, y) > least * z64f(step_) / 8;
+    }
+    // Whether the piece lies above the other one there.
+    bool isHigher(const Border& seam) const {
+        const Border* const back = borders_.find(seam.other, seam.part);
+        return back && seam.height / seam.length > back->height / back->length;
     }
 
     // How far a piece goes on along a line, from a place on it in both directions.
@@ -282,6 +323,7 @@ private:
     bool goesOn(const Border& seam) const {
         constexpr z64f smooth = 0.68, least = 0.1; // of the outline
         if (isPlain(seam)) return true;
+        if (liesAcross(seam)) return false;
         if (!seam.isStep() && seam.isFurrow() && !pieces_[rows_.hostOf(seam.part)].isGrooved) return false;
         const z64f outline = std::min(pieces_[seam.part].outline, pieces_[seam.other].outline);
         return (seam.notch < smooth && seam.length > least * outline) || isNeck(seam);
@@ -328,12 +370,15 @@ private:
         return narrowest > 0 && width > whole * narrowest;
     }
 
-    // Neighbours of one piece that lie at the same height beyond a step.
+    // Neighbours of one piece that lie at the same height beyond a step. Those below a part that lies across
+    // them may have several heights, but it rests on one part only.
     zResult joinLevels(bool& hasJoined) {
         struct Neighbour {
             z64f height;
             z32s piece;
+            bool isBelow;
         };
+        constexpr z64f below = 0.3;
         const z64f tolerance = z64f(step_) / 4;
         const Buffer<Border>& all = borders_.all();
         Buffer<Neighbour> neighbours;
@@ -341,17 +386,20 @@ private:
             const z32s part = all[i].part;
             TRY(neighbours.resize(0));
             for (; i < all.size() && all[i].part == part; ++i) {
-                const Border* const seen =
-                    all[i].other > 0 && all[i].isStep() ? borders_.find(all[i].other, part) : nullptr;
-                if (seen) TRY(neighbours.append({seen->height / seen->length, all[i].other}));
+                if (all[i].other <= 0 || !all[i].isStep()) continue;
+                const bool isAcross = liesAcross(all[i]);
+                const Border* const seen = borders_.find(all[i].other, part);
+                if (seen && (!isAcross || isHigher(all[i])))
+                    TRY(neighbours.append({seen->height / seen->length, all[i].other, isAcross}));
             }
             std::sort(neighbours.begin(), neighbours.end(), [](const Neighbour& a, const Neighbour& b) {
                 return a.height != b.height ? a.height < b.height : a.piece < b.piece;
             });
             for (z64s k = 1; k < neighbours.size(); ++k)
-                if (neighbours[k].height - neighbours[k - 1].height < tolerance) {
-                    hasJoined |= joined_.unite(part, neighbours[k - 1].piece);
-                    hasJoined |= joined_.unite(part, neighbours[k].piece);
+                if (const Neighbour& a = neighbours[k - 1], &b = neighbours[k];
+                    b.height - a.height < (a.isBelow && b.isBelow ? below * b.height : tolerance)) {
+                    hasJoined |= joined_.unite(a.piece, b.piece);
+                    if (!a.isBelow && !b.isBelow) hasJoined |= joined_.unite(part, a.piece);
                 }
         }
         return 1;

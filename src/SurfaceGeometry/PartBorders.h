@@ -10,7 +10,8 @@ struct RvoJobQueue;
 //   - where the outline goes on smoothly across an end of a step, or the step has no end;
 //     in a furrow only where it's a groove: parts that touch are as low beside the ground;
 //   - faces of one height on several sides of a rib, hub or groove go on below it;
-//   - a neck, head or shoulder is as wide as its seam, and stands in the middle of its neighbour.
+//   - a neck, head or shoulder is as wide as its seam, and stands in the middle of its neighbour;
+//   - what is seen on both sides of a part that lies across it goes on below that.
 // `count` and the labels from 1 become those of the parts. `leaning` becomes the number of parts at a step,
 // higher than `step`, where one of them ends on the other over its whole width, but not in the middle: it may
 // be a part of that as well. `rowPitch` counts in columns.

@@ -2,6 +2,7 @@
 
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/LabelGrowth.h"
+#include "SurfaceGeometry/PartNoise.h"
 
 #include <algorithm>
 #include <cmath>
@@ -51,7 +52,7 @@ public:
     zResult split(z32s& count) {
         TRY(pixels_.allocate(count + 1));
         for (z64s i = 0; i < labels_.count(); ++i) ++pixels_[labels_.data[i]];
-        TRY(measureNoise());
+        TRY(measurePartNoise(heights_, labels_, noise_));
         TRY(makeMap<z16s>(coreMap_, labels_.rows, labels_.columns));
         core_ = mapOf<z16s>(coreMap_);
         TRY(runInBands(queue_, labels_.rows, [&](z64s y) {
@@ -76,20 +77,6 @@ private:
     static constexpr z64f shortest = 0.15;             // groove, of the size of a part
 
     z64f sizeOf(z32s part) const { return std::sqrt(z64f(pixels_[part])); }
-
-    // What pixels differ by from those around them: the median in rows.
-    zResult measureNoise() {
-        Buffer<z64f> bends;
-        const z64s step = labels_.count() / 100'000 | 1;
-        for (z64s i = 1; i < labels_.count() - 1; i += step)
-            if (labels_.data[i] > 0 && labels_.data[i - 1] > 0 && labels_.data[i + 1] > 0)
-                TRY(bends.append(std::abs(z64f(heights_.data[i - 1]) + heights_.data[i + 1] -
-                                          2 * z64f(heights_.data[i]))));
-        if (bends.empty()) return 1;
-        std::nth_element(bends.begin(), bends.begin() + bends.size() / 2, bends.end());
-        noise_ = 0.6 * bends[bends.size() / 2];
-        return 1;
-    }
 
     void markRow(z64s y) const {
         for (z64s x = farthest_; x < labels_.columns - farthest_; ++x)
@@ -209,19 +196,21 @@ private:
     }
 
     // Both sides of a groove reach the outline: within a part it surrounds something. A part whose shape has
-    // grooves, as a spring does, has some that end in it.
+    // grooves, as a spring does, has some that end in it. One that another part lies across is seen in
+    // pieces, each of which may have sides.
     zResult separate(z32s& count) {
         constexpr z64f leastShare = 0.1, leastRim = 0.5; // of a part, and of the size of a side
-        Owned<zArray2> numbers;
-        Buffer<ConnectedArea> areas;
+        Owned<zArray2> numbers, pieceNumbers;
+        Buffer<ConnectedArea> areas, pieces;
         Buffer<z32s> rims, sides, isKnown;
         Buffer<z16s> labelOf;
+        TRY(findAreas(queue_, labels_, pieceNumbers, pieces));
         TRY(findAreas(queue_, core_, numbers, areas));
         TRY(rims.allocate(areas.size()));
         TRY(labelOf.allocate(areas.size()));
-        TRY(sides.allocate(count + 1));
-        TRY(isKnown.allocate(count + 1));
-        const Map<z32s> areaOf = mapOf<z32s>(numbers);
+        TRY(sides.allocate(pieces.size()));
+        TRY(isKnown.allocate(pieces.size()));
+        const Map<z32s> areaOf = mapOf<z32s>(numbers), pieceOf = mapOf<z32s>(pieceNumbers);
         const z64s columns = labels_.columns;
         for (z64s i = columns; i < labels_.count() - columns; ++i)
             if (const z16s own = core_.data[i]; own > 0)
@@ -234,19 +223,22 @@ private:
                    rims[i] > leastRim * std::sqrt(pixels);
         };
         for (z64s i = 0; i < areas.size(); ++i)
-            if (isSide(i)) ++sides[areas[i].value];
-        const auto isSplit = [&](z32s part) { return sides[part] > std::max(ends_[part], 1); };
+            if (isSide(i)) ++sides[pieceOf.data[areas[i].first]];
+        const auto isSplit = [&](z32s piece) {
+            return sides[piece] > std::max(ends_[pieces[piece].value], 1);
+        };
         const z32s before = count;
         for (z64s i = 0; i < areas.size(); ++i) {
             const z16s part = areas[i].value;
+            const z32s piece = pieceOf.data[areas[i].first];
             labelOf[i] = part <= 0 || isSide(i) ? part : groove;
-            if (part > 0 && isSplit(part) && isSide(i) && std::exchange(isKnown[part], 1) &&
+            if (part > 0 && isSplit(piece) && isSide(i) && std::exchange(isKnown[piece], 1) &&
                 count < search_.mostParts)
                 labelOf[i] = z16s(++count);
         }
         if (count == before) return 1;
         TRY(runInBands(queue_, labels_.count(), [&](z64s i) {
-            if (labels_.data[i] > 0 && isSplit(labels_.data[i])) labels_.data[i] = labelOf[areaOf.data[i]];
+            if (labels_.data[i] > 0 && isSplit(pieceOf.data[i])) labels_.data[i] = labelOf[areaOf.data[i]];
         }));
         LabelGrowth growth{.passes = z32s(labels_.rows + labels_.columns)};
         TRY(growLabels(queue_, labels_, growth,

@@ -405,22 +405,24 @@ private:
     Buffer<z64s> bends_, doubts_;
 };
 
-// What a seam has cut off becomes a part of its own, if it's large enough.
-zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& labels, z32s& count) {
+// What a seam has cut off becomes a part of its own, if it's large enough. `areaBefore` tells what hung
+// together before: a part that another one lies across is seen in pieces.
+zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z32s>& areaBefore, z64s areaCount,
+                const Map<z16s>& labels, z32s& count) {
     Owned<zArray2> numbers;
     Buffer<ConnectedArea> areas;
     Buffer<z16s> labelOf;
-    Buffer<z32s> isKnown;
+    Buffer<z32s> isKnown; // by the areas before
     TRY(findAreas(queue, labels, numbers, areas));
     TRY(labelOf.allocate(areas.size()));
-    TRY(isKnown.allocate(count + 1));
+    TRY(isKnown.allocate(areaCount));
     for (z64s i = 0; i < areas.size(); ++i) {
         const z16s label = areas[i].value;
         labelOf[i] = label;
         if (label <= 0) continue;
         if (areas[i].pixels <= search.fewestPixels)
             labelOf[i] = cut;
-        else if (std::exchange(isKnown[label], 1) && count < search.mostParts)
+        else if (std::exchange(isKnown[areaBefore.data[areas[i].first]], 1) && count < search.mostParts)
             labelOf[i] = z16s(++count);
     }
     const Map<z32s> areaOf = mapOf<z32s>(numbers);
@@ -471,10 +473,13 @@ zResult splitAtNotches(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z
     for (z32s pass = 0; pass < passes; ++pass) {
         Notches notches(search.scale.y / search.scale.x, heights, seen, labels);
         bool hasCut = false;
+        Owned<zArray2> numbers;
+        Buffer<ConnectedArea> areas;
+        TRY(findAreas(queue, labels, numbers, areas));
         TRY(notches.find(count));
         TRY(notches.cutParts(hasCut));
         if (!hasCut) break;
-        TRY(relabel(queue, search, labels, count));
+        TRY(relabel(queue, search, mapOf<z32s>(numbers), areas.size(), labels, count));
         TRY(joinBridges(notches, labels, count, doubts));
     }
     for (const z64s pixel : doubts)

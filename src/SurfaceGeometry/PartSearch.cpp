@@ -6,6 +6,7 @@
 #include "Filtering/LabelGrowth.h"
 #include "Filtering/MapChannel.h"
 #include "Filtering/RvoAverageMap.h"
+#include "SurfaceGeometry/PartNoise.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "SurfaceGeometry/ShadowFill.h"
@@ -176,15 +177,19 @@ private:
         TRY(countValues(bins, counts, [&](z64s i) { return furrows_.data[i]; }));
         furrowLimits_ = limitsFor(search_.furrowGain, counts);
 
-        // Noise and ripples make furrows, too. Round parts don't: most of them lies above its surroundings.
+        // Noise and ripples make furrows, too. Round and thin parts don't: most of them lies above its
+        // surroundings.
         TRY(countValues(bins, counts, [&](z64s i) { return std::max(furrows_.data[i], 0); }));
         z64s total = 0, sum = 0;
         for (const z32s count : counts) total += count;
         z32s quartile = 0;
         while (quartile < bins - 1 && 4 * (sum += counts[quartile]) < 3 * total) ++quartile;
         const z32s deepest = toInt32(radius * search_.scale.x / search_.scale.z);
-        furrowLimits_ = {std::max(std::min(furrowLimits_.weak, deepest), 5 * quartile + 3),
-                         std::max(std::min(furrowLimits_.strong, deepest), 6 * quartile + 4)};
+        z64f noise = 0;
+        TRY(measurePartNoise(heights_, candidates_, noise));
+        const z32s weakest = std::max(5 * quartile, toInt32(4 * noise)) + 3;
+        furrowLimits_ = {std::max(std::min(furrowLimits_.weak, deepest), weakest),
+                         std::max(std::min(furrowLimits_.strong, deepest), weakest + quartile + 1)};
         return 1;
     }
 

@@ -194,6 +194,34 @@ TEST(TouchingPartsJob, TellsOfBarsThatCross) {
     }
 }
 
+// Two links lie across a third one, which is seen in three pieces. Links have wide ends, so the outline tells
+// little.
+TEST(TouchingPartsJob, LinksLieAcrossOthers) {
+    const auto link = [](z64f x, z64f y) {
+        return std::hypot(std::abs(x) - 20, y) < 5 || (std::abs(x) < 20 && std::abs(y) < 3) ? 12 : 0;
+    };
+    for (const z64f angle : {60, 90}) {
+        SCOPED_TRACE(angle);
+        const z64f c = std::cos(angle * radiansPerDegree), s = std::sin(angle * radiansPerDegree);
+        const auto upper = [=](z64f x, z64f y) {
+            const z64f u = c * x + s * y, v = c * y - s * x;
+            return link(u, v) > 0 ? 24 + 0.3 * u : 0;
+        };
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(25 * radiansPerDegree);
+        scan.add(Relief{[=](z64f x, z64f y) {
+                            return std::max({z64f(link(x, y)), upper(x - 10, y), upper(x + 10, y)});
+                        },
+                        60});
+        job.run(scan);
+        job.expect("Count", 3, 0);
+        EXPECT_NE(job.message().find("can't be seen whole"), std::string::npos) << job.message();
+    }
+}
+
 // Of an open ring with two legs, either may be a bar that touches it with its end.
 TEST(TouchingPartsJob, TellsOfLegs) {
     const auto clip = [](z64f x, z64f y) {
