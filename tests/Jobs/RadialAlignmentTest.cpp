@@ -172,6 +172,35 @@ TEST(RadialAlignment, FindsTwistedSensorsWithACylinderNearTheAxis) {
     EXPECT_LT(rig.errorOf(job), cylinder.precision);
 }
 
+// Tables don't run true to a micrometre, which a cylinder near the axis shows as another place or size.
+TEST(RadialAlignment, TakesCylindersOnTablesThatWobble) {
+    const struct {
+        z64f beside; // mm
+        const char* told;
+    } cases[] = {{6.5, "looks the same mirrored"}, {2.5, "mm off: place the cylinder 7 mm beside the axis"}};
+    for (const z32s seed : {0, 1, 2, 3})
+        for (const auto& [beside, told] : cases) {
+            SCOPED_TRACE(testing::Message() << seed << ", " << beside << " mm beside the axis");
+            MadeJob job = makeJob(bodies[2]);
+            Rig rig(seed);
+            rig.place(bodies[2], 1);
+            bodies[2].add(rig.scan);
+            rig.scan.part.tx = beside, rig.scan.part.ty = 0;
+            rig.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                for (size_t i = 0; i < heights.size(); ++i) {
+                    const z64f turned = z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree;
+                    for (const z32s wave : {1, 2, 3, 4})
+                        heights[i] += 0.004 / wave * std::cos(wave * (turned + seed + wave));
+                }
+            };
+            feed(job, rig.scan);
+            RvoElement_Apply(job);
+            EXPECT_TRUE(isMeasured(job)) << job.message();
+            EXPECT_LT(rig.errorOf(job), std::max(2 * job.value("Uncertainty"), 0.03));
+            EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+        }
+}
+
 // Whatever it was aligned with, the sensor measures another part right then.
 TEST(RadialAlignment, MeasuresPartsAfterwards) {
     constexpr z64f radius = 18;
@@ -594,7 +623,7 @@ TEST(RadialAlignment, SaysWhereACylinderHasToStand) {
     feed(job, rig.scan);
     RvoElement_Apply(job);
     EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
-    EXPECT_NE(job.message().find("place the cylinder 2 to 4 mm beside the axis"), std::string::npos)
+    EXPECT_NE(job.message().find("place the cylinder 7 mm beside the axis"), std::string::npos)
         << job.message();
 }
 

@@ -38,6 +38,13 @@ constexpr char noHeights[] =
     "A bar doesn't tell the heights of several sensors, and their directions rest on those that are set: use "
     "balls";
 
+constexpr char mayBeOff[] = // the sensor's number, and mm
+    "Sensor %d may be %.1f mm off: place the cylinder %.0f mm beside the axis";
+constexpr char asSetBeside[] = // the sensor's number, and mm
+    "How far sensor %d is beside the axis is as set: place the cylinder %.0f mm beside it";
+constexpr char tooNear[] = // mm
+    "Error: Alignment could not complete due to high uncertainty: place the cylinder %.0f mm beside the axis";
+
 class RadialAlignment {
 public:
     RadialAlignment(const RvoSquareBarQaRadialCal& tool, RvoElementItem* item)
@@ -68,7 +75,10 @@ public:
         if (mirrored == Mirrored::Around) return refuse(RvoMessageKind_Error, otherWayRound);
         if (mirrored == Mirrored::EachBesideAxis) TRY(console_.warn(mirroredSinceLast));
         if (mirrored == Mirrored::TurnedOver) TRY(console_.warn(calibrationError::turnedOver));
-        if (mirrored == Mirrored::Unknown) TRY(console_.hint(calibrationError::untoldSides));
+        const bool isDoubtful = type_ == RvoCalibrationBodyType_Cylinder && warnOfCylinder();
+        if (mirrored == Mirrored::Unknown)
+            TRY(isDoubtful ? console_.warn(calibrationError::untoldSides)
+                           : console_.hint(calibrationError::untoldSides));
         TRY(store());
         return showDeviations(surface_, sensors());
     }
@@ -82,8 +92,29 @@ private:
     }
     // Nothing is stored; the job goes on.
     zResult reject() const {
-        TRY(console_.refuse(standsTooWell_ ? calibrationError::besideAxis : calibrationError::uncertain));
+        zText256 error;
+        TRY(zStrPrintf(error, sizeof error, standsTooWell_ ? tooNear : calibrationError::uncertain,
+                       wellBeside()));
+        TRY(console_.refuse(error));
         return RvoElementItem_SetProcessStatus(item_, 1);
+    }
+
+    // Where a cylinder tells the sensors' places well, and still shows itself all round.
+    z64f wellBeside() const { return size_.x / 6; }
+    bool warnOfCylinder() const {
+        constexpr z64f most = 0.15; // mm
+        const auto& worst = *std::max_element(sensors_, sensors_ + count_, [](const auto& a, const auto& b) {
+            return a.isAsSet != b.isAsSet ? b.isAsSet : a.uncertainty < b.uncertainty;
+        });
+        const z32s number = worst.scan.sensor + 1;
+        if (!worst.isAsSet && worst.uncertainty < most) return false;
+        if (worst.isAsSet)
+            RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, asSetBeside, number,
+                                            wellBeside());
+        else
+            RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, mayBeOff, number,
+                                            worst.uncertainty, wellBeside());
+        return true;
     }
 
     zResult readBody() {
@@ -190,7 +221,7 @@ private:
     // the axis. When it doesn't, the configuration has to tell.
     zResult fitCylinder(AlignedSensor& sensor) {
         constexpr z64f leastTwist = 0.5, tried = 2, sameTwist = 0.5; // degrees
-        constexpr z64f clearlyWorse = 1.05;
+        constexpr z64f clearlyWorse = 1.05, sure = 0.05;             // mm, the latter
         const auto twistOf = [](const AlignedSensor& s) {
             return RvoGeomCommon_SetAffineCoordinate(s.body.sensor).C;
         };
@@ -208,7 +239,7 @@ private:
         if (other.deviation < sensor.deviation) std::swap(sensor, other);
         if (sensor.deviation == 1e300) return 0;
         sensor.isGood &= isSame || other.deviation > clearlyWorse * sensor.deviation;
-        if (sensor.isGood) return 1;
+        if (sensor.isGood && sensor.uncertainty < sure) return 1;
         const zResult result = fit(asConfigured, true);
         if (result != 0) TRY(result);
         if (result == 1 && asConfigured.isGood) sensor = asConfigured;
@@ -251,18 +282,18 @@ private:
         }));
         sensor.deviation = fit.quality.deviation;
         sensor.uncertainty = fit.quality.place;
+        sensor.isAsSet = fit.quality.isAsSet;
         sensor.isGood = isGood(sensor, fit.quality);
         standsTooWell_ = fit.isCylinder && !sensor.isGood && isNearAxis(sensor.body.parts[0].place);
         turnToX(sensor);
         return 1;
     }
 
-    static bool isNearAxis(const RvoTransform3D& cylinder) {
-        constexpr z64f nearest = 3; // mm
-        return std::hypot(cylinder.tx, cylinder.ty) < nearest;
+    bool isNearAxis(const RvoTransform3D& cylinder) const {
+        return std::hypot(cylinder.tx, cylinder.ty) < 0.8 * wellBeside();
     }
     bool isGood(const AlignedSensor& sensor, const TurningFit::Quality& quality) const {
-        constexpr z64f leastOnBar = 1 / 3., leastFitting = 0.9, mostPitches = 5;
+        constexpr z64f leastOnBar = 1 / 3., leastFitting = 0.9, mostPitches = 5, farOff = 1;
         // mm. Noise has no part in the first two, so even a little tells that the body slips or has another
         // size. The corners of boards are seen less well.
         constexpr struct {
@@ -275,8 +306,10 @@ private:
             type_ == RvoCalibrationBodyType_SquareBar || type_ == RvoCalibrationBodyType_Cylinder;
         for (z32s i = 0; i < sensor.body.surfaceCount; ++i)
             if (quality.counts[i] < fewestPoints || !(quality.deviations[i] < limit)) return false;
-        return quality.deviation < limit && quality.fitting > leastFitting &&
-               quality.uncertainty < std::min(tolerance_, most.uncertainty) &&
+        const bool isPlaced = type_ == RvoCalibrationBodyType_Cylinder
+                                  ? quality.place < farOff
+                                  : quality.uncertainty < std::min(tolerance_, most.uncertainty);
+        return quality.deviation < limit && quality.fitting > leastFitting && isPlaced &&
                std::abs(quality.growth) < std::min(tolerance_, most.growth) &&
                quality.drift < std::min(tolerance_ / 3, most.drift) &&
                (!fillsView || quality.share > leastOnBar);

@@ -176,8 +176,7 @@ z64s TurningFit::finestStep() const {
     return z64s(std::ceil(std::sqrt(z64f(scan_.labels.count()) / enough)));
 }
 
-// What the scan tells too badly to be taken may still show that the configured Y is wrong, or the sensor
-// bent.
+// What the scan tells badly is only taken when it shows that the configured Y or twist is wrong.
 zResult TurningFit::refineCylinder(TurningBody& body) {
     constexpr z64f surest = 0.03, surestTwist = 0.15; // mm, degrees
     constexpr z64f sureEnough = 0.01, hopeless = 0.1; // mm, before all pixels count
@@ -201,10 +200,11 @@ zResult TurningFit::refineCylinder(TurningBody& body) {
         TRY(fit());
     }
     if (isSettled && fit_.uncertainty[y] < surest && fit_.uncertainty[twist] < surestTwist) return 1;
-    for (const auto& [unknown, arm] : {std::pair{y, 1.}, {twist, halfField()}})
-        if (const z64f miss = std::abs(held[unknown] - fit_.values[unknown]);
-            isSettled && miss > surelyWrong * fit_.uncertainty[unknown])
-            contradiction_ = std::max(contradiction_, arm * miss);
+    for (const z32s unknown : {y, twist})
+        if (isSettled &&
+            std::abs(held[unknown] - fit_.values[unknown]) > surelyWrong * fit_.uncertainty[unknown])
+            return 1;
+    quality.isAsSet = true;
     std::copy_n(held, fit_.count, fit_.values);
     fit_.isHeld[y] = fit_.isHeld[bend] = true;
     return fit();
@@ -243,6 +243,7 @@ zResult TurningFit::judge(const TurningBody& body) {
     const z64f alike = isFine_ ? 2 : 1; // neighbouring pixels err alike, so all of them tell less
     quality = {.deviation = fit_.deviation,
                .uncertainty = contradiction_,
+               .isAsSet = quality.isAsSet || holdsTwist,
                .share = z64f(points_.size()) / z64f(std::max<z64s>(seen_, 1))};
     for (const auto& [unknown, arm] : {std::pair{0, 1.}, {1, 1.}, {4, halfField()}, {5, halfField()}})
         if (const z32s i = sensor_.first + unknown; !fit_.isHeld[i])
@@ -283,6 +284,10 @@ zResult TurningFit::judge(const TurningBody& body) {
     constexpr z64f chance = 3; // standard deviations
     quality.place = chance * quality.uncertainty * neighbours.factor() / alike;
     quality.drift = std::sqrt(std::max(drifts, 0.) / std::max(all, 1.));
+    // A cylinder shows the place by little more than a table's wobble: as much as is seen may hide there.
+    if (isCylinder && quality.drift > 0)
+        quality.place = std::max(quality.place, quality.uncertainty / alike * std::sqrt(all) * quality.drift /
+                                                    fit_.deviation);
     for (z32s i = 0; i < body.surfaceCount; ++i)
         if (quality.counts[i] > 0)
             quality.deviations[i] = std::sqrt(quality.deviations[i] / z64f(quality.counts[i]));
@@ -292,9 +297,14 @@ zResult TurningFit::judge(const TurningBody& body) {
         fit_.isHeld[faults_.first] = false;
         const zResult result = runFit(body, [] { return zResult(1); });
         if (result != 0) TRY(result);
-        const z64f growth = fit_.values[faults_.first], blur = 3 * fit_.uncertainty[faults_.first];
         const z64f before = quality.deviation * quality.deviation, after = fit_.deviation * fit_.deviation;
         const bool isBetter = all * (before - after) > sure * after; // by more than chance
+        // A cylinder shows its size by little more than a table's wobble, of which other waves would be left.
+        constexpr z64f allDrift = 0.9;
+        const bool mayWobble = before - after < allDrift * quality.drift * quality.drift;
+        const z64f alikeBlur = isCylinder ? (mayWobble ? 2 : 1) * neighbours.factor() : 1;
+        const z64f growth = fit_.values[faults_.first],
+                   blur = 3 * alikeBlur * fit_.uncertainty[faults_.first];
         if (result == 1 && std::abs(growth) > blur && isBetter)
             quality.growth = growth - std::copysign(blur, growth);
     }

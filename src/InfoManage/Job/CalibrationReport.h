@@ -67,8 +67,8 @@ constexpr char centredBall[] =
     "The ball stands right on the column's axis: check that no sensor's pose is set a sixth of a turn off, "
     "the scans don't show it";
 constexpr char untoldSides[] =
-    "The calibration body looks the same mirrored: that the sensor's right side is up, and which way the "
-    "table turns, is as set. Check both with a part that has a left and a right side";
+    "The body looks the same mirrored: that the sensor's right side is up, and which way the table turns, "
+    "is as set. Check both with an uneven part";
 constexpr char untoldX[] =
     "The calibration body looks the same mirrored: that no sensor is mounted the other way round rests on X "
     "Reversed as set. Check it with a part that has a left and a right side";
