@@ -295,7 +295,7 @@ zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, 
     frame.Offset = sensor.InputOffset;
     TRY(makeUniformGrids(surface, working, output, width, height));
 
-    const bool sameColumns = frame.ImageSizeX == width, sameRows = frame.ImageSizeY == height;
+    const bool sameColumns = frame.Scale.x == input.x, sameRows = frame.Scale.y == input.y;
     const auto endOfRows = sameColumns ? GridAxis::End::Repeated : GridAxis::End::Open;
     GridAxis columns, rows;
     TRY(sameColumns

@@ -16,15 +16,13 @@ zResult RVOElementSurfaceData_ResamplePartHeightMap(RVOElementSurfaceData* surfa
                          withLateral(pitch, surface->OutputResampleRate), frame.PartColumns, frame.PartRows));
 
     // A new point needs both of its neighbours.
-    const auto place = [](GridAxis& axis, z32s count, z32s first, z32s oldCount, z64f step, z32s partCount) {
-        return count == partCount ? axis.copy(count, first, oldCount)
-                                  : axis.spread(count, first, step, oldCount, GridAxis::End::Open);
+    const auto place = [](GridAxis& axis, z32s count, z32s first, z32s oldCount, z64f step) {
+        return step == 1 ? axis.copy(count, first, oldCount)
+                         : axis.spread(count, first, step, oldCount, GridAxis::End::Open);
     };
     GridAxis columns, rows;
-    TRY(place(columns, frame.ImageSizeX, frame.PartColumn, sensor.PartSizeX, frame.Scale.x / input.x,
-              frame.PartColumns));
-    TRY(place(rows, frame.ImageSizeY, frame.PartRow, sensor.PartSizeY, frame.Scale.y / input.y,
-              frame.PartRows));
+    TRY(place(columns, frame.ImageSizeX, frame.PartColumn, sensor.PartSizeX, frame.Scale.x / input.x));
+    TRY(place(rows, frame.ImageSizeY, frame.PartRow, sensor.PartSizeY, frame.Scale.y / input.y));
 
     HeightRange range;
     TRY(fillWorkingMaps(

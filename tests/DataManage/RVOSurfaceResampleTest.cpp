@@ -75,6 +75,7 @@ const Grid grids[] = {
     {2, 1, 0.05, 0.05, 24, 40},
     {3, 1, 0.02, 0.05, 61, 40},
     {3, 0.5, 0.01, 0.025, 124, 80},
+    {3, 1.01, 0.0202, 0.0505, 60, 40}, // as many rows as before, and not the same ones
     {5, 3, 0.02 * 61 / 1024, 0.05 * 40 / 1024, 1024, 1024},
 };
 
@@ -256,7 +257,7 @@ TEST_F(SurfaceResampleTest, PartsKeepTheirPlace) {
             for (z32s y = 0; y < rows(); ++y)
                 for (z32s x = 0; x < columns(); ++x) {
                     const z64f column = first + x * pitch.x / scale.x, row = y * pitch.y / scale.y;
-                    const bool copiesColumns = columns() == 61, copiesRows = rows() == 40;
+                    const bool copiesColumns = pitch.x == scale.x, copiesRows = pitch.y == scale.y;
                     const bool inside = column > -1e-9 && column < (copiesColumns ? 100 : 99) - 1e-9 &&
                                         row < (copiesRows ? 40 : 39) - 1e-9;
                     const bool isOnEdge = !copiesColumns && std::abs(column - std::round(column)) < 1e-9;
