@@ -65,7 +65,7 @@ zResult findMove(RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordina
     const bool isFound =
         !follows || (std::none_of(elements.begin(), elements.end(),
                                   [](const auto* element) { return element && isLost(*element); }) &&
-                     systemItem::findPlace(*item, laid.value, place));
+                     systemItem::findPlace(*item, laid, place));
     TRY(RvoElementItem_SetMeasureStatus(item, isFound));
     return isFound ? 1 : tellOfLost(*item, !isSamePlace(laid.move, unitTransform));
 }

@@ -131,6 +131,20 @@ TEST(CoordinateSystemsTest, HoldEachPart) {
     }
 }
 
+// Its sides are all alike to the rectangle around a plane.
+TEST(CoordinateSystemsTest, KeepToTheSidesOfParts) {
+    LaidPart job;
+    for (const z64f turn : {2., -1., 1., -3., 0.5}) {
+        job.scan(1, {.A = 1, .B = 25, .C = turn});
+        if (turn == 2) {
+            RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(job), job.addPlane(-11, 11, -7, 7));
+            job.create(RvoItemType_Coordinate, RvoCommand_SystemOfElement);
+        }
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        job.expectIn({"", 0, 0, {}, {1, 0, 0}, {0, 0, 1}});
+    }
+}
+
 // Hosts lay each part in the systems themselves as well, or turn it in the view: before and after the run.
 // None of that may move anything twice.
 TEST(CoordinateSystemsTest, DontDependOnWhatTheHostMoves) {

@@ -149,7 +149,7 @@ zResult RvoElementMapIO_CreateCoordinateElement(RvoElementMapIO* store, RvoEleme
         for (z32s i = 0; i < followed; ++i) TRY(RvoElementItem_AddChildItem(*item, selected[i]));
     if (followed == 1 && active) TRY(RvoElementItem_AddChildItem(*item, active));
     systemItem::keep(*item, {.value = value});
-    systemItem::findPlace(**item, value, block.Coordinate);
+    systemItem::findPlace(**item, {.value = value}, block.Coordinate);
     if (followed == 0) block.Coordinate = placeByValue(frame, command, value);
     if (takesDimension(command) && (followed == 0 || (followed == 1 && active))) block.Dimension = dimension;
     return RvoElementMapIO_SetActiveElement(store, *item);

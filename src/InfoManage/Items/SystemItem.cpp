@@ -80,15 +80,32 @@ RvoCoordinate placeByOne(const RvoCoordinate& element, z32s command, z64f value)
 
 }
 
-bool findPlace(const RvoElementItem& item, z64f value, RvoCoordinate& place) {
+static z64f distanceOf(const RvoTransform3D& a, const RvoTransform3D& b) {
+    return lengthOf(originOf(a) - originOf(b)) + lengthOf(axisX(a) - axisX(b)) +
+           lengthOf(axisY(a) - axisY(b)) + lengthOf(axisZ(a) - axisZ(b));
+}
+
+bool findPlace(const RvoElementItem& item, const Laid& last, RvoCoordinate& place) {
     const z32s command = item.block.Command, count = elementCount(command);
     const Items<RvoElementItem*> elements = referencesOf(item);
     if (count == 0 || elements.count < count || !elements[0] || !elements[count - 1]) return false;
     const bool needsValue = command == RvoCommand_SystemTurnAxis || command == RvoCommand_SystemMoveAxis;
-    if (needsValue && value == 0) return false; // older files don't hold it
+    if (needsValue && last.value == 0) return false; // older files don't hold it
     const RvoCoordinate first = elements[0]->block.Coordinate;
-    place =
-        count == 1 ? placeByOne(first, command, value) : frameBetween(first, elements[1]->block.Coordinate);
+    place = count == 1 ? placeByOne(first, command, last.value)
+                       : frameBetween(first, elements[1]->block.Coordinate);
+    if (count > 1 || !last.exists) return true;
+    z64f least = distanceOf(RvoGeomCommon_Transform3d(place), last.move);
+    for (const z64f flip : {0., 180.})
+        for (const z64f turn : {0., 90., 180., 270.}) {
+            const RvoTransform3D element = RvoGeomCommon_Transform3d(first) *
+                                           aboutX(flip * radiansPerDegree) * aboutZ(turn * radiansPerDegree);
+            const RvoCoordinate other =
+                placeByOne(RvoGeomCommon_CoordinateParams(element), command, last.value);
+            constexpr z64f clear = 1e-6;
+            const z64f distance = distanceOf(RvoGeomCommon_Transform3d(other), last.move);
+            if (distance < least - clear) least = distance, place = other;
+        }
     return true;
 }
 

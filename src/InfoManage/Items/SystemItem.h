@@ -20,9 +20,10 @@ bool isSystem(const RvoElementItem* item);
 
 // How many elements the system follows.
 z32s elementCount(z32s command);
-// The new system as its elements place it, seen from the present one; `value` as in Laid. False for commands
-// that follow none, and when elements are missing.
-bool findPlace(const RvoElementItem& item, z64f value, RvoCoordinate& place);
+// The new system as its elements place it, seen from the present one. False for commands that follow none,
+// and when elements are missing. A plane lies along any side of its rectangle, and a line is found in either
+// sense: the system is the one that is nearest to the last.
+bool findPlace(const RvoElementItem& item, const Laid& last, RvoCoordinate& place);
 
 // By pairs of points or by three elements: nothing defines how they lie, so they move nothing.
 constexpr bool isAlignment(z32s command) {
