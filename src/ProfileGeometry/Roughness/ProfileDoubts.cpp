@@ -79,14 +79,20 @@ zResult findGapChanges(const ProfileRun& run, const ProfileSettings& settings,
 // jump by one more or less: where noise decides that, their mean is less far from the truth, too.
 zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                      Cause& noise, Cause& gaps) {
-    constexpr z64f hardly = 0.05, little = 0.08, most = 0.2; // of a value
-    constexpr z64f weightOfNoise = 0.25; // the trials show all that it does, but not all that gaps hide
+    constexpr z64f hardly = 0.05, little = 0.12, most = 0.2; // of a value
+    // The trials show all that noise does, but not all that gaps hide. The few waves of a profile hang on so
+    // little that most would be doubtful; elements and motifs are many.
+    constexpr z64f weightOfNoise = 0.25, ofMany = 1, ofOthers = 0.5;
+    constexpr z32s firstOfWaves = 76;    // W
     constexpr z64f nearlyAll = 3;        // deviations
     constexpr z64f unsure = 0.3;         // of a change that gaps have made
     constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
     constexpr z64f leastHiding = 0.005;  // of the profiles: single lost samples hardly ever lie just there
     constexpr z32s correlation = 19;     // Ral: pieces that fill gaps are less alike than what lay there
     constexpr z32s byChance[] = {49, 50, 51}; // Rpq, Rvq and Rmq: most surfaces have none
+    // Pieces that fill gaps come from what was seen: where all steep flanks are lost, their like is missing
+    // there, too. Heights in that share may be off by half.
+    const z64f unlike = gaps.changes.missing * gaps.changes.missing / 2;
     z64f sizes[profileParameterCount];
     for (z32s i = 0; i < profileParameterCount; ++i) sizes[i] = sizeOf(i, statistics);
     for (z32s i = 0; i < profileParameterCount; ++i) {
@@ -116,14 +122,14 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
             statistic.shift(byGaps.mean);
             hidden -= (1 - unsure) * std::abs(byGaps.mean);
         }
-        hidden = std::max(hidden, std::abs(byGaps.points));
+        hidden = std::max(hidden, std::abs(byGaps.points)) + unlike * sizes[i];
         if (isByChance) noisy = 0;
-        const z64f doubt = hidden + weightOfNoise * noisy;
-        Cause& cause = isHidden || hidden > weightOfNoise * noisy ? gaps : noise;
-        if (isHidden || doubt > most * sizes[i]) {
+        const z64f weight = isCounted && i < firstOfWaves ? ofMany : ofOthers;
+        Cause& cause = isHidden || hidden > weight * noisy ? gaps : noise;
+        if (isHidden || hidden + weightOfNoise * noisy > most * sizes[i]) {
             statistic = {};
             TRY(cause.missing.add(i));
-        } else if (doubt > little * sizes[i]) {
+        } else if (hidden + weight * noisy > little * sizes[i]) {
             TRY(cause.doubtful.add(i, hidden + noisy));
         }
     }

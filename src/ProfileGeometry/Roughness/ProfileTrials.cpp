@@ -303,12 +303,11 @@ ValueChange changeOf(z32s parameter, const Buffer<RowValues>& values,
     return {changes.mean(), changes.deviation() * left, isThereAgain};
 }
 
-// Only what noise changes by more than its own size. The finest textures look like noise, whose heights
-// aren't.
+// Only what noise changes by more than its own size, and Rk, since plateaus are far smoother than Ra says.
+// The finest textures look like noise, whose heights aren't.
 ProfileSettings settingsOfNoise(ProfileSettings settings) {
     for (const ProfileFamily family : {ProfileFamily_Waves, ProfileFamily_Ratio, ProfileFamily_Volumes})
         settings.families[family] = 0;
-    settings.families[ProfileFamily_Core] &= probabilityParameters;
     return settings;
 }
 
