@@ -260,6 +260,7 @@ private:
             seam.use();
             const z64f least = 1.05 * seam.length + ragged;
             if (std::min(widthBeside(seam, -1), widthBeside(seam, 1)) < least && !opens(seam)) continue;
+            if (!isFlush(*seam.from, *seam.to) || !isFlush(*seam.to, *seam.from)) continue;
             TRY(cuts.append(seam));
             if (isArm(seam, -1) || isArm(seam, 1)) TRY(doubts_.append(pixelAt(besideOf(seam, 1))));
             if (seam.from->filled + seam.to->filled < 2 * sharp)
@@ -291,10 +292,24 @@ private:
     }
     // A line between two convex parts goes on from the notch within its opening angle.
     static bool pointsTo(const Notch& from, const Notch& to) {
-        const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y, length = std::hypot(x, y),
-                   along = (x * from.inwards.x + y * from.inwards.y) / std::max(length, 1e-9),
-                   opening = (1 - from.filled) * std::numbers::pi, doubt = std::max(2.5, 0.25 * from.radius);
-        return std::acos(std::clamp(along, -1.0, 1.0)) < opening + 0.2 + doubt / length;
+        return angleTo(from, to) < openingOf(from) + 0.2 + doubtOf(from, to);
+    }
+    // Parts touch in a point, or along a side of one of them, which goes on from there. A waist has corners
+    // only.
+    static bool isFlush(const Notch& from, const Notch& to) {
+        constexpr z64f round = 0.5;
+        return from.filled <= 0.5 || // on a side
+               openingOf(from) - angleTo(from, to) < round + doubtOf(from, to);
+    }
+    static z64f openingOf(const Notch& notch) { return (1 - notch.filled) * std::numbers::pi; }
+    static z64f angleTo(const Notch& from, const Notch& to) {
+        const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y,
+                   along = (x * from.inwards.x + y * from.inwards.y) / std::max(std::hypot(x, y), 1e-9);
+        return std::acos(std::clamp(along, -1.0, 1.0));
+    }
+    static z64f doubtOf(const Notch& from, const Notch& to) { // of the angle
+        return std::max(2.5, 0.25 * from.radius) /
+               std::hypot(to.place.x - from.place.x, to.place.y - from.place.y);
     }
     bool isInside(const Notch& from, const Notch& to) const {
         return isInside(from.label, from.place, to.place);

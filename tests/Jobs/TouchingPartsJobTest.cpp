@@ -194,6 +194,25 @@ TEST(TouchingPartsJob, TellsOfBarsThatCross) {
     }
 }
 
+// Two wedges whose narrow ends are pushed together lie seldom in line: this is a tie plate.
+TEST(TouchingPartsJob, WaistsStayWhole) {
+    for (const z64f waist : {4, 7}) {
+        SCOPED_TRACE(waist);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(25 * radiansPerDegree);
+        scan.add(Relief{[=](z64f x, z64f y) {
+                            return std::abs(x) < 16 && std::abs(y) < waist / 2 + std::abs(x) / 2 ? 12 : 0;
+                        },
+                        40});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+        EXPECT_EQ(job.message(), "");
+    }
+}
+
 // Two links lie across a third one, which is seen in three pieces. Links have wide ends, so the outline tells
 // little.
 TEST(TouchingPartsJob, LinksLieAcrossOthers) {
