@@ -230,17 +230,16 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
 TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
     const struct {
         z64f thicker, beside; // mm
-        bool isMeasured;
         const char* told;
         z64f runOut = 0; // mm
         z32s frames = 5;
     } cases[] = {
-        {0, 3, true, "goes in and out by 0.00", 0.01}, {0, 3, true, "Check the diameter of 63.5 mm", 0, 1},
-        {0.06, 3, true, "0.06 mm thicker than set"},   {-0.06, 3, true, "0.06 mm thinner than set"},
-        {0.02, 3, true, "looks the same mirrored"},    {0, 0.6, true, "off, by the play of the axes"},
-        {0, 0.02, false, "2 to 4 mm beside the axis"},
+        {0, 3, "goes in and out by 0.00", 0.01}, {0, 3, "Check the diameter of 63.5 mm", 0, 1},
+        {0.1, 3, "0.10 mm thicker than set"},    {-0.1, 3, "0.10 mm thinner than set"},
+        {0.02, 3, "looks the same mirrored"},    {0, 0.3, "off, by the play of the axes"},
+        {0, 0.02, "2 to 4 mm beside the axis"},
     };
-    for (const auto& [thicker, beside, isMeasured, told, runOut, frames] : cases) {
+    for (const auto& [thicker, beside, told, runOut, frames] : cases) {
         SCOPED_TRACE(told);
         MadeJob job;
         SimulatedScan scan;
@@ -255,7 +254,7 @@ TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
         job.start();
         feed(job, scan, {.body = {.X = beside}});
         RvoElement_Apply(job);
-        EXPECT_EQ(job.value("Uncertainty") != notMeasured, isMeasured);
+        EXPECT_NE(job.value("Uncertainty"), notMeasured);
         EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
     }
 }

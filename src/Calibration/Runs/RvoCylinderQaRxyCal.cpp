@@ -180,9 +180,9 @@ private:
     }
     // What their play may have done, or one that counts the other way.
     zResult tellOfAxes() const {
-        constexpr z64f leastMoved = 0.015, chance = 3;  // mm; standard deviations
-        constexpr z64f mostBeside = 1;                  // mm
-        constexpr z64f leastSway = 0.0015, effect = 20; // mm; of the sway on the sensor's place
+        constexpr z64f leastMoved = 0.025, chance = 3; // mm; standard deviations
+        constexpr z64f leastSwayed = 0.07;             // mm
+        constexpr z64f mostBeside = 1;                 // mm
         const auto besideOf = [&](const Frame& frame) { return std::abs(fit_.shiftNow(frame)); };
         const Frame& farthest = *std::ranges::max_element(fit_.frames, {}, besideOf);
         zText256 warning = "";
@@ -192,9 +192,8 @@ private:
         else if (fit_.oddWidth != 0)
             TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddWidth, std::abs(fit_.oddWidth),
                            fit_.oddWidth > 0 ? "thicker" : "thinner"));
-        else if (fit_.sway > leastSway)
-            TRY(zStrPrintf(warning, sizeof warning, calibrationError::swaying, fit_.sway,
-                           effect * fit_.sway));
+        else if (fit_.bySway() > leastSwayed)
+            TRY(zStrPrintf(warning, sizeof warning, calibrationError::swaying, fit_.sway, fit_.bySway()));
         else if (fit_.byPlay > leastMoved)
             TRY(zStrPrintf(warning, sizeof warning, calibrationError::loosePlace, chance * fit_.byPlay));
         return *warning ? report_.warn(warning) : 1;

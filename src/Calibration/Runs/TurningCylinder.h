@@ -60,13 +60,14 @@ public:
     RvoTransform3D placeNow(z64s frame, z64f angle) const { return placeOf({frame, angle}, fit_.values); }
     z32s markCount() const { return z32s(marks_.size()); }
     z64f uncertainty() const {
-        return std::max(byPlay, marks_.empty() ? deviation : (spread_ + deviation) / 2);
+        return std::max({byPlay, unsure_, bySway(), marks_.empty() ? deviation : (spread_ + deviation) / 2});
     }
     z64f deviation = 0;           // of the surface, mm
     z64f lowest = 0, highest = 0; // what was seen of the cylinder, along its axis
     z64f byPlay = 0;              // by which the sensor's place is off when the axes have some; mm
     z64f sway = 0;                // by which it goes in and out with each turn, beyond how it lies; mm
-    z64f oddWidth = 0;            // by which it seems to be thicker than it should be, if it does; mm
+    z64f bySway() const { return 20 * sway; } // by which the sensor's place may be off then
+    z64f oddWidth = 0; // by which it seems to be thicker than it should be, if it does; mm
     bool isTurnedOnce() const { return frames.size() < fewestToMoveY; }
     // After a refusal: the cylinder turns without moving, which hardly tells how the sensor stands.
     bool standsTooWell() const {
@@ -101,7 +102,7 @@ private:
     z64f wayOf(z32s axis) const;
     zResult tell(Unknowns range, z64f effect);
 
-    bool knowsPlace() const;
+    z64f uncertaintyOfPlace() const;
     bool seesSurface() const;
     z64f mostDeviation() const { return radius / 200; }
     z64f finestMiss() const { return radius / 3000; } // of the whole cylinder
@@ -125,6 +126,7 @@ private:
     const CalibrationReport& report_;
     const z32s sensorCount_;
     z64f spread_ = 0; // of the marks, mm
+    z64f unsure_ = 0; // how uncertain the points leave the sensor's place, mm
     bool isTwistKnown_ = true, isUncertain_ = false;
     zPoint3d64f ends_[2] = {}; // of what the profiles show
     Buffer<Row> rows_;
