@@ -15,6 +15,7 @@ constexpr Drawn ball = {RvoItemType_Sphere, {1, 2, 3}, {0, 0, 1}, 10},
                 roof = {RvoItemType_Plane, {-2, 0, 8}, {-0.6, 0, 0.8}},
                 otherRoof = {RvoItemType_Plane, {2, 1, 8}, {0.6, 0, 0.8}},
                 alongX = {RvoItemType_Line, {0, 1, 5}, {1, 0, 0}},
+                noisyAlongX = {RvoItemType_Line, {0, 9, 5}, {1, 0.003, 0.004}},
                 alongY = {RvoItemType_Line, {7, 0, 0}, {0, 1, 0}};
 
 }
@@ -37,7 +38,7 @@ TEST(ConstructedPlanesTest, LieByTheirElements) {
         {RvoCommand_PlaneSymmetry, {roof, otherRoof}, {1, 0, 0}, {}},
         {RvoCommand_PlaneSymmetry, {level, corner}, {}, {}},
         {RvoCommand_PlaneLineParallelToLine, {alongX, alongY}, {0, 0, 1}, {0, 0, 5}},
-        {RvoCommand_PlaneLineParallelToLine, {alongX, alongX}, {}, {}},
+        {RvoCommand_PlaneLineParallelToLine, {alongX, noisyAlongX}, {}, {}},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.command << " from " << c.elements[0].type);

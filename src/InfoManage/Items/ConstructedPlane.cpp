@@ -4,6 +4,9 @@
 
 namespace {
 
+// Sine of 2 degrees. Where elements lie closer, noise alone would tell a direction across both.
+constexpr z64f parallel = 0.035;
+
 struct Element {
     zPoint3d64f point, axis;
     z64f radius;
@@ -44,8 +47,8 @@ struct Elements {
 // Of the two planes that lie between both, the one that shows them as each other's mirror images. Between
 // parallel planes there is only one: noise alone would tell the other.
 Element planeBetween(const Element& a, const Element& b) {
-    constexpr z64f parallel = 0.035; // sine of 2 degrees
-    const bool isParallel = lengthOf(cross(a.axis, b.axis))<parallel, isAlike = dot(a.axis, b.axis)> 0;
+    const bool isParallel = lengthOf(cross(a.axis, b.axis)) < parallel;
+    const bool isAlike = dot(a.axis, b.axis) > 0;
     const zPoint3d64f middle = 0.5 * (a.point + b.point);
     Element best = {};
     z64f least = HUGE_VAL;
@@ -64,7 +67,6 @@ Element planeBetween(const Element& a, const Element& b) {
 }
 
 bool constructPlane(z32s command, const PlaneSource* sources, z64s count, RvoCoordinate& plane) {
-    constexpr z64f leastSine = 0.001;
     const Elements e(sources, count);
     const zPoint3d64f between = e.points[1].point - e.points[0].point;
     Element found = e.points[0];
@@ -99,7 +101,7 @@ bool constructPlane(z32s command, const PlaneSource* sources, z64s count, RvoCoo
     default:
         return false;
     }
-    if (!(lengthOf(found.axis) > leastSine)) return false;
+    if (!(lengthOf(found.axis) > parallel)) return false;
     const zPoint3d64f normal = normalized(found.axis);
     plane = {.X = found.point.x, .Y = found.point.y, .Z = found.point.z};
     RvoGeomCommon_AngleFromNormal(&plane.A, &plane.B, normal);
