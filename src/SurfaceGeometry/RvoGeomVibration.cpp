@@ -13,6 +13,7 @@
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
@@ -81,15 +82,27 @@ zResult correct(Vibration& run, const Buffer<WaveParabola>& wavesX, const Buffer
     });
 }
 
-zResult runPass(Vibration& run, z32s directions) {
+zResult runPass(Vibration& run, z32s directions, bool isFirst) {
     const z64s columns = run.heights.columns;
     const VibrationBox& box = run.box;
     Buffer<WaveParabola> wavesX, wavesY;
     if (directions != 0)
-        TRY(measureWaves(run, {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, false}, wavesY));
+        TRY(measureWaves(run, {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, false}, wavesY,
+                         isFirst ? &run.left : nullptr));
     if (directions != 1)
         TRY(measureWaves(run, {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, true}, wavesX));
     return correct(run, wavesX, wavesY);
+}
+
+zResult tellOfWavesLeft(const Vibration& run, const RvoElementItem* item) {
+    constexpr z64f usual = 0.01; // mm
+    const z64f left = run.left * run.scale.z;
+    return left < usual
+               ? 1
+               : tellHint(item->links.GlobalParams,
+                          "Up to %.2g mm of vibration may be left: nothing tells it from the part's own "
+                          "shape.",
+                          left);
 }
 
 zResult writeOutputs(const Vibration& run, RVOElementSurfaceData* surface, z32s sensor) {
@@ -136,7 +149,9 @@ zResult correctSensor(RVOElementSurfaceData* surface, RvoElementItem* item, z32s
         TRY(findSlopes(run));
         TRY(rejectOutliers(run));
         constexpr z32s mostPasses = 10;
-        for (z32s pass = 0; pass < std::min(mode / 3 + 1, mostPasses); ++pass) TRY(runPass(run, mode % 3));
+        for (z32s pass = 0; pass < std::min(mode / 3 + 1, mostPasses); ++pass)
+            TRY(runPass(run, mode % 3, pass == 0));
+        TRY(tellOfWavesLeft(run, item));
         TRY(runInBands(run.queue, rows, [&](z64s y) {
             std::transform(before.row(y), before.row(y) + columns, run.correction.row(y), run.heights.row(y),
                            lowered);

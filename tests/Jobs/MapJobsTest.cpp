@@ -94,6 +94,36 @@ TEST(VibrationJob, TakesAShockAwayAndNoWavesOfThePart) {
     }
 }
 
+// A corrugated sheet on a shaking table. What the table beside it does is no wave of the sheet; without it,
+// nothing tells them apart.
+TEST(VibrationJob, TellsVibrationFromWavesOfThePartByTheTable) {
+    for (const bool isTableSeen : {true, false}) {
+        SCOPED_TRACE(isTableSeen);
+        const auto sheet = [=](z64f x, z64f y) {
+            const bool isOnSheet = !isTableSeen || std::abs(x) < 13;
+            return isOnSheet ? 2 + 0.1 * std::sin(2 * std::numbers::pi * (y - 0.02 * x) / 3) : 0;
+        };
+        MadeJob job;
+        SimulatedScan scan;
+        scan.noise = 0.002;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+        scan.add(Relief{sheet});
+        scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; i < heights.size(); ++i)
+                heights[i] += 0.05 * std::sin(3.3 * z64f(i / z64u(sensor.columns)) * sensor.pitch.y);
+        };
+        job.start();
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        EXPECT_EQ(job.message().find("of vibration may be left") == std::string::npos, isTableSeen)
+            << job.message();
+        const auto withoutItsSides = [=](z64f x, z64f y) {
+            return std::abs(std::abs(x) - 13) < 0.3 ? missed : sheet(x, y);
+        };
+        if (isTableSeen) job.expectMap(RvoSurfaceOutputType_Processed, withoutItsSides, 0.01, 0.05);
+    }
+}
+
 // Each has columns of its own. One may see nothing.
 TEST(VibrationJob, CorrectsAllSensors) {
     for (const z32s blind : {-1, 0, 1}) {
