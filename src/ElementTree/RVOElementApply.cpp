@@ -225,7 +225,9 @@ static zResult process(RvoElement* element) {
     TRY(RvoElement_CheckSensorConfig(element));
     TRY(RvoElement_UpdateCalibrationBodyItems(element));
     TRY(RvoElement_RunProcess(element));
-    if (params->message.Count == messages || params->message.Count == params->message.Hint)
+    const RvoUserMessage& message = params->message;
+    if (message.Count == messages || message.Count == message.Hint ||
+        message.ErrorMessageKind == RvoMessageKind_Warning)
         TRY(tellMissingResult(element));
     return element->SurfaceData ? RVOElementSurfaceData_CheckOutputSurface(element->SurfaceData) : 1;
 }

@@ -5,6 +5,8 @@
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Platform/Class.h"
 
+#include <cstring>
+
 struct RvoElemFeature : zObject {
     RvoElemFeatureParams block;
     Owned<zArrayList> RefTab;      // of RvoElementItem*
@@ -27,6 +29,12 @@ inline RvoElementItem* itemAt(const RvoElemFeature& feature, z64s index) { // nu
 inline RvoElementItem* measuredItem(const RvoElemFeature& feature, z64s index) {
     RvoElementItem* item = itemAt(feature, index);
     return isMeasured(item) ? item : nullptr;
+}
+// What messages call it: some kinds have no label of their own, and show as "Unknown_1".
+inline const char* titleOf(const RvoElemFeature& feature) {
+    constexpr char none[] = "Unknown";
+    const zText64 &label = feature.block.Label, &name = feature.block.Name;
+    return *name && std::strncmp(label, none, sizeof none - 1) == 0 ? name : label;
 }
 // Lets the two refer to each other.
 zResult linkFeature(RvoElemFeature* feature, RvoElementItem* item);

@@ -172,7 +172,7 @@ zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
         setMeasured(*feature, found);
         const z64f doubt =
             doubtOf({items, count}, places.isCommon(), records, [&] { return valueNow() - found; });
-        TRY(tellOfDoubt({items, count}, feature->block.Label, doubt,
+        TRY(tellOfDoubt({items, count}, titleOf(*feature), doubt,
                         feature->block.Type == RvoFeatureType_LineLineAngle));
     }
     return RvoElemFeature_SetProcesseStatus(feature, 1);
@@ -192,7 +192,7 @@ zResult RvoElement_FeatureCoordinate(RvoElemFeature* feature, z32s mode) {
     setMeasured(*feature, poseValueOf(pose, type));
     const bool isDirection = type == RvoFeatureType_RotationAngle || type == RvoFeatureType_AngleZ;
     const z64f doubt = isDirection ? item->doubt.turn * degreesPerRadian : 0;
-    return tellOfDoubt({&item, 1}, feature->block.Label, doubt, true);
+    return tellOfDoubt({&item, 1}, titleOf(*feature), doubt, true);
 }
 
 zResult RvoElement_FeatureDimension(RvoElemFeature* feature) {

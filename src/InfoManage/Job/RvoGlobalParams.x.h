@@ -29,6 +29,7 @@ struct RvoUserMessage {
     z32u AfterRun = 0;                 // the number of the one that stood after the last run
     z32s LastKind = 0;                 // of the last text, which may not have replaced the message
     bool IsJoining = false;            // see JoinedMessages
+    bool IsOfLacking = false;          // the next text stands before those of doubtful results
     zText256 Joined = "";              // so far, without the job's name
     Owned<zString> ErrorMessageString; // the text is formatted here
 

@@ -42,7 +42,7 @@ void join(zText256& message, const char* text, z64s room) {
 
 void addMessage(RvoUserMessage& message, z32s kind, const char* text, z64s room) {
     const bool isAlone = !message.Joined[0] || message.ErrorMessageKind < RvoMessageKind_Warning;
-    if (isAlone || kind > message.ErrorMessageKind) {
+    if (isAlone || message.IsOfLacking || kind > message.ErrorMessageKind) {
         zText256 before;
         zStrCopy(before, sizeof before, isAlone ? "" : message.Joined);
         zStrCopy(message.Joined, sizeof message.Joined, text);
