@@ -48,16 +48,16 @@ z64f riseAlong(Buffer<HeightBeside>& found) {
 }
 
 zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
-                      z64s pointCount, RimHeight* rim) {
+                      z64s pointCount, z32s upwards, RimHeight* rim) {
     constexpr z64f halfOfEven = 1.73; // what is spread evenly over a chamfer, in deviations
     const z64s near = 3 + toInt64(std::ceil(halfOfEven * line.deviation)), far = near + 3; // pixels
     Buffer<HeightBeside> found;
-    TRY(findHeightsBeside(maps, line, points, pointCount, near, found));
+    TRY(findHeightsBeside(maps, line, points, pointCount, upwards * near, found));
     rim->rise = riseAlong(found);
     z64f nearest = 0, highest = 0, atNear = 0, atFar = 0;
     bool isSeen = false, isSurface = true;
     for (z64s away = 1; away <= far; ++away) {
-        TRY(findHeightsBeside(maps, line, points, pointCount, away, found));
+        TRY(findHeightsBeside(maps, line, points, pointCount, upwards * away, found));
         if (found.empty()) {
             isSurface = isSurface && away != near && away != far;
             continue;

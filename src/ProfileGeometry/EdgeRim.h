@@ -24,6 +24,7 @@ struct RimHeight {
 
 // The edge of a step is its upper rim: half way down a wall, it would be farther from what lies on the
 // surface beside it. That surface may slant up to the line, and end or rise a few pixels behind it. Leaves
-// the height as it is where nothing is seen. The first `pointCount` points are those of the line.
+// the height as it is where nothing is seen. The first `pointCount` points are those of the line; `upwards`
+// is -1 where they point away from the upper side.
 zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
-                      z64s pointCount, RimHeight* rim);
+                      z64s pointCount, z32s upwards, RimHeight* rim);

@@ -452,8 +452,9 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     constexpr z8u asLine = 4;
     const z64f pitch = run.maps.rowPitch();
     RimHeight rim = {heightOfPoints(run, pointCount)};
-    if (isStep(item->block.DetectionMode))
-        TRY(findRimHeight(run.edgeMaps(), line, run.points, pointCount, &rim));
+    const z32s mode = item->block.DetectionMode;
+    if (mode == border || isStep(mode))
+        TRY(findRimHeight(run.edgeMaps(), line, run.points, pointCount, mode == border ? -1 : 1, &rim));
     z64f directionX = 0, directionY = 0;
     for (z64s i = 0; i < pointCount; ++i) {
         directionX += run.points[i].directionX;
@@ -493,6 +494,14 @@ zResult tellOfGap(const EdgeRun& run, z64s pointCount, const RvoElementItem* ite
                     "upper side ends. If the sensor loses the "
                     "rim of that, too, the edge lies farther out.",
                     item->block.Label, hidden / count * run.maps.scale.x);
+}
+
+// Points beside the region.
+zResult leaveOutOthers(EdgeRun& run) {
+    const z64f pitch = run.maps.rowPitch();
+    const auto isBeside = [&](const EdgePoint& p) { return !run.maps.isInRegion(p.x, p.y / pitch); };
+    return run.points.resize(std::remove_if(run.points.begin(), run.points.end(), isBeside) -
+                             run.points.begin());
 }
 
 EdgeLineSearch searchFor(const EdgeRun& run, z32s mode, z32s searchMode) {
@@ -536,6 +545,8 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
                       usesTemplate ? &block.ReferenceCoord.A : nullptr));
     } else
         TRY(findRidges(run, mode == ridge ? 1 : -1));
+
+    TRY(leaveOutOthers(run));
 
     EdgeLine line;
     z64s pointCount = 0;

@@ -5,6 +5,8 @@
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoGeomRegion.x.h"
 
+#include <cmath>
+
 bool isRegionInUse(const RvoElementItem* item) {
     return isUsed(item) && item->block.Type == RvoItemType_Region && regionItem::isUsed.in(item->block);
 }
@@ -71,6 +73,7 @@ zResult RegionMaps::take(RvoElementItem* item, bool& exists, z32s around) {
         bool isInMap = false;
         TRY(cutOutRegion(region, area, &x0, &y0, isInMap, around));
         if (!isInMap) return 1;
+        isLimited = true;
         TRY(RvoElementItem_SetMeasureStatus(area, 1));
     } else
         TRY(RvoGeomRegion_CopyMaps(region, item));
@@ -82,4 +85,17 @@ zResult RegionMaps::take(RvoElementItem* item, bool& exists, z32s around) {
     constexpr z64s smallest = 8;
     exists = heights().rows >= smallest && heights().columns >= smallest;
     return 1;
+}
+
+bool RegionMaps::isInRegion(z64f x, z64f y) const {
+    if (!isLimited) return true;
+    const zPoint32s* const corners = region->corners; // in order around the box
+    bool isLeft = true, isRight = true;
+    for (z32s i = 0; i < 4; ++i) {
+        const zPoint32s &a = corners[i], &b = corners[(i + 1) % 4];
+        const z64f dx = z64f(b.x) - a.x, dy = z64f(b.y) - a.y,
+                   side = dx * (y + y0 - a.y) - dy * (x + x0 - a.x), slack = std::hypot(dx, dy); // a pixel
+        isLeft = isLeft && side > -slack, isRight = isRight && side < slack;
+    }
+    return isLeft || isRight;
 }

@@ -31,7 +31,8 @@ struct RegionMaps {
     zPoint3d64f scale = {}, offset = {}; // mm
     Owned<RvoGeomRegion> region;         // goes on using the maps
     Owned<zArray2> heightMap, maskMap;
-    z32s x0 = 0, y0 = 0; // of the maps in those of the surface
+    z32s x0 = 0, y0 = 0;    // of the maps in those of the surface
+    bool isLimited = false; // by a region
 
     // Selects the item's sensor and marks the region as measured. `exists` is false without data.
     zResult take(RvoElementItem* item, bool& exists, z32s around = 0);
@@ -39,6 +40,8 @@ struct RegionMaps {
     Map<z32s> heights() const { return mapOf<z32s>(heightMap); }
     Map<z16s> mask() const { return mapOf<z16s>(maskMap); } // above 0: valid
     z64f rowPitch() const { return scale.y / scale.x; }
+    // Whether a pixel lies in the region as it was drawn: the maps show all of the box around a turned one.
+    bool isInRegion(z64f x, z64f y) const;
     zPoint3d64f toMillimetres(zPoint3d64f pixel) const {
         return zPoint3d64f{(pixel.x + x0) * scale.x, (pixel.y + y0) * scale.y, pixel.z * scale.z} + offset;
     }

@@ -678,6 +678,74 @@ TEST(HeightMapSweep, AnglesAndCornersOfEdgesAlongThePixels) {
     }
 }
 
+// Through a punched hole, a leaning sensor sees the table far below, and no wall that leads down to it.
+TEST(HeightMapSweep, HolesInSheetsOverATable) {
+    for (const z64f lean : {0, 3}) {
+        SCOPED_TRACE(lean);
+        SimulatedScan scan = scanOf(Relief{[](z64f x, z64f y) {
+            return x < -40 ? -1 : std::hypot(x, y) < 4 ? missed : 0; // 1 mm thick
+        }});
+        scan.add(Plane{}, {.Z = -15});
+        scan.part = aboutX(lean * radiansPerDegree);
+        const Hardship asItIs{.name = "as it is"};
+        SweptJob job(asItIs, scan, nullptr);
+        RvoElementItem* const hole =
+            job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, 14, 14)});
+        job.apply();
+        ASSERT_TRUE(RvoElementItem_IsMeasured(hole));
+        EXPECT_LT(lengthOf(positionOf(RvoElementItem_Coordinate(hole))), 0.05);
+        EXPECT_NEAR(RvoElementItem_DimensionX(hole), 8, 0.1);
+    }
+}
+
+// What lacks comes first. An angle without a label of its own is called by its name.
+TEST(HeightMapSweep, SaysWhatLacksBesideWhatIsDoubtful) {
+    const Hardship asItIs{.name = "as it is"};
+    SweptJob job(asItIs, scanOf(Relief{[](z64f x, z64f y) { return x > 6 || y > 5 ? 0 : 3; }}), nullptr);
+    RvoElementItem* const right = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(6, -5, 5, 5)});
+    RvoElementItem* const upper = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(-6, 5, 5, 5)});
+    for (RvoElementItem* edge : {right, upper}) RvoElementItem_SetDetectionMode(edge, 1);
+    RvoElemFeature* angle = nullptr;
+    ASSERT_EQ(RvoElement_AddElementFeature(job, &angle, nullptr, RvoFeatureType_LineLineAngle, 0, 0, 0), 1);
+    for (RvoElementItem* edge : {right, upper}) zArrayList_Add(RvoElemFeature_RefTab(angle), &edge);
+    RvoElementItem* const hole =
+        job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(-5, -5, 5, 5)});
+    RvoElementItem_SetLabel(hole, "Hole");
+    job.apply();
+    const size_t lacks = job.message.find("\"Hole\" was not found"),
+                 isDoubtful = job.message.find("\"lineLineAngle_0\" may be off by");
+    EXPECT_LT(lacks, isDoubtful) << job.message;
+    EXPECT_NE(isDoubtful, std::string::npos) << job.message;
+}
+
+// The box around a turned region also holds what lies beside it: here a clamp, whose side is a higher step.
+TEST(HeightMapSweep, EdgesInTurnedRegions) {
+    SimulatedScan scan = scanOf(Relief{[](z64f x, z64f y) { return y > 5.7 && x < 5 ? 6 : x < 0 ? 1 : 0; }});
+    scan.part = aboutZ(30 * radiansPerDegree);
+    const Hardship asItIs{.name = "as it is"};
+    SweptJob job(asItIs, scan, nullptr);
+    RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 5, 10)});
+    RvoElementItem_SetDetectionMode(edge, 2);
+    job.apply();
+    ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+    EXPECT_NEAR(pointToInner(scan.part, positionOf(RvoElementItem_Coordinate(edge))).x, 0, 0.1);
+}
+
+// A leaning sheet over nothing: its border rises as the sheet does.
+TEST(HeightMapSweep, BordersOfLeaningSheets) {
+    SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x < 0 ? 0 : missed; }});
+    scan.part = aboutX(4 * radiansPerDegree);
+    const Hardship asItIs{.name = "as it is"};
+    SweptJob job(asItIs, scan, nullptr);
+    RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 3, 5, 10)});
+    RvoElementItem_SetDetectionMode(edge, 0);
+    job.apply();
+    ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+    const RvoCoordinate& found = RvoElementItem_Coordinate(edge);
+    EXPECT_NEAR(pointToInner(scan.part, positionOf(found)).z, 0, 0.02);
+    EXPECT_NEAR(std::abs(found.B), 4, 0.1);
+}
+
 // A leaning plate's end, whose wall goes on below all that the sensor sees: no foot tells where its middle
 // is.
 TEST(HeightMapSweep, EdgesOfWallsWithoutAFoot) {
