@@ -39,7 +39,9 @@ SXL_API zResult RvoVolumeCheckAlg_SetDebugExport(RvoVolumeCheckAlg* alg, zBool v
 
 // ---- results
 
-SXL_API z64f RvoVolumeCheckAlg_Volume(RvoVolumeCheckAlg* alg); // cm3
+// cm3, of the largest area that lies below the deck as a whole. Pockets of a piston that don't touch its bowl
+// are left out.
+SXL_API z64f RvoVolumeCheckAlg_Volume(RvoVolumeCheckAlg* alg);
 // Heights from the deck, z32s in steps of OutputScale.z; 0 outside the chamber.
 SXL_API zArray2* RvoVolumeCheckAlg_OutputMap(RvoVolumeCheckAlg* alg);
 SXL_API z64f RvoVolumeCheckAlg_ActualPlaneDifference(RvoVolumeCheckAlg* alg); // of the deck around it, mm

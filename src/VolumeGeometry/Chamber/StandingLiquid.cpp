@@ -20,10 +20,8 @@ struct Liquid {
     z64f around;   // mm: radius of the disks. Large ones show little noise, small ones fit into puddles.
     z64f evenness; // of its levels, over what planes may bend by
 };
-constexpr Liquid liquids[] = {{1.5, 1.8, 0.6},
-                              {1.5, 1, 1.2}, // oil and fuel
-                              {2.7, 1.6, 1.5},
-                              {2.7, 1, 3}}; // water and coolant
+// Oil and fuel, then water and coolant. With 1.85 large disks would take the feet of wide fillets for oil.
+constexpr Liquid liquids[] = {{1.65, 1.8, 0.6}, {1.85, 1, 1.2}, {2.6, 1.6, 1.5}, {2.6, 1, 3}};
 
 class LiquidSearch {
 public:

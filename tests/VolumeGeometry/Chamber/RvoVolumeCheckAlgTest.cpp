@@ -517,7 +517,7 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
 // Where oil is level with the deck only its edge tells it from a floor: it climbs the wall, as no fillet
 // does.
 TEST_F(ChamberCheck, SeesOilThatClimbsTheWall) {
-    constexpr z64f floor = -7.5, oil = 1.6; // mm
+    constexpr z64f floor = -7.5, oil = 1.9; // mm
     const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 0};
     const struct {
         const char* name;
