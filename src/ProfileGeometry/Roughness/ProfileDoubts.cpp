@@ -81,8 +81,9 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
                      Cause& noise, Cause& gaps) {
     constexpr z64f hardly = 0.05, little = 0.12, most = 0.2; // of a value
     // The trials show all that noise does, but not all that gaps hide. The few waves of a profile hang on so
-    // little that most would be doubtful; elements and motifs are many.
-    constexpr z64f weightOfNoise = 0.25, ofMany = 1, ofOthers = 0.5;
+    // little that most would be doubtful; the core, elements and motifs don't.
+    constexpr z64f weightOfNoise = 0.25, ofOthers = 0.5;
+    constexpr z32s firstOfCore = profileFamilyBegins[ProfileFamily_Core];
     constexpr z32s firstOfWaves = 76;    // W
     constexpr z64f nearlyAll = 3;        // deviations
     constexpr z64f unsure = 0.3;         // of a change that gaps have made
@@ -124,7 +125,7 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
         }
         hidden = std::max(hidden, std::abs(byGaps.points)) + unlike * sizes[i];
         if (isByChance) noisy = 0;
-        const z64f weight = isCounted && i < firstOfWaves ? ofMany : ofOthers;
+        const z64f weight = i >= firstOfCore && i < firstOfWaves ? 1 : ofOthers;
         Cause& cause = isHidden || hidden > weight * noisy ? gaps : noise;
         if (isHidden || hidden + weightOfNoise * noisy > most * sizes[i]) {
             statistic = {};

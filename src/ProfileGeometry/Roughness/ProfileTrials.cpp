@@ -306,8 +306,10 @@ ValueChange changeOf(z32s parameter, const Buffer<RowValues>& values,
 // Only what noise changes by more than its own size, and Rk, since plateaus are far smoother than Ra says.
 // The finest textures look like noise, whose heights aren't.
 ProfileSettings settingsOfNoise(ProfileSettings settings) {
+    constexpr z32s coreParameters = 31; // Rk to Mr2
     for (const ProfileFamily family : {ProfileFamily_Waves, ProfileFamily_Ratio, ProfileFamily_Volumes})
         settings.families[family] = 0;
+    settings.families[ProfileFamily_Core] &= coreParameters | probabilityParameters;
     return settings;
 }
 

@@ -481,6 +481,25 @@ TEST(ProfileRoughness, MeasuresMotifsBelowNoise) {
     }
 }
 
+// Plateaus are far smoother than the whole profile: noise that hardly changes Ra makes their core higher.
+TEST(ProfileRoughness, SaysHowFarNoiseMayChangeTheCore) {
+    const RandomSurface fine(1, 4000, 4, 1), valleys(1, 4000, 15, 2);
+    z64f truth = 0;
+    for (const z64f noise : {0.0, 0.04, 0.2}) {
+        ProfileScene scene;
+        scene.measure([&](z64f x, z64f y) {
+            const z64s i = std::lround(x / um);
+            return um * (std::min(0.2 * fine.at(0, i), 1 + 1.2 * valleys.at(0, i)) +
+                         noise * normalAt(z64u(std::lround(y / um)), z64u(i)));
+        });
+        if (noise == 0) truth = scene.value(Rk);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        const bool isNamed = message.find("Rk(um) by") != message.npos;
+        EXPECT_EQ(isNamed, std::abs(scene.value(Rk) - truth) > 0.12 * truth)
+            << noise << ": " << scene.value(Rk) / um << " of " << truth / um << message;
+    }
+}
+
 // A surface that isn't honed may have any: then a little noise tells others. In a band of profiles some have
 // them, and some don't.
 TEST(ProfileRoughness, GivesNoPlateausByChance) {
