@@ -198,7 +198,7 @@ template <class RiseAt> Mover findMover(const Strips& strips, z64s first, z64s e
         LinearFit<3> fit;
         z64f factors[3], squares = 0, misses = 0;
         forEach([&](z64f rise, z64f change, z64f own) { fit.add({rise, change, 1}, own); });
-        if (!fit.solve(factors)) continue;
+        if (2 * fit.weight() < z64f(end - first) || !fit.solve(factors)) continue;
         forEach([&](z64f rise, z64f change, z64f own) {
             const z64f miss = own - factors[0] * rise - factors[1] * change - factors[2];
             squares += rise * rise, misses += miss * miss;
@@ -279,19 +279,26 @@ Table tableAt(const Strips& strips, z64s first, z64s end, z64s strip) {
     constexpr z64s fewest = 2;
     Share shares[stripCount], table, part{.own = HUGE_VAL};
     z64s tableCount = 0, partCount = 0;
+    z64f mixed = HUGE_VAL; // the least own: a strip may lie on both
     LinearFit<2> sizes;
     const auto placeOf = [](z64s k) { return 2 * z64f(k) / (stripCount - 1) - 1; };
     for (z64s k = 0; k < stripCount; ++k) {
         const Share& share = shares[k] = shareOf(strips[strip], strips[k], first, end);
         if (!share.exists) continue;
         sizes.add({1, placeOf(k)}, share.size, 1 / (0.01 + share.own));
-        if (share.own < alike)
-            table.squares += share.squares, table.own = std::max(table.own, share.own), ++tableCount;
-        else
-            part.squares += share.squares, part.own = std::min(part.own, share.own), ++partCount;
+        if (share.own < alike) {
+            ++tableCount;
+            table.squares += share.squares;
+            table.own = std::max(table.own, share.own);
+        } else {
+            ++partCount;
+            part.squares += share.squares;
+            part.own = std::min(part.own, std::max(mixed, share.own));
+            mixed = std::min(mixed, share.own);
+        }
     }
     z64f size[2];
-    if (tableCount < fewest || partCount == 0 || part.own < apart * table.own || !sizes.solve(size))
+    if (tableCount < fewest || partCount < fewest || part.own < apart * table.own || !sizes.solve(size))
         return {};
     const z64f loudness = table.squares / z64f(tableCount);
     if (!(loudness < quieter * part.squares / z64f(partCount))) return {};
