@@ -102,8 +102,9 @@ zResult lay(RvoElement* element, z64s index, bool isRun) {
     return status;
 }
 
-// Those in front of an item that didn't run.
-zResult layUpTo(RvoElement* element, z64s end) {
+}
+
+zResult layInSystemsBefore(RvoElement* element, z64s end) {
     for (z64s& next = element->SystemsLaid; next < end;) {
         const z64s index = next++;
         const RvoElementItem* const item = itemsOfJob(element)[index];
@@ -111,8 +112,6 @@ zResult layUpTo(RvoElement* element, z64s end) {
             TRY(lay(element, index, false));
     }
     return 1;
-}
-
 }
 
 RvoTransform3D placeBeforeSystems(const RvoElement* element, const RvoGeomBcd* mesh) {
@@ -171,7 +170,7 @@ zResult layInSystem(RvoElement* element, RvoElementItem* item) {
     if (index == items.count) return 1;
     if (index < element->SystemsLaid && systemItem::laidBefore(*item).exists)
         return RvoElementItem_SetMeasureStatus(item, hasMesh(element));
-    TRY(layUpTo(element, index));
+    TRY(layInSystemsBefore(element, index));
     element->SystemsLaid = std::max(element->SystemsLaid, index + 1);
     TRY(lay(element, index, true));
     if (hasMesh(element) || !RVOElementSurfaceData_WorkingDataExists(element->SurfaceData)) return 1;
@@ -182,7 +181,7 @@ zResult layInSystem(RvoElement* element, RvoElementItem* item) {
 }
 
 zResult layInOtherSystems(RvoElement* element) {
-    TRY(layUpTo(element, itemsOfJob(element).count));
+    TRY(layInSystemsBefore(element, itemsOfJob(element).count));
     element->SystemsLaid = allLaid;
     if (RvoGeomBcd* const mesh = element->MeasuredBcdFile.get()) mesh->IsNewInJob = false;
     return 1;

@@ -10,6 +10,8 @@
 zResult takeBackMovesOfHost(RvoElement* element);
 // Before the items run. What was drawn before a system was made lies on the scan again, as the mesh does.
 zResult leaveSystems(RvoElement* element);
+// The mesh has to lie in those in front of an item also when they are switched off: there it was made.
+zResult layInSystemsBefore(RvoElement* element, z64s item);
 // The tool of a system.
 zResult layInSystem(RvoElement* element, RvoElementItem* item);
 // After the last item, also when one has failed: no system may be left out.

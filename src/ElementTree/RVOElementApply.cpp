@@ -196,7 +196,9 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     const auto runAll = [=]() -> zResult {
         for (z64s i = 0; i < zArrayList_Count(map); ++i) { // tools may append items, which run too
             RvoElementItem* item = itemsIn(map)[i];
-            if (item && RvoElementItem_CanRun(item)) TRY(RvoElement_RunItem(element, item, 1));
+            if (!item || !RvoElementItem_CanRun(item)) continue;
+            TRY(leavingSettings(element, [=] { return layInSystemsBefore(element, i); }));
+            TRY(RvoElement_RunItem(element, item, 1));
         }
         return 1;
     };

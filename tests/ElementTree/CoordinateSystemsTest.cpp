@@ -145,6 +145,23 @@ TEST(CoordinateSystemsTest, KeepToTheSidesOfParts) {
     }
 }
 
+// What was made in a system is found there, also when the user has switched the system off.
+TEST(CoordinateSystemsTest, HoldPartsAlsoWhileSwitchedOff) {
+    LaidPart job;
+    job.scan(1, {.X = 5});
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 20);
+    RvoElementItem* const system = job.last();
+    RvoElementItem* const side = job.addPlane(14, 20, -5, 5);
+    const RvoCoordinate made = side->block.Coordinate;
+    RvoElementItem_SetItemUsed(system, 0);
+    for (z32s run = 0; run < 2; ++run) {
+        job.scan(2, {.X = 5});
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(side));
+        EXPECT_LT(lengthOf(positionOf(side->block.Coordinate) - positionOf(made)), 0.01);
+    }
+}
+
 // Hosts lay each part in the systems themselves as well, or turn it in the view: before and after the run.
 // None of that may move anything twice.
 TEST(CoordinateSystemsTest, DontDependOnWhatTheHostMoves) {
