@@ -302,11 +302,12 @@ private:
     // the sensor. But an alignment that was in doubt left its own place there, with angles, which nobody
     // sets. And only a plate that lies askew shows that the sensor isn't mounted the other way round.
     bool isAsSet(z64s i, zPoint3d64f moved, Along along) const {
+        constexpr z64f near = 1 / 8., least = 0.03; // pitches; mm from one pyramid to the next
         const RvoCoordinate set = RvoSensorConfig_SensorCoordinate(config_, scans_[i].sensor);
         const bool isX = along == Along::X;
         return set.A == 0 && set.B == 0 && set.C == 0 &&
-               std::abs(isX ? moved.x : moved.y) < pitch(along) / 10 &&
-               (!isX || std::abs(besideOf(along)) > leastAskew);
+               std::abs(isX ? moved.x : moved.y) < near * pitch(along) &&
+               (!isX || std::abs(besideOf(along)) > least);
     }
 
     // A plate that lies askew on its way tells: one column further, its pyramids come a little sooner or
