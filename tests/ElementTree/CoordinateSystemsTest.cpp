@@ -162,6 +162,29 @@ TEST(CoordinateSystemsTest, HoldPartsAlsoWhileSwitchedOff) {
     }
 }
 
+// A robot knows where it has put each part, and its host enters that before the run.
+TEST(CoordinateSystemsTest, LieWhereTheHostEntersThemForEachPart) {
+    LaidPart job;
+    RvoElementItem *system = nullptr, *const front = job.add(RvoItemType_Region, RvoCommand_RegionEach);
+    RvoElementItem_SetCoordinate(front, {.X = 51, .Y = 22});
+    for (const z64f x : {50., 52., 47.}) {
+        const RvoCoordinate pose = {.X = x, .Y = 20, .A = 8, .B = x, .C = 3 * x};
+        job.scan(1, pose);
+        if (!system) job.create(RvoItemType_Coordinate, RvoCommand_SystemInput), system = job.last();
+        RvoElementItem_SetCoordinate(system, pose);
+        RvoGeomBcd_SetActiveElement(job.mesh(), system);
+        ASSERT_EQ(RvoGeomBcd_PerformActiveElement(job.mesh(), nullptr), 1);
+        if (x == 50) job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 15);
+        for (z32s run = 0; run < 2; ++run) {
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            job.expectIn({"", 0, 0, {-15, 0, 0}, {1, 0, 0}, {0, 0, 1}});
+            const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(job.mesh());
+            const zPoint3d64f onScan = pointToOuter(now, positionOf(front->block.Coordinate));
+            EXPECT_LT(lengthOf(onScan - zPoint3d64f{51, 22, 0}), 0.001);
+        }
+    }
+}
+
 // Hosts lay each part in the systems themselves as well, or turn it in the view: before and after the run.
 // None of that may move anything twice.
 TEST(CoordinateSystemsTest, DontDependOnWhatTheHostMoves) {
