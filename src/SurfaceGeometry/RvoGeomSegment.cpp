@@ -8,6 +8,7 @@
 #include "SurfaceGeometry/HiddenShares.h"
 #include "SurfaceGeometry/PartBorders.h"
 #include "SurfaceGeometry/PartGrooves.h"
+#include "SurfaceGeometry/PartNecks.h"
 #include "SurfaceGeometry/PartNotches.h"
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/PartTwins.h"
@@ -444,6 +445,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     Buffer<z32s> doubtful;
     TRY(splitAtNotches(run.queue, run.heights(), mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)),
                        search, run.labels(), count, doubtful));
+    TRY(findNecks(run.labels(), search, count, doubtful));
     TRY(joinTwins(run.queue, run.heights(), run.labels(), run.scale, count, doubtful));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});

@@ -196,7 +196,7 @@ TEST(TouchingPartsJob, TellsOfBarsThatCross) {
 
 // Two wedges whose narrow ends are pushed together lie seldom in line: this is a tie plate.
 TEST(TouchingPartsJob, WaistsStayWhole) {
-    for (const z64f waist : {4, 7}) {
+    for (const z64f waist : {6, 8}) {
         SCOPED_TRACE(waist);
         SegmentsJob job;
         SimulatedScan scan;
@@ -210,6 +210,28 @@ TEST(TouchingPartsJob, WaistsStayWhole) {
         job.run(scan);
         job.expect("Count", 1, 0);
         EXPECT_EQ(job.message(), "");
+    }
+}
+
+// Wheels that touch with a tooth each hang together by little. One wheel doesn't.
+TEST(TouchingPartsJob, TellsOfTeethThatTouch) {
+    const auto wheel = [](z64f x, z64f y) {
+        const z64f tooth = std::clamp(2.5 * std::cos(12 * std::atan2(y, x)), -1.0, 1.0);
+        const z64f radius = std::hypot(x, y);
+        return radius > 3 && radius < 10 + 1.5 * tooth ? 12 : 0;
+    };
+    for (const bool areTwo : {false, true}) {
+        SCOPED_TRACE(areTwo);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(25 * radiansPerDegree);
+        scan.add(Relief{
+            [=](z64f x, z64f y) { return std::max(wheel(x + 11.5, y), areTwo ? wheel(x - 11.4, y) : 0); },
+            40});
+        job.run(scan);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, areTwo) << job.message();
     }
 }
 

@@ -1,0 +1,7 @@
+// Finds parts that may be several, as they hang together by little.
+#pragma once
+
+#include "SurfaceGeometry/PartSearch.h"
+
+// Adds parts with a place that is much narrower than what lies on both sides of it. Labels count from 1.
+zResult findNecks(const Map<z16s>& labels, const PartSearch& search, z32s count, Buffer<z32s>& doubtful);
