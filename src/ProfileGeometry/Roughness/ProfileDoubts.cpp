@@ -79,7 +79,7 @@ zResult findGapChanges(const ProfileRun& run, const ProfileSettings& settings,
 // jump by one more or less: where noise decides that, their mean is less far from the truth, too.
 zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                      Cause& noise, Cause& gaps) {
-    constexpr z64f hardly = 0.05, little = 0.12, most = 0.2; // of a value
+    constexpr z64f hardly = 0.05, ofHeights = 0.08, little = 0.12, most = 0.2; // of a value
     // The trials show all that noise does, but not all that gaps hide. The few waves of a profile hang on so
     // little that most would be doubtful; the core, elements and motifs don't.
     constexpr z64f weightOfNoise = 0.25, ofOthers = 0.5;
@@ -125,12 +125,13 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
         }
         hidden = std::max(hidden, std::abs(byGaps.points)) + unlike * sizes[i];
         if (isByChance) noisy = 0;
+        const bool isHeight = i < profileFamilyBegins[ProfileFamily_Waves];
         const z64f weight = i >= firstOfCore && i < firstOfWaves ? 1 : ofOthers;
         Cause& cause = isHidden || hidden > weight * noisy ? gaps : noise;
         if (isHidden || hidden + weightOfNoise * noisy > most * sizes[i]) {
             statistic = {};
             TRY(cause.missing.add(i));
-        } else if (hidden + weight * noisy > little * sizes[i]) {
+        } else if (hidden + weight * noisy > (isHeight ? ofHeights : little) * sizes[i]) {
             TRY(cause.doubtful.add(i, hidden + noisy));
         }
     }
