@@ -627,6 +627,23 @@ TEST(RadialAlignment, SaysWhereACylinderHasToStand) {
         << job.message();
 }
 
+// Which ball is which is only known by the side on which their line passes the axis.
+TEST(RadialAlignment, TakesBallsWhoseLinePassesTheAxis) {
+    const Body& bar = bodies[3];
+    for (const z64f beside : {2., 0.05}) {
+        SCOPED_TRACE(beside);
+        MadeJob job = makeJob(bar);
+        Rig rig(1);
+        rig.place(bar, 2);
+        bar.add(rig.scan);
+        rig.scan.part = RvoGeomCommon_GetZYX_Trans({beside - 10, beside < 1 ? 5. : 0, 0, 0.3, 0.2, 0});
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_EQ(isMeasured(job), beside > 1) << job.message();
+        EXPECT_TRUE(!isMeasured(job) || rig.errorOf(job) < bar.precision);
+    }
+}
+
 TEST(RadialAlignment, SaysThatAScanIsEmpty) {
     MadeJob job = makeJob(bodies[0]);
     Rig rig(0);

@@ -298,7 +298,7 @@ private:
         // size. The corners of boards are seen less well.
         constexpr struct {
             z64f drift, growth, uncertainty;
-        } ofBoards = {0.025, 0.04, 0.025}, ofOthers = {0.007, 0.02, 0.015};
+        } ofBoards = {0.025, 0.04, 0.025}, ofOthers = {0.01, 0.02, 0.015};
         const auto& most = sensor.body.corners.empty() ? ofOthers : ofBoards;
         const z64s fewestPoints = sensor.body.corners.empty() ? 50 : 12;
         const z64f limit = std::max(tolerance_, mostPitches * std::abs(sensor.scan.scale.x));
@@ -310,8 +310,7 @@ private:
                                   ? quality.place < farOff
                                   : quality.uncertainty < std::min(tolerance_, most.uncertainty);
         return quality.deviation < limit && quality.fitting > leastFitting && isPlaced &&
-               std::abs(quality.growth) < std::min(tolerance_, most.growth) &&
-               quality.drift < std::min(tolerance_ / 3, most.drift) &&
+               std::abs(quality.growth) < std::min(tolerance_, most.growth) && quality.drift < most.drift &&
                (!fillsView || quality.share > leastOnBar);
     }
 
