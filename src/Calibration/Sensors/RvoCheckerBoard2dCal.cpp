@@ -295,7 +295,9 @@ private:
     }
     zResult tellOfResult(bool isTurnKnown) const {
         const z64f width = RvoGlobalParams_BoardWidth(params_);
-        const bool areOblong = !fit_.isHeld[4], turnsMore = !fit_.isHeld[2];
+        constexpr z64f least = 0.001; // less moves no point by more than a scan's noise
+        const bool areOblong = std::abs(fit_.values[5] - fit_.values[4]) > least,
+                   turnsMore = std::abs(std::abs(fit_.values[2]) - 1) > least;
         zText64 squares = "", turn = "";
         if (areOblong)
             TRY(zStrPrintf(squares, sizeof squares, "The board's squares are oblong, %.4g by %.4g mm. ",
