@@ -184,10 +184,10 @@ private:
     static constexpr z64f pixels = 3; // in each direction
     struct Gap {
         z64f from, to; // the distances from the middle where fewest points are on the wrong side, mm
-        bool exists;
+        bool exists, isTopSeen;
     };
     struct Rim {
-        z64f radius, covered;                // by the top, mm
+        z64f radius = 0, covered = 0;        // by the top, mm
         z64f moved = 0, aside = 0, miss = 0; // along the lean and across it
         bool isFound = false;
     };
@@ -200,9 +200,15 @@ private:
         constexpr z64f farthest = 0.8; // pixels that the rim lies off it
         findGaps(start);
         // Threads and chamfers may cover less of the rim than is known, and nothing does along the view.
-        Rim rim = find(start, covered_, false);
-        for (const Rim& other : {find(start, 0, false), find(start, covered_, true)})
-            if (other.isFound && !(rim.isFound && other.miss > clearly * rim.miss)) rim = other;
+        Rim rim;
+        for (const bool isInside : {false, true}) {
+            areShadowsInside_ = isInside;
+            rim = find(start, covered_, false);
+            for (const Rim& other : {find(start, 0, false), find(start, covered_, true)})
+                if (other.isFound && !(rim.isFound && other.miss > clearly * rim.miss)) rim = other;
+            if (rim.isFound || std::max(usual_, away_) > pitch_) break;
+        }
+        areShadowsInside_ = false;
         if (!rim.isFound || rim.miss > farthest * pitch_ || rim.miss > clearly * miss) return;
         const z64f along = rim.covered > 0 ? rim.moved : rim.moved - away_;
         found = resized(start, rim.radius);
@@ -238,7 +244,9 @@ private:
                 if (errors < least) least = errors, first = place + 1;
                 if (errors == least) last = place + 1;
             }
-            gaps_[i] = {wall_.inner + first * step, wall_.inner + last * step, first > 0 && last < places};
+            const bool isInnerSeen = first > 0, isOuterSeen = last < places;
+            gaps_[i] = {wall_.inner + first * step, wall_.inner + last * step, isInnerSeen && isOuterSeen,
+                        wall_.isHole ? isOuterSeen : isInnerSeen};
         }
         z64f widths[most];
         std::transform(gaps_, gaps_ + directions_, widths, [](const Gap& gap) { return gap.to - gap.from; });
@@ -271,15 +279,16 @@ private:
         LinearFit<4> all(isFree ? 4 : 3);
         for (z32s i = 0; i < directions_; ++i) {
             const Gap& gap = gaps_[i];
-            if (!gap.exists) continue;
+            if (!(areShadowsInside_ ? gap.isTopSeen : gap.exists)) continue;
             const zPoint64f to = towards(i);
             const z64f own = reach(rim.radius, {rim.moved, rim.aside}, to),
                        top = reach(rim.radius, {rim.moved + rim.covered, rim.aside}, to);
             const bool isCovered = wall_.isHole ? top < own : top > own;
             const z64f expected = isCovered ? top : own, width = gap.to - gap.from,
-                       middle = (gap.from + gap.to + lost) / 2, free = std::max(width - usual_, 0.0) / 2,
+                       more = std::max(width - usual_, 0.0) / 2, free = areShadowsInside_ ? 0 : more,
+                       middle = (gap.from + gap.to + lost) / 2 + (more - free) * (wall_.isHole ? 1 : -1),
                        miss = std::clamp(expected, middle - free, middle + free) - expected;
-            const bool isNarrow = width < widest * pitch_;
+            const bool isNarrow = areShadowsInside_ || width < widest * pitch_;
             misses += std::min(std::abs(miss), farthest * pitch_);
             // Chips and burrs lie far off, on one side.
             if (miss != 0 || isNarrow)
@@ -303,6 +312,8 @@ private:
     z64f depth_ = 0, away_ = 0;    // and how far the rays lead aside down to it, mm
     z64f covered_ = 0, usual_ = 0; // by the top, mm; the width of gaps where the wall is seen
     Gap gaps_[most];
+    // Shadows begin at the rim that casts them. That tells where it is if too little is seen without them.
+    bool areShadowsInside_ = false;
 };
 
 // For some depths, how far from the axis the surface reaches them: where the fewest points are on the wrong

@@ -278,6 +278,31 @@ TEST(CircleJob, MeasuresChamferedHolesOnDullFaces) {
     EXPECT_EQ(job.message(), "");
 }
 
+// Light from one side leaves the shoulder below half of the rim dark.
+TEST(CircleJob, PlacesBearingSeatsInTheirOwnShadow) {
+    for (const z64f radius : {12.64, 15.45}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+        job.setRegion(0, 0, 0, 60, 60);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.21, 0.26, 0.001};
+        scan.sensors[0].columns = 300, scan.sensors[0].rows = 240;
+        scan.part = aboutX(0.005);
+        scan.noise = 0.005;
+        scan.spoil = spoilShadows;
+        scan.add(Relief{[=](z64f x, z64f y) {
+            const z64f away = std::hypot(x - 0.3, y + 0.2);
+            return away < 0.7 * radius ? missed : away < radius ? -10 : std::min(away - radius - 0.8, 0.0);
+        }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Radius", radius, 0.08);
+        job.expect("Center X", 0.3, 0.08);
+        job.expect("Center Y", -0.2, 0.06);
+    }
+}
+
 // Drilled along the sensor's view: its wall shows nowhere, though the face around it leans.
 TEST(CircleJob, MeasuresDeepBoresInSlantingFaces) {
     constexpr z64f x0 = 0.7, y0 = -0.4;
