@@ -260,7 +260,7 @@ zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f 
 // would see the wall on one side, and sees none.
 zResult isInSheet(const CircleRun& run, const RoundArea& circle, const Flat& surface, const Flat& beyond,
                   bool& isSheet) {
-    constexpr z64f narrowest = 3, deep = 0.8; // columns; of the wall
+    constexpr z64f narrowest = 3, deep = 0.8, seen = 0.8; // columns; of the wall; or it lies in shadow
     const FittedPlane& plane = run.levels.plane;
     const z64f pitch = run.maps.rowPitch(), depth = surface.ring.median - beyond.ring.median,
                steepness = run.maps.scale.z / run.maps.scale.x,
@@ -271,7 +271,7 @@ zResult isInSheet(const CircleRun& run, const RoundArea& circle, const Flat& sur
     const z64f to = std::min(0.7 * width, deep * circle.radius());
     TRY(measureRing(run, circle.outline, -to, -0.4 * to, &ring,
                     {.towards = {-plane.slopeX, -plane.slopeY / pitch}}));
-    isSheet = ring.exists() && surface.ring.median - ring.median > deep * depth;
+    isSheet = ring.exists() && ring.share() > seen && surface.ring.median - ring.median > deep * depth;
     return 1;
 }
 
