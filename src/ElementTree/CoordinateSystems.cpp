@@ -183,6 +183,9 @@ zResult layInSystem(RvoElement* element, RvoElementItem* item) {
 zResult layInOtherSystems(RvoElement* element) {
     TRY(layInSystemsBefore(element, itemsOfJob(element).count));
     element->SystemsLaid = allLaid;
-    if (RvoGeomBcd* const mesh = element->MeasuredBcdFile.get()) mesh->IsNewInJob = false;
+    if (RvoGeomBcd* const mesh = element->MeasuredBcdFile.get()) {
+        mesh->IsNewInJob = false;
+        mesh->JobPlace = mesh->Params.transform; // boxes may have moved it, too
+    }
     return 1;
 }

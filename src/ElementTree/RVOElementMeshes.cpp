@@ -168,12 +168,11 @@ zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {
     copy_.reset();
     if (!whole) return 1;
     const RvoBcdViewState view = *mesh; // the host's
-    const RvoTransform3D now = mesh->Params.transform;
-    const bool isMovedByHost = !isSamePlace(now, mesh->JobPlace);
+    const RvoTransform3D byHost = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, mesh->Params.transform);
     TRY(RvoGeomBcd_Assign(mesh, whole));
     static_cast<RvoBcdViewState&>(*mesh) = view;
-    if (isMovedByHost) // with all items
-        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(mesh->Params.transform, now), 1));
+    if (!isSamePlace(byHost, unitTransform)) // with all items
+        TRY(RvoGeomBcd_Transformation(mesh, byHost, 1));
     return RvoGeomBcd_SetRange(mesh);
 }
 

@@ -72,6 +72,7 @@ zResult RvoGeomBcd_Assign(RvoGeomBcd* mesh, RvoGeomBcd* source) {
     CHECK(source);
     if (mesh == source) return 1;
     mesh->Params = source->Params;
+    mesh->JobPlace = source->Params.transform;
     static_cast<RvoBcdViewState&>(*mesh) = *source;
     mesh->VertexRange = source->VertexRange;
     mesh->MaxSmooth = source->MaxSmooth;
