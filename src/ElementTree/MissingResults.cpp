@@ -178,10 +178,21 @@ bool isExplained(RvoElement* element, const RvoElementItem* item) {
     return std::strstr(RvoGlobalParams_ErrorMessage(element->GlobalParams), name);
 }
 
+// Items that belong to one that is switched off don't run either.
+const RvoElementItem* switchedOffAbove(const RvoElementItem& item) {
+    const RvoElementItem* user = item.ParentItem;
+    while (user && isUsed(user)) user = user->ParentItem;
+    return user;
+}
+
 zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* item) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
     const char* const name = cause->block.Label;
+    if (const RvoElementItem* const off = switchedOffAbove(*cause))
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                               "\"%s\" was not measured: \"%s\" is switched off.", result,
+                                               off->block.Label);
     if (isOnlyShown(*cause))
         return RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,

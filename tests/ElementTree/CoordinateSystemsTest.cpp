@@ -162,6 +162,23 @@ TEST(CoordinateSystemsTest, HoldPartsAlsoWhileSwitchedOff) {
     }
 }
 
+// Nobody looks for the element that a system follows while this is switched off.
+TEST(CoordinateSystemsTest, SayThatTheyAreSwitchedOff) {
+    LaidPart job;
+    job.scan(1, {.X = 5});
+    RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(job), job.addPlane(-11, 11, -7, 7));
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemOfElement);
+    RvoElementItem* const system = job.last();
+    for (const bool isOn : {true, false}) {
+        RvoElementItem_SetItemUsed(system, isOn);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        const std::string text = std::string(system->block.Label) + "\" is switched off.";
+        EXPECT_EQ(message.find(text) == message.npos, isOn) << message;
+        EXPECT_EQ(message.empty(), isOn) << message;
+    }
+}
+
 // A robot knows where it has put each part, and its host enters that before the run.
 TEST(CoordinateSystemsTest, LieWhereTheHostEntersThemForEachPart) {
     LaidPart job;
