@@ -440,7 +440,12 @@ class Sides {
 public:
     Sides(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels, const PlaneView& view,
           const RoundWall& wall)
-        : heights_(heights), mask_(mask), levels_(levels), view_(view), box_(boxOf(wall, view, heights)) {
+        : heights_(heights),
+          mask_(mask),
+          levels_(levels),
+          view_(view),
+          lowest_(wall.lowest),
+          box_(boxOf(wall, view, heights)) {
         constexpr z64f enough = 1e6;
         step = toInt64(std::sqrt(z64f(box_.width() * box_.height()) / enough)) + 1;
     }
@@ -470,13 +475,13 @@ public:
     }
 
 private:
+    bool isSeenAt(z64s y, z64s x) const {
+        return y >= 0 && x >= 0 && y < mask_.rows && x < mask_.columns && mask_.at(y, x) > 0 &&
+               levels_.row(y).levelled(z32s(x), heights_.at(y, x)) >= lowest_;
+    }
     // Whether most pixels beside one without data are seen: then it lies in no hole.
     bool isSingle(z64s y, z64s x) const {
-        const auto isSeen = [&](z64s row, z64s column) {
-            return row >= 0 && column >= 0 && row < mask_.rows && column < mask_.columns &&
-                   mask_.at(row, column) > 0;
-        };
-        return isSeen(y - 1, x) + isSeen(y + 1, x) + isSeen(y, x - 1) + isSeen(y, x + 1) > 2;
+        return isSeenAt(y - 1, x) + isSeenAt(y + 1, x) + isSeenAt(y, x - 1) + isSeenAt(y, x + 1) > 2;
     }
     // Those with data or without, which lie beyond the wall.
     zResult add(const RoundWall& wall, bool isSeen) {
@@ -485,7 +490,7 @@ private:
         for (z64s y = box_.y0; y < box_.y1; y += step) {
             const HeightLevels::Row plane = levels_.row(y);
             for (z64s x = box_.x0; x < box_.x1; x += step) {
-                if ((mask_.at(y, x) > 0) != isSeen || (!isSeen && isSingle(y, x))) continue;
+                if (isSeenAt(y, x) != isSeen || (!isSeen && isSingle(y, x))) continue;
                 const zPoint3d64f seen = view_.see(
                     z64f(x), z64f(y), isSeen ? plane.levelled(z32s(x), heights_.at(y, x)) : nowhere);
                 const zPoint64f place = {seen.x - wall.outline.centreX, seen.y - wall.outline.centreY};
@@ -501,6 +506,7 @@ private:
     const Map<z16s>& mask_;
     const HeightLevels& levels_;
     const PlaneView& view_;
+    z64f lowest_;
     MapRegion box_;
 };
 

@@ -115,6 +115,12 @@ TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
     const HeightScan scan = {.missing = 0.03, .rows = 360, .columns = 400};
     const HeightScan coarse = {.missing = 0.03, .rows = 220, .columns = 240, .scale = {0.15, 0.15, 0.001}};
     const auto far = [](z64f x, z64f y) { return std::hypot(x, y); };
+    constexpr z64f slope = 0.2, thickness = 1;
+    const z64f lean = std::hypot(1, slope);
+    const Heights throughSheet = [=](z64f x, z64f y) { // the wall is seen on one side
+        const z64f half = std::sqrt(std::max(25 - y * y, 0.0)), depth = (x * lean + half) / slope;
+        return std::abs(x * lean) >= half ? slope * x : depth < thickness ? slope * x - depth * lean : -10;
+    };
     const struct {
         const char* name;
         z32s mode;
@@ -161,6 +167,7 @@ TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
              return r > 9.4 ? 0 : x > 0 && y > 0 && r > 7.9 ? noHeight : 3;
          },
          18.8, 3, 0.06, coarse},
+        {"hole in a leaning sheet above a table", hole, throughSheet, 5 * (1 + 1 / lean), 0, 0.02, scan},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
