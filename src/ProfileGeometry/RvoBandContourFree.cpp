@@ -292,7 +292,8 @@ zResult Outline::leaveOutGaps() {
 
 // Where something is missing beside a part, it may go on. Parts that lie alone have nothing on any side.
 zResult Outline::leaveOutHidden(bool& found) {
-    if (field.x0 < 0) return 1; // the map ends within it
+    if (field.x0 < 0 || field.y0 < 0 || field.x1 > run.mask.columns || field.y1 > run.mask.rows)
+        return 1; // the map ends within it
     Owned<zArray2> made;
     TRY(makeMap<z8u>(made, run.mask.rows, run.mask.columns));
     const Map<z8u> isPart = mapOf<z8u>(made);

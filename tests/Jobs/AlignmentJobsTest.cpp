@@ -121,6 +121,27 @@ TEST(FreeContourJob, TellsPartsFromTheGroundInClouds) {
         }
 }
 
+// Its middle would be that of the piece.
+TEST(FreeContourJob, TellsThatAPartGoesOnWhereACloudEnds) {
+    for (const zPoint64f away : {zPoint64f{12, 0}, {-12, 0}, {0, 11}, {0, -11}})
+        for (const bool isReversed : {false, true}) {
+            SCOPED_TRACE(testing::Message() << away.x << ", " << away.y << (isReversed ? ", reversed" : ""));
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
+            job.start();
+            SimulatedScan scan;
+            scan.noise = 0.002;
+            scan.sensors[0].isXReversed = scan.sensors[0].isYReversed = isReversed;
+            scan.add(Relief{[=](z64f x, z64f y) {
+                return std::hypot((x - away.x) / 1.5, y - away.y) < 8 ? 1.0 : missed;
+            }});
+            scan.feed(job, true);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
+            EXPECT_NE(job.message().find("outline is missing"), std::string::npos) << job.message();
+        }
+}
+
 // Where data is missing beside a plate or a frame, it may go on, and its middle may lie elsewhere. Shadows
 // hide nothing.
 TEST(FreeContourJob, TellsWhereAPartMayGoOn) {
