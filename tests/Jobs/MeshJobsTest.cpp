@@ -250,6 +250,10 @@ TEST(MeshJobsTest, LayPartsOnTheTemplateByMarkedPoints) {
             }
         };
         expectPose();
+        RvoElementItem* box = nullptr; // moves the part once more
+        ASSERT_EQ(RvoElement_AddElementItem(job, &box, nullptr, RvoItemType_Region), 1);
+        ASSERT_EQ(RvoElementItem_SetCommand(box, RvoCommand_RegionBoundingBox), 1);
+        boundingBoxItem::movesMesh.in(box->block) = 1;
         for (z32s run = 0; run < 2; ++run) {
             ASSERT_EQ(RvoElement_Apply(job), 1);
             expectPose();

@@ -565,7 +565,7 @@ zResult RvoElementMapIO_UpdateMapCoordinate(zArrayList* items, const RvoTransfor
 static bool isMatching(z32s command) {
     return (command >= RvoCommand_FineMatching && command <= RvoCommand_FineMatchingOfSegments) ||
            (command >= RvoCommand_CoarseMatchingInBox && command <= RvoCommand_CoarseMatchingOfSegments) ||
-           command == RvoCommand_MeshTemplateMatching;
+           command == RvoCommand_CoarseMatchingByPoints || command == RvoCommand_MeshTemplateMatching;
 }
 
 bool isPoseOfMatching(const RvoElementItem& item) {
