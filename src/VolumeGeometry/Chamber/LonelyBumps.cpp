@@ -136,6 +136,8 @@ public:
         volume *= hasPad_ ? 0 : z64f(grid_.block * grid_.block);
         return 1;
     }
+    // Whether two lines divide it into like halves. A round bowl with a thing in it has one, through both.
+    bool hasTwoLines() const { return halfCount_ == 2; }
 
 private:
     Map<z32s> map(Buffer<z32s>& cells) const { return {cells.data(), grid_.rows, grid_.columns}; }
@@ -316,20 +318,23 @@ zResult findBowl(Map<z32s> heights, Map<z8u> parts, Buffer<z8u>& bowl, Buffer<z8
 }
 
 zResult measureLonelyBumps(Map<z32s> heights, Map<z8u> known, Map<z8u> parts, z64f limit, z64f& volume) {
-    const auto measure = [&](Map<z8u> own, z64f& found) -> zResult {
+    const auto measure = [&](Map<z8u> own, z64f& found, bool& hasTwoLines) -> zResult {
         MirrorImages images;
         TRY(images.read(heights, known, own, limit));
-        return images.measure(found);
+        TRY(images.measure(found));
+        hasTwoLines = images.hasTwoLines();
+        return 1;
     };
-    TRY(measure(parts, volume));
+    bool hasBowl = false, hasTwoLines = false;
+    TRY(measure(parts, volume, hasTwoLines));
     if (volume == 0) return 1;
     Buffer<z8u> bowl, around;
-    bool hasBowl = false;
     TRY(findBowl(heights, parts, bowl, around, hasBowl));
     if (!hasBowl) return 1;
     z64f inBowl = 0, besideBowl = 0;
-    TRY(measure({bowl.data(), parts.rows, parts.columns}, inBowl));
-    TRY(measure({around.data(), parts.rows, parts.columns}, besideBowl));
+    TRY(measure({bowl.data(), parts.rows, parts.columns}, inBowl, hasTwoLines));
+    if (!hasTwoLines) return 1;
+    TRY(measure({around.data(), parts.rows, parts.columns}, besideBowl, hasTwoLines));
     volume = std::min(volume, std::max(inBowl, besideBowl));
     return 1;
 }

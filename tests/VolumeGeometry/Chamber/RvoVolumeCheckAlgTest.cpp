@@ -455,13 +455,16 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
 // A piston's bowl may lie beside the middle of its pockets. Then the whole isn't its own mirror image.
 TEST_F(ChamberCheck, MirrorsBowlsAndPocketsApart) {
     setUpCoarse({.radius = 33, .depth = 12});
-    for (const z64f rag : {0., 2.}) { // mm
-        SCOPED_TRACE(rag);
+    const struct {
+        z64f cone, rag, half; // mm: heights, half of the rag's width
+    } pistons[] = {{4, 0, 9}, {4, 2, 9}, {0, 1, 11}};
+    for (const auto& [cone, rag, half] : pistons) {
+        SCOPED_TRACE(testing::Message() << cone << " " << rag);
         const auto heightAt = [&](z64f x, z64f y) {
             const z64f pocket = std::hypot(std::abs(x) - 16, std::abs(y) - 15) < (x > 0 ? 13 : 11.5) ? -1 : 0;
-            const z64f far = std::hypot(x - 4, y + 2), cone = 4 * std::exp(-far * far / 46),
-                       share = std::min(std::hypot(x - 9, y - 5) / 9, 1.);
-            const z64f bowl = std::max(4 * (far - 18), cone - 12);
+            const z64f far = std::hypot(x - 4, y + 2), hub = cone * std::exp(-far * far / 46),
+                       share = std::min(std::hypot(x - 9, y - 5) / half, 1.);
+            const z64f bowl = std::max(4 * (far - 18), hub - 12);
             return std::min(pocket, bowl + rag * (1 - share * share));
         };
         see(heightAt);
