@@ -93,6 +93,7 @@ bool isDrawnCommand(z32s command) {
                                    RvoCommand_PlaneFixed,
                                    RvoCommand_SphereManual,
                                    RvoCommand_CylinderManual,
+                                   range(RvoCommand_CylinderNominal, RvoCommand_CylinderInscribed),
                                    RvoCommand_ConeManual};
     return std::ranges::any_of(drawn, [=](const CodeRange& codes) { return codes.has(command); });
 }

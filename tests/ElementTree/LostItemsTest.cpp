@@ -112,4 +112,17 @@ TEST_F(LostItemsTest, CentresFollowAndItemsWithoutAToolHaveNoPlace) {
     }
 }
 
+// Users enter nominal cylinders, often right at the origin.
+TEST_F(LostItemsTest, CylindersStandWhereTheyAreEntered) {
+    for (const z32s command :
+         {RvoCommand_CylinderManual, RvoCommand_CylinderNominal, RvoCommand_CylinderCircumscribed}) {
+        RvoElementItem* const cylinder = job.add(RvoItemType_Cylinder, command);
+        RvoElementItem* const centre =
+            job.add(RvoItemType_Point, RvoCommand_PointCenterOfElement, {cylinder});
+        run(true);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(centre)) << command;
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "") << command;
+    }
+}
+
 }
