@@ -277,8 +277,8 @@ zResult measureParts(Segmentation& run) {
     return measureTops(run);
 }
 
-// Where a side of the surface shows ground, it ends with the field of view, and a part that lies there with
-// it. Without ground it may as well end with the part.
+// Where a side of the surface shows ground, or the map ends there, it ends with the field of view, and a part
+// that lies there with it. Otherwise it may as well end with the part.
 zResult findCutParts(Segmentation& run) {
     constexpr z32s band = 2;         // pixels
     constexpr z64s leastGround = 10; // one in as many of them
@@ -295,7 +295,9 @@ zResult findCutParts(Segmentation& run) {
                     ++counts[label - 1];
                 else
                     ground += mask.at(y, x) > 0;
-        if (leastGround * ground < side.width() * side.height()) return 1;
+        const bool isMapEnd = side.x1 == band || side.y1 == band || side.x0 == mask.columns - band ||
+                              side.y0 == mask.rows - band;
+        if (!isMapEnd && leastGround * ground < side.width() * side.height()) return 1;
         for (z64s i = 0; i < run.parts.size(); ++i) run.parts[i].isCut |= counts[i] > 2 * band;
         return 1;
     };

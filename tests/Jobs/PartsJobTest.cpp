@@ -5,14 +5,18 @@ namespace {
 
 // The third part lies half outside of the field of view. On a table that leans the sensor sees sides, too.
 TEST(PartsJob, SizesAreThoseOfWholeParts) {
-    for (const z64f lean : {0., 1., 3., 5.}) {
-        SCOPED_TRACE(lean);
+    const struct {
+        z64f lean;
+        bool isTableSeen;
+    } cases[] = {{0, true}, {1, true}, {3, true}, {5, true}, {0, false}};
+    for (const auto& [lean, isTableSeen] : cases) {
+        SCOPED_TRACE(testing::Message() << lean << (isTableSeen ? "" : ", black table"));
         SegmentsJob job;
         SimulatedScan scan;
         scan.sensors[0].columns = 500, scan.sensors[0].rows = 400;
         scan.sensors[0].pitch = {0.2, 0.2, 0.001};
         scan.part = aboutX(lean * radiansPerDegree);
-        scan.add(Plane{});
+        if (isTableSeen) scan.add(Plane{});
         scan.add(Box{20, 20, 15}, {.X = -30, .Y = 25, .Z = 7.5});
         scan.add(Box{20, 20, 15}, {.Y = -20, .Z = 7.5});
         scan.add(Box{20, 20, 15}, {.X = 48, .Z = 7.5});
