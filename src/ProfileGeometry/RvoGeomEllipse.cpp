@@ -256,6 +256,13 @@ zResult findFlat(const CircleRun& run, const RoundArea& circle, z64f side, z64f 
     return 1;
 }
 
+// How wide a wall of that many steps is seen, in columns.
+z64f seenWidth(const CircleRun& run, z64f depth) {
+    const z64f steepness = run.maps.scale.z / run.maps.scale.x;
+    const FittedPlane& plane = run.levels.plane;
+    return depth * steepness * steepness * std::hypot(plane.slopeX, plane.slopeY / run.maps.rowPitch());
+}
+
 // Whether a hole's wall ends far above what is seen through it, as in a sheet over a table: a leaning sensor
 // would see the wall on one side, and sees none.
 zResult isInSheet(const CircleRun& run, const RoundArea& circle, const Flat& surface, const Flat& beyond,
@@ -263,8 +270,7 @@ zResult isInSheet(const CircleRun& run, const RoundArea& circle, const Flat& sur
     constexpr z64f narrowest = 3, deep = 0.8, seen = 0.8; // columns; of the wall; or it lies in shadow
     const FittedPlane& plane = run.levels.plane;
     const z64f pitch = run.maps.rowPitch(), depth = surface.ring.median - beyond.ring.median,
-               steepness = run.maps.scale.z / run.maps.scale.x,
-               width = depth * steepness * steepness * std::hypot(plane.slopeX, plane.slopeY / pitch);
+               width = seenWidth(run, depth);
     isSheet = false;
     if (!beyond.ring.exists() || width < narrowest) return 1;
     RingHeight ring;
@@ -318,6 +324,26 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
     return 1;
 }
 
+// How far an outline of a ring lies above the ring, in negative steps: that of a groove is the edge of the
+// surface beside it. Where the sensor sees the wall, it runs half way down, but for wide gaps that the wall
+// leaves: then the whole circle is larger, or smaller.
+zResult findGrooveDepth(const CircleRun& run, z64f side, z64f ring, FittedConic& e, z64f* depth) {
+    constexpr z64f near = 1.5, far = 5, upper = 0.3, most = 0.6, level = 0.1, halfWayOnOneSide = 0.75;
+    const FittedPlane& plane = run.levels.plane;
+    RingHeight beside, wall;
+    TRY(measureRing(run, e, std::min(side * near, side * far), std::max(side * near, side * far), &beside));
+    const z64f height = beside.median - ring, width = seenWidth(run, height), to = side * upper * width;
+    if (!beside.exists() || !(height > 0)) return 1;
+    TRY(measureRing(run, e, std::min(to, 0.0), std::max(to, 0.0), &wall,
+                    {.towards = {-side * plane.slopeX, -side * plane.slopeY / run.maps.rowPitch()}}));
+    *depth = -height;
+    if (wall.share() > most && beside.median - wall.median < level * height) return 1;
+    *depth *= halfWayOnOneSide;
+    const z64f more = side * width / (2 * std::numbers::pi); // on average all round
+    e.major += more, e.minor += more;
+    return 1;
+}
+
 // Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
 // around a hole, on top of a stud, or the ring itself. Balls have none. Where the side stands upright
 // nowhere, `ends` are its diameters at the top and at the bottom, mm.
@@ -331,13 +357,10 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
     exists = true;
     if (run.isRing()) {
         TRY(measureRing(run, e, (inner.major + inner.minor) / 2 - radius + 1, -1, &surface.ring));
-        // The edge of a groove lies on the surface beside it.
-        constexpr z64f near = 1.5, far = 5;
-        const z64f side = run.mode == RvoCircleKind_RingInside ? -1 : 1;
-        RingHeight beside;
-        TRY(measureRing(run, measured, std::min(side * near, side * far), std::max(side * near, side * far),
-                        &beside));
-        if (beside.exists()) depth = std::min(surface.ring.median - beside.median, 0.0);
+        z64f innerDepth = 0;
+        TRY(findGrooveDepth(run, -1, surface.ring.median, circle.inner, &innerDepth));
+        TRY(findGrooveDepth(run, 1, surface.ring.median, circle.outline, &depth));
+        if (run.mode == RvoCircleKind_RingInside) depth = innerDepth;
     } else {
         constexpr z64f mostRounded = 0.7; // of a stud's radius
         const bool isHole = run.mode == RvoCircleKind_Hole;

@@ -121,6 +121,15 @@ TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
         const z64f half = std::sqrt(std::max(25 - y * y, 0.0)), depth = (x * lean + half) / slope;
         return std::abs(x * lean) >= half ? slope * x : depth < thickness ? slope * x - depth * lean : -10;
     };
+    const Heights groove = [=](z64f x, z64f y) { // about the place where its axis meets its floor
+        const auto half = [=](z64f radius) { return std::sqrt(std::max(radius * radius - y * y, 0.0)); };
+        const z64f along = x * lean + slope * thickness, r = std::hypot(along, y),
+                   toOuter = (along + half(5)) / slope, toInner = (along - half(3)) / slope,
+                   depth = r < 3 || r > 5                   ? 0
+                           : toInner > 0 && std::abs(y) < 3 ? std::min(toInner, thickness)
+                                                            : std::min(toOuter, thickness);
+        return slope * (x + slope * thickness / lean) - depth * lean;
+    };
     const struct {
         const char* name;
         z32s mode;
@@ -168,6 +177,10 @@ TEST(RvoGeomEllipseTest, MeasuresCirclesOfRealParts) {
          },
          18.8, 3, 0.06, coarse},
         {"hole in a leaning sheet above a table", hole, throughSheet, 5 * (1 + 1 / lean), 0, 0.02, scan},
+        {"outside of a groove in a leaning face", ringOutside, groove, 5 * (1 + 1 / lean), -thickness / lean,
+         0.02, scan},
+        {"inside of a groove in a leaning face", ringInside, groove, 3 * (1 + 1 / lean), -thickness / lean,
+         0.02, scan},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
