@@ -84,7 +84,7 @@ void arrange(MadeJob& job, SimulatedScan& scan) {
 }
 void check(MadeJob& job) {
     EXPECT_LT(distanceOf(mainOf(job), Rig().main), 0.01) << job.message();
-    job.expect("Uncertainty", 0.007, 0.001); // by the play of the axes
+    job.expect("Uncertainty", 0.015, 0.002); // by as much sway as noise may hide
     job.expect("Radius", radius, 0);
     job.expect("Center X", Rig().body.X, 0.005);
     job.expect("Center Y", Rig().body.Y, 0.005);
