@@ -13,6 +13,7 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 
@@ -58,6 +59,17 @@ template <class Run> zResult leavingSettings(RvoElement* element, Run&& run) {
     return status;
 }
 
+// Boxes may move the mesh, too: that isn't the host's doing.
+zResult runOnMesh(RvoElement* element, RvoElementItem* item, RvoItemRun* run) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    const RvoTransform3D byHost =
+        mesh ? RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, mesh->Params.transform) : unitTransform;
+    const zResult status = run(element, item);
+    if (mesh && mesh == element->MeasuredBcdFile.get())
+        mesh->JobPlace = mesh->Params.transform * rigidInverse(byHost);
+    return status;
+}
+
 zResult runTool(RvoElement* element, RvoElementItem* item) {
     RvoItemRun* const run = commandRun(item->block.Type, item->block.Command);
     if (!run) return 1;
@@ -69,7 +81,7 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
         TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
     }
     const z32u messages = element->GlobalParams->message.Count;
-    const zResult status = leavingSettings(element, [=] { return run(element, item); });
+    const zResult status = leavingSettings(element, [=] { return runOnMesh(element, item, run); });
     endReport(element);
     if (status != 1 && element->GlobalParams->message.Count == messages)
         RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,

@@ -160,9 +160,13 @@ TEST(MeshJobsTest, CropsTheSameMeshAgain) {
             ASSERT_EQ(RvoElement_Apply(job), 1);
             EXPECT_NEAR(RvoElementItem_DimensionX(whole), 60, 0.01) << width;
             EXPECT_NEAR(RvoElementItem_DimensionX(left), width / 2, 1.01) << width; // centred on the rim
-            if (isMoved)
-                RvoGeomBcd_Transformation(RvoElement_MeasuredBcdFile(job),
-                                          transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {7, 3, 0}), 1);
+            if (!isMoved) continue;
+            for (const z8u order : {1, 0}) { // the user tries a setting of the box
+                boundingBoxItem::axisOrder.in(left->block) = order;
+                ASSERT_EQ(RvoElement_RunItem(job, left, 0), 1);
+            }
+            RvoGeomBcd_Transformation(RvoElement_MeasuredBcdFile(job),
+                                      transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {7, 3, 0}), 1);
         }
     }
 }
