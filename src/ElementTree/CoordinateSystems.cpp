@@ -185,7 +185,7 @@ zResult layInOtherSystems(RvoElement* element) {
     element->SystemsLaid = allLaid;
     if (RvoGeomBcd* const mesh = element->MeasuredBcdFile.get()) {
         mesh->IsNewInJob = false;
-        mesh->JobPlace = mesh->Params.transform; // boxes may have moved it, too
+        mesh->JobPlace = mesh->Params.transform; // what its host moved before the run stays
     }
     return 1;
 }
