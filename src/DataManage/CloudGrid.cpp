@@ -2,6 +2,7 @@
 
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "DataManage/SensorPoints.h"
+#include "Filtering/MapRegion.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Numbers.h"
@@ -199,7 +200,7 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     TRY(findSpacing(surface, cloud, true, spacing.x));
     TRY(findSpacing(surface, cloud, false, spacing.y));
     const z64f box = (maxX - minX) * scale.x * (maxY - minY) * scale.y;
-    sensor.CloudShare = std::abs(box / (points * spacing.x * spacing.y));
+    sensor.CloudField.share = std::abs(box / (points * spacing.x * spacing.y));
     const zPoint3d64f pitch = workingPitch(surface, spacing);
     const auto pixelsOf = [](z64f length, z64f pixel, z64f input) {
         const z64f reach = std::max(std::round(std::abs(input / pixel)), 1.0);
@@ -223,4 +224,42 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     surface->Width = frame.ImageSizeX * pitch.x;
     surface->Length = frame.ImageSizeY * pitch.y;
     return 1;
+}
+
+// There the first or last points of its rows or columns lie along that side.
+void findCloudEnds(RVOElementSurfaceData* surface) {
+    constexpr z64s ragged = 2, enough = 20; // pixels that may be missing; one point in as many
+    RvoSurfaceDataSensor& sensor = surface->sensor();
+    const RvoSurfaceDataFrame& frame = surface->frame();
+    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
+    const MapRegion seen = measuredPart(mask, {0, 0, z32s(mask.columns), z32s(mask.rows)});
+    const auto pixelOf = [](z64f count, z64f scale, z64f offset, bool isReversed, z64f start, z64f pitch) {
+        const z64f place = count * scale + offset;
+        return ((isReversed ? -place : place) - start) / pitch;
+    };
+    bool(&endsAt)[4] = sensor.CloudField.endsAt;
+    std::fill(std::begin(endsAt), std::end(endsAt), false);
+    const auto lookAt = [&](z64s first, z64s stride, z64s count) {
+        z64s sides[4] = {};
+        for (z64s i = 0; i < count; ++i) {
+            const zPoint3d16s point = sensor.PointCloud[first + i * stride];
+            if (point.x == noHeight || point.y == noHeight) continue;
+            const z64f x = pixelOf(point.x, sensor.CloudScale.x, sensor.CloudOffset.x, frame.XReversed,
+                                   frame.Offset.x, frame.Scale.x),
+                       y = pixelOf(point.y, sensor.CloudScale.y, sensor.CloudOffset.y, frame.YReversed,
+                                   frame.Offset.y, frame.Scale.y);
+            sides[0] += x < seen.x0 + 2 * ragged;
+            sides[1] += x > seen.x1 - 1 - 2 * ragged;
+            sides[2] += y < seen.y0 + 2 * ragged;
+            sides[3] += y > seen.y1 - 1 - 2 * ragged;
+        }
+        for (z32s i = 0; i < 4; ++i) endsAt[i] |= enough * sides[i] > count;
+    };
+    const auto [left, right, top, bottom] = partOf(surface);
+    const z64s width = sensor.InputPCSizeX, columns = right - left, rows = bottom - top;
+    if (columns <= 2 * ragged || rows <= 2 * ragged) return;
+    lookAt((top + ragged) * width + left, 1, columns);
+    lookAt((bottom - 1 - ragged) * width + left, 1, columns);
+    lookAt(top * width + left + ragged, width, rows);
+    lookAt(top * width + right - 1 - ragged, width, rows);
 }

@@ -33,3 +33,5 @@ constexpr z64s roomAroundCloud = 4; // pixels that the points don't reach, at ea
 zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud);
 // A grid around the origin that holds all points.
 zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud);
+// Once the map is filled: on which sides it ends since the cloud does.
+void findCloudEnds(RVOElementSurfaceData* surface);

@@ -576,5 +576,6 @@ zResult RVOElementSurfaceData_ResamplePointCloud(RVOElementSurfaceData* surface,
     if (!fits) TRY((fillMaps<z64s, z64s>(surface, cloud, kernels, projection, &fits)));
     if (cloud.intensity) sensor.replaceIntensity(mapOf<z8u>(frame.IntensityMap).data);
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
+    findCloudEnds(surface);
     return finishMaps(surface, addItem);
 }

@@ -52,45 +52,6 @@ zResult closeGapsWithin(const BandRun& run, const Map<z16s>& labels) {
     return 1;
 }
 
-// The field around a part that a cloud shows alone. It only ends where the first or last points of the
-// cloud's rows or columns lie along a side of what was seen.
-MapRegion fieldAround(RVOElementSurfaceData& surface, const Map<z16s>& mask, const MapRegion& seen) {
-    constexpr z64s ragged = 2, enough = 20; // pixels that may be missing; one point in as many
-    const RvoSurfaceDataSensor& sensor = surface.sensor();
-    const RvoSurfaceDataFrame& frame = surface.frame();
-    const auto pixelOf = [](z64f count, z64f scale, z64f offset, bool isReversed, z64f start, z64f pitch) {
-        const z64f place = count * scale + offset;
-        return ((isReversed ? -place : place) - start) / pitch;
-    };
-    bool isEnd[4] = {};
-    const auto lookAt = [&](z64s first, z64s stride, z64s count) {
-        z64s sides[4] = {};
-        for (z64s i = 0; i < count; ++i) {
-            const zPoint3d16s point = sensor.PointCloud[first + i * stride];
-            if (point.x == noHeight || point.y == noHeight) continue;
-            const z64f x = pixelOf(point.x, sensor.CloudScale.x, sensor.CloudOffset.x, frame.XReversed,
-                                   frame.Offset.x, frame.Scale.x),
-                       y = pixelOf(point.y, sensor.CloudScale.y, sensor.CloudOffset.y, frame.YReversed,
-                                   frame.Offset.y, frame.Scale.y);
-            sides[0] += x<seen.x0 + 2 * ragged, sides[1] += x> seen.x1 - 1 - 2 * ragged;
-            sides[2] += y<seen.y0 + 2 * ragged, sides[3] += y> seen.y1 - 1 - 2 * ragged;
-        }
-        for (z32s i = 0; i < 4; ++i) isEnd[i] |= enough * sides[i] > count;
-    };
-    const z64s width = sensor.InputPCSizeX, left = std::max(frame.PartColumn, 0),
-               top = std::max(frame.PartRow, 0), columns = std::min<z64s>(frame.PartColumns, width - left),
-               rows = std::min<z64s>(frame.PartRows, sensor.InputPCSizeY - top), first = top * width + left;
-    if (columns > 2 * ragged && rows > 2 * ragged) {
-        lookAt(first + ragged * width, 1, columns);
-        lookAt(first + (rows - 1 - ragged) * width, 1, columns);
-        lookAt(first + ragged, width, rows);
-        lookAt(first + columns - 1 - ragged, width, rows);
-    }
-    return {isEnd[0] ? seen.x0 + z32s(ragged) : -1, isEnd[2] ? seen.y0 + z32s(ragged) : -1,
-            isEnd[1] ? seen.x1 - z32s(ragged) : z32s(mask.columns) + 1,
-            isEnd[3] ? seen.y1 - z32s(ragged) : z32s(mask.rows) + 1};
-}
-
 // What the sensor has looked at, without a few pixels that are often missing at its ends. The map of a cloud
 // ends anywhere around its points.
 MapRegion fieldOf(const BandRun& run) {
@@ -99,10 +60,12 @@ MapRegion fieldOf(const BandRun& run) {
     const MapRegion whole = {0, 0, z32s(run.mask.columns), z32s(run.mask.rows)},
                     seen = measuredPart(run.mask, whole);
     RVOElementSurfaceData* const surface = run.item->links.Surface;
-    if (surface && surface->sensor().PointCloud)
-        return surface->sensor().CloudShare > leastShare
-                   ? MapRegion{seen.x0 + ragged, seen.y0 + ragged, seen.x1 - ragged, seen.y1 - ragged}
-                   : fieldAround(*surface, run.mask, seen);
+    if (surface && surface->sensor().PointCloud) {
+        const auto& [share, endsAt] = surface->sensor().CloudField;
+        const auto isEnd = [&, isWhole = share > leastShare](z32s side) { return isWhole || endsAt[side]; };
+        return {isEnd(0) ? seen.x0 + ragged : -1, isEnd(2) ? seen.y0 + ragged : -1,
+                isEnd(1) ? seen.x1 - ragged : whole.x1 + 1, isEnd(3) ? seen.y1 - ragged : whole.y1 + 1};
+    }
     return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,
             seen.x1 >= whole.x1 - widest ? seen.x1 : whole.x1,
             seen.y1 >= whole.y1 - widest ? seen.y1 : whole.y1};
