@@ -340,7 +340,7 @@ zResult findGrooveDepth(const CircleRun& run, z64f side, z64f ring, FittedConic&
     if (wall.share() > most && beside.median - wall.median < level * height) return 1;
     *depth *= halfWayOnOneSide;
     const z64f more = side * width / (2 * std::numbers::pi); // on average all round
-    e.major += more, e.minor += more;
+    if (e.minor + more > 0) e.major += more, e.minor += more;
     return 1;
 }
 
