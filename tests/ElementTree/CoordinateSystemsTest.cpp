@@ -145,6 +145,22 @@ TEST(CoordinateSystemsTest, KeepToTheSidesOfParts) {
     }
 }
 
+// Nothing but noise is perpendicular to two faces that are parallel.
+TEST(CoordinateSystemsTest, SayWhenTheirElementsLeaveThemOpen) {
+    LaidPart job;
+    job.scan(1, {.A = 1, .B = 25});
+    for (RvoElementItem* plane : {job.addPlane(-11, -1, -7, 7), job.addPlane(1, 11, -7, 7)})
+        RvoGeomBcd_AddSelectedItem(job.mesh(), plane);
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemBetween);
+    RvoElementItem* const system = job.last();
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    job.scan(2, {.X = 1, .A = 2, .B = 25});
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(system));
+    const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+    EXPECT_NE(message.find("its elements don't tell where it is"), message.npos) << message;
+}
+
 // What was made in a system is found there, also when the user has switched the system off.
 TEST(CoordinateSystemsTest, HoldPartsAlsoWhileSwitchedOff) {
     LaidPart job;

@@ -36,6 +36,13 @@ z32s elementCount(z32s command) {
 
 namespace {
 
+// Then noise alone would tell what is perpendicular to both.
+bool areParallel(const RvoCoordinate& first, const RvoCoordinate& second) {
+    constexpr z64f leastSine = 0.035; // 2 degrees
+    return lengthOf(cross(axisZ(RvoGeomCommon_Transform3d(first)),
+                          axisZ(RvoGeomCommon_Transform3d(second)))) < leastSine;
+}
+
 // Half way between two elements: z is the middle of their normals, y is perpendicular to both.
 RvoCoordinate frameBetween(const RvoCoordinate& first, const RvoCoordinate& second) {
     const RvoTransform3D a = RvoGeomCommon_Transform3d(first), b = RvoGeomCommon_Transform3d(second);
@@ -94,7 +101,8 @@ bool findPlace(const RvoElementItem& item, const Laid& last, RvoCoordinate& plac
     const RvoCoordinate first = elements[0]->block.Coordinate;
     place = count == 1 ? placeByOne(first, command, last.value)
                        : frameBetween(first, elements[1]->block.Coordinate);
-    if (count > 1 || !last.exists) return true;
+    if (!last.exists) return true;
+    if (count > 1) return !areParallel(first, elements[1]->block.Coordinate);
     z64f least = distanceOf(RvoGeomCommon_Transform3d(place), last.move);
     for (const z64f flip : {0., 180.})
         for (const z64f turn : {0., 90., 180., 270.}) {
