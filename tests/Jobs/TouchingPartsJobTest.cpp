@@ -3,6 +3,24 @@
 
 namespace {
 
+// Parts on a table, as seen from above.
+struct Heap : SegmentsJob {
+    SimulatedScan scan;
+
+    explicit Heap(z64f turn) { // degrees
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(turn * radiansPerDegree);
+    }
+    void run(const Relief& relief) {
+        scan.add(relief);
+        SegmentsJob::run(scan);
+    }
+    void expectTold(bool isTold) const {
+        EXPECT_EQ(message().find("may be several parts") != std::string::npos, isTold) << message();
+    }
+};
+
 // Their edges are broken, so a fine groove runs between them. In line they look like a plate that is scored.
 // A scratch or a slit ends within its part, and a slot is deep.
 TEST(TouchingPartsJob, PartsLieFlush) {
@@ -40,15 +58,10 @@ TEST(TouchingPartsJob, PartsLieFlush) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(17 * radiansPerDegree);
-        scan.add(Relief{c.heightAt, 40});
-        job.run(scan);
+        Heap job(17);
+        job.run(Relief{c.heightAt, 40});
         job.expect("Count", c.count, 0);
-        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
+        job.expectTold(c.isTold);
     }
 }
 
@@ -70,19 +83,15 @@ TEST(TouchingPartsJob, EqualPartsTellOfEachOther) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.sensors[0].rows = 500;
-        scan.noise = 0.005;
-        scan.add(Relief{
+        Heap job(0);
+        job.scan.sensors[0].rows = 500;
+        job.run(Relief{
             [=](z64f x, z64f y) {
                 return std::max({c.heightAt(x, y), strip(x, y + 10), strip(x, y + 20), strip(x, y + 30)});
             },
             50});
-        job.run(scan);
         job.expect("Count", c.count, 0);
-        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
+        job.expectTold(c.isTold);
     }
 }
 
@@ -108,16 +117,11 @@ TEST(TouchingPartsJob, TellsOfTheLargestInAHeap) {
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.sensors[0].columns = scan.sensors[0].rows = 500;
-        scan.noise = 0.005;
-        scan.part = aboutZ(10 * radiansPerDegree);
-        scan.add(Relief{c.heightAt, 60});
-        job.run(scan);
+        Heap job(10);
+        job.scan.sensors[0].columns = job.scan.sensors[0].rows = 500;
+        job.run(Relief{c.heightAt, 60});
         job.expect("Count", c.count, 0);
-        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, c.isTold) << job.message();
+        job.expectTold(c.isTold);
     }
 }
 
@@ -182,15 +186,9 @@ TEST(TouchingPartsJob, TellsOfBarsThatCross) {
     const auto crossed = [=](z64f x, z64f y) { return std::max(sloping(x, y), bolt(y, 3 - x)); };
     for (const bool isCrossed : {false, true}) {
         SCOPED_TRACE(isCrossed);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(25 * radiansPerDegree);
-        scan.add(isCrossed ? Relief{crossed, 40} : Relief{sloping, 40});
-        job.run(scan);
-        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, isCrossed)
-            << job.message();
+        Heap job(25);
+        job.run(isCrossed ? Relief{crossed, 40} : Relief{sloping, 40});
+        job.expectTold(isCrossed);
     }
 }
 
@@ -198,16 +196,11 @@ TEST(TouchingPartsJob, TellsOfBarsThatCross) {
 TEST(TouchingPartsJob, WaistsStayWhole) {
     for (const z64f waist : {6, 8}) {
         SCOPED_TRACE(waist);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(25 * radiansPerDegree);
-        scan.add(Relief{[=](z64f x, z64f y) {
-                            return std::abs(x) < 16 && std::abs(y) < waist / 2 + std::abs(x) / 2 ? 12 : 0;
-                        },
-                        40});
-        job.run(scan);
+        Heap job(25);
+        job.run(Relief{[=](z64f x, z64f y) {
+                           return std::abs(x) < 16 && std::abs(y) < waist / 2 + std::abs(x) / 2 ? 12 : 0;
+                       },
+                       40});
         job.expect("Count", 1, 0);
         EXPECT_EQ(job.message(), "");
     }
@@ -222,16 +215,11 @@ TEST(TouchingPartsJob, TellsOfTeethThatTouch) {
     };
     for (const bool areTwo : {false, true}) {
         SCOPED_TRACE(areTwo);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(25 * radiansPerDegree);
-        scan.add(Relief{
+        Heap job(25);
+        job.run(Relief{
             [=](z64f x, z64f y) { return std::max(wheel(x + 11.5, y), areTwo ? wheel(x - 11.4, y) : 0); },
             40});
-        job.run(scan);
-        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, areTwo) << job.message();
+        job.expectTold(areTwo);
     }
 }
 
@@ -248,16 +236,11 @@ TEST(TouchingPartsJob, LinksLieAcrossOthers) {
             const z64f u = c * x + s * y, v = c * y - s * x;
             return link(u, v) > 0 ? 24 + 0.3 * u : 0;
         };
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(25 * radiansPerDegree);
-        scan.add(Relief{[=](z64f x, z64f y) {
-                            return std::max({z64f(link(x, y)), upper(x - 10, y), upper(x + 10, y)});
-                        },
-                        60});
-        job.run(scan);
+        Heap job(25);
+        job.run(Relief{[=](z64f x, z64f y) {
+                           return std::max({z64f(link(x, y)), upper(x - 10, y), upper(x + 10, y)});
+                       },
+                       60});
         job.expect("Count", 3, 0);
         EXPECT_NE(job.message().find("can't be seen whole"), std::string::npos) << job.message();
     }
