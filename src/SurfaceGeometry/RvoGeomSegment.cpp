@@ -1,7 +1,7 @@
 #include "SurfaceGeometry/RvoGeomSegment.h"
 
 #include "DataManage/OutputSlots.h"
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/SegmentationItem.h"
@@ -277,16 +277,18 @@ zResult measureParts(Segmentation& run) {
     return measureTops(run);
 }
 
-// Where a side of the surface shows ground, or the map ends there, it ends with the field of view, and a part
-// that lies there with it. Otherwise it may as well end with the part.
+// Where a side of the surface shows ground, or the map or the cloud of points ends there, it ends with the
+// field of view, and a part that lies there with it. Otherwise it may as well end with the part.
 zResult findCutParts(Segmentation& run) {
     constexpr z32s band = 2;         // pixels
     constexpr z64s leastGround = 10; // one in as many of them
     const Map<z16s> labels = run.labels(), mask = run.mask();
     const MapRegion seen = measuredPart(mask, {0, 0, z32s(mask.columns), z32s(mask.rows)});
     if (seen.width() < band || seen.height() < band) return 1;
+    RVOElementSurfaceData* const surface = run.item->links.Surface;
+    const bool isCloud = surface && surface->sensor().PointCloud;
     Buffer<z32s> counts;
-    const auto lookAt = [&](const MapRegion& side) -> zResult {
+    const auto lookAt = [&](const MapRegion& side, z32s index) -> zResult {
         z64s ground = 0;
         TRY(counts.allocate(run.parts.size()));
         for (z64s y = side.y0; y < side.y1; ++y)
@@ -297,14 +299,15 @@ zResult findCutParts(Segmentation& run) {
                     ground += mask.at(y, x) > 0;
         const bool isMapEnd = side.x1 == band || side.y1 == band || side.x0 == mask.columns - band ||
                               side.y0 == mask.rows - band;
-        if (!isMapEnd && leastGround * ground < side.width() * side.height()) return 1;
+        const bool isCloudEnd = isCloud && surface->sensor().CloudField.endsAt[index];
+        if (!isMapEnd && !isCloudEnd && leastGround * ground < side.width() * side.height()) return 1;
         for (z64s i = 0; i < run.parts.size(); ++i) run.parts[i].isCut |= counts[i] > 2 * band;
         return 1;
     };
-    TRY(lookAt({seen.x0, seen.y0, seen.x0 + band, seen.y1}));
-    TRY(lookAt({seen.x1 - band, seen.y0, seen.x1, seen.y1}));
-    TRY(lookAt({seen.x0, seen.y0, seen.x1, seen.y0 + band}));
-    return lookAt({seen.x0, seen.y1 - band, seen.x1, seen.y1});
+    TRY(lookAt({seen.x0, seen.y0, seen.x0 + band, seen.y1}, 0));
+    TRY(lookAt({seen.x1 - band, seen.y0, seen.x1, seen.y1}, 1));
+    TRY(lookAt({seen.x0, seen.y0, seen.x1, seen.y0 + band}, 2));
+    return lookAt({seen.x0, seen.y1 - band, seen.x1, seen.y1}, 3);
 }
 
 // Whoever has moved the table since the heights were set to 0 on it gets wrong volumes, or no parts.

@@ -7,10 +7,11 @@ namespace {
 TEST(PartsJob, SizesAreThoseOfWholeParts) {
     const struct {
         z64f lean;
-        bool isTableSeen;
-    } cases[] = {{0, true}, {1, true}, {3, true}, {5, true}, {0, false}};
-    for (const auto& [lean, isTableSeen] : cases) {
-        SCOPED_TRACE(testing::Message() << lean << (isTableSeen ? "" : ", black table"));
+        bool isTableSeen, isCloud;
+    } cases[] = {{0, true}, {1, true}, {3, true}, {5, true}, {0, false}, {0, false, true}};
+    for (const auto& [lean, isTableSeen, isCloud] : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << lean << (isTableSeen ? "" : ", black table") << (isCloud ? ", cloud" : ""));
         SegmentsJob job;
         SimulatedScan scan;
         scan.sensors[0].columns = 500, scan.sensors[0].rows = 400;
@@ -20,7 +21,7 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
         scan.add(Box{20, 20, 15}, {.X = -30, .Y = 25, .Z = 7.5});
         scan.add(Box{20, 20, 15}, {.Y = -20, .Z = 7.5});
         scan.add(Box{20, 20, 15}, {.X = 48, .Z = 7.5});
-        job.run(scan);
+        job.run(scan, isCloud);
         job.expect("Count", 3, 0);
         job.expect("Maximum Area", 400, 6);
         job.expect("Maximum Volume", 6000, 90);

@@ -8,8 +8,8 @@ struct SegmentsJob : MadeJob {
         EXPECT_EQ(RvoElement_AddItemWithCommand(*this, RvoCommand_SurfaceSegments), 1);
         start();
     }
-    void run(SimulatedScan& scan) {
-        scan.feed(*this);
+    void run(SimulatedScan& scan, bool hasClouds = false) {
+        scan.feed(*this, hasClouds);
         EXPECT_EQ(RvoElement_Apply(*this), 1);
     }
 };
