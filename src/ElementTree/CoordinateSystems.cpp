@@ -7,6 +7,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/SystemLook.x.h"
 
 #include <algorithm>
 
@@ -57,7 +58,7 @@ zResult tellOfLost(const RvoElementItem& item, bool wasLaid) {
 }
 
 // The move into the system. `isRun` is false when only the later items need it.
-zResult findMove(RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordinate& place) {
+zResult findMove(RvoGeomBcd* mesh, RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordinate& place) {
     const bool follows = systemItem::elementCount(item->block.Command) > 0;
     place = laid.exists || follows ? RvoGeomCommon_CoordinateParams(laid.move) : item->block.Coordinate;
     if (!isRun) return 1;
@@ -67,7 +68,9 @@ zResult findMove(RvoElementItem* item, const Laid& laid, bool isRun, RvoCoordina
                                   [](const auto* element) { return element && isLost(*element); }) &&
                      systemItem::findPlace(*item, laid, place));
     TRY(RvoElementItem_SetMeasureStatus(item, isFound));
-    return isFound ? 1 : tellOfLost(*item, !isSamePlace(laid.move, unitTransform));
+    if (!isFound) return tellOfLost(*item, !isSamePlace(laid.move, unitTransform));
+    TRY(turnToLook(mesh, item, place));
+    return keepLook(mesh, item, place);
 }
 
 zResult moveMesh(RvoElement* element, z64s index, bool isRun) {
@@ -82,7 +85,7 @@ zResult moveMesh(RvoElement* element, z64s index, bool isRun) {
         if (isRun) TRY(RvoElementItem_SetMeasureStatus(item, 1));
     } else {
         RvoCoordinate place;
-        TRY(findMove(item, laid, isRun, place));
+        TRY(findMove(mesh, item, laid, isRun, place));
         TRY(RvoElementItem_SetCoordinate(item, place));
         TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d(place), 1));
     }

@@ -8,6 +8,7 @@
 #include "MeshData/Matching/RvoMeshDifference.h"
 #include "MeshData/Matching/RvoMeshMatching.h"
 #include "MeshData/MeshItems.x.h"
+#include "MeshData/SystemLook.x.h"
 #include "Platform/Class.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
@@ -192,6 +193,7 @@ zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
 }
 
 zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item) {
+    if (hasData(*mesh->Core)) TRY(keepLook(mesh, item, item->block.Coordinate));
     TRY(RvoGeomBcd_TransformSurface(mesh, item));
     systemItem::Laid laid = systemItem::laidBefore(*item);
     laid.move = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, mesh->Params.transform);

@@ -6,6 +6,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/RvoBcdBBoxNew.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Utilities/SeededRandom.h"
 
@@ -143,6 +144,39 @@ TEST(CoordinateSystemsTest, KeepToTheSidesOfParts) {
         ASSERT_EQ(RvoElement_Apply(job), 1);
         job.expectIn({"", 0, 0, {}, {1, 0, 0}, {0, 0, 1}});
     }
+}
+
+// The box around a part looks alike after half a turn, the part with its step doesn't.
+TEST(CoordinateSystemsTest, FollowPartsThatLieTurned) {
+    const auto scan = [](LaidPart& job, z64f turn, z32s stepAt) {
+        Owned<RvoGeomBcd> part = gridMesh(45, 31, [=](z32s x, z32s) { return x > stepAt ? 3 : 0; });
+        job.place = RvoGeomCommon_Transform3d({.X = 5, .A = 2, .B = 40, .C = turn});
+        for (zPoint3d32f& p : verticesOf(part)) p = toFloat(pointToOuter(job.place, toDouble(p)));
+        EXPECT_EQ(RvoGeomBcd_SetRange(part), 1);
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, part.release(), 0), 1);
+    };
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    LaidPart first, loaded;
+    scan(first, 20, 35);
+    EXPECT_EQ(RvoGeomMesh_RunBBoxNew(first.mesh(), nullptr, 0), 1);
+    EXPECT_EQ(RvoGeomBcd_AddNewElementMap(first.mesh()), 1);
+    RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(first), first.last());
+    first.create(RvoItemType_Coordinate, RvoCommand_SystemOfElement);
+    const RvoTransform3D made = rigidInverse(first.place) * RvoGeomBcd_CurrentTransformation(first.mesh());
+    ASSERT_EQ(RvoElement_StoreBcdFile(first, path.c_str(), 0), 1);
+    ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
+    for (LaidPart* job : {&first, &loaded})
+        for (const z64f turn : {75., 200., 290., 30.}) {
+            scan(*job, turn, 35);
+            ASSERT_EQ(RvoElement_Apply(*job), 1);
+            EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job->params()), "");
+            job->expectIn({"", 0, 0, originOf(made), axisX(made), axisZ(made)});
+        }
+    scan(loaded, 30, 20); // another part
+    ASSERT_EQ(RvoElement_Apply(loaded), 1);
+    const std::string message = RvoGlobalParams_ErrorMessage(loaded.params());
+    EXPECT_NE(message.find("may lie otherwise"), message.npos) << message;
 }
 
 // Nothing but noise is perpendicular to two faces that are parallel.
