@@ -73,4 +73,6 @@ struct ChamberOutline {
     bool isCut = false; // what lies in the middle of the map runs out of it
 
     zResult find(Map<z8u> levels); // gives cells that were missed the level of both sides
+    // The areas below the deck that lie apart from it, by cell and from 1. Strays on the deck are smaller.
+    zResult findOthers(Map<z8u> levels, Buffer<z32s>& owners, z64s& count) const;
 };

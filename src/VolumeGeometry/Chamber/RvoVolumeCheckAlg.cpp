@@ -131,18 +131,25 @@ zResult outlineOf(RvoVolumeCheckAlg* alg, ChamberOutline& outline) {
     TRY(levels.allocate(heights.count()));
     for (z64s i = 0; i < levels.size(); ++i)
         levels[i] = !known.data[i] ? unseen : heights.data[i] * alg->unit() < -deckDepth ? belowDeck : onDeck;
-    return outline.find({levels.data(), heights.rows, heights.columns});
+    const Map<z8u> map = {levels.data(), heights.rows, heights.columns};
+    TRY(outline.find(map));
+    Buffer<z32s> pockets; // as other areas count as deck
+    z64s count = 0;
+    TRY(outline.findOthers(map, pockets, count));
+    for (z64s i = 0; i < pockets.size(); ++i) outline.isInside[i] |= pockets[i] != 0;
+    return 1;
 }
 
 // Whether what the sensor didn't see makes the volume a guess.
 zResult findHiddenPlaces(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isGuess) {
-    constexpr z64f mostShare = 0.002; // of the volume
+    constexpr z64f mostShare = 0.002, least = 0.03; // of the volume; cm3, which small ones may be off by
     const Map<z32s> heights = alg->heights();
     z64f hidden = 0, all = 0;
     TRY(measureHiddenPlaces(heights, mapOf<z8u>(alg->known.get()), outline.isInside, hidden));
     for (z64s i = 0; i < heights.count(); ++i)
         all += outline.isInside[i] ? std::abs(z64f(heights.data[i])) : 0;
-    *isGuess = hidden > mostShare * all;
+    const z64f perCell = alg->cell() * alg->cell() * alg->unit() / 1000;
+    *isGuess = hidden > std::max(mostShare * all, least / perCell);
     return 1;
 }
 

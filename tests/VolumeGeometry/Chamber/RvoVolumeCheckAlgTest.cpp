@@ -756,6 +756,38 @@ TEST_F(ChamberCheck, KnowsPocketsForValvesInPistons) {
     EXPECT_FALSE(RvoVolumeCheckAlg_MayHoldLiquid(alg));
 }
 
+// Holes and other chambers don't belong to it.
+TEST_F(ChamberCheck, CountsPocketsThatLieApart) {
+    setUpCoarse({});
+    const auto disk = [](z64f x, z64f y, z64f radius, z64f depth) {
+        const z64f far = std::hypot(x, y);
+        return std::min(std::max(-depth, 5 * (far - radius)), 0.0);
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt, beside;
+    } cases[] = {
+        {"half a bowl",
+         [&](z64f x, z64f y) {
+             return std::min(y > 3 ? disk(x, y, 27, 5) : 0, disk(std::abs(x) - 16, y + 15, 12, 2));
+         },
+         nullptr},
+        {"two pockets", [&](z64f x, z64f y) { return disk(std::abs(x) - 17, y, 13, 2); }, nullptr},
+        {"a bowl smaller than the pockets",
+         [&](z64f x, z64f y) { return std::min(disk(x, y, 7, 5), disk(std::abs(x) - 21, y, 12, 2)); },
+         nullptr},
+        {"a hole", [&](z64f x, z64f y) { return disk(x + 10, y, 20, 8); },
+         [&](z64f x, z64f y) { return disk(x - 25, y, 6, 9); }},
+        {"two chambers", [&](z64f x, z64f y) { return disk(x + 18, y, 15, 8); },
+         [&](z64f x, z64f y) { return disk(x - 18, y, 14, 8); }}};
+    for (const auto& [name, heightAt, beside] : cases) {
+        SCOPED_TRACE(name);
+        see([&](z64f x, z64f y) { return beside ? std::min(heightAt(x, y), beside(x, y)) : heightAt(x, y); });
+        ASSERT_EQ(run(), 1);
+        expectVolume(volumeBelow(heightAt), 0.01);
+    }
+}
+
 // The bowl lies beside the middle of what belongs to the chamber, with its cone. Shallow pockets at its rim
 // hide nothing.
 TEST_F(ChamberCheck, KnowsBowlsBesideTheMiddleOfPistons) {
