@@ -1,6 +1,9 @@
 #include "MeasureFeature/EdgeDoubts.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+
+#include <algorithm>
 
 std::array<RvoTransform3D, 2> errorsOf(const RvoElementItem& edge) {
     constexpr z64f ofPixel = 1 / 3.; // by which the middle of an edge is off
@@ -12,15 +15,26 @@ std::array<RvoTransform3D, 2> errorsOf(const RvoElementItem& edge) {
     return {frame * aside * rigidInverse(frame), frame * aboutZ(edge.doubt.turn) * rigidInverse(frame)};
 }
 
-zResult tellOfDoubt(Items<RvoElementItem*> items, const char* result, z64f doubt, bool isAngle) {
-    constexpr z64f usualAngle = 0.15; // degrees
-    const RvoElementItem* worst = nullptr;
+z64f usualDoubt(Items<RvoElementItem*> items, bool isAngle) {
     z64f pixel = 0;
-    for (const RvoElementItem* item : items) {
-        pixel = std::max(pixel, item->doubt.pixel);
+    for (const RvoElementItem* item : items) pixel = std::max(pixel, item->doubt.pixel);
+    return isAngle ? 0.5 : pixel;
+}
+
+z64f bearableDoubt(const RvoElemFeature& feature, z64f usual) {
+    const RvoElemFeatureParams& block = feature.block;
+    if (!block.UseTolerance || !(block.TolMax > block.TolMin)) return usual;
+    const z64f difference = block.Value - block.Nominal,
+               room = std::min(std::abs(block.TolMax - difference), std::abs(difference - block.TolMin));
+    return std::max(room, (block.TolMax - block.TolMin) / 10);
+}
+
+zResult tellOfDoubt(Items<RvoElementItem*> items, const char* result, z64f doubt, z64f bearable,
+                    bool isAngle) {
+    const RvoElementItem* worst = nullptr;
+    for (const RvoElementItem* item : items)
         if (!worst || item->doubt.turn > worst->doubt.turn) worst = item;
-    }
-    if (!(doubt > (isAngle ? usualAngle : pixel)) || !(pixel > 0) || !worst->links.GlobalParams) return 1;
+    if (!(doubt > bearable) || !worst || !(worst->doubt.turn > 0) || !worst->links.GlobalParams) return 1;
     return RvoGlobalParams_SetErrorMessage(worst->links.GlobalParams, RvoMessageKind_Warning,
                                            "\"%s\" may be off by %.2g%s: \"%s\" lies along the pixels.",
                                            result, doubt, isAngle ? " degrees" : " mm", worst->block.Label);

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "MeasureFeature/ItemPlaces.h"
+#include "MeasureFeature/RvoElemFeature.h"
 
 #include <array>
 
@@ -28,5 +29,12 @@ z64f doubtOf(Items<RvoElementItem*> items, bool inCommonFrame, RvoCoordinate* pl
     return std::sqrt(squares);
 }
 
-// A message, if a result is off by more than users expect of pixels.
-zResult tellOfDoubt(Items<RvoElementItem*> items, const char* result, z64f doubt, bool isAngle);
+// What users expect of pixels: one of the largest, or half a degree. mm, degrees.
+z64f usualDoubt(Items<RvoElementItem*> items, bool isAngle);
+// By how much a feature may be off before it matters. With a tolerance, that is what turns good into bad or
+// bad into good, and more than a tenth of the tolerance. Otherwise it is the usual doubt.
+z64f bearableDoubt(const RvoElemFeature& feature, z64f usual);
+
+// A message, if a result may be off by more than is bearable.
+zResult tellOfDoubt(Items<RvoElementItem*> items, const char* result, z64f doubt, z64f bearable,
+                    bool isAngle);

@@ -159,7 +159,7 @@ zResult constructPoint(RvoElementItem* item) {
         return findConstructedPoint(*item, places[0], places[1], &moved) ? lengthOf(moved - point) : HUGE_VAL;
     });
     if (doubt > usual * looseness)
-        TRY(tellOfDoubt(sources, name, doubt, false));
+        TRY(tellOfDoubt(sources, name, doubt, usualDoubt(sources, false), false));
     else if (looseness > doubtful)
         TRY(RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,

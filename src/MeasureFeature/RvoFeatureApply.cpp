@@ -172,8 +172,9 @@ zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
         setMeasured(*feature, found);
         const z64f doubt =
             doubtOf({items, count}, places.isCommon(), records, [&] { return valueNow() - found; });
-        TRY(tellOfDoubt({items, count}, titleOf(*feature), doubt,
-                        feature->block.Type == RvoFeatureType_LineLineAngle));
+        const bool isAngle = feature->block.Type == RvoFeatureType_LineLineAngle; // half of it
+        const z64f usual = usualDoubt({items, count}, isAngle) / (isAngle ? 2 : 1);
+        TRY(tellOfDoubt({items, count}, titleOf(*feature), doubt, bearableDoubt(*feature, usual), isAngle));
     }
     return RvoElemFeature_SetProcesseStatus(feature, 1);
 }
@@ -192,7 +193,8 @@ zResult RvoElement_FeatureCoordinate(RvoElemFeature* feature, z32s mode) {
     setMeasured(*feature, poseValueOf(pose, type));
     const bool isDirection = type == RvoFeatureType_RotationAngle || type == RvoFeatureType_AngleZ;
     const z64f doubt = isDirection ? item->doubt.turn * degreesPerRadian : 0;
-    return tellOfDoubt({&item, 1}, titleOf(*feature), doubt, true);
+    return tellOfDoubt({&item, 1}, titleOf(*feature), doubt,
+                       bearableDoubt(*feature, usualDoubt({&item, 1}, true)), true);
 }
 
 zResult RvoElement_FeatureDimension(RvoElemFeature* feature) {

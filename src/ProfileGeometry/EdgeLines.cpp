@@ -284,10 +284,11 @@ z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * sl
 
 // The pixels of a sharp edge form stairs. A single step may lie anywhere: the line seems to cross up to 1.5
 // rows.
-z64f EdgeLine::turnInPixels(z64f rowPitch) const {
-    constexpr z64f ofOneStep = 0.8, ofMore = 0.6, fewest = 1.7;
-    const z64f steps = std::abs(slope) * (last - first) / (alongX ? rowPitch : 1);
-    return sharpness * (steps < fewest ? ofOneStep : ofMore / steps);
+z64f EdgeLine::slopeDoubt(z64f rowPitch) const {
+    constexpr z64f ofOneStep = 0.8, ofMore = 0.6, fewest = 1.7; // pixels, from end to end
+    const z64f whole = std::max(last - first, followed), acrossPitch = alongX ? rowPitch : 1,
+               steps = std::abs(slope) * whole / acrossPitch;
+    return sharpness * (steps < fewest ? ofOneStep : ofMore / steps) * acrossPitch / whole;
 }
 
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,

@@ -21,14 +21,15 @@ struct EdgeLine {
     z64f bow = 0;             // 1: it is hardly straight
     z64f first = 0, last = 0; // where it begins and ends, along x or y
     z64f sharpness = 1;       // 0: heights between both sides tell where it lies within a pixel
+    z64f followed = 0;        // how far it was, along x or y, to tell how it runs
 
     z64f along(const EdgePoint& p) const { return alongX ? p.x : p.y; }
     z64f at(z64f place) const { return slope * place + start; }
     // Across x or y, not at right angles.
     z64f offset(const EdgePoint& p) const { return (alongX ? p.y : p.x) - at(along(p)); }
     z64f length() const;
-    // By how many pixels its ends may be off against each other, of the rows or columns that it crosses.
-    z64f turnInPixels(z64f rowPitch) const;
+    // By how much its slope may be off.
+    z64f slopeDoubt(z64f rowPitch) const;
     zPoint64f pointAt(z64f place) const {
         return alongX ? zPoint64f{place, at(place)} : zPoint64f{at(place), place};
     }

@@ -1,9 +1,10 @@
 #include "ProfileGeometry/RvoGeomEdge.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/EdgeWalk.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Accessors.h"
-#include "ProfileGeometry/EdgeLines.h"
+#include "ProfileGeometry/EdgeCourse.h"
 #include "ProfileGeometry/EdgeRim.h"
 #include "ProfileGeometry/StepPlace.h"
 #include "SurfaceGeometry/HeightLevels.h"
@@ -44,6 +45,16 @@ struct EdgeRun {
 
     Map<z16s> mask() const { return mapOf<z16s>(regular); }
     EdgeMaps edgeMaps() const { return {maps.heights(), mask(), maps.rowPitch()}; }
+    StepMap stepMap() const {
+        return {maps.heights(), mapOf<z16s>(seen), maps.rowPitch(), maps.scale.z / maps.scale.x};
+    }
+    StepMap wholeStepMap(const RvoElementItem* item) const { // of the surface that the region is cut out of
+        StepMap map = stepMap();
+        map.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(item->links.Surface));
+        map.seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(item->links.Surface));
+        map.x0 = maps.x0, map.y0 = maps.y0;
+        return map;
+    }
     zResult add(z64f x, z64f y, z64f directionX, z64f directionY, z64f weight) {
         const z64f length = std::hypot(directionX, directionY), unit = length > 0 ? 1 / length : 0;
         return points.append({x, y * maps.rowPitch(), directionX * unit, directionY * unit, weight});
@@ -106,42 +117,46 @@ zResult findBorder(EdgeRun& run) {
 }
 
 // Again from single pixels: cleaning the mask moves its border where pixels are missing.
-void refineBorder(const EdgeRun& run, z64s pointCount, EdgeLine& line) {
-    const Map<z16s> mask = run.maps.mask();
+// `inwards` is 1 where points name the direction to the data, -1 where they name that away from it.
+zResult refineBorder(const EdgeRun& run, const StepMap& whole, z64s pointCount, z32s inwards,
+                     EdgeLine& line) {
     const z64f pitch = run.maps.rowPitch(), alongPitch = line.alongX ? 1 : pitch,
                acrossPitch = line.alongX ? pitch : 1;
-    z64f outwards = 0;
+    z64f direction = 0;
     for (z64s i = 0; i < pointCount; ++i)
-        outwards += line.alongX ? run.points[i].directionY : run.points[i].directionX;
-    const z32s towards = outwards > 0 ? -1 : 1;
-    const z64s first = toInt64(std::ceil(line.first / alongPitch)), last = toInt64(line.last / alongPitch);
+        direction += line.alongX ? run.points[i].directionY : run.points[i].directionX;
+    const z32s towards = direction > 0 ? inwards : -inwards;
     EdgeWalk walk;
+    const auto crossAt = [&](z64s place, z64f near, z64f* edge) {
+        const auto sampleAt = [&](z64s at) { // stray pixels beyond the border don't count
+            const z64s y = line.alongX ? at : place, x = line.alongX ? place : at;
+            if (!whole.isSeen(y, x)) return 0;
+            z32s around = 0;
+            for (z64s v = -1; v <= 1; ++v)
+                for (z64s u = -1; u <= 1; ++u) around += whole.isSeen(y + v, x + u);
+            return around > 2 ? 1 : 0;
+        };
+        return walk.cross(near, towards, 6, sampleAt, edge);
+    };
+    const z64s first = toInt64(std::ceil(line.first / alongPitch)), last = toInt64(line.last / alongPitch);
+    z64f scatter = 0; // pixels
     Buffer<EdgePoint> edges;
     for (z32s pass = 0; pass < 5; ++pass) {
         edges.clear();
         walk.start();
         for (z64s place = first; place <= last; ++place) {
-            const auto isValid = [&](z64s y, z64s x) {
-                return y >= 0 && x >= 0 && y < mask.rows && x < mask.columns && mask.at(y, x) > 0;
-            };
-            const auto sampleAt = [&](z64s at) { // stray pixels beyond the border don't count
-                const z64s y = line.alongX ? at : place, x = line.alongX ? place : at;
-                if (!isValid(y, x)) return 0;
-                z32s around = 0;
-                for (z64s v = -1; v <= 1; ++v)
-                    for (z64s u = -1; u <= 1; ++u) around += isValid(y + v, x + u);
-                return around > 2 ? 1 : 0;
-            };
             z64f edge = 0;
-            if (!walk.cross(line.at(z64f(place) * alongPitch) / acrossPitch, towards, 6, sampleAt, &edge))
-                continue;
-            if (edges.append(line.alongX ? EdgePoint{z64f(place), edge * pitch}
-                                         : EdgePoint{edge, z64f(place) * pitch}) != 1)
-                return;
+            const z64f along = z64f(place) * alongPitch;
+            if (!crossAt(place, line.at(along) / acrossPitch, &edge)) continue;
+            TRY(edges.append(line.alongX ? EdgePoint{along, edge * pitch} : EdgePoint{edge, along}));
         }
-        const z64f limit = std::max(4 * std::sqrt(walk.gapVariance()), 1.5) * acrossPitch;
-        if (!moveLine(edges, limit, line)) return;
+        scatter = std::max(4 * std::sqrt(walk.gapVariance()), 1.5);
+        if (!moveLine(edges, scatter * acrossPitch, line)) return 1;
     }
+    EdgeCourse course(line, pitch, scatter);
+    TRY(course.follow([&] { walk.start(); }, crossAt));
+    line = course.line();
+    return 1;
 }
 
 // ---- the middle of steps
@@ -476,7 +491,7 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     TRY(RvoElementItem_CreateEdgeLine(item));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     const z64f acrossPitch = (line.alongX ? pitch : 1) * run.maps.scale.x;
-    item->doubt = {acrossPitch, line.turnInPixels(pitch) * acrossPitch / block.Dimension.x};
+    item->doubt = {acrossPitch, line.slopeDoubt(pitch) / (1 + line.slope * line.slope)};
     // At right angles to the edge, on the side that its points name.
     const z64f side = (to.x - from.x) * directionY - (to.y - from.y) * directionX;
     const z64f across = block.Coordinate.C + (side < 0 ? 270 : 90);
@@ -552,11 +567,11 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     z64s pointCount = 0;
     TRY(findEdgeLine(run.points, searchFor(run, mode, block.SearchMode), &line, &pointCount));
     if (pointCount == 0) return 1;
-    if (mode == border) refineBorder(run, pointCount, line);
-    if (isStep(mode))
-        TRY(placeOnStep({run.maps.heights(), mapOf<z16s>(run.seen), run.maps.rowPitch(),
-                         run.maps.scale.z / run.maps.scale.x},
-                        line));
+    const StepMap whole = run.wholeStepMap(item);
+    bool isPlaced = false;
+    if (isStep(mode)) TRY(placeOnStep(run.stepMap(), whole, line, isPlaced));
+    if (mode == border || (isStep(mode) && !isPlaced)) // or its lower side isn't seen
+        TRY(refineBorder(run, whole, pointCount, mode == border ? -1 : 1, line));
     TRY(tellOfGap(run, pointCount, item));
     return writeLine(run, line, pointCount, item);
 }

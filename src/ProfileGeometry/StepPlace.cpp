@@ -1,6 +1,7 @@
 #include "ProfileGeometry/StepPlace.h"
 
 #include "Platform/Numbers.h"
+#include "ProfileGeometry/EdgeCourse.h"
 #include "Utilities/NormalEquations.h"
 
 #include <cmath>
@@ -9,9 +10,12 @@ namespace {
 
 // Where the heights across an edge cross the middle between those on its sides, from `near` pixels on. The
 // side begins where fewest pixels contradict, as some are strays.
-// `sharpness`: how much of the step lies between the two pixels.
-template <class PixelAt>
-bool findCrossing(z64f at, z64s near, PixelAt&& pixelAt, z64f* crossing, z64f* sharpness) {
+struct Crossing {
+    z64f place = 0;     // pixels
+    z64f rise = 0;      // over it
+    z64f sharpness = 0; // how much of the step lies between the two pixels
+};
+template <class PixelAt> bool findCrossing(z64f at, z64s near, PixelAt&& pixelAt, Crossing& crossing) {
     constexpr z64s widestGap = 4;
     const z64s middle = std::lround(at), far = near + 3;
     z64f height = 0;
@@ -34,9 +38,19 @@ bool findCrossing(z64f at, z64s near, PixelAt&& pixelAt, z64f* crossing, z64f* s
     const z64f lastHeight = height;
     while (next <= middle + far && !(pixelAt(next, &height) && !isBefore())) ++next;
     if (last < middle - far || next > middle + far || next - last > widestGap) return false;
-    *crossing = z64f(last) + z64f(next - last) * (level - lastHeight) / (height - lastHeight);
-    *sharpness = std::min(std::abs((height - lastHeight) / (after - before)), 1.0);
+    crossing = {z64f(last) + z64f(next - last) * (level - lastHeight) / (height - lastHeight), after - before,
+                std::min(std::abs((height - lastHeight) / (after - before)), 1.0)};
     return true;
+}
+
+// The heights across a line, at one place.
+auto pixelsAt(const StepMap& map, const EdgeLine& line, z64s place) {
+    return [&map, place, alongX = line.alongX](z64s at, z64f* height) {
+        const z64s y = alongX ? at : place, x = alongX ? place : at;
+        if (!map.isSeen(y, x)) return false;
+        *height = map.heights.at(map.y0 + y, map.x0 + x);
+        return true;
+    };
 }
 
 class StepLine {
@@ -61,13 +75,13 @@ public:
             z64s places = 0;
             z64f sharpness = 0;
             TRY(visit([&](z64s place, const auto& pixelAt) -> zResult {
-                z64f edge, own;
+                Crossing edge;
                 const z64f along = z64f(place) * alongPitch_;
                 ++places;
-                if (!findCrossing(refined.at(along) / acrossPitch_, near_, pixelAt, &edge, &own)) return 1;
-                sharpness += own;
-                return edges.append(line_.alongX ? EdgePoint{along, edge * map_.pitch}
-                                                 : EdgePoint{edge, along});
+                if (!findCrossing(refined.at(along) / acrossPitch_, near_, pixelAt, edge)) return 1;
+                sharpness += edge.sharpness;
+                return edges.append(line_.alongX ? EdgePoint{along, edge.place * map_.pitch}
+                                                 : EdgePoint{edge.place, along});
             }));
             if (3 * edges.size() < places || !moveLine(edges, limit * acrossPitch_, refined)) return 1;
             // Wide slopes tell it. Those of two or three pixels come from smoothing, too.
@@ -75,6 +89,23 @@ public:
         }
         line = refined;
         isPlaced = true;
+        return 1;
+    }
+
+    // How it runs, with what is seen of it beyond the region.
+    zResult follow(const StepMap& whole, EdgeLine& line) const {
+        constexpr z64f leastRise = 0.4; // of that in the region
+        const z64f rise = meanOn(line, 1) - meanOn(line, -1);
+        EdgeCourse course(line, map_.pitch);
+        TRY(course.follow([] {},
+                          [&](z64s place, z64f at, z64f* edge) {
+                              Crossing found;
+                              if (!findCrossing(at, near_, pixelsAt(whole, line_, place), found))
+                                  return false;
+                              *edge = found.place;
+                              return found.rise / rise > leastRise;
+                          }));
+        line = course.line();
         return 1;
     }
 
@@ -123,14 +154,7 @@ private:
     template <class Work> zResult visit(Work&& work) const {
         for (z64s place = toInt64(std::ceil(line_.first / alongPitch_));
              z64f(place) * alongPitch_ <= line_.last; ++place)
-            TRY(work(place, [&](z64s at, z64f* height) {
-                const z64s y = line_.alongX ? at : place, x = line_.alongX ? place : at;
-                if (y < 0 || x < 0 || y >= map_.seen.rows || x >= map_.seen.columns ||
-                    map_.seen.at(y, x) <= 0)
-                    return false;
-                *height = map_.heights.at(y, x);
-                return true;
-            }));
+            TRY(work(place, pixelsAt(map_, line_, place)));
         return 1;
     }
     // Calls take(along, across, height) for the pixels between two distances from the line: columns from its
@@ -161,11 +185,11 @@ private:
 
 }
 
-zResult placeOnStep(const StepMap& map, EdgeLine& line) {
+zResult placeOnStep(const StepMap& map, const StepMap& whole, EdgeLine& line, bool& isPlaced) {
     const StepLine step(map, line);
-    bool isPlaced = false;
     z64f wall = 0;
     TRY(step.place(line, isPlaced));
+    if (isPlaced) TRY(step.follow(whole, line));
     if (isPlaced) TRY(step.findWall(line, &wall));
     line.start -= wall / 2;
     return 1;

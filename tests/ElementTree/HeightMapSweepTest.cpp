@@ -637,20 +637,24 @@ TEST(HeightMapSweep, CornersFarAway) {
     }
 }
 
-// Edges along the pixels don't tell exactly how they run, nor where they meet far away. Wide slopes do.
+// Short edges along the pixels don't tell exactly how they run, nor where they meet far away. Wide slopes do,
+// and so do edges that go on beyond their regions.
 TEST(HeightMapSweep, AnglesAndCornersOfEdgesAlongThePixels) {
     const struct {
-        z64f turn, wide; // of the edges, degrees; of their slopes, mm
+        z64f turn, wide, length; // of the edges, degrees; of their slopes, mm; of what is seen, mm
         bool isDoubtful;
-    } cases[] = {{0, 0, true}, {0.3, 0, true}, {12, 0, false}, {0, 1.5, false}};
+    } cases[] = {
+        {0, 0, 6, true}, {0.3, 0, 6, true}, {12, 0, 6, false}, {0, 1.5, 6, false}, {0, 0, 40, false}};
     for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.turn << " degrees, " << c.wide << " mm");
+        SCOPED_TRACE(testing::Message() << c.turn << " degrees, " << c.wide << " mm, " << c.length);
         const z64f cosine = std::cos(c.turn * radiansPerDegree), sine = std::sin(c.turn * radiansPerDegree);
-        const auto down = [&](z64f past) {
+        const auto down = [&](z64f past, z64f along) {
+            if (std::abs(along) > c.length / 2) past += 1.5;
             return c.wide > 0 ? std::clamp(past / c.wide, 0.0, 1.0) : past > 0;
         };
         const auto plate = [&](z64f x, z64f y) {
-            return 3 - 3 * std::max<z64f>(down(cosine * x + sine * y - 6), down(cosine * y - sine * x - 5));
+            const z64f u = cosine * x + sine * y, v = cosine * y - sine * x;
+            return 3 - 3 * std::max<z64f>(down(u - 6, v + 5), down(v - 5, u + 6));
         };
         const Hardship asItIs{.name = "as it is"};
         SweptJob job(asItIs, scanOf(Relief{plate}), nullptr);
