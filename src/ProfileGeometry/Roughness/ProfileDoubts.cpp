@@ -75,64 +75,108 @@ zResult findGapChanges(const ProfileRun& run, const ProfileSettings& settings,
     return tryGaps(run, counted, values, statistics, firstCounted, profileParameterCount, changes);
 }
 
+constexpr z32s firstOfWaves = 76, endOfWaves = 84; // W to SAW
+
+// Over how much a value is spread by all that noise and gaps may have done to it together. `shift` is the
+// part that was taken off.
+class Spread {
+public:
+    Spread(const ValueChange& noise, const ValueChange& gaps, z64f shift) {
+        for (const z64f a : noise.of)
+            for (const z64f b : gaps.of)
+                if (const z64f size = std::abs(a + b - shift); std::isfinite(size)) sizes_[count_++] = size;
+        std::sort(sizes_, sizes_ + count_);
+    }
+    // What most of them stay within. Waves jump, and the few that do so count.
+    z64f size(bool isWave) const {
+        constexpr z64f mostly = 0.8, nearlyAlways = 0.95;
+        return count_ > 0 ? sizes_[z64s((isWave ? nearlyAlways : mostly) * z64f(count_ - 1))] : 0;
+    }
+
+private:
+    z64f sizes_[ValueChange::trials * ValueChange::trials];
+    z64s count_ = 0;
+};
+
+// A profile has few waves, and whether two of them are one may hang on next to nothing. Then all their values
+// are others: as often as this changes one by a quarter, and by more than one wave more or less does.
+bool areWavesOpen(const ValueChanges& noise, const ValueChanges& gaps,
+                  const Statistic (&statistics)[profileParameterCount]) {
+    constexpr z64f quarter = 0.26, ofOneWave = 1.3, often = 0.15;
+    constexpr z32s depth = 76, length = 77, deepest = 78, height = 79, number = 81;
+    const auto valueOf = [&](z32s i) { return statistics[i].mean() + noise.of[i].mean + gaps.of[i].mean; };
+    if (statistics[depth].count == 0) return false;
+    const z64f ofWave = std::max(quarter, ofOneWave / std::max(valueOf(number), 1.0));
+    z64s open = 0;
+    for (z64s a = 0; a < ValueChange::trials; ++a)
+        for (z64s b = 0; b < ValueChange::trials; ++b) {
+            const auto isOther = [&](z32s i, z64f share) {
+                const ValueChange &byNoise = noise.of[i], &byGaps = gaps.of[i];
+                const z64f change = byNoise.of[a] + byGaps.of[b] - byNoise.mean - byGaps.mean;
+                return !(std::abs(change) <= share * std::abs(valueOf(i)));
+            };
+            open += isOther(depth, ofWave) || isOther(length, ofWave) || isOther(deepest, quarter) ||
+                    isOther(height, quarter);
+        }
+    return z64f(open) > often * ValueChange::trials * ValueChange::trials;
+}
+
+// By how much a value may be off before it is told.
+z64f useOf(z32s parameter) {
+    constexpr z64f ofHeight = 0.08, ofElement = 0.15, ofOther = 0.2;
+    if (parameter < profileFamilyBegins[ProfileFamily_Waves]) return ofHeight;
+    return parameter >= firstCounted && parameter < firstOfWaves ? ofElement : ofOther;
+}
+
 // Every value is the mean of what it may be by all that may lie in the gaps. Those that count peaks or motifs
 // jump by one more or less: where noise decides that, their mean is less far from the truth, too.
 zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                      Cause& noise, Cause& gaps) {
-    constexpr z64f hardly = 0.05, ofHeights = 0.08, little = 0.12, most = 0.2; // of a value
-    // The trials show all that noise does, but not all that gaps hide. The few waves of a profile hang on so
-    // little that most would be doubtful; the core, elements and motifs don't.
-    constexpr z64f weightOfNoise = 0.25, ofOthers = 0.5;
-    constexpr z32s firstOfCore = profileFamilyBegins[ProfileFamily_Core];
-    constexpr z32s firstOfWaves = 76;    // W
-    constexpr z64f nearlyAll = 3;        // deviations
-    constexpr z64f unsure = 0.3;         // of a change that gaps have made
-    constexpr z32s ratioBelowLevel = 35; // is 0 where gaps hide the few heights that reach its level
-    constexpr z64f leastHiding = 0.005;  // of the profiles: single lost samples hardly ever lie just there
-    constexpr z32s correlation = 19;     // Ral: pieces that fill gaps are less alike than what lay there
+    constexpr z64f hardly = 0.05, most = 0.2, mostOfNoise = 0.8; // of a value
+    constexpr z64f unsure = 0.3;                                 // of a change that gaps have made
+    constexpr z32s ratioBelowLevel = 35;      // is 0 where gaps hide the few heights that reach its level
+    constexpr z64f leastHiding = 0.02;        // of the profile
+    constexpr z32s correlation = 19;          // Ral: pieces that fill gaps are less alike than what lay there
     constexpr z32s byChance[] = {49, 50, 51}; // Rpq, Rvq and Rmq: most surfaces have none
     // Pieces that fill gaps come from what was seen: where all steep flanks are lost, their like is missing
     // there, too. Heights in that share may be off by half.
-    const z64f unlike = gaps.changes.missing * gaps.changes.missing / 2;
+    const z64f missing = gaps.changes.missing, unlike = missing * missing / 2;
+    const bool areWavesDoubtful = areWavesOpen(noise.changes, gaps.changes, statistics);
     z64f sizes[profileParameterCount];
     for (z32s i = 0; i < profileParameterCount; ++i) sizes[i] = sizeOf(i, statistics);
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];
         const ValueChange &byNoise = noise.changes.of[i], &byGaps = gaps.changes.of[i];
-        const bool isByChance = std::ranges::count(byChance, i) > 0, isCounted = i >= firstCounted;
-        z64f noisy = std::abs(byNoise.mean) + byNoise.deviation;
-        if (isByChance && noisy > most * sizes[i]) {
-            statistic = {};
-            continue;
-        }
+        const bool isByChance = std::ranges::count(byChance, i) > 0, isCounted = i >= firstCounted,
+                   isWave = i >= firstOfWaves && i < endOfWaves;
         if (statistic.count == 0) {
             const auto isThere = [=](const RowValues& row) { return std::isfinite(row.of[i]); };
             if (!isByChance && byGaps.isThere && std::ranges::none_of(values, isThere))
                 TRY(gaps.missing.add(i));
             continue;
         }
-        const bool isHidden =
-            i == ratioBelowLevel && statistic.mean() == 0 && gaps.changes.missing > leastHiding;
-        if (isCounted && noisy > hardly * sizes[i] && std::isfinite(noisy)) {
-            const z64f jump = byNoise.mean / z64f(noise.changes.profiles); // of many profiles, few do
-            statistic.shift(jump);
-            noisy -= std::abs(jump);
-        }
-        z64f hidden = nearlyAll * byGaps.deviation + std::abs(byGaps.mean);
-        if (std::isfinite(hidden) && i != correlation && (!isCounted || hidden > hardly * sizes[i])) {
-            statistic.shift(byGaps.mean);
-            hidden -= (1 - unsure) * std::abs(byGaps.mean);
-        }
-        hidden = std::max(hidden, std::abs(byGaps.points)) + unlike * sizes[i];
-        if (isByChance) noisy = 0;
-        const bool isHeight = i < profileFamilyBegins[ProfileFamily_Waves];
-        const z64f weight = i >= firstOfCore && i < firstOfWaves ? 1 : ofOthers;
-        Cause& cause = isHidden || hidden > weight * noisy ? gaps : noise;
-        if (isHidden || hidden + weightOfNoise * noisy > most * sizes[i]) {
+        const z64f size = sizes[i], noisy = std::abs(byNoise.mean) + byNoise.deviation(),
+                   hidden = std::abs(byGaps.mean) + byGaps.deviation();
+        const bool isShifted = i != correlation && (!isCounted || hidden > hardly * size);
+        const z64f ofNoise = isCounted && noisy > hardly * size // of many profiles, few jump
+                                 ? byNoise.mean / z64f(noise.changes.profiles)
+                                 : 0,
+                   ofGaps = isShifted ? byGaps.mean : 0;
+        const z64f off = std::max(Spread(byNoise, byGaps, ofNoise + ofGaps).size(isWave) +
+                                      unsure * std::abs(ofGaps) + unlike * size,
+                                  std::abs(byGaps.points));
+        const bool isHidden = i == ratioBelowLevel && statistic.mean() == 0 && missing > leastHiding,
+                   isLost =
+                       byNoise.isOpen || byGaps.isOpen || isHidden || (isByChance && noisy > most * size);
+        statistic.shift(ofNoise + ofGaps);
+        if (!isLost && !(isWave ? areWavesDoubtful && off > hardly * size : off > useOf(i) * size)) continue;
+        const bool areGapsWorse = byGaps.isOpen || isHidden || hidden + unlike * size > noisy;
+        Cause& cause = areGapsWorse ? gaps : noise;
+        if (isLost || off > (areGapsWorse ? most : mostOfNoise) * size) {
             statistic = {};
-            TRY(cause.missing.add(i));
-        } else if (hidden + weight * noisy > (isHeight ? ofHeights : little) * sizes[i]) {
-            TRY(cause.doubtful.add(i, hidden + noisy));
+            if (!isByChance) TRY(cause.missing.add(i));
+        } else {
+            TRY(cause.doubtful.add(i, off));
         }
     }
     return 1;

@@ -17,7 +17,7 @@ namespace {
 
 // The profiles that are made, by their numbers: the trials, one with points in its gaps, and one as it was
 // filled, without gaps.
-constexpr z64s trials = 18, pointed = trials, whole = pointed + 1, made = whole + 1;
+constexpr z64s trials = ValueChange::trials, pointed = trials, whole = pointed + 1, made = whole + 1;
 
 z64s countGaps(const ProfileRows& rows, z64s row) {
     const z16s* const seen = &rows.seen[row * rows.length];
@@ -286,21 +286,25 @@ z64f shareRestored(const ProfileRows& rows, const Chosen& chosen, const ProfileR
 // Of the mean over all profiles. One that has lost its value stood for the mean.
 ValueChange changeOf(z32s parameter, const Buffer<RowValues>& values,
                      const Statistic (&statistics)[profileParameterCount], const Chosen& chosen,
-                     const Buffer<RowValues>& found) {
+                     const Buffer<RowValues>& found, z64f weight = 1) {
     constexpr z64f leastFound = 0.75;
     const auto isThere = [=](const RowValues& row) { return std::isfinite(row.of[parameter]); };
     const Statistic& statistic = statistics[parameter];
+    ValueChange change = {.isThere = std::ranges::any_of(found, isThere)};
     Statistic changes;
     for (z64s trial = 0; trial < trials; ++trial) {
         const RowValues& before = values[chosen.of(trial)];
-        changes.add(found[trial].of[parameter] - (isThere(before)       ? before.of[parameter]
-                                                  : statistic.count > 0 ? statistic.mean()
-                                                                        : 0));
+        change.of[trial] = found[trial].of[parameter] - (isThere(before)       ? before.of[parameter]
+                                                         : statistic.count > 0 ? statistic.mean()
+                                                                               : 0);
+        changes.add(change.of[trial]);
     }
-    const bool isThereAgain = std::ranges::any_of(found, isThere);
-    if (changes.count < leastFound * trials) return {0, HUGE_VAL, isThereAgain};
-    const z64f left = std::sqrt(1 / z64f(changes.count) + 1 / z64f(chosen.counted));
-    return {changes.mean(), changes.deviation() * left, isThereAgain};
+    change.isOpen = changes.count < leastFound * trials;
+    if (change.isOpen) return change;
+    change.mean = changes.mean();
+    const z64f left = weight * std::sqrt(1 / z64f(changes.count) + 1 / z64f(chosen.counted));
+    for (z64f& one : change.of) one = change.mean + left * (one - change.mean);
+    return change;
 }
 
 // Only what noise changes by more than its own size, and Rk, since plateaus are far smoother than Ra says.
@@ -342,6 +346,7 @@ zResult tryGaps(const ProfileRun& run, const ProfileSettings& settings, const Bu
                 ValueChanges& changes) {
     constexpr z64f leastRestored = 1 / 3.0;
     constexpr z64f fewest = 0.001; // of the samples: single ones change only what counts elements
+    constexpr z64f notSeen = 2;    // times as much as the trials tell: they only know what lies elsewhere
     constexpr z32s acrossGaps = profileFamilyBegins[ProfileFamily_Elements];
     const bool isAnyWanted =
         std::ranges::any_of(settings.families, [](z32s parameters) { return parameters != 0; });
@@ -363,8 +368,8 @@ zResult tryGaps(const ProfileRun& run, const ProfileSettings& settings, const Bu
     const bool isRestored = shareRestored(run.rows, chosen, profiles) >= leastRestored;
     for (z32s i = first; i < end; ++i) {
         ValueChange& change = changes.of[i];
-        change = changeOf(i, values, statistics, chosen, found);
-        if (!isRestored) change.deviation = HUGE_VAL;
+        change = changeOf(i, values, statistics, chosen, found, notSeen);
+        change.isOpen |= !isRestored;
         if (i >= acrossGaps) continue;
         const z64f points = found[pointed].of[i] - values[chosen.rows[chosen.typical]].of[i];
         if (std::isfinite(points)) change.points = points;

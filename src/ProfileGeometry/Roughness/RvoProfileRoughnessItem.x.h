@@ -106,10 +106,18 @@ zResult measureRows(const ProfileRun& run, const ProfileSettings& settings, Buff
 
 // How the mean of a value over all profiles changes when these change within what the scan leaves open.
 struct ValueChange {
+    static constexpr z64s trials = 18;
     z64f mean = 0;        // of all trials
-    z64f deviation = 0;   // that is left over all profiles; infinite when the trials tell too little
+    z64f of[trials] = {}; // each; no number where it has lost the value
+    bool isOpen = false;  // when the trials tell too little
     bool isThere = false; // in some trials
     z64f points = 0;      // by how much tips in narrow gaps would change it
+
+    z64f deviation() const {
+        Statistic changes;
+        for (const z64f change : of) changes.add(change);
+        return changes.count > 0 ? changes.deviation() : 0;
+    }
 };
 struct ValueChanges {
     ValueChange of[profileParameterCount];

@@ -266,7 +266,7 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
     for (const auto& [hasDent, hasGap] : {std::pair(false, false), {true, false}, {true, true}}) {
         ProfileScene scene;
         scene.scale.z = 0.3 * um; // too coarse for slopes, which the message says, too
-        scene.isLost = [=](z64s, z64s x) { return hasGap && x > 600 && x < 900; };
+        scene.isLost = [=](z64s, z64s x) { return hasGap && x > 300 && x < 900; };
         scene.measure(
             [&](z64f x, z64f) {
                 const z64f d = (x - 1.7) / 0.13;
@@ -275,7 +275,7 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
             4800);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
         EXPECT_EQ(message.find("If it isn't texture, Ra is") != message.npos, hasDent) << message;
-        EXPECT_EQ(message.find("too many gaps for") != message.npos, hasGap) << message;
+        EXPECT_EQ(message.find("gaps that may change") != message.npos, hasGap) << message;
     }
     // Rounded ends are deep places, but not all over the profile. A bevel at one of them may be hardly deeper
     // than the texture.
