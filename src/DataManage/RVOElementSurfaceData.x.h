@@ -204,6 +204,16 @@ struct RvoSurfaceDataCamera {
     Held<zImage> OutputImage;
 };
 
+// The job's settings that the surface data have copies of.
+struct RvoCopiedSettings {
+    z32s InvertY = 0, IntensityOutputMode = 0, ResampleMode = 0, RotationMode = 0, UseRightCoordSystem = 0;
+    z64f WorkingResampleRate = 1, OutputResampleRate = 1;
+
+    RvoCopiedSettings() = default;
+    explicit RvoCopiedSettings(RvoGlobalParams* job);
+    bool operator==(const RvoCopiedSettings&) const = default;
+};
+
 struct RvoSurfaceSettings {
     z32s SensorIndex = 0;
     z32s DebugMode = 0;
@@ -239,6 +249,7 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     RvoElementItem* TransItem = nullptr;
     RvoElementMapIO* ElementMapIO = nullptr;
     RvoSimulator* Simulator = nullptr;
+    RvoCopiedSettings Copied; // as they were then
 
     z32s FrameIndex = 0;
     z32s StreamCount = 0;
@@ -356,6 +367,10 @@ bool isOfEarlierPart(const RVOElementSurfaceData* surface, const RvoCameraFrame&
 // Whether the scan is: since then only the picture has come.
 bool isNewerThanScan(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture);
 zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // only the frame's maps
+zResult copyJobSettings(RVOElementSurfaceData* surface);
+// The same if any of them has changed since then. Else the copies stay, which hosts and tools change, too.
+zResult followJobSettings(RVOElementSurfaceData* surface);
+
 // A scan is the input now. The mesh that was it before goes with the next one that a tool makes, or fails to.
 void beginScan(RVOElementSurfaceData* surface);
 // A file or a mesh is the input now. What the host has handed over before isn't any more, nor is what was

@@ -62,15 +62,6 @@ zResult setOutputs(RVOElementSurfaceData* surface, RvoGlobalParams* params, bool
     return 1;
 }
 
-zResult copySettings(RVOElementSurfaceData* surface, RvoGlobalParams* params) {
-    TRY(RVOElementSurfaceData_SetIntensityOutputMode(surface, RvoGlobalParams_IntensityOutputMode(params)));
-    TRY(RVOElementSurfaceData_SetResampleMode(surface, RvoGlobalParams_ResampleMode(params)));
-    TRY(RVOElementSurfaceData_SetWorkingResampleRate(surface, RvoGlobalParams_WorkingResampleRate(params)));
-    TRY(RVOElementSurfaceData_SetOutputResampleRate(surface, RvoGlobalParams_OutputResampleRate(params)));
-    return RVOElementSurfaceData_SetRotationTransform(surface, z32u(RvoGlobalParams_RotationMode(params)),
-                                                      RvoGlobalParams_UseRightCoordSystem(params));
-}
-
 // The sensors' poses come from the global parameters: those are linked first.
 zResult makeSurfaceData(RvoElement* element) {
     TRY(RVOElementSurfaceData_Construct(element->SurfaceData.out(), nullptr));
@@ -95,7 +86,7 @@ zResult RvoElement_SetupSurfaceData(RvoElement* element) {
     TRY(RVOElementSurfaceData_SetIntensityUsed(surface, RvoGlobalParams_IntensityEnabled(params)));
     TRY(setOutputs(surface, params, true));
     TRY(RVOElementSurfaceData_ResetAffineCorrection(surface));
-    TRY(copySettings(surface, params));
+    TRY(copyJobSettings(surface));
     return element->Simulator ? RVOElementSurfaceData_SetSimulator(surface, element->Simulator) : 1;
 }
 
@@ -108,7 +99,7 @@ zResult renewSurfaceSettings(RvoElement* element) {
         return modes;
     };
     const auto before = modesOf();
-    TRY(copySettings(surface, element->GlobalParams));
+    TRY(copyJobSettings(surface));
     TRY(setOutputs(surface, element->GlobalParams, false));
     const auto now = modesOf();
     for (z32s i = 0; i < surfaceSlots; ++i) // others stay off when the host has switched them off
@@ -141,7 +132,7 @@ zResult RvoElement_TransferGlobalParams(RvoElement* element) {
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     TRY(setOutputs(surface, element->GlobalParams, false));
-    return copySettings(surface, element->GlobalParams);
+    return copyJobSettings(surface);
 }
 
 DEFINE_SETTER(RvoElement, AnchorState, z32s, AnchorEnabled);

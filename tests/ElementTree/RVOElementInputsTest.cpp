@@ -1,9 +1,11 @@
 // Definitions and the job follow each other.
 #include "ElementTree/Job.h"
 #include "Scratch.h"
+#include "SimulatedScan.h"
 
 #include "Calibration/Bodies/RvoPyramidGrid.h"
 #include "Calibration/System/RvoSensorConfig.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
@@ -23,6 +25,32 @@ TEST(ElementInputsTest, KnowsWhenDefinitionsAreOutOfDate) {
             EXPECT_EQ(RvoElement_WriteToolConfig(job), 1);
             EXPECT_EQ(RvoGlobalParams_Updated(job.params()), 0);
         }
+}
+
+// Whether the job has had a scan before or not.
+TEST(ElementInputsTest, SettersCountFromTheNextScanOn) {
+    using Change = void (*)(RvoGlobalParams*);
+    const auto heights = [](Change change, bool hadScan) {
+        Job job;
+        SimulatedScan scan;
+        scan.sensors = {{.columns = 60, .rows = 40, .pitch = {0.1, 0.2, 0.001}}};
+        scan.add(Plane{}, {.A = 3, .B = 1});
+        if (hadScan) scan.feed(job);
+        change(job.params());
+        scan.feed(job);
+        const auto map = mapOf<z32s>(RvoElement_SurfaceData(job)->frame().HeightMap);
+        std::vector<z64s> result = {map.rows, map.columns};
+        result.insert(result.end(), map.data, map.data + map.count());
+        return result;
+    };
+    const auto unchanged = heights([](RvoGlobalParams*) {}, false);
+    for (const Change change :
+         {Change{[](auto* job) { RvoGlobalParams_SetWorkingResampleRate(job, 2, 0); }},
+          Change{[](auto* job) { RvoGlobalParams_SetResampleMode(job, RvoResolutionMode_Fine, 0); }},
+          Change{[](auto* job) { RvoGlobalParams_SetInvertY(job, 1, 0); }}}) {
+        EXPECT_NE(heights(change, false), unchanged);
+        EXPECT_EQ(heights(change, true), heights(change, false));
+    }
 }
 
 TEST(ElementInputsTest, TheLastChangeWins) {

@@ -150,26 +150,31 @@ TEST(CatalogueTest, NewJobsBeginAnew) {
     EXPECT_EQ(RvoGlobalParams_JobQueueCountEditable(job.params()), 1);
 }
 
-// What another job has corrected and moved, the next one doesn't offer.
-TEST(CatalogueTest, NewJobsListOnlyTheirOwnSettings) {
-    const auto labels = [](MadeJob& job) {
+// What another job has corrected and moved, the next one doesn't offer, nor what that one has found out about
+// the sensors.
+TEST(CatalogueTest, NewJobsListOnlyTheirOwn) {
+    const auto labels = [](MadeJob& job, z32s command) {
         std::string text;
-        RvoElement_CreateBuildInTree(job, RvoCommand_PlaneFit);
+        RvoElement_CreateBuildInTree(job, command);
         job.start();
         for (RvoElemDefine* shown :
              itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job))))
             if (RvoElemDefine_Visible(shown)) text += std::string(RvoElemDefine_Label(shown)) + "\n";
+        for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job)))
+            text += std::string(RvoElemFeature_Label(feature)) + "\n";
         return text;
     };
-    MadeJob fresh;
-    const std::string own = labels(fresh);
-    for (const z32s before :
-         {RvoCommand_DistortionResample, RvoCommand_QcCalibration, RvoCommand_AxesAlign}) {
-        MadeJob job;
-        RvoElement_CreateBuildInTree(job, before);
-        job.start();
-        job.startOver();
-        EXPECT_EQ(labels(job), own) << before;
+    for (const z32s command : {RvoCommand_PlaneFit, RvoCommand_RigidAlign}) {
+        MadeJob fresh;
+        const std::string own = labels(fresh, command);
+        for (const z32s before : {RvoCommand_DistortionResample, RvoCommand_QcCalibration,
+                                  RvoCommand_AxesAlign, RvoCommand_AlignRadial}) {
+            MadeJob job;
+            RvoElement_CreateBuildInTree(job, before);
+            job.start();
+            job.startOver();
+            EXPECT_EQ(labels(job, command), own) << before;
+        }
     }
 }
 

@@ -151,10 +151,11 @@ void takeStoredConfig(RvoSensorConfig* config, const void* bytes, z64s count) {
 namespace {
 
 constexpr bool isOffer(std::string_view field) {
-    return field.starts_with("Edit") || field.ends_with("Editable");
+    return field.starts_with("Edit") || field.ends_with("Editable") || field == "OutputUncertainty" ||
+           field.starts_with("OutputSensor") || field.starts_with("OutputAxis");
 }
 template <bool isReset, class T> void resetIf(T& field, const T& fresh) {
-    if constexpr (isReset) field = fresh;
+    if constexpr (isReset) zMemCopy(&field, &fresh, sizeof field);
 }
 
 }

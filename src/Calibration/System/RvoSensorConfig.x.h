@@ -80,5 +80,5 @@ void repairField(RvoSensorConfigCamera& record); // for a record that comes from
 // lose their calibration parameters.
 void takeStoredConfig(RvoSensorConfig* config, const void* bytes, z64s count);
 
-// What a job has offered the host to change is offered no more. The values stay.
+// What a job has offered the host to change, or as features, is offered no more. The values stay.
 void withdrawSettings(RvoSensorConfig* config);
