@@ -124,18 +124,42 @@ RvoTransform3D placeBeforeSystems(const RvoElement* element, const RvoGeomBcd* m
     return mesh->Params.transform * rigidInverse(moved);
 }
 
-// Older files only hold where the systems lie in the last one.
+// The pose of a matching is that of the part in front of it.
+RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh) {
+    const Items<RvoElementItem*> items = itemsOfJob(element);
+    RvoTransform3D place = mesh->Params.transform;
+    for (z64s i = items.count; i-- > 0;) {
+        const RvoElementItem* const item = items[i];
+        if (systemItem::isSystem(item)) place = place * rigidInverse(systemItem::laidBefore(*item).move);
+        if (!item || item->block.Type != RvoItemType_Transform || !isMeasured(item)) continue;
+        const RvoCoordinate& pose = item->block.Coordinate;
+        if (isPoseOfMatching(*item)) place = place * RvoGeomCommon_Transform3dUseMode(pose, pose.Mode);
+    }
+    return place;
+}
+
+// Where a system lies in the last one, as older files tell it. A centred one has its pose in the system
+// before, seen from the last one: it lies half way between the two.
+static RvoTransform3D placeInLast(const RvoElementItemParams& system, const RvoTransform3D& scan,
+                                  const RvoTransform3D& before) {
+    if (system.Command == RvoCommand_SystemOriginal) return scan;
+    RvoTransform3D place = RvoGeomCommon_Transform3d(system.Coordinate);
+    if (!isByMesh(system.Command)) return place;
+    const zPoint3d64f origin = 0.5 * (originOf(place) + originOf(before));
+    return transformOf(axisX(place), axisY(place), axisZ(place), origin);
+}
+
 void findMoves(const RvoElement* element, const RvoGeomBcd* mesh) {
     const Items<RvoElementItem*> items = itemsOfJob(element);
     const auto wasLaid = [](const RvoElementItem* item) {
         return systemItem::isSystem(item) && systemItem::laidBefore(*item).exists;
     };
     if (std::any_of(items.begin(), items.end(), wasLaid)) return;
-    RvoTransform3D before = rigidInverse(mesh->Params.transform);
+    const RvoTransform3D scan = rigidInverse(mesh->Params.transform);
+    RvoTransform3D before = scan;
     for (RvoElementItem* item : items) {
         if (!systemItem::isSystem(item)) continue;
-        const RvoTransform3D place =
-            isByMesh(item->block.Command) ? unitTransform : RvoGeomCommon_Transform3d(item->block.Coordinate);
+        const RvoTransform3D place = placeInLast(item->block, scan, before);
         systemItem::keep(item, {.move = rigidInverse(before) * place, .exists = true});
         before = place;
     }

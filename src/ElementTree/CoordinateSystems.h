@@ -19,5 +19,6 @@ zResult layInOtherSystems(RvoElement* element);
 
 // After a job was loaded with its mesh.
 void findMoves(const RvoElement* element, const RvoGeomBcd* mesh);
-// The own transform of a mesh before it was laid in the job's systems.
+// The own transform of a mesh before it was laid in the job's systems, and before it was matched as well.
 RvoTransform3D placeBeforeSystems(const RvoElement* element, const RvoGeomBcd* mesh);
+RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh);

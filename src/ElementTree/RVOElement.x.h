@@ -95,6 +95,9 @@ struct RvoElement : zObject {
         // Before another run of the whole job: lays the mesh where the first run has found it, if nobody else
         // has moved it since.
         zResult takeBack(RvoGeomBcd* mesh);
+        // Of a mesh that has come in where the job had laid it, or a copy, from `start`.
+        zResult takeOver(RvoGeomBcd* mesh, const RvoTransform3D& start);
+        bool haveLaid(const RvoGeomBcd* mesh) const;
 
     private:
         // Whether the last run has left the mesh there.

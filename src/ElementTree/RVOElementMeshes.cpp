@@ -126,7 +126,18 @@ zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElement
     mesh_ = mesh;
     end_ = mesh->JobPlace = RvoGeomBcd_CurrentTransformation(mesh);
     TRY(moves_.resize(countBefore(job, item)));
-    return moves_.append({item, start});
+    TRY(moves_.append({item, start}));
+    mesh->Laying = {this, moves_[0].start, end_};
+    return 1;
+}
+
+zResult RvoElement::MeshMoves::takeOver(RvoGeomBcd* mesh, const RvoTransform3D& start) {
+    moves_.clear();
+    return keep({}, nullptr, mesh, start);
+}
+
+bool RvoElement::MeshMoves::haveLaid(const RvoGeomBcd* mesh) const {
+    return mesh->Laying.Job == this && isSamePlace(mesh->Laying.End, mesh->Params.transform);
 }
 
 bool RvoElement::MeshMoves::endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const {
@@ -177,11 +188,17 @@ zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {
 }
 
 // Hosts also hand back what the job has laid before, and files hold it.
-static void arrive(RvoElement* element, RvoGeomBcd* mesh) {
+static zResult arrive(RvoElement* element, RvoGeomBcd* mesh) {
+    if (element->MeshMoves.haveLaid(mesh)) {
+        element->MeshArrival = mesh->Laying.Start;
+        mesh->IsNewInJob = false;
+        return element->MeshMoves.takeOver(mesh, element->MeshArrival);
+    }
     const RvoTransform3D now = mesh->Params.transform, scan = placeBeforeSystems(element, mesh);
     mesh->JobPlace = now;
     mesh->IsNewInJob = !isSamePlace(scan, unitTransform) && !isSamePlace(scan, element->MeshArrival);
     element->MeshArrival = mesh->IsNewInJob ? now : scan;
+    return 1;
 }
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
@@ -189,7 +206,7 @@ zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
     if (mesh != element->MeasuredBcdFile.get()) {
         element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
-        if (mesh) arrive(element, mesh);
+        if (mesh) TRY(arrive(element, mesh));
     }
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
 }
@@ -378,9 +395,11 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     TRY(takeAsInput(element, input, true));
     if (!takesItems) return 1;
     findMoves(element, input);
-    element->MeshArrival = placeBeforeSystems(element, input);
+    const RvoTransform3D scan = placeBeforeJob(element, input);
+    const bool isAsLaid = isSamePlace(scan, unitTransform); // else its host has moved it, or another job
+    element->MeshArrival = isAsLaid ? scan : placeBeforeSystems(element, input);
     input->IsNewInJob = false;
-    return 1;
+    return isAsLaid ? element->MeshMoves.takeOver(input, scan) : 1;
 }
 
 zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path) {

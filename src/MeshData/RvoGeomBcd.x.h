@@ -60,6 +60,12 @@ struct RvoBcdRange {
     z32f minimumX = 0, maximumX = 0, minimumY = 0, maximumY = 0, minimumZ = 0, maximumZ = 0;
 };
 
+// Of a mesh that the items of a job have moved: its own transforms before and after. Copies lie there, too.
+struct RvoBcdLaying {
+    const void* Job = nullptr; // may be gone
+    RvoTransform3D Start = unitTransform, End = unitTransform;
+};
+
 struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     RvoGeomBcd& all() { return *this; }
     ~RvoGeomBcd();
@@ -83,8 +89,9 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s SegmentCount = 1;
     z32s Step = 1, StepX = 1, StepY = 1;
     z32s VertexOffset = 0;
-    bool IsPlaced = false;                      // a simulated body in its pose; files don't know it
-    RvoTransform3D JobPlace = unitTransform;    // where its job has laid it; hosts may have moved it since
+    bool IsPlaced = false;                   // a simulated body in its pose; files don't know it
+    RvoTransform3D JobPlace = unitTransform; // where its job has laid it; hosts may have moved it since
+    RvoBcdLaying Laying;
     bool IsNewInJob = false;                    // no run has laid it in the job's coordinate systems yet
     const RvoElementItem* PointMatch = nullptr; // whose points were marked on this mesh; may be gone
     z32f GridEdgeLimit = 0;                     // facets of point grids have no longer edges, by axis

@@ -363,6 +363,67 @@ TEST(CoordinateSystemsTest, LieBehindTheMatching) {
     }
 }
 
+// Where the part was scanned is known also of a mesh that has been laid already: of a copy that the host
+// hands back, and of a stored one.
+TEST(CoordinateSystemsTest, KeepThePoseOfPartsThatComeAgain) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    LaidPart job, loaded;
+    for (LaidPart* const each : {&job, &loaded})
+        ASSERT_EQ(RvoElement_SetTemplateBcdFile(*each, scanOfBlock(9, {}).release(), 1), 1);
+    job.scan(1, {.X = 0.6, .Y = -0.4, .Z = 0.2, .A = 1, .B = 25, .C = 2});
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemCentered);
+    job.create(RvoItemType_Transform, RvoCommand_FineMatching);
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 100);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const auto stateOf = [](const LaidPart& of) {
+        const RvoCoordinate& pose = itemsOf<RvoElementItem*>(RvoElement_ElementMap(of))[1]->block.Coordinate;
+        return std::vector{RvoGeomCommon_Transform3dUseMode(pose, pose.Mode),
+                           RvoGeomBcd_CurrentTransformation(of.mesh())};
+    };
+    const std::vector<RvoTransform3D> first = stateOf(job);
+    ASSERT_EQ(RvoElement_StoreBcdFile(job, path.c_str(), 0), 1);
+    ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
+    Owned<RvoGeomBcd> copy;
+    ASSERT_EQ(RvoGeomBcd_Clone(job.mesh(), copy.out()), 1);
+    job.scan(2, {.X = -0.5, .Y = 0.2, .B = 80, .C = -1});
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, copy.release(), 0), 1);
+    for (const LaidPart* const each : {&job, &loaded}) {
+        ASSERT_EQ(RvoElement_Apply(*each), 1);
+        const std::vector<RvoTransform3D> now = stateOf(*each);
+        for (size_t i = 0; i < now.size(); ++i)
+            EXPECT_LT(lengthOf(originOf(now[i]) - originOf(first[i])), 0.001) << (each == &job) << i;
+    }
+}
+
+// Older files only hold where the systems lie in the last one.
+TEST(CoordinateSystemsTest, HoldPartsOfOlderJobs) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    for (const z32s command :
+         {RvoCommand_SystemOriginal, RvoCommand_SystemCentered, RvoCommand_SystemWeighted}) {
+        LaidPart job, loaded;
+        job.scan(1, {.X = 5, .Y = 3, .A = 8, .B = 30});
+        job.create(RvoItemType_Coordinate, RvoCommand_SystemTurnZ, 30);
+        job.create(RvoItemType_Coordinate, command);
+        job.create(RvoItemType_Coordinate, RvoCommand_SystemTurnX, 40);
+        job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 20);
+        const RvoTransform3D made = RvoGeomBcd_CurrentTransformation(job.mesh());
+        for (RvoElementItem* const item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
+            item->block.NominalCoord = {}, item->block.NominalDim = {};
+        ASSERT_EQ(RvoElement_StoreBcdFile(job, path.c_str(), 0), 1);
+        ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
+        for (z32s part = 1; part < 3; ++part) {
+            ASSERT_EQ(RvoElement_Apply(loaded), 1);
+            const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(loaded.mesh());
+            EXPECT_LT(lengthOf(originOf(now) - originOf(made)), 0.001) << command << " " << part;
+            EXPECT_LT(lengthOf(axisX(now) - axisX(made)), 0.0001) << command << " " << part;
+            loaded.scan(1, {.X = 5, .Y = 3, .A = 8, .B = 30});
+        }
+    }
+}
+
 // A tool ends the run before the system's turn. What was drawn must not go astray from run to run.
 TEST(CoordinateSystemsTest, HoldThePartAlsoWhenARunFails) {
     LaidPart job;
