@@ -20,8 +20,9 @@ struct Liquid {
     z64f around;   // mm: radius of the disks. Large ones show little noise, small ones fit into puddles.
     z64f evenness; // of its levels, over what planes may bend by
 };
-// Oil and fuel, then water and coolant. With 1.85 large disks would take the feet of wide fillets for oil.
-constexpr Liquid liquids[] = {{1.65, 1.8, 0.6}, {1.85, 1, 1.2}, {2.6, 1.6, 1.5}, {2.6, 1, 3}};
+// Oil and fuel, coolant, water. With 1.85 large disks would take the feet of wide fillets for oil.
+constexpr Liquid liquids[] = {{1.65, 1.8, 0.6}, {1.85, 1, 1.2},  {2.35, 1.6, 1.5},
+                              {2.35, 1, 3},     {2.6, 1.6, 1.5}, {2.6, 1, 3}};
 
 class LiquidSearch {
 public:

@@ -517,16 +517,17 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
     }
 }
 
-// Where oil is level with the deck only its edge tells it from a floor: it climbs the wall, as no fillet
+// Where a liquid is level with the deck only its edge tells it from a floor: it climbs the wall, as no fillet
 // does.
-TEST_F(ChamberCheck, SeesOilThatClimbsTheWall) {
-    constexpr z64f floor = -7.5, oil = 1.9; // mm
+TEST_F(ChamberCheck, SeesLiquidsThatClimbTheWall) {
+    constexpr z64f floor = -7.5, oil = 1.9, coolant = 2.3; // mm
     const Chamber chamber = {.radius = 33, .depth = 9, .roofAngle = 0};
     const struct {
         const char* name;
         std::function<z64f(z64f far)> rise;
-        bool isOil;
+        bool isLiquid;
     } edges[] = {{"oil", [](z64f far) { return std::exp((far - 30) / oil); }, true},
+                 {"coolant", [](z64f far) { return std::exp((far - 30) / coolant); }, true},
                  {"fillet",
                   [](z64f far) { return 3 - std::sqrt(9 - std::pow(std::clamp(far - 28, 0., 3.), 2)); },
                   false},
@@ -541,7 +542,7 @@ TEST_F(ChamberCheck, SeesOilThatClimbsTheWall) {
         };
         see(heightAt);
         ASSERT_EQ(run(), 1);
-        EXPECT_EQ(RvoVolumeCheckAlg_MayHoldLiquid(alg) != 0, edge.isOil);
+        EXPECT_EQ(RvoVolumeCheckAlg_MayHoldLiquid(alg) != 0, edge.isLiquid);
         expectVolume(volumeBelow(heightAt), 0.003);
     }
 }
