@@ -18,7 +18,7 @@ std::array<RvoTransform3D, 2> errorsOf(const RvoElementItem& edge) {
 z64f usualDoubt(Items<RvoElementItem*> items, bool isAngle) {
     z64f pixel = 0;
     for (const RvoElementItem* item : items) pixel = std::max(pixel, item->doubt.pixel);
-    return isAngle ? 0.5 : pixel;
+    return isAngle ? 0.4 : pixel;
 }
 
 z64f bearableDoubt(const RvoElemFeature& feature, z64f usual) {

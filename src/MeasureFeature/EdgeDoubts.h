@@ -20,16 +20,20 @@ z64f doubtOf(Items<RvoElementItem*> items, bool inCommonFrame, RvoCoordinate* pl
         if (!(items[i]->doubt.pixel > 0)) continue;
         const RvoCoordinate place = places[i];
         for (const RvoTransform3D& error : errorsOf(*items[i])) {
-            places[i] = placeOf(*items[i], inCommonFrame, &error);
-            const z64f change = changeNow();
-            squares += change * change;
+            z64f most = 0;
+            for (const RvoTransform3D& move :
+                 {error, rigidInverse(error)}) { // angles turn back at 90 degrees
+                places[i] = placeOf(*items[i], inCommonFrame, &move);
+                most = std::max<z64f>(most, std::abs(changeNow()));
+            }
+            squares += most * most;
         }
         places[i] = place;
     }
     return std::sqrt(squares);
 }
 
-// What users expect of pixels: one of the largest, or half a degree. mm, degrees.
+// What users expect of pixels: one of the largest, or 0.4 degrees.
 z64f usualDoubt(Items<RvoElementItem*> items, bool isAngle);
 // By how much a feature may be off before it matters. With a tolerance, that is what turns good into bad or
 // bad into good, and more than a tenth of the tolerance. Otherwise it is the usual doubt.

@@ -116,16 +116,20 @@ zResult findBorder(EdgeRun& run) {
     });
 }
 
-// Again from single pixels: cleaning the mask moves its border where pixels are missing.
-// `inwards` is 1 where points name the direction to the data, -1 where they name that away from it.
+// Again from single pixels: cleaning the mask moves its border where pixels are missing. `inwards` is 1 where
+// points name the direction to the data, -1 where they name that away from it.
 zResult refineBorder(const EdgeRun& run, const StepMap& whole, z64s pointCount, z32s inwards,
                      EdgeLine& line) {
     const z64f pitch = run.maps.rowPitch(), alongPitch = line.alongX ? 1 : pitch,
                acrossPitch = line.alongX ? pitch : 1;
-    z64f direction = 0;
-    for (z64s i = 0; i < pointCount; ++i)
+    z64f direction = 0, hidden = 0;
+    for (z64s i = 0; i < pointCount; ++i) {
         direction += line.alongX ? run.points[i].directionY : run.points[i].directionX;
+        hidden += run.points[i].hidden / acrossPitch / z64f(pointCount);
+    }
     const z32s towards = direction > 0 ? inwards : -inwards;
+    constexpr z64s nearest = 2, farthest = 6; // pixels that are looked at: none beyond a shadow
+    const z64s reach = hidden > 0 ? std::clamp(toInt64(hidden) - 1, nearest, farthest) : farthest;
     EdgeWalk walk;
     const auto crossAt = [&](z64s place, z64f near, z64f* edge) {
         const auto sampleAt = [&](z64s at) { // stray pixels beyond the border don't count
@@ -136,7 +140,7 @@ zResult refineBorder(const EdgeRun& run, const StepMap& whole, z64s pointCount, 
                 for (z64s u = -1; u <= 1; ++u) around += whole.isSeen(y + v, x + u);
             return around > 2 ? 1 : 0;
         };
-        return walk.cross(near, towards, 6, sampleAt, edge);
+        return walk.cross(near, towards, reach, sampleAt, edge);
     };
     const z64s first = toInt64(std::ceil(line.first / alongPitch)), last = toInt64(line.last / alongPitch);
     z64f scatter = 0; // pixels
@@ -499,11 +503,16 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     return keepTemplate(item);
 }
 
-// A shadow begins at the edge. But some sensors see neither rim of a high step, and that looks the same.
-zResult tellOfGap(const EdgeRun& run, z64s pointCount, const RvoElementItem* item) {
-    z64f hidden = 0, count = 0;
-    for (z64s i = 0; i < pointCount; ++i) hidden += run.points[i].hidden, count += run.points[i].hidden > 0;
-    if (2 * count <= z64f(pointCount)) return 1;
+// A shadow begins at the edge. But some sensors see neither rim of a high step, and that looks the same,
+// unless the map shows both rims of another one.
+zResult tellOfGap(const EdgeRun& run, const StepMap& whole, const EdgeLine& line, z64s pointCount,
+                  const RvoElementItem* item) {
+    z64f hidden = 0, heights = 0, count = 0;
+    for (z64s i = 0; i < pointCount; ++i) {
+        if (!(run.points[i].hidden > 0)) continue;
+        ++count, hidden += run.points[i].hidden, heights += run.points[i].height / run.maps.scale.z;
+    }
+    if (2 * count <= z64f(pointCount) || seesBothRims(whole, !line.alongX, heights / count)) return 1;
     return tellHint(item->links.GlobalParams,
                     "Nothing is seen beside \"%s\" for %.2g mm: it lies where the "
                     "upper side ends. If the sensor loses the "
@@ -572,6 +581,6 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     if (isStep(mode)) TRY(placeOnStep(run.stepMap(), whole, line, isPlaced));
     if (mode == border || (isStep(mode) && !isPlaced)) // or its lower side isn't seen
         TRY(refineBorder(run, whole, pointCount, mode == border ? -1 : 1, line));
-    TRY(tellOfGap(run, pointCount, item));
+    TRY(tellOfGap(run, whole, line, pointCount, item));
     return writeLine(run, line, pointCount, item);
 }

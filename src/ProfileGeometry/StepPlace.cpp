@@ -194,3 +194,21 @@ zResult placeOnStep(const StepMap& map, const StepMap& whole, EdgeLine& line, bo
     line.start -= wall / 2;
     return 1;
 }
+
+bool seesBothRims(const StepMap& map, bool acrossX, z64f height) {
+    constexpr z64s apart = 3;               // between the lines that are looked at
+    constexpr z64s few = 30;                // pixels beside steps: strays may look like them
+    constexpr z64f least = 0.5, flat = 0.1; // of the height
+    const z64s dx = acrossX ? 1 : 0, dy = 1 - dx;
+    z64s found = 0;
+    for (z64s y = 2 * dy; y < map.seen.rows - 2 * dy && found < few; y += acrossX ? apart : 1)
+        for (z64s x = 2 * dx; x < map.seen.columns - 2 * dx; x += acrossX ? 1 : apart) {
+            const auto isSeen = [&](z64s i) { return map.seen.at(y + i * dy, x + i * dx) > 0; };
+            const auto heightAt = [&](z64s i) { return z64f(map.heights.at(y + i * dy, x + i * dx)); };
+            found += std::abs(heightAt(1) - heightAt(-1)) > least * height &&
+                     std::abs(heightAt(2) - heightAt(1)) < flat * height &&
+                     std::abs(heightAt(-1) - heightAt(-2)) < flat * height && isSeen(-2) && isSeen(-1) &&
+                     isSeen(1) && isSeen(2);
+        }
+    return found >= few;
+}

@@ -21,3 +21,6 @@ struct StepMap {
 // the upper rim of a wall that a leaning sensor sees. Where one side lies in a shadow, the line stays what it
 // was. `whole` shows the edge beyond the region as well.
 zResult placeOnStep(const StepMap& map, const StepMap& whole, EdgeLine& line, bool& isPlaced);
+
+// Whether some step across x or y, at least half as high, is seen with both its rims.
+bool seesBothRims(const StepMap& map, bool acrossX, z64f height);

@@ -657,7 +657,9 @@ TEST(HeightMapSweep, AnglesAndCornersOfEdgesAlongThePixels) {
             return 3 - 3 * std::max<z64f>(down(u - 6, v + 5), down(v - 5, u + 6));
         };
         const Hardship asItIs{.name = "as it is"};
-        SweptJob job(asItIs, scanOf(Relief{plate}), nullptr);
+        SimulatedScan scan = scanOf(Relief{plate});
+        scan.sensors[0].columns = scan.sensors[0].rows = 360;
+        SweptJob job(asItIs, scan, nullptr);
         RvoElementItem* const right =
             job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(7, -5, 5, 5)});
         RvoElementItem* const upper =
@@ -814,21 +816,28 @@ TEST(HeightMapSweep, HardEdges) {
     }
 }
 
-// Where a shadow begins, or the sensor loses both rims, which looks the same.
+// Where a shadow begins, or the sensor loses both rims, which looks the same unless it shows those of another
+// edge.
 TEST(HeightMapSweep, EdgesBesideGaps) {
     const Hardship asItIs{.name = "as it is"};
-    for (const z32s lost : {0, 8}) {
-        SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x > 0.25 ? -2.0 : 0.0; }});
+    const struct {
+        z32s lost; // pixels beside each rim
+        bool hasShadow;
+    } cases[] = {{0, false}, {8, false}, {0, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.lost << " pixels, shadow: " << c.hasShadow);
+        SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x > 0.25 || x < -6 ? -2.0 : 0.0; }});
         scan.spoil = [=](const SimulatedSensor& sensor, Heights& heights) {
-            spoilRims(sensor, heights, lost);
+            if (c.hasShadow) spoilShadows(sensor, heights);
+            spoilRims(sensor, heights, c.lost);
         };
         SweptJob job(asItIs, scan, nullptr);
         RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 9, 8)});
         RvoElementItem_SetDetectionMode(edge, 1);
         job.apply();
         ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
-        EXPECT_NEAR(RvoElementItem_Coordinate(edge).X, 0.25 - 0.05 * lost, 0.06);
-        EXPECT_EQ(job.message.find("Nothing is seen beside") != std::string::npos, lost > 0) << job.message;
+        EXPECT_NEAR(RvoElementItem_Coordinate(edge).X, 0.25 - 0.05 * c.lost, 0.06);
+        EXPECT_EQ(job.message.find("Nothing is seen beside") != std::string::npos, c.lost > 0) << job.message;
     }
 }
 
