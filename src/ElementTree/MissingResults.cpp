@@ -11,6 +11,7 @@
 #include "Platform/Class.h"
 #include "Polygonizing/RvoStitchOverlapHeitmap.x.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
+#include "Utilities/CodeRange.h"
 
 #include <cstring>
 
@@ -55,7 +56,8 @@ bool isDrawnFor(const RvoElementItem& user, const RvoElementItem& item) {
 // Other tools measure what belongs to their items.
 bool isMeasuredByOthers(const RvoElementItem& item) {
     for (const RvoElementItem* user = item.ParentItem; user; user = user->ParentItem)
-        if (hasOwnTool(*user) && user->block.Type != RvoItemType_Coordinate) return true; // which follow them
+        if (hasOwnTool(*user) && user->block.Type != RvoItemType_Coordinate && !isConstructed(*user))
+            return true; // these follow them
     return false;
 }
 
@@ -68,6 +70,8 @@ bool isDrawn(const RvoElementItem& item, z32s depth = 0) {
     if (item.ParentItem && isDrawnFor(*item.ParentItem, item)) return true;
     if (isMeasuredByOthers(item)) return false;
     if (isDrawnCommand(command)) return true;
+    constexpr CodeRange notMade = range(RvoCommand_PointLineCylinder, RvoCommand_PointAverage);
+    if (notMade.has(command)) return false;
     const Items<RvoElementItem*> sources = referencesOf(item);
     return sources.count > 0 && depth < deepest &&
            std::all_of(sources.begin(), sources.end(), [=](const RvoElementItem* source) {

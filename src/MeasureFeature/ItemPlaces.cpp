@@ -24,11 +24,6 @@ bool liesInMap(const RvoElementItem& item) {
                        range(RvoCommand_PlaneSegments, RvoCommand_PlanePyramid), RvoCommand_SphereDetect,
                        RvoCommand_CylinderDetect, RvoCommand_Checkerboard, RvoCommand_LineGrid});
 }
-bool isConstructed(const RvoElementItem& item) {
-    return isIn(item, {RvoCommand_PointCircleCenter,
-                       range(RvoCommand_PointCenterOfElement, RvoCommand_PointCirclePlane),
-                       range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), constructedPlanes});
-}
 
 // Its plane goes through the mark. No run looks for it.
 bool isMarkedOnMesh(const RvoElementItem& item) {
@@ -78,6 +73,12 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
     return frame;
 }
 
+}
+
+bool isConstructed(const RvoElementItem& item) {
+    return isIn(item, {RvoCommand_PointCircleCenter,
+                       range(RvoCommand_PointCenterOfElement, RvoCommand_PointCirclePlane),
+                       range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), constructedPlanes});
 }
 
 bool isDrawnCommand(z32s command) {

@@ -5,6 +5,9 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 
+// Whether a point or plane follows from the items below it, which it doesn't measure.
+bool isConstructed(const RvoElementItem& item);
+
 // Whether items of the command lie where the user puts them. No run measures them.
 bool isDrawnCommand(z32s command);
 

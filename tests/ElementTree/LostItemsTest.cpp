@@ -125,4 +125,24 @@ TEST_F(LostItemsTest, CylindersStandWhereTheyAreEntered) {
     }
 }
 
+// What is constructed from drawn elements needs no tool that finds these. For some sections there is none.
+TEST_F(LostItemsTest, PointsFollowDrawnElements) {
+    RvoElementItem* const line = job.add(RvoItemType_Line, RvoCommand_LineManual);
+    RvoElementItem_SetCoordinate(line, {.X = 1, .Y = 2, .A = 20, .B = 30});
+    RvoElementItem* const ball = job.add(RvoItemType_Sphere, RvoCommand_SphereManual);
+    RvoElementItem_SetCoordinate(ball, {.X = 4, .Y = -3, .Z = 2});
+    for (const z32s command : {RvoCommand_PointOnLine, RvoCommand_PointLineSphere}) {
+        SCOPED_TRACE(command);
+        const bool isMade = command == RvoCommand_PointOnLine;
+        RvoElementItem* const point = job.add(RvoItemType_Point, command);
+        for (RvoElementItem* source : {ball, line}) RvoElementItem_AddChildItem(point, source);
+        run(true);
+        EXPECT_EQ(RvoElementItem_IsMeasured(point) != 0, isMade);
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(message.find("no tool has the command") != std::string::npos, !isMade) << message;
+        EXPECT_EQ(message.empty(), isMade) << message;
+        RvoElementItem_SetItemUsed(point, 0);
+    }
+}
+
 }
