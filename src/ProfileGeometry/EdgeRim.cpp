@@ -44,36 +44,45 @@ z64f medianHeight(Buffer<HeightBeside>& found, z64s begin, z64s end) {
     return middle->height;
 }
 
-// How many steps the heights rise along x or y: between the middles of both halves, and then of all that lie
-// as near to that as most do.
+// How many steps the heights rise along x or y. Of lines through two of them, the one counts that most lie
+// near to: beads and chips may cross the edge.
 z64f riseAlong(Buffer<HeightBeside>& found) {
-    constexpr z64s fewest = 20;
-    constexpr z64f most = 4; // times the usual distance
-    const z64s count = found.size(), half = count / 2;
+    constexpr z64s fewest = 20, most = 40; // heights, lines
+    constexpr z64f farthest = 4;           // times the usual distance
+    struct Line {
+        z64f height = 0, rise = 0;
+        z64f missOf(const HeightBeside& one) const { return one.height - height - rise * one.along; }
+    };
+    const z64s count = found.size(), half = count / 2, lines = std::min(half, most);
     if (count < fewest) return 0;
-    std::nth_element(found.begin(), found.begin() + half, found.end(),
-                     [](const auto& a, const auto& b) { return a.along < b.along; });
-    z64f apart = 0;
-    for (z64s i = 0; i < count; ++i)
-        apart += i < half ? -found[i].along / z64f(half) : found[i].along / z64f(count - half);
-    if (!(apart > 1)) return 0;
-    const z64f upper = medianHeight(found, half, count), lower = medianHeight(found, 0, half);
-    z64f line[2] = {(upper + lower) / 2, (upper - lower) / apart};
-    const auto missOf = [&](const HeightBeside& one) { return one.height - line[0] - line[1] * one.along; };
-    for (z32s pass = 0; pass < 2; ++pass) {
+    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.along < b.along; });
+    Line tried[most];
+    for (z64s i = 0; i < lines; ++i) {
+        const HeightBeside &a = found[i * half / lines], &b = found[half + i * half / lines];
+        const z64f rise = b.along > a.along ? (b.height - a.height) / (b.along - a.along) : 0;
+        tried[i] = {a.height - rise * a.along, rise};
+    }
+    const auto usualMiss = [&](const Line& line) {
         const auto isNearer = [&](const auto& a, const auto& b) {
-            return std::abs(missOf(a)) < std::abs(missOf(b));
+            return std::abs(line.missOf(a)) < std::abs(line.missOf(b));
         };
         std::nth_element(found.begin(), found.begin() + half, found.end(), isNearer);
-        const z64f limit = most * std::abs(missOf(found[half])) + 1;
+        return std::abs(line.missOf(found[half]));
+    };
+    Line best;
+    z64f least = HUGE_VAL;
+    for (z64s i = 0; i < lines; ++i)
+        if (const z64f miss = usualMiss(tried[i]); miss < least) least = miss, best = tried[i];
+    for (z32s pass = 0; pass < 2; ++pass) {
+        const z64f limit = farthest * usualMiss(best) + 1;
         LinearFit<2> fit;
         for (const HeightBeside& one : found)
-            if (std::abs(missOf(one)) <= limit) fit.add({1, one.along}, missOf(one));
+            if (const z64f miss = best.missOf(one); std::abs(miss) <= limit) fit.add({1, one.along}, miss);
         z64f change[2];
         if (!fit.solve(change)) break;
-        line[0] += change[0], line[1] += change[1];
+        best.height += change[0], best.rise += change[1];
     }
-    return line[1];
+    return best.rise;
 }
 
 }

@@ -752,6 +752,31 @@ TEST(HeightMapSweep, BordersOfLeaningSheets) {
     EXPECT_NEAR(std::abs(found.B), 4, 0.1);
 }
 
+// Sides of leaning sheets rise as these do, also where the line runs aslant over a column and a bead ends
+// there.
+TEST(HeightMapSweep, EdgesRiseWithTheirSheet) {
+    for (const bool hasBead : {false, true})
+        for (const z64f turn : {0.0, 1.0}) {
+            SCOPED_TRACE(testing::Message() << "bead: " << hasBead << ", turned by " << turn);
+            SimulatedScan scan = scanOf(Relief{[=](z64f x, z64f y) {
+                if (x > 0) return -1.5;
+                return hasBead && std::abs(y + 2.5) < 0.9 ? 0.5 : 0;
+            }});
+            scan.part =
+                aboutX(4 * radiansPerDegree) * aboutY(2 * radiansPerDegree) * aboutZ(turn * radiansPerDegree);
+            const Hardship asItIs{.name = "as it is"};
+            SweptJob job(asItIs, scan, nullptr);
+            RvoElementItem* const edge =
+                job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 5, 8)});
+            RvoElementItem_SetDetectionMode(edge, 1);
+            job.apply();
+            ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+            const RvoCoordinate& found = RvoElementItem_Coordinate(edge);
+            EXPECT_NEAR(std::abs(found.B), 4, 0.15);
+            EXPECT_NEAR(pointToInner(scan.part, positionOf(found)).z, 0, 0.02);
+        }
+}
+
 // A leaning plate's end, whose wall goes on below all that the sensor sees: no foot tells where its middle
 // is.
 TEST(HeightMapSweep, EdgesOfWallsWithoutAFoot) {
