@@ -4,10 +4,12 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Items/SystemItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/SystemLook.x.h"
+#include "Utilities/CodeRange.h"
 
 #include <algorithm>
 
@@ -125,7 +127,7 @@ RvoTransform3D placeBeforeSystems(const RvoElement* element, const RvoGeomBcd* m
 }
 
 // The pose of a matching is that of the part in front of it.
-RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh) {
+RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh, bool withEntered) {
     const Items<RvoElementItem*> items = itemsOfJob(element);
     RvoTransform3D place = mesh->Params.transform;
     for (z64s i = items.count; i-- > 0;) {
@@ -134,6 +136,10 @@ RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh)
         if (!item || item->block.Type != RvoItemType_Transform || !isMeasured(item)) continue;
         const RvoCoordinate& pose = item->block.Coordinate;
         if (isPoseOfMatching(*item)) place = place * RvoGeomCommon_Transform3dUseMode(pose, pose.Mode);
+        const bool isEntered =
+            range(RvoCommand_SurfaceTransform, RvoCommand_ImportTransform).has(item->block.Command) &&
+            transformItem::usesPose.of(item);
+        if (withEntered && isEntered) place = place * rigidInverse(RvoGeomCommon_GetZYX_Trans(pose));
     }
     return place;
 }

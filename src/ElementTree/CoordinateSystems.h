@@ -20,5 +20,6 @@ zResult layInOtherSystems(RvoElement* element);
 // After a job was loaded with its mesh.
 void findMoves(const RvoElement* element, const RvoGeomBcd* mesh);
 // The own transform of a mesh before it was laid in the job's systems, and before it was matched as well.
+// Poses that the user has entered only move meshes that the job gives out.
 RvoTransform3D placeBeforeSystems(const RvoElement* element, const RvoGeomBcd* mesh);
-RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh);
+RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh, bool withEntered);

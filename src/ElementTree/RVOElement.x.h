@@ -92,8 +92,8 @@ struct RvoElement : zObject {
         // After it has moved the mesh from there. Later items start from here now.
         zResult keep(Items<RvoElementItem*> job, const RvoElementItem* item, RvoGeomBcd* mesh,
                      const RvoTransform3D& start);
-        // Before another run of the whole job: lays the mesh where the first run has found it, if nobody else
-        // has moved it since.
+        // Before another run of the whole job: lays the mesh where the first run has found it, but for what
+        // its host has moved since.
         zResult takeBack(RvoGeomBcd* mesh);
         // Of a mesh that has come in where the job had laid it, or a copy, from `start`.
         zResult takeOver(RvoGeomBcd* mesh, const RvoTransform3D& start);

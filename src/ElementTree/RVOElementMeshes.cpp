@@ -146,13 +146,14 @@ bool RvoElement::MeshMoves::endsAt(const RvoGeomBcd* mesh, const RvoTransform3D&
 
 zResult RvoElement::MeshMoves::takeBack(RvoGeomBcd* mesh) {
     if (!mesh || mesh != mesh_ || !moves_.size()) return 1;
-    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh), start = moves_[0].start;
-    const auto isNow = [&](const RvoTransform3D& place) { return isSamePlace(place, now); };
-    const bool isMoved = isNow(end_) || std::ranges::any_of(moves_, isNow, &Move::start); // before a cut
+    const RvoTransform3D last = mesh->JobPlace, now = mesh->Params.transform, start = moves_[0].start,
+                         byHost = RvoGeomCommon_Matrix_ATxB(last, now);
+    const auto isLast = [&](const RvoTransform3D& place) { return isSamePlace(place, last); };
+    const bool isMoved = isLast(end_) || std::ranges::any_of(moves_, isLast, &Move::start); // before a cut
     if (!isMoved) return 1;
     moves_.clear();
     mesh->JobPlace = start;
-    return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start), 1);
+    return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start * byHost), 1);
 }
 
 bool RvoElement::UncutMesh::isOf(const RvoGeomBcd* mesh) const {
@@ -395,7 +396,8 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     TRY(takeAsInput(element, input, true));
     if (!takesItems) return 1;
     findMoves(element, input);
-    const RvoTransform3D scan = placeBeforeJob(element, input);
+    RvoTransform3D scan = placeBeforeJob(element, input, true);
+    if (!isSamePlace(scan, unitTransform)) scan = placeBeforeJob(element, input, false);
     const bool isAsLaid = isSamePlace(scan, unitTransform); // else its host has moved it, or another job
     element->MeshArrival = isAsLaid ? scan : placeBeforeSystems(element, input);
     input->IsNewInJob = false;

@@ -574,15 +574,10 @@ bool isPoseOfMatching(const RvoElementItem& item) {
 
 // Some items define the job by where they are; a run must leave them there.
 static bool movesWithResults(const RvoElementItem& item) {
-    constexpr z32s placed[] = {RvoCommand_SurfaceTransform,  RvoCommand_MeshProjection,
-                               RvoCommand_ImportTransform,   RvoCommand_MeshVolume,
-                               RvoCommand_ProfilesToCloud,   RvoCommand_PolygonView,
-                               RvoCommand_PolygonProjection, RvoCommand_ContourSection};
     const RvoElementItemParams& block = item.block;
     return block.Status & RvoItemStatus_Measured && block.Type != RvoItemType_Volume &&
-           !isPoseOfMatching(item) &&
-           std::find(std::begin(placed), std::end(placed), block.Command) == std::end(placed) &&
-           !isDrawnOnSection(item);
+           !isPoseOfMatching(item) && block.Command != RvoCommand_MeshVolume &&
+           block.Command != RvoCommand_ContourSection && !isDrawnOnSection(item);
 }
 
 zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const RvoTransform3D& frame) {

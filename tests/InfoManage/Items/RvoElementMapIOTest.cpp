@@ -184,11 +184,12 @@ TEST_F(ElementMapTest, TheRangeHoldsTheOrigin) {
 
 TEST_F(ElementMapTest, ARunMovesOnlyItsResults) {
     RvoElementItem *result = job.add(), *setting = job.add(),
-                   *region = job.add(RvoItemType_Region, RvoCommand_SurfaceTransform),
-                   *section = job.add(RvoItemType_Contour, RvoCommand_ContourSection),
+                   *volume = job.add(RvoItemType_Transform, RvoCommand_MeshVolume),
+                   *entered = job.add(RvoItemType_Transform, RvoCommand_SurfaceTransform), // by how much
+                       *section = job.add(RvoItemType_Contour, RvoCommand_ContourSection),
                    *drawn = job.add(RvoItemType_Point, RvoCommand_PointOnContour);
     RvoElementItem_SetParentItem(drawn, section);
-    const auto placed = {region, section, drawn};
+    const auto placed = {volume, entered, section, drawn};
     RvoElementItem_SetMeasureStatus(result, 1);
     for (RvoElementItem* item : placed) RvoElementItem_SetMeasureStatus(item, 1);
     RvoTransform3D shift = unitTransform;
@@ -203,7 +204,8 @@ TEST_F(ElementMapTest, ARunMovesOnlyItsResults) {
     EXPECT_EQ(RvoElementItem_CoordinateX(setting), 0);
     for (RvoElementItem* item : placed) EXPECT_EQ(RvoElementItem_CoordinateX(item), 0);
     move(0);
-    for (RvoElementItem* item : job.items()) EXPECT_NE(RvoElementItem_CoordinateX(item), 0);
+    for (RvoElementItem* item : job.items())
+        EXPECT_EQ(RvoElementItem_CoordinateX(item) == 0, item == entered);
 }
 
 TEST_F(ElementMapTest, MergesWhatAnotherScanMeasured) {
