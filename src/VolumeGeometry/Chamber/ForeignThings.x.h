@@ -24,9 +24,8 @@ zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, M
                            z64f& volume, Map<z32s> placed);
 // How much rises, by more than a limit, on one side only of a chamber that is else its own mirror image.
 zResult measureLonelyBumps(Map<z32s> heights, Map<z8u> known, Map<z8u> parts, z64f limit, z64f& volume);
-// The share of the chamber in patches that are uneven, by more than `evenness` heights, where the rest isn't.
-zResult measureRoughPatches(Map<z32s> heights, Map<z8u> parts, z64f width, z64f evenness, z64f& share);
-// That of closed valves whose faces are so, as the scan shows them.
+// The share of the chamber on closed valves whose faces are uneven, by more than `evenness` heights, as the
+// scan shows them.
 zResult measureRoughValves(const RvoVolumeCheckAlign& align, Map<z8u> parts, z64f width, z64f evenness,
                            z64f& share);
 // How rough the walls are, in mm, times how unevenly.

@@ -322,9 +322,10 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     TRY(measureLonelyBumps(heights, mapOf<z8u>(alg->known.get()), marked, castTolerance / alg->unit(),
                            lonely));
     const bool hasValves = std::find(parts.begin(), parts.end(), onClosedValve) != parts.end();
-    TRY(hasValves ? measureRoughValves(*alg->align, marked, width, smoothest / alg->unit(), rough)
-                  : measureRoughPatches(heights, marked, width, smoothest / alg->unit(), rough));
-    if (!hasValves) TRY(measureCrust(*alg->align, marked, width, crust));
+    if (hasValves)
+        TRY(measureRoughValves(*alg->align, marked, width, smoothest / alg->unit(), rough));
+    else
+        TRY(measureCrust(*alg->align, marked, width, crust));
     alg->results.MayHoldThings =
         std::max(things.all, lonely) > mostForeign * all || rough > mostRough || crust > thickest;
     alg->results.MayHoldLiquid = liquid.isThere;
