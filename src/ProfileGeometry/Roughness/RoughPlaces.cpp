@@ -72,12 +72,12 @@ private:
 
 // How much less the value of all places is without those where it is larger or smaller than chance makes it,
 // which the other half of the places tells. Negative when it is more. Profiles have few places, which tell
-// little of chance.
+// little of chance, and textures whose places differ more.
 template <class Value>
 zResult findExcess(const Buffer<Place>& places, bool isProfile, Value&& valueOf, z64f& excess) {
     constexpr z64f surelyMany = 8, leastSpread = 0.6; // of profiles: places, and deviations of one
     const z64f deviations =
-        2.5 * deviationFromMedian * (isProfile ? 1 + surelyMany / z64f(places.size()) : 1);
+        deviationFromMedian * (isProfile ? 3 * (1 + surelyMany / z64f(places.size())) : 2.5);
     Buffer<z64f> values;
     for (const Place& place : places) TRY(values.append(valueOf(place)));
     std::sort(values.begin(), values.end());
@@ -315,9 +315,10 @@ zResult findLonePeaks(const PlaceGrid& grid, z64s size, DroppedParts& parts) {
 
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
                         const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts) {
-    constexpr z64s finest = 4;        // in the largest places
-    constexpr z64f fewest = 3;        // of those in either direction
-    constexpr z64f leastHeight = 0.3; // like the mean
+    constexpr z64s finest = 4;          // in the largest places
+    constexpr z64f fewest = 3;          // of those in either direction
+    constexpr z64f leastHeight = 0.3;   // like the mean
+    constexpr z64f leastSmoother = 0.4; // of profiles: most textures have a smoother place along a line
     z64f ofMean = 0, ofTotal = 0;
     const bool isProfile = cutOff.y == 0;
     const z64s rows = isProfile ? 1 : finest * z64s(std::max(z64f(part.height()) / cutOff.y, fewest)),
@@ -337,6 +338,7 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
         const z64f width = z64f(part.width() * size) / z64f(columns) / cutOff.x,
                    height = isProfile ? 1 : z64f(part.height() * size) / z64f(rows) / cutOff.y;
         const z64f chance = std::sqrt(std::max(1 / (width * height), 1.0)); // more in small places
+        if (isProfile && mean < 0 && mean > -leastSmoother) mean = 0;
         if (std::abs(mean) > chance * leastMean && std::abs(mean) > std::abs(ofMean)) ofMean = mean;
         if (range > chance * leastHeight) ofTotal = std::max(ofTotal, range);
     }
@@ -356,12 +358,12 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
         if (ofMean > 0 && countsHeight && ofTotal == 0) parts.ofHeight = ofTotal = ofMean;
     }
     if (isProfile && ofMean == 0 && ofTotal == 0) {
-        constexpr z64f leastOfMean = 0.06, leastOfHeight = 0.1;
+        constexpr z64f least = 0.15;
         RoughEnds ends;
         TRY(ends.find(grid, finest));
-        if (ends.ofMean > leastOfMean) ofMean = ends.ofMean;
-        if (countsHeight && ends.ofHeight > leastOfHeight) parts.ofHeight = ends.ofHeight;
-        if (countsHeight && ends.ofTotal > leastOfHeight) ofTotal = ends.ofTotal;
+        if (ends.ofMean > least) ofMean = ends.ofMean;
+        if (countsHeight && ends.ofHeight > least) parts.ofHeight = ends.ofHeight;
+        if (countsHeight && ends.ofTotal > least) ofTotal = ends.ofTotal;
         if (ofMean != 0 || parts.ofHeight != 0 || ofTotal != 0) {
             parts.doubt = "an end that stands out";
             parts.hasDoubts = true;
