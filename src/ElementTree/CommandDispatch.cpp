@@ -332,6 +332,12 @@ zResult contourOfSurface(RvoElement* element, RvoElementItem* item) {
     const bool isInGroup = item->ParentItem && item->ParentItem->block.Type == RvoItemType_Group;
     return isMeasured(item) && !isInGroup ? tellOfContourBesideMesh(element->MeasuredBcdFile.get(), item) : 1;
 }
+// The whole contour tells, unless it is switched off.
+zResult pieceOfContour(RvoElement* element, RvoElementItem* item) {
+    const Items<RvoElementItem*> sources = referencesOf(*item);
+    const bool isTold = sources.count > 0 && sources[0] && isMeasured(sources[0]);
+    return isTold ? madeContour(element, item) : contourOfSurface(element, item);
+}
 zResult axesMove(RvoElement* element, RvoElementItem* item) {
     return RvoElementMapIO_CalculateAxesMoveProfile(item, element->SensorConfig);
 }
@@ -392,11 +398,10 @@ constexpr Command planes[] = {
 constexpr Command spheres[] = {{RvoCommand_SphereDetect, RvoElement_RunSpheresDetection},
                                {RvoCommand_SphereFromPoints, throughPoints}};
 constexpr Command cylinders[] = {{RvoCommand_CylinderDetect, RvoElement_RunCylinderDetection}};
-constexpr Command contours3D[] = {{RvoCommand_Contour3DManual, madeContour},
-                                  {RvoCommand_Contour3DBorder, contourOfSurface},
-                                  {range(RvoCommand_Contour3DOffset, RvoCommand_Contour3DSplit), madeContour},
-                                  {RvoCommand_Contour3DAxesMove, axesMove},
-                                  {RvoCommand_Contour3DSensorMove, axesSensorMove}};
+constexpr Command contours3D[] = {
+    {RvoCommand_Contour3DManual, madeContour}, {RvoCommand_Contour3DBorder, contourOfSurface},
+    {RvoCommand_Contour3DOffset, madeContour}, {RvoCommand_Contour3DSplit, pieceOfContour},
+    {RvoCommand_Contour3DAxesMove, axesMove},  {RvoCommand_Contour3DSensorMove, axesSensorMove}};
 
 // Those that aren't listed are marked as measured: the job only needs their items.
 constexpr Command transforms[] = {

@@ -50,7 +50,8 @@ bool isOnlyShown(const RvoElementItem& item) { return item.block.Command == RvoC
 // Cuts and contours leave what was drawn for them where it is.
 bool isDrawnFor(const RvoElementItem& user, const RvoElementItem& item) {
     const z32s type = user.block.Type;
-    return (type == RvoItemType_Surface || type == RvoItemType_Contour) && !isDrawnOnSection(item);
+    return (type == RvoItemType_Surface || type == RvoItemType_Contour || type == RvoItemType_Contour3D) &&
+           !isDrawnOnSection(item);
 }
 
 // Other tools measure what belongs to their items.

@@ -332,8 +332,18 @@ TEST(MeshElementsTest, TellOfBordersBesideThePart) {
     create(mesh, RvoItemType_Surface, RvoCommand_SurfaceFromMark);
     activateLast(mesh);
     create(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DBorder);
+    RvoElementItem* const border = activateLast(mesh);
+    for (const z32s at : {5, 30}) { // and a piece of it
+        RvoGeomBcdMarking mark;
+        mark.type = RvoItemType_Point;
+        mark.command = RvoCommand_PointOnContour;
+        mark.facetIndex = at;
+        ASSERT_EQ(zArrayList_Add(mesh->Marking, &mark), 1);
+    }
+    create(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DSplit);
     z64u seed = 1;
-    for (const bool hasPad : {true, false, true}) {
+    for (const bool hasPad : {true, false, true, false, true}) {
+        if (seed == 4) RvoElementItem_SetItemUsed(border, 0);
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, scanOfPart(++seed, hasPad).release(), 0), 1);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         const std::string message = RvoGlobalParams_ErrorMessage(job.params());
