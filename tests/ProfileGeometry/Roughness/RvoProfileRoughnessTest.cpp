@@ -300,6 +300,26 @@ TEST(ProfileRoughness, TellsHowMuchRoughPlacesCount) {
     }
 }
 
+// Every texture has rougher and smoother places.
+TEST(ProfileRoughness, FindsNoPlacesInGoodProfiles) {
+    z32s told = 0;
+    for (z64u surface = 0; surface < 60; ++surface) {
+        const RandomSurface coarse(1, 4800, 45, surface), fine(1, 4800, 8, surface + 100);
+        ProfileScene scene;
+        for (z32s family = 0; family < 8; ++family)
+            RvoElementItem_SetReservedInt(scene.contours[0], family == 0 ? 0x83 : 0, family);
+        scene.measure(
+            [&](z64f x, z64f) {
+                const z64s i = std::lround(x / um);
+                return um * (std::min(coarse.at(0, i), 0.6) + 0.15 * fine.at(0, i)); // flattened, as sheets
+            },
+            4800);
+        told +=
+            std::string(RvoGlobalParams_ErrorMessage(scene.params())).find("stands out") != std::string::npos;
+    }
+    EXPECT_LE(told, 2);
+}
+
 // Two cut-offs are too short to tell by most of them what is usual.
 TEST(ProfileRoughness, TellsOfGroovesInShortProfiles) {
     for (const z64u surface : {1, 2, 3, 4, 5, 6}) {
