@@ -172,7 +172,7 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
         if (!isLost && !(isWave ? areWavesDoubtful && off > hardly * size : off > useOf(i) * size)) continue;
         const bool areGapsWorse = byGaps.isOpen || isHidden || hidden + unlike * size > noisy;
         Cause& cause = areGapsWorse ? gaps : noise;
-        if (isLost || off > (areGapsWorse ? most : mostOfNoise) * size) {
+        if (isLost || isByChance || off > (areGapsWorse ? most : mostOfNoise) * size) {
             statistic = {};
             if (!isByChance) TRY(cause.missing.add(i));
         } else {
