@@ -84,7 +84,7 @@ void arrange(MadeJob& job, SimulatedScan& scan) {
 }
 void check(MadeJob& job) {
     EXPECT_LT(distanceOf(mainOf(job), Rig().main), 0.01) << job.message();
-    job.expect("Uncertainty", 0.015, 0.002); // by as much sway as noise may hide
+    job.expect("Uncertainty", 0.007, 0.002); // by the usual play of the axes
     job.expect("Radius", radius, 0);
     job.expect("Center X", Rig().body.X, 0.005);
     job.expect("Center Y", Rig().body.Y, 0.005);
@@ -162,7 +162,7 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
         {"another cylinder",
          [](MadeJob&, SimulatedScan& scan, Rig&) {
              scan.clear();
-             scan.add(Cylinder{radius + 0.08, 80});
+             scan.add(Cylinder{radius + 0.3, 80});
          },
          0},
         {"a cylinder that moved",
@@ -225,21 +225,22 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
     }
 }
 
-// Axes go a few micrometres beside where they say, which looks the same as a slightly thicker cylinder, and
-// as another place of the sensor when the cylinder turns without moving. So does a table that runs out.
-TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
+// Axes go a few micrometres beside where they say, and tables sway as much: that mustn't place the sensor
+// elsewhere. Such play looks the same as a slightly thicker cylinder.
+TEST(CylinderAlignment, BearsThePlayOfTheAxes) {
     const struct {
         z64f thicker, beside; // mm
         const char* told;
-        z64f runOut = 0; // mm
+        z64f runOut = 0, xError = 0; // mm
         z32s frames = 5;
     } cases[] = {
-        {0, 3, "goes in and out by 0.00", 0.01}, {0, 3, "Check the diameter of 63.5 mm", 0, 1},
-        {0.1, 3, "0.10 mm thicker than set"},    {-0.1, 3, "0.10 mm thinner than set"},
-        {0.02, 3, "looks the same mirrored"},    {0, 0.3, "off, by the play of the axes"},
-        {0, 0.02, "2 to 4 mm beside the axis"},
+        {0, 3, "looks the same mirrored", 0.01},
+        {0, 1, "looks the same mirrored", 0.005, 0.006},
+        {0, 3, "Check the diameter of 63.5 mm", 0, 0, 1},
+        {0.16, 3, "mm thicker than set"},
+        {-0.16, 3, "mm thinner than set"},
     };
-    for (const auto& [thicker, beside, told, runOut, frames] : cases) {
+    for (const auto& [thicker, beside, told, runOut, xError, frames] : cases) {
         SCOPED_TRACE(told);
         MadeJob job;
         SimulatedScan scan;
@@ -252,10 +253,13 @@ TEST(CylinderAlignment, SaysWhatThePlayOfTheAxesHides) {
         scan.noise = 0.002;
         scan.add(Cylinder{radius + thicker / 2, 80});
         job.start();
-        feed(job, scan, {.body = {.X = beside}});
+        const Rig rig = {.body = {.X = beside}, .xError = xError};
+        feed(job, scan, rig);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Uncertainty"), notMeasured);
         EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+        if (frames == 1 || thicker != 0) continue;
+        EXPECT_LT(distanceOf(mainOf(job), rig.main), 0.015);
     }
 }
 
@@ -352,7 +356,7 @@ TEST(CylinderAlignment, SaysWhenTheSensorMayStandUpsideDown) {
         const char* told;
         RvoCoordinate turned; // the sensor, since the last time
     } cases[] = {{"looks the same mirrored", {}},
-                 {"looks the same mirrored", {}}, // still nobody knows
+                 {"", {}}, // the user knows
                  {"lean the other way", {.C = 180}},
                  {"looks the same mirrored", {.X = 1, .A = 1.5, .C = 1}}};
     for (const auto& [told, turned] : cases) {
@@ -365,6 +369,7 @@ TEST(CylinderAlignment, SaysWhenTheSensorMayStandUpsideDown) {
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()) == RvoMessageKind_Warning,
                   std::strstr(told, "lean") != nullptr);
         EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().find("saved") != std::string::npos, !*told) << job.message();
     }
 }
 

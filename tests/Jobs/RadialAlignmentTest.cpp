@@ -369,8 +369,12 @@ TEST(RadialAlignment, SaysWhenASensorMayStandMirrored) {
         EXPECT_TRUE(isMeasured(job));
         return job.message();
     };
-    for (z32s i = 0; i < 2; ++i)
-        EXPECT_NE(align().find("looks the same mirrored"), std::string::npos) << job.message();
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    for (const bool isToldAgain : {true, false}) // once, unless a setting has changed on which that rests
+        for (const bool isTold : {true, false}) {
+            RvoSensorConfig_SetSensorSeriesNumber(config, 77 + isToldAgain, 0);
+            EXPECT_EQ(align().find("looks the same mirrored") != std::string::npos, isTold) << job.message();
+        }
     const RvoCoordinate place = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
     sensor.turn *= -1;
     EXPECT_NE(align().find("mirrored to their last places"), std::string::npos) << job.message();

@@ -356,15 +356,14 @@ struct Stance {
     z64f missOfTurnedSensor(const Stance& was) const { return distanceFrom(was.beside, -was.lean, -was.up); }
 };
 
-// Whether it stands otherwise than a rig drifts: its last place doesn't tell which of its sides is up.
+}
+
 bool isMountedAnew(const RvoTransform3D& before, const RvoTransform3D& now) {
     constexpr z64f mostMoved = 1; // mm
     constexpr z64f mostTurned = 0.5 * radiansPerDegree;
     const RvoTransform3D was = aheadOf(before), is = aheadOf(now);
     return std::hypot(is.tx - was.tx, is.ty - was.ty) > mostMoved ||
            std::max(lengthOf(axisX(is) - axisX(was)), lengthOf(axisZ(is) - axisZ(was))) > mostTurned;
-}
-
 }
 
 bool isTurnedOver(const RvoTransform3D& before, const RvoTransform3D& now) {

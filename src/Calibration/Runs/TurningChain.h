@@ -60,6 +60,9 @@ Mirrored findMirrored(RvoSensorConfig* config, std::span<const AlignedSensor> se
 // Whether a sensor that leant up seems to lean down now by as much, or the other way round.
 bool isTurnedOver(const RvoTransform3D& was, const RvoTransform3D& is);
 
+// Whether it stands otherwise than a rig drifts: its last place doesn't tell which of its sides is up.
+bool isMountedAnew(const RvoTransform3D& before, const RvoTransform3D& now);
+
 // Those that have seen nothing together with the reference keep the angles between them that are configured,
 // or those that a body along the axis tells. That has a symmetry, as above.
 void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s reference,

@@ -60,14 +60,14 @@ public:
     RvoTransform3D placeNow(z64s frame, z64f angle) const { return placeOf({frame, angle}, fit_.values); }
     z32s markCount() const { return z32s(marks_.size()); }
     z64f uncertainty() const {
-        return std::max({byPlay, unsure_, bySway(), marks_.empty() ? deviation : (spread_ + deviation) / 2});
+        return std::max(unsure, marks_.empty() ? deviation : (spread_ + deviation) / 2);
     }
     z64f deviation = 0;           // of the surface, mm
     z64f lowest = 0, highest = 0; // what was seen of the cylinder, along its axis
-    z64f byPlay = 0;              // by which the sensor's place is off when the axes have some; mm
-    z64f sway = 0;                // by which it goes in and out with each turn, beyond how it lies; mm
-    z64f bySway() const { return 20 * sway; } // by which the sensor's place may be off then
-    z64f oddWidth = 0; // by which it seems to be thicker than it should be, if it does; mm
+    z64f unsure = 0;              // standard deviation of the sensor's place, mm
+    z64f oddWidth = 0;            // by which it seems to be thicker than it should be, if it does; mm
+    // By which the cylinder goes in and out with each turn, beyond how it lies; mm.
+    z64f swayNow() const { return sizeOf(sway_); }
     bool isTurnedOnce() const { return frames.size() < fewestToMoveY; }
     // After a refusal: the cylinder turns without moving, which hardly tells how the sensor stands.
     bool standsTooWell() const {
@@ -93,6 +93,9 @@ private:
     z64f shiftOf(const Frame& frame, const z64f* values) const;
     z32s missesOf(const BodyPoint& point, zPoint3d64f at, Miss* misses) const;
 
+    void addPlay();
+    z64f sizeOf(Unknowns play) const;
+    bool expectMore(Unknowns play);
     zResult runFit(bool isReported = true);
     zResult fit();
     // Those within `reach` of their surface count in any case, mm.
@@ -102,15 +105,13 @@ private:
     z64f wayOf(z32s axis) const;
     zResult tell(Unknowns range, z64f effect);
 
+    z64f countOfPoints() const;
     z64f uncertaintyOfPlace() const;
+    bool runsTrue() const;
     bool seesSurface() const;
     z64f mostDeviation() const { return radius / 200; }
     z64f finestMiss() const { return radius / 3000; } // of the whole cylinder
     bool isRound(z64s frame);
-    struct Change {
-        z64f place, growth; // of the sensor and the radius, mm
-    };
-    zResult moveAxes(Change& change);
     zResult compareRadius(bool& isSame);
     zResult findAlike(z64f& factor) const;
 
@@ -126,7 +127,6 @@ private:
     const CalibrationReport& report_;
     const z32s sensorCount_;
     z64f spread_ = 0; // of the marks, mm
-    z64f unsure_ = 0; // how uncertain the points leave the sensor's place, mm
     bool isTwistKnown_ = true, isUncertain_ = false;
     zPoint3d64f ends_[2] = {}; // of what the profiles show
     Buffer<Row> rows_;
@@ -136,4 +136,5 @@ private:
     zPoint3d64f directions_[3]; // of the axes, as configured
     PoseFit fit_;
     Unknowns body_, growth_, leans_, shifts_, main_;
+    Unknowns plays_, sway_; // of the axes in the frames, and of the table as it turns: once and twice a turn
 };

@@ -123,6 +123,7 @@ template <class Xml> void describeSensor(Xml& xml, RvoSensorConfig& config, z32s
     RvoSensorConfigSensor& sensor = config.block.sensors[index];
     xml.value("Sensor_ID", sensor.Sensor_ID);
     xml.value("CalibTimeStamp", sensor.CalibTimeStamp);
+    xml.value("ToldSides", sensor.ToldSides);
     zText256 tempName;
     zStrCopy(tempName, sizeof tempName, config.sensorStates[index].TempName);
     if (xml.value("tempFilename", tempName) && (!tempName[0] || isTempName(tempName)))

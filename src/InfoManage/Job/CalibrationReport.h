@@ -41,8 +41,9 @@ constexpr char oddWidth[] = // mm, "thicker" or "thinner"
     "The cylinder seems to be %.2f mm %s than set: check its diameter, and that the axes stand where they "
     "say";
 constexpr char swaying[] = // mm, twice
-    "The cylinder goes in and out by %.3f mm as it turns, so the sensor's place may be %.2f mm off: check "
-    "that the table runs true, that the cylinder stands firm, and its diameter";
+    "The cylinder goes in and out by %.3f mm each turn, so the sensor may be %.2f mm off: check how the "
+    "table "
+    "runs, and the cylinder stands";
 constexpr char turnedOnce[] = // the diameter, mm
     "Scans from one place along Y don't show the cylinder's diameter, how far beside its axis the sensor "
     "looks, or which of its sides is up: all are as set. Check the diameter of %.4g mm, or scan from three "
@@ -69,6 +70,8 @@ constexpr char centredBall[] =
 constexpr char untoldSides[] =
     "The body looks the same mirrored: that the sensor's right side is up, and which way the table turns, "
     "is as set. Check both with an uneven part";
+constexpr char untoldSidesToo[] = // beside another warning
+    "Check also which side of the sensor is up, and how the table turns";
 constexpr char untoldX[] =
     "The calibration body looks the same mirrored: that no sensor is mounted the other way round rests on X "
     "Reversed as set. Check it with a part that has a left and a right side";

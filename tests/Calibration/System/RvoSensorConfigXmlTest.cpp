@@ -102,9 +102,10 @@ void fill(RvoSensorConfig* config) {
     for (z32s s = 0; s < 3; ++s) {
         RvoSensorConfigSensor& sensor = block.sensors[s];
         RvoSensorConfig_SetSensorType(config, models[s], s);
-        fill.all(sensor.Sensor_ID, sensor.CalibTimeStamp, sensor.SeriesNumber, sensor.StreamIndex,
-                 sensor.StreamOffset, sensor.XReversed, sensor.YReversed, sensor.ZReversed, sensor.RangeX,
-                 sensor.StartX, sensor.RangeY, sensor.StartY, sensor.InputOffset);
+        fill.all(sensor.Sensor_ID, sensor.CalibTimeStamp, sensor.ToldSides, sensor.SeriesNumber,
+                 sensor.StreamIndex, sensor.StreamOffset, sensor.XReversed, sensor.YReversed,
+                 sensor.ZReversed, sensor.RangeX, sensor.StartX, sensor.RangeY, sensor.StartY,
+                 sensor.InputOffset);
         fill.pose(sensor.Affine, RvoCoordinateMode_AffineYZX);
         fill.pose(sensor.Rigid, 0);
         fill.pose(sensor.Pose, 0);
