@@ -89,7 +89,7 @@ zResult turnToLook(RvoGeomBcd* mesh, const RvoElementItem* system, RvoCoordinate
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(place);
     Picture picture;
     takePicture(mesh, frame, kept[0].z, picture);
-    constexpr z64f clear = 0.5, otherPart = 0.05; // of what is seen
+    constexpr z64f clear = 0.5, otherPart = 0.1; // of what is seen
     z64f least = differenceOf(kept, picture, unitTransform), limit = clear * least;
     for (const z64f flip : {0., 180.})
         for (const z64f angle : {0., 90., 180., 270.}) {
