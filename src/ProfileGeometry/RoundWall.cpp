@@ -75,22 +75,28 @@ private:
     bool step(FittedConic& e, z64f& limit) {
         constexpr z64s fewest = 60;
         constexpr z64f loosest = 8, leastWidth = 0.3; // pixels of the sides that are seen everywhere
+        const z64f round = 0.01 * pitch_ * pitch_;    // how far such points spread, mm²
         Equation sums[bins] = {};
-        z64f counts[bins] = {};
+        z64f counts[bins] = {}, squares[bins] = {};
         forEach(e, [&](const Equation& one) {
             if (std::abs(one.value - profile_[one.bin]) > limit) return;
             for (z32s i = 0; i < unknowns; ++i) sums[one.bin].terms[i] += one.terms[i];
             sums[one.bin].value += one.value;
+            squares[one.bin] += one.value * one.value;
             counts[one.bin] += 1;
         });
         LinearFit<unknowns> all;
-        z64f sides[8] = {};
+        z64f sides[8] = {}, misses = 0, used = 0;
         forEach(e, [&](const Equation& one) {
             if (std::abs(one.value - profile_[one.bin]) > limit) return;
             const z64f count = counts[one.bin];
             z64f terms[unknowns];
             for (z32s i = 0; i < unknowns; ++i) terms[i] = one.terms[i] - sums[one.bin].terms[i] / count;
-            all.add(terms, one.value - sums[one.bin].value / count);
+            const z64f mean = sums[one.bin].value / count, miss = one.value - mean,
+                       spread = std::max(squares[one.bin] / count - mean * mean, 0.0);
+            // Threads are round at no depth, and the chamfers above them at each.
+            all.add(terms, miss, round / (round + spread));
+            misses += miss * miss, used += 1;
             const z64f c = one.terms[0], s = one.terms[1];
             ++sides[(c > 0) + 2 * (s > 0) + 4 * (std::abs(c) > std::abs(s))];
         });
@@ -98,7 +104,7 @@ private:
         for (const z64f count : sides)
             if (count < leastWidth * around / 8) return false;
         z64f change[unknowns];
-        if (all.weight() < fewest || !all.solve(change)) return false;
+        if (used < fewest || !all.solve(change)) return false;
         uncertainty_ = 0;
         for (z32s i = 0; i < unknowns; ++i) {
             const z64f looseness = all.looseness(i);
@@ -112,7 +118,7 @@ private:
                    b = oval * std::sin(2 * e.angle) + change[3], mean = meanRadius(e);
         e.major = mean + std::hypot(a, b), e.minor = mean - std::hypot(a, b);
         e.angle = std::atan2(b, a) / 2;
-        limit = std::max(3 * all.rms(), 0.5 * pitch_);
+        limit = std::max(3 * std::sqrt(misses / used), 0.5 * pitch_);
         return e.minor > 0.5 * e.major;
     }
 
@@ -170,13 +176,6 @@ public:
         const z64f radius = meanRadius(start);
         fitShape({start.centreX, start.centreY, radius, radius});
         if (start.major > start.minor) fitShape(start);
-    }
-    z64f missOf(const FittedConic& e, z64f depth, z64f begin) {
-        setDepth(depth, begin);
-        findGaps(e);
-        Rim rim{.radius = meanRadius(e), .covered = covered_};
-        step(rim, false);
-        return rim.miss;
     }
 
 private:
@@ -514,8 +513,9 @@ private:
 
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
-    constexpr z64f leaning = 1.00015;                                                    // 1 degree
-    constexpr z64f blurred = 3, smeared = 4, round = 0.3, upright = 0.9, sharpest = 0.2; // pixels
+    constexpr z64f leaning = 1.00015;                                    // 1 degree
+    constexpr z64f blurred = 3, smeared = 4, round = 0.3, upright = 0.9; // pixels
+    constexpr z64f sharpest = 0.2, agreeing = 0.8;                       // the same
     const z64f sure = isOpen ? 0.25 : 0.4, sureOfPlace = isOpen ? 0.25 : 0.5;
     Sides sides(heights, mask, levels, view, *this);
     TRY(sides.collect(*this));
@@ -546,8 +546,9 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
         isMoved = AxisFit(sides.points, pixel.x, area, noise).fit(found);
     if (isMoved) {
         wall.find(found);
-        const z64f miss = rim.missOf(resized(found, wall.radius), wall.depth, wall.begin);
-        isOfRim = isSharp && rim.miss < clearly * miss;
+        // The rim is finer, but shadows on the first turn of a thread look like one further aside.
+        isOfRim = isSharp && std::hypot(rim.found.centreX - found.centreX,
+                                        rim.found.centreY - found.centreY) < agreeing * pitch;
     }
     // The outline of a stud's thread does all the same.
     if (!isOfRim && (!isMoved || (!isHole && wall.unround > unround))) {

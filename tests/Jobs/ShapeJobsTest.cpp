@@ -158,14 +158,25 @@ TEST(CircleJob, MeasuresDrilledHoles) {
             }
 }
 
-// Half way down, the turns of a thread lie to one side of the axis. A single one isn't round at any depth.
+// Half way down, the turns of a thread lie to one side of the axis. A single one isn't round at any depth,
+// and neither is what shadows leave of the first one: there the chamfer tells.
 TEST(CircleJob, MeasuresTappedHoles) {
-    constexpr z64f outer = 4.14, inner = 3.33, chamfer = 0.26, lead = 1.5, x0 = 0.3, y0 = -0.2;
+    constexpr z64f outer = 4.14, inner = 3.33, lead = 1.5, x0 = 0.3, y0 = -0.2;
     const struct {
         z64f depth, tip, tilt; // the tip's slope
-    } cases[] = {{1.3, 0, 0}, {2.3, 0, 0}, {4, 0, 0}, {6, 0.6, 0}, {12, 0.6, 0}, {12, 0.6, 1}, {12, 0.6, 3}};
-    for (const auto& [depth, tip, tilt] : cases) {
-        SCOPED_TRACE(testing::Message() << depth << ", " << tilt);
+        z64f chamfer = 0.26;
+        void (*spoil)(const SimulatedSensor&, Heights&) = nullptr;
+    } cases[] = {{1.3, 0, 0},
+                 {2.3, 0, 0},
+                 {4, 0, 0},
+                 {6, 0.6, 0},
+                 {12, 0.6, 0},
+                 {12, 0.6, 1},
+                 {12, 0.6, 3},
+                 {12, 0.6, 3, 0.15, spoilHalfRims},
+                 {12, 0.6, 3, 0.15, spoilShadows}};
+    for (const auto& [depth, tip, tilt, chamfer, spoil] : cases) {
+        SCOPED_TRACE(testing::Message() << depth << ", " << tilt << ", " << chamfer);
         const auto thread = [=](z64f x, z64f y) -> z64f {
             const z64f away = std::hypot(x - x0, y - y0), turn = std::atan2(y - y0, x - x0) / 6.2831853;
             if (away < inner) return -depth - tip * (inner - away);
@@ -181,6 +192,7 @@ TEST(CircleJob, MeasuresTappedHoles) {
         MadeJob job;
         SimulatedScan scan;
         scan.part = aboutX(tilt * radiansPerDegree);
+        if (spoil) scan.spoil = spoil;
         measureCircle(job, Relief{thread}, scan);
         const bool isShort = depth < lead;
         EXPECT_EQ(job.message().find("no upright side") != job.message().npos, isShort) << job.message();
