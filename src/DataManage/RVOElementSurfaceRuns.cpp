@@ -81,7 +81,7 @@ zResult beginRun(RVOElementSurfaceData* surface) {
     for (z32s s = 0; s < surface->usedSensors(); ++s) {
         RvoSurfaceDataSensor& sensor = surface->sensors[s];
         sensor.CurrentMask = surface->StartMask;
-        bool wasMeasured = false;
+        bool wasMeasured = false, isNew = false; // some frames may be
         for (RvoSurfaceDataFrame& frame : sensor.frames) {
             if (!mapOf<z32s>(frame.HeightMap) || !mapOf<z16s>(frame.MaskMap)) {
                 frame.Kept = {};
@@ -90,13 +90,14 @@ zResult beginRun(RVOElementSurfaceData* surface) {
                 wasMeasured = true;
             } else {
                 TRY(keepScan(surface, frame));
+                isNew = true;
             }
         }
-        if (wasMeasured)
+        if (wasMeasured && !isNew)
             TRY(returnToOutputs(surface, sensor));
         else
             keepOutputs(sensor);
-        isRepeated = isRepeated || wasMeasured;
+        isRepeated = isRepeated || (wasMeasured && !isNew);
     }
     for (z32s s = surface->usedSensors(); s < surfaceSensors; ++s)
         keepOutputs(surface->sensors[s]); // are gone

@@ -126,7 +126,7 @@ zResult RvoElement_StoreJobFile(RvoElement* element) {
 zResult RvoElement_LoadConfigration(RvoElement* element, const char* path) {
     CHECK(element);
     TRY(loadFile(element, path, [=] { return RvoElementMapIO_Load(element->ElementMapIO, path); }));
-    TRY(renewSurfaceSettings(element));
+    TRY(giveSurfaceToJob(element));
     // Further jobs leave the settings and the sensors alone that this one has made.
     RvoGlobalParams* const params = element->GlobalParams;
     TRY(RvoGlobalParams_ProfileRecordingMode(params) > 0 ? RvoGlobalParams_SetInitDone(params)

@@ -114,6 +114,14 @@ zResult renewSurfaceSettings(RvoElement* element) {
     return 1;
 }
 
+zResult giveSurfaceToJob(RvoElement* element) {
+    if (element->SurfaceData) {
+        TRY(RVOElementSurfaceData_SetFrameIndex(element->SurfaceData, 0));
+        TRY(RVOElementSurfaceData_SetSensorIndex(element->SurfaceData, 0));
+    }
+    return renewSurfaceSettings(element);
+}
+
 zResult RvoElement_UpdateSurfaceDataConfig(RvoElement* element) {
     CHECK(element);
     RvoSensorConfig* const config = element->SensorConfig;

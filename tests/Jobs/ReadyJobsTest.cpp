@@ -153,6 +153,32 @@ TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
     }
 }
 
+// The next host says neither to which frame nor to which sensor its scan belongs.
+TEST(ReadyJobsTest, TakeTheScanThatComesAfterSeveralFrames) {
+    const auto run = [](MadeJob& job, const char* name) {
+        const auto truth = std::ranges::find_if(
+            jobTruths(), [=](const JobTruth& each) { return each.name == std::string(name); });
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
+        truth->arrange(job, scan);
+        job.start();
+        truth->feed(job, scan);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        truth->check(job);
+    };
+    for (const char* name : {"Bump", "Three discs"}) {
+        SCOPED_TRACE(name);
+        MadeJob job, fresh;
+        run(fresh, name);
+        run(job, "Glue path");
+        job.startOver();
+        run(job, name);
+        for (const z32s axis : {0, 1})
+            EXPECT_EQ(zArray_Length(RvoElement_SurfaceOutputMap(job, 0), axis),
+                      zArray_Length(RvoElement_SurfaceOutputMap(fresh, 0), axis));
+    }
+}
+
 TEST(ReadyJobsTest, MoveTheScanThatComesAfterAMesh) {
     MadeJob job;
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, [](z32s, z32s) { return 1.0; }).release(), 0),
