@@ -2,6 +2,7 @@
 #include "Jobs/JobTruth.h"
 #include "Scratch.h"
 
+#include <atomic>
 #include <thread>
 
 TEST(JobsAtOnce, EachMeasuresItsPartAndHasItsReport) {
@@ -36,4 +37,33 @@ TEST(JobsAtOnce, EachMeasuresItsPartAndHasItsReport) {
     }
     for (std::thread& host : hosts) host.join();
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(scratch.path()), {}), reports);
+}
+
+// A window shows the last part while the next one is measured.
+TEST(JobsAtOnce, SharedMapsStayAsTheyAre) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+    job.start();
+    const auto measure = [&](z64f height) {
+        SimulatedScan scan;
+        scan.add(Plane{}, {.Z = height, .B = height});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        return RvoElement_SurfaceOutputMap(job, 0);
+    };
+    const auto isSame = [](const zArray2* map, const std::vector<z16s>& shown) {
+        return std::ranges::equal(itemsOf<z16s>(map), shown);
+    };
+    zArray2* const map = measure(1);
+    ASSERT_TRUE(mapOf<z16s>(map));
+    zObject_Share(map);
+    const std::vector<z16s> shown(itemsOf<z16s>(map).begin(), itemsOf<z16s>(map).end());
+    std::atomic<bool> isOpen = true;
+    std::thread window([&] {
+        while (isOpen) ASSERT_TRUE(isSame(map, shown));
+        xzObject_DestroyImpl(map);
+    });
+    EXPECT_FALSE(isSame(measure(2), shown));
+    isOpen = false;
+    window.join();
 }
