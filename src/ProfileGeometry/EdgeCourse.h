@@ -45,7 +45,7 @@ private:
 
     // From a place on, until the edge ends.
     template <class CrossAt> zResult collect(z64s from, z64s to, CrossAt&& crossAt, z64s* last) {
-        constexpr z64s mostMissed = 6;
+        constexpr z64s mostMissed = 20; // a bead or a chip
         const z64s step = to < from ? -1 : 1;
         *last = from;
         for (z64s place = from; place != to + step; place += step) {

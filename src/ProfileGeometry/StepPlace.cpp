@@ -94,7 +94,8 @@ public:
 
     // How it runs, with what is seen of it beyond the region.
     zResult follow(const StepMap& whole, EdgeLine& line) const {
-        constexpr z64f leastRise = 0.4; // of that in the region
+        constexpr z64f farthest =
+            0.2; // from the height in the region: leaning walls show more, the higher they are
         const z64f rise = meanOn(line, 1) - meanOn(line, -1);
         EdgeCourse course(line, map_.pitch);
         TRY(course.follow([] {},
@@ -103,7 +104,7 @@ public:
                               if (!findCrossing(at, near_, pixelsAt(whole, line_, place), found))
                                   return false;
                               *edge = found.place;
-                              return found.rise / rise > leastRise;
+                              return std::abs(found.rise / rise - 1) < farthest;
                           }));
         line = course.line();
         return 1;
