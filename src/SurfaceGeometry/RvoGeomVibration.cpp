@@ -88,15 +88,22 @@ zResult runPass(Vibration& run, z32s directions, bool isFirst) {
     Buffer<WaveParabola> wavesX, wavesY;
     if (directions != 0)
         TRY(measureWaves(run, {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, false}, wavesY,
-                         isFirst ? &run.left : nullptr));
+                         isFirst ? &run.left : nullptr, isFirst ? &run.taken : nullptr));
     if (directions != 1)
-        TRY(measureWaves(run, {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, true}, wavesX));
+        TRY(measureWaves(run, {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, true}, wavesX,
+                         nullptr, isFirst ? &run.taken : nullptr));
     return correct(run, wavesX, wavesY);
 }
 
-zResult tellOfWavesLeft(const Vibration& run, const RvoElementItem* item) {
-    constexpr z64f usual = 0.01; // mm
-    const z64f left = run.left * run.scale.z;
+// Nothing tells vibration from ribs that lie exactly along the lines of the scan and fill the view.
+zResult tellOfWaves(const Vibration& run, const RvoElementItem* item) {
+    constexpr z64f usual = 0.01, high = 0.1; // mm: what nobody misses, and more than scanners ever shake
+    const z64f left = run.left * run.scale.z, taken = run.taken * run.scale.z;
+    if (taken > high)
+        TRY(tellHint(
+            item->links.GlobalParams,
+            "Waves of %.2g mm were taken off as vibration: ribs along the scan's lines look the same.",
+            taken));
     return left < usual
                ? 1
                : tellHint(item->links.GlobalParams,
@@ -151,7 +158,7 @@ zResult correctSensor(RVOElementSurfaceData* surface, RvoElementItem* item, z32s
         constexpr z32s mostPasses = 10;
         for (z32s pass = 0; pass < std::min(mode / 3 + 1, mostPasses); ++pass)
             TRY(runPass(run, mode % 3, pass == 0));
-        TRY(tellOfWavesLeft(run, item));
+        TRY(tellOfWaves(run, item));
         TRY(runInBands(run.queue, rows, [&](z64s y) {
             std::transform(before.row(y), before.row(y) + columns, run.correction.row(y), run.heights.row(y),
                            lowered);

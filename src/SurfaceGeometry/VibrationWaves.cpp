@@ -9,10 +9,6 @@
 #include <limits>
 #include <numeric>
 
-namespace {
-
-// Values that go on as the line does, so many before and so many after it: each is predicted from those next
-// to it, by the factors that predict the line itself best, forward and backward (Burg's method).
 zResult extendLine(Items<z64f> line, z64s reach, Buffer<z64f>& extended) {
     constexpr z64s mostFactors = 60;
     const z64s n = line.count, order = std::min(n / 3, mostFactors);
@@ -50,6 +46,8 @@ zResult extendLine(Items<z64f> line, z64s reach, Buffer<z64f>& extended) {
     return 1;
 }
 
+namespace {
+
 // Waves of more than an eighth of the profile are the surface's own. They are what a parabola around each
 // point shows, and beyond the ends the line is taken to go on as it is: else its first and last waves stayed.
 zResult removeLongWaves(Items<z64f> line, z64s profileLength) {
@@ -77,19 +75,9 @@ zResult removeLongWaves(Items<z64f> line, z64s profileLength) {
     return 1;
 }
 
-// A point of a profile: how much higher than at the point before it a band's pixels lie.
-struct ProfilePoint {
-    z64f rise = 0;
-    z64s pixels = 0;
-};
-using Profile = Buffer<ProfilePoint>;
-// Of narrow strips side by side. They tell whether the lines really move.
-constexpr z64s stripCount = 12;
-using Strips = Profile[stripCount];
-
 constexpr z32s none = std::numeric_limits<z32s>::min(); // instead of a rise
 
-// What most pixels of a line do. `values` are sorted partly.
+// What most pixels of a line do. `values` are lost.
 struct Usual {
     z64s middle = 0, reach = 0;
 
@@ -98,8 +86,10 @@ struct Usual {
         z32s *const half = values + count / 2, *const end = values + count;
         std::nth_element(values, half, end);
         middle = *half;
-        std::nth_element(values, half, end, [&](z32s a, z32s b) { return distance(a) < distance(b); });
-        reach = 3 * distance(*half) + 1;
+        for (z32s* value = values; value < end; ++value)
+            *value = z32s(std::min<z64s>(distance(*value), std::numeric_limits<z32s>::max()));
+        std::nth_element(values, half, end);
+        reach = 3 * z64s(*half) + 1;
     }
     z64s distance(z32s value) const { return std::abs(value - middle); }
     // Of the values that do what most do.
@@ -107,7 +97,9 @@ struct Usual {
         z64s sum = 0, count = 0;
         for (; first < end; ++first)
             if (*first != none && distance(*first) <= reach) sum += *first, ++count;
-        return {count > 0 ? z64f(sum) / z64f(count) : 0, count};
+        const z64f deviation = deviationFromMedian * z64f(reach) / 3;
+        return count > 0 ? ProfilePoint{z64f(sum) / z64f(count), deviation * deviation / z64f(count), count}
+                         : ProfilePoint{};
     }
 };
 
@@ -156,8 +148,12 @@ zResult findRises(const Vibration& run, const WaveDirection& direction, const Ba
             for (z64s k = 0; k < points; ++k) {
                 const z32s* const line = &rises[k * extent];
                 const auto usualOf = [&](z64s first, z64s end) {
-                    z32s* const last = std::remove_copy(line + first, line + end, sorted.data(), none);
-                    return Usual(sorted.data(), last - sorted.data());
+                    constexpr z64s enough = 400; // pixels
+                    const z64s step = (end - first) / enough + 1;
+                    z64s count = 0;
+                    for (z64s j = first; j < end; j += step)
+                        if (line[j] != none) sorted[count++] = line[j];
+                    return Usual(sorted.data(), count);
                 };
                 const Usual usual = usualOf(0, extent);
                 for (z64s band = 0; band < 3; ++band)
@@ -170,6 +166,22 @@ zResult findRises(const Vibration& run, const WaveDirection& direction, const Ba
         }
         return 1;
     });
+}
+
+// Makes the bands of what most strips in them do: one at the part's border has less of the ribs.
+void joinStrips(const Strips& strips, Profile (&profiles)[3]) {
+    for (z64s band = 0; band < 3; ++band)
+        for (z64s i = 0; i < profiles[band].size(); ++i) {
+            z64f rises[stripCount];
+            z64s count = 0, pixels = 0;
+            for (z64s k = band * stripCount / 4; k < (band + 2) * stripCount / 4; ++k)
+                if (strips[k][i].pixels > 0)
+                    rises[count++] = strips[k][i].rise, pixels += strips[k][i].pixels;
+            const z64f high = medianOf(rises, rises + count),
+                       low =
+                           count % 2 == 1 || count == 0 ? high : *std::max_element(rises, rises + count / 2);
+            profiles[band][i] = {(low + high) / 2, 0, pixels};
+        }
 }
 
 constexpr z64f stepSize = 6; // times what other lines rise
@@ -376,7 +388,7 @@ void leaveOutPart(Buffer<Motion>& places) {
 // For each line. Where a table tells them, the profiles take over what it does.
 zResult findMotions(const Vibration& run, const WaveDirection& direction, Profile (&profiles)[3],
                     const Strips& strips, Buffer<Motion>& motions) {
-    constexpr z64s mostPlaces = 250; // each looks at a quarter of the lines
+    constexpr z64s mostPlaces = 60; // each looks at a quarter of the lines
     const z64s lines = direction.length, step = lines / mostPlaces + 1, reach = lines / 8;
     Buffer<Motion> places;
     TRY(motions.allocate(lines));
@@ -400,21 +412,41 @@ zResult findMotions(const Vibration& run, const WaveDirection& direction, Profil
         const Table& table = motion.table;
         for (z64s band = 0; table.isSeen() && band < 3; ++band)
             profiles[band][i] = {strips[table.strip][i].rise * (table.size + z64f(band - 1) / 2 * table.lean),
-                                 direction.extent / 2};
+                                 0, direction.extent / 2};
     }
     return 1;
 }
 
-// Where whole lines rise far more than elsewhere, the part has a step.
+// Whether a line that rises far more than most belongs to a step of the part: the lines around it don't rise
+// like that, or all go the same way. Vibration goes up and down.
+zResult isStep(const Profile& profile, z64s line, Buffer<z64f>& sizes, bool& answer) {
+    constexpr z64f oneWay = 0.5; // of the way
+    const z64s reach = profile.size() / 16, first = std::max<z64s>(line - reach, 0),
+               end = std::min(line + reach + 1, profile.size());
+    z64f way = 0, sum = 0;
+    sizes.clear();
+    for (const ProfilePoint& point : Items<const ProfilePoint>{&profile[first], end - first}) {
+        if (point.pixels == 0) continue;
+        way += std::abs(point.rise), sum += point.rise;
+        TRY(sizes.append(std::abs(point.rise)));
+    }
+    answer = std::abs(sum) > oneWay * way || std::abs(profile[line].rise) > stepSize * medianOf(sizes);
+    return 1;
+}
+
 zResult keepMotion(Profile& profile, const Buffer<Motion>& motions) {
     Buffer<z64f> sizes;
+    Buffer<bool> steps;
     for (const ProfilePoint& point : profile)
         if (point.pixels > 0) TRY(sizes.append(std::abs(point.rise)));
     const z64f limit = stepSize * medianOf(sizes);
+    TRY(steps.allocate(profile.size()));
+    for (z64s i = 0; i < profile.size(); ++i)
+        if (std::abs(profile[i].rise) > limit) TRY(isStep(profile, i, sizes, steps[i]));
     for (z64s i = 0; i < profile.size(); ++i) {
         const Motion& motion = motions[i];
         z64f& rise = profile[i].rise;
-        if (motion.kind == Motion::None || std::abs(rise) > limit)
+        if (motion.kind == Motion::None || steps[i])
             rise = motion.kind == Motion::Shock ? rise - motion.slope : 0;
     }
     return 1;
@@ -494,17 +526,26 @@ WaveParabola blend(const WaveDirection& direction, const z64f (&waves)[3], const
 }
 
 zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffer<WaveParabola>& parabolas,
-                     z64f* left) {
+                     z64f* left, z64f* taken) {
     const z64s quarter = direction.extent / 4;
     Profile profiles[3];
     Strips strips;
     Buffer<z64f> waves[3];
     TRY(findRises(run, direction, {{0, 2 * quarter}, {quarter, 3 * quarter}, {2 * quarter, direction.extent}},
                   profiles, strips));
+    bool hasRibs = false;
+    TRY(removeRibs(run.queue, strips, hasRibs));
+    if (hasRibs) joinStrips(strips, profiles);
     Buffer<Motion> motions;
     TRY(findMotions(run, direction, profiles, strips, motions));
     if (left) TRY(findWavesLeft(run, strips, motions, left));
     for (z64s band = 0; band < 3; ++band) TRY(findWaves(run, profiles[band], motions, waves[band]));
+    if (taken) {
+        z64f squares = 0, lines = 0;
+        for (z64s i = 0; i < direction.length; ++i)
+            if (profiles[1][i].pixels > 0) squares += waves[1][i] * waves[1][i], ++lines;
+        *taken = std::max(*taken, std::sqrt(2 * squares / std::max(lines, 1.0)));
+    }
     TRY(parabolas.allocate(direction.length));
     for (z64s i = 0; i < direction.length; ++i)
         parabolas[i] = blend(direction, {waves[0][i], waves[1][i], waves[2][i]},

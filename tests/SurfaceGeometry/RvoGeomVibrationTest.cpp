@@ -143,6 +143,32 @@ TEST_F(VibrationTest, KeepsWavesThatLeanOrEndWithThePart) {
     }
 }
 
+// Crests that lean and fill the view: they turn from column to column, and vibration doesn't.
+TEST_F(VibrationTest, TakesTheWavesOffCorrugatedParts) {
+    for (const z64f degrees : {0.7, -2.0}) {
+        std::mt19937 random(5);
+        std::normal_distribution<z64f> noise(0, 3);
+        const auto part = [&](z64s y, z64s x) {
+            return 2000 + 150 * std::sin(turn * (z64f(y) - std::tan(degrees * turn / 360) * z64f(x)) / 31);
+        };
+        const TestSurface made(
+            rows, columns,
+            [&](z64s y, z64s x) {
+                return z32s(std::lround(part(y, x) + noise(random) + 50 * std::sin(turn * z64f(y) / 13)));
+            },
+            [](z64s, z64s) { return false; });
+        RVOElementSurfaceData_SetScale(made.data, {0.1, 0.1, 0.001});
+        ASSERT_EQ(run(made, 1), 1);
+        z64f squares = 0;
+        for (z64s y = 0; y < rows; ++y)
+            for (z64s x = 0; x < columns; ++x) {
+                const z64f off = made.heights().at(y, x) - part(y, x);
+                squares += off * off / (rows * columns);
+            }
+        EXPECT_LT(std::sqrt(squares), 9) << degrees; // of 35
+    }
+}
+
 // Grooves 4 mm deep whose flanks lean: a line crosses some of them anywhere.
 TEST_F(VibrationTest, KeepsGroovesThatRunAcrossTheLines) {
     constexpr z64s size = 340;
