@@ -94,8 +94,7 @@ public:
 
     // How it runs, with what is seen of it beyond the region.
     zResult follow(const StepMap& whole, EdgeLine& line) const {
-        constexpr z64f farthest =
-            0.2; // from the height in the region: leaning walls show more, the higher they are
+        constexpr z64f farthest = 0.2; // of the region's height: higher walls show more of them, leaning
         const z64f rise = meanOn(line, 1) - meanOn(line, -1);
         EdgeCourse course(line, map_.pitch);
         TRY(course.follow([] {},
