@@ -40,7 +40,7 @@ SXL_API zResult RvoVolumeCheckAlg_SetDebugExport(RvoVolumeCheckAlg* alg, zBool v
 // ---- results
 
 // cm3, of the largest area that lies below the deck as a whole, with shallow ones that lie apart, as a
-// piston's pockets do. What is deeper than half as wide counts as a hole, and is left out.
+// piston's pockets do. What is deeper than half as wide and small beside the chamber is a hole, and left out.
 SXL_API z64f RvoVolumeCheckAlg_Volume(RvoVolumeCheckAlg* alg);
 // Heights from the deck, z32s in steps of OutputScale.z; 0 outside the chamber.
 SXL_API zArray2* RvoVolumeCheckAlg_OutputMap(RvoVolumeCheckAlg* alg);
