@@ -75,7 +75,7 @@ private:
     bool step(FittedConic& e, z64f& limit) {
         constexpr z64s fewest = 60;
         constexpr z64f loosest = 8, leastWidth = 0.3; // pixels of the sides that are seen everywhere
-        const z64f round = 0.01 * pitch_ * pitch_;    // how far such points spread, mm²
+        const z64f round = 0.01 * pitch_ * pitch_;    // how far points at a depth of a chamfer spread, mm²
         Equation sums[bins] = {};
         z64f counts[bins] = {}, squares[bins] = {};
         forEach(e, [&](const Equation& one) {
