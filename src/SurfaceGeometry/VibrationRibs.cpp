@@ -200,7 +200,7 @@ struct Rises {
 };
 
 zResult findLoudest(RvoJobQueue* queue, const Rises& rises, Buffer<Tone>& loudest) {
-    constexpr z64s most = 16, longWaves = 2; // tones
+    constexpr z64s most = 16, longWaves = 5; // tones
     const z64s lines = rises.strips[0].size();
     Buffer<z64f> samples;
     Buffer<Tone> tones;
