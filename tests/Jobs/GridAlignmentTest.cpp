@@ -283,6 +283,26 @@ TEST(GridAlignment, TellsWhatItCanOfASensorMovedByOnePyramid) {
 }
 
 // It sees other rows as well when it sees neither the front nor the rear end of the plate.
+TEST(GridAlignment, RefusesASensorThatIsMountedTheOtherWayRound) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangePlate(job, scan);
+    scan.part = aboutZ(0.1 * radiansPerDegree); // too little for its pyramids to lie beside their places
+    scan.spoil = [n = 0](const SimulatedSensor& sensor, std::vector<z64f>& heights) mutable {
+        for (z32s row = 0; n == 1 && row < sensor.rows; ++row)
+            std::reverse(heights.begin() + row * sensor.columns,
+                         heights.begin() + (row + 1) * sensor.columns);
+        ++n;
+    };
+    job.start();
+    feedSensors(job, scan);
+    RvoElement_Apply(job);
+    EXPECT_EQ(job.value("Standard Deviation"), notMeasured);
+    EXPECT_NE(job.message().find("Sensor 2 sees the plate the other way round"), std::string::npos)
+        << job.message();
+}
+
 TEST(GridAlignment, SaysThatNoEndShowsWhichRowsASensorSees) {
     constexpr z64f apart = 24;
     for (const auto& [rows, unseen] : {std::pair{740, "No side or end of"}, {1500, "No side of"}}) {

@@ -63,6 +63,9 @@ public:
         alignFrame();
         printResult(
             std::chrono::duration<z64f, std::milli>(std::chrono::steady_clock::now() - start).count());
+        zText256 doubt;
+        TRY(findMirrored(doubt));
+        if (*doubt) return refuse(doubt);
         if (const PointGroup* const misfit = findMisfit())
             return refuseView(misfit->sensor, calibrationError::misfit);
         Buffer<RvoTransform3D> toBody;
@@ -78,7 +81,7 @@ public:
             if (!isThere && columns.couldSeeOthers(group, place, Along::Y))
                 return refuseView(group.sensor, calibrationError::otherRow);
         }
-        zText256 doubt, hint = "";
+        zText256 hint = "";
         TRY(doubtSameBody(surface_, scans_, toBody, doubt));
         const bool isSameBody = !*doubt;
         if (isSameBody) TRY(doubtPyramids(columns, toBody, doubt, hint));
@@ -257,6 +260,44 @@ private:
     }
 
     // ---- what the result rests on
+
+    // How askew the plate lies on its way, as one sensor alone sees it; degrees.
+    zResult findOwnTurn(z64s i, z64f& turn) const {
+        PoseFit own;
+        own.count = fit_.count;
+        std::copy_n(fit_.values, fit_.count, own.values);
+        std::fill_n(own.isHeld, fit_.count, true);
+        const PointGroup& group = fit_.groups[i];
+        const z32s turned = plate_.first + 1, sensor = group.movedBy[2].first;
+        own.isHeld[turned] = false;
+        std::fill_n(own.isHeld + sensor, group.movedBy[2].count, false);
+        TRY(own.groups.append(group));
+        const zResult result = own.run(RVOElementSurfaceData_JobQueue(surface_),
+                                       std::bind_front(&GridCalibration::placeOf, this),
+                                       std::bind_front(&GridCalibration::missOf, this));
+        if (result != 0) TRY(result);
+        if (result == 1) turn = own.values[turned];
+        return 1;
+    }
+    // A sensor that is mounted the other way round sees the plate askew by as much to the other side.
+    zResult findMirrored(zText256& error) const {
+        constexpr z64f least = 0.1, better = 4; // degrees
+        error[0] = 0;
+        const z64s count = scans_.size();
+        z64f turns[CalibrationTool::mostSensors] = {};
+        for (z64s i = 0; i < count && count > 1; ++i) TRY(findOwnTurn(i, turns[i]));
+        z64s worst = 0, most = 0;
+        for (z64s i = 0; i < count; ++i) {
+            const z64s others = std::count_if(turns, turns + count, [&](z64f turn) {
+                return std::abs(turns[i] - turn) > least + better * std::abs(turns[i] + turn);
+            });
+            if (others > most) most = others, worst = i;
+        }
+        if (most == 0) return 1;
+        return zStrPrintf(error, sizeof error,
+                          2 * most > count ? calibrationError::mirrored : calibrationError::anyMirrored,
+                          scans_[worst].sensor + 1);
+    }
 
     // By how much a sensor stands otherwise beside the others than it was set, or aligned before: as seen
     // from the one beside which it has moved least.

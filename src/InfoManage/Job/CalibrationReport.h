@@ -82,6 +82,11 @@ constexpr char otherColumn[] = // the sensor's number
 constexpr char otherRow[] = // the sensor's number
     "Error: Sensor %d sees the plate end beside other rows of pyramids than it is set to look at: correct "
     "its Y";
+constexpr char mirrored[] = // the sensor's number
+    "Error: Sensor %d sees the plate the other way round than the others: correct its X Reversed";
+constexpr char anyMirrored[] = // the number of one of them
+    "Error: Sensor %d sees the plate the other way round than others: correct X Reversed of those that are "
+    "mounted so";
 constexpr char anyPyramid[] = // what of the plate, sensors, "" or wayRound, and settings
     "No %s of the plate is in view of sensor %s: which pyramids each sees%s rests on %s as set";
 constexpr char wayRound[] = ", and which way round,";
