@@ -9,7 +9,6 @@
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/SystemLook.x.h"
-#include "Utilities/CodeRange.h"
 
 #include <algorithm>
 
@@ -137,8 +136,7 @@ RvoTransform3D placeBeforeJob(const RvoElement* element, const RvoGeomBcd* mesh,
         const RvoCoordinate& pose = item->block.Coordinate;
         if (isPoseOfMatching(*item)) place = place * RvoGeomCommon_Transform3dUseMode(pose, pose.Mode);
         const bool isEntered =
-            range(RvoCommand_SurfaceTransform, RvoCommand_ImportTransform).has(item->block.Command) &&
-            transformItem::usesPose.of(item);
+            transformItem::isPoseEntered(item->block.Command) && transformItem::usesPose.of(item);
         if (withEntered && isEntered) place = place * rigidInverse(RvoGeomCommon_GetZYX_Trans(pose));
     }
     return place;

@@ -404,28 +404,34 @@ TEST(CoordinateSystemsTest, MoveMeshesOnceByWhatTheUserHasEntered) {
     const Scratch scratch;
     const std::string path = scratch.path("job.bcd");
     const RvoCoordinate entered = {.X = 10, .Y = 5, .Z = 1, .A = 3, .B = 5, .C = 20};
-    LaidPart job, loaded;
-    RvoGlobalParams_SetMeshOutputUsed(job.params(), 1);
-    RvoElementItem* const transform = job.add(RvoItemType_Transform, RvoCommand_SurfaceTransform);
-    transformItem::usesPose.in(transform->block) = 1;
-    RvoElementItem_SetCoordinate(transform, entered);
-    job.scan(1, {.X = 5});
-    ASSERT_EQ(RvoElement_Apply(job), 1);
-    const zPoint3d64f first = originOf(RvoGeomBcd_CurrentTransformation(job.mesh()));
-    ASSERT_EQ(RvoElement_StoreBcdFile(job, path.c_str(), 0), 1);
-    ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
-    RvoGlobalParams_SetMeshOutputUsed(loaded.params(), 1);
-    for (const LaidPart* const each : {&job, &loaded}) {
-        for (const z64f x : {0., 4.}) {
-            EXPECT_EQ(RvoGeomBcd_Transformation(each->mesh(), RvoGeomCommon_Transform3d({.X = x}), 1), 1);
-            ASSERT_EQ(RvoElement_Apply(*each), 1);
-            const zPoint3d64f now = originOf(RvoGeomBcd_CurrentTransformation(each->mesh()));
-            EXPECT_NEAR(lengthOf(now - first), x, 0.001) << (each == &job);
+    const auto prepare = [](RvoGlobalParams* params) {
+        RvoGlobalParams_SetMeshOutputUsed(params, 1);
+        RvoGlobalParams_SetProfileRecordingState(params, RvoRecordingState_Complete);
+    };
+    for (const z32s command : {RvoCommand_SurfaceTransform, RvoCommand_ProfilesToCloud}) {
+        LaidPart job, loaded;
+        prepare(job.params());
+        RvoElementItem* const transform = job.add(RvoItemType_Transform, command);
+        transformItem::usesPose.in(transform->block) = 1;
+        RvoElementItem_SetCoordinate(transform, entered);
+        job.scan(1, {.X = 5});
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const zPoint3d64f first = originOf(RvoGeomBcd_CurrentTransformation(job.mesh()));
+        ASSERT_EQ(RvoElement_StoreBcdFile(job, path.c_str(), 0), 1);
+        ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
+        prepare(loaded.params());
+        for (const LaidPart* const each : {&job, &loaded}) {
+            for (const z64f x : {0., 4.}) {
+                EXPECT_EQ(RvoGeomBcd_Transformation(each->mesh(), RvoGeomCommon_Transform3d({.X = x}), 1), 1);
+                ASSERT_EQ(RvoElement_Apply(*each), 1);
+                const zPoint3d64f now = originOf(RvoGeomBcd_CurrentTransformation(each->mesh()));
+                EXPECT_NEAR(lengthOf(now - first), x, 0.001) << command << (each == &job);
+            }
+            const RvoCoordinate& pose =
+                itemsOf<RvoElementItem*>(RvoElement_ElementMap(*each))[0]->block.Coordinate;
+            EXPECT_EQ(pose.X, entered.X);
+            EXPECT_EQ(pose.C, entered.C);
         }
-        const RvoCoordinate& pose =
-            itemsOf<RvoElementItem*>(RvoElement_ElementMap(*each))[0]->block.Coordinate;
-        EXPECT_EQ(pose.X, entered.X);
-        EXPECT_EQ(pose.C, entered.C);
     }
 }
 

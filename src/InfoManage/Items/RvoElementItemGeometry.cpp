@@ -1,5 +1,6 @@
 // What was measured, what it should have been, and the reference that it is compared with.
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
@@ -110,19 +111,10 @@ zResult RvoElementItem_ClearMeasurement(RvoElementItem* item) {
 
 // ---- other frames
 
-// By how much the user wants a mesh to be moved is no place on it.
-static bool isFixed(z32s command) {
-    constexpr z32s fixed[] = {RvoCommand_PlaneFixed,       RvoCommand_SurfaceTransform,
-                              RvoCommand_MeshProjection,   RvoCommand_ImportTransform,
-                              RvoCommand_ProfilesToCloud,  RvoCommand_PolygonView,
-                              RvoCommand_PolygonProjection};
-    return std::find(std::begin(fixed), std::end(fixed), command) != std::end(fixed);
-}
-
 zResult RvoElementItem_UpdateCoordinate(RvoElementItem* item, const RvoTransform3D& frame) {
     CHECK(item);
     RvoElementItemParams& block = item->block;
-    if (isFixed(block.Command)) return 1;
+    if (block.Command == RvoCommand_PlaneFixed || transformItem::isPoseEntered(block.Command)) return 1;
     const RvoCoordinate& pose = block.Coordinate; // that of a matched part has Euler angles
     block.Coordinate = RvoGeomCommon_CoordinateParams(
         RvoGeomCommon_Matrix_ATxB(frame, RvoGeomCommon_Transform3dUseMode(pose, pose.Mode)));

@@ -2,8 +2,17 @@
 #pragma once
 
 #include "InfoManage/Items/ItemField.h"
+#include "Utilities/CodeRange.h"
+#include "Utilities/RvoCommand.h"
 
 namespace transformItem {
+
+// The pose of these is no place on the mesh, but by how much the user wants it to be moved.
+constexpr bool isPoseEntered(z32s command) {
+    return range(RvoCommand_SurfaceTransform, RvoCommand_ImportTransform).has(command) ||
+           range(RvoCommand_PolygonView, RvoCommand_PolygonProjection).has(command) ||
+           command == RvoCommand_ProfilesToCloud;
+}
 
 inline constexpr ItemField usesPose = ITEM_FIELD(Decision); // the item's own pose comes on top
 inline constexpr ItemField outputs = ITEM_FIELD(Decision1); // the measured mesh or maps are moved
