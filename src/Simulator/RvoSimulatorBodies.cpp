@@ -1,5 +1,6 @@
 // Bodies that elements describe: each is built in its own frame and placed at the element's pose. An element
 // without an extent has no body.
+#include "InfoManage/Items/ConeItem.h"
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
@@ -98,10 +99,10 @@ zResult makeDiscPart(RvoSimulator* simulator, RvoElementItem* item) {
 }
 
 zResult makeConePart(RvoSimulator* simulator, RvoElementItem* item) {
-    const auto [bottom, top, height] = RvoElementItem_Dimension(item);
-    if (!isExtent({std::max(bottom, top), height}) || std::min(bottom, top) < 0) return 1;
+    const auto [bottom, top, height] = ConeShape::of(RvoElementItem_Dimension(item));
+    const auto [tip, radius] = std::minmax({bottom, top});
+    if (!isExtent({radius, height}) || tip < 0) return 1;
     const bool isTurned = bottom < top; // built from the larger end
-    const z64f radius = std::max(bottom, top) / 2, tip = std::min(bottom, top) / 2;
     simulator->maxBodySize = std::max({simulator->maxBodySize, 2 * radius, height});
     const z64f size = std::sqrt(radius * std::hypot(radius, height)),
                step = stepOf(simulator, size, Detail::Round);

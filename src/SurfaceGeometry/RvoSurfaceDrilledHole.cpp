@@ -11,6 +11,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "Filtering/MapRegion.h"
+#include "InfoManage/Items/ConeItem.h"
 #include "InfoManage/Items/HoleItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
@@ -469,8 +470,8 @@ zResult writeResults(const Hole& hole, RvoElementItem* item) {
     if (!ofCone[0] || !ofCone[1] || !ofCylinder[0] || !ofCylinder[1]) return 1;
 
     if (const Wall& wall = hole.cone; wall.isFound) {
-        TRY(place(hole, wall, wall.lower / 2, {2 * wall.radiusAt(wall.lower), 2 * wall.radius, -wall.lower},
-                  cone));
+        const ConeShape shape{wall.radiusAt(wall.lower), wall.radius, -wall.lower};
+        TRY(place(hole, wall, wall.lower / 2, shape.dimension(), cone));
         TRY(placeCircle(hole, wall, 0, true, ofCone[0]));
         TRY(placeCircle(hole, wall, wall.lower, true, ofCone[1]));
     }

@@ -4,6 +4,7 @@
 // the element's own frame, whose z axis is the element's: angles from there never degenerate.
 #include "Calibration/Bodies/CalibrationBody.x.h"
 #include "Calibration/Bodies/RvoCmmImport.x.h"
+#include "InfoManage/Items/ConeItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 
@@ -160,10 +161,13 @@ zResult RvoCmmImport_BuildConeFrame(RvoCmmItem* item) {
         radius.add(std::hypot(p.x, p.y));
         along.add(p.z);
     }
-    item->dim = {2 * radius.high, 2 * radius.low, along.length()};
-    item->coord = RvoGeomCommon_CoordinateParams(movedInside(frame, {0, 0, along.middle()}));
+    const bool isAbove = along.middle() > 0; // the points may lie on either side of the apex
+    const zPoint3d64f towardsApex = isAbove ? item->direction : -item->direction;
+    const zPoint3d64f middle = pointToOuter(frame, {0, 0, along.middle()});
+    item->dim = ConeShape{radius.high, radius.low, along.length()}.dimension();
+    item->coord = RvoGeomCommon_CoordinateParams(framedBy(towardsApex, middle));
     const z64f cosine = std::cos(std::atan2(radius.length(), along.length()));
-    item->coneCos = along.middle() > 0 ? -cosine : cosine; // the points may lie on either side of the apex
+    item->coneCos = isAbove ? -cosine : cosine;
     return 1;
 }
 

@@ -2,6 +2,7 @@
 //
 // An element is given by the frame of its coordinate record: a line runs along the z axis, a plane is
 // perpendicular to it, cylinders and cones turn about it. Dimensions are diameters and a length.
+#include "InfoManage/Items/ConeItem.h"
 #include "InfoManage/Items/ConstructedPoint.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 
@@ -83,15 +84,14 @@ RvoCoordinate projectOnCylinder(const Element& point, const Element& cylinder) {
 }
 
 RvoCoordinate projectOnCone(const Element& point, const Element& cone) {
-    const z64f radius1 = cone.dimension.x / 2, radius2 = cone.dimension.y / 2;
-    const z64f slope = cone.dimension.z != 0 ? (radius2 - radius1) / cone.dimension.z : 0;
-    const z64f middleRadius = (radius1 + radius2) / 2;
+    const ConeShape shape = ConeShape::of(cone.dimension);
+    const z64f slope = shape.slope();
     const zPoint3d64f position = positionOf(point.coordinate), foot = cone.footOf(position);
     const z64f along = dot(cone.axis, position - cone.origin);
     const zPoint3d64f radial = normalized(position - foot);
-    const zPoint3d64f onCone = foot + (middleRadius - along * slope) * radial;
+    const zPoint3d64f onCone = foot + shape.radiusAt(along) * radial;
     if (slope == 0) return withNormal(moveTo(point.coordinate, onCone), radial); // a cylinder
-    const zPoint3d64f toApex = cone.origin + middleRadius / slope * cone.axis - onCone;
+    const zPoint3d64f toApex = cone.origin - shape.radiusAt(0) / slope * cone.axis - onCone;
     const zPoint3d64f normal = normalized(cross(toApex, cross(position - foot, cone.axis)));
     return withNormal(moveTo(point.coordinate, onCone), normal);
 }

@@ -1,4 +1,5 @@
 // Between items and features there are links for the work and IDs for the files.
+#include "InfoManage/Items/ConeItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 
 #include "Platform/Class.h"
@@ -99,6 +100,21 @@ zResult linkReferences(RvoElementItem* item, Items<RvoElementItem*> items) {
     return 1;
 }
 
+// Jobs of earlier versions hold some fitted cones upside down.
+void standOnPoints(RvoElementItem& cone) {
+    const RvoTransform3D frame = RvoGeomCommon_Transform3d(cone.block.Coordinate);
+    const ConeShape shape = ConeShape::of(cone.block.Dimension);
+    z64f off = 0, offTurned = 0;
+    for (const RvoElementItem* point : referencesOf(cone)) {
+        if (!point || point->block.Type != RvoItemType_Point) continue;
+        const zPoint3d64f p = pointToInner(frame, positionOf(point->block.Coordinate));
+        off += std::abs(std::hypot(p.x, p.y) - shape.radiusAt(p.z));
+        offTurned += std::abs(std::hypot(p.x, p.y) - shape.radiusAt(-p.z));
+    }
+    constexpr RvoTransform3D aboutX = {1, 0, 0, 0, 0, -1, 0, 0, 0, 0, -1, 0};
+    if (offTurned < off / 2) cone.block.Coordinate = RvoGeomCommon_CoordinateParams(frame * aboutX);
+}
+
 }
 
 void adoptOrphans(Items<RvoElementItem*> items, const Departing& departing) {
@@ -122,6 +138,8 @@ zResult linkItems(Items<RvoElementItem*> items) {
         RvoElementItem* const parent = itemAt(items, z16s(item->block.ParentID));
         if (!isAbove(item, parent)) item->ParentItem = parent;
     }
+    for (RvoElementItem* item : items)
+        if (item && item->block.Type == RvoItemType_Cone) standOnPoints(*item);
     return 1;
 }
 

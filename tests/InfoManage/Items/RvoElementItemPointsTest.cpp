@@ -86,7 +86,7 @@ TEST_F(ConstructedPointTest, Projections) {
                            element(RvoItemType_Sphere, {.X = 3, .Y = 4, .Z = 2}, {10, 0, 0})));
 
     // Radius 5 in the middle, 1 less for each unit upwards: a cone of 45 degrees.
-    ASSERT_TRUE(construct(RvoCommand_PointOnCone, from, element(RvoItemType_Cone, {}, {6, 14, 4})));
+    ASSERT_TRUE(construct(RvoCommand_PointOnCone, from, element(RvoItemType_Cone, {}, {14, 6, 4})));
     expectAt({1.8, 2.4, 2});
     const RvoCoordinate onCone = RvoElementItem_Coordinate(point);
     const zPoint3d64f normal = RvoGeomCommon_Normal_FromAB(onCone.A, onCone.B);
