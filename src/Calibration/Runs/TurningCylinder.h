@@ -77,10 +77,12 @@ public:
 
 private:
     static constexpr z64s fewestToMoveY = 3; // frames
+    static constexpr z64f usualPlay = 0.005; // mm; by which axes stand beside where they say, and tables sway
     struct Row {                             // of a frame's map
         z64s frame;
         z64f angle; // of the table, degrees
     };
+    static bool isMark(const PointGroup& group) { return group.movedBy[1].count > 0; }
 
     zResult readProfile(const Frame& frame, z64s row, z32s step, z32s margin,
                         Buffer<zPoint64f>& profile) const;

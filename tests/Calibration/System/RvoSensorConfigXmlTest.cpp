@@ -246,6 +246,16 @@ TEST_F(ConfigFileTest, WhatAFileDoesntNameStaysAsItIs) {
     EXPECT_EQ(a.block().sensors[0].RangeY, before.sensors[0].RangeY);
 }
 
+// Of which sides the user was told belongs to the alignment that a file brings along.
+TEST_F(ConfigFileTest, AnAlignmentWithoutToldSidesForgetsThose) {
+    a.setCounts(1, 0, 1), b.setCounts(1, 0, 1);
+    b.block().sensors[0].ToldSides = 7;
+    const std::string stored = write(a);
+    EXPECT_EQ(stored.find("ToldSides"), stored.npos);
+    ASSERT_EQ(read(b, stored), 1);
+    EXPECT_EQ(b.block().sensors[0].ToldSides, 0);
+}
+
 TEST_F(ConfigFileTest, CountsAndNamesFromOtherHostsAreNotTrusted) {
     std::string sensors;
     for (z32s s = 1; s <= 20; ++s) {
