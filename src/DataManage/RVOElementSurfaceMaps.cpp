@@ -94,17 +94,16 @@ static bool filtersItself(z32s task) {
            task == RvoCommand_AxesCorrection || task == RvoCommand_AxesCorrectionExternal;
 }
 
-// Smooths the surfaces on both sides of a step, each by itself.
-static zResult smooth(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
-                      const RvoFilterSettings& settings, z64f& noise) {
-    const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
-    Buffer<z32s> measured;
-    TRY(measured.allocate(heights.count()));
-    std::copy_n(heights.data, heights.count(), measured.data());
+// Runs one of the filters. keep(heights, mask, before) mends what it must not do; `before` is what the height
+// map or the mask held.
+template <class T, class Keep>
+static zResult runFilter(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
+                         const RvoFilterSettings& settings, const Map<T>& map, Keep&& keep) {
+    Buffer<T> before;
+    TRY(before.allocate(map.count()));
+    std::copy_n(map.data, map.count(), before.data());
     TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
-    const z64s reach = 4 * (std::max<z64s>(settings.SmoothingWidth, 0) + 1); // it smooths twice, and the rest
-    return keepSteps(surface->JobQueue, heights, mapOf<z16s>(surface->frame().MaskMap), measured,
-                     surface->frame().Scale, reach, noise);
+    return keep(before);
 }
 
 zResult filterInput(RVOElementSurfaceData* surface) {
@@ -126,12 +125,29 @@ zResult filterInput(RVOElementSurfaceData* surface) {
     outliers.SmoothingUsed = outliers.GapsFillingUsed = 0;
     smoothing.OutlierEliminatingUsed = smoothing.GapsFillingUsed = 0;
     gaps.OutlierEliminatingUsed = gaps.SmoothingUsed = 0;
+    const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
+    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
+    const auto run = [&](const RvoFilterSettings& one, const auto& map, auto&& keep) {
+        return runFilter(surface, filter, one, map, keep);
+    };
     z64f noise = 0;
     for (const bool isFilled : {false, true}) {
         if (isFilled && !settings.GapsFillingUsed) break;
-        if (isFilled) TRY(RvoGeomPreFilter_Run(filter, surface, &gaps));
-        TRY(RvoGeomPreFilter_Run(filter, surface, &outliers));
-        if (settings.SmoothingUsed) TRY(smooth(surface, filter, smoothing, noise));
+        if (isFilled)
+            TRY(run(gaps, mask, [&](const Buffer<z16s>& before) {
+                return keepGaps(surface->JobQueue, heights, mask, before, frame.Scale,
+                                settings.GapsFillingWidth);
+            }));
+        if (settings.OutlierEliminatingUsed)
+            TRY(run(outliers, heights, [&](const Buffer<z32s>& measured) {
+                return keepThinParts(heights, mask, measured, frame.Scale, settings.OutlierEliminatingWidth);
+            }));
+        if (settings.SmoothingUsed)
+            TRY(run(smoothing, heights, [&](const Buffer<z32s>& measured) {
+                // it smooths twice, and the rest
+                const z64s reach = 4 * (std::max<z64s>(settings.SmoothingWidth, 0) + 1);
+                return keepSteps(surface->JobQueue, heights, mask, measured, frame.Scale, reach, noise);
+            }));
     }
     frame.measureHeights();
     ++frame.ValidMinZ; // the next step takes it from the lowest height

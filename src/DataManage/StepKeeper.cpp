@@ -1,28 +1,40 @@
 #include "DataManage/StepKeeper.h"
 
+#include "Filtering/LabelGrowth.h"
+#include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 
 #include <cmath>
+#include <limits>
 
 namespace {
 
-// How far smoothing moves the heights of one surface, half of them less. Many steps would raise that. The
-// curvature along rows shows the noise between them, but not when heights are in coarse steps.
+constexpr z64f leastStep = 12; // times the noise
+
+// Half of the heights are off by less, as the curvature along rows shows. Where heights are in coarse steps,
+// it is mostly none: then only the other places tell.
+zResult findNoise(Items<const z16s> mask, const z32s* measured, bool isCoarse, z64f& noise) {
+    constexpr z64s samples = 20000;
+    constexpr z64f curvatures = 2.45; // root of 6: a single height's noise counts once, twice and once
+    Buffer<z64f> bent;
+    for (z64s i = 1; i + 1 < mask.count; i += mask.count / samples + 1) {
+        const z64f bend = z64f(measured[i - 1]) - 2 * z64f(measured[i]) + measured[i + 1];
+        if (mask[i - 1] > 0 && mask[i] > 0 && mask[i + 1] > 0 && (bend != 0 || !isCoarse))
+            TRY(bent.append(std::abs(bend) / curvatures));
+    }
+    noise = bent.empty() ? HUGE_VAL : medianOf(bent);
+    return 1;
+}
+
+// The same, or how far a filter moves half of the heights, if that's less: many steps would raise the first.
 zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured,
                   z64f& noise) {
     constexpr z64s samples = 20000;
-    constexpr z64f curvatures = 2.45; // root of 6: a single height's noise counts once, twice and once
-    Buffer<z64f> moved, bent;
-    for (z64s i = 1; i + 1 < heights.count(); i += heights.count() / samples + 1) {
-        if (mask.data[i] <= 0) continue;
-        TRY(moved.append(std::abs(z64f(heights.data[i]) - measured[i])));
-        const z64f bend = z64f(measured[i - 1]) - 2 * z64f(measured[i]) + measured[i + 1];
-        if (mask.data[i - 1] > 0 && mask.data[i + 1] > 0 && bend != 0)
-            TRY(bent.append(std::abs(bend) / curvatures));
-    }
-    z64f found = moved.empty() ? 0 : medianOf(moved);
-    if (!bent.empty()) found = std::min(found, medianOf(bent));
-    noise = std::max(noise, found);
+    Buffer<z64f> moved;
+    for (z64s i = 1; i + 1 < heights.count(); i += heights.count() / samples + 1)
+        if (mask.data[i] > 0) TRY(moved.append(std::abs(z64f(heights.data[i]) - measured[i])));
+    TRY(findNoise({mask.data, mask.count()}, measured.begin(), true, noise));
+    noise = std::min(noise, moved.empty() ? 0 : medianOf(moved));
     return 1;
 }
 
@@ -105,8 +117,10 @@ private:
 
 zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                   const Buffer<z32s>& measured, zPoint3d64f scale, z64s reach, z64f& noise) {
-    constexpr z64f usual = 4, leastStep = 12; // times the noise
-    TRY(findNoise(heights, mask, measured, noise));
+    constexpr z64f usual = 4; // times the noise
+    z64f found = 0;
+    TRY(findNoise(heights, mask, measured, found));
+    noise = std::max(noise, found);
     const z64f most = std::max(usual * noise, 2.0);
     const z64f step = std::max(std::max(scale.x, scale.y) / scale.z, leastStep * noise); // above 45 degrees
     StepCells steps(mask, measured, step, reach);
@@ -117,6 +131,145 @@ zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
             if (std::abs(z64f(heights.at(y, x)) - own) > most && mask.at(y, x) > 0 && steps.isNear(y, x) &&
                 !steps.isSpike(y, x))
                 heights.at(y, x) = own;
+        }
+    });
+}
+
+namespace {
+
+// The pixels that a filter has moved far, in areas that hang together as they were measured.
+class MovedAreas {
+public:
+    MovedAreas(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured, z64f step)
+        : heights_(heights), mask_(mask), measured_(measured), step_(step) {}
+
+    // Gives those areas their heights back that are longer than `width` pixels or belong to something larger.
+    zResult restore(z64s width) {
+        TRY(isSeen_.allocate(heights_.count()));
+        for (z64s i = 0; i < heights_.count(); ++i) {
+            if (isSeen_[i] || !isMoved(i)) continue;
+            TRY(follow(i));
+            const bool isLong = box_.width() > width || box_.height() > width;
+            if (isAttached_ || (isLong && isWide_))
+                for (const z64s pixel : area_) heights_.data[pixel] = measured_[pixel];
+        }
+        return 1;
+    }
+
+private:
+    bool isMoved(z64s i) const {
+        return mask_.data[i] > 0 && std::abs(z64f(heights_.data[i]) - measured_[i]) > step_;
+    }
+    bool hangsTogether(z64s i, z64s other) const {
+        return mask_.data[other] > 0 && std::abs(z64f(measured_[i]) - measured_[other]) < step_ / 2;
+    }
+    zResult follow(z64s first) {
+        area_.clear();
+        TRY(area_.append(first));
+        isSeen_[first] = 1;
+        isAttached_ = isWide_ = false;
+        const z64s columns = heights_.columns;
+        box_ = {z32s(first % columns), z32s(first / columns), 0, 0};
+        for (z64s next = 0; next < area_.size(); ++next) {
+            const z64s pixel = area_[next], x = pixel % columns, y = pixel / columns;
+            box_ = {std::min(box_.x0, z32s(x)), std::min(box_.y0, z32s(y)), std::max(box_.x1, z32s(x + 1)),
+                    std::max(box_.y1, z32s(y + 1))};
+            bool isBeside = false, isAbove = false;
+            for (const auto& [dx, dy] : {std::pair{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
+                if (x + dx < 0 || x + dx >= columns || y + dy < 0 || y + dy >= heights_.rows) continue;
+                const z64s other = pixel + dy * columns + dx;
+                if (!hangsTogether(pixel, other)) continue;
+                (dx != 0 ? isBeside : isAbove) = true;
+                if (!isMoved(other))
+                    isAttached_ = true;
+                else if (!isSeen_[other]) {
+                    isSeen_[other] = 1;
+                    TRY(area_.append(other));
+                }
+            }
+            isWide_ |= isBeside && isAbove;
+        }
+        return 1;
+    }
+
+    const Map<z32s>& heights_;
+    const Map<z16s>& mask_;
+    const Buffer<z32s>& measured_;
+    z64f step_;
+    Buffer<z8u> isSeen_;
+    Buffer<z64s> area_;
+    MapRegion box_;
+    bool isAttached_ = false, isWide_ = false;
+};
+
+}
+
+zResult keepThinParts(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured,
+                      zPoint3d64f scale, z64s width) {
+    z64f noise = 0;
+    TRY(findNoise(heights, mask, measured, noise));
+    const z64f step = std::max(std::max(scale.x, scale.y) / scale.z, leastStep * noise);
+    return MovedAreas(heights, mask, measured, step).restore(2 * std::max<z64s>(width, 0) + 1);
+}
+
+namespace {
+
+// What is measured around a filled pixel, along its row and its column.
+struct Surroundings {
+    z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min();
+    bool hasStep = false;
+
+    // From one side to the other the heights may rise by `slope` a pixel, and by `least` in any case.
+    void look(const z32s* heights, const z16s* marks, z64s stride, z64s before, z64s after, z64f slope,
+              z64f least) {
+        z64s from = 1, to = 1;
+        while (from <= before && marks[-from * stride] <= 0) ++from;
+        while (to <= after && marks[to * stride] <= 0) ++to;
+        const bool hasFrom = from <= before, hasTo = to <= after;
+        if (hasFrom) add(heights[-from * stride]);
+        if (hasTo) add(heights[to * stride]);
+        if (hasFrom && hasTo)
+            hasStep |= std::abs(z64f(heights[to * stride]) - heights[-from * stride]) >
+                       std::max(slope * z64f(from + to), least);
+    }
+
+private:
+    void add(z32s height) { lowest = std::min(lowest, height), highest = std::max(highest, height); }
+};
+
+}
+
+zResult keepGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                 const Buffer<z16s>& before, zPoint3d64f scale, z64s width) {
+    constexpr z16s open = 0, filled = 2;
+    constexpr z64f steep = 0.8;
+    z32s nothing = std::numeric_limits<z32s>::max(); // what open pixels hold
+    for (z64s i = 0; i < mask.count(); ++i) {
+        nothing = std::min(nothing, heights.data[i]);
+        if (mask.data[i] > 0 && before[i] == open) mask.data[i] = filled;
+    }
+    LabelGrowth growth{.passes = toInt32(z64f(width)), .diagonal = true};
+    TRY(growLabels(queue, mask, growth,
+                   [&](z16s own, z16s near, z64s, z64s) { return own == filled && near == open; }));
+    z64f noise = 0;
+    TRY(findNoise({before.begin(), before.size()}, heights.data, false, noise));
+    const z64f least = noise < HUGE_VAL ? leastStep * noise : 0;
+    return runInBands(queue, mask.rows, [&](z64s y) {
+        const z64s farthest = 4 * width, columns = mask.columns;
+        for (z64s x = 0; x < columns; ++x) {
+            const z64s i = y * columns + x;
+            z32s& height = heights.data[i];
+            if (mask.data[i] == filled) {
+                Surroundings around;
+                around.look(&height, &before[i], 1, std::min(farthest, x),
+                            std::min(farthest, columns - 1 - x), steep * scale.x / scale.z, least);
+                around.look(&height, &before[i], columns, std::min(farthest, y),
+                            std::min(farthest, mask.rows - 1 - y), steep * scale.y / scale.z, least);
+                mask.data[i] = around.hasStep ? open : 1;
+                if (around.lowest <= around.highest)
+                    height = std::clamp(height, around.lowest, around.highest);
+            }
+            if (mask.data[i] == open) height = nothing;
         }
     });
 }

@@ -1,12 +1,27 @@
-// Smoothing mixes the surfaces on both sides of a step: a ramp joins them, and above and below it heights lie
-// that nobody has measured. So those keep their own heights that smoothing moves by more than it does
-// elsewhere.
+// What the filters of a scan must leave as it is.
 #pragma once
 
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
+// Smoothing mixes the surfaces on both sides of a step: a ramp joins them, and above and below it heights lie
+// that nobody has measured. So those keep their own heights that smoothing moves by more than it does
+// elsewhere.
+//
 // `measured` are the heights before they were smoothed, and `reach` is how many pixels that reaches. `noise`
 // is what was found when the map was smoothed before, or 0.
 zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                   const Buffer<z32s>& measured, zPoint3d64f scale, z64s reach, z64f& noise);
+
+// The median that takes outliers away also takes ribs that are thinner than its window, and corners. What
+// goes on beyond the window is no outlier: it gets its measured heights back. Lines one pixel wide are no
+// ribs, but errors of the sensor. `width` is that of the filter.
+zResult keepThinParts(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured,
+                      zPoint3d64f scale, z64s width);
+
+// Filling gaps moves the borders of those that are too wide to be filled, such as bores and what lies beside
+// the part: they go back to where they were. And between a surface and a higher one nothing tells which of
+// them goes on, so gaps beside steps stay. `before` is the mask without the filled pixels, and `width` that
+// of the filter.
+zResult keepGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                 const Buffer<z16s>& before, zPoint3d64f scale, z64s width);

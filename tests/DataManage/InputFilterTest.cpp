@@ -93,6 +93,48 @@ TEST_F(InputFilterTest, FillsGaps) {
     EXPECT_EQ(RVOElementSurfaceData_ValidPixelCount(surface(), 0), job.rows * job.columns);
 }
 
+// Ribs are thinner than the window that takes outliers away, and corners are taken for some. Bores are gaps
+// as well, and so is what lies beside the part. Heights that were lost beside a step may belong to either
+// side.
+TEST_F(InputFilterTest, LeavesThePartAsItIs) {
+    const z16s nothing = noHeight, low = 1000, high = 3000;
+    const auto partAt = [=](z64s x, z64s y) {
+        if (x < 60) return nothing;
+        if (std::hypot(z64f(x - 330), z64f(y - 200)) < 30) return nothing;
+        const z64s across = x + y / 3;
+        const bool isRib = across >= 200 && across < 240 && across % 10 < 3,
+                   isPad = x > 400 && x < 430 && y > 100 && y < 200;
+        return isRib || isPad ? high : low;
+    };
+    RvoGlobalParams_SetOutlierEliminating(job.params(), 1, 4, 1);
+    RvoGlobalParams_SetGapsFilling(job.params(), 1, 8, 1);
+    ASSERT_EQ(job.scan(), 1);
+    z64s lost = 0, strays = 0;
+    for (z64s y = 0; y < job.rows; ++y)
+        for (z64s x = 0; x < job.columns; ++x) {
+            z16s& height = job.heights()[z64u(y * job.columns + x)];
+            height = partAt(x, y);
+            if (height == nothing) continue;
+            if ((7 * x + 13 * y) % 41 == 0) height = nothing;
+            if (x > 240 && x < 290 && x % 20 < 3 && y % 20 < 3) height = high;
+        }
+    ASSERT_EQ(job.feed(), 1);
+    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface()));
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+    for (z64s y = 10; y < job.rows - 10; ++y)
+        for (z64s x = 0; x < job.columns - 10; ++x) {
+            const z16s truth = partAt(x, y);
+            if (mask.at(y, x) <= 0)
+                lost += truth != nothing;
+            else if (truth == nothing)
+                ADD_FAILURE() << "filled at " << x << " " << y;
+            else
+                strays += heights.at(y, x) != truth;
+        }
+    EXPECT_LT(lost, job.rows * job.columns / 200);
+    EXPECT_EQ(strays, 0);
+}
+
 // A forgotten scale must not become a measured value.
 TEST_F(InputFilterTest, MeasuresNothingWithoutAScale) {
     job.addPlanes();
