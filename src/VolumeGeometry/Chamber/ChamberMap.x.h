@@ -65,7 +65,7 @@ struct HoleLid {
 };
 
 // Finds the chamber in a map of levels: the largest area below the deck that doesn't run out of the map, with
-// all that it encloses.
+// all that it encloses. Of several that are about as large, the one in the middle.
 enum ChamberLevel : z8u { unseen, belowDeck, onDeck };
 struct ChamberOutline {
     Buffer<z8u> isInside;

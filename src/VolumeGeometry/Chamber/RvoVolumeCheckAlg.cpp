@@ -404,6 +404,7 @@ zResult alignScan(RvoVolumeCheckAlg* alg) {
     TRY(RvoVolumeCheckAlign_CheckValidRange(align));
     TRY(RvoVolumeCheckAlign_MaxZeroPlaneAlign(align));
     alg->tell(&ChamberResults::AlignTime);
+    align->isHead = alg->settings.ValveCount > 0 || alg->settings.SparkCount > 0;
     TRY(RvoVolumeCheckAlign_SegmentChamberCenter(align, alg->settings.ChamberCenterOffset));
     if (align->isCut) return zFailure_NoInput;
     alg->results.Center = align->Center;

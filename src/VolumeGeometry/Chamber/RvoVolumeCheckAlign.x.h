@@ -9,14 +9,16 @@ struct RvoVolumeCheckAlign : zObject {
     Owned<zArray2> Scan; // as it came
     Owned<zArray2> Data, Valid;
     z64f RangeScale = 0.0003125;
-    z64f spacing = 0;             // between neighbouring points, in steps
+    z64f spacing = 0;             // between neighbouring points, in steps; the larger one
+    z64f pointSize = 0;           // what a point stands for, in square steps
     z32s lowest = 0, highest = 0; // z of the scan
     z64f deckLimit = 0;           // how far points of the deck may lie from its plane
     zPoint3d64f Center = {};
     z64f SlopeAngle = 0, PolarAngle = 0;
     z32u WarningStatus = 0;
     z16u MaxRepeat = 5;
-    bool isCut = false; // the chamber that was segmented last, or hidden at its rim
+    bool isHead = false; // the host told of valves or plugs
+    bool isCut = false;  // the chamber that was segmented last, or hidden at its rim
 
     Map<zPoint3d32s> points() const { return mapOf<zPoint3d32s>(Data.get()); }
     Map<z8u> states() const { return mapOf<z8u>(Valid.get()); }
@@ -26,3 +28,6 @@ struct RvoVolumeCheckAlign : zObject {
     void unbend();                             // the deck, after the chamber was found
     void cover(const HoleLid& lid, z8u state); // gives the points in a hole this state
 };
+
+// Adds a piston's pockets to the outline. They may be those of two pistons, or other chambers, when `isRow`.
+zResult addPockets(const RvoVolumeCheckAlign& align, Map<z8u> levels, ChamberOutline& outline, bool& isRow);

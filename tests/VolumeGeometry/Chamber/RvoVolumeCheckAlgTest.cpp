@@ -789,6 +789,27 @@ TEST_F(ChamberCheck, CountsPocketsThatLieApart) {
     }
 }
 
+// Shallow ones are like pockets, but lie farther apart than those of a piston, or the host told of valves.
+TEST_F(ChamberCheck, MeasuresTheMiddleOneOfSeveralChambers) {
+    setUpCoarse({});
+    scan.sensors[0].columns = 560;
+    const auto row = [](z64f pitch, z64f radius) { // their depths differ
+        return [=](z64f x, z64f y) {
+            const z64f place = std::round(x / pitch), far = std::hypot(x - place * pitch, y);
+            return std::abs(place) > 1 ? 0 : std::min(std::max(-3 - place / 4, 5 * (far - radius)), 0.0);
+        };
+    };
+    const auto wide = row(73, 32), narrow = row(46, 19);
+    see(wide);
+    ASSERT_EQ(run(), 1);
+    expectVolume(volumeBelow([&](z64f x, z64f y) { return std::abs(x) < 34 ? wide(x, y) : 0; }), 0.01);
+    see(narrow);
+    EXPECT_NE(run(), 1);
+    RvoVolumeCheckAlg_SetSparkCount(alg, 1);
+    ASSERT_EQ(run(), 1);
+    expectVolume(volumeBelow([&](z64f x, z64f y) { return std::abs(x) < 22 ? narrow(x, y) : 0; }), 0.01);
+}
+
 // The bowl lies beside the middle of what belongs to the chamber, with its cone. Shallow pockets at its rim
 // hide nothing.
 TEST_F(ChamberCheck, KnowsBowlsBesideTheMiddleOfPistons) {
