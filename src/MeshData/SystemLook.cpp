@@ -23,7 +23,7 @@ struct Picture {
                 if (i < 0 || i >= size || j < 0 || j >= size) continue;
                 const z64f share = area * (1 - std::abs(at.x - i)) * (1 - std::abs(at.y - j));
                 cells[j * size + i].x += z32f(share);
-                cells[j * size + i].y += z32f(share * at.z);
+                cells[j * size + i].y += z32f(share * std::clamp(at.z, -1., 1.));
             }
     }
 };
@@ -51,7 +51,7 @@ void takePicture(RvoGeomBcd* mesh, const RvoTransform3D& frame, z64f reach, Pict
         const zPoint3d64f at = 1 / cell * pointToInner(frame, 1. / 3 * (a + b + c));
         if (std::max({std::abs(at.x), std::abs(at.y), std::abs(at.z)}) > size) continue;
         picture.add(at + zPoint3d64f{middle, middle, 0},
-                    z64f(step) / 2 / (cell * cell) * lengthOf(cross(b - a, c - a)));
+                    z64f(step) / 2 / (cell * cell) * std::abs(dot(cross(b - a, c - a), axisZ(frame))));
     }
 }
 
@@ -89,8 +89,12 @@ zResult turnToLook(RvoGeomBcd* mesh, const RvoElementItem* system, RvoCoordinate
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(place);
     Picture picture;
     takePicture(mesh, frame, kept[0].z, picture);
-    constexpr z64f clear = 0.5, otherPart = 0.1; // of what is seen
+    z64f all = 0;
+    for (const Cell& cell : kept) all += cell.x * cell.x + cell.y * cell.y;
+    const z64f varied = 0.035 * all, other = 0.06 * all; // good parts differ less
+    constexpr z64f clear = 0.5;
     z64f least = differenceOf(kept, picture, unitTransform), limit = clear * least;
+    if (!(least > varied)) return 1;
     for (const z64f flip : {0., 180.})
         for (const z64f angle : {0., 90., 180., 270.}) {
             const RvoTransform3D turn = aboutX(flip * radiansPerDegree) * aboutZ(angle * radiansPerDegree);
@@ -99,9 +103,7 @@ zResult turnToLook(RvoGeomBcd* mesh, const RvoElementItem* system, RvoCoordinate
             least = limit = difference;
             place = RvoGeomCommon_CoordinateParams(frame * turn);
         }
-    z64f all = 0;
-    for (const Cell& cell : kept) all += cell.x * cell.x + cell.y * cell.y;
-    if (!(least > otherPart * all)) return 1;
+    if (!(least > other)) return 1;
     return RvoGlobalParams_SetErrorMessage(
         system->links.GlobalParams, RvoMessageKind_Warning,
         "\"%s\" may lie otherwise than on the part where it was made: this one looks different from there.",

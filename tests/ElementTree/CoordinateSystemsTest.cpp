@@ -180,6 +180,33 @@ TEST(CoordinateSystemsTest, FollowPartsThatLieTurned) {
     EXPECT_NE(message.find("may lie otherwise"), message.npos) << message;
 }
 
+// A face between deep pockets, on parts that lie a little aside and have a chip each.
+TEST(CoordinateSystemsTest, KnowPartsAgainThatVary) {
+    LaidPart job;
+    job.place = unitTransform;
+    const auto scan = [&](z64f aside, z32s chipAt) {
+        Owned<RvoGeomBcd> part = gridMesh(81, 51, [](z32s, z32s) { return 0; });
+        for (zPoint3d32f& p : verticesOf(part)) {
+            const z64f x = p.x - 40 - aside, y = p.y - 25 - aside;
+            const bool isPocket = std::abs(x) > 12 || std::abs(y) > 10,
+                       isChip = std::hypot(x - chipAt, y - 9) < 1;
+            p = {z32f(p.x - 40), z32f(p.y - 25), z32f(isPocket ? -15 : isChip ? 1 : 0)};
+        }
+        EXPECT_EQ(RvoGeomBcd_SetRange(part), 1);
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, part.release(), 0), 1);
+    };
+    scan(0, 100);
+    RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(job), job.addPlane(-10, 10, -7, 7));
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemOfElement);
+    const RvoTransform3D made = RvoGeomBcd_CurrentTransformation(job.mesh());
+    for (const z32s chipAt : {-7, 0, 8}) {
+        scan(0.1 * chipAt, chipAt);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+        EXPECT_GT(dot(axisX(RvoGeomBcd_CurrentTransformation(job.mesh())), axisX(made)), 0.99);
+    }
+}
+
 // Nothing but noise is perpendicular to two faces that are parallel.
 TEST(CoordinateSystemsTest, SayWhenTheirElementsLeaveThemOpen) {
     LaidPart job;
