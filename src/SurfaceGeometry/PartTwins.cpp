@@ -202,8 +202,8 @@ public:
         return 1;
     }
 
-    // Where parts touch, one of a form of its own that is as large as several of the others, or takes up as
-    // much room, may be several as well.
+    // Where parts touch, one of a form of its own that takes up much more room than the others may be
+    // several.
     zResult findHeaps(const PieceGroups& groups, Buffer<z64s>& heaps) {
         constexpr z64f enough = 2.3;
         Buffer<Pair> pairs;
@@ -212,21 +212,19 @@ public:
                 return groups.hostOf(pair.first) != groups.hostOf(pair.second);
             }))
             return 1;
-        Shape all;
-        for (const Shape& piece : pieces_) all.add(piece);
-        const z64s count = std::ranges::count_if(parts_, [](const Shape& part) { return part.pixels > 0; });
-        for (const Shape& part : parts_) {
-            if (part.pixels <= 0 || part.isConvex(rowPitch_)) continue;
-            const auto isAny = [&](auto&& matches) {
-                return std::any_of(parts_.begin(), parts_.end(), [&](const Shape& other) {
-                    return &other != &part && other.pixels > 0 && matches(other);
-                });
-            };
-            const z64f others = (all.pixels - part.pixels) * rowPitch_ / z64f(count - 1);
-            if ((part.room() > enough * others ||
-                 isAny([&](const Shape& other) { return part.isAsManyAs(other); })) &&
-                !isAny([&](const Shape& other) { return part.hasFormOf(other); }))
-                TRY(heaps.append(pixelOf_[&part - parts_.data()]));
+        Buffer<const Shape*> seen;
+        z64f room = 0;
+        for (const Shape& part : parts_)
+            if (part.pixels > 0) {
+                TRY(seen.append(&part));
+                room += part.room();
+            }
+        for (const Shape* const part : seen) {
+            const z64f others = (room - part->room()) / z64f(seen.size() - 1);
+            if (part->room() > enough * others && !part->isConvex(rowPitch_) &&
+                std::none_of(seen.begin(), seen.end(),
+                             [&](const Shape* other) { return other != part && part->hasFormOf(*other); }))
+                TRY(heaps.append(pixelOf_[part - parts_.data()]));
         }
         return 1;
     }
