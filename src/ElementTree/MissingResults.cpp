@@ -235,8 +235,8 @@ zResult tellOfLacking(RvoElement* element) {
         const RvoElementItem* const missing = firstMissing(references);
         if (missing && !(references.count == 1 && isSpare(*missing)) && !isExplained(element, missing))
             return tellOf(element, titleOf(*feature), missing);
-        if (!missing && references.count == 1 && isOnlyDrawn(references[0]))
-            return tellOfDrawn(element, *feature, *references[0]);
+        const auto* const drawn = std::find_if(references.begin(), references.end(), isOnlyDrawn);
+        if (!missing && drawn != references.end()) return tellOfDrawn(element, *feature, **drawn);
     }
     for (const RvoElementItem* item : itemsIn(element->ElementMapIO->ElementMap))
         if (isMissing(item) && !isSpare(*item) && !isDispensable(*item) && !isExplained(element, item))

@@ -84,7 +84,7 @@ bool isConstructed(const RvoElementItem& item) {
 bool isDrawnCommand(z32s command) {
     constexpr CodeRange drawn[] = {range(RvoCommand_PointManual, RvoCommand_PointTouchZ),
                                    range(RvoCommand_PointOnContour, RvoCommand_PointContourEnd),
-                                   range(RvoCommand_PointMatching, RvoCommand_PointCircleCircumscribed),
+                                   range(RvoCommand_PointMatching, RvoCommand_PointHidden),
                                    RvoCommand_LineManual,
                                    range(RvoCommand_CircleManual, RvoCommand_CirclePicked),
                                    range(RvoCommand_EllipseManual, RvoCommand_EllipsePicked),

@@ -98,8 +98,9 @@ TEST_F(LostItemsTest, CentresFollowAndItemsWithoutAToolHaveNoPlace) {
 
     RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionSingle);
     RvoElemFeature* const toItem = addFeature(RvoFeatureType_PointToPoint, {balls[0], nullptr});
-    for (const z32s command : {RvoCommand_PointMaximumOfMark, RvoCommand_LineOnMark, RvoCommand_CircleOnMark,
-                               RvoCommand_ContourHeightGradient, RvoCommand_SphereOnMark}) {
+    for (const z32s command :
+         {RvoCommand_PointMaximumOfMark, RvoCommand_PointCircleInscribed, RvoCommand_LineOnMark,
+          RvoCommand_CircleOnMark, RvoCommand_ContourHeightGradient, RvoCommand_SphereOnMark}) {
         SCOPED_TRACE(command);
         RvoElementItem* const item = job.add(command / 500, command, {region});
         itemsOf<RvoElementItem*>(RvoElemFeature_RefTab(toItem))[1] = item;

@@ -218,6 +218,15 @@ TEST_F(ApplyTest, DrawnShapesAreNotMeasured) {
     apply();
     EXPECT_FALSE(RvoElemFeature_IsMeasured(radius));
     EXPECT_NE(message().find("only drawn"), std::string::npos) << message();
+
+    RvoElemFeature_SetUseStatus(radius, 0);
+    RvoElemFeature* const distance = job.addFeature(circle, RvoFeatureType_Distance3D);
+    RvoElementItem* const other = job.add(RvoItemType_Circle, RvoCommand_CircleManual);
+    zArrayList_Add(RvoElemFeature_RefTab(distance), &other);
+    RvoElemFeature_SetUseStatus(distance, 1);
+    apply();
+    EXPECT_FALSE(RvoElemFeature_IsMeasured(distance));
+    EXPECT_NE(message().find("only drawn"), std::string::npos) << message();
 }
 
 TEST_F(ApplyTest, JobsThatWaitForTheUserSaySo) {
