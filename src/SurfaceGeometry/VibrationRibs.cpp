@@ -48,8 +48,8 @@ zResult findTones(RvoJobQueue* queue, const Buffer<z64f>& samples, Buffer<Tone>&
     });
 }
 
-// How ribs lean, lines from a line's middle to its end, and how vibration tilts the lines, of what it lifts
-// them.
+// How ribs lean, lines from a line's middle to its end, and how vibration moves the lines: an angle, 0 where
+// it only lifts them, a right one where it only rocks them.
 struct Lean {
     z64f ribs = 0, motion = 0;
 };
@@ -62,11 +62,12 @@ struct Split {
 
 // Without a lean all is motion.
 Split split(const Tone& tone, const bool (&isSeen)[stripCount], const Lean& lean) {
+    const z64f lift = std::cos(lean.motion), rock = std::sin(lean.motion);
     z64f ofMotion = 0, ofRibs = 0, energy = 0;
     Complex both = 0, motion = 0, ribs = 0;
     for (z32s k = 0; k < stripCount; ++k) {
         if (!isSeen[k]) continue;
-        const z64f place = placeOf(k), factor = 1 + lean.motion * place,
+        const z64f place = placeOf(k), factor = lift + rock * place,
                    angle = tone.frequency * lean.ribs * place;
         const Complex back = {std::cos(angle), std::sin(angle)};
         const Complex& strip = tone.strips[k];
@@ -99,8 +100,8 @@ public:
     // Where ribs hardly lean, their tones could as well be motion in part, or both could be huge and cancel
     // each other. That a tone is of one kind only is far more likely.
     z64f missed(const Lean& lean) const {
-        constexpr z64f mixed = 1e-2 * stripCount, mostTilt = 2;
-        if (std::abs(lean.motion) > mostTilt) return HUGE_VAL;
+        constexpr z64f mixed = 1e-2 * stripCount, mostRocking = 1.1;
+        if (lean.ribs != 0 && std::abs(lean.motion) > mostRocking) return HUGE_VAL;
         z64f sum = 0;
         for (const Tone& tone : tones_) {
             const Split parts = split(tone, isSeen_, lean);
@@ -145,7 +146,7 @@ struct Balance {
 Lean findLean(const LeanSearch& search, z64f frequency) {
     constexpr z64f turns = 3; // of the loudest tone, from a line's middle to its end
     constexpr z32s steps = 90, candidates = 6;
-    constexpr z64f tilts[] = {-1.5, -0.75, 0, 0.75, 1.5};
+    constexpr z64f rocking[] = {-1, -0.6, 0, 0.6, 1};
     struct Candidate {
         Lean lean;
         z64f missed = HUGE_VAL;
@@ -155,8 +156,8 @@ Lean findLean(const LeanSearch& search, z64f frequency) {
     Candidate found[2 * steps], valleys[2 * steps], best[candidates];
     const z64f step = turns * 2 * std::numbers::pi / frequency / steps;
     for (z32s i = 0; i < 2 * steps; ++i)
-        for (const z64f tilt : tilts) {
-            const Lean lean{(i - steps + 0.5) * step, tilt};
+        for (const z64f motion : rocking) {
+            const Lean lean{(i - steps + 0.5) * step, motion};
             found[i] = std::min(found[i], Candidate{lean, search.missed(lean)});
         }
     z32s count = 0;
@@ -165,7 +166,7 @@ Lean findLean(const LeanSearch& search, z64f frequency) {
             valleys[count++] = found[i];
     std::partial_sort_copy(valleys, valleys + count, best, best + candidates);
     for (Candidate& candidate : best)
-        if (candidate.missed < HUGE_VAL) search.refine(candidate.lean, {step / 2, 0.4}, candidate.missed);
+        if (candidate.missed < HUGE_VAL) search.refine(candidate.lean, {step / 2, 0.2}, candidate.missed);
     return std::min_element(best, best + candidates)->lean;
 }
 
