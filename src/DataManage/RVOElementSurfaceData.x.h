@@ -208,6 +208,7 @@ struct RvoSurfaceDataCamera {
 struct RvoCopiedSettings {
     z32s InvertY = 0, IntensityOutputMode = 0, ResampleMode = 0, RotationMode = 0, UseRightCoordSystem = 0;
     z64f WorkingResampleRate = 1, OutputResampleRate = 1;
+    std::array<z32s, surfaceSlots> Outputs = {}; // the type of each
 
     RvoCopiedSettings() = default;
     explicit RvoCopiedSettings(RvoGlobalParams* job);
@@ -367,7 +368,12 @@ bool isOfEarlierPart(const RVOElementSurfaceData* surface, const RvoCameraFrame&
 // Whether the scan is: since then only the picture has come.
 bool isNewerThanScan(const RVOElementSurfaceData* surface, const RvoCameraFrame& picture);
 zResult returnToScan(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame); // only the frame's maps
+
+// ---- settings of the job
+
 zResult copyJobSettings(RVOElementSurfaceData* surface);
+// The same; outputs that have another type now show nothing until the next run.
+zResult renewJobSettings(RVOElementSurfaceData* surface);
 // The same if any of them has changed since then. Else the copies stay, which hosts and tools change, too.
 zResult followJobSettings(RVOElementSurfaceData* surface);
 

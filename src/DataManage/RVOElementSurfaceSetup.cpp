@@ -281,32 +281,6 @@ zResult dropUnlessFed(RVOElementSurfaceData* surface, zResult status) {
 
 }
 
-RvoCopiedSettings::RvoCopiedSettings(RvoGlobalParams* job)
-    : InvertY(RvoGlobalParams_InvertY(job)),
-      IntensityOutputMode(RvoGlobalParams_IntensityOutputMode(job)),
-      ResampleMode(RvoGlobalParams_ResampleMode(job)),
-      RotationMode(RvoGlobalParams_RotationMode(job)),
-      UseRightCoordSystem(RvoGlobalParams_UseRightCoordSystem(job)),
-      WorkingResampleRate(RvoGlobalParams_WorkingResampleRate(job)),
-      OutputResampleRate(RvoGlobalParams_OutputResampleRate(job)) {}
-
-zResult copyJobSettings(RVOElementSurfaceData* surface) {
-    const RvoCopiedSettings job(surface->GlobalParams);
-    surface->Copied = job;
-    surface->ParamsInvertY = job.InvertY;
-    TRY(RVOElementSurfaceData_SetIntensityOutputMode(surface, job.IntensityOutputMode));
-    TRY(RVOElementSurfaceData_SetResampleMode(surface, job.ResampleMode));
-    TRY(RVOElementSurfaceData_SetWorkingResampleRate(surface, job.WorkingResampleRate));
-    TRY(RVOElementSurfaceData_SetOutputResampleRate(surface, job.OutputResampleRate));
-    return RVOElementSurfaceData_SetRotationTransform(surface, z32u(job.RotationMode),
-                                                      job.UseRightCoordSystem);
-}
-
-zResult followJobSettings(RVOElementSurfaceData* surface) {
-    if (!surface->GlobalParams || RvoCopiedSettings(surface->GlobalParams) == surface->Copied) return 1;
-    return copyJobSettings(surface);
-}
-
 void beginScan(RVOElementSurfaceData* surface) {
     followJobSettings(surface);
     ++surface->ScanNumber;

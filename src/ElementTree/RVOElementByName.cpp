@@ -52,6 +52,7 @@ z32s shownOffset(const RvoElemDefineParams& block) {
 zResult writeBack(RvoElement* element, RvoElemDefine* definition) {
     TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 0));
     TRY(RvoElement_UpdateDefineValue(element, definition));
+    if (definition->block.Key >= 0) TRY(RvoElement_UpdateUsedState(element)); // items have counts of others
     // The ranges of a new sensor model may be set from now on.
     if (element->SensorConfig) TRY(RvoSensorConfig_ResetSensorTypeChanged(element->SensorConfig));
     return RvoGlobalParams_SetUpdated(element->GlobalParams, 1);
