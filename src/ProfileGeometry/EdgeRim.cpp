@@ -9,30 +9,37 @@ struct HeightBeside {
     z64f along, height; // from the line's middle, along x or y; steps
 };
 
-// Those on one side of the line, so many pixels away from it. Between two pixels they are what lies between,
-// or a surface that slants across the line would seem to rise along it.
+// At a point's place, so many pixels away from the line. Between two pixels it is what lies between, or a
+// surface that slants across the line would seem to rise along it.
+bool findHeightBeside(const EdgeMaps& maps, const EdgeLine& line, const EdgePoint& point, z64s away,
+                      HeightBeside* found) {
+    const z64f alongPitch = line.alongX ? 1 : maps.rowPitch, acrossPitch = line.alongX ? maps.rowPitch : 1;
+    const z64s place = std::lround(line.along(point) / alongPitch);
+    const z64f along = z64f(place) * alongPitch,
+               at = line.at(along) / acrossPitch + z64f(away) * (1 + line.slope * line.slope);
+    z64f sum = 0, weights = 0;
+    for (const z64s pixel : {toInt64(std::floor(at)), toInt64(std::floor(at)) + 1}) {
+        const z64s x = line.alongX ? place : pixel, y = line.alongX ? pixel : place;
+        const z64f weight = 1 - std::abs(at - z64f(pixel));
+        if (y < 0 || x < 0 || y >= maps.mask.rows || x >= maps.mask.columns || maps.mask.at(y, x) <= 0)
+            continue;
+        sum += weight * z64f(maps.heights.at(y, x)), weights += weight;
+    }
+    *found = {along - (line.first + line.last) / 2, sum / weights};
+    return weights > 0.5;
+}
+
+// Those on the side that the points name.
 zResult findHeightsBeside(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
                           z64s pointCount, z64s away, Buffer<HeightBeside>& found) {
     found.clear();
-    const z64f alongPitch = line.alongX ? 1 : maps.rowPitch, acrossPitch = line.alongX ? maps.rowPitch : 1;
     for (z64s i = 0; i < pointCount; ++i) {
         const EdgePoint& p = points[i];
         const z64f side =
             line.alongX ? p.directionY - line.slope * p.directionX : p.directionX - line.slope * p.directionY;
-        if (side == 0) continue;
-        const z64s place = std::lround(line.along(p) / alongPitch);
-        const z64f along = z64f(place) * alongPitch,
-                   at = line.at(along) / acrossPitch +
-                        (side > 0 ? 1 : -1) * z64f(away) * (1 + line.slope * line.slope);
-        z64f sum = 0, weights = 0;
-        for (const z64s pixel : {toInt64(std::floor(at)), toInt64(std::floor(at)) + 1}) {
-            const z64s x = line.alongX ? place : pixel, y = line.alongX ? pixel : place;
-            const z64f weight = 1 - std::abs(at - z64f(pixel));
-            if (y < 0 || x < 0 || y >= maps.mask.rows || x >= maps.mask.columns || maps.mask.at(y, x) <= 0)
-                continue;
-            sum += weight * z64f(maps.heights.at(y, x)), weights += weight;
-        }
-        if (weights > 0.5) TRY(found.append({along - (line.first + line.last) / 2, sum / weights}));
+        HeightBeside height;
+        if (side != 0 && findHeightBeside(maps, line, p, side > 0 ? away : -away, &height))
+            TRY(found.append(height));
     }
     return 1;
 }
@@ -113,5 +120,19 @@ zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<E
     if (!isSeen) return 1;
     const z64f atLine = atNear - (atFar - atNear) * z64f(near) / z64f(far - near);
     rim->middle = isSurface ? std::clamp(atLine, nearest, highest) : highest;
+    return 1;
+}
+
+zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
+                      z64s pointCount, z64f* rise) {
+    constexpr z64s away = 3; // pixels
+    Buffer<HeightBeside> found;
+    for (z64s i = 0; i < pointCount; ++i) {
+        HeightBeside before, after;
+        if (findHeightBeside(maps, line, points[i], -away, &before) &&
+            findHeightBeside(maps, line, points[i], away, &after))
+            TRY(found.append({before.along, (before.height + after.height) / 2}));
+    }
+    *rise = riseAlong(found);
     return 1;
 }

@@ -28,3 +28,8 @@ struct RimHeight {
 // is -1 where they point away from the upper side.
 zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
                       z64s pointCount, z32s upwards, RimHeight* rim);
+
+// How a ridge or a valley rises along its line. On both sides together, flanks don't show how far the line is
+// turned.
+zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
+                      z64s pointCount, z64f* rise);

@@ -474,6 +474,8 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     const z32s mode = item->block.DetectionMode;
     if (mode == border || isStep(mode))
         TRY(findRimHeight(run.edgeMaps(), line, run.points, pointCount, mode == border ? -1 : 1, &rim));
+    else
+        TRY(findCrestRise(run.edgeMaps(), line, run.points, pointCount, &rim.rise));
     z64f directionX = 0, directionY = 0;
     for (z64s i = 0; i < pointCount; ++i) {
         directionX += run.points[i].directionX;

@@ -54,6 +54,8 @@ TEST_P(Edges, AreMeasured) {
         EXPECT_NEAR(beyond, edge.offset, edge.tolerance) << angle;
         EXPECT_NEAR(std::remainder(found.C - angle - 90, 180), 0, 0.05) << angle;
         EXPECT_GT(RvoElementItem_Dimension(scene.item).x, 20) << angle;
+        const z64f rise = 0.02 * std::cos(found.C * std::numbers::pi / 180);
+        EXPECT_NEAR(found.B, std::atan(rise) * 180 / std::numbers::pi, 0.05) << angle;
         if (edge.mode == border) {
             EXPECT_NEAR(std::remainder(found.A - angle, 360), 0, 0.05);
         } else if (edge.mode <= weakStep) {
