@@ -3,6 +3,7 @@
 
 #include "DataManage/StepKeeper.h"
 #include "DataManage/Strays.h"
+#include "Filtering/RawHeights.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomPreFilter.h"
 
@@ -94,15 +95,33 @@ static bool filtersItself(z32s task) {
            task == RvoCommand_AxesCorrection || task == RvoCommand_AxesCorrectionExternal;
 }
 
-// Runs one of the filters. keep(heights, mask, before) mends what it must not do; `before` is what the height
-// map or the mask held.
+// Means are rounded towards the middle of the map, by half a step each time, and faces would come closer
+// together. So they are taken in finer steps.
+static zResult smoothFinely(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
+                            const RvoFilterSettings& settings) {
+    constexpr z32s fine = 32, highest = std::numeric_limits<z32s>::max() / fine / 2;
+    const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
+    const Map<z16s> mask = mapOf<z16s>(surface->frame().MaskMap);
+    const auto forEachHeight = [&](auto&& change) {
+        return runInBands(surface->JobQueue, heights.rows, [&](z64s y) {
+            for (z64s i = y * heights.columns; i < (y + 1) * heights.columns; ++i)
+                if (mask.data[i] > 0) change(heights.data[i]);
+        });
+    };
+    TRY(forEachHeight([=](z32s& height) { height = std::clamp(height, -highest, highest) * fine; }));
+    TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
+    return forEachHeight([](z32s& height) { height = roundHeight(z64f(height) / fine); });
+}
+
+// Runs one of the filters. keep(before) mends what it must not do; `before` is what the map held.
 template <class T, class Keep>
 static zResult runFilter(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
                          const RvoFilterSettings& settings, const Map<T>& map, Keep&& keep) {
     Buffer<T> before;
     TRY(before.allocate(map.count()));
     std::copy_n(map.data, map.count(), before.data());
-    TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
+    TRY(settings.SmoothingUsed ? smoothFinely(surface, filter, settings)
+                               : RvoGeomPreFilter_Run(filter, surface, &settings));
     return keep(before);
 }
 
@@ -140,7 +159,8 @@ zResult filterInput(RVOElementSurfaceData* surface) {
             }));
         if (settings.OutlierEliminatingUsed)
             TRY(run(outliers, heights, [&](const Buffer<z32s>& measured) {
-                return keepThinParts(heights, mask, measured, frame.Scale, settings.OutlierEliminatingWidth);
+                return keepThinParts(surface->JobQueue, heights, mask, measured, frame.Scale,
+                                     settings.OutlierEliminatingWidth);
             }));
         if (settings.SmoothingUsed)
             TRY(run(smoothing, heights, [&](const Buffer<z32s>& measured) {

@@ -80,6 +80,15 @@ public:
                 if (hasStep_[y * columns_ + x]) return true;
         return false;
     }
+    // How many of a pixel's neighbours are as high.
+    z64s alikeAround(z64s row, z64s column, z64f reach) const {
+        const z32s own = heights_[row * mask_.columns + column];
+        z64s alike = -1; // itself
+        for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, mask_.rows - 1); ++y)
+            for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, mask_.columns - 1); ++x)
+                alike += mask_.at(y, x) > 0 && std::abs(z64f(heights_[y * mask_.columns + x]) - own) <= reach;
+        return alike;
+    }
     // Whether a pixel stands out from its surface. Even at a corner three of eight neighbours belong to it,
     // and on steep sides some lie higher and some lower.
     bool isSpike(z64s row, z64s column) const {
@@ -204,12 +213,27 @@ private:
 
 }
 
-zResult keepThinParts(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured,
-                      zPoint3d64f scale, z64s width) {
+zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                      const Buffer<z32s>& measured, zPoint3d64f scale, z64s width) {
+    constexpr z64f usual = 6;  // times the noise
+    constexpr z64s enough = 3; // neighbours that bear a height out
     z64f noise = 0;
     TRY(findNoise(heights, mask, measured, noise));
     const z64f step = std::max(std::max(scale.x, scale.y) / scale.z, leastStep * noise);
-    return MovedAreas(heights, mask, measured, step).restore(2 * std::max<z64s>(width, 0) + 1);
+    const z64s reach = 2 * std::max<z64s>(width, 0) + 1;
+    TRY(MovedAreas(heights, mask, measured, step).restore(reach));
+    StepCells steps(mask, measured, step, reach);
+    TRY(steps.find(queue));
+    return runInBands(queue, heights.rows, [&](z64s y) {
+        for (z64s x = 0; x < heights.columns; ++x) {
+            const z32s own = measured[y * heights.columns + x];
+            z32s& height = heights.at(y, x);
+            const z64f moved = std::abs(z64f(height) - own);
+            if (moved > 0 && moved <= step && steps.isNear(y, x) &&
+                (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
+                height = own;
+        }
+    });
 }
 
 namespace {

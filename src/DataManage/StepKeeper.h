@@ -15,9 +15,10 @@ zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
 
 // The median that takes outliers away also takes ribs that are thinner than its window, and corners. What
 // goes on beyond the window is no outlier: it gets its measured heights back. Lines one pixel wide are no
-// ribs, but errors of the sensor. `width` is that of the filter.
-zResult keepThinParts(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured,
-                      zPoint3d64f scale, z64s width);
+// ribs, but errors of the sensor. Beside steps the median draws all heights towards the other side, by their
+// noise: those keep theirs that are no outliers. `width` is that of the filter.
+zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                      const Buffer<z32s>& measured, zPoint3d64f scale, z64s width);
 
 // Filling gaps moves the borders of those that are too wide to be filled, such as bores and what lies beside
 // the part: they go back to where they were. And between a surface and a higher one nothing tells which of

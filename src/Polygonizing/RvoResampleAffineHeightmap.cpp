@@ -4,6 +4,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
+#include "DataManage/StepKeeper.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/ValidMedian.h"
 #include "Platform/Accessors.h"
@@ -160,11 +161,17 @@ zResult removeOutliers(Resampling& run) {
     const RvoFilterSettings& filter = run.tool->filter;
     const z64f step = run.points.input.scale.z;
     if (filter.OutlierEliminatingUsed) {
+        const Items<z32s> whole = itemsOf<z32s>(run.heights.get());
         Owned<RvoGeomMedian> median;
+        Buffer<z32s> measured;
+        TRY(measured.allocate(whole.count));
+        std::copy(whole.begin(), whole.end(), measured.begin());
         TRY(RvoGeomMedian_Construct(median.out(), nullptr));
         TRY(RvoGeomMedian_SetJobQueue(median, run.queue));
         TRY(filterValidHeights(median, run.queue, run.heights, run.mask, radius,
                                filter.OutlierEliminatingWidth));
+        TRY(keepThinParts(run.queue, mapOf<z32s>(run.heights), mapOf<z16s>(run.mask), measured,
+                          run.points.input.scale, radius));
         if (step <= filter.OutlierTolerance)
             TRY(leaveOutSplinters(run, clampToInt32(filter.OutlierTolerance / step + 0.5)));
     }
@@ -229,12 +236,17 @@ zResult layOut(Resampling& run) {
 zResult fillGaps(const Resampling& run, zArray2* heights, zArray2* mask) {
     const RvoFilterSettings& filter = run.tool->filter;
     if (!filter.GapsFillingUsed || filter.GapsFillingWidth <= 1) return 1;
+    const z32s width = filter.GapsFillingWidth + 2;
+    const Items<z16s> marks = itemsOf<z16s>(mask);
     Owned<RvoAverageMap> average;
+    Buffer<z16s> before;
+    TRY(before.allocate(marks.count));
+    std::copy(marks.begin(), marks.end(), before.begin());
     TRY(RvoAverageMap_Construct(average.out(), nullptr));
     TRY(RvoAverageMap_SetJobQueue(average, run.queue));
     TRY(RvoAverageMap_SetRepeat(average, 2));
-    return RvoAverageMap_FillInvalidMap(average, heights, mask, filter.GapsFillingWidth + 2,
-                                        filter.GapsFillingWidth + 2, 1);
+    TRY(RvoAverageMap_FillInvalidMap(average, heights, mask, width, width, 1));
+    return keepGaps(run.queue, mapOf<z32s>(heights), mapOf<z16s>(mask), before, run.grid.scale, width);
 }
 
 zResult writeMaps(Resampling& run, const SampleSpreader& spreader) {

@@ -33,7 +33,7 @@ TEST_F(InputFilterTest, SmoothsTheScan) {
     EXPECT_NEAR(noise(), 0.020, 0.001);
     RvoGlobalParams_SetSmoothing(job.params(), 1, 5, 1);
     scan();
-    EXPECT_LT(noise(), 0.001);
+    EXPECT_LT(noise(), 0.0016); // two means over 11 pixels leave 6 %, and some of the rest comes back
 
     const auto heights = [&] {
         const auto items = itemsOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
@@ -76,6 +76,24 @@ TEST_F(InputFilterTest, KeepsSteps) {
             for (const z64s y : {198, 199, 200, 201})
                 for (z64s x = 0; x < heights.columns; ++x)
                     EXPECT_TRUE(mask.at(y, x) <= 0 || std::abs(heights.at(y, x) - level(x)) < 15) << x;
+        }
+}
+
+// Neither rounding nor the other side of the step may draw the faces together. They lean a little.
+TEST_F(InputFilterTest, KeepsHeightDifferences) {
+    job.addPlanes();
+    for (const z32s width : {2, 4})
+        for (const bool isSmoothed : {false, true}) {
+            SCOPED_TRACE(testing::Message() << width << isSmoothed);
+            RvoGlobalParams_SetSmoothing(job.params(), isSmoothed, width, 1);
+            RvoGlobalParams_SetOutlierEliminating(job.params(), 1, width, 1);
+            RvoGlobalParams_SetGapsFilling(job.params(), 1, width, 1);
+            ASSERT_EQ(job.scanForm([](z64f x, z64f y) {
+                return 0.01 * x - 0.004 * y + (std::fmod(x, 1.2) < 0.6 ? 1.0 : 1.5);
+            }),
+                      1);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_NEAR(job.value("Height Difference 1"), 0.5, 0.0018);
         }
 }
 
