@@ -138,8 +138,9 @@ zResult findSlopes(RvoJobQueue* queue, const MaskedHeights& surface, bool isSmoo
     const z64f square = total.squares / total.count;
     z64f noisy;
     TRY(findNoisySlopes(surface, noisy));
-    values = {z64s(total.count), std::sqrt(square), 100 * total.areas / total.count,
-              square > 0 ? 1 - std::sqrt(std::max(1 - noisy / square, 0.0)) : 0};
+    const z64f ofTexture = square > 0 ? std::max(1 - noisy / square, 0.0) : 1;
+    values = {z64s(total.count), std::sqrt(ofTexture * square), ofTexture * 100 * total.areas / total.count,
+              1 - std::sqrt(ofTexture)};
     return 1;
 }
 

@@ -27,7 +27,7 @@ struct SlopeValues {
     z64s count = 0;  // 0 when there are too many gaps
     z64f square = 0; // Sdq
     z64f area = 0;   // Sdr: of the surface beyond that of its projection, percent
-    z64f noise = 0;  // the share of `square` that noise adds
+    z64f noise = 0;  // the share of the slopes that was taken off as that of noise
 };
 // By seven samples along both axes, of heights whose gaps are filled. `isSmooth` takes a polynomial through
 // them, also near the ends; otherwise samples there don't count.

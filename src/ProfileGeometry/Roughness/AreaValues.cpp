@@ -67,7 +67,7 @@ zResult findHeights(RvoRoughnessItem* tool, Evaluation& found) {
 }
 
 zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, z64f shaking, Evaluation& found) {
-    constexpr z64f mostNoise = 0.08; // and of Sdr twice as much
+    constexpr z64f mostNoise = 0.2; // which isn't known exactly
     const zPoint3d64f scale = tool->scale;
     const z64f noise =
         roughnessItem::removesNoise.of(found.area) ? roughnessItem::noiseCutOff.of(found.area) : 0;

@@ -58,6 +58,7 @@ private:
 struct Cause {
     ValueChanges changes;
     NamedValues doubtful, missing;
+    bool hidesWaves = false;
 };
 
 // Elements and motifs go across what doesn't count: to them that is a gap, too.
@@ -87,10 +88,10 @@ public:
                 if (const z64f size = std::abs(a + b - shift); std::isfinite(size)) sizes_[count_++] = size;
         std::sort(sizes_, sizes_ + count_);
     }
-    // What most of them stay within. Waves jump, and the few that do so count.
-    z64f size(bool isWave) const {
-        constexpr z64f mostly = 0.8, nearlyAlways = 0.95;
-        return count_ > 0 ? sizes_[z64s((isWave ? nearlyAlways : mostly) * z64f(count_ - 1))] : 0;
+    // What most of them stay within.
+    z64f size() const {
+        constexpr z64f mostly = 0.8;
+        return count_ > 0 ? sizes_[z64s(mostly * z64f(count_ - 1))] : 0;
     }
 
 private:
@@ -102,10 +103,11 @@ private:
 // are others: as often as this changes one by a quarter, and by more than one wave more or less does.
 bool areWavesOpen(const ValueChanges& noise, const ValueChanges& gaps,
                   const Statistic (&statistics)[profileParameterCount]) {
-    constexpr z64f quarter = 0.26, ofOneWave = 1.3, often = 0.15;
+    constexpr z64f quarter = 0.26, ofOneWave = 1.3, often = 0.1;
     constexpr z32s depth = 76, length = 77, deepest = 78, height = 79, number = 81;
     const auto valueOf = [&](z32s i) { return statistics[i].mean() + noise.of[i].mean + gaps.of[i].mean; };
     if (statistics[depth].count == 0) return false;
+    if (noise.of[depth].isOpen || gaps.of[depth].isOpen) return true;
     const z64f ofWave = std::max(quarter, ofOneWave / std::max(valueOf(number), 1.0));
     z64s open = 0;
     for (z64s a = 0; a < ValueChange::trials; ++a)
@@ -121,10 +123,21 @@ bool areWavesOpen(const ValueChanges& noise, const ValueChanges& gaps,
     return z64f(open) > often * ValueChange::trials * ValueChange::trials;
 }
 
+void dropOpenWaves(Statistic (&statistics)[profileParameterCount], Cause& noise, Cause& gaps) {
+    if (!areWavesOpen(noise.changes, gaps.changes, statistics)) return;
+    const auto sizeBy = [](const Cause& cause) {
+        const ValueChange& change = cause.changes.of[firstOfWaves];
+        return change.isOpen ? HUGE_VAL : std::abs(change.mean) + change.deviation();
+    };
+    (sizeBy(gaps) > sizeBy(noise) ? gaps : noise).hidesWaves = true;
+    std::fill(statistics + firstOfWaves, statistics + endOfWaves, Statistic{});
+}
+
 // By how much a value may be off before it is told.
 z64f useOf(z32s parameter) {
     constexpr z64f ofHeight = 0.08, ofElement = 0.15, ofOther = 0.2;
     if (parameter < profileFamilyBegins[ProfileFamily_Waves]) return ofHeight;
+    if (parameter >= firstOfWaves && parameter < endOfWaves) return HUGE_VAL; // they are dropped together
     return parameter >= firstCounted && parameter < firstOfWaves ? ofElement : ofOther;
 }
 
@@ -141,14 +154,13 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
     // Pieces that fill gaps come from what was seen: where all steep flanks are lost, their like is missing
     // there, too. Heights in that share may be off by half.
     const z64f missing = gaps.changes.missing, unlike = missing * missing / 2;
-    const bool areWavesDoubtful = areWavesOpen(noise.changes, gaps.changes, statistics);
+    dropOpenWaves(statistics, noise, gaps);
     z64f sizes[profileParameterCount];
     for (z32s i = 0; i < profileParameterCount; ++i) sizes[i] = sizeOf(i, statistics);
     for (z32s i = 0; i < profileParameterCount; ++i) {
         Statistic& statistic = statistics[i];
         const ValueChange &byNoise = noise.changes.of[i], &byGaps = gaps.changes.of[i];
-        const bool isByChance = std::ranges::count(byChance, i) > 0, isCounted = i >= firstCounted,
-                   isWave = i >= firstOfWaves && i < endOfWaves;
+        const bool isByChance = std::ranges::count(byChance, i) > 0, isCounted = i >= firstCounted;
         if (statistic.count == 0) {
             const auto isThere = [=](const RowValues& row) { return std::isfinite(row.of[i]); };
             if (!isByChance && byGaps.isThere && std::ranges::none_of(values, isThere))
@@ -162,14 +174,14 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
                                  ? byNoise.mean / z64f(noise.changes.profiles)
                                  : 0,
                    ofGaps = isShifted ? byGaps.mean : 0;
-        const z64f off = std::max(Spread(byNoise, byGaps, ofNoise + ofGaps).size(isWave) +
+        const z64f off = std::max(Spread(byNoise, byGaps, ofNoise + ofGaps).size() +
                                       unsure * std::abs(ofGaps) + unlike * size,
                                   std::abs(byGaps.points));
         const bool isHidden = i == ratioBelowLevel && statistic.mean() == 0 && missing > leastHiding,
                    isLost =
                        byNoise.isOpen || byGaps.isOpen || isHidden || (isByChance && noisy > most * size);
         statistic.shift(ofNoise + ofGaps);
-        if (!isLost && !(isWave ? areWavesDoubtful && off > hardly * size : off > useOf(i) * size)) continue;
+        if (!isLost && !(off > useOf(i) * size)) continue;
         const bool areGapsWorse = byGaps.isOpen || isHidden || hidden + unlike * size > noisy;
         Cause& cause = areGapsWorse ? gaps : noise;
         if (isLost || isByChance || off > (areGapsWorse ? most : mostOfNoise) * size) {
@@ -258,5 +270,8 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     TRY(noise.doubtful.tell("noise that may change", remarks));
     TRY(gaps.missing.tell("too many gaps for", remarks));
     TRY(noise.missing.tell("too much noise for", remarks));
+    constexpr z32s waveMotifs = 0xFF << (firstOfWaves - profileFamilyBegins[ProfileFamily_Motifs]);
+    if ((noise.hidesWaves || gaps.hidesWaves) && settings.families[ProfileFamily_Motifs] & waveMotifs)
+        TRY(remarks.add("has too %s for its wave motifs.", gaps.hidesWaves ? "many gaps" : "much noise"));
     return hasFewSteps ? 1 : coarse.tell("too coarse height steps for", remarks);
 }

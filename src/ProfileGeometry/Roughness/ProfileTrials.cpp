@@ -283,7 +283,8 @@ z64f shareRestored(const ProfileRows& rows, const Chosen& chosen, const ProfileR
     return missing > 0 ? z64f(filled) / z64f(missing) : 1;
 }
 
-// Of the mean over all profiles. One that has lost its value stood for the mean.
+// Of the mean over all profiles. One that has lost its value stood for the mean; one that never had any tells
+// nothing.
 ValueChange changeOf(z32s parameter, const Buffer<RowValues>& values,
                      const Statistic (&statistics)[profileParameterCount], const Chosen& chosen,
                      const Buffer<RowValues>& found, z64f weight = 1) {
@@ -292,18 +293,23 @@ ValueChange changeOf(z32s parameter, const Buffer<RowValues>& values,
     const Statistic& statistic = statistics[parameter];
     ValueChange change = {.isThere = std::ranges::any_of(found, isThere)};
     Statistic changes;
+    z64s wanted = 0;
     for (z64s trial = 0; trial < trials; ++trial) {
         const RowValues& before = values[chosen.of(trial)];
+        wanted += isThere(before) || isThere(found[trial]);
         change.of[trial] = found[trial].of[parameter] - (isThere(before)       ? before.of[parameter]
                                                          : statistic.count > 0 ? statistic.mean()
                                                                                : 0);
         changes.add(change.of[trial]);
     }
-    change.isOpen = changes.count < leastFound * trials;
+    change.isOpen = changes.count == 0 || changes.count < leastFound * z64f(wanted);
     if (change.isOpen) return change;
     change.mean = changes.mean();
     const z64f left = weight * std::sqrt(1 / z64f(changes.count) + 1 / z64f(chosen.counted));
-    for (z64f& one : change.of) one = change.mean + left * (one - change.mean);
+    for (z64s trial = 0; trial < trials; ++trial) {
+        const bool isKnown = isThere(found[trial]) || isThere(values[chosen.of(trial)]);
+        change.of[trial] = change.mean + (isKnown ? left * (change.of[trial] - change.mean) : 0);
+    }
     return change;
 }
 

@@ -435,15 +435,12 @@ TEST(ProfileRoughness, MeasuresBelowNoise) {
     EXPECT_NEAR(noisy.value(Pc) / clean.value(Pc), 1, 0.1);
 }
 
-// By a little noise one peak more or less counts, which changes all motifs.
-TEST(ProfileRoughness, SaysHowFarNoiseMayChangeMotifs) {
-    z64s found = 0, named = 0, right = 0;
-    const struct {
-        z32s type;
-        const char* name;
-        z64f unit;
-    } motifs[] = {{R, " R(um) by ", um}, {AR, " AR by ", 1}, {W, " W(um) by ", um}, {AW, " AW by ", 1}};
+// By a little noise one peak more or less counts, which changes all motifs. Where two waves may as well be
+// one there are no values of waves, and a message says so.
+TEST(ProfileRoughness, GivesNoMotifsThatNoiseDecides) {
+    constexpr Parameter motifs[] = {R, AR, W, AW};
     constexpr z64s surfaces = 12;
+    z64s found = 0, right = 0, withoutWaves = 0;
     for (z64u surface = 0; surface < surfaces; ++surface) {
         const RandomSurface blasted(3, 4000, 12, surface);
         z64f truth[std::size(motifs)] = {};
@@ -455,23 +452,21 @@ TEST(ProfileRoughness, SaysHowFarNoiseMayChangeMotifs) {
             });
             const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
             for (size_t i = 0; i < std::size(motifs); ++i) {
-                const auto& [type, name, unit] = motifs[i];
-                const z64f value = scene.value(type);
-                const size_t place = message.find(name);
-                const z64f told =
-                    place == message.npos
-                        ? 0
-                        : std::atof(message.c_str() + place + std::string_view(name).size()) * unit;
-                if (noise == 0) truth[i] = value;
-                if (noise == 0 || std::isnan(value)) continue;
-                ++found;
-                named += told > 0;
-                right += std::abs(value - truth[i]) <= std::max(told, 0.2 * value);
+                const z64f value = scene.value(motifs[i]);
+                if (noise == 0) {
+                    truth[i] = value;
+                    continue;
+                }
+                found += std::isfinite(value);
+                right += std::abs(value - truth[i]) <= 0.2 * value;
             }
+            const bool hasWaves = std::isfinite(scene.value(W));
+            EXPECT_EQ(message.find("wave motifs") == message.npos, hasWaves) << message;
+            withoutWaves += noise > 0 && !hasWaves;
         }
     }
-    EXPECT_GT(named, 0);
-    EXPECT_GT(10 * found, 9 * surfaces * z64s(std::size(motifs)));
+    EXPECT_GT(withoutWaves, 0);
+    EXPECT_GT(found, 2 * surfaces);
     EXPECT_GT(10 * right, 9 * found);
 }
 
@@ -486,6 +481,29 @@ TEST(ProfileRoughness, TellsFirstOfValuesThatMayBeOff) {
     });
     const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
     EXPECT_NE(message.find("gaps that may change R"), message.npos) << message;
+}
+
+// Short profiles have few waves, and some none: those don't lose any in the gaps.
+TEST(ProfileRoughness, KeepsWavesThatOnlySomeProfilesHave) {
+    enum : z32s { eachRow = 2, samples = 700, rows = 9 };
+    z32s found = 0, kept = 0;
+    for (const z64u seed : {1, 2, 3, 4, 5, 6, 7, 8}) {
+        const RandomSurface random(1, rows * samples, 8, seed);
+        for (const bool hasGaps : {false, true}) {
+            ProfileScene scene;
+            RvoElementItem_SetSearchMode(scene.group, rows / 2);
+            RvoElementItem_SetDetectionOrder(scene.group, eachRow);
+            scene.missing = hasGaps ? 0.001 : 0;
+            scene.measure(
+                [&](z64f x, z64f y) {
+                    return um * random.at(0, std::lround(x / um) + std::lround(y / um) * samples);
+                },
+                samples, rows);
+            (hasGaps ? kept : found) += std::isfinite(scene.value(W));
+        }
+    }
+    EXPECT_GT(found, 5);
+    EXPECT_EQ(kept, found);
 }
 
 // Noise would cut motifs into smaller ones.
