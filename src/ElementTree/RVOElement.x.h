@@ -98,6 +98,7 @@ struct RvoElement : zObject {
         // Of a mesh that has come in where the job had laid it, or a copy, from `start`.
         zResult takeOver(RvoGeomBcd* mesh, const RvoTransform3D& start);
         bool haveLaid(const RvoGeomBcd* mesh) const;
+        void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
     private:
         // Whether the last run has left the mesh there.
@@ -117,18 +118,19 @@ struct RvoElement : zObject {
     z64s SystemsLaid = std::numeric_limits<z64s>::max(); // the mesh lies in those of so many items
     class UncutMesh { // cuts change the mesh, and another run needs it as it was
     public:
-        zResult keep(RvoGeomBcd* mesh);      // before a cut
-        void endCut(const RvoGeomBcd* mesh); // after it
+        zResult keep(RvoGeomBcd* mesh); // before a cut
+        void endCut(RvoGeomBcd* mesh);  // after it
         // Before a run, unless the host has changed the mesh since.
         zResult restore(RvoGeomBcd* mesh);
         void forget() { copy_.reset(); }
+        bool isOf(RvoGeomBcd* mesh) const; // as the cuts have left it, but for moves
+        void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
     private:
-        bool isOf(const RvoGeomBcd* mesh) const;
-
         Owned<RvoGeomBcd> copy_;
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         z32s vertices_ = 0, facets_ = 0;   // that the cuts have left
+        z64f area_ = 0;
     } UncutMesh;
 
     // ---- state

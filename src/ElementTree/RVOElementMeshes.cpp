@@ -156,9 +156,24 @@ zResult RvoElement::MeshMoves::takeBack(RvoGeomBcd* mesh) {
     return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start * byHost), 1);
 }
 
-bool RvoElement::UncutMesh::isOf(const RvoGeomBcd* mesh) const {
+// Of some facets, by which hosts' changes show that aren't moves.
+static z64f areaOf(RvoGeomBcd* mesh) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    constexpr z64s enough = 10000;
+    z64f area = 0;
+    for (z64s i = 0; i < facets.count; i += facets.count / enough + 1) {
+        if (!isValid(facets[i], z32s(vertices.count))) continue;
+        const zPoint3d64f a = toDouble(vertices[facets[i].a]);
+        area += lengthOf(cross(toDouble(vertices[facets[i].b]) - a, toDouble(vertices[facets[i].c]) - a));
+    }
+    return area;
+}
+
+bool RvoElement::UncutMesh::isOf(RvoGeomBcd* mesh) const {
+    constexpr z64f rounding = 0.001;
     return copy_ && mesh == mesh_ && z32s(mesh->Core->VertexCount) == vertices_ &&
-           z32s(mesh->Core->FacetCount) == facets_;
+           z32s(mesh->Core->FacetCount) == facets_ && std::abs(areaOf(mesh) - area_) <= rounding * area_;
 }
 
 zResult RvoElement::UncutMesh::keep(RvoGeomBcd* mesh) {
@@ -166,8 +181,9 @@ zResult RvoElement::UncutMesh::keep(RvoGeomBcd* mesh) {
     return RvoGeomBcd_Clone(mesh, copy_.out());
 }
 
-void RvoElement::UncutMesh::endCut(const RvoGeomBcd* mesh) {
+void RvoElement::UncutMesh::endCut(RvoGeomBcd* mesh) {
     mesh_ = mesh;
+    area_ = areaOf(mesh);
     vertices_ = z32s(mesh->Core->VertexCount);
     facets_ = z32s(mesh->Core->FacetCount);
     if (copy_->Core->VertexCount == mesh->Core->VertexCount &&
@@ -252,8 +268,29 @@ z32s RvoElement_HasTemplateBcdFile(RvoElement* element) {
 
 namespace {
 
+bool isCopy(RvoGeomBcd* mesh, RvoGeomBcd* other) {
+    const Items<zPoint3d32f> own = verticesOf(mesh), others = verticesOf(other);
+    return own.count == others.count && facetsOf(mesh).count == facetsOf(other).count &&
+           std::memcmp(own.data, others.data, z64u(own.count) * sizeof *own.data) == 0;
+}
+
+// Hosts also hand back what the job has cut, or a copy. Cut once more, it would give other results.
+bool isCutAlready(const RvoElement* element, RvoGeomBcd* mesh) {
+    RvoGeomBcd* const last = element->MeasuredBcdFile.get();
+    return last && element->BcdUsed && !element->IsMeshMade && element->UncutMesh.isOf(last) &&
+           (mesh == last || isCopy(mesh, last));
+}
+zResult goOnWith(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
+    const RvoGeomBcd* const last = element->MeasuredBcdFile.get();
+    mesh->JobPlace = last->JobPlace;
+    mesh->IsNewInJob = last->IsNewInJob;
+    element->UncutMesh.goOnWith(mesh);
+    element->MeshMoves.goOnWith(mesh);
+    return putMesh(element, element->MeasuredBcdFile, mesh, owned);
+}
+
 zResult setInput(RvoElement* element, RvoGeomBcd* mesh, bool owned, z32s external) {
-    TRY(takeAsInput(element, mesh, owned));
+    TRY(isCutAlready(element, mesh) ? goOnWith(element, mesh, owned) : takeAsInput(element, mesh, owned));
     element->ExternalBcd = external;
     element->BcdUsed = 1;
     return owned ? bind(element, mesh) : 1; // it may come from another job
