@@ -143,7 +143,6 @@ private:
         Buffer<Line> lines;
         TRY(findAreas(queue_, core_, numbers, areas));
         TRY(lines.allocate(areas.size()));
-        TRY(ends_.allocate(pixels_.size()));
         const Map<z32s> areaOf = mapOf<z32s>(numbers);
         for (z64s y = 0; y < core_.rows; ++y)
             for (z64s x = 0; x < core_.columns; ++x)
@@ -158,10 +157,7 @@ private:
             const zPoint64f back = {-line.way.x, -line.way.y};
             const z64f ahead = reachOf(part, line.end, line.way, line),
                        behind = reachOf(part, line.start, back, line);
-            if (ahead < 0 || behind < 0) {
-                ends_[part] += line.length > 2 * shortest * sizeOf(part);
-                continue;
-            }
+            if (ahead < 0 || behind < 0) continue;
             draw(part, line.end, line.way, ahead);
             draw(part, line.start, back, behind);
         }
@@ -195,9 +191,8 @@ private:
                     core_.data[pixel] = groove;
     }
 
-    // Both sides of a groove reach the outline: within a part it surrounds something. A part whose shape has
-    // grooves, as a spring does, has some that end in it. One that another part lies across is seen in
-    // pieces, each of which may have sides.
+    // Both sides of a groove reach the outline: within a part it surrounds something. One that another part
+    // lies across is seen in pieces, each of which may have sides.
     zResult separate(z32s& count) {
         constexpr z64f leastShare = 0.1, leastRim = 0.5; // of a part, and of the size of a side
         Owned<zArray2> numbers, pieceNumbers;
@@ -224,9 +219,7 @@ private:
         };
         for (z64s i = 0; i < areas.size(); ++i)
             if (isSide(i)) ++sides[pieceOf.data[areas[i].first]];
-        const auto isSplit = [&](z32s piece) {
-            return sides[piece] > std::max(ends_[pieces[piece].value], 1);
-        };
+        const auto isSplit = [&](z32s piece) { return sides[piece] > 1; };
         const z32s before = count;
         for (z64s i = 0; i < areas.size(); ++i) {
             const z16s part = areas[i].value;
@@ -255,7 +248,6 @@ private:
     z64s farthest_ = 0;             // pixel that is looked at, in rows and columns
     z64f noise_ = 0;                // height steps
     Buffer<z64s> pixels_;           // of each part
-    Buffer<z32s> ends_;             // long grooves that end within a part
     Owned<zArray2> coreMap_;
     Map<z16s> core_; // labels, or `groove`
 };

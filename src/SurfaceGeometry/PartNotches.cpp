@@ -95,14 +95,12 @@ public:
             bool isCut = false;
             TRY(cutPart(first, first + std::min(most, end - first), isCut));
             hasCut |= isCut;
-            if (isCut && end - first > most) TRY(doubts_.append(pixelInside(*first)));
         }
         return 1;
     }
 
     const Buffer<Bridge>& bridges() const { return bridges_; }
-    const Buffer<z64s>& bends() const { return bends_; }   // pixels at notches that are left
-    const Buffer<z64s>& doubts() const { return doubts_; } // pixels of parts that may need more cuts
+    const Buffer<z64s>& bends() const { return bends_; } // pixels at notches that are left
 
 private:
     static constexpr z32s samples = 160;
@@ -262,7 +260,6 @@ private:
             if (std::min(widthBeside(seam, -1), widthBeside(seam, 1)) < least && !opens(seam)) continue;
             if (!isFlush(*seam.from, *seam.to) || !isFlush(*seam.to, *seam.from)) continue;
             TRY(cuts.append(seam));
-            if (isArm(seam, -1) || isArm(seam, 1)) TRY(doubts_.append(pixelAt(besideOf(seam, 1))));
             if (seam.from->filled + seam.to->filled < 2 * sharp)
                 TRY(bridges_.append({pixelAt(besideOf(seam, -1)), pixelAt(besideOf(seam, 1)),
                                      4 * seam.length * seam.length / rowPitch_}));
@@ -323,17 +320,6 @@ private:
             inside += labelAt({from.x + share * x, from.y + share * y}) == label;
         }
         return z64f(inside) > 0.9 * z64f(steps) - 2 || std::hypot(x, y) < Seam::shortest;
-    }
-    // Whether the seam cuts off something long that is hardly wider. Parts that touch seldom do so with a
-    // whole end.
-    bool isArm(const Seam& seam, z64f side) const {
-        constexpr z64f wider = 1.4, longest = 2.5; // of the seam
-        if (seam.length < 2 * Seam::shortest) return false;
-        for (z64f away = 0.5; away <= longest; away += 0.5) {
-            const z64f width = widthAt(seam, side * away * seam.length);
-            if (width <= 0 || width > wider * seam.length) return false;
-        }
-        return true;
     }
     // Whether the part gets wider at once on both sides, as where a corner or a round side touches. A neck
     // has a length.
@@ -417,7 +403,7 @@ private:
     Buffer<z64f> outlines_;      // how long they are
     Buffer<Notch> outline_, notches_;
     Buffer<Bridge> bridges_;
-    Buffer<z64s> bends_, doubts_;
+    Buffer<z64s> bends_;
 };
 
 // What a seam has cut off becomes a part of its own, if it's large enough. `areaBefore` tells what hung
@@ -452,7 +438,6 @@ zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z32s>& a
 // Convex parts stay apart, others may have been one.
 zResult joinBridges(const Notches& notches, const Map<z16s>& labels, z32s& count, Buffer<z64s>& doubts) {
     Buffer<z64s> pixels, isBent;
-    for (const z64s pixel : notches.doubts()) TRY(doubts.append(pixel));
     PieceGroups groups;
     TRY(pixels.allocate(count + 1));
     TRY(isBent.allocate(count + 1));
