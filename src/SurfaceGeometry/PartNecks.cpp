@@ -101,11 +101,28 @@ private:
         constexpr z64f narrower = 2.2; // one part is seldom as weak
         if (islands_[a].peak < islands_[b].peak) std::swap(a, b);
         const z64s pixels = std::min(islands_[a].pixels, islands_[b].pixels);
-        if (islands_[b].peak > narrower * depths_[pixel] + unit && pixels > search_.fewestPixels)
+        if (islands_[b].peak > narrower * depths_[pixel] + unit && pixels > search_.fewestPixels &&
+            opensAt(pixel, a) && opensAt(pixel, b))
             isFound_[labels_.data[pixel]] = 1;
         islands_[a].pixels += islands_[b].pixels;
         islands_[b].host = a;
         return a;
+    }
+
+    // Parts that touch get wider at once. A shank between two heads has a length.
+    bool opensAt(z32s pixel, z32s island) {
+        constexpr z64f wider = 1.3, near = 3; // of half the width there
+        const z32s depth = depths_[pixel];
+        const z64f reach = near * depth / unit + 2;
+        const z64s rows = z64s(reach * search_.scale.x / search_.scale.y), columns = z64s(reach),
+                   y = pixel / labels_.columns, x = pixel % labels_.columns;
+        for (z64s v = std::max<z64s>(y - rows, 0); v <= std::min(y + rows, labels_.rows - 1); ++v)
+            for (z64s u = std::max<z64s>(x - columns, 0); u <= std::min(x + columns, labels_.columns - 1);
+                 ++u)
+                if (const z64s i = v * labels_.columns + u;
+                    depths_[i] > wider * depth && islandOf_[i] > 0 && hostOf(islandOf_[i]) == island)
+                    return true;
+        return false;
     }
 
     const Map<z16s>& labels_;

@@ -96,13 +96,18 @@ TEST(TouchingPartsJob, EqualPartsTellOfEachOther) {
 }
 
 // A bar that leans on the T with a corner proves that parts touch here. The T is twice as large as the bar,
-// so it may be two of them; where another T lies, also a smaller one, it is one part.
+// so it may be two of them; where another T lies, also a smaller one, it is one part. Rings take up much room
+// for what there is of them, all alike.
 TEST(TouchingPartsJob, TellsOfTheLargestInAHeap) {
     const auto bar = [](z64f x, z64f y) { return std::abs(x) < 20 && std::abs(y) < 4 ? 12. : 0.; };
     const auto tee = [=](z64f x, z64f y) { return std::max(bar(x, y), bar(y - 24, x)); };
     const auto heap = [=](z64f x, z64f y) {
         const z64f c = std::cos(0.5), s = std::sin(0.5), u = x + 18 * c + 4 * s, v = y + 4 + 18 * s + 4 * c;
         return std::max(tee(x, y), bar(c * u + s * v, c * v - s * u));
+    };
+    const auto rings = [](z64f x, z64f y) {
+        const z64f radius = std::hypot(x + 14, y), inside = std::min(12 - std::abs(x - 12), 8 - std::abs(y));
+        return (radius < 14 && radius > 11) || (inside > 0 && inside < 3) ? 12. : 0.;
     };
     const struct {
         const char* name;
@@ -111,6 +116,7 @@ TEST(TouchingPartsJob, TellsOfTheLargestInAHeap) {
         bool isTold;
     } cases[] = {
         {"a heap", heap, 2, true},
+        {"a ring and a frame", rings, 2, false},
         {"a smaller T",
          [=](z64f x, z64f y) { return std::max(heap(x, y), tee(1.4 * (x - 27), 1.4 * (y + 25))); }, 3, false},
         {"nothing touches", [=](z64f x, z64f y) { return std::max(tee(x, y), bar(x, y + 20)); }, 2, false},
@@ -206,20 +212,28 @@ TEST(TouchingPartsJob, WaistsStayWhole) {
     }
 }
 
-// Wheels that touch with a tooth each hang together by little. One wheel doesn't.
+// Wheels that touch with a tooth each hang together by little. One wheel doesn't, and the shank of a
+// dumb-bell is long.
 TEST(TouchingPartsJob, TellsOfTeethThatTouch) {
     const auto wheel = [](z64f x, z64f y) {
         const z64f tooth = std::clamp(2.5 * std::cos(12 * std::atan2(y, x)), -1.0, 1.0);
         const z64f radius = std::hypot(x, y);
         return radius > 3 && radius < 10 + 1.5 * tooth ? 12 : 0;
     };
-    for (const bool areTwo : {false, true}) {
-        SCOPED_TRACE(areTwo);
+    const auto wheels = [=](z64f x, z64f y) { return std::max(wheel(x + 11.5, y), wheel(x - 11.4, y)); };
+    const auto dumbBell = [](z64f x, z64f y) {
+        return std::hypot(std::abs(x) - 13, y) < 8 || (std::abs(x) < 13 && std::abs(y) < 2.5) ? 12 : 0;
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        bool isTold;
+    } cases[] = {{"a wheel", wheel, false}, {"two", wheels, true}, {"a dumb-bell", dumbBell, false}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
         Heap job(25);
-        job.run(Relief{
-            [=](z64f x, z64f y) { return std::max(wheel(x + 11.5, y), areTwo ? wheel(x - 11.4, y) : 0); },
-            40});
-        job.expectTold(areTwo);
+        job.run(Relief{c.heightAt, 40});
+        job.expectTold(c.isTold);
     }
 }
 
