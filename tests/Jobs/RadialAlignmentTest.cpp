@@ -201,6 +201,28 @@ TEST(RadialAlignment, TakesCylindersOnTablesThatWobble) {
         }
 }
 
+// Which bars show as another size.
+TEST(RadialAlignment, TakesBarsOnTablesThatWobble) {
+    for (const z32s seed : {4, 10, 15}) {
+        SCOPED_TRACE(seed);
+        MadeJob job = makeJob(bodies[0]);
+        Rig rig(seed);
+        rig.place(bodies[0], 1);
+        bodies[0].add(rig.scan);
+        rig.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (size_t i = 0; i < heights.size(); ++i) {
+                const z64f turned = z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree;
+                for (const z32s wave : {1, 2, 3, 4})
+                    heights[i] += 0.01 / wave * std::cos(wave * (turned + seed + wave));
+            }
+        };
+        feed(job, rig.scan);
+        RvoElement_Apply(job);
+        EXPECT_TRUE(isMeasured(job)) << job.message();
+        EXPECT_LT(rig.errorOf(job), job.value("Uncertainty"));
+    }
+}
+
 // Whatever it was aligned with, the sensor measures another part right then.
 TEST(RadialAlignment, MeasuresPartsAfterwards) {
     constexpr z64f radius = 18;
@@ -644,6 +666,7 @@ TEST(RadialAlignment, TakesBallsWhoseLinePassesTheAxis) {
         feed(job, rig.scan);
         RvoElement_Apply(job);
         EXPECT_EQ(isMeasured(job), beside > 1) << job.message();
+        EXPECT_EQ(job.message().find("the line through the balls") != std::string::npos, beside < 1);
         EXPECT_TRUE(!isMeasured(job) || rig.errorOf(job) < bar.precision);
     }
 }

@@ -84,15 +84,7 @@ public:
         zText256 hint = "";
         TRY(doubtSameBody(surface_, scans_, toBody, doubt));
         const bool isSameBody = !*doubt;
-        const SamePyramids pyramids = {.body = tool_.body,
-                                       .config = config_,
-                                       .columns = columns,
-                                       .scans = scans_,
-                                       .groups = fit_.groups,
-                                       .toBody = toBody,
-                                       .mains = mains_,
-                                       .toPlate = toPlate(fit_.values),
-                                       .step = tool_.step};
+        const SamePyramids pyramids = compareWith(columns, toBody);
         if (isSameBody) TRY(pyramids.findDoubt(doubt, hint));
         TRY(store());
         // The next run must not rest on these places: the user may correct any of them.
@@ -115,6 +107,17 @@ private:
         return report_.refuseView(sensor, error);
     }
 
+    SamePyramids compareWith(const PyramidColumns& columns, const Buffer<RvoTransform3D>& toBody) const {
+        return {.body = tool_.body,
+                .config = config_,
+                .columns = columns,
+                .scans = scans_,
+                .groups = fit_.groups,
+                .toBody = toBody,
+                .mains = mains_,
+                .toPlate = toPlate(fit_.values),
+                .step = tool_.step};
+    }
     bool wasAligned(const SensorScan& scan) const {
         return RvoSensorConfig_SensorCalibTimeStamp(config_, scan.sensor) != 0;
     }

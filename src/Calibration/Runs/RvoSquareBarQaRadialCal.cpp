@@ -43,6 +43,9 @@ constexpr char mayBeOff[] = // the sensor's number, and mm
     "Sensor %d may be %.1f mm off: place the cylinder %.0f mm beside the axis";
 constexpr char asSetBeside[] = // the sensor's number, and mm
     "How far sensor %d is beside the axis is as set: place the cylinder %.0f mm beside it";
+constexpr char acrossAxis[] =
+    "Error: Alignment could not complete: the line through the balls passes close to the table's axis. Place "
+    "it 5 mm beside";
 constexpr char tooNear[] = // mm
     "Error: Alignment could not complete due to high uncertainty: place the cylinder %.0f mm beside the axis";
 
@@ -95,8 +98,13 @@ private:
     }
     // Nothing is stored; the job goes on.
     zResult reject() const {
+        const bool areAcross =
+            balls_.distance > 0 && count_ > 1 && standAcrossAxis(sensors_[reference_].body);
         zText256 error;
-        TRY(zStrPrintf(error, sizeof error, standsTooWell_ ? tooNear : calibrationError::uncertain,
+        TRY(zStrPrintf(error, sizeof error,
+                       standsTooWell_ ? tooNear
+                       : areAcross    ? acrossAxis
+                                      : calibrationError::uncertain,
                        wellBeside()));
         TRY(console_.refuse(error));
         return RvoElementItem_SetProcessStatus(item_, 1);

@@ -299,14 +299,19 @@ zResult TurningFit::judge(const TurningBody& body) {
         if (result != 0) TRY(result);
         const z64f before = quality.deviation * quality.deviation, after = fit_.deviation * fit_.deviation;
         const bool isBetter = all * (before - after) > sure * after; // by more than chance
-        // A cylinder shows its size by little more than a table's wobble, of which other waves would be left.
+        // Cylinders and bars show their size by little more than a table's wobble, of which other waves would
+        // be left.
         constexpr z64f allDrift = 0.9;
         const bool mayWobble = before - after < allDrift * quality.drift * quality.drift;
-        const z64f alikeBlur = isCylinder ? (mayWobble ? 2 : 1) * neighbours.factor() : 1;
+        const z64f alikeBlur = (mayWobble ? 2 : 1) * neighbours.factor();
         const z64f growth = fit_.values[faults_.first],
                    blur = 3 * alikeBlur * fit_.uncertainty[faults_.first];
-        if (result == 1 && std::abs(growth) > blur && isBetter)
-            quality.growth = growth - std::copysign(blur, growth);
+        if (result == 1 && isBetter) {
+            constexpr z64f oblique = 1.4; // sides seen at 45 degrees
+            quality.growth = std::copysign(std::max(std::abs(growth) - blur, 0.), growth);
+            if (!isCylinder)
+                quality.place = std::max(quality.place, oblique * std::min(std::abs(growth), blur));
+        }
     }
     const z64f onBody = z64f(points_.size());
     TRY(gather(body, besideBody, false));

@@ -40,10 +40,15 @@ zPoint3d64f ballAt(const TurningBody& body, z32s ball) {
     return {};
 }
 
-// The balls are numbered by the way the table turns: that tells them from each other when the line through
-// them passes well beside the axis.
+bool standAcrossAxis(const TurningBody& balls) {
+    constexpr z64f leastBeside = 0.02; // of their distance
+    const zPoint3d64f first = ballAt(balls, 0), second = ballAt(balls, 1);
+    const z64f apart = lengthOf(first - second),
+               beside = std::abs(first.x * second.y - first.y * second.x) / apart;
+    return !(beside > leastBeside * apart);
+}
+
 void linkByBalls(std::span<AlignedSensor> sensors, z64s reference) {
-    constexpr z64f leastBeside = 0.02;                    // of their distance
     constexpr z64f mostDeviations = 10, widestMiss = 0.1; // mm, for balls that move a little
     const AlignedSensor& fixed = sensors[z64u(reference)];
     for (AlignedSensor& sensor : sensors) {
@@ -60,11 +65,8 @@ void linkByBalls(std::span<AlignedSensor> sensors, z64s reference) {
             sensor.link(turnAndLift(std::atan2(sine, cosine), lift));
         for (const z32s ball : {0, 1})
             miss = std::max(miss, lengthOf(ballAt(fixed.body, ball) - ballAt(sensor.body, ball)));
-        const zPoint3d64f first = ballAt(sensor.body, 0), second = ballAt(sensor.body, 1);
-        const z64f apart = lengthOf(first - second),
-                   beside = std::abs(first.x * second.y - first.y * second.x) / apart;
         sensor.isGood &=
-            miss < mostDeviations * sensor.deviation + widestMiss && beside > leastBeside * apart;
+            miss < mostDeviations * sensor.deviation + widestMiss && !standAcrossAxis(sensor.body);
     }
 }
 

@@ -31,6 +31,9 @@ struct AlignedSensor {
 // The sensor that stands most like the others.
 z64s middleSensor(std::span<const AlignedSensor> sensors);
 
+// The balls are numbered by the way the table turns. That doesn't tell them from each other when the line
+// through them passes close to the axis.
+bool standAcrossAxis(const TurningBody& balls);
 // By the middles of the two balls.
 zPoint3d64f ballAt(const TurningBody& body, z32s ball);
 void linkByBalls(std::span<AlignedSensor> sensors, z64s reference);
