@@ -423,6 +423,27 @@ zResult writeMask(Segmentation& run) {
     return RVOElementSurfaceData_SetMaskMap(run.surface, run.maskMap.release());
 }
 
+// Edges cut what stands on the table into pieces, which are joined where they belong to one part. Parts that
+// touch without an edge between them are told apart by the groove there, then by their outline. Where that
+// leaves it open a part is doubtful, unless another one of its kind settles it. `leaning` pieces end at a
+// step.
+zResult separateParts(Segmentation& run, const PartSearch& search, z32s& leaning, Buffer<z32s>& doubtful) {
+    RvoJobQueue* const queue = run.queue;
+    const Map<z32s> heights = run.heights();
+    const Map<z16s> labels = run.labels(), seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
+    const z64s step = toInt64(8 * run.scale.x / run.scale.z);
+    z32s count = 0;
+    TRY(findParts(queue, run.heightMap, run.mask(), search, labels, &count));
+    TRY(joinPieces(queue, heights, step, run.rowPitch(), labels, count, leaning));
+    TRY(splitAtGrooves(queue, heights, search, labels, count));
+    TRY(splitAtNotches(queue, heights, seen, search, labels, count, doubtful));
+    TRY(findNecks(labels, search, count, doubtful));
+    TRY(joinTwins(queue, heights, labels, run.scale, count, doubtful));
+    TRY(run.parts.allocate(count));
+    std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
+    return leaveOutSides(heights, run.lean, run.scale, count, labels);
+}
+
 zResult runSegmentation(Segmentation& run, RvoElement* element) {
     const RvoElementItemParams& block = run.item->block;
     bool exists = false;
@@ -439,22 +460,11 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
                                .fewestPixels = toInt64(std::clamp(fewest, 0.0, 1e18)),
                                .mostParts = highestLabel - 11,
                                .scale = run.scale};
-    z32s count = 0;
     TRY(levelTable(run, search.lowest));
     TRY(tellTornFaces(run, search.lowest, fewest));
-    TRY(findParts(run.queue, run.heightMap, run.mask(), search, run.labels(), &count));
     z32s leaning = 0;
-    TRY(joinPieces(run.queue, run.heights(), toInt64(8 * run.scale.x / run.scale.z), run.rowPitch(),
-                   run.labels(), count, leaning));
-    TRY(splitAtGrooves(run.queue, run.heights(), search, run.labels(), count));
     Buffer<z32s> doubtful;
-    TRY(splitAtNotches(run.queue, run.heights(), mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)),
-                       search, run.labels(), count, doubtful));
-    TRY(findNecks(run.labels(), search, count, doubtful));
-    TRY(joinTwins(run.queue, run.heights(), run.labels(), run.scale, count, doubtful));
-    TRY(run.parts.allocate(count));
-    std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
-    TRY(leaveOutSides(run.heights(), run.lean, run.scale, count, run.labels()));
+    TRY(separateParts(run, search, leaning, doubtful));
     TRY(measureParts(run));
     if (isSeenFromAside(run) || (run.isHighUp && run.parts.empty())) {
         TRY(refuseLean(run));
