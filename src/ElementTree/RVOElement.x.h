@@ -143,6 +143,7 @@ struct RvoElement : zObject {
     z32s HeightmapsToBcdPending = 0;                      // the next step on height maps makes a mesh of them
     z32s CalibrationMeasured = 0;
     z32u RunPass = 0;             // counts the runs of items with their references
+    bool IsMeasuring = false;     // all items, before those that leave only what they show in the maps
     z32s DescribedItemIndex = -1; // whose definitions were built last
     z32s ToolFeatureCount = 0;    // names the next feature of a tool
     z32s AnchorEnabled = 1;

@@ -70,9 +70,13 @@ zResult runOnMesh(RvoElement* element, RvoElementItem* item, RvoItemRun* run) {
     return status;
 }
 
+// It sets all other heights to 0, which later tools would measure.
+bool clearsMap(const RvoElementItem& item) { return item.block.Command == RvoCommand_ContourRidge; }
+
 zResult runTool(RvoElement* element, RvoElementItem* item) {
     RvoItemRun* const run = commandRun(item->block.Type, item->block.Command);
     if (!run) return 1;
+    if (element->IsMeasuring && clearsMap(*item)) return RvoElementItem_SetProcessStatus(item, 1);
     if (RVOElementSurfaceData* const surface = element->SurfaceData) {
         const z32s sensor = item->block.SensorIndex;
         if (sensor > 0 &&
@@ -214,8 +218,13 @@ zResult RvoElement_RunProcess(RvoElement* element) {
         }
         return 1;
     };
+    element->IsMeasuring = true;
     const zResult status = runAll();
+    element->IsMeasuring = false;
     TRY(leavingSettings(element, [=] { return layInOtherSystems(element); }));
+    for (RvoElementItem* item : itemsIn(map))
+        if (status == 1 && item && clearsMap(*item) && RvoElementItem_IsProcessed(item))
+            TRY(runTool(element, item));
     return status == 1 ? RvoElement_UpdateFeatures(element) : status;
 }
 

@@ -76,4 +76,24 @@ TEST_F(ContourItems, FindARoofOnAPlane) {
     EXPECT_FALSE(RvoElementItem_IsMeasured(roof));
 }
 
+// A ridge is all that stays of the map where it is shown.
+TEST_F(ContourItems, MeasureBehindARidgeAsInFrontOfIt) {
+    job.addPlanes(1);
+    RvoElementItem* const plane = RvoElement_FindElemetItemIndex(job, 0);
+    RvoElementItem* const roof = addContours(RvoCommand_ContourRoof, 1).front();
+    ASSERT_EQ(RvoElementItem_AddChildItem(roof, plane), 1);
+    RvoElementItem_SetLowThreshold(roof, 0.1);
+    addContours(RvoCommand_ContourRidge, 1);
+    RvoElementItem* behind = nullptr;
+    ASSERT_EQ(RvoElement_AddElementItem(job, &behind, nullptr, RvoItemType_Plane), 1);
+    ASSERT_EQ(RvoElementItem_SetCommand(behind, RvoCommand_PlaneDetect), 1);
+    ASSERT_EQ(
+        job.scanForm([](z64f x, z64f y) { return std::abs(std::hypot(x - 6, y - 4) - 2) < 0.5 ? 1.3 : 1; }),
+        1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(roof));
+    ASSERT_TRUE(RvoElementItem_IsMeasured(behind));
+    EXPECT_NEAR(RvoElementItem_Coordinate(behind).Z, 1, 0.01);
+}
+
 }
