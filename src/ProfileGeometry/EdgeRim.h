@@ -33,3 +33,8 @@ zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<E
 // turned.
 zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
                       z64s pointCount, z64f* rise);
+
+// Turns the line of a ridge or a valley until its flanks are as high on both sides all along it. Pixels alone
+// hardly tell how it runs. Leaves the line as it is where there aren't two flanks. `noise`: of the heights.
+zResult turnAlongCrest(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s pointCount, z64f noise,
+                       EdgeLine& line);

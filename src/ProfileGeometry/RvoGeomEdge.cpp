@@ -583,6 +583,8 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     if (isStep(mode)) TRY(placeOnStep(run.stepMap(), whole, line, isPlaced));
     if (mode == border || (isStep(mode) && !isPlaced)) // or its lower side isn't seen
         TRY(refineBorder(run, whole, pointCount, mode == border ? -1 : 1, line));
+    if (mode == ridge || mode == valley)
+        TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, run.noise, line));
     TRY(tellOfGap(run, whole, line, pointCount, item));
     return writeLine(run, line, pointCount, item);
 }
