@@ -41,6 +41,7 @@ zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
         if (!isHeightOutput(surface->SurfaceOuts[i].Mode)) continue;
         RvoSurfaceDataSlot& slot = sensor.slots[i];
         TRY(blankOutput(surface, slot.SurfaceMap, sensor.OutputSizeY, sensor.OutputSizeX));
+        slot.IntensityMap.reset();
         slot.Exists = 0;
     }
     frame.TimeStamp = timeStampNow();

@@ -48,6 +48,8 @@ zResult selectSource(RvoGlobalParams* params, RvoElementItem* item) {
 // A tool that had nothing to report leaves no file.
 void endReport(RvoElement* element) {
     if (*element->ReportFile && zFile_Size(element->ReportFile) == 0) zFile_Delete(element->ReportFile);
+    if (std::exchange(element->GlobalParams->lacksReport, false))
+        tellOfFile(element, RvoMessageKind_Warning, fileNotSaved, element->ReportFile);
     *element->ReportFile = 0;
 }
 
@@ -86,10 +88,10 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
     }
     const z32u messages = element->GlobalParams->message.Count;
     const zResult status = leavingSettings(element, [=] { return runOnMesh(element, item, run); });
-    endReport(element);
     if (status != 1 && element->GlobalParams->message.Count == messages)
         RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
                                         "Error: \"%s\" could not be measured.", item->block.Label);
+    endReport(element);
     return status;
 }
 

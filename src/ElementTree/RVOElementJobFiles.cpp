@@ -88,10 +88,12 @@ zResult RvoElement_ConvertJobFile(RvoElement* element, const char* path) {
 
 zResult RvoElement_StoreJobFileOnly(RvoElement* element, const char* path) {
     CHECK(element);
-    return renewFile(path, [&](const char* newPath) -> zResult {
+    const zResult status = renewFile(path, [&](const char* newPath) -> zResult {
         if (zFile_Exists(path)) TRY(copyWithoutMap(path, newPath));
         return RvoElementMapIO_Store(element->ElementMapIO, newPath);
     });
+    if (status != 1) tellOfFile(element, RvoMessageKind_Error, fileNotSaved, path);
+    return status;
 }
 
 zResult RvoElement_MergeJobFileItems(RvoElement* element, const char* path) {

@@ -146,6 +146,15 @@ TEST_F(JobFileTest, EveryStoreReplacesTheJob) {
     EXPECT_EQ(nameInFile(), "second");
 }
 
+TEST_F(JobFileTest, AFullDiskIsNamed) {
+    if (!FullDisk::isPossible) GTEST_SKIP();
+    {
+        const FullDisk disk;
+        EXPECT_NE(RvoElement_StoreJobFileOnly(job, file.c_str()), 1);
+    }
+    EXPECT_NE(std::strstr(RvoGlobalParams_ErrorMessage(job.params()), "Saving the file failed"), nullptr);
+}
+
 TEST_F(JobFileTest, MeshAndHeightMapsStay) {
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, dunes).release(), 1), 1);
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);

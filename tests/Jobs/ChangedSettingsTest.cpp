@@ -1,5 +1,7 @@
 // A setting counts from the next scan on, whoever changes it, and whether the job has measured before or not.
+// So does another kind of scan, and a disk that is full.
 #include "Jobs/JobTruth.h"
+#include "Scratch.h"
 
 #include "InfoManage/Definitions/RvoElemDefine.h"
 #include "InfoManage/Definitions/RvoSettingGroup.h"
@@ -13,7 +15,7 @@ class ChangedJob : public MadeJob {
 public:
     explicit ChangedJob(z32s command) : truth_(*std::ranges::find(jobTruths(), command, &JobTruth::command)) {
         EXPECT_EQ(RvoElement_AddItemWithCommand(*this, command), 1);
-        truth_.arrange(*this, scan_);
+        truth_.arrange(*this, scan);
         start();
     }
 
@@ -27,13 +29,15 @@ public:
         }
     }
     std::vector<z64f> measure() {
-        truth_.feed(*this, scan_);
+        truth_.feed(*this, scan);
         RvoElement_Apply(*this);
         std::vector<z64f> found;
         for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(*this)))
             found.push_back(RvoElemFeature_IsMeasured(feature) ? RvoElemFeature_Value(feature) : notMeasured);
         return found;
     }
+
+    SimulatedScan scan;
 
 private:
     RvoElemDefine* settingOf(const std::string& name) const {
@@ -45,7 +49,6 @@ private:
     }
 
     const JobTruth& truth_;
-    SimulatedScan scan_;
 };
 
 // The second region lies elsewhere.
@@ -82,6 +85,41 @@ TEST(ChangedSettings, OutputsFollowTheirSwitches) {
         RvoGlobalParams_SetSurfaceOutputDiffUsed(job.params(), isOn);
         EXPECT_EQ(shows(), isOn != 0);
     }
+}
+
+TEST(ChangedSettings, SensorsWithoutAScanHaveNoPose) {
+    ChangedJob job(RvoCommand_AlignRadial);
+    RvoGlobalParams_SetSensorCount(job.params(), 2);
+    EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+    job.measure(); // of one sensor
+    EXPECT_GT(job.value("X Offset1"), notMeasured);
+    EXPECT_EQ(job.value("X Offset2"), notMeasured);
+}
+
+TEST(ChangedScans, WithoutTextureShowNone) {
+    ChangedJob job(RvoCommand_AffineMaps);
+    for (const bool isTextured : {true, false}) {
+        if (isTextured)
+            job.scan.grey = [](zPoint3d64f) { return z8u(100); };
+        else
+            job.scan.grey = nullptr;
+        job.measure();
+        EXPECT_EQ(RvoElement_SurfaceData(job)->sensors[0].slots[0].IntensityMap.get() != nullptr, isTextured);
+    }
+}
+
+TEST(FullDisks, LeaveNoReportUnmentioned) {
+    if (!FullDisk::isPossible) GTEST_SKIP();
+    const Scratch scratch;
+    ChangedJob job(RvoCommand_AlignRadial);
+    RvoGlobalParams_SetReportPath(job.params(), scratch.path().c_str());
+    RvoGlobalParams_SetSettingPath(job.params(), scratch.path().c_str());
+    {
+        const FullDisk disk;
+        job.measure();
+    }
+    EXPECT_GT(job.value("X Offset1"), notMeasured);
+    EXPECT_NE(job.message().find("CalibrationReport"), std::string::npos) << job.message();
 }
 
 }

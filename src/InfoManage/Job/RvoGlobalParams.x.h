@@ -45,6 +45,7 @@ struct RvoGlobalParams : zObject {
     RvoGlobalParamsBlock block;
     RvoGlobalParamsState state;
     RvoUserMessage message;
+    bool lacksReport = false;                // a line of the calibration's report couldn't be written
     Owned<zArrayList> ProtocolLines;         // of zText256
     Owned<zArrayList> InputFeatures;         // of RvoInputFeatureRecord
     Owned<zArrayList> ReferenceSensorFrames; // of RvoSensorFrameBaseParams
