@@ -294,7 +294,8 @@ zResult findBowl(Map<z32s> heights, Map<z8u> parts, Buffer<z8u>& bowl, Buffer<z8
         if (parts.data[i] != besideChamber) TRY(depths.append(-heights.data[i]));
     isFound = false;
     if (depths.empty()) return 1;
-    z32s* const deep = depths.begin() + depths.size() * 9 / 10;
+    constexpr z64s smallest = 33; // part of a chamber; the pit of a plug is smaller
+    z32s* const deep = depths.begin() + (depths.size() - 1) * (smallest - 1) / smallest;
     std::nth_element(depths.begin(), deep, depths.end());
     const z64f depth = *deep;
     const auto deeper = [&](z64f share) {
