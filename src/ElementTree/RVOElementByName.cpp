@@ -48,11 +48,19 @@ z32s shownOffset(const RvoElemDefineParams& block) {
     return isPlainCount ? 0 : block.OptionOffset;
 }
 
+// Items have counts of others, which are measured.
+zResult followCounts(RvoElement* element) {
+    TRY(RvoElement_UpdateUsedState(element));
+    if (!RvoGlobalParams_DynamicMeasureUsed(element->GlobalParams)) return 1;
+    TRY(RvoElement_CheckUsedElements(element));
+    return RvoElement_CheckUsedFeatures(element);
+}
+
 // Takes the changed definition over into the job, as if the host had changed it in its user interface.
 zResult writeBack(RvoElement* element, RvoElemDefine* definition) {
     TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 0));
     TRY(RvoElement_UpdateDefineValue(element, definition));
-    if (definition->block.Key >= 0) TRY(RvoElement_UpdateUsedState(element)); // items have counts of others
+    if (definition->block.Key >= 0) TRY(followCounts(element));
     // The ranges of a new sensor model may be set from now on.
     if (element->SensorConfig) TRY(RvoSensorConfig_ResetSensorTypeChanged(element->SensorConfig));
     return RvoGlobalParams_SetUpdated(element->GlobalParams, 1);

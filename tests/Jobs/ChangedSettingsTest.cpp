@@ -71,6 +71,16 @@ TEST(ChangedSettings, RegionsCountAtOnce) {
     }
 }
 
+TEST(ChangedSettings, AreasCountAtOnce) {
+    std::vector<z64f> found[2];
+    for (const Way way : {Way::UserInterface, Way::Name}) {
+        ChangedJob job(RvoCommand_SurfaceRoughness);
+        job.set("Group_1Count", 2, way);
+        found[z32s(way)] = job.measure();
+    }
+    EXPECT_EQ(found[0], found[1]);
+}
+
 // What is switched off isn't given out any more, and comes again.
 TEST(ChangedSettings, OutputsFollowTheirSwitches) {
     ChangedJob job(RvoCommand_PlaneFit);
