@@ -202,8 +202,8 @@ public:
         return 1;
     }
 
-    // Where parts touch, one of a form of its own that takes up much more room than the others may be
-    // several.
+    // Where parts touch, one of a form of its own that is as large as several of another one, or takes up
+    // much more room than the others, may be several as well.
     zResult findHeaps(const PieceGroups& groups, Buffer<z64s>& heaps) {
         constexpr z64f enough = 2.3;
         Buffer<Pair> pairs;
@@ -220,10 +220,15 @@ public:
                 room += part.room();
             }
         for (const Shape* const part : seen) {
+            const auto isAny = [&](auto&& matches) {
+                return std::any_of(seen.begin(), seen.end(),
+                                   [&](const Shape* other) { return other != part && matches(*other); });
+            };
             const z64f others = (room - part->room()) / z64f(seen.size() - 1);
-            if (part->room() > enough * others && !part->isConvex(rowPitch_) &&
-                std::none_of(seen.begin(), seen.end(),
-                             [&](const Shape* other) { return other != part && part->hasFormOf(*other); }))
+            const bool isLarge = part->room() > enough * others ||
+                                 isAny([&](const Shape& other) { return part->isAsManyAs(other); });
+            if (isLarge && !part->isConvex(rowPitch_) &&
+                !isAny([&](const Shape& other) { return part->hasFormOf(other); }))
                 TRY(heaps.append(pixelOf_[part - parts_.data()]));
         }
         return 1;
