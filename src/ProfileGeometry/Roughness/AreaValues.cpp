@@ -14,14 +14,46 @@ struct Evaluation {
     Buffer<z32f> heights, measured; // in mm, from their mean; without the gaps
     Buffer<z16s> mask;
     z64s rows, columns;
+    z64s seen = 0; // without filled gaps
     z32f values[RvoFeatureType_ArealRoughnessLast - RvoFeatureType_ArealRoughness + 1];
 
     z32f& value(z32s type) { return values[type - RvoFeatureType_ArealRoughness]; }
 };
 
+void closeNarrowGaps(z16s* mask, z64s count) {
+    constexpr z64s widest = 8;
+    z64s last = count;
+    for (z64s x = 0; x < count; ++x) {
+        if (!mask[x]) continue;
+        if (x - last <= widest + 1) std::fill(mask + std::min(last, x), mask + x, z16s(1));
+        last = x;
+    }
+}
+
+z64f averageOf(const RvoRoughnessItem* tool, const MapRegion& part, const Map<z16s>& marks) {
+    z64f count = 0, sum = 0, all = 0;
+    const auto each = [&](auto&& add) {
+        for (z64s y = part.y0; y < part.y1; ++y)
+            for (z64s x = part.x0; x < part.x1; ++x)
+                if (marks.at(y, x)) add(tool->rough[y * marks.columns + x]);
+    };
+    each([&](z64f height) { sum += height, ++count; });
+    each([&](z64f height) { all += std::abs(height - sum / count); });
+    return count > 0 ? all / count : 0;
+}
+
 // The whole surface moves to the mean height of the part that is evaluated.
 zResult takeHeights(RvoRoughnessItem* tool, const MapRegion& part, Evaluation& found) {
     const Map<z16s> mask = mapOf<z16s>(tool->mask);
+    Buffer<z16s> closed;
+    TRY(closed.allocate(mask.count()));
+    std::copy_n(mask.data, mask.count(), closed.data());
+    const Map<z16s> withGaps = {closed.data(), mask.rows, mask.columns};
+    for (z64s y = 0; y < mask.rows; ++y) closeNarrowGaps(withGaps.row(y), mask.columns);
+    // What fills gaps is smoother than the surface. When that is rougher with it even so, its steep flanks
+    // weren't seen, and it counts.
+    const bool hasLostFlanks = averageOf(tool, part, withGaps) > averageOf(tool, part, mask);
+    const Map<z16s> counted = hasLostFlanks ? withGaps : mask;
     found.rows = part.height();
     found.columns = part.width();
     TRY(found.heights.allocate(found.rows * found.columns));
@@ -31,7 +63,7 @@ zResult takeHeights(RvoRoughnessItem* tool, const MapRegion& part, Evaluation& f
     z64f sum = 0;
     for (z64s y = part.y0; y < part.y1; ++y)
         for (z64s x = part.x0; x < part.x1; ++x)
-            if (mask.at(y, x)) {
+            if (counted.at(y, x)) {
                 ++count;
                 sum += tool->rough[y * mask.columns + x];
             }
@@ -43,9 +75,10 @@ zResult takeHeights(RvoRoughnessItem* tool, const MapRegion& part, Evaluation& f
         for (z64s x = part.x0; x < part.x1; ++x, ++i) {
             const z32f height = z32f(tool->rough[y * mask.columns + x] * tool->scale.z);
             found.heights[i] = height;
-            found.mask[i] = mask.at(y, x);
+            found.mask[i] = counted.at(y, x);
+            found.seen += mask.at(y, x);
             found.measured[count] = height;
-            count += mask.at(y, x);
+            count += counted.at(y, x);
         }
     return found.measured.resize(count);
 }
@@ -145,13 +178,13 @@ zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegi
     ItemRemarks remarks(area);
     Evaluation found = {.area = area, .region = region, .remarks = remarks};
     TRY(takeHeights(tool, part, found));
-    if (!(found.measured.size() > leastMeasured * z64f(part.width() * part.height())))
+    if (!(found.seen > leastMeasured * z64f(part.width() * part.height())))
         return refuseArea(area, "has too few heights for its filter.");
     std::fill(std::begin(found.values), std::end(found.values), noRoughness);
     TRY(findHeights(tool, found));
     TRY(parts.tell(remarks));
     const z32s families = roughnessItem::parameters.of(area);
-    const bool hasGaps = z64f(found.measured.size()) < (1 - mostGaps) * z64f(part.width() * part.height());
+    const bool hasGaps = z64f(found.seen) < (1 - mostGaps) * z64f(part.width() * part.height());
     if (families & slopes)
         TRY(hasGaps ? remarks.add("has too many gaps for its slopes.")
                     : findSlopes(queue, tool, parts.shaking, found));

@@ -568,6 +568,29 @@ TEST(RoughnessItem, GivesNoSlopesThatAreNoise) {
     }
 }
 
+// Between turned grooves the ridges are steep: their tips are seen, their flanks aren't.
+TEST(RoughnessItem, CountsFlanksThatWereNotSeen) {
+    constexpr z64s period = 40;
+    z64f truth = 0;
+    for (const bool areFlanksLost : {false, true}) {
+        RoughScene scene;
+        const auto fromMiddle = [](z64s x) { return std::abs(2 * z64f(x % period) / period - 1); };
+        scene.isLost = [&](z64s, z64s x) {
+            return areFlanksLost && fromMiddle(x) > 0.65 && fromMiddle(x) < 0.95;
+        };
+        scene.make(300, 400, [&](z64f x, z64f) {
+            const z64f middle = fromMiddle(std::lround(x * 1000));
+            return 3 * um * middle * middle;
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.25);
+        measure(area);
+        const z64f average = areaValue(area, RvoFeatureType_ArealRoughness);
+        if (!areFlanksLost) truth = average;
+        EXPECT_NEAR(average / truth, 1, 0.05);
+    }
+}
+
 // Sensors make some, which nobody needs to know of. More of them may be pits of the surface, and so may those
 // that all lie just below it.
 TEST(RoughnessItem, SaysWhenSinglePixelsMayBePits) {
