@@ -27,9 +27,9 @@ bool isVisible(const RvoTransform3D& toView, std::initializer_list<z64f> sizes) 
 struct Segment {
     zPoint3d32f from, to;
 };
-Segment alongAxis(const RvoTransform3D& toView, z64f length) {
+Segment alongAxis(const RvoTransform3D& toView, z64f length, z64f middle = 0) {
     const auto at = [&](z64f z) { return toFloat(pointToOuter(toView, {0, 0, z})); };
-    return {at(-length / 2), at(length / 2)};
+    return {at(middle - length / 2), at(middle + length / 2)};
 }
 
 void drawEllipse(const DisplayCanvas& canvas, const RvoTransform3D& toView, zPoint3d64f size, const Ink& ink,
@@ -203,10 +203,14 @@ void ItemDrawing::drawCheckerboard() const {
         }
 }
 
+// A pointed one has its tip where the item lies.
 void ItemDrawing::drawCone() const {
+    constexpr z64f smallest = 0.0001;
     const ConeShape cone = ConeShape::of(size);
-    const Segment axis = alongAxis(toView, cone.length);
-    fillCone(canvas, axis.from, axis.to, cone.lower / scale.x, cone.upper / scale.x, ink);
+    const z64f from = cone.lower / scale.x, to = cone.upper / scale.x;
+    const z64f middle = 2 * from < smallest ? size.z / 2 : 2 * to < smallest ? -size.z / 2 : 0;
+    const Segment axis = alongAxis(toView, size.z, middle);
+    fillCone(canvas, axis.from, axis.to, from, to, ink);
 }
 
 void ItemDrawing::draw() const {
