@@ -177,19 +177,12 @@ private:
         TRY(countValues(bins, counts, [&](z64s i) { return furrows_.data[i]; }));
         furrowLimits_ = limitsFor(search_.furrowGain, counts);
 
-        // Noise and ripples make furrows, too. Round and thin parts don't: most of them lies above its
-        // surroundings.
-        TRY(countValues(bins, counts, [&](z64s i) { return std::max(furrows_.data[i], 0); }));
-        z64s total = 0, sum = 0;
-        for (const z32s count : counts) total += count;
-        z32s quartile = 0;
-        while (quartile < bins - 1 && 4 * (sum += counts[quartile]) < 3 * total) ++quartile;
         const z32s deepest = toInt32(radius * search_.scale.x / search_.scale.z);
         z64f noise = 0;
         TRY(measurePartNoise(heights_, candidates_, noise));
-        const z32s weakest = std::max(5 * quartile, toInt32(4 * noise)) + 3;
+        const z32s weakest = toInt32(4 * noise) + 3; // noise makes furrows, too
         furrowLimits_ = {std::max(std::min(furrowLimits_.weak, deepest), weakest),
-                         std::max(std::min(furrowLimits_.strong, deepest), weakest + quartile + 1)};
+                         std::max(std::min(furrowLimits_.strong, deepest), weakest + 1)};
         return 1;
     }
 
