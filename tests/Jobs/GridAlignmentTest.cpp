@@ -367,6 +367,25 @@ TEST(GridAlignment, AlignsStaggeredSensors) {
     }
 }
 
+// Then each by itself may take the plate's middle row for one that it sees.
+TEST(GridAlignment, AlignsSensorsThatSeeTheTwoEndsOfThePlate) {
+    constexpr z64f stagger = 48;
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangePlate(job, scan);
+    for (const z32s s : {0, 1, 2}) {
+        SimulatedSensor& sensor = scan.sensors[z64u(s)];
+        const z64f y = s == 0 ? stagger : 0;
+        sensor.main.Y = y - 0.5 * s;
+        sensor.startY = -52, sensor.rows = 746;
+        RvoSensorConfig_SetSensorCoordY(RvoElement_SensorConfig(job), y, s);
+    }
+    align(job, scan);
+    EXPECT_NE(job.value("Standard Deviation"), notMeasured) << job.message();
+    EXPECT_LT(errorOf(job), 0.02) << job.message();
+}
+
 // The user aligns again as he is told to, with its X corrected or not.
 TEST(GridAlignment, KeepsTheDoubtOfASensorMovedByOnePyramid) {
     constexpr z64f apart = 24;

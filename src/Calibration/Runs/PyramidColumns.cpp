@@ -113,14 +113,16 @@ void alignRows(const SidePyramidFaces& faces, z64f pitch, RvoSensorConfig* confi
     };
     z32s most = -1;
     z64f common = 0;
-    for (z64s reference = 0; reference < scans.size(); ++reference) {
-        z32s count = 0;
-        for (z64s i = 0; i < scans.size(); ++i) {
-            RvoTransform3D place = placeFor(i, startOf(reference));
-            count += countAt(i, place);
+    for (const z64f beside : {0., -pitch, pitch}) // all may have taken a wrong row
+        for (z64s reference = 0; reference < scans.size(); ++reference) {
+            const z64f start = startOf(reference) + beside;
+            z32s count = 0;
+            for (z64s i = 0; i < scans.size(); ++i) {
+                RvoTransform3D place = placeFor(i, start);
+                count += countAt(i, place);
+            }
+            if (count > most) most = count, common = start;
         }
-        if (count > most) most = count, common = startOf(reference);
-    }
     for (z64s i = 0; i < scans.size(); ++i) {
         RvoTransform3D own = found[i], place = placeFor(i, common);
         const z32s fitting = countAt(i, own);
