@@ -20,14 +20,20 @@ struct Evaluation {
     z32f& value(z32s type) { return values[type - RvoFeatureType_ArealRoughness]; }
 };
 
-void closeNarrowGaps(z16s* mask, z64s count) {
+// Along rows and columns: flanks run either way.
+void closeNarrowGaps(const Map<z16s>& mask, z16s* closed) {
     constexpr z64s widest = 8;
-    z64s last = count;
-    for (z64s x = 0; x < count; ++x) {
-        if (!mask[x]) continue;
-        if (x - last <= widest + 1) std::fill(mask + std::min(last, x), mask + x, z16s(1));
-        last = x;
-    }
+    const auto closeLine = [&](z64s first, z64s count, z64s stride) {
+        z64s last = count;
+        for (z64s i = 0; i < count; ++i) {
+            if (!mask.data[first + i * stride]) continue;
+            for (z64s gap = last + 1; i - last <= widest + 1 && gap < i; ++gap)
+                closed[first + gap * stride] = 1;
+            last = i;
+        }
+    };
+    for (z64s y = 0; y < mask.rows; ++y) closeLine(y * mask.columns, mask.columns, 1);
+    for (z64s x = 0; x < mask.columns; ++x) closeLine(x, mask.rows, mask.columns);
 }
 
 z64f averageOf(const RvoRoughnessItem* tool, const MapRegion& part, const Map<z16s>& marks) {
@@ -49,7 +55,7 @@ zResult takeHeights(RvoRoughnessItem* tool, const MapRegion& part, Evaluation& f
     TRY(closed.allocate(mask.count()));
     std::copy_n(mask.data, mask.count(), closed.data());
     const Map<z16s> withGaps = {closed.data(), mask.rows, mask.columns};
-    for (z64s y = 0; y < mask.rows; ++y) closeNarrowGaps(withGaps.row(y), mask.columns);
+    closeNarrowGaps(mask, closed.data());
     // What fills gaps is smoother than the surface. When that is rougher with it even so, its steep flanks
     // weren't seen, and it counts.
     const bool hasLostFlanks = averageOf(tool, part, withGaps) > averageOf(tool, part, mask);

@@ -571,23 +571,26 @@ TEST(RoughnessItem, GivesNoSlopesThatAreNoise) {
 // Between turned grooves the ridges are steep: their tips are seen, their flanks aren't.
 TEST(RoughnessItem, CountsFlanksThatWereNotSeen) {
     constexpr z64s period = 40;
-    z64f truth = 0;
-    for (const bool areFlanksLost : {false, true}) {
-        RoughScene scene;
-        const auto fromMiddle = [](z64s x) { return std::abs(2 * z64f(x % period) / period - 1); };
-        scene.isLost = [&](z64s, z64s x) {
-            return areFlanksLost && fromMiddle(x) > 0.65 && fromMiddle(x) < 0.95;
-        };
-        scene.make(300, 400, [&](z64f x, z64f) {
-            const z64f middle = fromMiddle(std::lround(x * 1000));
-            return 3 * um * middle * middle;
-        });
-        RvoElementItem* const area = scene.addArea();
-        removeFormAndWaves(area, 0.25);
-        measure(area);
-        const z64f average = areaValue(area, RvoFeatureType_ArealRoughness);
-        if (!areFlanksLost) truth = average;
-        EXPECT_NEAR(average / truth, 1, 0.05);
+    const auto fromMiddle = [](z64s i) { return std::abs(2 * z64f(i % period) / period - 1); };
+    for (const bool areAlongRows : {false, true}) {
+        z64f truth = 0;
+        for (const bool areFlanksLost : {false, true}) {
+            RoughScene scene;
+            scene.isLost = [&](z64s y, z64s x) {
+                const z64f middle = fromMiddle(areAlongRows ? y : x);
+                return areFlanksLost && middle > 0.65 && middle < 0.95;
+            };
+            scene.make(400, 400, [&](z64f x, z64f y) {
+                const z64f middle = fromMiddle(std::lround((areAlongRows ? y : x) * 1000));
+                return 3 * um * middle * middle;
+            });
+            RvoElementItem* const area = scene.addArea();
+            removeFormAndWaves(area, 0.25);
+            measure(area);
+            const z64f average = areaValue(area, RvoFeatureType_ArealRoughness);
+            if (!areFlanksLost) truth = average;
+            EXPECT_NEAR(average / truth, 1, 0.05) << areAlongRows;
+        }
     }
 }
 
