@@ -100,18 +100,22 @@ static bool filtersItself(z32s task) {
 // together. So they are taken in finer steps.
 static zResult smoothFinely(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
                             const RvoFilterSettings& settings) {
-    constexpr z32s fine = 32, highest = std::numeric_limits<z32s>::max() / fine / 2;
-    const Map<z32s> heights = mapOf<z32s>(surface->frame().HeightMap);
-    const Map<z16s> mask = mapOf<z16s>(surface->frame().MaskMap);
+    constexpr z64s finest = 32, room = std::numeric_limits<z32s>::max() / 2;
+    RvoSurfaceDataFrame& frame = surface->frame();
+    frame.measureHeights();
+    const z64s farthest = std::max(std::abs(z64s(frame.ValidMinZ)), std::abs(z64s(frame.ValidMaxZ)));
+    const z32s fine = z32s(std::clamp<z64s>(room / std::max<z64s>(farthest, 1), 1, finest));
+    const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
+    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
     const auto forEachHeight = [&](auto&& change) {
         return runInBands(surface->JobQueue, heights.rows, [&](z64s y) {
             for (z64s i = y * heights.columns; i < (y + 1) * heights.columns; ++i)
                 if (mask.data[i] > 0) change(heights.data[i]);
         });
     };
-    TRY(forEachHeight([=](z32s& height) { height = std::clamp(height, -highest, highest) * fine; }));
+    TRY(forEachHeight([=](z32s& height) { height *= fine; }));
     TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
-    return forEachHeight([](z32s& height) { height = roundHeight(z64f(height) / fine); });
+    return forEachHeight([=](z32s& height) { height = roundHeight(z64f(height) / fine); });
 }
 
 // Runs one of the filters. keep(before) mends what it must not do; `before` is what the map held.

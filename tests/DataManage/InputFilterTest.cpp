@@ -97,6 +97,24 @@ TEST_F(InputFilterTest, KeepsHeightDifferences) {
         }
 }
 
+// A machine's zero may lie a metre away, which is many of a fine sensor's steps.
+TEST_F(InputFilterTest, SmoothsFarFromZero) {
+    std::vector<zPoint3d16s> points;
+    for (z64s y = 0; y < job.rows; ++y)
+        for (z64s x = 0; x < job.columns; ++x)
+            points.push_back({z16s(20 * x), z16s(20 * y), z16s(2 * x < job.columns ? 1000 : 3000)});
+    job.addPlanes();
+    RvoGlobalParams_SetSmoothing(job.params(), 1, 3, 1);
+    for (const z64f height : {-1000.0, 0.0, 671.07, 1000.0}) {
+        RVOElementSurfaceData_SetRawSurfaceInput(surface(), points.data(), nullptr, nullptr, 0, 0);
+        RVOElementSurfaceData_SetRawSurfaceInputInfos(surface(), {0.001, 0.001, 0.00002}, {0, 0, height}, {},
+                                                      job.columns, job.rows, 0);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface(), 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NEAR(job.value("Height Difference 1"), 0.04, 0.0001) << height;
+    }
+}
+
 TEST_F(InputFilterTest, FillsGaps) {
     RvoGlobalParams_SetGapsFilling(job.params(), 1, 4, 1);
     ASSERT_EQ(job.scan(), 1);
