@@ -178,20 +178,21 @@ struct Rises {
     z64s seen = 0;
 
     zResult read(const Strips& from) {
-        constexpr z64f step = 6; // times the mean
+        constexpr z64f step = 6;     // times the mean
+        constexpr z64f enough = 0.9; // of the lines that the fullest strip has: gaps would look like waves
         const z64s lines = from[0].size();
-        z64f sum = 0, count = 0;
+        z64f sum = 0, count = 0, seenLines[stripCount] = {};
         for (z32s k = 0; k < stripCount; ++k) {
-            z64s seenLines = 0;
             for (const ProfilePoint& own : from[k])
-                if (own.pixels > 0) ++seenLines, noise += own.noise, sum += std::abs(own.rise);
-            isSeen[k] = 2 * seenLines > lines;
-            seen += isSeen[k], count += z64f(seenLines);
+                if (own.pixels > 0) ++seenLines[k], noise += own.noise, sum += std::abs(own.rise);
+            count += seenLines[k];
         }
         if (!(count > 0)) return 1;
         noise /= count;
+        const z64f fullest = *std::max_element(seenLines, seenLines + stripCount);
         const z64f most = step * sum / count;
         for (z32s k = 0; k < stripCount; ++k) {
+            isSeen[k] = seenLines[k] > std::max(enough * fullest, z64f(lines) / 2), seen += isSeen[k];
             TRY(strips[k].allocate(lines));
             for (z64s i = 0; isSeen[k] && i < lines; ++i)
                 strips[k][i] = std::clamp(from[k][i].rise, -most, most);
@@ -256,6 +257,14 @@ zResult takeOff(RvoJobQueue* queue, Rises& rises, const Lean& lean, Strips& stri
                         wave.real() * turn.imag() + wave.imag() * turn.real()};
             }
         }
+        // The line after lost ones has risen by what they would have.
+        const auto isLost = [&](z64s i) {
+            return std::ranges::all_of(strips, [=](const Profile& strip) { return strip[i].pixels == 0; });
+        };
+        z64s first = 0;
+        while (first < lines && isLost(first)) ++first;
+        for (z64s i = first; i + 1 < lines; ++i)
+            if (isLost(i)) strips[k][i + 1].rise += std::exchange(strips[k][i].rise, 0);
         // Ribs hide how the part slopes and bends: it shows now.
         LinearFit<2> fit;
         z64f form[2];

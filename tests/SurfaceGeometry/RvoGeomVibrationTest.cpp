@@ -145,7 +145,16 @@ TEST_F(VibrationTest, KeepsWavesThatLeanOrEndWithThePart) {
 
 // Crests that lean and fill the view: they turn from column to column, and vibration doesn't.
 TEST_F(VibrationTest, TakesTheWavesOffCorrugatedParts) {
-    for (const z64f degrees : {0.7, -2.0}) {
+    const struct {
+        z64f degrees;
+        std::function<bool(z64s row, z64s column)> isLost;
+    } cases[] = {
+        {0.7, [](z64s, z64s) { return false; }},
+        {-2.0, [](z64s, z64s) { return false; }},
+        {-2.0, [](z64s y, z64s) { return y % 5 == 2; }},
+        {0.7, [](z64s y, z64s x) { return y < 100 && x > 300; }},
+    };
+    for (const auto& [degrees, isLost] : cases) {
         std::mt19937 random(5);
         std::normal_distribution<z64f> noise(0, 3);
         const auto part = [&](z64s y, z64s x) {
@@ -156,16 +165,15 @@ TEST_F(VibrationTest, TakesTheWavesOffCorrugatedParts) {
             [&](z64s y, z64s x) {
                 return z32s(std::lround(part(y, x) + noise(random) + 50 * std::sin(turn * z64f(y) / 13)));
             },
-            [](z64s, z64s) { return false; });
+            isLost);
         RVOElementSurfaceData_SetScale(made.data, {0.1, 0.1, 0.001});
         ASSERT_EQ(run(made, 1), 1);
-        z64f squares = 0;
+        z64f squares = 0, count = 0;
         for (z64s y = 0; y < rows; ++y)
-            for (z64s x = 0; x < columns; ++x) {
-                const z64f off = made.heights().at(y, x) - part(y, x);
-                squares += off * off / (rows * columns);
-            }
-        EXPECT_LT(std::sqrt(squares), 9) << degrees; // of 35
+            for (z64s x = 0; x < columns; ++x)
+                if (made.mask().at(y, x) > 0)
+                    squares += std::pow(made.heights().at(y, x) - part(y, x), 2), ++count;
+        EXPECT_LT(std::sqrt(squares / count), 9) << degrees; // of 35
     }
 }
 
