@@ -1,5 +1,6 @@
 #include "ProfileGeometry/RvoGeomEdge.h"
 
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/zFile.h"
 #include "SurfaceGeometry/HeightScene.h"
 
@@ -239,6 +240,17 @@ TEST(RvoGeomEdgeTest, RidgesAndGroovesRunAsTheirSidesTell) {
             ASSERT_TRUE(measure(scene, sign > 0 ? upperSide : lowerSide));
             EXPECT_NEAR(std::remainder(RvoElementItem_Coordinate(scene.item).C - turn, 180), 0, 0.1);
         }
+}
+
+// A turned one may seem level: its doubt has to say so.
+TEST(RvoGeomEdgeTest, ShortRidgesHardlyTellHowTheyRun) {
+    const z64f slope = std::tan(3 * std::numbers::pi / 180);
+    HeightScene scene(
+        [&](z64f x, z64f y) { return std::max(1 - std::abs(y - 6.03 - slope * (x - 1.8)), 0.0); },
+        {.noise = 5, .missing = 0.02, .rows = 60, .columns = 36, .scale = {0.1, 0.2, 0.001}});
+    ASSERT_TRUE(measure(scene, upperSide));
+    const z64f off = std::remainder(RvoElementItem_Coordinate(scene.item).C - 3, 180);
+    EXPECT_LT(std::abs(off) * std::numbers::pi / 180, scene.item->doubt.turn);
 }
 
 TEST(RvoGeomEdgeTest, EdgesGoOnBeyondAChip) {
