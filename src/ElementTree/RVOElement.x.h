@@ -5,6 +5,8 @@
 #include "InfoManage/Job/FileMessages.h"
 #include "Platform/Class.h"
 
+#include <atomic>
+
 struct RvoAxesX1X2Y;
 struct RvoBcdBBoxNew;
 struct RvoCameraCheckerAlign;
@@ -110,6 +112,8 @@ struct RvoElement : zObject {
             const RvoElementItem* item; // may be gone
             RvoTransform3D start;       // the mesh's own transform
         };
+        static inline std::atomic<z32u> jobs = 0; // that there ever were
+        const z32u job_ = ++jobs;
         Buffer<Move> moves_;               // in the order of the job
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         RvoTransform3D end_ = {};          // where the last move has left it

@@ -127,7 +127,7 @@ zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElement
     end_ = mesh->JobPlace = RvoGeomBcd_CurrentTransformation(mesh);
     TRY(moves_.resize(countBefore(job, item)));
     TRY(moves_.append({item, start}));
-    mesh->Laying = {this, moves_[0].start, end_};
+    mesh->Laying = {job_, moves_[0].start, end_};
     return 1;
 }
 
@@ -137,7 +137,7 @@ zResult RvoElement::MeshMoves::takeOver(RvoGeomBcd* mesh, const RvoTransform3D& 
 }
 
 bool RvoElement::MeshMoves::haveLaid(const RvoGeomBcd* mesh) const {
-    return mesh->Laying.Job == this && isSamePlace(mesh->Laying.End, mesh->Params.transform);
+    return mesh->Laying.Job == job_ && isSamePlace(mesh->Laying.End, mesh->Params.transform);
 }
 
 bool RvoElement::MeshMoves::endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const {
@@ -274,12 +274,15 @@ bool isCopy(RvoGeomBcd* mesh, RvoGeomBcd* other) {
            std::memcmp(own.data, others.data, z64u(own.count) * sizeof *own.data) == 0;
 }
 
-// Hosts also hand back what the job has cut, or a copy. Cut once more, it would give other results.
+// Hosts also hand back what the job has cut, or a copy. Cut once more, it would give other results. One that
+// was lent may be gone.
 bool isCutAlready(const RvoElement* element, RvoGeomBcd* mesh) {
     RvoGeomBcd* const last = element->MeasuredBcdFile.get();
-    return last && element->BcdUsed && !element->IsMeshMade && element->UncutMesh.isOf(last) &&
+    const bool isThere = last && (mesh == last || element->MeasuredBcdFile.isOwned());
+    return isThere && element->BcdUsed && !element->IsMeshMade && element->UncutMesh.isOf(last) &&
            (mesh == last || isCopy(mesh, last));
 }
+
 zResult goOnWith(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     const RvoGeomBcd* const last = element->MeasuredBcdFile.get();
     mesh->JobPlace = last->JobPlace;

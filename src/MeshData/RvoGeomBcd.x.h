@@ -62,7 +62,7 @@ struct RvoBcdRange {
 
 // Of a mesh that the items of a job have moved: its own transforms before and after. Copies lie there, too.
 struct RvoBcdLaying {
-    const void* Job = nullptr; // may be gone
+    z32u Job = 0; // its number; 0: none has
     RvoTransform3D Start = unitTransform, End = unitTransform;
 };
 

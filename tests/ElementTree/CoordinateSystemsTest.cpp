@@ -506,3 +506,20 @@ TEST(CoordinateSystemsTest, HoldThePartAlsoWhenARunFails) {
         EXPECT_LT(lengthOf(positionOf(top->block.Coordinate)), 0.5);
     }
 }
+
+// Another job may get the memory of the one that is gone.
+TEST(CoordinateSystemsTest, LeavePartsWhereOtherJobsHaveLaidThem) {
+    Owned<RvoGeomBcd> part;
+    {
+        LaidPart job;
+        job.scan(1, {.X = 3, .C = 20});
+        job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 100);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_EQ(RvoGeomBcd_Clone(job.mesh(), part.out()), 1);
+    }
+    const zPoint3d32f laid = verticesOf(part)[0];
+    LaidPart other;
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(other, part.release(), 0), 1);
+    ASSERT_EQ(RvoElement_Apply(other), 1);
+    EXPECT_NEAR(verticesOf(other.mesh())[0].x, laid.x, 0.001);
+}

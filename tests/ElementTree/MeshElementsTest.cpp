@@ -281,6 +281,23 @@ TEST(MeshElementsTest, CutMeshesThatComeBackAsBefore) {
     EXPECT_GT(verticesOf(last)[0].x, 150);
 }
 
+TEST(MeshElementsTest, TakeTheNextMeshWhenTheLentOneIsGone) {
+    Job job;
+    ASSERT_EQ(RvoGlobalParams_SetCloneGenerticEnabled(job.params(), 0, 0), 1);
+    Owned<RvoGeomBcd> first = scanOfPart(1), second = scanOfPart(2);
+    const z32s facets = RvoGeomBcd_FacetCount(first), whole = RvoGeomBcd_FacetCount(second);
+    ASSERT_EQ(RvoElement_SetMeasuredBcdFile(job, first, 0), 1);
+    ASSERT_EQ(RvoGeomBcd_SetElementMapIO(first, RvoElement_ElementMapIO(job)), 1);
+    paint(first, 112, 120), create(first, RvoItemType_Plane, RvoCommand_PlaneFromPaint);
+    job.add(RvoItemType_Surface, RvoCommand_CutBelowPlane, {activateLast(first)});
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_NE(RvoGeomBcd_FacetCount(first), facets);
+    first.reset();
+    ASSERT_EQ(RvoElement_SetMeasuredBcdFile(job, second, 0), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(RvoGeomBcd_FacetCount(second), whole);
+}
+
 // Scans without gaps have the same facets. The pad's plane isn't that of the ground below it.
 TEST(MeshElementsTest, MeasureNothingWhereTheFeatureIsMissing) {
     for (const bool hasGaps : {false, true}) {
