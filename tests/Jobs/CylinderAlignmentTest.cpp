@@ -15,7 +15,8 @@ struct Rig {
     z32s columns = 200, rows = 240;
     z32s movedFrame = -1;
     z64f moved = 0;  // of the body in that frame
-    z64f xError = 0; // of the axis in frame 3
+    z64f xError = 0; // of the axis
+    z32s errorFrame = 3;
     bool hasClouds = false;
     bool isReversed = false; // the sensor counts backwards
     bool turnsBack = false;
@@ -32,7 +33,7 @@ void feed(MadeJob& job, SimulatedScan& scan, const Rig& rig) {
             {0, 0, 0}, {0, -16.375, 0}, {0, 16.375, 0}, {-23.37333333333333, 0, 0}, {23.35333333333333, 0, 0},
             {0, 0, 9}, {0, 0, -9}};
         const auto [x, y, z] = places[frame];
-        const zPoint3d64f shift = (x + (frame == 3 ? rig.xError : 0)) * normalized(rig.axisX) +
+        const zPoint3d64f shift = (x + (frame == rig.errorFrame ? rig.xError : 0)) * normalized(rig.axisX) +
                                   y * normalized(rig.axisY) + z * normalized(rig.axisZ);
         scan.sensors = {{.pose = {.X = shift.x, .Y = shift.y, .Z = shift.z},
                          .columns = rig.columns,
@@ -232,15 +233,18 @@ TEST(CylinderAlignment, BearsThePlayOfTheAxes) {
         z64f thicker, beside; // mm
         const char* told;
         z64f runOut = 0, xError = 0; // mm
-        z32s frames = 5;
+        z32s frames = 5, errorFrame = 3;
+        z64f moved = 0; // of the cylinder in the second frame, mm
     } cases[] = {
         {0, 3, "looks the same mirrored", 0.01},
         {0, 1, "looks the same mirrored", 0.005, 0.006},
         {0, 3, "Check the diameter of 63.5 mm", 0, 0, 1},
+        {0, 3, "mm off, by the play of the axes", 0, 0.03, 5, 1},
+        {0, 3, "goes in and out by", 0, 0, 5, 3, 0.01},
         {0.16, 3, "mm thicker than set"},
         {-0.16, 3, "mm thinner than set"},
     };
-    for (const auto& [thicker, beside, told, runOut, xError, frames] : cases) {
+    for (const auto& [thicker, beside, told, runOut, xError, frames, errorFrame, moved] : cases) {
         SCOPED_TRACE(told);
         MadeJob job;
         SimulatedScan scan;
@@ -253,12 +257,16 @@ TEST(CylinderAlignment, BearsThePlayOfTheAxes) {
         scan.noise = 0.002;
         scan.add(Cylinder{radius + thicker / 2, 80});
         job.start();
-        const Rig rig = {.body = {.X = beside}, .xError = xError};
+        const Rig rig = {.body = {.X = beside},
+                         .movedFrame = 1,
+                         .moved = moved,
+                         .xError = xError,
+                         .errorFrame = errorFrame};
         feed(job, scan, rig);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Uncertainty"), notMeasured);
         EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
-        if (frames == 1 || thicker != 0) continue;
+        if (frames == 1 || thicker != 0 || errorFrame != 3 || moved != 0) continue;
         EXPECT_LT(distanceOf(mainOf(job), rig.main), 0.015);
     }
 }

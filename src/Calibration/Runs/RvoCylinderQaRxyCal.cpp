@@ -200,10 +200,10 @@ private:
         else if (fit_.oddWidth != 0)
             TRY(zStrPrintf(warning, sizeof warning, calibrationError::oddWidth, std::abs(fit_.oddWidth),
                            fit_.oddWidth > 0 ? "thicker" : "thinner"));
-        else if (fit_.unsure > leastUnsure && fit_.swayNow() > leastSway)
-            TRY(zStrPrintf(warning, sizeof warning, calibrationError::swaying, fit_.swayNow(),
-                           chance * fit_.unsure));
-        else if (fit_.unsure > leastUnsure)
+        else if (fit_.unsure > leastUnsure && (fit_.swayNow() > leastSway || fit_.bySlip() > leastUnsure))
+            TRY(zStrPrintf(warning, sizeof warning, calibrationError::swaying,
+                           std::max(fit_.swayNow(), fit_.slip), chance * fit_.unsure));
+        else if (fit_.unsure > leastUnsure || fit_.hasOddPlay())
             TRY(zStrPrintf(warning, sizeof warning, calibrationError::loosePlace, chance * fit_.unsure));
         return 1;
     }

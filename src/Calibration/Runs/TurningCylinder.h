@@ -68,6 +68,15 @@ public:
     z64f oddWidth = 0;            // by which it seems to be thicker than it should be, if it does; mm
     // By which the cylinder goes in and out with each turn, beyond how it lies; mm.
     z64f swayNow() const { return sizeOf(sway_); }
+    z64f slip = 0; // by which it does so otherwise from frame to frame; mm
+    // By which the sensor's place may be off then: the cylinder's way around the axis tells how far beside it
+    // the sensor looks. When that way is short, the axes tell it better.
+    z64f bySlip() const {
+        constexpr z64f shortest = 1; // mm
+        const z64f way = std::hypot(fit_.values[body_.first], fit_.values[body_.first + 1]);
+        return slip * radius / std::max(way, shortest);
+    }
+    bool hasOddPlay() const { return sizeOf(plays_) > 1.5 * usualPlay; }
     bool isTurnedOnce() const { return frames.size() < fewestToMoveY; }
     // After a refusal: the cylinder turns without moving, which hardly tells how the sensor stands.
     bool standsTooWell() const {
