@@ -265,7 +265,7 @@ private:
 
 zResult keepGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                  const Buffer<z16s>& before, zPoint3d64f scale, z64s width) {
-    constexpr z16s open = 0, filled = 2;
+    constexpr z16s open = 0, filled = std::numeric_limits<z16s>::min(); // none of the tools' labels
     constexpr z64f steep = 0.8;
     z32s nothing = std::numeric_limits<z32s>::max(); // what open pixels hold
     for (z64s i = 0; i < mask.count(); ++i) {

@@ -309,6 +309,29 @@ TEST_F(MapMeshing, MasksOfAnotherSizeDoNotCount) {
     EXPECT_EQ(RvoGeomBcd_VertexCount(RVOElementSurfaceData_BcdFile(surface)), 1201);
 }
 
+// Tools that ran before have labelled their pixels. The gap is too wide to be filled.
+TEST_F(MapMeshing, FiltersKeepLabelledPixels) {
+    scan.add(Plane{});
+    scan.sensors = {{.pose = {}, .columns = 100, .rows = 100}};
+    for (const z16s label : {1, 2, 3}) {
+        RvoGlobalParams_SetGapsFilling(RvoElement_GlobalParams(job), 0, 4, 1);
+        scan.feed(job);
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+        const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+        for (z64s i = 0; i < mask.count(); ++i) mask.data[i] = i % mask.columns / 20 == 2 ? z16s(0) : label;
+        RvoGlobalParams_SetGapsFilling(RvoElement_GlobalParams(job), 1, 4, 1);
+        Owned<RvoQbPolygonizing> tool;
+        ASSERT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
+        RvoQbPolygonizing_SetSurface(tool, surface);
+        RvoQbPolygonizing_RepairMode(tool, joinMode);
+        ASSERT_EQ(RvoQbPolygonizing_Run(tool, nullptr), 1);
+        EXPECT_TRUE(RvoQbPolygonizing_Success(tool)) << label;
+        z64s kept = 0;
+        for (z64s i = 0; i < mask.count(); ++i) kept += mask.data[i] > 0;
+        EXPECT_EQ(kept, mask.count() * 4 / 5) << label;
+    }
+}
+
 TEST_F(MapMeshing, ThereMustBeSensors) {
     Owned<RvoQbPolygonizing> tool;
     ASSERT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
