@@ -285,7 +285,7 @@ zResult removeRibs(RvoJobQueue* queue, Strips& strips, bool& hasRibs) {
     const z64s lines = strips[0].size();
     Rises rises;
     TRY(rises.read(strips));
-    if (lines < fewestLines || 2 * rises.seen < stripCount) return 1;
+    if (lines < fewestLines || 3 * rises.seen < 2 * stripCount) return 1;
     Buffer<Tone> loudest;
     TRY(findLoudest(queue, rises, loudest));
     const LeanSearch search(loudest, rises.isSeen);
