@@ -78,11 +78,16 @@ zResult bind(RvoElement* element, RvoGeomBcd* mesh) {
     return RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO);
 }
 
+// The input is a mesh from now on.
+zResult endScans(RvoElement* element) {
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    return surface ? RVOElementSurfaceData_SetDataType(surface, RvoInputDataType_Mesh) : 1;
+}
+
 // The measured mesh as the input of the job.
 zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     element->UncutMesh.forget();
-    if (element->SurfaceData)
-        TRY(RVOElementSurfaceData_SetDataType(element->SurfaceData, RvoInputDataType_Mesh));
+    TRY(endScans(element));
     TRY(replaceMeasured(element, mesh, owned));
     element->IsMeshMade = 0;
     return 1;
@@ -289,6 +294,7 @@ zResult goOnWith(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     mesh->IsNewInJob = last->IsNewInJob;
     element->UncutMesh.goOnWith(mesh);
     element->MeshMoves.goOnWith(mesh);
+    TRY(endScans(element));
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
 }
 

@@ -4,6 +4,7 @@
 #include "MeshData/Meshes.h"
 #include "Scratch.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
@@ -268,6 +269,7 @@ TEST(MeshElementsTest, CutMeshesThatComeBackAsBefore) {
         ASSERT_EQ(RvoGeomBcd_Clone(RvoElement_MeasuredBcdFile(job), copy.out()), 1);
         RvoGeomBcd* const back = asCopy ? copy.release() : RvoElement_MeasuredBcdFile(job);
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, back, 0), 1);
+        EXPECT_EQ(RvoElement_InputDataType(job), RvoInputDataType_Mesh);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_EQ(RvoGeomBcd_FacetCount(back), facets);
         EXPECT_EQ(plane->block.Coordinate.Z, first.Coordinate.Z);
