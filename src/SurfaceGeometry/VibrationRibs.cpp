@@ -170,6 +170,10 @@ Lean findLean(const LeanSearch& search, z64f frequency) {
     return std::min_element(best, best + candidates)->lean;
 }
 
+bool isLost(const Strips& strips, z64s line) {
+    return std::ranges::all_of(strips, [=](const Profile& strip) { return strip[line].pixels == 0; });
+}
+
 // How the strips rise, as far as steps of the part let it show.
 struct Rises {
     Buffer<z64f> strips[stripCount];
@@ -197,7 +201,21 @@ struct Rises {
             for (z64s i = 0; isSeen[k] && i < lines; ++i)
                 strips[k][i] = std::clamp(from[k][i].rise, -most, most);
         }
+        shareWithLostLines(from);
         return 1;
+    }
+
+private:
+    // The line after them has risen by what they would have.
+    void shareWithLostLines(const Strips& from) {
+        z64s last = from[0].size();
+        for (z64s i = 0; i < from[0].size(); ++i) {
+            if (isLost(from, i)) continue;
+            if (i > last + 1)
+                for (Buffer<z64f>& strip : strips)
+                    std::fill(&strip[last + 1], &strip[i] + 1, strip[i] / z64f(i - last));
+            last = i;
+        }
     }
 };
 
@@ -257,14 +275,10 @@ zResult takeOff(RvoJobQueue* queue, Rises& rises, const Lean& lean, Strips& stri
                         wave.real() * turn.imag() + wave.imag() * turn.real()};
             }
         }
-        // The line after lost ones has risen by what they would have.
-        const auto isLost = [&](z64s i) {
-            return std::ranges::all_of(strips, [=](const Profile& strip) { return strip[i].pixels == 0; });
-        };
-        z64s first = 0;
-        while (first < lines && isLost(first)) ++first;
+        z64s first = 0; // lost lines pass theirs on
+        while (first < lines && isLost(strips, first)) ++first;
         for (z64s i = first; i + 1 < lines; ++i)
-            if (isLost(i)) strips[k][i + 1].rise += std::exchange(strips[k][i].rise, 0);
+            if (isLost(strips, i)) strips[k][i + 1].rise += std::exchange(strips[k][i].rise, 0);
         // Ribs hide how the part slopes and bends: it shows now.
         LinearFit<2> fit;
         z64f form[2];

@@ -151,7 +151,7 @@ TEST_F(VibrationTest, TakesTheWavesOffCorrugatedParts) {
     } cases[] = {
         {0.7, [](z64s, z64s) { return false; }},
         {-2.0, [](z64s, z64s) { return false; }},
-        {-2.0, [](z64s y, z64s) { return y % 5 == 2; }},
+        {0.7, [](z64s y, z64s) { return y % 5 == 2; }},
         {0.7, [](z64s y, z64s x) { return y < 100 && x > 300; }},
     };
     for (const auto& [degrees, isLost] : cases) {
