@@ -2,6 +2,7 @@
 
 #include "Filtering/LabelGrowth.h"
 #include "Platform/Numbers.h"
+#include "Platform/WideLoops.h"
 #include "Utilities/Median.h"
 
 #include <cmath>
@@ -38,6 +39,26 @@ zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<
     return 1;
 }
 
+// In whole numbers, so that loops are vectorised: whether they are apart by more than a step.
+z32u wholeStep(z64f step) {
+    constexpr z32u most = std::numeric_limits<z32u>::max();
+    return step < most ? z32u(step) : most;
+}
+bool areApart(z32s height, z32s other, z32u step) {
+    return z32u(std::max(height, other)) - z32u(std::min(height, other)) > step;
+}
+
+// Whether there are steps from the last heights beside those of a row, which then take their place.
+WIDE_LOOPS bool hasStep(const z32s* heights, const z16s* mask, z64s count, z32u step, z32s* last) {
+    z32s found = 0;
+    for (z64s x = 0; x < count; ++x) {
+        const z32s valid = -z32s(mask[x] > 0);
+        found |= valid & z32s(areApart(heights[x], last[x], step));
+        last[x] = (heights[x] & valid) | (last[x] & ~valid);
+    }
+    return found;
+}
+
 // The cells of a map that show a step, also across a gap.
 class StepCells {
 public:
@@ -46,39 +67,38 @@ public:
         : mask_(mask),
           heights_(heights),
           step_(step),
+          wholeStep_(wholeStep(step)),
           size_(size),
           rows_((mask.rows - 1) / size + 1),
           columns_((mask.columns - 1) / size + 1) {}
 
-    bool isApart(z64s pixel, z64s other) const {
-        return std::abs(z64f(heights_[pixel]) - heights_[other]) > step_;
-    }
     zResult find(RvoJobQueue* queue) {
-        const z64s width = mask_.columns;
         TRY(hasStep_.allocate(rows_ * columns_));
-        TRY(runInBands(queue, rows_, [&](z64s cell) {
-            for (z64s y = cell * size_; y < std::min((cell + 1) * size_, mask_.rows); ++y) {
-                z64s last = -1;
-                for (z64s i = y * width; i < (y + 1) * width; ++i) visit(i, last);
-            }
+        TRY(isNear_.allocate(rows_ * columns_));
+        TRY(runInBands(queue, rows_, [&](z64s firstCell, z64s endCell) {
+            return findAlongRows(firstCell * size_, std::min(endCell * size_, mask_.rows));
         }));
-        return runInBands(queue, columns_, [&](z64s firstCell, z64s endCell) -> zResult {
-            const z64s begin = firstCell * size_, end = std::min(endCell * size_, width);
-            Buffer<z64s> last; // of each column
-            TRY(last.allocate(end - begin));
-            std::fill(last.begin(), last.end(), -1);
-            for (z64s y = 0; y < mask_.rows; ++y)
-                for (z64s x = begin; x < end; ++x) visit(y * width + x, last[x - begin]);
-            return 1;
+        TRY(runInBands(queue, columns_, [&](z64s firstCell, z64s endCell) {
+            return findDownColumns(firstCell * size_, std::min(endCell * size_, mask_.columns));
+        }));
+        return runInBands(queue, rows_, [&](z64s row) {
+            for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, rows_ - 1); ++y)
+                for (z64s x = 0; x < columns_; ++x)
+                    if (hasStep_[y * columns_ + x])
+                        for (z64s near = std::max<z64s>(x - 1, 0); near <= std::min(x + 1, columns_ - 1);
+                             ++near)
+                            isNear_[row * columns_ + near] = 1;
         });
     }
-    // Whether there is a step in the pixel's cell or in one beside it.
-    bool isNear(z64s row, z64s column) const {
-        const z64s cellRow = row / size_, cellColumn = column / size_;
-        for (z64s y = std::max<z64s>(cellRow - 1, 0); y <= std::min(cellRow + 1, rows_ - 1); ++y)
-            for (z64s x = std::max<z64s>(cellColumn - 1, 0); x <= std::min(cellColumn + 1, columns_ - 1); ++x)
-                if (hasStep_[y * columns_ + x]) return true;
-        return false;
+    // Calls work(row, column) for the pixels with a step in their cell or in one beside it.
+    template <class Work> zResult forEachNear(RvoJobQueue* queue, Work&& work) const {
+        return runInBands(queue, mask_.rows, [&](z64s y) {
+            for (z64s cell = 0; cell < columns_; ++cell) {
+                if (!isNear_[y / size_ * columns_ + cell]) continue;
+                const z64s end = std::min((cell + 1) * size_, mask_.columns);
+                for (z64s x = cell * size_; x < end; ++x) work(y, x);
+            }
+        });
     }
     // How many of a pixel's neighbours are as high.
     z64s alikeAround(z64s row, z64s column, z64f reach) const {
@@ -106,20 +126,54 @@ public:
     }
 
 private:
-    // last: the one before it with data, -1 without any
-    void visit(z64s pixel, z64s& last) {
-        if (mask_.data[pixel] <= 0) return;
-        if (last >= 0 && isApart(pixel, last))
-            for (const z64s i : {last, pixel})
-                hasStep_[i / mask_.columns / size_ * columns_ + i % mask_.columns / size_] = 1;
-        last = pixel;
+    void mark(z64s row, z64s column) { hasStep_[row / size_ * columns_ + column / size_] = 1; }
+
+    zResult findAlongRows(z64s begin, z64s end) {
+        Buffer<z32s> last; // height before each pixel
+        TRY(last.allocate(mask_.columns + 1));
+        for (z64s y = begin; y < end; ++y) {
+            const z32s* const heights = &heights_[y * mask_.columns];
+            const z16s* const mask = mask_.row(y);
+            z32s height = heights[0];
+            for (z64s x = 0; x < mask_.columns; ++x) last[x + 1] = height = mask[x] > 0 ? heights[x] : height;
+            last[0] = heights[0];
+            findInRow(y, 0, mask_.columns, last.data(), false);
+        }
+        return 1;
+    }
+    zResult findDownColumns(z64s begin, z64s end) {
+        Buffer<z32s> last; // height of each column
+        TRY(last.allocate(end - begin));
+        for (z64s y = 0; y < mask_.rows; ++y) findInRow(y, begin, end, last.data(), true);
+        return 1;
+    }
+    void findInRow(z64s y, z64s begin, z64s end, z32s* last, bool isDown) {
+        constexpr z64s block = 32;
+        for (z64s x = begin; x < end; x += block) {
+            const z64s count = std::min(block, end - x);
+            if (hasStep(&heights_[y * mask_.columns + x], &mask_.at(y, x), count, wholeStep_,
+                        last + (x - begin)))
+                for (z64s i = x; i < x + count; ++i) markStep(y, i, isDown);
+        }
+    }
+    // If there is one between a pixel and the last one with data above it, or before it.
+    void markStep(z64s y, z64s x, bool isDown) {
+        if (mask_.at(y, x) <= 0) return;
+        z64s row = y, column = x;
+        do {
+            if ((isDown ? row-- : column--) == 0) return;
+        } while (mask_.at(row, column) <= 0);
+        const z64s columns = mask_.columns;
+        if (std::abs(z64f(heights_[y * columns + x]) - heights_[row * columns + column]) > step_)
+            mark(row, column), mark(y, x);
     }
 
     const Map<z16s>& mask_;
     const Buffer<z32s>& heights_;
     z64f step_;
+    z32u wholeStep_;
     z64s size_, rows_, columns_;
-    Buffer<z8u> hasStep_;
+    Buffer<z8u> hasStep_, isNear_; // of each cell
 };
 
 }
@@ -134,13 +188,10 @@ zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     const z64f step = std::max(std::max(scale.x, scale.y) / scale.z, leastStep * noise); // above 45 degrees
     StepCells steps(mask, measured, step, reach);
     TRY(steps.find(queue));
-    return runInBands(queue, heights.rows, [&](z64s y) {
-        for (z64s x = 0; x < heights.columns; ++x) {
-            const z32s own = measured[y * heights.columns + x];
-            if (std::abs(z64f(heights.at(y, x)) - own) > most && mask.at(y, x) > 0 && steps.isNear(y, x) &&
-                !steps.isSpike(y, x))
-                heights.at(y, x) = own;
-        }
+    return steps.forEachNear(queue, [&](z64s y, z64s x) {
+        const z32s own = measured[y * heights.columns + x];
+        if (std::abs(z64f(heights.at(y, x)) - own) > most && mask.at(y, x) > 0 && !steps.isSpike(y, x))
+            heights.at(y, x) = own;
     });
 }
 
@@ -153,10 +204,15 @@ public:
         : heights_(heights), mask_(mask), measured_(measured), step_(step) {}
 
     // Gives those areas their heights back that are longer than `width` pixels or belong to something larger.
-    zResult restore(z64s width) {
-        TRY(isSeen_.allocate(heights_.count()));
+    zResult restore(RvoJobQueue* queue, z64s width) {
+        TRY(states_.allocate(heights_.count()));
+        TRY(runInBands(queue, heights_.count(), [&](z64s begin, z64s end) -> zResult {
+            findMoved(&heights_.data[begin], &mask_.data[begin], &measured_[begin], end - begin,
+                      wholeStep(step_), &states_[begin]);
+            return 1;
+        }));
         for (z64s i = 0; i < heights_.count(); ++i) {
-            if (isSeen_[i] || !isMoved(i)) continue;
+            if (states_[i] != moved) continue;
             TRY(follow(i));
             const bool isLong = box_.width() > width || box_.height() > width;
             if (isAttached_ || (isLong && isWide_))
@@ -166,8 +222,12 @@ public:
     }
 
 private:
-    bool isMoved(z64s i) const {
-        return mask_.data[i] > 0 && std::abs(z64f(heights_.data[i]) - measured_[i]) > step_;
+    enum State : z8u { still, moved, seen };
+
+    WIDE_LOOPS static void findMoved(const z32s* heights, const z16s* mask, const z32s* measured, z64s count,
+                                     z32u step, z8u* states) {
+        for (z64s i = 0; i < count; ++i)
+            states[i] = (mask[i] > 0) & areApart(heights[i], measured[i], step) ? moved : still;
     }
     bool hangsTogether(z64s i, z64s other) const {
         return mask_.data[other] > 0 && std::abs(z64f(measured_[i]) - measured_[other]) < step_ / 2;
@@ -175,7 +235,7 @@ private:
     zResult follow(z64s first) {
         area_.clear();
         TRY(area_.append(first));
-        isSeen_[first] = 1;
+        states_[first] = seen;
         isAttached_ = isWide_ = false;
         const z64s columns = heights_.columns;
         box_ = {z32s(first % columns), z32s(first / columns), 0, 0};
@@ -189,10 +249,10 @@ private:
                 const z64s other = pixel + dy * columns + dx;
                 if (!hangsTogether(pixel, other)) continue;
                 (dx != 0 ? isBeside : isAbove) = true;
-                if (!isMoved(other))
+                if (states_[other] == still)
                     isAttached_ = true;
-                else if (!isSeen_[other]) {
-                    isSeen_[other] = 1;
+                else if (states_[other] == moved) {
+                    states_[other] = seen;
                     TRY(area_.append(other));
                 }
             }
@@ -205,7 +265,7 @@ private:
     const Map<z16s>& mask_;
     const Buffer<z32s>& measured_;
     z64f step_;
-    Buffer<z8u> isSeen_;
+    Buffer<z8u> states_; // of each pixel
     Buffer<z64s> area_;
     MapRegion box_;
     bool isAttached_ = false, isWide_ = false;
@@ -221,18 +281,16 @@ zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z1
     TRY(findNoise(heights, mask, measured, noise));
     const z64f step = std::max(std::max(scale.x, scale.y) / scale.z, leastStep * noise);
     const z64s reach = 2 * std::max<z64s>(width, 0) + 1;
-    TRY(MovedAreas(heights, mask, measured, step).restore(reach));
+    TRY(MovedAreas(heights, mask, measured, step).restore(queue, reach));
     StepCells steps(mask, measured, step, reach);
     TRY(steps.find(queue));
-    return runInBands(queue, heights.rows, [&](z64s y) {
-        for (z64s x = 0; x < heights.columns; ++x) {
-            const z32s own = measured[y * heights.columns + x];
-            z32s& height = heights.at(y, x);
-            const z64f moved = std::abs(z64f(height) - own);
-            if (moved > 0 && moved <= step && steps.isNear(y, x) &&
-                (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
-                height = own;
-        }
+    return steps.forEachNear(queue, [&](z64s y, z64s x) {
+        const z32s own = measured[y * heights.columns + x];
+        z32s& height = heights.at(y, x);
+        const z64f moved = std::abs(z64f(height) - own);
+        if (moved > 0 && moved <= step &&
+            (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
+            height = own;
     });
 }
 
@@ -267,11 +325,20 @@ zResult keepGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& 
                  const Buffer<z16s>& before, zPoint3d64f scale, z64s width) {
     constexpr z16s open = 0, filled = std::numeric_limits<z16s>::min(); // none of the tools' labels
     constexpr z64f steep = 0.8;
-    z32s nothing = std::numeric_limits<z32s>::max(); // what open pixels hold
-    for (z64s i = 0; i < mask.count(); ++i) {
-        nothing = std::min(nothing, heights.data[i]);
-        if (mask.data[i] > 0 && before[i] == open) mask.data[i] = filled;
-    }
+    Buffer<z32s> lowest; // of each row
+    TRY(lowest.allocate(mask.rows));
+    TRY(runInBands(queue, mask.rows, [&](z64s y) {
+        const z32s* const row = heights.row(y);
+        const z16s* const old = &before[y * mask.columns];
+        z16s* const marks = mask.row(y);
+        z32s least = row[0];
+        for (z64s x = 0; x < mask.columns; ++x) {
+            least = std::min(least, row[x]);
+            marks[x] = (marks[x] > 0) & (old[x] == open) ? filled : marks[x];
+        }
+        lowest[y] = least;
+    }));
+    const z32s nothing = *std::min_element(lowest.begin(), lowest.end()); // what open pixels hold
     LabelGrowth growth{.passes = toInt32(z64f(width)), .diagonal = true};
     TRY(growLabels(queue, mask, growth,
                    [&](z16s own, z16s near, z64s, z64s) { return own == filled && near == open; }));

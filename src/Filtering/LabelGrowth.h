@@ -56,10 +56,15 @@ zResult growLabels(RvoJobQueue* queue, const Map<Label>& labels, LabelGrowth& gr
         bool differs[blockColumns]; // from what is beside them
         std::fill_n(differs, blockColumns, true);
         if constexpr (std::is_integral_v<Label>)
-            if (above && below && !growth.diagonal)
-                for (z64s x = std::max(begin, x0 + 1); x < std::min(end, x1 - 1); ++x)
+            if (above && below) {
+                const z64s first = std::max(begin, x0 + 1), last = std::min(end, x1 - 1);
+                for (z64s x = first; x < last; ++x)
                     differs[x - begin] = (own[x] != own[x - 1]) | (own[x] != own[x + 1]) |
                                          (own[x] != above[x]) | (own[x] != below[x]);
+                for (z64s x = first; growth.diagonal && x < last; ++x)
+                    differs[x - begin] |= (own[x] != above[x - 1]) | (own[x] != above[x + 1]) |
+                                          (own[x] != below[x - 1]) | (own[x] != below[x + 1]);
+            }
         for (z64s x = begin; x < end; ++x) {
             if (!differs[x - begin]) continue;
             const z64s to = y * columns + x;
