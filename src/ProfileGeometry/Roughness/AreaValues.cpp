@@ -119,7 +119,8 @@ zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, z64f shakin
                     shaking * scale.z},
                    roughnessItem::slopeMode.of(found.area) < 1, values));
     if (values.count == 0) return found.remarks.add("has too few heights for its slopes.");
-    if (values.square < std::hypot(leastSlope(scale.z, scale.x, noise), leastSlope(scale.z, scale.y, noise)))
+    const z64f least = std::hypot(leastSlope(scale.z, scale.x, noise), leastSlope(scale.z, scale.y, noise));
+    if (values.square < (1 - values.noise) * least) // with its noise
         return found.remarks.add("has too coarse height steps for its slopes.");
     if (values.noise > mostNoise) return found.remarks.add("has too much noise for its slopes.");
     found.value(RvoFeatureType_Sdq) = z32f(values.square);

@@ -542,8 +542,8 @@ TEST(RoughnessItem, GivesNoSlopesThatAreNoise) {
     const struct {
         z64f noise, grooves, shaking; // um
         bool isNoisy;
-    } scenes[] = {
-        {0, 0, 0, false}, {0.05, 0, 0, false}, {0.2, 0, 0, true}, {0, 0.2, 0, false}, {0, 0, 0.2, true}};
+    } scenes[] = {{0, 0, 0, false},   {0.05, 0, 0, false}, {0.2, 0, 0, true},
+                  {0, 0.2, 0, false}, {0, 0, 0.2, true},   {0, 0, 5, true}};
     z64f truth = 0;
     for (const auto& [noise, grooves, shaking, isNoisy] : scenes) {
         SCOPED_TRACE(noise + grooves + shaking);
