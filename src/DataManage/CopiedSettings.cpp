@@ -69,8 +69,8 @@ zResult renewJobSettings(RVOElementSurfaceData* surface) {
 }
 
 zResult followJobSettings(RVOElementSurfaceData* surface) {
-    if (!surface->GlobalParams) return 1;
+    if (!surface->GlobalParams || !surface->Copied) return 1;
     TRY(listOutputs(surface->GlobalParams));
-    const bool isSame = RvoCopiedSettings(surface->GlobalParams) == surface->Copied;
+    const bool isSame = RvoCopiedSettings(surface->GlobalParams) == *surface->Copied;
     return isSame ? 1 : renewJobSettings(surface);
 }

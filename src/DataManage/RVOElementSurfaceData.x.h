@@ -10,6 +10,7 @@
 #include "Utilities/NoHeight.h"
 
 #include <array>
+#include <optional>
 
 constexpr z32s surfaceSensors = 16, surfaceFrames = 100, surfaceSlots = 10, surfaceParts = 16;
 constexpr z32s surfaceCameras = 8;
@@ -210,7 +211,6 @@ struct RvoCopiedSettings {
     z64f WorkingResampleRate = 1, OutputResampleRate = 1;
     std::array<z32s, surfaceSlots> Outputs = {}; // the type of each
 
-    RvoCopiedSettings() = default;
     explicit RvoCopiedSettings(RvoGlobalParams* job);
     bool operator==(const RvoCopiedSettings&) const = default;
 };
@@ -250,7 +250,7 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     RvoElementItem* TransItem = nullptr;
     RvoElementMapIO* ElementMapIO = nullptr;
     RvoSimulator* Simulator = nullptr;
-    RvoCopiedSettings Copied; // as they were then
+    std::optional<RvoCopiedSettings> Copied; // as they were then; nothing until a job sets it up
 
     z32s FrameIndex = 0;
     z32s StreamCount = 0;
