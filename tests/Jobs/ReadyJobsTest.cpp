@@ -116,15 +116,17 @@ TEST(ReadyJobsTest, StandStillAfterTurningParts) {
 }
 
 // Whatever has run before.
-void expectMovedScan(MadeJob& job) {
-    const auto truth = std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command);
+void expectTruth(MadeJob& job, const JobTruth& truth) {
     SimulatedScan scan;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
-    truth->arrange(job, scan);
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth.command), 1);
+    truth.arrange(job, scan);
     job.start();
-    truth->feed(job, scan);
+    truth.feed(job, scan);
     EXPECT_EQ(RvoElement_Apply(job), 1);
-    truth->check(job);
+    truth.check(job);
+}
+void expectMovedScan(MadeJob& job) {
+    expectTruth(job, *std::ranges::find(jobTruths(), RvoCommand_SurfaceTransform, &JobTruth::command));
 }
 
 // The surface data have copies of the settings of the job that they were made for, and maybe its mesh.
@@ -156,15 +158,7 @@ TEST(ReadyJobsTest, LeaveNothingToTheNextJobInTheirPlace) {
 // The next host says neither to which frame nor to which sensor its scan belongs.
 TEST(ReadyJobsTest, TakeTheScanThatComesAfterSeveralFrames) {
     const auto run = [](MadeJob& job, const char* name) {
-        const auto truth = std::ranges::find_if(
-            jobTruths(), [=](const JobTruth& each) { return each.name == std::string(name); });
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, truth->command), 1);
-        truth->arrange(job, scan);
-        job.start();
-        truth->feed(job, scan);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        truth->check(job);
+        expectTruth(job, *std::ranges::find(jobTruths(), std::string(name), &JobTruth::name));
     };
     for (const char* name : {"Bump", "Three discs"}) {
         SCOPED_TRACE(name);
