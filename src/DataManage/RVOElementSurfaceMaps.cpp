@@ -96,6 +96,11 @@ static bool filtersItself(z32s task) {
            task == RvoCommand_AxesCorrection || task == RvoCommand_AxesCorrectionExternal;
 }
 
+// Of a steep or dark face of a gauge plate, so few pixels may be left that only filled ones make it a face.
+static bool showsSparseFaces(RvoGlobalParams* job) {
+    return RvoGlobalParams_ProfileRecordingMode(job) == RvoCommand_AlignRingCube;
+}
+
 // Means are rounded towards the middle of the map, by half a step each time, and faces would come closer
 // together. So they are taken in finer steps.
 static zResult smoothFinely(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
@@ -159,8 +164,9 @@ zResult filterInput(RVOElementSurfaceData* surface) {
         if (isFilled && !settings.GapsFillingUsed) break;
         if (isFilled)
             TRY(run(gaps, mask, [&](const Buffer<z16s>& before) {
-                return keepGaps(surface->JobQueue, heights, mask, before, frame.Scale,
-                                settings.GapsFillingWidth);
+                return showsSparseFaces(job) ? 1
+                                             : keepGaps(surface->JobQueue, heights, mask, before, frame.Scale,
+                                                        settings.GapsFillingWidth);
             }));
         if (settings.OutlierEliminatingUsed)
             TRY(run(outliers, heights, [&](const Buffer<z32s>& measured) {
