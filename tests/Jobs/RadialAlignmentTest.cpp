@@ -172,6 +172,17 @@ TEST(RadialAlignment, FindsTwistedSensorsWithACylinderNearTheAxis) {
     EXPECT_LT(rig.errorOf(job), cylinder.precision);
 }
 
+// The table sways as it turns.
+auto wobbling(z64f height, z32s seed) {
+    return [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        for (size_t i = 0; i < heights.size(); ++i) {
+            const z64f turned = z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree;
+            for (const z32s wave : {1, 2, 3, 4})
+                heights[i] += height / wave * std::cos(wave * (turned + seed + wave));
+        }
+    };
+}
+
 // Tables don't run true to a micrometre, which a cylinder near the axis shows as another place or size.
 TEST(RadialAlignment, TakesCylindersOnTablesThatWobble) {
     const struct {
@@ -186,13 +197,7 @@ TEST(RadialAlignment, TakesCylindersOnTablesThatWobble) {
             rig.place(bodies[2], 1);
             bodies[2].add(rig.scan);
             rig.scan.part.tx = beside, rig.scan.part.ty = 0;
-            rig.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-                for (size_t i = 0; i < heights.size(); ++i) {
-                    const z64f turned = z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree;
-                    for (const z32s wave : {1, 2, 3, 4})
-                        heights[i] += 0.004 / wave * std::cos(wave * (turned + seed + wave));
-                }
-            };
+            rig.scan.spoil = wobbling(0.004, seed);
             feed(job, rig.scan);
             RvoElement_Apply(job);
             EXPECT_TRUE(isMeasured(job)) << job.message();
@@ -209,13 +214,7 @@ TEST(RadialAlignment, TakesBarsOnTablesThatWobble) {
         Rig rig(seed);
         rig.place(bodies[0], 1);
         bodies[0].add(rig.scan);
-        rig.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-            for (size_t i = 0; i < heights.size(); ++i) {
-                const z64f turned = z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree;
-                for (const z32s wave : {1, 2, 3, 4})
-                    heights[i] += 0.01 / wave * std::cos(wave * (turned + seed + wave));
-            }
-        };
+        rig.scan.spoil = wobbling(0.01, seed);
         feed(job, rig.scan);
         RvoElement_Apply(job);
         EXPECT_TRUE(isMeasured(job)) << job.message();
