@@ -231,7 +231,7 @@ zResult findLoudest(RvoJobQueue* queue, const Rises& rises, Buffer<Tone>& loudes
     }
     TRY(tones.allocate(lines / 4));
     TRY(findTones(queue, samples, tones));
-    TRY(loudest.allocate(std::min(most, tones.size())));
+    TRY(loudest.allocate(std::min(most, tones.size() - longWaves)));
     std::partial_sort_copy(tones.begin() + longWaves, tones.end(), loudest.begin(), loudest.end(),
                            [](const Tone& a, const Tone& b) { return a.energy > b.energy; });
     return 1;
