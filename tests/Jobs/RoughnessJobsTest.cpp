@@ -227,6 +227,31 @@ TEST(RoughnessJobs, MeasureSmallAreasWithoutLargeFlaws) {
     }
 }
 
+// The table takes up more of the scan than the wire.
+TEST(RoughnessJobs, MeasureThinWiresOnATable) {
+    for (const z64f radius : {0.1, 0.2, 0.5})
+        for (const z64f turned : {0.0, 0.05}) {
+            SCOPED_TRACE(testing::Message() << radius << ", " << turned);
+            MadeJob job;
+            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_WireRoughness), 1);
+            job.start();
+            SimulatedScan scan;
+            scan.sensors[0].columns = 300, scan.sensors[0].rows = z32s(4 * radius / 0.004);
+            scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
+            scan.add(Relief{[=](z64f x, z64f y) {
+                const z64f across = y - turned * x;
+                if (std::abs(across) > 1.05 * radius) return -2 * radius;
+                if (std::abs(across) > 0.8 * radius) return missed;
+                const z64f crown = std::sqrt(radius * radius - across * across);
+                return crown - radius + 0.002 * std::sin(turn * x / 0.0519) * radius / crown;
+            }});
+            scan.feed(job);
+            EXPECT_EQ(RvoElement_Apply(job), 1);
+            job.expect("Sa1(um)", 0.001273, 0.00006);
+            EXPECT_EQ(job.message(), "");
+        }
+}
+
 TEST(RoughnessJobs, MeasureWiresWithoutWhatLiesOnThem) {
     for (const z64f height : {0.0, 0.1, -0.05}) {
         MadeJob job;

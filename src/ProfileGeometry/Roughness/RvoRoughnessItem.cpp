@@ -292,6 +292,18 @@ zResult findDoubts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
     return findShakingRows(queue, rough, marks, part, parts);
 }
 
+// The mask of the window alone, without what a wire lies on.
+zResult findWire(RvoRoughnessItem* tool, RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                 const MapRegion& window, Owned<zArray2>& result) {
+    TRY(cutOut(tool, heights, mask, window));
+    const Map<z16s> marks = mapOf<z16s>(tool->mask);
+    TRY(dropGround(queue, mapOf<z32s>(tool->heights), tool->scale, marks));
+    TRY(makeMap<z16s>(result, mask.rows, mask.columns));
+    for (z64s y = 0; y < marks.rows; ++y)
+        std::copy_n(marks.row(y), marks.columns, mapOf<z16s>(result).row(window.y0 + y) + window.x0);
+    return 1;
+}
+
 // As with profiles: what is smaller holds too little of the waves that the cut-off leaves.
 bool isTooSmall(RvoElementItem* area, const MapRegion& window, zPoint3d64f scale) {
     constexpr z64f fewestCutOffs = 0.5;
@@ -304,7 +316,7 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(area);
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
     const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
-    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
     if (!heights || mask.rows != heights.rows || mask.columns != heights.columns)
         return refuseArea(area, "has no height map.");
     const z32s sensor = RVOElementSurfaceData_SensorIndex(surface);
@@ -317,6 +329,11 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
     constexpr z64s fewest = 4;
     if (chosen.width() < fewest || chosen.height() < fewest)
         return refuseArea(area, "lies outside the height map.");
+    Owned<zArray2> wire;
+    if (roughnessItem::removesForm.of(area) && isWire(area)) {
+        TRY(findWire(tool, queue, heights, mask, chosen, wire));
+        mask = mapOf<z16s>(wire);
+    }
     const MapRegion window = measuredPart(mask, chosen); // filters would make heights up beside it
     if (window.width() < fewest || window.height() < fewest) return refuseArea(area, "has no heights.");
     if (roughnessItem::removesWaviness.of(area) && !(roughnessItem::cutOff.of(area) > 0))

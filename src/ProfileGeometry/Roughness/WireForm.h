@@ -10,3 +10,7 @@
 // along the sensor's axis. Heights and distances count in steps. What the mask leaves out has no distance.
 zResult unrollWire(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, const PixelGrid& grid,
                    z64f step, Map<z32f> distances);
+
+// Takes the marks away from what a wire lies on: all that is lower than the roundest area between steep
+// steps. Marks are 0 in gaps. Where nothing is round, they stay.
+zResult dropGround(RvoJobQueue* queue, const Map<z32s>& heights, zPoint3d64f scale, const Map<z16s>& marks);
