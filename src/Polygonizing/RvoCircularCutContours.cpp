@@ -346,6 +346,8 @@ zResult addCircles(const CutRun& run, CircularCuts& cuts, z32s cut) {
             TRY(flutes.resize(std::remove_if(flutes.begin(), flutes.end(),
                                              [](const Flute& flute) { return !flute.isSeen; }) -
                               flutes.begin()));
+        for (const Flute& flute : flutes) cuts.notRound += !flute.isRound;
+        if (flutes.size() != wanted) ++cuts.oddCuts, cuts.oddFlutes = z32s(flutes.size());
         if (flutes.size() == wanted) {
             RoundSums<2> centres;
             for (const Flute& flute : flutes)
@@ -374,8 +376,26 @@ zResult cutPart(const CutRun& run, CircularCuts& cuts) {
         cuts.positions[cut] =
             circularCutItem::firstCut.of(run.item) + cut * circularCutItem::cutDistance.of(run.item);
         cutMap(run, cuts.positions[cut], cuts.pointsOf(cut));
+        cuts.emptyCuts += std::ranges::none_of(cuts.pointsOf(cut), &SectionPoint::uses);
         TRY(addCircles(run, cuts, cut));
     }
+    return 1;
+}
+
+// Why circles are missing. Of several hints the last one stays.
+zResult tellOfGaps(const CutRun& run, const CircularCuts& cuts) {
+    if (cuts.notRound > 0)
+        TRY(tellHint(run.params, "%d grooves aren't round, and have no circle.", cuts.notRound));
+    if (cuts.emptyCuts > 0)
+        TRY(tellHint(run.params, "%d of %d cuts show nothing of the part.", cuts.emptyCuts,
+                     z32s(cuts.cutCount)));
+    if (cuts.oddCuts > 0)
+        TRY(tellHint(run.params, "%d cuts have no concave circles: there are %d grooves, not %d.",
+                     cuts.oddCuts, cuts.oddFlutes, circularCutItem::fluteCount.of(run.item)));
+    if (cuts.neighbour > 0)
+        TRY(tellHint(run.params,
+                     "What stands up to %.1f mm out of the round contour on one side was left out.",
+                     cuts.neighbour));
     return 1;
 }
 
@@ -421,10 +441,7 @@ zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem*
     const z32s slot = findOutput(surface, RvoSurfaceOutputType_PointCloud);
     if (slot >= 0) TRY(writeSurface(run, slot));
     ++finishedRuns;
-    if (cuts.neighbour > 0)
-        TRY(tellHint(run.params,
-                     "What stands up to %.1f mm out of the round contour on one side was left out.",
-                     cuts.neighbour));
+    TRY(tellOfGaps(run, cuts));
 
     const bool hasContour = std::any_of(cuts.points.begin(), cuts.points.end(),
                                         [](const SectionPoint& point) { return point.uses != 0; });

@@ -139,12 +139,13 @@ struct Run {
     z64s first, count;
 };
 
+constexpr z32s inFlute = useOf(SectionCircle::kindCount);
+
 // Takes off the ends that lie outside the circle, then outliers.
 void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
     constexpr z32s passes = 10, endPasses = 3;
     constexpr z64f fewest = 30;
     const auto at = [&](z64s i) -> SectionPoint& { return points[(run.first + i) % points.count]; };
-    constexpr z32s inFlute = useOf(SectionCircle::kindCount);
     z64s seen = 0;
     for (z64s i = 0; i < run.count; ++i)
         if (at(i).uses != 0) {
@@ -194,12 +195,25 @@ void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
     }
 }
 
+// Any points have a best circle. That of a flute lies close to them, with its centre outside the part.
+bool isRoundFlute(Items<SectionPoint> points, Run run, const SectionCircle& outer, const Flute& flute) {
+    constexpr z64f mostRadii = 10, mostOff = 0.02; // of the part's radius; of the flute's depth
+    z64f depth = 0;
+    for (z64s i = 0; i < run.count; ++i)
+        if (const SectionPoint& point = points[(run.first + i) % points.count]; point.uses & inFlute)
+            depth = std::max(depth, -outer.distanceOf(point));
+    const z64f noise = outer.band() / 3.6,
+               fromAxis = std::hypot(flute.round.centre[0] - outer.round.centre[0],
+                                     flute.round.centre[1] - outer.round.centre[1]);
+    return flute.round.radius <= mostRadii * outer.round.radius &&
+           flute.deviation <= mostOff * depth + noise && fromAxis > outer.round.radius - depth;
+}
+
 }
 
 zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f noise,
                    Buffer<Flute>& flutes) {
     constexpr z64s shortest = 31; // sections
-    constexpr z64f mostRadii = 10;
     const z64f depth = std::max(outer.band() / 2, noise);
     const z64s count = points.count;
     flutes.clear();
@@ -222,7 +236,8 @@ zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f 
         if (run.count >= shortest) {
             Flute flute;
             fitFlute(points, run, flute);
-            if (flute.round.radius > mostRadii * outer.round.radius) flute.isValid = false; // it is flat
+            flute.isRound = !flute.isValid || isRoundFlute(points, run, outer, flute);
+            flute.isValid &= flute.isRound;
             TRY(flutes.append(flute));
             // The one that holds section 0 comes last here, and is the first one.
             if (run.first < land || run.first + run.count > count)

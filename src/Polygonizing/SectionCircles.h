@@ -56,6 +56,7 @@ struct Flute {
     FittedRound<2> round;
     z64f deviation = 0;  // standard deviation of its points
     bool isSeen = false; // else there is a gap in the data, which may hide a flute
+    bool isRound = true; // false for flats, teeth with straight flanks, and flutes with a chip
     bool isValid = false;
 };
 // Points that lie farther from a flute's circle don't belong to it.

@@ -87,6 +87,45 @@ TEST(CircularCuts, FlatsHaveNoCircle) {
     EXPECT_TRUE(cuts.circles(Kind::Concave).empty());
 }
 
+// A circle can be fitted to any gap. Between straight flanks it would say nothing, and a chip on the edge of
+// a flute would draw its circle away.
+TEST(CircularCuts, OnlyRoundFlutesHaveCircles) {
+    constexpr z32s count = 5;
+    for (const bool isSpline : {true, false}) {
+        CircularCutJob cuts;
+        cuts.scan.surround(5, 10);
+        cuts.scan.noise = 0.004;
+        cuts.scan.rows = 30, cuts.scan.offset.y = -1.5;
+        cuts.set(circularCutItem::cutCount, 1);
+        cuts.set(circularCutItem::firstCut, 0);
+        cuts.set(circularCutItem::fluteCount, count);
+        FlutedBar bar;
+        bar.addFlutes(count, 11, 1);
+        const auto radiusAt = [](z64f turn) {
+            const z64f fromGap = std::remainder(turn, 2 * std::numbers::pi / count);
+            return std::abs(fromGap) < 0.3 ? 8.5 : 10.0;
+        };
+        ASSERT_EQ(cuts.runOn([&](zPoint3d64f from, zPoint3d64f up, z32s) {
+            if (!isSpline) {
+                const z64f t = bar.top(from, up);
+                const zPoint3d64f at = from + t * up;
+                const bool isChip = std::hypot(at.x - 10 * std::cos(0.52), at.z - 10 * std::sin(0.52)) < 1;
+                return isChip ? t - 0.6 : t;
+            }
+            for (z64f t = 10; t > 0; t -= 0.01)
+                if (const zPoint3d64f p = from + t * up;
+                    std::hypot(p.x, p.z) < radiusAt(std::atan2(p.z, p.x)))
+                    return t;
+            return missed;
+        }),
+                  1);
+        expectCircles(cuts.circles(Kind::Circumscribed), 1, 10, 0, 0.01);
+        expectCircles(cuts.circles(Kind::Concave), isSpline ? 0 : count - 1, 2, 11, 0.02);
+        EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(cuts.job.params())).find("aren't round"),
+                  std::string::npos);
+    }
+}
+
 TEST(CircularCuts, ClampsAreNoPartOfTheSection) {
     for (const z64f side : {-1, 1}) {
         CircularCutJob cuts;
@@ -135,6 +174,8 @@ TEST(CircularCuts, WhatIsNotThereIsNotFound) {
     EXPECT_EQ(cuts.circles(Kind::Circumscribed).size(), 1u);
     EXPECT_TRUE(cuts.circles(Kind::Concave).empty());
     EXPECT_TRUE(cuts.circles(Kind::Ring).empty());
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(cuts.job.params())).find("3 grooves, not 4"),
+              std::string::npos);
 }
 
 // Two sensors see one of the flutes from the side only.
