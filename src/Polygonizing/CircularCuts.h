@@ -22,8 +22,9 @@ struct CircularCuts {
     zPoint3d64f inputScale = {};
     z64s rowCount = 0;
     z64f neighbour = 0; // how far what was left out stands out of the part
-    // What has no circles: cuts where nothing was seen, those with another number of flutes, and flutes.
-    z32s emptyCuts = 0, oddCuts = 0, oddFlutes = 0, notRound = 0;
+    // What has no circles: cuts where nothing was seen, those with another number of flutes, those that are
+    // deep on less than three sides, and flutes.
+    z32s emptyCuts = 0, oddCuts = 0, oddFlutes = 0, openCuts = 0, notRound = 0;
 
     Items<SectionPoint> pointsOf(z64s cut) { return {points.data() + cut * sectionCount, sectionCount}; }
 };

@@ -360,7 +360,10 @@ zResult addCircles(const CutRun& run, CircularCuts& cuts, z32s cut) {
                     TRY(add(CutCircle::Concave, z32s(i), flutes[i].round, flutes[i].deviation));
         }
     }
-    if (circularCutItem::inscribed.of(run.item)) TRY(addSection(CutCircle::Inscribed, SectionCircle::Inner));
+    if (!circularCutItem::inscribed.of(run.item) || !section[SectionCircle::Inner].isValid) return 1;
+    if (widestGap(points, SectionCircle::Inner) <= mostGap)
+        return addSection(CutCircle::Inscribed, SectionCircle::Inner);
+    ++cuts.openCuts;
     return 1;
 }
 
@@ -384,6 +387,9 @@ zResult cutPart(const CutRun& run, CircularCuts& cuts) {
 
 // Why circles are missing. Of several hints the last one stays.
 zResult tellOfGaps(const CutRun& run, const CircularCuts& cuts) {
+    if (cuts.openCuts > 0)
+        TRY(tellHint(run.params, "%d cuts have no inscribed circle, since nothing holds it on three sides.",
+                     cuts.openCuts));
     if (cuts.notRound > 0)
         TRY(tellHint(run.params, "%d grooves aren't round, and have no circle.", cuts.notRound));
     if (cuts.emptyCuts > 0)

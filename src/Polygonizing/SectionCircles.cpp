@@ -96,6 +96,15 @@ z64f leaveOutNeighbours(Items<SectionPoint> points, z64f noise) {
     return most;
 }
 
+z64f widestGap(Items<SectionPoint> points, SectionCircle::Kind kind) {
+    z64s widest = 0, gap = 0;
+    for (z64s i = 0; i < 2 * points.count; ++i) { // twice around, for gaps across the end
+        gap = points[i % points.count].uses & useOf(kind) ? 0 : gap + 1;
+        widest = std::max(widest, gap);
+    }
+    return std::min(z64f(widest) / z64f(points.count), 1.0);
+}
+
 SectionCircles fitSection(Items<SectionPoint> points, const SectionLimits& limits) {
     constexpr z64s leastPart = 10; // of the full turn: circles through less are a guess
     constexpr Spread even = {1.8, 1.8}, outwards = {2.9, 0.7};

@@ -50,6 +50,9 @@ struct SectionCircles {
 z64f leaveOutNeighbours(Items<SectionPoint> points, z64f noise);
 
 SectionCircles fitSection(Items<SectionPoint> points, const SectionLimits& limits);
+// The widest part of the turn without points of that circle. From two sides they don't tell its centre.
+z64f widestGap(Items<SectionPoint> points, SectionCircle::Kind kind);
+constexpr z64f mostGap = 0.39; // a third, and what chips and shadows may hide besides
 
 // A groove, a flute or a flat: points that lie clearly inside the circumscribed circle, side by side.
 struct Flute {

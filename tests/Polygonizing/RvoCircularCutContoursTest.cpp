@@ -178,6 +178,19 @@ TEST(CircularCuts, WhatIsNotThereIsNotFound) {
               std::string::npos);
 }
 
+// Between two flutes a circle may lie anywhere across them.
+TEST(CircularCuts, InscribedCirclesAreHeldOnThreeSides) {
+    for (const z32s flutes : {2, 3}) {
+        CircularCutJob cuts;
+        cuts.scan.surround(5, 10);
+        cuts.scan.noise = 0.004;
+        FlutedBar bar;
+        bar.addFlutes(flutes, 12, 0.8);
+        ASSERT_EQ(cuts.run(bar), 1);
+        expectCircles(cuts.circles(Kind::Inscribed), flutes == 2 ? 0 : 3, 9.2, 0, 0.03);
+    }
+}
+
 // Two sensors see one of the flutes from the side only.
 TEST(CircularCuts, HalfSeenFlutesAreLeftOut) {
     CircularCutJob cuts;
