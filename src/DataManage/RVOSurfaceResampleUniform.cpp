@@ -289,7 +289,8 @@ zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, 
     const zPoint3d64f output = withLateral(pitch, surface->OutputResampleRate);
     zPoint3d64f working = withLateral(pitch, surface->WorkingResampleRate);
     if (surface->ResampleMode == RvoResolutionMode_FixedSize) {
-        working = {input.x * width / 1024, input.y * height / 1024, input.z};
+        // Rows are never left out: when a machine shakes, each moves by itself.
+        working = {input.x * width / 1024, input.y * height / std::max(height, 1024), input.z};
         surface->WorkingResampleRate = surface->OutputResampleRate = 1;
     }
     frame.Offset = sensor.InputOffset;

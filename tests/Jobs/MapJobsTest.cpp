@@ -94,6 +94,25 @@ TEST(VibrationJob, TakesAShockAwayAndNoWavesOfThePart) {
     }
 }
 
+// More lines than the job's maps had: each shakes by itself.
+TEST(VibrationJob, CorrectsEachLineOfALongScan) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+    scan.noise = 0.002;
+    scan.sensors[0].rows = 1500;
+    scan.sensors[0].pitch.y = 0.02;
+    scan.add(Relief{tilted});
+    scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        for (z64u i = 0; i < heights.size(); ++i)
+            heights[i] += 0.1 * (randomAt(3, i / z64u(sensor.columns)) - 0.5);
+    };
+    job.start();
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.005, 0.02);
+}
+
 // A corrugated sheet on a shaking table. What the table beside it does is no wave of the sheet; without it,
 // nothing tells them apart.
 TEST(VibrationJob, TellsVibrationFromWavesOfThePartByTheTable) {
