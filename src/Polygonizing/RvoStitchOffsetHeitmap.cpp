@@ -7,6 +7,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/ScanGaps.h"
@@ -271,37 +272,37 @@ zResult useWorkingScale(const Stitching& run, zPoint3d64f& scale) {
     const zPoint3d64f input = run.inputScale, wanted = RvoGlobalParams_WorkingScale(run.params);
     scale = wantedScale(run.params, input, unset);
     if (!(std::abs(wanted.x - scale.x) > same || std::abs(wanted.y - scale.y) > same)) return 1;
-    TRY(RvoGlobalParams_SetErrorMessage(
-        run.params, RvoMessageKind_Error,
-        "The minimum Scale X and Scale Y allowed are %.4f and %.4f, respectively. Scale X increases from "
-        "%.3f to %.3f, Scale Y increases from %.3f to %.3f.",
-        input.x / 2, input.y / 2, wanted.x, scale.x, wanted.y, scale.y));
+    if (wanted.x > unset || wanted.y > unset) // else he has none in mind
+        TRY(RvoGlobalParams_SetErrorMessage(
+            run.params, RvoMessageKind_Error,
+            "The minimum Scale X and Scale Y allowed are %.4f and %.4f, respectively. Scale X increases from "
+            "%.3f to %.3f, Scale Y increases from %.3f to %.3f.",
+            input.x / 2, input.y / 2, wanted.x, scale.x, wanted.y, scale.y));
     TRY(RvoGlobalParams_SetWorkingScaleX(run.params, scale.x));
     TRY(RvoGlobalParams_SetWorkingScaleY(run.params, scale.y));
     return RvoGlobalParams_SetUpdated(run.params, 1);
 }
 
-// The width and the length that the user wants, or tells him what they are.
+// The width and the length that the user wants. While he wants none, the settings show those of the last
+// scan, which the next one may exceed.
 zResult useWantedRange(Stitching& run) {
     RvoGlobalParams* const params = run.params;
-    if (RvoGlobalParams_OutputWidthEditable(params)) {
-        const z64f width = RvoGlobalParams_OutputWidth(params);
-        if (width > run.inputScale.x) {
-            run.range.x = width;
-        } else {
-            TRY(RvoGlobalParams_SetOutputWidth(params, run.range.x));
-            TRY(RvoGlobalParams_SetUpdated(params, 1));
+    const auto use = [&](z64f wanted, z64f least, z64f& filled, z64f& size, auto&& fill) -> zResult {
+        if (wanted > least && wanted != filled) {
+            size = wanted;
+            return 1;
         }
-    }
-    if (RvoGlobalParams_OutputLengthEditable(params)) {
-        const z64f length = RvoGlobalParams_OutputLength(params);
-        if (length > run.inputScale.y) {
-            run.range.y = length;
-        } else {
-            TRY(RvoGlobalParams_SetOutputLength(params, run.range.y));
-            TRY(RvoGlobalParams_SetUpdated(params, 1));
-        }
-    }
+        if (wanted == size) return 1;
+        filled = size;
+        TRY(fill(params, size));
+        return RvoGlobalParams_SetUpdated(params, 1);
+    };
+    if (RvoGlobalParams_OutputWidthEditable(params))
+        TRY(use(RvoGlobalParams_OutputWidth(params), run.inputScale.x, params->filledWidth, run.range.x,
+                RvoGlobalParams_SetOutputWidth));
+    if (RvoGlobalParams_OutputLengthEditable(params))
+        TRY(use(RvoGlobalParams_OutputLength(params), run.inputScale.y, params->filledLength, run.range.y,
+                RvoGlobalParams_SetOutputLength));
     return 1;
 }
 

@@ -46,6 +46,7 @@ struct RvoGlobalParams : zObject {
     RvoGlobalParamsState state;
     RvoUserMessage message;
     bool lacksReport = false;                // a line of the calibration's report couldn't be written
+    z64f filledWidth = 0, filledLength = 0;  // of the output, by a run: nobody wants them
     Owned<zArrayList> ProtocolLines;         // of zText256
     Owned<zArrayList> InputFeatures;         // of RvoInputFeatureRecord
     Owned<zArrayList> ReferenceSensorFrames; // of RvoSensorFrameBaseParams
