@@ -3,8 +3,9 @@
 // on a liquid all tell the same one, from the middle up to where it climbs a wall or ends on a leaning floor.
 // No fillet, bowl or valve does, but for small parts of these.
 //
-// Where a liquid doesn't bend it is a plane. Floors are cut along the deck, or lean by whole degrees, and
-// cast ones have a skin; but parts lie askew on their fixtures by some tenths of a degree, and liquids don't.
+// Where a liquid doesn't bend it is a plane. Floors are cut along the deck, or lean by whole degrees. Cast
+// ones may lean by less, and have a skin. But parts lie askew on their fixtures by some tenths of a degree,
+// and liquids, which are as smooth as the deck, don't.
 #include "VolumeGeometry/Chamber/StandingLiquid.x.h"
 
 #include "Utilities/ConnectedAreas.h"
@@ -211,11 +212,11 @@ private:
 
     zResult judge(LiquidSigns& found) const {
         constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
-        constexpr z64f smallest = 0.005, smallestOnValve = 0.03, smallestPlane = 0.05; // of the chamber
-        constexpr z64f flattest = 0.6;                                         // of what planes may bend by
-        constexpr z64f mostSkin = 1.5;                                         // times the deck's
-        constexpr z64f lowestRise = 0.06, clearly = 7;                         // mm; times the unevenness
-        constexpr z64f steepest = 0.021, leastLean = 0.003, mostLean = 0.0175; // slopes
+        constexpr z64f smallest = 0.005, smallestOnValve = 0.03, smallestPlane = 0.02; // of the chamber
+        constexpr z64f flattest = 0.6;                  // of what planes may bend by
+        constexpr z64f mostSkin = 1.5, smoothest = 1.1; // times the deck's
+        constexpr z64f lowestRise = 0.06, clearly = 7;  // mm; times the unevenness
+        constexpr z64f steepest = 0.021, leastLean = 0.0015, castLean = 0.003, mostLean = 0.0175; // slopes
         z64f onValves = 0;
         Buffer<z64f> rises, skin;
         for (const z64s i : face_) {
@@ -239,8 +240,10 @@ private:
                                                         }));
         const bool isPlane = !isOnValve && slack_ <= flattest * evenness_ &&
                              unevennessWhere([](z64f) { return true; }) < slack_;
-        const bool isAskew = lean > leastLean && lean < mostLean;
-        const bool isSmooth = medianOf(skin) < mostSkin * deckSkin_;
+        const z64f ownSkin = medianOf(skin);
+        const bool isAskew =
+            lean > (ownSkin < smoothest * deckSkin_ ? leastLean : castLean) && lean < mostLean;
+        const bool isSmooth = ownSkin < mostSkin * deckSkin_;
         found.isThere =
             found.isThere || (isSmooth && (isBent || (isPlane && isAskew && size > smallestPlane)));
         found.isOverValves =

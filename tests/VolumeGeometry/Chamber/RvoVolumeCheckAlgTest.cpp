@@ -486,7 +486,9 @@ TEST_F(ChamberCheck, TellsOilFromFloors) {
                {"roof that was cut flat", 10, -7.5},
                {"floor", 0, -12},
                {"oil on it", 0, -7.5, 0.003, false, false, true},
+               {"oil that lies nearly along the deck", 0, -7.5, 0.002, false, false, true},
                {"cast floor that leans as much", 0, -7.5, 0.003, false, false, false, false, false, 0.05},
+               {"fine one that leans less", 0, -7.5, 0.002, false, false, false, false, false, 0.008},
                {"floor round valves", 0, -12, 0, true, true},
                {"oil over valves", 0, -7, 0, true, false, false, true},
                {"that holds a chip", 0, -7, 0, true, false, false, true, true}};
