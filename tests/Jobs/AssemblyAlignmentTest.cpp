@@ -220,6 +220,37 @@ TEST(AssemblyAlignment, IsRightOrAbsent) {
         }
 }
 
+// Its row of balls looks the same.
+TEST(AssemblyAlignment, NoticesASensorThatIsMountedTheOtherWayRound) {
+    const struct {
+        std::vector<z32s> sensors;
+        const char* told;
+    } rigs[] = {{{3}, "Contradictory"}, {{1, 7}, "X Reversed"}}; // above the plate, and beside it
+    for (const auto& [sensors, told] : rigs) {
+        SCOPED_TRACE(sensors.size());
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlignExternal), 1);
+        Stage stage = {.sensors = sensors};
+        stage.arrange(job);
+        addPlate(scan);
+        scan.noise = 0.002;
+        job.start();
+        stage.feed(job, scan, [](SimulatedScan& frame, z32s) {
+            frame.spoil = [last = &frame.sensors.back()](const SimulatedSensor& sensor,
+                                                         std::vector<z64f>& heights) {
+                loseSteepPlaces(sensor, heights);
+                for (auto row = heights.begin(); &sensor == last && row != heights.end();
+                     row += sensor.columns)
+                    std::reverse(row, row + sensor.columns);
+            };
+        });
+        RvoElement_Apply(job);
+        EXPECT_EQ(job.value("Standard Deviation"), notMeasured) << stage.errorOf(job);
+        EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+    }
+}
+
 TEST(AssemblyAlignment, RefusesAPlateWithoutAHeight) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AssemblyAlignExternal), 1);

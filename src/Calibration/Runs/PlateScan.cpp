@@ -88,16 +88,26 @@ zResult PlateScan::run(PlateStep& step) {
                   ";SensorB    ;SensorC     ;SensorA\n");
     const zResult byBalls = fit(step, roughStep_);
     if (byBalls != 0) TRY(byBalls);
-    if (matchPlanes(scan_, faces_, step.toPlate(), byBalls == 1 ? closely : roughly) > 0)
+    if (matchPlanes(scan_, faces_, step.toPlate(), byBalls == 1 ? closely : roughly) > 0) {
         TRY(fit(step, roughStep_));
-    else if (byBalls == 0)
+    } else if (byBalls == 0) {
         return 0;
+    } else if (seesOtherPlanes()) {
+        TRY(report_.refuseView(scan_.sensor, calibrationError::fromBehind));
+        return 0;
+    }
     if (pixelStep_ < roughStep_) TRY(fit(step, pixelStep_));
     if (!keepsBalls()) return 0;
     FaceCheck check(faces_, limit);
     return check.fits(fit_.groups[0], step.toPlate(), [&](const BodyPoint& point, zPoint3d64f place) {
         return missOf(faces_[z64u(point.surface)], place).distance;
     });
+}
+
+// A row of balls looks the same in a mirror, but the faces around it lie on the wrong side then.
+bool PlateScan::seesOtherPlanes() const {
+    const auto isPlane = [](const RvoPlaneRecord& record) { return record.mode != RvoPlaneMode_Sphere; };
+    return std::ranges::count_if(scan_.records(), isPlane) > 1;
 }
 
 // The step as the unknowns have it: the plate's turn, the sensor's place, and how it leans on its way.

@@ -112,6 +112,7 @@ public:
 private:
     zResult fit(PlateStep& step, z32s pixelStep);
     bool dropStrays(const PlateStep& step); // says whether there were any
+    bool seesOtherPlanes() const;
     bool keepsBalls() const;
     void measure(PlateStep& step) const;
 

@@ -87,6 +87,9 @@ constexpr char mirrored[] = // the sensor's number
 constexpr char anyMirrored[] = // the number of one of them
     "Error: Sensor %d sees the plate the other way round than others: correct X Reversed of those that are "
     "mounted so";
+constexpr char fromBehind[] = // the sensor's number
+    "Error: Sensor %d seems to look from the other side than it is set to: correct its X Reversed, or its "
+    "angles";
 constexpr char anyPyramid[] = // what of the plate, sensors, "" or wayRound, and settings
     "No %s of the plate is in view of sensor %s: which pyramids each sees%s rests on %s as set";
 constexpr char wayRound[] = ", and which way round,";
