@@ -58,7 +58,6 @@ private:
 struct Cause {
     ValueChanges changes;
     NamedValues doubtful, missing;
-    bool hidesWaves = false;
 };
 
 // Elements and motifs go across what doesn't count: to them that is a gap, too.
@@ -76,8 +75,6 @@ zResult findGapChanges(const ProfileRun& run, const ProfileSettings& settings,
     return tryGaps(run, counted, values, statistics, firstCounted, profileParameterCount, changes);
 }
 
-constexpr z32s firstOfWaves = 76, endOfWaves = 84; // W to SAW
-
 // Over how much a value is spread by all that noise and gaps may have done to it together. `shift` is the
 // part that was taken off.
 class Spread {
@@ -90,7 +87,7 @@ public:
     }
     // What most of them stay within.
     z64f size() const {
-        constexpr z64f mostly = 0.8;
+        constexpr z64f mostly = 0.85;
         return count_ > 0 ? sizes_[z64s(mostly * z64f(count_ - 1))] : 0;
     }
 
@@ -99,46 +96,28 @@ private:
     z64s count_ = 0;
 };
 
-// A profile has few waves, and whether two of them are one may hang on next to nothing. Then all their values
-// are others: as often as this changes one by a quarter, and by more than one wave more or less does.
-bool areWavesOpen(const ValueChanges& noise, const ValueChanges& gaps,
-                  const Statistic (&statistics)[profileParameterCount]) {
-    constexpr z64f quarter = 0.26, ofOneWave = 1.3, often = 0.1;
-    constexpr z32s depth = 76, length = 77, deepest = 78, height = 79, number = 81;
-    const auto valueOf = [&](z32s i) { return statistics[i].mean() + noise.of[i].mean + gaps.of[i].mean; };
-    if (statistics[depth].count == 0) return false;
-    if (noise.of[depth].isOpen || gaps.of[depth].isOpen) return true;
-    const z64f ofWave = std::max(quarter, ofOneWave / std::max(valueOf(number), 1.0));
-    z64s open = 0;
-    for (z64s a = 0; a < ValueChange::trials; ++a)
-        for (z64s b = 0; b < ValueChange::trials; ++b) {
-            const auto isOther = [&](z32s i, z64f share) {
-                const ValueChange &byNoise = noise.of[i], &byGaps = gaps.of[i];
-                const z64f change = byNoise.of[a] + byGaps.of[b] - byNoise.mean - byGaps.mean;
-                return !(std::abs(change) <= share * std::abs(valueOf(i)));
-            };
-            open += isOther(depth, ofWave) || isOther(length, ofWave) || isOther(deepest, quarter) ||
-                    isOther(height, quarter);
-        }
-    return z64f(open) > often * ValueChange::trials * ValueChange::trials;
-}
+// A profile has few waves, and whether two of them are one may hang on next to nothing. What that changes is
+// no value then.
+constexpr z32s firstOfWaves = 76, firstDerived = 80, endOfWaves = 84; // W to Wte, Kw to SAW
 
-void dropOpenWaves(Statistic (&statistics)[profileParameterCount], Cause& noise, Cause& gaps) {
-    if (!areWavesOpen(noise.changes, gaps.changes, statistics)) return;
-    const auto sizeBy = [](const Cause& cause) {
-        const ValueChange& change = cause.changes.of[firstOfWaves];
-        return change.isOpen ? HUGE_VAL : std::abs(change.mean) + change.deviation();
-    };
-    (sizeBy(gaps) > sizeBy(noise) ? gaps : noise).hidesWaves = true;
-    std::fill(statistics + firstOfWaves, statistics + endOfWaves, Statistic{});
+bool isOfWaves(z32s parameter) { return parameter >= firstOfWaves && parameter < endOfWaves; }
+
+// Kw, Nw, SW and SAW are known as well as the depth and the length of waves.
+bool restsOnLost(z32s parameter, const Statistic (&statistics)[profileParameterCount]) {
+    constexpr z32s depth = 76, length = 77;
+    constexpr struct {
+        z32s value, of;
+    } rests[] = {{80, depth}, {80, length}, {81, length}, {82, depth}, {83, length}};
+    return std::ranges::any_of(
+        rests, [&](const auto& rest) { return rest.value == parameter && statistics[rest.of].count == 0; });
 }
 
 // By how much a value may be off before it is told.
 z64f useOf(z32s parameter) {
     constexpr z64f ofHeight = 0.08, ofElement = 0.15, ofOther = 0.2;
     if (parameter < profileFamilyBegins[ProfileFamily_Waves]) return ofHeight;
-    if (parameter >= firstOfWaves && parameter < endOfWaves) return HUGE_VAL; // they are dropped together
-    return parameter >= firstCounted && parameter < firstOfWaves ? ofElement : ofOther;
+    if (parameter >= firstDerived && parameter < endOfWaves) return HUGE_VAL;
+    return parameter >= firstCounted && parameter < firstDerived ? ofElement : ofOther;
 }
 
 // Every value is the mean of what it may be by all that may lie in the gaps. Those that count peaks or motifs
@@ -150,11 +129,11 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
     constexpr z32s ratioBelowLevel = 35;      // is 0 where gaps hide the few heights that reach its level
     constexpr z64f leastHiding = 0.02;        // of the profile
     constexpr z32s correlation = 19;          // Ral: pieces that fill gaps are less alike than what lay there
+    constexpr z32s envelope = 79;             // Wte: its highest and lowest peak don't jump to and fro
     constexpr z32s byChance[] = {49, 50, 51}; // Rpq, Rvq and Rmq: most surfaces have none
     // Pieces that fill gaps come from what was seen: where all steep flanks are lost, their like is missing
     // there, too. Heights in that share may be off by half.
     const z64f missing = gaps.changes.missing, unlike = missing * missing / 2;
-    dropOpenWaves(statistics, noise, gaps);
     z64f sizes[profileParameterCount];
     for (z32s i = 0; i < profileParameterCount; ++i) sizes[i] = sizeOf(i, statistics);
     for (z32s i = 0; i < profileParameterCount; ++i) {
@@ -170,7 +149,7 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
         const z64f size = sizes[i], noisy = std::abs(byNoise.mean) + byNoise.deviation(),
                    hidden = std::abs(byGaps.mean) + byGaps.deviation();
         const bool isShifted = i != correlation && (!isCounted || hidden > hardly * size);
-        const z64f ofNoise = isCounted && noisy > hardly * size // of many profiles, few jump
+        const z64f ofNoise = isCounted && i != envelope && noisy > hardly * size // of many profiles, few jump
                                  ? byNoise.mean / z64f(noise.changes.profiles)
                                  : 0,
                    ofGaps = isShifted ? byGaps.mean : 0;
@@ -178,13 +157,13 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
                                       unsure * std::abs(ofGaps) + unlike * size,
                                   std::abs(byGaps.points));
         const bool isHidden = i == ratioBelowLevel && statistic.mean() == 0 && missing > leastHiding,
-                   isLost =
-                       byNoise.isOpen || byGaps.isOpen || isHidden || (isByChance && noisy > most * size);
+                   isLost = byNoise.isOpen || byGaps.isOpen || isHidden ||
+                            (isByChance && noisy > most * size) || restsOnLost(i, statistics);
         statistic.shift(ofNoise + ofGaps);
         if (!isLost && !(off > useOf(i) * size)) continue;
         const bool areGapsWorse = byGaps.isOpen || isHidden || hidden + unlike * size > noisy;
         Cause& cause = areGapsWorse ? gaps : noise;
-        if (isLost || isByChance || off > (areGapsWorse ? most : mostOfNoise) * size) {
+        if (isLost || isByChance || isOfWaves(i) || off > (areGapsWorse ? most : mostOfNoise) * size) {
             statistic = {};
             if (!isByChance) TRY(cause.missing.add(i));
         } else {
@@ -270,8 +249,5 @@ zResult dropDoubtfulValues(const ProfileRun& run, const ProfileSettings& setting
     TRY(noise.doubtful.tell("noise that may change", remarks));
     TRY(gaps.missing.tell("too many gaps for", remarks));
     TRY(noise.missing.tell("too much noise for", remarks));
-    constexpr z32s waveMotifs = 0xFF << (firstOfWaves - profileFamilyBegins[ProfileFamily_Motifs]);
-    if ((noise.hidesWaves || gaps.hidesWaves) && settings.families[ProfileFamily_Motifs] & waveMotifs)
-        TRY(remarks.add("has too %s for its wave motifs.", gaps.hidesWaves ? "many gaps" : "much noise"));
     return hasFewSteps ? 1 : coarse.tell("too coarse height steps for", remarks);
 }

@@ -320,6 +320,8 @@ ProfileSettings settingsOfNoise(ProfileSettings settings) {
     for (const ProfileFamily family : {ProfileFamily_Waves, ProfileFamily_Ratio, ProfileFamily_Volumes})
         settings.families[family] = 0;
     settings.families[ProfileFamily_Core] &= coreParameters | probabilityParameters;
+    if (settings.families[ProfileFamily_Motifs]) // some rest on others
+        settings.families[ProfileFamily_Motifs] = INT32_MAX;
     return settings;
 }
 

@@ -436,7 +436,7 @@ TEST(ProfileRoughness, MeasuresBelowNoise) {
 }
 
 // By a little noise one peak more or less counts, which changes all motifs. Where two waves may as well be
-// one there are no values of waves, and a message says so.
+// one, what that changes has no value, and a message names it.
 TEST(ProfileRoughness, GivesNoMotifsThatNoiseDecides) {
     constexpr Parameter motifs[] = {R, AR, W, AW};
     constexpr z64s surfaces = 12;
@@ -461,7 +461,7 @@ TEST(ProfileRoughness, GivesNoMotifsThatNoiseDecides) {
                 right += std::abs(value - truth[i]) <= 0.2 * value;
             }
             const bool hasWaves = std::isfinite(scene.value(W));
-            EXPECT_EQ(message.find("wave motifs") == message.npos, hasWaves) << message;
+            EXPECT_TRUE(hasWaves || message.find("W(um)") != message.npos) << message;
             withoutWaves += noise > 0 && !hasWaves;
         }
     }
