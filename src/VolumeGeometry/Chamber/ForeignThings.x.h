@@ -18,6 +18,9 @@ struct ThingVolumes {
 };
 // Marks the valves whose places weren't known.
 zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, ThingVolumes& volumes);
+// The largest thing with steps down all round it that is no valve in its place.
+zResult measureLooseSheets(Map<z32s> heights, Map<z8u> parts, z64f width, z64f millimetre,
+                           bool areValvesKnown, z64f& volume);
 // How much of the chamber lies higher or lower than in the map of a good one, `model`, beyond a limit.
 // Where it isn't known it doesn't count. `placed` becomes that map as it lies on this one.
 zResult measureDifferences(Map<z32s> heights, Map<z8u> known, Map<z32s> model, Map<z8u> parts, z64f limit,

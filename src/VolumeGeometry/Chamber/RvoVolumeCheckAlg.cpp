@@ -270,8 +270,9 @@ bool isCovered(const RvoVolumeCheckAlg* alg, const RvoVolumeCheckValveAlg& valve
 // Whether a chip, a tool or oil lies in the chamber. What it hides below it can't be told. What is small,
 // smooth or lies as shapes of the chamber do may be one.
 zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isThere) {
-    constexpr z64f surest = 0.003; // of the volume: a single thing
-    constexpr z64f seat = 1.2;     // with its chamfers, in radii of the valve
+    constexpr z64f surest = 0.003;    // of the volume: a single thing
+    constexpr z64f mostLoose = 0.005; // of the volume: cones in bowls end with small steps, too
+    constexpr z64f seat = 1.2;        // with its chamfers, in radii of the valve
     constexpr z64f flattest = 0.02, smoothest = 0.01,
                    thickest = 0.046;  // mm: of a liquid, of carbon; crust of clean walls
     constexpr z64f mostRough = 0.014; // of the chamber
@@ -310,8 +311,9 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     TRY(markPlugs(heights, marked, width, 1 / alg->unit()));
     ThingVolumes things;
     LiquidSigns liquid;
-    z64f all = 0, lonely = 0, rough = 0, crust = 0;
+    z64f all = 0, loose = 0, lonely = 0, rough = 0, crust = 0;
     TRY(measureForeignThings(heights, marked, width, things));
+    TRY(measureLooseSheets(heights, marked, width, 1 / alg->unit(), alg->settings.ValveCount > 0, loose));
     TRY(findStandingLiquid(*alg->align, heights, marked, width,
                            std::max(flattest / alg->unit(), alg->align->deckLimit / 2), 1 / alg->unit(),
                            liquid));
@@ -326,8 +328,8 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
         TRY(measureRoughValves(*alg->align, marked, width, smoothest / alg->unit(), rough));
     else
         TRY(measureCrust(*alg->align, marked, width, crust));
-    alg->results.MayHoldThings =
-        std::max(things.all, lonely) > mostForeign * all || rough > mostRough || crust > thickest;
+    alg->results.MayHoldThings = std::max(things.all, lonely) > mostForeign * all ||
+                                 loose > mostLoose * all || rough > mostRough || crust > thickest;
     alg->results.MayHoldLiquid = liquid.isThere;
     return 1;
 }

@@ -714,6 +714,49 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
     EXPECT_EQ(look(9), doubtful) << "as round as a valve, but no valve is there";
 }
 
+// On a valve they are as round as it, and in round roofs nothing around them is level. In a piston they lie
+// on what is left between its pockets.
+TEST_F(ChamberCheck, SeesCoinsByTheStepsAllRound) {
+    const auto roundRoof = [](z64f x, z64f y) {
+        constexpr z64f slope = 0.31; // of the valves
+        return std::hypot(std::abs(x) - 15, y) < 13
+                   ? -12 + slope * (std::abs(x) - 15)
+                   : std::min(35 - std::sqrt(std::max(50. * 50 - x * x - y * y, 0.)), 0.);
+    };
+    const auto piston = [](z64f x, z64f y) {
+        const bool isPocket = std::hypot(std::abs(x) - 16, std::abs(y) - 16) < 13;
+        return std::hypot(x, y) < 9 ? -8.0 : isPocket ? -2.4 + 0.03 * std::abs(x) : 0;
+    };
+    const struct {
+        const char* name;
+        bool isHead;
+        zPoint3d64f coin; // x, y, radius
+        z64f top, slope;
+    } all[] = {{"head", true, {}},
+               {"coin as large as a valve", true, {15, 0, 12.8}, -9.6, 0.31},
+               {"smaller one", true, {-14, 1, 10}, -10.5, -0.31},
+               {"piston", false, {}},
+               {"coin in a pocket", false, {17, 16, 9}, -0.6}};
+    setUpCoarse({});
+    for (const auto& [name, isHead, coin, top, slope] : all) {
+        SCOPED_TRACE(name);
+        RvoVolumeCheckAlg_SetValveCount(alg, isHead ? 2 : 0);
+        for (z32u i = 0; i < 2; ++i) {
+            RvoVolumeCheckAlg_SetValveCenter(alg, {i ? 15. : -15., 0, -12.7}, i);
+            RvoVolumeCheckAlg_SetValveDiameter(alg, 26, i);
+            RvoVolumeCheckAlg_SetValveSlopeAngle(alg, 17.2, i);
+            RvoVolumeCheckAlg_SetValvePolarAngle(alg, i ? 180 : 0, i);
+            RvoVolumeCheckAlg_SetValveZRange(alg, 3, i);
+            RvoVolumeCheckAlg_SetValveSoftCoverMode(alg, 0, i);
+        }
+        see([&](z64f x, z64f y) {
+            const z64f right = x - coin.x, own = isHead ? roundRoof(x, y) : piston(x, y);
+            return std::hypot(right, y - coin.y) < coin.z ? std::max(own, top + slope * right) : own;
+        });
+        EXPECT_EQ(judge(), coin.z > 0 ? doubtful : clean);
+    }
+}
+
 // Those for intake are larger, and nearly half as wide as the chamber.
 TEST_F(ChamberCheck, FindsClosedValvesOfWhichNobodyTold) {
     const Chamber chamber = {.radius = 33, .depth = 7, .roofAngle = 0};
