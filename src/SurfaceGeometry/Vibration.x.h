@@ -69,6 +69,8 @@ constexpr z64s stripCount = 12;
 using Strips = Profile[stripCount];
 // Where a strip lies: from -1 to 1.
 constexpr z64f placeOf(z64s strip) { return (2 * z64f(strip) + 1) / stripCount - 1; }
+// How vibration moves a line: an angle, 0 where it only lifts it, a right one where it only rocks it.
+constexpr z64f mostRocking = 1.1;
 
 // Takes ribs off the strips that lean against the lines and fill the view, if there are any.
 zResult removeRibs(RvoJobQueue* queue, Strips& strips, bool& hasRibs);

@@ -100,7 +100,7 @@ public:
     // Where ribs hardly lean, their tones could as well be motion in part, or both could be huge and cancel
     // each other. That a tone is of one kind only is far more likely.
     z64f missed(const Lean& lean) const {
-        constexpr z64f mixed = 1e-2 * stripCount, mostRocking = 1.1;
+        constexpr z64f mixed = 1e-2 * stripCount;
         if (lean.ribs != 0 && std::abs(lean.motion) > mostRocking) return HUGE_VAL;
         z64f sum = 0;
         for (const Tone& tone : tones_) {

@@ -503,7 +503,7 @@ zResult findWaves(const Vibration& run, Profile& profile, const Buffer<Motion>& 
 }
 
 // How high vibration may be where none is taken off, since nothing tells it from the part's own waves: it
-// shows in the quietest strip, too, and in the mean of all.
+// shows in all strips, the more the nearer they are to one end if it rocks the lines, and in their mean.
 zResult findWavesLeft(const Vibration& run, const Strips& strips, const Buffer<Motion>& motions, z64f* most) {
     const z64s lines = motions.size();
     Buffer<Motion> left; // the same, the other way round
@@ -516,8 +516,7 @@ zResult findWavesLeft(const Vibration& run, const Strips& strips, const Buffer<M
     }
     *most = 0;
     if (count == 0) return 1;
-    z64f least = HUGE_VAL; // square
-    const auto tryStrips = [&](z64s first, z64s end) -> zResult {
+    const auto tryStrips = [&](z64s first, z64s end, z64f& square) -> zResult {
         Profile profile;
         Buffer<z64f> waves;
         TRY(profile.allocate(lines));
@@ -534,12 +533,22 @@ zResult findWavesLeft(const Vibration& run, const Strips& strips, const Buffer<M
         if (2 * seen < count) return 1;
         TRY(findWaves(run, profile, left, waves));
         for (z64s i = 0; i < lines; ++i) squares += left[i].kind != Motion::None ? waves[i] * waves[i] : 0;
-        least = std::min(least, squares / z64f(count));
+        square = squares / z64f(count);
         return 1;
     };
-    TRY(tryStrips(0, stripCount));
-    for (z64s k = 0; k < stripCount; ++k) TRY(tryStrips(k, k + 1));
-    if (least < HUGE_VAL) *most = std::sqrt(2 * least);
+    z64f ofMean = HUGE_VAL, ofStrips[stripCount];
+    std::fill(ofStrips, ofStrips + stripCount, HUGE_VAL);
+    TRY(tryStrips(0, stripCount, ofMean));
+    for (z64s k = 0; k < stripCount; ++k) TRY(tryStrips(k, k + 1, ofStrips[k]));
+    constexpr z32s steps = 10;
+    for (z32s step = -steps; step <= steps; ++step) {
+        const z64f angle = mostRocking * step / steps, lift = std::cos(angle), rock = std::sin(angle);
+        z64f motion = ofMean / (lift * lift);
+        for (z32s k = 0; k < stripCount; ++k)
+            motion = std::min(motion, ofStrips[k] / std::pow(lift + rock * placeOf(k), 2));
+        if (motion < HUGE_VAL)
+            *most = std::max(*most, std::sqrt(2 * motion * (lift * lift + rock * rock / 3)));
+    }
     return 1;
 }
 

@@ -116,8 +116,12 @@ TEST(VibrationJob, CorrectsEachLineOfALongScan) {
 // A corrugated sheet on a shaking table. What the table beside it does is no wave of the sheet; without it,
 // nothing tells them apart.
 TEST(VibrationJob, TellsVibrationFromWavesOfThePartByTheTable) {
-    for (const bool isTableSeen : {true, false}) {
-        SCOPED_TRACE(isTableSeen);
+    const struct {
+        bool isTableSeen;
+        z64f rocking; // of the lines' ends, for each unit by which the middle moves
+    } cases[] = {{true, 0}, {false, 0}, {false, 1.2}};
+    for (const auto& [isTableSeen, rocking] : cases) {
+        SCOPED_TRACE(rocking);
         const auto sheet = [=](z64f x, z64f y) {
             const bool isOnSheet = !isTableSeen || std::abs(x) < 13;
             return isOnSheet ? 2 + 0.1 * std::sin(2 * std::numbers::pi * (y - 0.02 * x) / 3) : 0;
@@ -127,9 +131,13 @@ TEST(VibrationJob, TellsVibrationFromWavesOfThePartByTheTable) {
         scan.noise = 0.002;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
         scan.add(Relief{sheet});
-        scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-            for (z64u i = 0; i < heights.size(); ++i)
-                heights[i] += 0.05 * std::sin(3.3 * z64f(i / z64u(sensor.columns)) * sensor.pitch.y);
+        scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            const z64u columns = z64u(sensor.columns);
+            for (z64u i = 0; i < heights.size(); ++i) {
+                const z64f place = 2 * z64f(i % columns) / z64f(columns) - 1; // from end to end
+                heights[i] +=
+                    0.05 * (1 + rocking * place) * std::sin(3.3 * z64f(i / columns) * sensor.pitch.y);
+            }
         };
         job.start();
         scan.feed(job);
