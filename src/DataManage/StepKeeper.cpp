@@ -273,6 +273,74 @@ private:
 
 }
 
+namespace {
+
+// Where two slopes meet, the median takes the crest away. Its heights go on straight along the row and along
+// the column, at least to one side of each; those of a stray don't.
+zResult keepCrests(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                   const Buffer<z32s>& measured, zPoint3d64f scale) {
+    constexpr z64f steepest = 3; // heights by widths: walls and smeared edges go on straight, too
+    constexpr z64f usual = 10, least = 2;
+    z64f noise = 0; // not by how far the median moves heights: on slopes it hardly does
+    TRY(findNoise({mask.data, mask.count()}, measured.begin(), true, noise));
+    const z64f most = std::max(usual * noise, least);
+    const auto goesOn = [&](z64s i, z64s place, z64s count, z64s stride, z64f width) {
+        for (const z64s side : {-1, 1}) {
+            const z64s next = i + side * stride, second = next + side * stride;
+            if (place + 2 * side < 0 || place + 2 * side >= count) continue;
+            if (mask.data[next] <= 0 || mask.data[second] <= 0) continue;
+            const z64f slope = z64f(measured[next]) - measured[i],
+                       further = z64f(measured[second]) - measured[next];
+            if (std::abs(slope) <= steepest * width / scale.z && std::abs(further - slope) <= most)
+                return true;
+        }
+        return false;
+    };
+    return runInBands(queue, heights.rows, [&](z64s y) {
+        for (z64s x = 0; x < heights.columns; ++x) {
+            const z64s i = y * heights.columns + x;
+            if (mask.data[i] > 0 && std::abs(z64f(heights.data[i]) - measured[i]) > most &&
+                goesOn(i, x, heights.columns, 1, scale.x) &&
+                goesOn(i, y, heights.rows, heights.columns, scale.y))
+                heights.data[i] = measured[i];
+        }
+    });
+}
+
+}
+
+namespace {
+
+// In place of a stray within a surface, the median shows what is around it. Beside the part it would make the
+// surface longer: nothing is known there.
+zResult leaveOutBeside(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                       const Buffer<z32s>& measured, z64f step, z64s reach) {
+    Buffer<z8u> isUnknown;
+    TRY(isUnknown.allocate(heights.count()));
+    const auto goesOn = [&](z64s i, z64s stride, z64s pixels) { // on that side, as high as it is now
+        for (z64s away = 1; away <= std::min(pixels, reach); ++away)
+            if (const z64s other = i + away * stride;
+                mask.data[other] > 0 &&
+                std::abs(z64f(measured[other]) - heights.data[i]) <= z64f(away) * step)
+                return true;
+        return false;
+    };
+    TRY(runInBands(queue, heights.rows, [&](z64s y) {
+        const z64s columns = heights.columns;
+        for (z64s x = 0; x < columns; ++x) {
+            const z64s i = y * columns + x;
+            if (mask.data[i] <= 0 || std::abs(z64f(heights.data[i]) - measured[i]) <= step) continue;
+            const bool isInRow = goesOn(i, -1, x) && goesOn(i, 1, columns - 1 - x);
+            isUnknown[i] = !isInRow && !(goesOn(i, -columns, y) && goesOn(i, columns, heights.rows - 1 - y));
+        }
+    }));
+    for (z64s i = 0; i < heights.count(); ++i)
+        if (isUnknown[i]) mask.data[i] = 0;
+    return 1;
+}
+
+}
+
 zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                       const Buffer<z32s>& measured, zPoint3d64f scale, z64s width) {
     constexpr z64f usual = 6;  // times the noise
@@ -282,16 +350,18 @@ zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z1
     const z64f step = std::max(std::max(scale.x, scale.y) / scale.z, leastStep * noise);
     const z64s reach = 2 * std::max<z64s>(width, 0) + 1;
     TRY(MovedAreas(heights, mask, measured, step).restore(queue, reach));
+    TRY(keepCrests(queue, heights, mask, measured, scale));
     StepCells steps(mask, measured, step, reach);
     TRY(steps.find(queue));
-    return steps.forEachNear(queue, [&](z64s y, z64s x) {
+    TRY(steps.forEachNear(queue, [&](z64s y, z64s x) {
         const z32s own = measured[y * heights.columns + x];
         z32s& height = heights.at(y, x);
         const z64f moved = std::abs(z64f(height) - own);
         if (moved > 0 && moved <= step &&
             (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
             height = own;
-    });
+    }));
+    return leaveOutBeside(queue, heights, mask, measured, step, reach);
 }
 
 namespace {

@@ -171,6 +171,34 @@ TEST_F(InputFilterTest, LeavesThePartAsItIs) {
     EXPECT_EQ(strays, 0);
 }
 
+// Two slopes meet, and the wall at the part's end is seen in three rows. Strays lie on both.
+TEST_F(InputFilterTest, LeavesCrestsAndEndsWhereTheyAre) {
+    constexpr z64s end = 300;
+    const auto partAt = [](z64s x, z64s y) {
+        const z64s fromCrest = x - 250 - y / 20;
+        return 3000 + (fromCrest < 0 ? 18 : -9) * fromCrest - 1500 * std::max<z64s>(y - end, 0);
+    };
+    const auto isStray = [](z64s x, z64s y) { return (7 * x + 13 * y) % 97 == 0; };
+    RvoGlobalParams_SetOutlierEliminating(job.params(), 1, 3, 1);
+    ASSERT_EQ(job.scan(), 1);
+    for (z64s y = 0; y < job.rows; ++y)
+        for (z64s x = 0; x < job.columns; ++x)
+            job.heights()[z64u(y * job.columns + x)] =
+                y > end + 3 ? noHeight : z16s(partAt(x, y) + (isStray(x, y) ? 900 : (x * x + 5 * y) % 5 - 2));
+    ASSERT_EQ(job.feed(), 1);
+    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface()));
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+    z64s seen = 0, off = 0;
+    for (z64s y = 10; y < end + 3; ++y)
+        for (z64s x = 10; x < job.columns - 10; ++x) {
+            if (mask.at(y, x) <= 0) continue;
+            ++seen;
+            off += std::abs(heights.at(y, x) - partAt(x, y)) > (isStray(x, y) ? 60 : 15);
+        }
+    EXPECT_GT(seen, (end - 12) * (job.columns - 20));
+    EXPECT_LT(off, 250); // beside strays on the crest
+}
+
 // A forgotten scale must not become a measured value.
 TEST_F(InputFilterTest, MeasuresNothingWithoutAScale) {
     job.addPlanes();
