@@ -275,8 +275,8 @@ private:
 
 namespace {
 
-// Where two slopes meet, the median takes the crest away. Its heights go on straight along the row and along
-// the column, at least to one side of each; those of a stray don't.
+// Where two slopes meet, the median takes the crest away. Along the row and along the column, its heights go
+// straight on from one side, or lie between both sides and where these lead to; those of a stray don't.
 zResult keepCrests(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                    const Buffer<z32s>& measured, zPoint3d64f scale) {
     constexpr z64f steepest = 3; // heights by widths: walls and smeared edges go on straight, too
@@ -284,24 +284,26 @@ zResult keepCrests(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>
     z64f noise = 0; // not by how far the median moves heights: on slopes it hardly does
     TRY(findNoise({mask.data, mask.count()}, measured.begin(), true, noise));
     const z64f most = std::max(usual * noise, least);
-    const auto goesOn = [&](z64s i, z64s place, z64s count, z64s stride, z64f width) {
+    const auto fits = [&](z64s i, z64s place, z64s count, z64s stride, z64f width) {
+        z64f low = HUGE_VAL, high = -HUGE_VAL;
+        z32s sides = 0;
         for (const z64s side : {-1, 1}) {
             const z64s next = i + side * stride, second = next + side * stride;
             if (place + 2 * side < 0 || place + 2 * side >= count) continue;
             if (mask.data[next] <= 0 || mask.data[second] <= 0) continue;
-            const z64f slope = z64f(measured[next]) - measured[i],
-                       further = z64f(measured[second]) - measured[next];
-            if (std::abs(slope) <= steepest * width / scale.z && std::abs(further - slope) <= most)
-                return true;
+            const z64f beside = measured[next], rise = beside - measured[second], straight = beside + rise;
+            if (std::abs(rise) > steepest * width / scale.z) continue;
+            if (std::abs(measured[i] - straight) <= most) return true;
+            low = std::min({low, beside, straight}), high = std::max({high, beside, straight});
+            ++sides;
         }
-        return false;
+        return sides == 2 && measured[i] >= low && measured[i] <= high;
     };
     return runInBands(queue, heights.rows, [&](z64s y) {
         for (z64s x = 0; x < heights.columns; ++x) {
             const z64s i = y * heights.columns + x;
             if (mask.data[i] > 0 && std::abs(z64f(heights.data[i]) - measured[i]) > most &&
-                goesOn(i, x, heights.columns, 1, scale.x) &&
-                goesOn(i, y, heights.rows, heights.columns, scale.y))
+                fits(i, x, heights.columns, 1, scale.x) && fits(i, y, heights.rows, heights.columns, scale.y))
                 heights.data[i] = measured[i];
         }
     });
