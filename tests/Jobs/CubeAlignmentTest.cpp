@@ -458,6 +458,34 @@ TEST(CubeAlignment, SaysWhichSensorDoesNotSeeTheBar) {
         << calibration.job.message();
 }
 
+// They look the same every second square.
+TEST(CubeAlignment, SaysThatBoardsWithoutMarksTakeTheWayAsItIsSet) {
+    const struct {
+        const Body& body;
+        z64f along;
+        bool isMeasured;
+        const char* told;
+    } rigs[] = {{boards, 0, true, "look the same every 12 mm"},
+                {boards, 2 * square, true, "look the same every 12 mm"}, // and the sensor is that far off
+                {boards, square, false, "Sensor 3 stands between two places"},
+                {markedBoards, 0, true, ""}};
+    for (const auto& [body, along, isMeasured, told] : rigs) {
+        SCOPED_TRACE(testing::Message() << body.name << " " << along);
+        Calibration calibration;
+        calibration.run(body, 1, unspoilt, 1, true, [&, way = along](SimulatedScan& scan) {
+            for (SimulatedSensor& sensor : scan.sensors) sensor.main.Y = 0;
+            if (way > 0) scan.sensors[2].pose.Y += way;
+        });
+        EXPECT_EQ(calibration.isMeasured(), isMeasured);
+        const std::string message = calibration.job.message();
+        EXPECT_NE(message.find(told), std::string::npos) << message;
+        EXPECT_EQ(message.find("look the same") != std::string::npos, *told != 0) << message;
+        if (!isMeasured) continue;
+        RvoElement_Apply(calibration.job);
+        EXPECT_EQ(calibration.job.message().find("look the same"), std::string::npos);
+    }
+}
+
 TEST(CubeAlignment, FindsBoardsOnATable) {
     for (const Body* body : {&boards, &markedBoards}) {
         SCOPED_TRACE(body->name);

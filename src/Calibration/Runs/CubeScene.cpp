@@ -74,7 +74,8 @@ zResult CubeScene::run() {
     TRY(store());
     if (tool_.plate && !*doubt) TRY(tellOpenSizes(report_, sizes_, *tool_.plate, standAsBefore_));
     TRY(storeCameras());
-    return *doubt ? report_.warn(doubt) : tellUntoldX();
+    if (*doubt) return report_.warn(doubt);
+    return boards_.empty() ? tellUntoldX() : tellUntoldLevel();
 }
 
 zResult CubeScene::align(const char* title, bool isRough) {

@@ -75,6 +75,12 @@ constexpr char untoldSidesToo[] = // beside another warning
 constexpr char untoldX[] =
     "The calibration body looks the same mirrored: that no sensor is mounted the other way round rests on X "
     "Reversed as set. Check it with a part that has a left and a right side";
+constexpr char untoldLevel[] = // mm
+    "Boards without marks look the same every %.4g mm along the way: that no sensor stands so far from its "
+    "place rests on their Y as set. Check it with a part that two sensors see";
+constexpr char eitherLevel[] = // the sensor's number, and mm
+    "Error: Sensor %d stands between two places along the way that look the same, %.4g mm apart: set its Y "
+    "to within a quarter of that, or put marks on the boards";
 constexpr char turnedOver[] =
     "A sensor seems to lean the other way than it did: check that it isn't set upside down by mistake";
 constexpr char otherColumn[] = // the sensor's number
