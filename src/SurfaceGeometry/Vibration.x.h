@@ -72,8 +72,10 @@ constexpr z64f placeOf(z64s strip) { return (2 * z64f(strip) + 1) / stripCount -
 // How vibration moves a line: an angle, 0 where it only lifts it, a right one where it only rocks it.
 constexpr z64f mostRocking = 1.1;
 
-// Takes ribs off the strips that lean against the lines and fill the view, if there are any.
-zResult removeRibs(RvoJobQueue* queue, Strips& strips, bool& hasRibs);
+// Takes ribs off the strips that lean against the lines and fill the view, if there are any. Where they lean
+// so little that nothing tells them from vibration, all stays.
+enum class Ribs { none, found, unsure };
+zResult removeRibs(RvoJobQueue* queue, Strips& strips, Ribs& found);
 
 // Values that go on as the line does, so many before and so many after it: each is predicted from those next
 // to it, by the factors that predict the line itself best, forward and backward (Burg's method).

@@ -291,7 +291,7 @@ zResult takeOff(RvoJobQueue* queue, Rises& rises, const Lean& lean, Strips& stri
 
 }
 
-zResult removeRibs(RvoJobQueue* queue, Strips& strips, bool& hasRibs) {
+zResult removeRibs(RvoJobQueue* queue, Strips& strips, Ribs& found) {
     constexpr z64s fewestLines = 40;
     constexpr z64f loud = 3, clear = 3e-4;       // what vibration doesn't explain: of the noise, of all
     constexpr z64f fewer = 0.1;                  // of that, ribs leave less,
@@ -314,6 +314,8 @@ zResult removeRibs(RvoJobQueue* queue, Strips& strips, bool& hasRibs) {
     if (both.motion > both.whole || both.missed > fewer * alone.missed + noise ||
         both.missed > ofMotion * both.motion + ofNoise * noise)
         return 1;
-    hasRibs = true;
-    return takeOff(queue, rises, lean, strips);
+    // Ribs that hardly lean, and a motion that rocks the lines, add up to one that lifts them.
+    constexpr z64f sure = 0.95;
+    found = std::abs(lean.motion) < sure * mostRocking ? Ribs::found : Ribs::unsure;
+    return found == Ribs::found ? takeOff(queue, rises, lean, strips) : 1;
 }

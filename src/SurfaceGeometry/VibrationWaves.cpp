@@ -575,11 +575,12 @@ zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffe
     Buffer<z64f> waves[3];
     TRY(findRises(run, direction, {{0, 2 * quarter}, {quarter, 3 * quarter}, {2 * quarter, direction.extent}},
                   profiles, strips));
-    bool hasRibs = false;
-    TRY(removeRibs(run.queue, strips, hasRibs));
-    if (hasRibs) joinStrips(strips, profiles);
+    Ribs ribs = Ribs::none;
+    TRY(removeRibs(run.queue, strips, ribs));
+    if (ribs == Ribs::found) joinStrips(strips, profiles);
     Buffer<Motion> motions;
     TRY(findMotions(run, direction, profiles, strips, motions));
+    if (ribs == Ribs::unsure) std::fill(motions.begin(), motions.end(), Motion{Motion::None});
     if (left) TRY(findWavesLeft(run, strips, motions, left));
     for (z64s band = 0; band < 3; ++band) TRY(findWaves(run, profiles[band], motions, waves[band]));
     if (taken) {

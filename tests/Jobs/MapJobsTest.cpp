@@ -119,12 +119,15 @@ TEST(VibrationJob, TellsVibrationFromWavesOfThePartByTheTable) {
     const struct {
         bool isTableSeen;
         z64f rocking; // of the lines' ends, for each unit by which the middle moves
-    } cases[] = {{true, 0}, {false, 0}, {false, 1.2}};
-    for (const auto& [isTableSeen, rocking] : cases) {
-        SCOPED_TRACE(rocking);
-        const auto sheet = [=](z64f x, z64f y) {
+        z64f lean;    // of the sheet's crests
+        z64f height;
+    } cases[] = {
+        {true, 0, 0.02, 0.1}, {false, 0, 0.02, 0.1}, {false, 1.2, 0.02, 0.1}, {false, 0, 0.001, 0.4}};
+    for (const auto& [isTableSeen, rocking, lean, height] : cases) {
+        SCOPED_TRACE(testing::Message() << rocking << " " << lean);
+        const auto sheet = [=, lean = lean, height = height](z64f x, z64f y) {
             const bool isOnSheet = !isTableSeen || std::abs(x) < 13;
-            return isOnSheet ? 2 + 0.1 * std::sin(2 * std::numbers::pi * (y - 0.02 * x) / 3) : 0;
+            return isOnSheet ? 2 + height * std::sin(2 * std::numbers::pi * (y - lean * x) / 3) : 0;
         };
         MadeJob job;
         SimulatedScan scan;
