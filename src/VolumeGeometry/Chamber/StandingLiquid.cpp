@@ -212,11 +212,11 @@ private:
 
     zResult judge(LiquidSigns& found) const {
         constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
-        constexpr z64f smallest = 0.005, smallestOnValve = 0.03, smallestPlane = 0.02; // of the chamber
-        constexpr z64f flattest = 0.6;                  // of what planes may bend by
-        constexpr z64f mostSkin = 1.5, smoothest = 1.1; // times the deck's
-        constexpr z64f lowestRise = 0.06, clearly = 7;  // mm; times the unevenness
-        constexpr z64f steepest = 0.021, leastLean = 0.0015, castLean = 0.003, mostLean = 0.0175; // slopes
+        constexpr z64f smallest = 0.005, smallestOnValve = 0.03, large = 0.04;    // of the chamber
+        constexpr z64f flattest = 0.6;                                          // of what planes may bend by
+        constexpr z64f mostSkin = 1.5, smoothest = 1.1;                         // times the deck's
+        constexpr z64f lowestRise = 0.06, clearly = 7;                          // mm; times the unevenness
+        constexpr z64f steepest = 0.021, leastLean = 0.0015, mostLean = 0.0175; // slopes
         z64f onValves = 0;
         Buffer<z64f> rises, skin;
         for (const z64s i : face_) {
@@ -238,16 +238,15 @@ private:
         const bool isBent = rise > std::max(lowestRise, clearly * unevennessWhere([&](z64f own) {
                                                             return std::abs(own - usual) > rise / 2;
                                                         }));
-        const bool isPlane = !isOnValve && slack_ <= flattest * evenness_ &&
-                             unevennessWhere([](z64f) { return true; }) < slack_;
-        const z64f ownSkin = medianOf(skin);
-        const bool isAskew =
-            lean > (ownSkin < smoothest * deckSkin_ ? leastLean : castLean) && lean < mostLean;
-        const bool isSmooth = ownSkin < mostSkin * deckSkin_;
-        found.isThere =
-            found.isThere || (isSmooth && (isBent || (isPlane && isAskew && size > smallestPlane)));
+        const bool isFlat = !isOnValve && slack_ <= flattest * evenness_;
+        const bool isAskew = lean > leastLean && lean < mostLean;
+        const bool isLarge = size > large; // then nothing else bends so
+        const z64f roughness = medianOf(skin) / deckSkin_;
+        found.isThere = found.isThere || (isBent && (isLarge || roughness < mostSkin)) ||
+                        (isFlat && isAskew && isLarge && roughness < smoothest);
         found.isOverValves =
-            found.isOverValves || (isPlane && size > largeOverValves && onValves > overValves * cells);
+            found.isOverValves || (isFlat && size > largeOverValves && onValves > overValves * cells &&
+                                   unevennessWhere([](z64f) { return true; }) < slack_);
         return 1;
     }
     // Of the levels of cells that rise so.
