@@ -73,22 +73,49 @@ MapRegion fieldOf(const BandRun& run) {
 
 constexpr z16s surroundings = -1; // a label
 
+// How many pixels of each area lie on the border of the field.
+zResult countBorders(const ConnectedAreas& areas, const MapRegion& field, z64s rows, Buffer<z64s>& borders) {
+    TRY(borders.allocate(areas.count()));
+    areas.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s area) {
+        const bool isEdge = row == field.y0 || row == field.y1 - 1;
+        borders[area] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
+    });
+    return 1;
+}
+bool isMuchOf(const MapRegion& field, z64s border) {
+    constexpr z64s quarter = 4;
+    return border * quarter > 2 * (field.width() + field.height());
+}
+
+// Belts and tables may have a texture, whose hills and dales are levels of their own, in many small areas.
+zResult joinGround(const BandRun& run, const MapRegion& field, const Map<z16s>& labels) {
+    ConnectedAreas areas;
+    Buffer<z64s> borders, ofLabel;
+    TRY(areas.find(labels.rows, labels.columns,
+                   [&](z64s row, z64s column) { return labels.at(row, column); }));
+    TRY(countBorders(areas, field, labels.rows, borders));
+    z32s last = 0;
+    for (z64s area = 0; area < areas.count(); ++area) last = std::max(last, areas.classOf(area));
+    TRY(ofLabel.allocate(last + 1));
+    for (z64s area = 0; area < areas.count(); ++area)
+        if (areas.classOf(area) > 0) ofLabel[areas.classOf(area)] += borders[area];
+    const auto isGround = [&](z64s border) { return isMuchOf(field, border); };
+    const z16s first = z16s(std::ranges::find_if(ofLabel, isGround) - ofLabel.begin());
+    return runInBands(run.queue, labels.rows, [&](z64s row) {
+        for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
+            if (label > first && isGround(ofLabel[label])) label = first;
+    });
+}
+
 // A level that most of the map's border lies on is no part, but what parts stand on. `ground` is its label.
 zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const Map<z16s>& labels,
                              z16s& ground) {
-    constexpr z64s quarter = 4;
     const z64s rows = labels.rows, columns = labels.columns;
     ConnectedAreas levels;
     Buffer<z64s> borders; // pixels of each level
     TRY(levels.find(rows, columns, [&](z64s row, z64s column) { return labels.at(row, column); }));
-    TRY(borders.allocate(levels.count()));
-    levels.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s level) {
-        const bool isEdge = row == field.y0 || row == field.y1 - 1;
-        borders[level] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
-    });
-    const auto isGround = [&](z64s level) {
-        return borders[level] * quarter > 2 * (field.width() + field.height());
-    };
+    TRY(countBorders(levels, field, rows, borders));
+    const auto isGround = [&](z64s level) { return isMuchOf(field, borders[level]); };
     for (z64s level = 0; level < levels.count(); ++level)
         if (isGround(level)) ground = z16s(levels.classOf(level));
     return runInBands(run.queue, rows, [&](z64s first, z64s last) -> zResult {
@@ -151,6 +178,7 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) 
     constexpr z32s closings = 2; // twice each
     z16s ground = 0;
     *field = fieldOf(run);
+    TRY(joinGround(run, *field, labels));
     TRY(setSurroundingsApart(run, *field, labels, ground));
     TRY(leaveOutLower(run, labels, ground));
     TRY(keepLargestPart(run, labels));
