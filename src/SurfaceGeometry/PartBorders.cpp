@@ -108,14 +108,18 @@ public:
     }
 
     const PieceGroups& joined() const { return joined_; }
-    z32s leaning() const {
-        z32s count = 0, last = 0;
+    zResult findLeaning(Buffer<z64s>& pixels) const {
+        Buffer<z64s> pixelOf; // one of each part
+        TRY(pixelOf.allocate(pieces_.size()));
+        for (z64s i = 0; i < labels_.count(); ++i)
+            if (labels_.data[i] > 0) pixelOf[joined_.hostOf(labels_.data[i])] = i;
+        z32s last = 0;
         bool isCentred = false;
         for (const Border& border : borders_.all())
             if (border.other > 0 && border.isStep() && border.part != last && !liesAcross(border) &&
                 isWhole(border, isCentred))
-                last = border.part, ++count;
-        return count;
+                TRY(pixels.append(pixelOf[last = border.part]));
+        return 1;
     }
 
 private:
@@ -420,12 +424,11 @@ private:
 }
 
 zResult joinPieces(RvoJobQueue* queue, const Map<z32s>& heights, z64s step, z64f rowPitch,
-                   const Map<z16s>& labels, z32s& count, z32s& leaning) {
-    leaning = 0;
+                   const Map<z16s>& labels, z32s& count, Buffer<z64s>& leaning) {
     if (count < 2) return 1;
     Pieces pieces(heights, step, rowPitch, labels);
     TRY(pieces.collect(queue, count));
     TRY(pieces.join());
-    leaning = pieces.leaning();
+    TRY(pieces.findLeaning(leaning));
     return pieces.joined().relabel(labels, count);
 }

@@ -20,16 +20,16 @@ class Necks {
 public:
     Necks(const Map<z16s>& labels, const PartSearch& search) : labels_(labels), search_(search) {}
 
-    zResult find(z32s count, Buffer<z32s>& doubtful) {
+    zResult find(Buffer<z64s>& necks) {
         TRY(measureDepths());
         TRY(sortPixels());
         TRY(islandOf_.allocate(labels_.count()));
         TRY(islands_.append({})); // none
-        TRY(isFound_.allocate(count + 1));
-        for (const z32s pixel : order_) TRY(putDown(pixel));
-        for (z32s part = 1; part <= count; ++part)
-            if (isFound_[part] && std::find(doubtful.begin(), doubtful.end(), part) == doubtful.end())
-                TRY(doubtful.append(part));
+        for (const z32s pixel : order_) {
+            bool isNeck = false;
+            TRY(putDown(pixel, isNeck));
+            if (isNeck) TRY(necks.append(pixel));
+        }
         return 1;
     }
 
@@ -71,7 +71,7 @@ private:
             if (depths_[i] > 0) order_[first[deepest - depths_[i]]++] = z32s(i);
         return 1;
     }
-    zResult putDown(z32s pixel) {
+    zResult putDown(z32s pixel, bool& isNeck) {
         const z32s columns = z32s(labels_.columns), x = pixel % columns;
         z32s own = 0;
         for (z32s v = -1; v <= 1; ++v)
@@ -81,7 +81,7 @@ private:
                     islandOf_[next] == 0 || labels_.data[next] != labels_.data[pixel])
                     continue;
                 const z32s other = hostOf(islandOf_[next]);
-                own = own == 0 || own == other ? other : meet(own, other, pixel);
+                own = own == 0 || own == other ? other : meet(own, other, pixel, isNeck);
             }
         if (own == 0) {
             own = z32s(islands_.size());
@@ -97,13 +97,12 @@ private:
         return island;
     }
     // The higher island takes in the other one.
-    z32s meet(z32s a, z32s b, z32s pixel) {
+    z32s meet(z32s a, z32s b, z32s pixel, bool& isNeck) {
         constexpr z64f narrower = 2.2; // one part is seldom as weak
         if (islands_[a].peak < islands_[b].peak) std::swap(a, b);
         const z64s pixels = std::min(islands_[a].pixels, islands_[b].pixels);
-        if (islands_[b].peak > narrower * depths_[pixel] + unit && pixels > search_.fewestPixels &&
-            opensAt(pixel, a) && opensAt(pixel, b))
-            isFound_[labels_.data[pixel]] = 1;
+        isNeck |= islands_[b].peak > narrower * depths_[pixel] + unit && pixels > search_.fewestPixels &&
+                  opensAt(pixel, a) && opensAt(pixel, b);
         islands_[a].pixels += islands_[b].pixels;
         islands_[b].host = a;
         return a;
@@ -130,11 +129,10 @@ private:
     Buffer<z32s> depths_, islandOf_; // of each pixel
     Buffer<z32s> order_;             // pixels
     Buffer<Island> islands_;
-    Buffer<z32s> isFound_; // for each part
 };
 
 }
 
-zResult findNecks(const Map<z16s>& labels, const PartSearch& search, z32s count, Buffer<z32s>& doubtful) {
-    return count > 0 ? Necks(labels, search).find(count, doubtful) : 1;
+zResult findNecks(const Map<z16s>& labels, const PartSearch& search, Buffer<z64s>& necks) {
+    return Necks(labels, search).find(necks);
 }

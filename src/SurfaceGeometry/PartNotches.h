@@ -2,11 +2,11 @@
 #pragma once
 
 #include "SurfaceGeometry/PartSearch.h"
+#include "SurfaceGeometry/PartSymmetry.h"
 
 // Where two parts touch, the outline around both has a notch at either end of the place, and both get wider
 // from there on. Beside a neck, a head or the arm of a cross only one side does. The first map is 0 where
-// nothing was seen. Labels count from 1; `doubtful` are parts that may be several, or one with the one beside
-// them.
+// nothing was seen. Labels count from 1. What the outline leaves open is added to `questions`.
 zResult splitAtNotches(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& seen,
                        const PartSearch& search, const Map<z16s>& labels, z32s& count,
-                       Buffer<z32s>& doubtful);
+                       PartQuestions& questions);

@@ -1,49 +1,27 @@
 #include "SurfaceGeometry/PartTwins.h"
 
 #include "Filtering/ConnectedAreas.h"
+#include "SurfaceGeometry/PartShape.h"
 #include "SurfaceGeometry/PartSlopes.h"
 #include "SurfaceGeometry/PieceGroups.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
 #include <cmath>
-#include <compare>
 #include <numbers>
 
 namespace {
 
-struct Shape { // of what hangs together, in columns
-    z64f pixels = 0, x = 0, y = 0, xx = 0, xy = 0, yy = 0, heights = 0;
+struct Shape : PartShape { // of what hangs together
+    z64f heights = 0;
     z32s piece = 0, pieces = 0; // one of them, and how many there are
     z64f largest = 0;           // pixels of one
     bool isMixed = false;       // they have several forms
     bool hasTwin = false;       // that is a single piece, or cut up like this one
 
-    void add(z64f count, z64f u, z64f v, z64f height) {
-        pixels += count, x += count * u, y += count * v, heights += count * height;
-        xx += count * u * u, xy += count * u * v, yy += count * v * v;
-    }
     void add(const Shape& piece) {
-        pixels += piece.pixels, x += piece.x, y += piece.y, heights += piece.heights;
-        xx += piece.xx, xy += piece.xy, yy += piece.yy;
-    }
-    zPoint64f axes() const {
-        const z64f u = x / pixels, v = y / pixels, a = xx / pixels - u * u, b = yy / pixels - v * v,
-                   c = xy / pixels - u * v, root = std::hypot(a - b, 2 * c);
-        return {std::sqrt(a + b + root), std::sqrt(std::max(a + b - root, 0.0))};
-    }
-    bool isTwinOf(const Shape& other) const {
-        constexpr z64f alike = 0.05;
-        if (std::abs(pixels - other.pixels) > alike * pixels) return false;
-        const zPoint64f own = axes(), next = other.axes();
-        return std::hypot(own.x - next.x, own.y - next.y) < alike * own.x;
-    }
-    // Of any size.
-    bool hasFormOf(const Shape& other) const {
-        constexpr z64f alike = 0.05;
-        const zPoint64f own = axes(), next = other.axes();
-        const z64f size = std::sqrt(pixels / other.pixels);
-        return std::hypot(own.x - size * next.x, own.y - size * next.y) < alike * own.x;
+        PartShape::add(piece);
+        heights += piece.heights;
     }
     // Different parts seldom touch in the same way twice.
     bool isCutLike(const Shape& other) const {
@@ -51,15 +29,11 @@ struct Shape { // of what hangs together, in columns
         return isMixed && other.isMixed && pieces == other.pieces && hasFormOf(other) &&
                std::abs(largest / pixels - other.largest / other.pixels) < alike;
     }
-    // The ellipse with the same moments.
-    z64f room() const {
-        const zPoint64f own = axes();
-        return 2 * std::numbers::pi * own.x * own.y;
-    }
     // Blocks and discs may come in two sizes.
     bool isConvex(z64f rowPitch) const {
-        constexpr z64f least = 0.92; // a rectangle fills 0.955
-        return pixels * rowPitch > least * room();
+        constexpr z64f least = 0.92;  // a rectangle fills 0.955
+        const zPoint64f own = axes(); // of the ellipse with the same moments
+        return pixels * rowPitch > least * 2 * std::numbers::pi * own.x * own.y;
     }
     bool isAsManyAs(const Shape& other) const {
         constexpr z64f alike = 0.05, most = 6;
@@ -105,15 +79,6 @@ private:
     z64f seen_ = 0;
 };
 
-MapRegion around(const MapRegion& a, const MapRegion& b) {
-    return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
-}
-
-struct Pair { // of labels
-    z32s first, second;
-    auto operator<=>(const Pair&) const = default;
-};
-
 class Shapes {
 public:
     Shapes(const Map<z32s>& heights, const Map<z16s>& labels, const zPoint3d64f& scale)
@@ -141,8 +106,11 @@ public:
         const z64s step = std::max<z64s>(1, std::lround(std::sqrt(z64f(labels_.count()) / enough)));
         for (z64s y = 0; y < labels_.rows; y += step)
             for (z64s x = 0; x < labels_.columns; x += step)
-                if (const z16s label = labels_.at(y, x); label > 0)
-                    pieces_[label].add(z64f(step * step), z64f(x), z64f(y) * rowPitch_, heights_.at(y, x));
+                if (const z16s label = labels_.at(y, x); label > 0) {
+                    const z64f count = z64f(step * step);
+                    pieces_[label].PartShape::add(count, z64f(x), z64f(y) * rowPitch_);
+                    pieces_[label].heights += count * heights_.at(y, x);
+                }
         for (z32s label = 1; label <= count; ++label) {
             Shape& shape = shapeOf(label);
             shape.add(pieces_[label]);
@@ -153,7 +121,6 @@ public:
         return findTwins();
     }
 
-    bool isSure(z32s label) const { return all_[areaOf_.data[pixelOf_[label]]].hasTwin; }
     z64s pixelOf(z32s label) const { return pixelOf_[label]; }
     Shape& shapeOf(z32s label) { return all_[areaOf_.data[pixelOf_[label]]]; }
     bool areSeveral(const Shape& shape) const {
@@ -165,19 +132,19 @@ public:
     // Two flush blocks look like a plate with a groove, unless such a block lies elsewhere, too. Whole rows
     // are seldom one part.
     zResult findPlates(Buffer<z64s>& plates) {
-        Buffer<Pair> pairs;
+        Buffer<Contact> contacts;
         Buffer<z32s> neighbours;
-        TRY(findPairs(pairs));
+        TRY(findContacts(labels_, contacts));
         TRY(neighbours.allocate(pieces_.size()));
-        for (Pair& pair : pairs) {
+        for (Contact& contact : contacts) {
             bool isPlate = false;
-            TRY(areInLine(pair, isPlate));
+            TRY(areInLine(contact, isPlate));
             if (isPlate)
-                ++neighbours[pair.first], ++neighbours[pair.second];
+                ++neighbours[contact.first], ++neighbours[contact.second];
             else
-                pair = {};
+                contact = {};
         }
-        for (const auto& [first, second] : pairs)
+        for (const auto& [first, second, length] : contacts)
             if (first > 0 && neighbours[first] == 1 && neighbours[second] == 1 && !pieces_[first].hasTwin &&
                 !pieces_[second].hasTwin && !shapeOf(first).hasTwin)
                 TRY(plates.append(pixelOf_[first]));
@@ -202,44 +169,35 @@ public:
         return 1;
     }
 
-    // Where parts touch, one of a form of its own that is as large as several of another one, or takes up
-    // much more room than the others, may be several as well.
+    // Where parts touch, one of a form of its own that is as large as several of another one may be several
+    // as well.
     zResult findHeaps(const PieceGroups& groups, Buffer<z64s>& heaps) {
-        constexpr z64f enough = 2.3;
-        Buffer<Pair> pairs;
-        TRY(findPairs(pairs));
-        if (std::none_of(pairs.begin(), pairs.end(), [&](const Pair& pair) {
-                return groups.hostOf(pair.first) != groups.hostOf(pair.second);
+        Buffer<Contact> contacts;
+        TRY(findContacts(labels_, contacts));
+        if (std::none_of(contacts.begin(), contacts.end(), [&](const Contact& contact) {
+                return groups.hostOf(contact.first) != groups.hostOf(contact.second);
             }))
             return 1;
-        Buffer<const Shape*> seen;
-        z64f room = 0;
-        for (const Shape& part : parts_)
-            if (part.pixels > 0) {
-                TRY(seen.append(&part));
-                room += part.room();
-            }
-        for (const Shape* const part : seen) {
+        for (const Shape& part : parts_) {
             const auto isAny = [&](auto&& matches) {
-                return std::any_of(seen.begin(), seen.end(),
-                                   [&](const Shape* other) { return other != part && matches(*other); });
+                return std::any_of(parts_.begin(), parts_.end(), [&](const Shape& other) {
+                    return &other != &part && other.pixels > 0 && matches(other);
+                });
             };
-            const z64f others = (room - part->room()) / z64f(seen.size() - 1);
-            const bool isLarge = part->room() > enough * others ||
-                                 isAny([&](const Shape& other) { return part->isAsManyAs(other); });
-            if (isLarge && !part->isConvex(rowPitch_) &&
-                !isAny([&](const Shape& other) { return part->hasFormOf(other); }))
-                TRY(heaps.append(pixelOf_[part - parts_.data()]));
+            if (part.pixels > 0 && !part.isConvex(rowPitch_) &&
+                isAny([&](const Shape& other) { return part.isAsManyAs(other); }) &&
+                !isAny([&](const Shape& other) { return part.hasFormOf(other); }))
+                TRY(heaps.append(pixelOf_[&part - parts_.data()]));
         }
         return 1;
     }
 
 private:
     // Whether they would be one part without corners that point inwards.
-    zResult areInLine(const Pair& pair, bool& result) const {
-        const auto [x0, y0, x1, y1] = around(boxes_[pair.first], boxes_[pair.second]);
+    zResult areInLine(const Contact& contact, bool& result) const {
+        const auto [x0, y0, x1, y1] = around(boxes_[contact.first], boxes_[contact.second]);
         const auto isOn = [&](z64s y, z64s x) {
-            return labels_.at(y, x) == pair.first || labels_.at(y, x) == pair.second;
+            return labels_.at(y, x) == contact.first || labels_.at(y, x) == contact.second;
         };
         Outline alongRows, alongColumns;
         for (z64s y = y0; y < y1; ++y) {
@@ -254,22 +212,9 @@ private:
             while (bottom > top && !isOn(bottom - 1, x)) --bottom;
             if (top < bottom) TRY(alongColumns.add(z64f(x), z64f(top), z64f(bottom)));
         }
-        const z64f pixels = pieces_[pair.first].pixels + pieces_[pair.second].pixels;
+        const z64f pixels = pieces_[contact.first].pixels + pieces_[contact.second].pixels;
         result = alongRows.isStraight(pixels) && alongColumns.isStraight(pixels);
         return 1;
-    }
-    // Those that touch, once each.
-    zResult findPairs(Buffer<Pair>& pairs) {
-        for (z32s y = 0; y < labels_.rows - 1; ++y)
-            for (z32s x = 0; x < labels_.columns - 1; ++x) {
-                const z16s own = labels_.at(y, x);
-                if (own <= 0) continue;
-                for (const z16s next : {labels_.at(y, x + 1), labels_.at(y + 1, x)})
-                    if (next > 0 && next != own)
-                        TRY(pairs.append({std::min(own, next), std::max(own, next)}));
-            }
-        std::sort(pairs.begin(), pairs.end());
-        return pairs.resize(std::unique(pairs.begin(), pairs.end()) - pairs.begin());
     }
     bool isCutAgain(const Shape& shape) const {
         return std::any_of(all_.begin(), all_.end(),
@@ -312,8 +257,6 @@ zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     Buffer<z64s> doubts; // a pixel of each
     TRY(shapes.find(queue, count));
     TRY(groups.start(count));
-    for (const z32s label : doubtful)
-        if (!shapes.isSure(label)) TRY(doubts.append(shapes.pixelOf(label)));
     for (z32s label = 1; label <= count; ++label) {
         const Shape& shape = shapes.shapeOf(label);
         if (shape.hasTwin) groups.unite(label, shape.piece);

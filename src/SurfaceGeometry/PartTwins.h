@@ -6,11 +6,10 @@
 struct RvoJobQueue;
 
 // Where the same shape lies there twice, and is a single part once, it is one each time: whatever gaps, noise
-// or a thin neck have cut apart is joined again, and there is no doubt left. A part without a twin becomes
+// or a thin neck have cut apart is joined again. A part without a twin becomes
 // doubtful where it
 //   - is as large as several of another one, but wasn't cut into as many;
 //   - makes a plain outline with the one beside it, as two halves of a grooved plate do;
-//   - takes up much more room than the others, and some of them touch;
 //   - slopes along a strip only: that lies across the rest.
 // Labels count from 1.
 zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& labels,

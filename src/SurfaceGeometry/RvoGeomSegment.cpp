@@ -11,6 +11,7 @@
 #include "SurfaceGeometry/PartNecks.h"
 #include "SurfaceGeometry/PartNotches.h"
 #include "SurfaceGeometry/PartSearch.h"
+#include "SurfaceGeometry/PartSymmetry.h"
 #include "SurfaceGeometry/PartTwins.h"
 #include "SurfaceGeometry/RvoGeomSegment.x.h"
 #include "SurfaceGeometry/TableSearch.h"
@@ -425,20 +426,22 @@ zResult writeMask(Segmentation& run) {
 
 // Edges cut what stands on the table into pieces, which are joined where they belong to one part. Parts that
 // touch without an edge between them are told apart by the groove there, then by their outline. Where that
-// leaves it open a part is doubtful, unless another one of its kind settles it. `leaning` pieces end at a
+// leaves it open, other parts of the kind and symmetry decide what is doubtful. `leaning` parts end at a
 // step.
 zResult separateParts(Segmentation& run, const PartSearch& search, z32s& leaning, Buffer<z32s>& doubtful) {
     RvoJobQueue* const queue = run.queue;
     const Map<z32s> heights = run.heights();
     const Map<z16s> labels = run.labels(), seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     const z64s step = toInt64(8 * run.scale.x / run.scale.z);
+    PartQuestions questions;
     z32s count = 0;
     TRY(findParts(queue, run.heightMap, run.mask(), search, labels, &count));
-    TRY(joinPieces(queue, heights, step, run.rowPitch(), labels, count, leaning));
+    TRY(joinPieces(queue, heights, step, run.rowPitch(), labels, count, questions.leaning));
     TRY(splitAtGrooves(queue, heights, search, labels, count));
-    TRY(splitAtNotches(queue, heights, seen, search, labels, count, doubtful));
-    TRY(findNecks(labels, search, count, doubtful));
+    TRY(splitAtNotches(queue, heights, seen, search, labels, count, questions));
+    if (count > 0) TRY(findNecks(labels, search, questions.necks));
     TRY(joinTwins(queue, heights, labels, run.scale, count, doubtful));
+    TRY(doubtBySymmetry(labels, run.rowPitch(), count, questions, doubtful, leaning));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     return leaveOutSides(heights, run.lean, run.scale, count, labels);

@@ -155,6 +155,19 @@ TEST(TouchingPartsJob, EyeBoltsStayWhole) {
     EXPECT_EQ(job.message(), "");
 }
 
+// Without another one, its ring and its shank may be two parts. But they lie in line.
+TEST(TouchingPartsJob, TellsOfPiecesInLine) {
+    const auto heightAt = [](z64f x, z64f y) {
+        const z64f radius = std::hypot(x + 14, y), inside = std::max(std::abs(radius - 7) - 1, 0.0);
+        const z64f ring = radius > 5 && radius < 9 ? 10 + std::sqrt(4 - inside * inside) : 0,
+                   shank = x > -5 && x < 21 && std::abs(y) < 3.5 ? 8 + std::sqrt(12.25 - y * y) : 0;
+        return std::max(ring, shank);
+    };
+    Heap job(10);
+    job.run(Relief{heightAt, 50});
+    EXPECT_TRUE(job.value("Count") == 1 || job.message().find("a piece of one") != std::string::npos);
+}
+
 // A bracket touches a plate with its wall. Some pixels of the wall count with the plate.
 TEST(TouchingPartsJob, LowPartsStayLow) {
     const auto box = [](z64f x, z64f y, z64f height) {
@@ -233,6 +246,42 @@ TEST(TouchingPartsJob, TellsOfTeethThatTouch) {
         SCOPED_TRACE(c.name);
         Heap job(25);
         job.run(Relief{c.heightAt, 40});
+        job.expectTold(c.isTold);
+    }
+}
+
+// An H that stands on another one with a leg has no mirror image together with it. A single one has, and a
+// hook without one isn't doubted where a smaller hook lies beside it.
+TEST(TouchingPartsJob, TellsOfPartsWithoutMirrorImage) {
+    const auto bar = [](z64f x, z64f y, z64f length) {
+        return std::abs(x) < length / 2 && std::abs(y) < 2.5;
+    };
+    const auto isH = [=](z64f x, z64f y) { return bar(x, y, 20) || bar(y, x - 8, 24) || bar(y, x + 8, 24); };
+    const auto isHook = [=](z64f x, z64f y) {
+        return bar(x, y, 30) || bar(y - 6, x - 12.5, 17) || bar(x - 7, y - 12, 16);
+    };
+    const auto turned = [](auto&& isPart, z64f x, z64f y) {
+        return isPart(0.9 * x + 0.436 * y, 0.9 * y - 0.436 * x);
+    };
+    const struct {
+        const char* name;
+        std::function<bool(z64f x, z64f y)> isPart;
+        z64f count;
+        bool isTold;
+    } cases[] = {
+        {"an H", isH, 1, false},
+        {"on another one", [=](z64f x, z64f y) { return isH(x + 8, y + 10) || isH(y - 12.4, x - 8); }, 1,
+         true},
+        {"two hooks",
+         [=](z64f x, z64f y) { return isHook(x, y + 20) || turned(isHook, 1.3 * x, 1.3 * (y - 8)); }, 2,
+         false},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        Heap job(25);
+        job.scan.sensors[0].columns = job.scan.sensors[0].rows = 400;
+        job.run(Relief{[&](z64f x, z64f y) { return c.isPart(x, y) ? 12. : 0.; }, 60});
+        job.expect("Count", c.count, 0);
         job.expectTold(c.isTold);
     }
 }
