@@ -63,6 +63,8 @@ struct Outline {
     z32s usedRegions() const { return std::min(regions.count, mostRegions); }
     zResult addUp(z64s step, Buffer<Sector>& sums) const;
     void fillSectors(const Buffer<Sector>& sums);
+    void findLevel(const Buffer<Sector>& sums, const z32s (&outermost)[mostRegions + 1],
+                   bool (&isLevel)[mostRegions + 1]) const;
     zResult sample(z64s step, bool& found);
     void countHidden() {
         hidden =
@@ -181,6 +183,42 @@ zResult Outline::addUp(z64s step, Buffer<Sector>& sums) const {
     return 1;
 }
 
+// Of the regions that are outermost in some directions, those whose heights make a plane. Grooves may cut
+// that into several.
+void Outline::findLevel(const Buffer<Sector>& sums, const z32s (&outermost)[mostRegions + 1],
+                        bool (&isLevel)[mostRegions + 1]) const {
+    const z64s largest = std::max_element(outermost + 1, std::end(outermost)) - outermost;
+    if (2 * outermost[largest] > directionCount) return void(isLevel[largest] = true);
+    const auto forEachPoint = [&](z32s region, auto&& visit) {
+        for (z32s i = 0; i < directionCount; ++i)
+            if (const Sector& sum = sums[region * directionCount + i]; sum.heightCount > 0) {
+                const z64f radius = sum.heightRadius / sum.heightCount;
+                visit(radius * directions[i].x, radius * directions[i].y, sum.height / sum.heightCount);
+            }
+    };
+    for (z32s j = 1; j <= mostRegions; ++j) isLevel[j] = outermost[j] > 0;
+    const z64f most = run.scale.x / run.scale.z / 2;
+    for (z32s round = 0; round < mostRegions; ++round) {
+        LinearFit<3> fit;
+        z64f plane[3] = {}, worst = 0;
+        for (z32s j = 1; j <= usedRegions(); ++j)
+            if (isLevel[j])
+                forEachPoint(j, [&](z64f px, z64f py, z64f height) { fit.add({px, py, 1}, height); });
+        fit.solve(plane);
+        z32s odd = 0;
+        for (z32s j = 1; j <= usedRegions(); ++j) {
+            z64f off = 0, count = 0;
+            if (isLevel[j])
+                forEachPoint(j, [&](z64f px, z64f py, z64f height) {
+                    off += height - plane[0] * px - plane[1] * py - plane[2], ++count;
+                });
+            if (count > 0 && std::abs(off / count) > worst) worst = std::abs(off / count), odd = j;
+        }
+        if (worst <= most) return;
+        isLevel[odd] = false;
+    }
+}
+
 void Outline::fillSectors(const Buffer<Sector>& sums) {
     const auto sumAt = [&](z64s region, z32s direction) {
         Sector sum;
@@ -204,9 +242,12 @@ void Outline::fillSectors(const Buffer<Sector>& sums) {
         sectors[i].radius = whole.radius / whole.count;
     }
     // A round edge has several levels: only those of one make a plane.
-    const z64s level = std::max_element(outermost + 1, std::end(outermost)) - outermost;
+    bool isLevel[mostRegions + 1] = {};
+    findLevel(sums, outermost, isLevel);
     for (z32s i = 0; i < directionCount; ++i) {
-        const Sector sum = sumAt(level, i);
+        Sector sum;
+        for (z32s j = 1; j <= usedRegions(); ++j)
+            if (isLevel[j]) sum += sumAt(j, i);
         if (!(sectors[i].count > 0) || !(sum.heightCount > 0)) continue;
         sectors[i].heightCount = sum.heightCount;
         sectors[i].heightRadius = sum.heightRadius / sum.heightCount;

@@ -215,6 +215,11 @@ TEST(FreeContourJob, FollowsPartsThatAreNotPlates) {
     } cases[] = {
         {"pane", [=](z64f x, z64f y) { return bar(x, y, 10 - 0.2 * y, 6) ? 3 - 0.01 * x * x : 0.0; }},
         {"bracket", [=](z64f x, z64f y) { return isBracket(x, y) ? 8.0 : 0.0; }},
+        {"tread", // no rib is seen from most directions
+         [=](z64f x, z64f y) {
+             const bool isGroove = std::abs(std::remainder(y, 3)) < 0.5;
+             return !bar(x, y, 10 - 0.2 * y, 7) ? 0.0 : isGroove ? 2.0 : 4.0;
+         }},
         {"nut",
          [](z64f x, z64f y) {
              z64f across = 0;
