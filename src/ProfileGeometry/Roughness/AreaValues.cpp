@@ -12,7 +12,7 @@ struct Evaluation {
     RvoElementItem *area, *region;
     ItemRemarks& remarks;
     Buffer<z32f> heights, measured; // in mm, from their mean; without the gaps
-    Buffer<z16s> mask;
+    Buffer<z16s> mask, closed;      // with narrow gaps
     z64s rows, columns;
     z64s seen = 0; // without filled gaps
     z32f values[RvoFeatureType_ArealRoughnessLast - RvoFeatureType_ArealRoughness + 1];
@@ -64,6 +64,7 @@ zResult takeHeights(RvoRoughnessItem* tool, const MapRegion& part, Evaluation& f
     found.columns = part.width();
     TRY(found.heights.allocate(found.rows * found.columns));
     TRY(found.mask.allocate(found.heights.size()));
+    TRY(found.closed.allocate(found.heights.size()));
     TRY(found.measured.allocate(found.heights.size()));
     z64s count = 0;
     z64f sum = 0;
@@ -82,6 +83,7 @@ zResult takeHeights(RvoRoughnessItem* tool, const MapRegion& part, Evaluation& f
             const z32f height = z32f(tool->rough[y * mask.columns + x] * tool->scale.z);
             found.heights[i] = height;
             found.mask[i] = counted.at(y, x);
+            found.closed[i] = withGaps.at(y, x);
             found.seen += mask.at(y, x);
             found.measured[count] = height;
             count += counted.at(y, x);
@@ -111,13 +113,21 @@ zResult findSlopes(RvoJobQueue* queue, const RvoRoughnessItem* tool, z64f shakin
     const z64f noise =
         roughnessItem::removesNoise.of(found.area) ? roughnessItem::noiseCutOff.of(found.area) : 0;
     SlopeValues values;
-    TRY(findSlopes(queue,
-                   {{found.heights.data(), found.rows, found.columns},
-                    {found.mask.data(), found.rows, found.columns},
-                    scale.x,
-                    scale.y,
-                    shaking * scale.z},
-                   roughnessItem::slopeMode.of(found.area) < 1, values));
+    const auto findBy = [&](const Buffer<z16s>& mask, SlopeValues& slopes) {
+        return findSlopes(queue,
+                          {{found.heights.data(), found.rows, found.columns},
+                           {mask.data(), found.rows, found.columns},
+                           scale.x,
+                           scale.y,
+                           shaking * scale.z},
+                          roughnessItem::slopeMode.of(found.area) < 1, slopes);
+    };
+    TRY(findBy(found.mask, values));
+    if (!std::ranges::equal(found.mask, found.closed)) { // as with heights: where that is steeper
+        SlopeValues others;
+        TRY(findBy(found.closed, others));
+        if (others.square > values.square) values = others;
+    }
     if (values.count == 0) return found.remarks.add("has too few heights for its slopes.");
     const z64f least = std::hypot(leastSlope(scale.z, scale.x, noise), leastSlope(scale.z, scale.y, noise));
     if (values.square < (1 - values.noise) * least) // with its noise

@@ -146,8 +146,29 @@ private:
             lower += height < own;
             return true;
         });
+        if (count < 2) return isFarOff(y, x, own);
         const z64s others = count == 8; // one of its neighbours may be a stray, too
-        return count >= 2 && std::min(lower, count - lower) <= others && !isPeak(y, x, own);
+        return std::min(lower, count - lower) <= others && !isPeak(y, x, own);
+    }
+
+    // Among gaps: much farther from the middle of what lies around than most of that.
+    bool isFarOff(z64s y, z64s x, z64f own) const {
+        constexpr z64s reach = 5, fewest = 12, width = 2 * reach + 1; // more than its own row has
+        constexpr z64f farther = 4;
+        z64f around[width * width];
+        z64s count = 0;
+        forEachAround(y, x, reach, [&](z64f height) {
+            around[count++] = height;
+            return true;
+        });
+        if (count < fewest) return false;
+        const auto valueAt = [&](z64s place) {
+            std::nth_element(around, around + place, around + count);
+            return around[place];
+        };
+        const z64f middle = valueAt(count / 2);
+        for (z64s i = 0; i < count; ++i) around[i] = std::abs(around[i] - middle);
+        return std::abs(own - middle) > farther * valueAt(3 * count / 4) + farthest_;
     }
 
     // Heights rise to a peak or a ridge from opposite sides: the neighbours there have come a third of the

@@ -594,6 +594,35 @@ TEST(RoughnessItem, CountsFlanksThatWereNotSeen) {
     }
 }
 
+// Steep places may be lost all over a surface, and what lies beside a reflex, so that nothing there tells it.
+TEST(RoughnessItem, MeasuresWhereFlanksShowReflexesAlone) {
+    constexpr z64s side = 300;
+    const RandomSurface blasted(side, side, 4, 3);
+    const auto isReflex = [](z64s y, z64s x) { return randomAt(5, z64u(y * side + x)) < 0.003; };
+    std::map<z32s, z64f> truth;
+    for (const bool areFlanksLost : {false, true}) {
+        RoughScene scene;
+        scene.isLost = [&](z64s y, z64s x) {
+            if (!areFlanksLost || isReflex(y, x) || x == 0 || x == side - 1) return false;
+            bool isBeside = false;
+            for (const z64s row : {y - 1, y, y + 1})
+                for (const z64s column : {x - 1, x, x + 1}) isBeside |= isReflex(row, column);
+            return isBeside || std::abs(blasted.at(y, x + 1) - blasted.at(y, x - 1)) > 0.5;
+        };
+        scene.make(side, side, [&](z64f x, z64f y) {
+            const z64s row = std::lround(y * 1000), column = std::lround(x * 1000);
+            return um * (blasted.at(row, column) + (areFlanksLost && isReflex(row, column) ? 50 : 0));
+        });
+        RvoElementItem* const area = scene.addArea();
+        removeFormAndWaves(area, 0.1);
+        measure(area);
+        for (const z32s type : {RvoFeatureType_Sz, RvoFeatureType_Sdq}) {
+            const z64f value = areaValue(area, type);
+            EXPECT_NEAR(value / truth.try_emplace(type, value).first->second, 1, 0.05) << type;
+        }
+    }
+}
+
 // Sensors make some, which nobody needs to know of. More of them may be pits of the surface, and so may those
 // that all lie just below it.
 TEST(RoughnessItem, SaysWhenSinglePixelsMayBePits) {
