@@ -1,7 +1,8 @@
 // Pistons have pockets for valves, which may lie apart from their bowl and be larger. Holes are deep and
 // small. Other chambers, and bowls of other pistons, are as large as this one, and as deep or far away; what
 // lies nearer to them belongs to them. Shallow chambers of small engines can't be told from pockets, but a
-// row of them is longer than a piston is wide.
+// row of them is longer than a piston is wide. No piston has three large pockets in line, but for a bowl
+// between two: some are another's.
 #include "VolumeGeometry/Chamber/RvoVolumeCheckAlign.x.h"
 
 #include <algorithm>
@@ -23,6 +24,11 @@ struct Hollow {
     }
     z64f radius() const { return std::sqrt(size / std::numbers::pi); } // of a circle as large
     z64f distanceTo(const Hollow& other) const { return std::hypot(x - other.x, y - other.y); }
+    bool isBetweenLikes(const Hollow& a, const Hollow& b) const {
+        constexpr z64f straight = 1.03, alike = 1.3; // the way by its middle, in the shortest; depths
+        return distanceTo(a) + distanceTo(b) < straight * a.distanceTo(b) &&
+               depth < alike * std::min(a.depth, b.depth);
+    }
     bool isOnPistonWith(const Hollow& other) const {
         constexpr z64f widestPiston = 110;
         return distanceTo(other) + radius() + other.radius() < widestPiston;
@@ -33,6 +39,29 @@ struct Hollow {
     }
     bool isDeep() const { return depth > 3.5; } // for a pocket
 };
+
+// Whether several that are counted, with the chamber as the first one, can't be on one piston.
+zResult findRow(const Buffer<Hollow>& hollows, const Buffer<z8u>& areCounted, auto&& isLarge, bool& isRow) {
+    Buffer<Hollow> large, added;
+    for (z64s i = 0; i < hollows.size(); ++i) {
+        if (!isLarge(hollows[i]) || hollows[i].isStrip()) continue;
+        TRY(large.append(hollows[i]));
+        if (i == 0 || areCounted[i]) TRY(added.append(hollows[i]));
+    }
+    const auto hasPair = [](const Buffer<Hollow>& from, auto&& isWanted) {
+        return std::any_of(from.begin(), from.end(), [&](const Hollow& a) {
+            return std::any_of(from.begin(), from.end(), [&](const Hollow& b) { return isWanted(a, b); });
+        });
+    };
+    const bool isWide = hasPair(large, [](const Hollow& a, const Hollow& b) { return !a.isOnPistonWith(b); });
+    const bool isLine = hasPair(added, [&](const Hollow& a, const Hollow& b) {
+        return std::any_of(added.begin(), added.end(), [&](const Hollow& own) {
+            return &own != &a && &own != &b && own.isBetweenLikes(a, b);
+        });
+    });
+    isRow = added.size() > 1 && (isWide || isLine);
+    return 1;
+}
 
 }
 
@@ -71,14 +100,7 @@ zResult addPockets(const RvoVolumeCheckAlign& align, Map<z8u> levels, ChamberOut
     for (z64s i = 1; i <= count; ++i) areCounted[i] = hollows[i].size > 0 && isPocket(hollows[i]);
     for (z64s i = 0; i < owners.size(); ++i)
         if (owners[i] && areCounted[owners[i]]) outline.isInside[i] = 1;
-    bool hasLarge = false, isWide = false;
-    for (z64s i = 0; i <= count; ++i) {
-        if (!isLarge(hollows[i]) || hollows[i].isStrip()) continue;
-        hasLarge = hasLarge || areCounted[i];
-        for (z64s j = 0; j < i; ++j)
-            isWide = isWide ||
-                     (isLarge(hollows[j]) && !hollows[j].isStrip() && !hollows[i].isOnPistonWith(hollows[j]));
-    }
-    isRow = hasLarge && isWide && !chamber.isDeep();
+    TRY(findRow(hollows, areCounted, isLarge, isRow));
+    isRow = isRow && !chamber.isDeep();
     return 1;
 }

@@ -848,6 +848,8 @@ TEST_F(ChamberCheck, MeasuresTheMiddleOneOfSeveralChambers) {
     see(wide);
     ASSERT_EQ(run(), 1);
     expectVolume(volumeBelow([&](z64f x, z64f y) { return std::abs(x) < 34 ? wide(x, y) : 0; }), 0.01);
+    see(row(32, 12));
+    EXPECT_NE(run(), 1) << "pockets of two pistons";
     see(narrow);
     EXPECT_NE(run(), 1);
     RvoVolumeCheckAlg_SetSparkCount(alg, 1);
