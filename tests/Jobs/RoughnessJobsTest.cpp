@@ -252,6 +252,38 @@ TEST(RoughnessJobs, MeasureThinWiresOnATable) {
         }
 }
 
+// Jaws, a clip across the wire, and a piece of the next one. Of two wires nothing tells which is meant.
+TEST(RoughnessJobs, MeasureWiresBesideOtherThings) {
+    constexpr z64f radius = 0.3;
+    enum Scene { jaws, clip, pieceOfNext, two };
+    for (const Scene scene : {jaws, clip, pieceOfNext, two}) {
+        SCOPED_TRACE(scene);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_WireRoughness), 1);
+        job.start();
+        SimulatedScan scan;
+        scan.sensors[0].columns = 300, scan.sensors[0].rows = scene == two ? 300 : 180;
+        scan.sensors[0].pitch = {0.005, 0.005, 0.00002};
+        scan.sensors[0].startY = -0.4;
+        scan.add(Relief{[=](z64f x, z64f y) {
+            if (scene == clip && std::abs(x - 0.3) < 0.1) return 0.15;
+            if (scene == jaws && std::abs(y) > 1.2 * radius) return std::abs(y) - 1.7 * radius;
+            const z64f across = scene >= pieceOfNext && y > 1.1 * radius ? y - 2.2 * radius : y;
+            if (std::abs(across) > 0.8 * radius) return missed;
+            const z64f crown = std::sqrt(radius * radius - across * across);
+            return crown - radius + 0.002 * std::sin(turn * x / 0.0519) * radius / crown;
+        }});
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        if (scene == two) {
+            EXPECT_EQ(job.value("Sa1(um)"), notMeasured);
+            EXPECT_NE(job.message().find("several wires"), std::string::npos) << job.message();
+        } else {
+            job.expect("Sa1(um)", 0.001273, 0.00006);
+        }
+    }
+}
+
 TEST(RoughnessJobs, MeasureWiresWithoutWhatLiesOnThem) {
     for (const z64f height : {0.0, 0.1, -0.05}) {
         MadeJob job;

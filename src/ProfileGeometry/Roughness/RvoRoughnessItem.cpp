@@ -292,12 +292,12 @@ zResult findDoubts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
     return findShakingRows(queue, rough, marks, part, parts);
 }
 
-// The mask of the window alone, without what a wire lies on.
-zResult findWire(RvoRoughnessItem* tool, RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                 const MapRegion& window, Owned<zArray2>& result) {
+// The mask of the window alone, without what is seen beside a wire.
+zResult maskWire(RvoRoughnessItem* tool, RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
+                 const MapRegion& window, Owned<zArray2>& result, bool& isSingle) {
     TRY(cutOut(tool, heights, mask, window));
     const Map<z16s> marks = mapOf<z16s>(tool->mask);
-    TRY(dropGround(queue, mapOf<z32s>(tool->heights), tool->scale, marks));
+    TRY(findWire(queue, mapOf<z32s>(tool->heights), tool->scale, marks, isSingle));
     TRY(makeMap<z16s>(result, mask.rows, mask.columns));
     for (z64s y = 0; y < marks.rows; ++y)
         std::copy_n(marks.row(y), marks.columns, mapOf<z16s>(result).row(window.y0 + y) + window.x0);
@@ -331,7 +331,9 @@ zResult measure(RvoRoughnessItem* tool, RvoElementItem* area, RvoElementItem* re
         return refuseArea(area, "lies outside the height map.");
     Owned<zArray2> wire;
     if (roughnessItem::removesForm.of(area) && isWire(area)) {
-        TRY(findWire(tool, queue, heights, mask, chosen, wire));
+        bool isSingle = true;
+        TRY(maskWire(tool, queue, heights, mask, chosen, wire, isSingle));
+        if (!isSingle) return refuseArea(area, "shows several wires.");
         mask = mapOf<z16s>(wire);
     }
     const MapRegion window = measuredPart(mask, chosen); // filters would make heights up beside it

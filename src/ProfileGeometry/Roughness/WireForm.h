@@ -11,6 +11,8 @@
 zResult unrollWire(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, const PixelGrid& grid,
                    z64f step, Map<z32f> distances);
 
-// Takes the marks away from what a wire lies on: all that is lower than the roundest area between steep
-// steps. Marks are 0 in gaps. Where nothing is round, they stay.
-zResult dropGround(RvoJobQueue* queue, const Map<z32s>& heights, zPoint3d64f scale, const Map<z16s>& marks);
+// Takes the marks away from everything but the wire and what lies on it: that is the roundest area between
+// steep steps. Marks are 0 in gaps. Where nothing is round, they stay. `isSingle` is false when another wire
+// is seen as well.
+zResult findWire(RvoJobQueue* queue, const Map<z32s>& heights, zPoint3d64f scale, const Map<z16s>& marks,
+                 bool& isSingle);
