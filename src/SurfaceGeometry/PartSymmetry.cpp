@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/PartSymmetry.h"
 
 #include "SurfaceGeometry/PartShape.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -30,6 +31,13 @@ public:
             if (i != part && i != besides && shapes_[i].pixels > 0 && shapes_[part].hasFormOf(shapes_[i]))
                 return true;
         return false;
+    }
+    zResult isSmall(z32s part, bool& result) const { // smaller than most of the others
+        Buffer<z64f> others;
+        for (z32s i = 1; i < shapes_.size(); ++i)
+            if (i != part) TRY(others.append(shapes_[i].pixels));
+        result = others.size() > 1 && shapes_[part].pixels < medianOf(others.begin(), others.end());
+        return 1;
     }
     zResult isLopsided(z32s part, bool& result) {
         constexpr z64f least = 0.015;
@@ -136,23 +144,26 @@ zResult markParts(const Map<z16s>& labels, const Buffer<z64s>& pixels, z32s coun
 zResult doubtBySymmetry(const Map<z16s>& labels, z64f rowPitch, z32s count, const PartQuestions& questions,
                         Buffer<z32s>& doubtful, z32s& leaning) {
     Mirrors mirrors(labels, rowPitch);
-    Buffer<z32s> hasSeam, hasNeck, isHalf, isLeaning, isDoubtful;
+    Buffer<z32s> hasSeam, hasNeck, isHalf, isLeaning, touches, isDoubtful;
     Buffer<Contact> contacts;
     TRY(mirrors.measure(count));
     TRY(markParts(labels, questions.seams, count, hasSeam));
     TRY(markParts(labels, questions.necks, count, hasNeck));
     TRY(markParts(labels, questions.halves, count, isHalf));
     TRY(markParts(labels, questions.leaning, count, isLeaning));
+    TRY(touches.allocate(count + 1));
     TRY(isDoubtful.allocate(count + 1));
+    TRY(findContacts(labels, contacts));
+    for (const Contact& contact : contacts) touches[contact.first] = touches[contact.second] = 1;
     leaning = 0;
     for (z32s part = 1; part <= count; ++part) {
         if (!(hasSeam[part] || hasNeck[part] || isLeaning[part]) || mirrors.hasLike(part)) continue;
         leaning += isLeaning[part];
-        bool isLopsided = false;
-        if (hasSeam[part]) TRY(mirrors.isLopsided(part, isLopsided));
+        bool isLopsided = false, isSmall = false;
+        if (!touches[part]) TRY(mirrors.isSmall(part, isSmall));
+        if (hasSeam[part] && !isSmall) TRY(mirrors.isLopsided(part, isLopsided));
         isDoubtful[part] = isLopsided || hasNeck[part];
     }
-    TRY(findContacts(labels, contacts));
     for (const Contact& contact : contacts) {
         bool isOne = false;
         TRY(mirrors.arePieces(contact, isOne));

@@ -13,7 +13,7 @@ struct PartQuestions {
 
 // Most parts have a mirror image in themselves. Several that touch by chance have none as a whole, while the
 // pieces of one part have one together. So it is doubtful
-//   - what has a seam, but no mirror image;
+//   - what has a seam, but no mirror image, unless it lies apart and is smaller than most others;
 //   - what has a neck;
 //   - the first one of two that differ, but have a mirror image together.
 // Of the first two there is no doubt where another part has the same form. Labels count from 1. `leaning`
