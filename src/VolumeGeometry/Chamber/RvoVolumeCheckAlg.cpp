@@ -330,7 +330,7 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
         TRY(measureCrust(*alg->align, marked, width, crust));
     alg->results.MayHoldThings = std::max(things.all, lonely) > mostForeign * all ||
                                  loose > mostLoose * all || rough > mostRough || crust > thickest;
-    alg->results.MayHoldLiquid = liquid.isThere;
+    alg->results.MayHoldLiquid = liquid.isThere || outline.size == 0; // it may be full to the brim
     return 1;
 }
 

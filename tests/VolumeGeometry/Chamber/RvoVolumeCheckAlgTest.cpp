@@ -234,6 +234,7 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
     see(flat);
     EXPECT_EQ(run(), 1);
     EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+    EXPECT_TRUE(RvoVolumeCheckAlg_MayHoldLiquid(alg)) << "full to the brim";
 }
 
 // A wire or a clamp hides some of the chamber, which has no volume then. A chip on the deck hides nothing.
