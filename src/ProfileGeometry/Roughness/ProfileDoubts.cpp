@@ -87,7 +87,7 @@ public:
     }
     // What most of them stay within.
     z64f size() const {
-        constexpr z64f mostly = 0.85;
+        constexpr z64f mostly = 0.9;
         return count_ > 0 ? sizes_[z64s(mostly * z64f(count_ - 1))] : 0;
     }
 
