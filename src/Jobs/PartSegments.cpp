@@ -1,9 +1,12 @@
 // How many parts lie in a height map, and their areas, volumes and sizes.
+#include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/SegmentationItem.h"
 #include "Jobs/JobTable.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
 #include "Utilities/RVOElemUtilities.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -66,8 +69,15 @@ zResult addKinds(RvoElement* element, RvoElementItem* segmentation, RvoSegmentPa
         block.Coordinate.B = kinds[i].b;
         block.Deviation = kinds[i].deviation;
     }
-    TRY(addFeature(element, segmentation, "Type", RvoFeatureType_TemplateIndex, RvoUnit_OfType));
-    return addFeature(element, segmentation, "Type Count", RvoFeatureType_TemplateVotes, RvoUnit_OfType);
+    constexpr std::pair<const char*, z32s> votes[] = {{"Type", RvoFeatureType_TemplateIndex},
+                                                      {"Type Count", RvoFeatureType_TemplateVotes}};
+    for (const auto& [label, type] : votes) {
+        RvoElemFeature* feature = nullptr;
+        TRY(RvoElement_AddElementFeature(element, &feature, label, type, RvoUnit_OfType, 0, 0));
+        TRY(linkFeature(feature, segmentation));
+        TRY(linkFeature(feature, group));
+    }
+    return 1;
 }
 
 // ---- items
