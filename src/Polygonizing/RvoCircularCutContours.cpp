@@ -388,15 +388,16 @@ zResult cutPart(const CutRun& run, CircularCuts& cuts) {
 // Why circles are missing. Of several hints the last one stays.
 zResult tellOfGaps(const CutRun& run, const CircularCuts& cuts) {
     if (cuts.openCuts > 0)
-        TRY(tellHint(run.params, "%d cuts have no inscribed circle, since nothing holds it on three sides.",
+        TRY(tellHint(run.params,
+                     "Cuts without an inscribed circle, since nothing holds it on three sides: %d.",
                      cuts.openCuts));
     if (cuts.notRound > 0)
-        TRY(tellHint(run.params, "%d grooves aren't round, and have no circle.", cuts.notRound));
+        TRY(tellHint(run.params, "Grooves without a circle, since they aren't round: %d.", cuts.notRound));
     if (cuts.emptyCuts > 0)
         TRY(tellHint(run.params, "%d of %d cuts show nothing of the part.", cuts.emptyCuts,
                      z32s(cuts.cutCount)));
     if (cuts.oddCuts > 0)
-        TRY(tellHint(run.params, "%d cuts have no concave circles: there are %d grooves, not %d.",
+        TRY(tellHint(run.params, "Cuts without concave circles: %d. There are %d grooves, not %d.",
                      cuts.oddCuts, cuts.oddFlutes, circularCutItem::fluteCount.of(run.item)));
     if (cuts.neighbour > 0)
         TRY(tellHint(run.params,

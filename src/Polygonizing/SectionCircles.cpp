@@ -206,7 +206,7 @@ void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
 
 // Any points have a best circle. That of a flute lies close to them, with its centre outside the part.
 bool isRoundFlute(Items<SectionPoint> points, Run run, const SectionCircle& outer, const Flute& flute) {
-    constexpr z64f mostRadii = 10, mostOff = 0.02; // of the part's radius; of the flute's depth
+    constexpr z64f mostRadii = 10, mostOff = 0.01; // of the part's radius; of the flute's depth
     z64f depth = 0;
     for (z64s i = 0; i < run.count; ++i)
         if (const SectionPoint& point = points[(run.first + i) % points.count]; point.uses & inFlute)
