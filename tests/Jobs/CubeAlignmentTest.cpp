@@ -416,6 +416,17 @@ TEST(CubeAlignment, TakesThePointsOfClouds) {
     }
 }
 
+// What fills them lies beside a ball.
+TEST(CubeAlignment, TakesNothingFromFilledGapsOfMaps) {
+    for (const Body* body : {&column, &bar, &oneBall}) {
+        SCOPED_TRACE(body->name);
+        Calibration calibration;
+        calibration.run(*body, 3, [](SimulatedScan& scan) { scan.missing = 0.2; });
+        EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+        EXPECT_LT(errorOf(calibration.job, body->size), 0.01);
+    }
+}
+
 TEST(CubeAlignment, TakesTheColumnWithItsBallAtEitherEnd) {
     for (const z64f turn : {0, 180}) {
         SCOPED_TRACE(turn);

@@ -67,16 +67,16 @@ TEST_P(ShaftAlignment, GivesTheAxisAndStays) {
     }
 }
 
-// Maps show the shaft a little smoothed.
 TEST(ShaftMaps, DoAsWell) {
     AlignmentJob run(2);
     auto& [job, scan, scene] = run;
     scene.arrange(job, scan);
+    scan.missing = 0.1; // what fills the gaps doesn't count
     job.start();
     RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_StreamedMaps, 0);
     ShaftScene::feed(job, scan, scan.sensors, 1, false);
     ASSERT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_LT(scene.errorOf(job, scan.sensors), 0.01) << job.message();
+    EXPECT_LT(scene.errorOf(job, scan.sensors), 0.005) << job.message();
 }
 
 // One sensor doesn't see what lies between two places along the shaft.

@@ -107,7 +107,7 @@ private:
                       sensor);
         report_.print("\t   No.\tDeviation\t  Angle X\t  Angle Z\t Center X\t Center Y\t Center Z\tCount\n");
         SensorPoints input;
-        if (scan.heights) TRY(readPoints(surface_, scan, &input));
+        if (scan.heights) TRY(readUnfilled(surface_, scan, &input));
         const zResult result = fit_.addSensor(scan, input, RvoSensorConfig_SensorCoordinate(config_, sensor));
         isBallMissing_ = result == 0;
         if (isBallMissing_)

@@ -124,16 +124,14 @@ template <class Visit> static zResult sample(z64s rows, z64s columns, z32s step,
     return 1;
 }
 
-// Adds nothing when the map wasn't made from a cloud.
-static zResult addCloud(RVOElementSurfaceData* surface, const SensorScan& scan, const FaceLabels& labels,
+static zResult addInput(RVOElementSurfaceData* surface, const SensorScan& scan, const FaceLabels& labels,
                         z32s step, Buffer<BodyPoint>& points) {
-    SensorPoints cloud;
-    TRY(readPoints(surface, scan, &cloud));
-    if (!cloud.points) return 1;
-    const RvoTransform3D toMillimetres = cloud.toMillimetres();
+    SensorPoints input;
+    TRY(readUnfilled(surface, scan, &input));
+    const RvoTransform3D toMillimetres = input.toMillimetres();
     const z64f farthest = 3 * std::max(scan.scale.x, scan.scale.y); // from the map, on steep faces
-    return sample(cloud.rows, cloud.columns, step, [&](z64s cloudRow, z64s cloudColumn) -> zResult {
-        const zPoint3d32s point = cloud.pointAt(cloudRow, cloudColumn);
+    return sample(input.rows, input.columns, step, [&](z64s inputRow, z64s inputColumn) -> zResult {
+        const zPoint3d32s point = input.pointAt(inputRow, inputColumn);
         if (!SensorPoints::isValid(point)) return 1;
         const zPoint3d64f place = pointToOuter(toMillimetres, {z64f(point.x), z64f(point.y), z64f(point.z)});
         const z64s row = std::llround((place.y - scan.offset.y) / scan.scale.y),
@@ -150,9 +148,9 @@ zResult collectPoints(const Buffer<SensorScan>& scans, z32s step, Buffer<BodyPoi
     for (const SensorScan& scan : scans) {
         FaceLabels labels;
         TRY(labels.read(scan));
-        const z64s begin = points.size();
-        if (surface) TRY(addCloud(surface, scan, labels, step, points));
-        if (points.size() == begin)
+        if (surface)
+            TRY(addInput(surface, scan, labels, step, points));
+        else
             TRY(sample(scan.labels.rows, scan.labels.columns, step, [&](z64s row, z64s column) -> zResult {
                 const z32s face = labels.within(row, column);
                 return face < 0

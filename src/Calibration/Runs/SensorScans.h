@@ -82,8 +82,8 @@ private:
 };
 
 // One of step x step pixels where these lie well within a face, and a group of points for each scan, in the
-// same order. A map that was made from a cloud is up to a fifteenth of a pixel off, in waves along its axes:
-// with `surface`, the points of sensors that delivered clouds are those of the clouds. These have to be of
-// the same frame as the scans.
+// same order. A map that was made from a cloud is up to a fifteenth of a pixel off, in waves along its axes,
+// and where gaps were filled by more: with `surface`, the points are those that the sensors gave. These have
+// to be of the same frame as the scans.
 zResult collectPoints(const Buffer<SensorScan>& scans, z32s step, Buffer<BodyPoint>& points,
                       Buffer<PointGroup>& groups, RVOElementSurfaceData* surface = nullptr);
