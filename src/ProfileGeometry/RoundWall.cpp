@@ -196,16 +196,20 @@ private:
     }
 
     void fitShape(const FittedConic& start) {
-        constexpr z64f farthest = 0.8; // pixels that the rim lies off it
+        constexpr z64f farthest = 0.8, fitting = 0.35; // pixels that the rim lies off it
         findGaps(start);
+        // Shadows begin at the rim that casts them. Where a sensor leans by more than a pixel, they hide the
+        // wall as well.
         // Threads and chamfers may cover less of the rim than is known, and nothing does along the view.
         Rim rim;
-        for (const bool isInside : {false, true}) {
+        for (const bool isInside : {true, false}) {
+            if (isInside && (away_ > pitch_ || !hasShadows_)) continue;
             areShadowsInside_ = isInside;
-            rim = find(start, covered_, false);
+            Rim next = find(start, covered_, false);
             for (const Rim& other : {find(start, 0, false), find(start, covered_, true)})
-                if (other.isFound && !(rim.isFound && other.miss > clearly * rim.miss)) rim = other;
-            if (rim.isFound || std::max(usual_, away_) > pitch_) break;
+                if (other.isFound && !(next.isFound && other.miss > clearly * next.miss)) next = other;
+            if (next.isFound) rim = next;
+            if (rim.isFound && rim.miss < fitting * pitch_) break;
         }
         areShadowsInside_ = false;
         if (!rim.isFound || rim.miss > farthest * pitch_ || rim.miss > clearly * miss) return;
@@ -249,8 +253,9 @@ private:
         }
         z64f widths[most];
         std::transform(gaps_, gaps_ + directions_, widths, [](const Gap& gap) { return gap.to - gap.from; });
-        std::nth_element(widths, widths + directions_ / 4, widths + directions_);
+        std::sort(widths, widths + directions_);
         usual_ = widths[directions_ / 4];
+        hasShadows_ = widths[3 * directions_ / 4] > usual_ + pitch_;
     }
 
     // From the middle to a circle that has moved.
@@ -272,8 +277,7 @@ private:
         constexpr z64f farthest = 3, widest = 2, nearest = 0.3, sharp = 0.7; // pixels
         const z64f loosest = isFree ? 20 : 4;
         const z32s fewest = directions_ / 4; // a sensor that loses the rim shows it nowhere
-        // What a sensor loses all round lies below the rim.
-        const z64f lost = std::max(usual_ - sharp * pitch_, 0.0) * (wall_.isHole ? 1 : -1);
+        // What a sensor loses lies below the rim, as shadows do.
         z64f narrow = 0, misses = 0;
         LinearFit<4> all(isFree ? 4 : 3);
         for (z32s i = 0; i < directions_; ++i) {
@@ -284,9 +288,10 @@ private:
                        top = reach(rim.radius, {rim.moved + rim.covered, rim.aside}, to);
             const bool isCovered = wall_.isHole ? top < own : top > own;
             const z64f expected = isCovered ? top : own, width = gap.to - gap.from,
-                       more = std::max(width - usual_, 0.0) / 2, free = areShadowsInside_ ? 0 : more,
-                       middle = (gap.from + gap.to + lost) / 2 + (more - free) * (wall_.isHole ? 1 : -1),
-                       miss = std::clamp(expected, middle - free, middle + free) - expected;
+                       lost = std::max(width - sharp * pitch_, 0.0), beside = (width - lost) / 2,
+                       free = areShadowsInside_ ? 0 : std::max(width - usual_, 0.0),
+                       from = wall_.isHole ? gap.to - beside - free : gap.from + beside,
+                       miss = std::clamp(expected, from, from + free) - expected;
             const bool isNarrow = areShadowsInside_ || width < widest * pitch_;
             misses += std::min(std::abs(miss), farthest * pitch_);
             // Chips and burrs lie far off, on one side.
@@ -311,8 +316,7 @@ private:
     z64f depth_ = 0, away_ = 0;    // and how far the rays lead aside down to it, mm
     z64f covered_ = 0, usual_ = 0; // by the top, mm; the width of gaps where the wall is seen
     Gap gaps_[most];
-    // Shadows begin at the rim that casts them. That tells where it is if too little is seen without them.
-    bool areShadowsInside_ = false;
+    bool hasShadows_ = false, areShadowsInside_ = false;
 };
 
 // For some depths, how far from the axis the surface reaches them: where the fewest points are on the wrong
@@ -468,7 +472,8 @@ public:
         if (depths.size() < fewest) return 1;
         z64f* const deep = &depths[z64s(share * z64f(depths.size() - 1))];
         std::nth_element(depths.begin(), deep, depths.end());
-        wall.beyond = wall.surface - std::min(below * *deep, deepest * meanRadius(wall.outline));
+        wall.beyond =
+            wall.surface - std::max(*deep, std::min(below * *deep, deepest * meanRadius(wall.outline)));
         TRY(add(wall, true));
         return add(wall, false);
     }

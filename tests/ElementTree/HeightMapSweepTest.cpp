@@ -208,8 +208,19 @@ TEST(HeightMapSweep, HiddenRims) {
         const z64f r = std::hypot(x, y);
         return r < 3 ? 0.3 + std::sqrt(16 - r * r) - std::sqrt(7) : 0;
     };
+    const auto seat = [](z64f x, z64f y) { // of a bearing
+        const z64f r = std::hypot(x, y);
+        return r < 8 ? -20 : r < 13 ? -5 : std::min(1.7 * (r - 13.4), 0.0);
+    };
     const auto loseRims = [](z32s width) {
         return [=](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, width); };
+    };
+    const auto lightFromBothSides = [=](const SimulatedSensor& sensor, Heights& heights) {
+        for (z32s side = 0; side < 2; ++side) {
+            spoilShadows(sensor, heights);
+            std::ranges::reverse(heights);
+        }
+        loseRims(1)(sensor, heights);
     };
     const struct {
         const char* name;
@@ -224,6 +235,7 @@ TEST(HeightMapSweep, HiddenRims) {
         {"bore, 3 pixels lost", RvoCircleKind_Hole, disc(3.4, -9), loseRims(3), 6.8, 0.12},
         {"stud, 2 pixels lost", RvoCircleKind_Stud, disc(1.2, 4), loseRims(2), 2.4, 0.05},
         {"stud, 3 pixels lost", RvoCircleKind_Stud, disc(2, 4), loseRims(3), 4, 0.12},
+        {"seat between shadows", RvoCircleKind_Hole, seat, lightFromBothSides, 26, 0.24, 0.4},
         {"hub with a keyway", RvoCircleKind_Hole, hub, spoilHalfRims, 14, 0.03},
         {"thread", RvoCircleKind_Hole, thread, {}, 13.84, 0.03},
         {"thread in shadow", RvoCircleKind_Hole, thread, spoilHalfRims, 13.84, 0.5},
