@@ -121,8 +121,8 @@ private:
     }
     // Where nobody told of valves: there are several, and others may be level with the roof.
     bool hasLikes(const Sheet& own) const {
-        constexpr z64f alike = 0.5, leastFalling = 0.5, level = 0.6; // of its size; of its border; mm
-        return own.fall < level || std::any_of(sheets_.begin(), sheets_.end(), [&](const Sheet& other) {
+        constexpr z64f alike = 0.5, leastFalling = 0.5; // of its size; of its border
+        return own.fall < mostUnlike || std::any_of(sheets_.begin(), sheets_.end(), [&](const Sheet& other) {
                    return &other != &own && other.falls > leastFalling * other.border &&
                           areAlike(own.cells, other.cells, alike) &&
                           std::abs(own.fall - other.fall) < mostUnlike;

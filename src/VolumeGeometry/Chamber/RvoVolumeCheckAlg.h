@@ -61,9 +61,9 @@ SXL_API z32u RvoVolumeCheckAlg_DetectedValveCount(RvoVolumeCheckAlg* alg);
 // mostly up to 4 % of the volume. Never with a template, nor for a refused chamber, as below.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldLiquid(RvoVolumeCheckAlg* alg);
 // Something in it is small, rough or on one side only, as chips, carbon and rags are. If that isn't the
-// chamber's own shape, the volume is too small. A thin and even crust shows on closed valves only. In the
-// shallow pockets around a piston's bowl, and in one that covers half of the piston, things that are wide or
-// reach up to the deck may go unnoticed: a rag up to two thirds of the volume.
+// chamber's own shape, the volume is too small. A thin and even crust shows on closed valves only. In a
+// piston's shallow pockets carbon may go unnoticed, up to a tenth of the volume, and what ends level with the
+// deck: a rag up to two thirds.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldThings(RvoVolumeCheckAlg* alg);
 
 // Microseconds from the start to the end of each step.
