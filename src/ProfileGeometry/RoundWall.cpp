@@ -198,18 +198,18 @@ private:
     void fitShape(const FittedConic& start) {
         constexpr z64f farthest = 0.8, fitting = 0.35; // pixels that the rim lies off it
         findGaps(start);
-        // Shadows begin at the rim that casts them. Where a sensor leans by more than a pixel, they hide the
-        // wall as well.
+        // Shadows begin at the rim that casts them, but where a sensor leans by more than a pixel, they hide
+        // the wall as well. Without any, too little may be seen inside: then the surface's end tells.
         // Threads and chamfers may cover less of the rim than is known, and nothing does along the view.
         Rim rim;
-        for (const bool isInside : {true, false}) {
-            if (isInside && (away_ > pitch_ || !hasShadows_)) continue;
+        for (const bool isInside : {hasShadows_, !hasShadows_}) {
+            if (isInside && (away_ > pitch_ || (!hasShadows_ && usual_ > pitch_))) continue;
             areShadowsInside_ = isInside;
             Rim next = find(start, covered_, false);
             for (const Rim& other : {find(start, 0, false), find(start, covered_, true)})
                 if (other.isFound && !(next.isFound && other.miss > clearly * next.miss)) next = other;
             if (next.isFound) rim = next;
-            if (rim.isFound && rim.miss < fitting * pitch_) break;
+            if (rim.isFound && (!hasShadows_ || rim.miss < fitting * pitch_)) break;
         }
         areShadowsInside_ = false;
         if (!rim.isFound || rim.miss > farthest * pitch_ || rim.miss > clearly * miss) return;
@@ -288,7 +288,7 @@ private:
                        top = reach(rim.radius, {rim.moved + rim.covered, rim.aside}, to);
             const bool isCovered = wall_.isHole ? top < own : top > own;
             const z64f expected = isCovered ? top : own, width = gap.to - gap.from,
-                       lost = std::max(width - sharp * pitch_, 0.0), beside = (width - lost) / 2,
+                       beside = std::min({width, usual_, sharp * pitch_}) / 2,
                        free = areShadowsInside_ ? 0 : std::max(width - usual_, 0.0),
                        from = wall_.isHole ? gap.to - beside - free : gap.from + beside,
                        miss = std::clamp(expected, from, from + free) - expected;
