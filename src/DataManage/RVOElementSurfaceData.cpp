@@ -31,20 +31,31 @@ void RvoSurfaceDataFrame::takeHeights(zArray2* map) {
     if (!haveSameSize(map, IntensityMap)) IntensityMap.reset();
 }
 
-void RvoSurfaceDataFrame::measureHeights() {
-    if (!haveSameSize(HeightMap, MaskMap)) return;
+zResult RvoSurfaceDataFrame::measureHeights(RvoJobQueue* queue) {
+    if (!haveSameSize(HeightMap, MaskMap)) return 1;
+    struct Range {
+        z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min(), count = 0;
+    } all;
     const auto heights = mapOf<z32s>(HeightMap);
     const auto mask = mapOf<z16s>(MaskMap);
-    z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min(), count = 0;
-    for (z64s i = 0; i < heights.count(); ++i) {
-        const bool isValid = mask.data[i] > 0;
-        lowest = isValid ? std::min(lowest, heights.data[i]) : lowest;
-        highest = isValid ? std::max(highest, heights.data[i]) : highest;
-        count += isValid;
-    }
-    ValidPixelCount = count;
-    ValidMinZ = count ? lowest - 1 : 0; // below all of them
-    ValidMaxZ = count ? highest : 0;
+    Buffer<Range> rows;
+    TRY(rows.allocate(heights.rows));
+    TRY(runInBands(queue, heights.rows, [&](z64s y) {
+        Range range;
+        for (z64s i = y * heights.columns; i < (y + 1) * heights.columns; ++i) {
+            const bool isValid = mask.data[i] > 0;
+            range.lowest = isValid ? std::min(range.lowest, heights.data[i]) : range.lowest;
+            range.highest = isValid ? std::max(range.highest, heights.data[i]) : range.highest;
+            range.count += isValid;
+        }
+        rows[y] = range;
+    }));
+    for (const Range& row : rows)
+        all = {std::min(all.lowest, row.lowest), std::max(all.highest, row.highest), all.count + row.count};
+    ValidPixelCount = all.count;
+    ValidMinZ = all.count ? all.lowest - 1 : 0; // below all of them
+    ValidMaxZ = all.count ? all.highest : 0;
+    return 1;
 }
 
 void RvoSurfaceDataFrame::takeMask(zArray2* map) {

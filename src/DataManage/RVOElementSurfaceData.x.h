@@ -90,7 +90,7 @@ struct RvoSurfaceDataFrame : RvoSurfaceFrameState {
     // Every new height map comes in here: drops the normal map, and an intensity map of another size.
     void takeHeights(zArray2* map);
     void takeMask(zArray2* map);
-    void measureHeights(); // the range and the number of the valid ones
+    zResult measureHeights(RvoJobQueue* queue); // the range and the number of the valid ones
     void dropMaps();
     bool wasMeasured() const { return Kept.Exists && Kept.Left.TimeStamp == TimeStamp; } // and is no new scan
     // The columns and rows of the input that become the working maps.

@@ -107,7 +107,7 @@ static zResult smoothFinely(RVOElementSurfaceData* surface, RvoGeomPreFilter* fi
                             const RvoFilterSettings& settings) {
     constexpr z64s finest = 32, room = std::numeric_limits<z32s>::max() / 2;
     RvoSurfaceDataFrame& frame = surface->frame();
-    frame.measureHeights();
+    TRY(frame.measureHeights(surface->JobQueue));
     const z64s farthest = std::max(std::abs(z64s(frame.ValidMinZ)), std::abs(z64s(frame.ValidMaxZ)));
     const z32s fine = z32s(std::clamp<z64s>(room / std::max<z64s>(farthest, 1), 1, finest));
     const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
@@ -129,7 +129,8 @@ static zResult runFilter(RVOElementSurfaceData* surface, RvoGeomPreFilter* filte
                          const RvoFilterSettings& settings, const Map<T>& map, Keep&& keep) {
     Buffer<T> before;
     TRY(before.allocate(map.count()));
-    std::copy_n(map.data, map.count(), before.data());
+    TRY(runInBands(surface->JobQueue, map.rows,
+                   [&](z64s y) { std::copy_n(map.row(y), map.columns, &before[y * map.columns]); }));
     TRY(settings.SmoothingUsed ? smoothFinely(surface, filter, settings)
                                : RvoGeomPreFilter_Run(filter, surface, &settings));
     return keep(before);
@@ -180,7 +181,7 @@ zResult filterInput(RVOElementSurfaceData* surface) {
                 return keepSteps(surface->JobQueue, heights, mask, measured, frame.Scale, reach, noise);
             }));
     }
-    frame.measureHeights();
+    TRY(frame.measureHeights(surface->JobQueue));
     ++frame.ValidMinZ; // the next step takes it from the lowest height
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));
     frame.IsFiltered = 1;

@@ -518,7 +518,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::takeNearest(
     }));
     TRY(runInBands(surface_->JobQueue, map_.count(),
                    [&](z64s pixel) { map_.data[pixel] += toInt32(std::round(nearest[pixel].above)); }));
-    surface_->frame().measureHeights();
+    TRY(surface_->frame().measureHeights(surface_->JobQueue));
     ++surface_->frame().ValidMinZ; // the next step takes it from the lowest height
     return 1;
 }

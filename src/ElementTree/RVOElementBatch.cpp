@@ -34,11 +34,11 @@ struct Recording {
 };
 
 // Tools look for a mask, and take the heights as the sensor gave them.
-void markValid(RvoSurfaceDataFrame& frame) {
+zResult markValid(RvoSurfaceDataFrame& frame) {
     const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
     z16s* const mask = mapOf<z16s>(frame.MaskMap).data;
     for (z64s i = 0; i < heights.count(); ++i) mask[i] = heights.data[i] != noHeight;
-    frame.measureHeights();
+    return frame.measureHeights(nullptr);
 }
 
 zResult copyToFrame(RVOElementSurfaceData* surface, const Recording& from, z32s frame) {
@@ -61,7 +61,7 @@ zResult copyToFrame(RVOElementSurfaceData* surface, const Recording& from, z32s 
 
     for (z32s slot = 0; slot < surfaceSlots; ++slot)
         TRY(RVOElementSurfaceData_SetOutputScale(surface, from.scale, slot));
-    markValid(surface->frame());
+    TRY(markValid(surface->frame()));
     return filterInput(surface);
 }
 

@@ -116,7 +116,7 @@ zResult takeMaps(RvoElement* element, RvoGeomBcd* mesh, z32s sensor, z32s frame)
     TRY(RvoGeomBcd_SetMaskMap(mesh, nullptr));
     TRY(RVOElementSurfaceData_SetScale(surface, RvoGeomBcd_HeightMapScale(mesh)));
     TRY(RVOElementSurfaceData_SetOffset(surface, RvoGeomBcd_HeightMapOffset(mesh)));
-    surface->frame().measureHeights();
+    TRY(surface->frame().measureHeights(surface->JobQueue));
     return RvoGlobalParams_UseDataItem(element->GlobalParams)
                ? RVOElementSurfaceData_AddUniformSurfaceItem(surface)
                : 1;

@@ -116,7 +116,7 @@ zResult correct(RVOElementSurfaceData* surface, z32s sensor, const StitchGrid& g
     if (maps.intensities) TRY(RVOElementSurfaceData_SetIntensityMap(surface, maps.intensities.release()));
     TRY(RVOElementSurfaceData_SetScale(surface, grid.scale));
     TRY(RVOElementSurfaceData_SetOffset(surface, grid.offset));
-    surface->frame().measureHeights();
+    TRY(surface->frame().measureHeights(surface->JobQueue));
     return 1;
 }
 

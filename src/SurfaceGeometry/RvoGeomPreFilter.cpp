@@ -56,10 +56,9 @@ zResult smooth(RvoGeomPreFilter* filter, const Surface& surface, zArray2* saved,
                                 [](z32s& height, z32s rest, bool valid) { height += valid ? rest : 0; });
 }
 
-zResult fillGaps(RvoGeomPreFilter* filter, const Surface& surface, zArray2* saved, z32s radius) {
+zResult fillGaps(RvoGeomPreFilter* filter, const Surface& surface, z32s radius) {
     TRY(RvoAverageMap_SetRange(filter->average, 0, 0, 0, 0));
-    TRY(RvoAverageMap_FillInvalidMap(filter->average, surface.map, surface.mask, radius, radius, 1));
-    return zArray2_Assign(saved, surface.map);
+    return RvoAverageMap_FillInvalidMap(filter->average, surface.map, surface.mask, radius, radius, 1);
 }
 
 }
@@ -89,12 +88,17 @@ zResult RvoGeomPreFilter_Run(RvoGeomPreFilter* filter, RVOElementSurfaceData* da
     TRY(RVOElementSurfaceData_SetNormalMap(data, nullptr)); // it belongs to the old heights
 
     Owned<zArray2> saved;
-    TRY(makeMap<z32s>(saved, heights.rows, heights.columns));
-    TRY(zArray2_Assign(saved, surface.map));
+    if (smoothing) TRY(makeMap<z32s>(saved, heights.rows, heights.columns));
+    const auto save = [&] {
+        return !smoothing ? 1
+                          : surface.forEachPixel(saved, [](z32s height, z32s& kept, bool) { kept = height; });
+    };
+    TRY(save());
     if (outliers) TRY(removeOutliers(filter, surface, settings->OutlierEliminatingWidth));
     if (smoothing) TRY(smooth(filter, surface, saved, settings->SmoothingWidth));
     if (!settings->GapsFillingUsed) return 1;
-    TRY(fillGaps(filter, surface, saved, settings->GapsFillingWidth));
+    TRY(fillGaps(filter, surface, settings->GapsFillingWidth));
+    TRY(save());
     if (outliers) TRY(removeOutliers(filter, surface, settings->OutlierEliminatingWidth));
     if (smoothing) TRY(smooth(filter, surface, saved, settings->SmoothingWidth));
     return 1;

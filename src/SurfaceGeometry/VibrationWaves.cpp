@@ -539,7 +539,10 @@ zResult findWavesLeft(const Vibration& run, const Strips& strips, const Buffer<M
     z64f ofMean = HUGE_VAL, ofStrips[stripCount];
     std::fill(ofStrips, ofStrips + stripCount, HUGE_VAL);
     TRY(tryStrips(0, stripCount, ofMean));
-    for (z64s k = 0; k < stripCount; ++k) TRY(tryStrips(k, k + 1, ofStrips[k]));
+    TRY(runInBands(run.queue, 0, stripCount, [&](z64s k, z64s end) -> zResult {
+        for (; k < end; ++k) TRY(tryStrips(k, k + 1, ofStrips[k]));
+        return 1;
+    }));
     constexpr z32s steps = 10;
     for (z32s step = -steps; step <= steps; ++step) {
         const z64f angle = mostRocking * step / steps, lift = std::cos(angle), rock = std::sin(angle);
@@ -582,7 +585,10 @@ zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffe
     TRY(findMotions(run, direction, profiles, strips, motions));
     if (ribs == Ribs::unsure) std::fill(motions.begin(), motions.end(), Motion{Motion::None});
     if (left) TRY(findWavesLeft(run, strips, motions, left));
-    for (z64s band = 0; band < 3; ++band) TRY(findWaves(run, profiles[band], motions, waves[band]));
+    TRY(runInBands(run.queue, 0, 3, [&](z64s band, z64s end) -> zResult {
+        for (; band < end; ++band) TRY(findWaves(run, profiles[band], motions, waves[band]));
+        return 1;
+    }));
     if (taken) {
         z64f squares = 0, lines = 0;
         for (z64s i = 0; i < direction.length; ++i)
