@@ -20,6 +20,8 @@
 #include "SurfaceGeometry/Vibration.x.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 struct RvoGeomVibration : zObject {};
 DEFINE_CLASS(RvoGeomVibration, {zMethod_VInitClone, RvoGeomVibration_VInitClone},
@@ -88,17 +90,38 @@ zResult runPass(Vibration& run, z32s directions, bool isFirst) {
     Buffer<WaveParabola> wavesX, wavesY;
     if (directions != 0)
         TRY(measureWaves(run, {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, false}, wavesY,
-                         isFirst ? &run.left : nullptr, isFirst ? &run.taken : nullptr));
+                         isFirst ? &run.left : nullptr));
     if (directions != 1)
-        TRY(measureWaves(run, {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, true}, wavesX,
-                         nullptr, isFirst ? &run.taken : nullptr));
+        TRY(measureWaves(run, {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, true}, wavesX));
     return correct(run, wavesX, wavesY);
+}
+
+// How high the waves are that all passes together have taken off: steps.
+zResult measureTaken(const Vibration& run, z64f& height) {
+    const z64s columns = run.correction.columns;
+    Buffer<z64f> squares; // of the rows
+    Buffer<z64s> counts;
+    TRY(squares.allocate(run.correction.rows));
+    TRY(counts.allocate(run.correction.rows));
+    TRY(runInBands(run.queue, run.box.y0, run.box.y1, [&](z64s y) {
+        for (z64s x = run.box.x0; x < run.box.x1; ++x) {
+            if (run.mask.data[y * columns + x] < run.lowestMark()) continue;
+            squares[y] += std::pow(run.correction.at(y, x), 2);
+            ++counts[y];
+        }
+    }));
+    height = std::sqrt(2 * std::accumulate(squares.begin(), squares.end(), 0.0) /
+                       z64f(std::max<z64s>(std::accumulate(counts.begin(), counts.end(), z64s(0)), 1)));
+    return 1;
 }
 
 // Nothing tells vibration from ribs that lie exactly along the lines of the scan and fill the view.
 zResult tellOfWaves(const Vibration& run, const RvoElementItem* item) {
     constexpr z64f usual = 0.01, high = 0.1; // mm: what nobody misses, and more than scanners ever shake
-    const z64f left = run.left * run.scale.z, taken = run.taken * run.scale.z;
+    z64f taken = 0;
+    TRY(measureTaken(run, taken));
+    taken *= run.scale.z;
+    const z64f left = run.left * run.scale.z;
     if (taken > high)
         TRY(tellHint(
             item->links.GlobalParams,

@@ -32,7 +32,7 @@ struct Vibration {
     Map<z32s> residual;   // height less smoothed height, later the correction of the pass
     Map<z32s> correction; // of all passes
     Buffer<z32s> smoothed, slopeX, slopeY;
-    z64f left = 0, taken = 0; // vibration that may not have been taken off, and that was: steps
+    z64f left = 0; // vibration that may not have been taken off: steps
 
     z16s lowestMark() const { return regionOnly ? regionMark : validMark; }
     // Whether the pixel with this mark tells the waves.
@@ -87,7 +87,7 @@ struct WaveParabola {
     z64f square, linear, constant;
 };
 
-// The waves at each point of the profile. If wanted, how high they are, steps: `left` those that the part may
-// have, and the scan as well, and `taken` the others, if that's more than it was.
+// The waves at each point of the profile. If wanted, how high those are that the part may have, and the scan
+// as well: steps.
 zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffer<WaveParabola>& parabolas,
-                     z64f* left = nullptr, z64f* taken = nullptr);
+                     z64f* left = nullptr);

@@ -571,7 +571,7 @@ WaveParabola blend(const WaveDirection& direction, const z64f (&waves)[3], const
 }
 
 zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffer<WaveParabola>& parabolas,
-                     z64f* left, z64f* taken) {
+                     z64f* left) {
     const z64s quarter = direction.extent / 4;
     Profile profiles[3];
     Strips strips;
@@ -589,12 +589,6 @@ zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffe
         for (; band < end; ++band) TRY(findWaves(run, profiles[band], motions, waves[band]));
         return 1;
     }));
-    if (taken) {
-        z64f squares = 0, lines = 0;
-        for (z64s i = 0; i < direction.length; ++i)
-            if (profiles[1][i].pixels > 0) squares += waves[1][i] * waves[1][i], ++lines;
-        *taken = std::max(*taken, std::sqrt(2 * squares / std::max(lines, 1.0)));
-    }
     TRY(parabolas.allocate(direction.length));
     for (z64s i = 0; i < direction.length; ++i)
         parabolas[i] = blend(direction, {waves[0][i], waves[1][i], waves[2][i]},

@@ -154,6 +154,21 @@ TEST(VibrationJob, TellsVibrationFromWavesOfThePartByTheTable) {
     }
 }
 
+// Ribs exactly along the lines look like vibration, and each pass takes more of them off.
+TEST(VibrationJob, TellsHowMuchAllPassesHaveTakenOff) {
+    MadeJob job;
+    SimulatedScan scan;
+    scan.noise = 0.004;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+    scan.add(Relief{[](z64f, z64f y) {
+        return 0.55 * std::clamp(std::abs(std::remainder(y, 4.4)) / 0.88 - 0.75, 0.0, 1.0);
+    }});
+    job.start();
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    EXPECT_NE(job.message().find("taken off as vibration"), std::string::npos) << job.message();
+}
+
 // Each has columns of its own. One may see nothing.
 TEST(VibrationJob, CorrectsAllSensors) {
     for (const z32s blind : {-1, 0, 1}) {
