@@ -472,8 +472,7 @@ public:
         if (depths.size() < fewest) return 1;
         z64f* const deep = &depths[z64s(share * z64f(depths.size() - 1))];
         std::nth_element(depths.begin(), deep, depths.end());
-        wall.beyond =
-            wall.surface - std::max(*deep, std::min(below * *deep, deepest * meanRadius(wall.outline)));
+        wall.beyond = wall.surface - std::min(below * *deep, deepest * meanRadius(wall.outline));
         TRY(add(wall, true));
         return add(wall, false);
     }
