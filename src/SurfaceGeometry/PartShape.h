@@ -24,7 +24,8 @@ struct PartShape { // sums over its pixels; places count in columns
         const z64f root = std::hypot(a - b, 2 * c);
         return {std::sqrt(a + b + root), std::sqrt(std::max(a + b - root, 0.0))};
     }
-    z64f direction() const { // of the longer axis
+    z64f width() const { return std::sqrt(6.0) * axes().y; } // of a rectangle with the same moments
+    z64f direction() const {                                 // of the longer axis
         const auto [a, b, c] = spread();
         return std::atan2(2 * c, a - b) / 2;
     }

@@ -50,8 +50,8 @@ public:
     zResult arePieces(const Contact& contact, bool& result) {
         constexpr z64f most = 0.005, alike = 0.1, broad = 0.6;
         const PartShape &a = shapes_[contact.first], &b = shapes_[contact.second];
-        const z64f width = std::sqrt(6.0) * std::min(a.axes().y, b.axes().y);
-        result = std::abs(a.length() - b.length()) > alike && z64f(contact.length) > broad * width;
+        result = std::abs(a.length() - b.length()) > alike &&
+                 z64f(contact.length) > broad * std::min(a.width(), b.width());
         if (!result) return 1;
         z64f share = 0;
         TRY(measureMirrored(contact, share));

@@ -10,6 +10,7 @@
 #include "SurfaceGeometry/PartGrooves.h"
 #include "SurfaceGeometry/PartNecks.h"
 #include "SurfaceGeometry/PartNotches.h"
+#include "SurfaceGeometry/PartRepeats.h"
 #include "SurfaceGeometry/PartSearch.h"
 #include "SurfaceGeometry/PartSymmetry.h"
 #include "SurfaceGeometry/PartTwins.h"
@@ -439,6 +440,7 @@ zResult separateParts(Segmentation& run, const PartSearch& search, z32s& leaning
     TRY(joinPieces(queue, heights, step, run.rowPitch(), labels, count, questions.leaning));
     TRY(splitAtGrooves(queue, heights, search, labels, count));
     TRY(splitAtNotches(queue, heights, seen, search, labels, count, questions));
+    TRY(joinRepeats(labels, run.rowPitch(), count));
     if (count > 0) TRY(findNecks(labels, search, questions.necks));
     TRY(joinTwins(queue, heights, labels, run.scale, count, doubtful));
     TRY(doubtBySymmetry(labels, run.rowPitch(), count, questions, doubtful, leaning));

@@ -383,4 +383,29 @@ TEST(TouchingPartsJob, CornersTouchSides) {
         }
 }
 
+// A notch on both sides cuts each of them in the same place. The halves of the stamping are equal.
+TEST(TouchingPartsJob, PartsThatAreCutAlikeAreWhole) {
+    const auto isIn = [](z64f x, z64f y, z64f width, z64f length) {
+        return std::abs(x) < width / 2 && std::abs(y) < length / 2;
+    };
+    const auto stamping = [=](z64f x, z64f y) {
+        return isIn(x + 4.5, y + 3.5, 15, 7) || isIn(x - 4.5, y - 3.5, 15, 7) ? 12. : 0.;
+    };
+    const auto screw = [=](z64f x, z64f y) {
+        return isIn(x + 9, y, 5, 14) ? 24. : isIn(x, y + 1, 22, 7) ? 12. : 0.;
+    };
+    for (const auto& part :
+         {std::function<z64f(z64f, z64f)>(stamping), std::function<z64f(z64f, z64f)>(screw)}) {
+        Heap job(15);
+        job.run(Relief{[&](z64f x, z64f y) {
+                           return std::max({part(x + 18, y + 18),
+                                            part(0.8 * (x - 16) + 0.6 * y, 0.8 * y - 0.6 * (x - 16)),
+                                            part(y - 18, -x - 14)});
+                       },
+                       60});
+        job.expect("Count", 3, 0);
+        job.expectTold(false);
+    }
+}
+
 }
