@@ -89,6 +89,7 @@ zResult addPockets(const RvoVolumeCheckAlign& align, Map<z8u> levels, ChamberOut
         return isLarge(own) && ((own.isDeep() && chamber.isDeep()) || !own.isOnPistonWith(chamber));
     };
     const auto isPocket = [&](const Hollow& own) {
+        if (align.crown) return !own.isStrip();
         const bool isHole = own.depth > deepest * own.radius() && own.size < largestHole * chamber.size;
         return !own.isCut && !isHole && !own.isStrip() && own.isOnPistonWith(chamber) &&
                std::none_of(hollows.begin(), hollows.end(), [&](const Hollow& other) {
@@ -100,6 +101,7 @@ zResult addPockets(const RvoVolumeCheckAlign& align, Map<z8u> levels, ChamberOut
     for (z64s i = 1; i <= count; ++i) areCounted[i] = hollows[i].size > 0 && isPocket(hollows[i]);
     for (z64s i = 0; i < owners.size(); ++i)
         if (owners[i] && areCounted[owners[i]]) outline.isInside[i] = 1;
+    if (align.crown) return 1;
     TRY(findRow(hollows, areCounted, isLarge, isRow));
     isRow = isRow && !chamber.isDeep();
     return 1;

@@ -177,6 +177,7 @@ zResult RvoVolumeCheckAlign::startOver() {
     Center = {};
     SlopeAngle = PolarAngle = 0;
     isCut = false;
+    crown = {};
     return 1;
 }
 
@@ -407,8 +408,10 @@ static bool isRimHidden(const RvoVolumeCheckAlign& align, const ChamberOutline& 
 
 // Whether something that lies about as high as the deck divides the chamber. Then along a good part of its
 // rim one other area begins close behind it, or one at the same distance, as the strip between them has
-// parallel edges. Holes in the deck and other chambers have less of the rim each.
-static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool& isDivided) {
+// parallel edges. Holes in the deck and other chambers have less of the rim each. `strip` gets what lies
+// between.
+static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool& isDivided,
+                            Buffer<z64s>& strip) {
     struct Closeness {
         z64f reach, mostOfRim; // over the chamber's radius; that a single other area lies behind
     };
@@ -446,6 +449,8 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
                 rim += 1;
                 const auto [owner, distance] = outline.isInside[i] ? behind(next, step) : behind(i, -step);
                 if (!owner) continue;
+                for (z64s far = 0; far < distance; ++far)
+                    TRY(strip.append(outline.isInside[i] ? next + far * step : i - far * step));
                 ++widths[2 * (step > 1) + (outline.isInside[i] ? 1 : 0)][distance];
                 for (z64s kind = 0; kind < std::ssize(kinds); ++kind)
                     shared[kind][owner] += z64f(distance) < kinds[kind].reach * radius;
@@ -463,6 +468,17 @@ static zResult findDivision(Map<z8u> levels, const ChamberOutline& outline, bool
         }
     }
     return 1;
+}
+
+// Bridges between a piston's pockets are as high as its deck. What lies on them is higher, or sags.
+static bool isOnDeck(const RvoVolumeCheckAlign& align, const Buffer<z64s>& strip) {
+    constexpr z64f thinnest = 0.03; // mm
+    z64s on = 0, all = 0;
+    for (const z64s i : strip) {
+        if (!align.states().data[i]) continue;
+        on += std::abs(align.points().data[i].z) * align.RangeScale < thinnest, ++all;
+    }
+    return 2 * on > all;
 }
 
 // Whether the plane that was taken for the deck is a part of the chamber's floor, as a good part of the scan
@@ -490,17 +506,20 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
                                                                   : belowDeck;
     ChamberOutline outline;
     const Map<z8u> map = {levels.data(), points.rows, points.columns};
+    closeCrown(*align, map);
     TRY(outline.find(map));
     bool isDivided = false;
-    if (outline.size > 0) TRY(findDivision(map, outline, isDivided));
-    align->isCut = outline.isCut || isDivided || (outline.size == 0 && isFloor(points, states, highest));
+    Buffer<z64s> strip;
+    if (outline.size > 0) TRY(findDivision(map, outline, isDivided, strip));
+    align->isCut = outline.isCut || (isDivided && !align->crown) ||
+                   (outline.size == 0 && isFloor(points, states, highest));
     if (outline.size > 0 && !align->isCut) {
         bool isRow = false;
         TRY(addPockets(*align, map, outline, isRow));
         for (z64s i = 0; i < points.count(); ++i)
             if (states.data[i] && !outline.isInside[i]) states.data[i] |= RvoChamberPoint_Outside;
         align->unbend();
-        align->isCut = isRow || isRimHidden(*align, outline);
+        align->isCut = isRow || isRimHidden(*align, outline) || (isDivided && !isOnDeck(*align, strip));
     }
     if (outline.size == 0 || align->isCut) {
         align->WarningStatus |= RvoChamberWarning_NoChamber;
@@ -516,6 +535,7 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     const z32s x = z32s(sumX / count) + roundInt32(offset.x / unit),
                y = z32s(sumY / count) + roundInt32(offset.y / unit);
     forEachPoint(align, [&](zPoint3d32s& p) { p.x -= x, p.y -= y; });
+    align->crown.x -= x, align->crown.y -= y;
     align->Center.x -= x * unit;
     align->Center.y -= y * unit;
     return 1;

@@ -835,6 +835,40 @@ TEST_F(ChamberCheck, CountsPocketsThatLieApart) {
     }
 }
 
+// A piston that was scanned alone ends within the scan, and some of its pockets end there, too.
+TEST_F(ChamberCheck, MeasuresPistonsUpToTheEdgeOfTheirCrown) {
+    setUpCoarse({});
+    constexpr z64f radius = 33;
+    const auto pocket = [](z64f x, z64f y, z64f size) {
+        return std::min(std::max(-3.0, 5 * (std::hypot(x, y) - size)), 0.0);
+    };
+    const auto closed = [&](z64f x, z64f y) { return pocket(std::abs(x) - 15.5, y, 14); };
+    const auto open = [&](z64f x, z64f y) {
+        return std::min(pocket(x - 19, y, 16), pocket(x + 15.5, y, 14));
+    };
+    const auto bridge = [&](z64f x, z64f y) {
+        return std::min(std::max({-3.0, 5 * (std::hypot(x, y) - 29), 5 * (5 - std::abs(x))}), 0.0);
+    };
+    const struct {
+        const char* name;
+        std::function<z64f(z64f x, z64f y)> heightAt;
+        z64f beside, tape;
+    } cases[] = {{"nothing beside it", closed, missed, 0}, {"on a table", closed, -30, 0},
+                 {"an open pocket", open, missed, 0},      {"an open pocket, on a table", open, -30, 0},
+                 {"a bridge", bridge, missed, 0},          {"tape on the bridge", bridge, missed, 0.1}};
+    for (const auto& [name, heightAt, beside, tape] : cases) {
+        SCOPED_TRACE(name);
+        see([&](z64f x, z64f y) {
+            return std::hypot(x, y) > radius ? beside : tape > 0 && std::abs(x) < 6 ? tape : heightAt(x, y);
+        });
+        ASSERT_EQ(run() == 1, tape == 0);
+        if (tape > 0) continue;
+        expectVolume(
+            volumeBelow([&](z64f x, z64f y) { return std::hypot(x, y) > radius ? 0 : heightAt(x, y); }),
+            0.012);
+    }
+}
+
 // Shallow ones are like pockets, but lie farther apart than those of a piston, or the host told of valves.
 TEST_F(ChamberCheck, MeasuresTheMiddleOneOfSeveralChambers) {
     setUpCoarse({});
