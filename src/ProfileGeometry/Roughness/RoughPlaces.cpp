@@ -3,8 +3,6 @@
 #include "Utilities/Median.h"
 
 #include <cmath>
-#include <complex>
-#include <numbers>
 
 namespace {
 
@@ -373,67 +371,6 @@ zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<
     parts.ofTotal = ofTotal;
     if (!isProfile && countsHeight) TRY(findLonePeaks(grid, finest, parts));
     parts.hasDoubts |= parts.ofMean != 0 || parts.ofHeight != 0 || parts.ofTotal != 0;
-    return 1;
-}
-
-zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
-                        const MapRegion& part, DroppedParts& parts) {
-    constexpr z64s frequencies = 256, fewest = 32;
-    struct Row {
-        z64f left = 0, right = 0; // means of its first and its last third
-        z64f squares = 0, count = 0;
-    };
-    Buffer<Row> rows;
-    TRY(rows.allocate(part.height()));
-    if (rows.size() < fewest) return 1;
-    TRY(runInBands(queue, rows.size(), [&](z64s i) {
-        Row& row = rows[i];
-        const auto meanOf = [&](z64s begin, z64s end) {
-            z64f sum = 0, count = 0;
-            for (z64s x = begin; x < end; ++x) {
-                if (!marks.at(part.y0 + i, x)) continue;
-                const z64f height = heights.at(part.y0 + i, x);
-                sum += height, ++count;
-                row.squares += height * height, ++row.count;
-            }
-            return count > 0 ? sum / count : 0;
-        };
-        const z64s third = part.width() / 3;
-        row.left = meanOf(part.x0, part.x0 + third);
-        meanOf(part.x0 + third, part.x1 - third);
-        row.right = meanOf(part.x1 - third, part.x1);
-    }));
-    z64f squares = 0, count = 0;
-    for (const Row& row : rows) squares += row.squares, count += row.count;
-    if (!(squares > 0)) return 1;
-    // In the upper half of the frequencies. Grooves with a period have few of them. The rows fade out at both
-    // ends: otherwise these would have all frequencies.
-    constexpr z64f meanSquare = 3.0 / 8; // of the weights
-    for (z64s i = 0; i < rows.size(); ++i) {
-        const z64f wave = std::sin(std::numbers::pi * (z64f(i) + 0.5) / z64f(rows.size()));
-        rows[i].left *= wave * wave;
-        rows[i].right *= wave * wave;
-    }
-    Buffer<z64f> powers;
-    TRY(powers.allocate(frequencies));
-    for (z64s k = 0; k < frequencies; ++k) {
-        const z64f step = std::numbers::pi * (1 + (z64f(k) + 0.5) / frequencies) / 2;
-        std::complex<z64f> left = 0, right = 0;
-        for (z64s i = 0; i < rows.size(); ++i) {
-            const std::complex<z64f> wave = std::polar(1.0, step * z64f(i));
-            left += rows[i].left * wave;
-            right += rows[i].right * wave;
-        }
-        powers[k] = (left * std::conj(right)).real() / (meanSquare * z64f(rows.size()));
-    }
-    const z64f noise = std::max(medianOf(powers) / std::numbers::ln2, 0.0); // white
-    parts.shaking = std::sqrt(noise);
-    const z64f share = noise / (squares / count);
-    const z64f excess = 1 - std::sqrt(std::max(1 - share, 0.0));
-    if (excess <= leastMean || excess <= std::abs(parts.ofMean)) return 1;
-    parts.doubt = "rows that shake";
-    parts.ofMean = excess;
-    parts.hasDoubts = true;
     return 1;
 }
 

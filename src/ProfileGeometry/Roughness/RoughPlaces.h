@@ -11,11 +11,9 @@
 zResult findRoughPlaces(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
                         const MapRegion& part, zPoint3d64f cutOff, bool countsHeight, DroppedParts& parts);
 
-// Neighbouring rows see the same texture. Heights that change from row to row, and are the same all along
-// each of them, are mostly the sensor's. Says in `parts` how large these changes are, and how much less Sa is
-// without them.
+// Says in `parts` how far the sensor or the part shakes, and how much less Sa is without that.
 zResult findShakingRows(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks,
-                        const MapRegion& part, DroppedParts& parts);
+                        const MapRegion& part, zPoint3d64f cutOff, DroppedParts& parts);
 
 // Where maps of two sensors meet, all heights of a column or row may jump at once. Says in `parts` how much
 // less Sz is without that.

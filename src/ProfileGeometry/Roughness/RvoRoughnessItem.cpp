@@ -289,7 +289,7 @@ zResult findDoubts(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
     const MapRegion part = findEvaluated(tool, area);
     TRY(findRoughPlaces(queue, rough, marks, part, cutOffIn(tool, area), countsHeight, parts));
     if (countsHeight) TRY(findStitches(rough, marks, part, cutOffIn(tool, area), parts));
-    return findShakingRows(queue, rough, marks, part, parts);
+    return findShakingRows(queue, rough, marks, part, cutOffIn(tool, area), parts);
 }
 
 // The mask of the window alone, without what is seen beside a wire.

@@ -411,6 +411,16 @@ TEST(RoughnessItem, TellsHowMuchRoughPlacesCount) {
         {"rows that shake",
          [](z64f, z64f y, z64f texture) { return texture + 3 * randomAt(3, z64u(std::lround(y * 1000))); },
          false},
+        {"rows that swing",
+         [](z64f, z64f y, z64f texture) { return texture + 1.5 * std::sin(turn * y / 0.0223); }, false},
+        {"ridges along the rows",
+         [](z64f, z64f y, z64f texture) { return texture - 5 * std::abs(std::sin(turn * y / 0.0446)); },
+         true},
+        {"dimples in rows",
+         [](z64f x, z64f y, z64f texture) {
+             return texture - 5 * std::max(std::sin(turn * x / 0.03) * std::sin(turn * y / 0.03), 0.0);
+         },
+         true},
         {"grooves along the rows",
          [](z64f, z64f y, z64f texture) { return texture + 4 * std::sin(turn * y / 0.0043); }, true}};
     z64f alike = 0; // the first one's
