@@ -145,7 +145,7 @@ private:
                 const z64f u = x - centre.x, v = y * rowPitch_ - centre.y;
                 TRY(squares_.append(u * u + v * v));
             }
-        form = formOf(squares_);
+        form = formOf(squares_, shape.pixels * rowPitch_);
         return 1;
     }
 

@@ -39,6 +39,14 @@ public:
         result = others.size() > 1 && shapes_[part].pixels < medianOf(others.begin(), others.end());
         return 1;
     }
+    zResult recognise(z32s part, z64f pixel, PartMemory& memory, bool& isKnown) { // of that many mm
+        TRY(takeSamples({part, part}));
+        Buffer<z64f> squares;
+        for (const zPoint64f& sample : samples_)
+            TRY(squares.append(pixel * pixel * (sample.x * sample.x + sample.y * sample.y)));
+        const PartForm form = formOf(squares, pixel * pixel * rowPitch_ * shapes_[part].pixels);
+        return memory.recognise(form, {pixel * centre_.x, pixel * centre_.y}, pixel, isKnown);
+    }
     zResult isLopsided(z32s part, bool& result) {
         constexpr z64f least = 0.015;
         z64f share = 0;
@@ -141,9 +149,10 @@ zResult markParts(const Map<z16s>& labels, const Buffer<z64s>& pixels, z32s coun
 
 }
 
-zResult doubtBySymmetry(const Map<z16s>& labels, z64f rowPitch, z32s count, const PartQuestions& questions,
-                        Buffer<z32s>& doubtful, z32s& leaning) {
-    Mirrors mirrors(labels, rowPitch);
+zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s count,
+                        const PartQuestions& questions, PartMemory& memory, Buffer<z32s>& doubtful,
+                        z32s& leaning) {
+    Mirrors mirrors(labels, scale.y / scale.x);
     Buffer<z32s> hasSeam, hasNeck, isHalf, isLeaning, touches, isDoubtful;
     Buffer<Contact> contacts;
     TRY(mirrors.measure(count));
@@ -157,7 +166,10 @@ zResult doubtBySymmetry(const Map<z16s>& labels, z64f rowPitch, z32s count, cons
     for (const Contact& contact : contacts) touches[contact.first] = touches[contact.second] = 1;
     leaning = 0;
     for (z32s part = 1; part <= count; ++part) {
-        if (!(hasSeam[part] || hasNeck[part] || isLeaning[part]) || mirrors.hasLike(part)) continue;
+        if (!(hasSeam[part] || hasNeck[part] || isLeaning[part])) continue;
+        bool isKnown = false;
+        if (!touches[part]) TRY(mirrors.recognise(part, scale.x, memory, isKnown));
+        if (isKnown || mirrors.hasLike(part)) continue;
         leaning += isLeaning[part];
         bool isLopsided = false, isSmall = false;
         if (!touches[part]) TRY(mirrors.isSmall(part, isSmall));

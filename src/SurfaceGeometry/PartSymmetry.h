@@ -1,7 +1,7 @@
 // Tells by symmetry which parts may be several, or pieces of one.
 #pragma once
 
-#include "Platform/Class.h"
+#include "SurfaceGeometry/PartMemory.h"
 
 // What steps and outlines leave open, a pixel of each.
 struct PartQuestions {
@@ -16,7 +16,8 @@ struct PartQuestions {
 //   - what has a seam, but no mirror image, unless it lies apart and is smaller than most others;
 //   - what has a neck;
 //   - the first one of two that differ, but have a mirror image together.
-// Of the first two there is no doubt where another part has the same form. Labels count from 1. `leaning`
-// becomes the number of such parts that have a form of their own.
-zResult doubtBySymmetry(const Map<z16s>& labels, z64f rowPitch, z32s count, const PartQuestions& questions,
-                        Buffer<z32s>& doubtful, z32s& leaning);
+// Of the first two there is no doubt where another part has the same form, or the job has seen it before.
+// Labels count from 1. `leaning` becomes the number of such parts that have a form of their own.
+zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s count,
+                        const PartQuestions& questions, PartMemory& memory, Buffer<z32s>& doubtful,
+                        z32s& leaning);

@@ -435,6 +435,7 @@ zResult separateParts(Segmentation& run, const PartSearch& search, z32s& leaning
     const Map<z16s> labels = run.labels(), seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     const z64s step = toInt64(8 * run.scale.x / run.scale.z);
     PartQuestions questions;
+    PartMemory memory;
     z32s count = 0;
     TRY(findParts(queue, run.heightMap, run.mask(), search, labels, &count));
     TRY(joinPieces(queue, heights, step, run.rowPitch(), labels, count, questions.leaning));
@@ -443,7 +444,9 @@ zResult separateParts(Segmentation& run, const PartSearch& search, z32s& leaning
     TRY(joinRepeats(labels, run.rowPitch(), count));
     if (count > 0) TRY(findNecks(labels, search, questions.necks));
     TRY(joinTwins(queue, heights, labels, run.scale, count, doubtful));
-    TRY(doubtBySymmetry(labels, run.rowPitch(), count, questions, doubtful, leaning));
+    TRY(memory.load(*run.item));
+    TRY(doubtBySymmetry(labels, run.scale, count, questions, memory, doubtful, leaning));
+    TRY(memory.store(*run.item));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});
     return leaveOutSides(heights, run.lean, run.scale, count, labels);

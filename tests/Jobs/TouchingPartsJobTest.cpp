@@ -1,6 +1,8 @@
 #include "Jobs/SegmentsJob.h"
 #include "Sweep.h"
 
+#include <list>
+
 namespace {
 
 // Parts on a table, as seen from above.
@@ -405,6 +407,38 @@ TEST(TouchingPartsJob, PartsThatAreCutAlikeAreWhole) {
                        60});
         job.expect("Count", 3, 0);
         job.expectTold(false);
+    }
+}
+
+// The bow of a key may touch its blade, until it has come again. The same scan once more tells nothing new,
+// nor does another key that touches it.
+TEST(TouchingPartsJob, KnowsPartsThatComeAgain) {
+    const auto key = [](z64f x, z64f y) {
+        const auto bar = [&](z64f left, z64f right, z64f low) {
+            return x > left && x < right && y > low && y < 2.5;
+        };
+        return std::hypot(x, y) < 8.5 || bar(0, 32, -2.5) || bar(27, 31, -6) || bar(20, 23, -5) ? 12. : 0.;
+    };
+    const struct {
+        z64f x, turn;
+        bool hasOther, isTold;
+    } runs[] = {{0, 0, false, true}, {0, 0, false, true}, {5, 70, false, false}, {0, 10, true, true}};
+    SegmentsJob job;
+    std::list<SimulatedScan> scans;
+    for (const auto& run : runs) {
+        SCOPED_TRACE(run.turn);
+        SimulatedScan& scan = scans.emplace_back();
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.sensors[0].columns = scan.sensors[0].rows = 400;
+        scan.noise = 0.005;
+        scan.part = aboutZ(run.turn * radiansPerDegree);
+        scan.part.tx = run.x;
+        scan.add(Relief{
+            [&](z64f x, z64f y) { return std::max(key(x, y), run.hasOther ? key(y + 10, 10.9 - x) : 0); },
+            60});
+        job.run(scan);
+        EXPECT_EQ(job.message().find("may be several parts") != std::string::npos, run.isTold)
+            << job.value("Count") << job.message();
     }
 }
 
