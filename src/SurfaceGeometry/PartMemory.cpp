@@ -23,14 +23,22 @@ zResult PartMemory::store(RvoElementItem& item) const {
     return 1;
 }
 
-zResult PartMemory::recognise(const PartForm& form, zPoint64f place, z64f pixel, bool& isKnown) {
-    constexpr z64f moved = 2; // pixels
-    isKnown = false;
-    for (Seen& seen : seen_)
-        if (form.isLike(seen.form, pixel)) {
-            if (std::hypot(seen.x - place.x, seen.y - place.y) > moved * pixel) seen.isKnown = 1;
-            isKnown = seen.isKnown > 0;
-            return 1;
-        }
-    return seen_.append({form, place.x, place.y, 0});
+bool PartMemory::Seen::isElsewhere(zPoint64f place, z64f pixel) const {
+    constexpr z64f least = 2; // pixels
+    return std::hypot(x - place.x, y - place.y) > least * pixel;
+}
+
+zResult PartMemory::learn(const PartForm& form, zPoint64f place, z64f pixel) {
+    Seen* const found = std::find_if(seen_.begin(), seen_.end(),
+                                     [&](const Seen& seen) { return form.isLike(seen.form, pixel); });
+    if (found == seen_.end()) return seen_.append({form, place.x, place.y, 0});
+    if (found->isElsewhere(place, pixel)) found->hasMoved = 1;
+    std::rotate(found, found + 1, seen_.end());
+    return 1;
+}
+
+bool PartMemory::knows(const PartForm& form, zPoint64f place, z64f pixel) const {
+    return std::any_of(seen_.begin(), seen_.end(), [&](const Seen& seen) {
+        return form.isLike(seen.form, pixel) && (seen.hasMoved > 0 || seen.isElsewhere(place, pixel));
+    });
 }

@@ -4,22 +4,25 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "SurfaceGeometry/PartForm.h"
 
-// Several parts that touch lie in another way on the next table. So what comes again, and has moved or turned
-// since, is one part. The same scan once more tells nothing new.
+// Several parts that touch lie in another way on the next table. So what comes again by itself, and has moved
+// since, is one part, wherever it lies. The same scan once more tells nothing new.
 class PartMemory {
 public:
     zResult load(const RvoElementItem& item);
     zResult store(RvoElementItem& item) const;
 
     // Distances and places count in mm.
-    zResult recognise(const PartForm& form, zPoint64f place, z64f pixel, bool& isKnown);
+    zResult learn(const PartForm& form, zPoint64f place, z64f pixel); // of what lies apart
+    bool knows(const PartForm& form, zPoint64f place, z64f pixel) const;
 
 private:
     struct Seen {
         PartForm form;
-        z64f x, y, isKnown;
-    };
-    static constexpr z64s numbers = sizeof(Seen) / sizeof(z64f), most = 40; // the last ones
+        z64f x, y, hasMoved;
 
-    Buffer<Seen> seen_;
+        bool isElsewhere(zPoint64f place, z64f pixel) const;
+    };
+    static constexpr z64s numbers = sizeof(Seen) / sizeof(z64f), most = 100;
+
+    Buffer<Seen> seen_; // the last ones
 };

@@ -39,13 +39,27 @@ public:
         result = others.size() > 1 && shapes_[part].pixels < medianOf(others.begin(), others.end());
         return 1;
     }
-    zResult recognise(z32s part, z64f pixel, PartMemory& memory, bool& isKnown) { // of that many mm
-        TRY(takeSamples({part, part}));
-        Buffer<z64f> squares;
-        for (const zPoint64f& sample : samples_)
-            TRY(squares.append(pixel * pixel * (sample.x * sample.x + sample.y * sample.y)));
-        const PartForm form = formOf(squares, pixel * pixel * rowPitch_ * shapes_[part].pixels);
-        return memory.recognise(form, {pixel * centre_.x, pixel * centre_.y}, pixel, isKnown);
+    // What lies apart is learned first.
+    zResult recognise(const Buffer<z32s>& touches, z64f pixel, PartMemory& memory, Buffer<z32s>& isKnown) {
+        Buffer<PartForm> forms;
+        TRY(forms.allocate(shapes_.size()));
+        TRY(isKnown.allocate(shapes_.size()));
+        const auto placeOf = [&](z32s part) -> zPoint64f {
+            const zPoint64f centre = shapes_[part].centre();
+            return {pixel * centre.x, pixel * centre.y};
+        };
+        for (z32s part = 1; part < shapes_.size(); ++part) {
+            if (shapes_[part].pixels == 0) continue;
+            TRY(takeSamples({part, part}));
+            Buffer<z64f> squares;
+            for (const zPoint64f& sample : samples_)
+                TRY(squares.append(pixel * pixel * (sample.x * sample.x + sample.y * sample.y)));
+            forms[part] = formOf(squares, pixel * pixel * rowPitch_ * shapes_[part].pixels);
+            if (!touches[part]) TRY(memory.learn(forms[part], placeOf(part), pixel));
+        }
+        for (z32s part = 1; part < shapes_.size(); ++part)
+            isKnown[part] = shapes_[part].pixels > 0 && memory.knows(forms[part], placeOf(part), pixel);
+        return 1;
     }
     zResult isLopsided(z32s part, bool& result) {
         constexpr z64f least = 0.015;
@@ -153,7 +167,7 @@ zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s 
                         const PartQuestions& questions, PartMemory& memory, Buffer<z32s>& doubtful,
                         z32s& leaning) {
     Mirrors mirrors(labels, scale.y / scale.x);
-    Buffer<z32s> hasSeam, hasNeck, isHalf, isLeaning, touches, isDoubtful;
+    Buffer<z32s> hasSeam, hasNeck, isHalf, isLeaning, touches, isKnown, isDoubtful;
     Buffer<Contact> contacts;
     TRY(mirrors.measure(count));
     TRY(markParts(labels, questions.seams, count, hasSeam));
@@ -164,12 +178,14 @@ zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s 
     TRY(isDoubtful.allocate(count + 1));
     TRY(findContacts(labels, contacts));
     for (const Contact& contact : contacts) touches[contact.first] = touches[contact.second] = 1;
+    TRY(mirrors.recognise(touches, scale.x, memory, isKnown));
+    z32s* const end =
+        std::remove_if(doubtful.begin(), doubtful.end(), [&](z32s part) { return isKnown[part]; });
+    TRY(doubtful.resize(end - doubtful.begin()));
     leaning = 0;
     for (z32s part = 1; part <= count; ++part) {
-        if (!(hasSeam[part] || hasNeck[part] || isLeaning[part])) continue;
-        bool isKnown = false;
-        if (!touches[part]) TRY(mirrors.recognise(part, scale.x, memory, isKnown));
-        if (isKnown || mirrors.hasLike(part)) continue;
+        if (!(hasSeam[part] || hasNeck[part] || isLeaning[part]) || isKnown[part] || mirrors.hasLike(part))
+            continue;
         leaning += isLeaning[part];
         bool isLopsided = false, isSmall = false;
         if (!touches[part]) TRY(mirrors.isSmall(part, isSmall));
@@ -177,6 +193,7 @@ zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s 
         isDoubtful[part] = isLopsided || hasNeck[part];
     }
     for (const Contact& contact : contacts) {
+        if (isKnown[contact.first] || isKnown[contact.second]) continue;
         bool isOne = false;
         TRY(mirrors.arePieces(contact, isOne));
         if (!isOne && isHalf[contact.first] && isHalf[contact.second]) TRY(mirrors.areHalves(contact, isOne));
