@@ -323,10 +323,9 @@ private:
 // side. The wall stands where many depths are reached at once, in all directions.
 class WallPlace {
 public:
-    // `area` is that of the map for each point. Sides narrower than `narrow` may only be smeared: their
-    // middle counts.
-    WallPlace(const Rays& rays, const RoundWall& wall, z64f area, z64f narrow)
-        : rays_(rays), wall_(wall), area_(area), narrow_(narrow) {}
+    // `area` is that of the map for each point. Narrow sides may only be smeared: their middle counts.
+    WallPlace(const Rays& rays, const RoundWall& wall, z64f area, z64f pixel)
+        : rays_(rays), wall_(wall), area_(area), pixel_(pixel), narrow_(smeared * pixel) {}
 
     z64f radius = 0, slack = 0; // where nothing is seen between both sides, it may stand anywhere within this
     z64f top = 0, bottom = 0;   // the radius at both ends
@@ -357,12 +356,16 @@ public:
             for (z32s i = best; i <= best + window; ++i) found += reached_[i] / (window + 1);
             depth = depthOf(best + window / 2), begin = depthOf(best);
         }
+        // No circle at any depth is a thread's own. Where nothing is seen beyond it, it ends at its crest.
+        if (wall_.isOpen && wall_.isHole && !isEven && unround > spiral * pixel_ && rays_.length() < pixel_)
+            found = reached_[depths - 1], depth = depthOf(depths - 1);
         radius = radiusAt(found);
         top = radiusAt(reached_[0]), bottom = radiusAt(reached_[depths - 1]);
     }
 
 private:
     static constexpr z32s depths = 15, places = 1024, window = 3;
+    static constexpr z64f smeared = 4, spiral = 0.3; // pixels
 
     // Where the side first comes near to a place, below a chamfer.
     z64f depthWhere(z64f place) const {
@@ -413,9 +416,9 @@ private:
 
     const Rays& rays_;
     const RoundWall& wall_;
-    z64f area_, narrow_, step_ = 0; // mm², mm
-    z64f reached_[depths];          // places
-    z64f misfits_[depths];          // mm
+    z64f area_, pixel_, narrow_, step_ = 0; // mm², mm
+    z64f reached_[depths];                  // places
+    z64f misfits_[depths];                  // mm
 };
 
 // The part of the map that it lies in, with both heights.
@@ -517,9 +520,9 @@ private:
 
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
-    constexpr z64f leaning = 1.00015;                                    // 1 degree
-    constexpr z64f blurred = 3, smeared = 4, round = 0.3, upright = 0.9; // pixels
-    constexpr z64f sharpest = 0.2, agreeing = 0.8;                       // the same
+    constexpr z64f leaning = 1.00015;                       // 1 degree
+    constexpr z64f blurred = 3, round = 0.3, upright = 0.9; // pixels
+    constexpr z64f sharpest = 0.2, agreeing = 0.8;          // the same
     const z64f sure = isOpen ? 0.25 : 0.4, sureOfPlace = isOpen ? 0.25 : 0.5;
     Sides sides(heights, mask, levels, view, *this);
     TRY(sides.collect(*this));
@@ -531,7 +534,7 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     FittedConic found = outline;
     found.centreX = found.centreY = 0;
     Rays rays{sides.points, {aside.x, aside.y}};
-    WallPlace wall(rays, *this, area, smeared * pixel.x);
+    WallPlace wall(rays, *this, area, pixel.x);
     wall.find(found);
     const z64f deeper = (surface - beyond) / (deepest * meanRadius(outline));
     if (deeper > 1 && rays.length() > pixel.x && std::abs(wall.top - wall.bottom) > blurred * pixel.x) {
