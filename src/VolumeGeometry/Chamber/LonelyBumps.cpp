@@ -225,10 +225,10 @@ private:
     // The largest one. Edges of valves and walls that aren't quite alike are narrow. By a line that divides
     // the chamber into like halves, shapes have a twin on the other side or lie on the line.
     zResult measureBump(const Mirror& mirror, z64f& volume) {
-        constexpr z64f narrowest = 2.3;  // cells, half of a bump's width
-        constexpr z64f mostOther = 0.03; // of the chamber
-        constexpr z64f wall = 8;         // limits
-        constexpr z64s beyond = 4;       // cells
+        constexpr z64f narrowest = 2.3; // cells, half of a bump's width
+        constexpr z64f mostOther = 0.2; // of the bump's cells. Heads often differ here and there.
+        constexpr z64f wall = 8;        // limits
+        constexpr z64s beyond = 4;      // cells
         z64f unlike = 0;
         volume = 0;
         if (!findRises(mirror, unlike)) return 1;
@@ -256,7 +256,6 @@ private:
         forEachCell([&](z64s i, z64s area) {
             Bump& bump = bumps[area];
             bump.volume += rises_[i], bump.cells += 1;
-            if (bump.isWide) unlike -= 2; // with its image
             if (i < beyond * grid_.columns || i + beyond * grid_.columns >= owners_.size()) return;
             for (const z64s step : {z64s(-1), z64s(1), -grid_.columns, grid_.columns}) {
                 if (owners_[i + step] == owners_[i]) continue;
@@ -265,9 +264,9 @@ private:
                 bump.wall += parts_[next] == besideChamber || heights_[next] - heights_[i] > wall * limit_;
             }
         });
-        if (unlike > mostOther * size_) return 1;
         for (const Bump& bump : bumps) {
-            if (!bump.isLoose() || hasTwin(bumps, bump)) continue;
+            const z64f others = unlike - 2 * bump.cells; // with its image
+            if (!bump.isLoose() || others > mostOther * bump.cells || hasTwin(bumps, bump)) continue;
             volume = std::max(volume, bump.volume);
             hasPad_ = hasPad_ || bump.isPad(depth_);
         }

@@ -142,7 +142,7 @@ zResult outlineOf(RvoVolumeCheckAlg* alg, ChamberOutline& outline) {
 
 // Whether what the sensor didn't see makes the volume a guess.
 zResult findHiddenPlaces(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isGuess) {
-    constexpr z64f mostShare = 0.002, least = 0.03; // of the volume; cm3, which small ones may be off by
+    constexpr z64f mostShare = 0.005, least = 0.03; // of the volume; cm3, which small ones may be off by
     const Map<z32s> heights = alg->heights();
     z64f hidden = 0, all = 0;
     TRY(measureHiddenPlaces(heights, mapOf<z8u>(alg->known.get()), outline.isInside, hidden));

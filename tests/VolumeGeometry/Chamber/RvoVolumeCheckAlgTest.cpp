@@ -411,6 +411,8 @@ TEST_F(ChamberCheck, MissesOnOneSideWhatLiesOnTheOther) {
         {"rag", [&](z64f x, z64f y) { return heap(x + 9, y - 7, 14, 2); }, true},
         {"the same on both sides", [&](z64f x, z64f y) { return heap(std::abs(x) - 20, y - 14, 12, 1.5); },
          false},
+        {"walls that bulge here and there",
+         [&](z64f x, z64f y) { return heap(x - 20, y - 14, 12, 1.5) + heap(x + 23, y - 3, 9, 1.5); }, false},
         {"grease along a part of the wall",
          [](z64f x, z64f y) {
              return x < -18 ? std::max(1.5 - std::abs(std::hypot(x, y) - 29) / 2, 0.0) : 0;
