@@ -298,11 +298,11 @@ zResult useWantedRange(Stitching& run) {
         return RvoGlobalParams_SetUpdated(params, 1);
     };
     if (RvoGlobalParams_OutputWidthEditable(params))
-        TRY(use(RvoGlobalParams_OutputWidth(params), run.inputScale.x, params->filledWidth, run.range.x,
-                RvoGlobalParams_SetOutputWidth));
+        TRY(use(RvoGlobalParams_OutputWidth(params), run.inputScale.x, params->state.FilledOutputWidth,
+                run.range.x, RvoGlobalParams_SetOutputWidth));
     if (RvoGlobalParams_OutputLengthEditable(params))
-        TRY(use(RvoGlobalParams_OutputLength(params), run.inputScale.y, params->filledLength, run.range.y,
-                RvoGlobalParams_SetOutputLength));
+        TRY(use(RvoGlobalParams_OutputLength(params), run.inputScale.y, params->state.FilledOutputLength,
+                run.range.y, RvoGlobalParams_SetOutputLength));
     return 1;
 }
 

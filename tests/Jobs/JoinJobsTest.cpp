@@ -507,25 +507,36 @@ TEST(JoinJobsTest, TellWhichSensorContradictsTheOthers) {
     }
 }
 
-// The settings show how wide the map was. Until the user changes that, it grows with the scan.
+// The settings show how wide the map was. Until the user changes that, it grows with the scan, also in a job
+// that was stored and loaded.
 TEST(JoinJobsTest, ShowWholeScansUntilTheUserWantsLess) {
-    MadeJob job;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MergeWide), 1);
-    RvoGlobalParams_SetResampleMode(job.params(), RvoResolutionMode_Customized, 1);
-    job.start();
-    const struct {
-        z32s sensors;
-        z64f wanted, width; // mm
-    } scans[] = {{1, 0, field}, {3, 0, field + 50}, {2, 0, field + 25}, {3, 20, 20}, {2, 0, 20}};
-    for (const auto& [sensors, wanted, width] : scans) {
-        SimulatedScan scan;
-        arrange(scan, RvoCommand_MergeWide, 0, sensors);
-        if (wanted > 0) RvoGlobalParams_SetOutputWidth(job.params(), wanted);
-        run(job, scan, Way::Maps);
-        EXPECT_NEAR(z64f(zArray_Length(RvoElement_SurfaceOutputMap(job, 0), 1)) *
-                        RvoElement_OutputScale(job, 0).x,
-                    width, 0.06 * width);
-        EXPECT_EQ(job.message(), "");
+    for (const bool isStored : {false, true}) {
+        SCOPED_TRACE(isStored);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MergeWide), 1);
+        RvoGlobalParams_SetResampleMode(job.params(), RvoResolutionMode_Customized, 1);
+        job.start();
+        const struct {
+            z32s sensors;
+            z64f wanted, width; // mm
+        } scans[] = {{1, 0, field}, {3, 0, field + 50}, {2, 0, field + 25}, {3, 20, 20}, {2, 0, 20}};
+        for (const auto& [sensors, wanted, width] : scans) {
+            SimulatedScan scan;
+            arrange(scan, RvoCommand_MergeWide, 0, sensors);
+            if (wanted > 0) RvoGlobalParams_SetOutputWidth(job.params(), wanted);
+            run(job, scan, Way::Maps);
+            EXPECT_NEAR(z64f(zArray_Length(RvoElement_SurfaceOutputMap(job, 0), 1)) *
+                            RvoElement_OutputScale(job, 0).x,
+                        width, 0.06 * width);
+            EXPECT_EQ(job.message(), "");
+            if (!isStored) continue;
+            const Scratch scratch;
+            const std::string path = scratch.path("job.bcd");
+            ASSERT_EQ(RvoElementMapIO_Store(RvoElement_ElementMapIO(job), path.c_str()), 1);
+            MadeJob loaded;
+            ASSERT_EQ(RvoElement_LoadConfigration(loaded, path.c_str()), 1);
+            std::swap<Owned<RvoElement>>(job, loaded);
+        }
     }
 }
 

@@ -197,8 +197,8 @@ zResult writeSensors(SectionWriter& writer, RvoSensorConfig* config) {
 }
 
 zResult writeMap(SectionWriter& writer, RvoElementMapIO* store, const StoredMap& map) {
-    TRY(writer.write(settingsSection, RvoGlobalParams_Parameters(store->GlobalParams),
-                     sizeof(RvoGlobalParamsBlock)));
+    const RvoGlobalParamsBlock settings = settingsToStore(store->GlobalParams);
+    TRY(writer.write(settingsSection, &settings, sizeof settings));
     TRY(writeSensors(writer, store->links.SensorConfig));
     TRY(writer.write(itemSection, map.items));
     TRY(writer.write(featureSection, map.features));

@@ -58,6 +58,8 @@ FIELD(SET,  COPY, z32s,     ActualSensorOutIndex, -1)
 FIELD(SET,  KEEP, z32s,     FrameIndexOutIndex, -1)
 FIELD(SET,  COPY, z32s,     TimeMeasurementOutIndex, -1)
 FIELD(SET,  COPY, z32s,     MeasureOutStartIndex)
+FIELD(NONE, COPY, z64f,     FilledOutputWidth)                     // by a run: nobody wants that size
+FIELD(NONE, COPY, z64f,     FilledOutputLength)
 
 // ---- distortion correction
 FIELD(SET,  COPY, z32s,     DistortionCorrectionUsed)

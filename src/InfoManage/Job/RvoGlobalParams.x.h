@@ -46,7 +46,6 @@ struct RvoGlobalParams : zObject {
     RvoGlobalParamsState state;
     RvoUserMessage message;
     bool lacksReport = false;                // a line of the calibration's report couldn't be written
-    z64f filledWidth = 0, filledLength = 0;  // of the output, by a run: nobody wants them
     Owned<zArrayList> ProtocolLines;         // of zText256
     Owned<zArrayList> InputFeatures;         // of RvoInputFeatureRecord
     Owned<zArrayList> ReferenceSensorFrames; // of RvoSensorFrameBaseParams
@@ -72,6 +71,9 @@ zResult takePolynomials(RvoGlobalParams* params, const zString* document);
 
 // Gives the stored settings their defaults, but for what belongs to the host or the place where it stands.
 zResult resetJobSettings(RvoGlobalParams* params);
+
+// As they go into a file: without the size of the last scan, which would pass for the user's wish.
+RvoGlobalParamsBlock settingsToStore(const RvoGlobalParams* params);
 
 // Takes the settings from the bytes of a file, as many as there are, and makes them safe to use.
 void takeStoredSettings(RvoGlobalParams* params, const void* bytes, z64s count);
