@@ -578,6 +578,7 @@ zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffe
     Buffer<z64f> waves[3];
     TRY(findRises(run, direction, {{0, 2 * quarter}, {quarter, 3 * quarter}, {2 * quarter, direction.extent}},
                   profiles, strips));
+    TRY(levelEdges(strips, profiles));
     Ribs ribs = Ribs::none;
     TRY(removeRibs(run.queue, strips, ribs));
     if (ribs == Ribs::found) joinStrips(strips, profiles);

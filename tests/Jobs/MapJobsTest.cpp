@@ -154,15 +154,42 @@ TEST(VibrationJob, TellsVibrationFromWavesOfThePartByTheTable) {
     }
 }
 
-// Ribs exactly along the lines look like vibration, and each pass takes more of them off.
+// The sides of grooves are no motion, whether they cross a line or lower all of it, and what shakes the
+// ground between them is.
+TEST(VibrationJob, CorrectsPartsWithGrooves) {
+    for (const z64f lean : {0.0, 0.015, 0.025}) {
+        SCOPED_TRACE(lean);
+        const auto insideAt = [=](z64f x, z64f y) { return 3 - std::abs(std::remainder(y - lean * x, 25)); };
+        MadeJob job;
+        SimulatedScan scan;
+        scan.noise = 0.004;
+        scan.sensors[0].rows = 2600;
+        scan.sensors[0].pitch.y = 0.115;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+        scan.add(Relief{[=](z64f x, z64f y) { return insideAt(x, y) > 0 ? -1.6 : 0; }, 150});
+        scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; i < heights.size(); ++i)
+                heights[i] += 0.02 * std::sin(0.75 * z64f(i / z64u(sensor.columns)) * sensor.pitch.y);
+        };
+        job.start();
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        EXPECT_EQ(job.message(), "");
+        const auto flat = [=](z64f x, z64f y) {
+            const z64f inside = insideAt(x, y);
+            return std::abs(inside) < 0.3 ? missed : inside > 0 ? -1.6 : 0;
+        };
+        job.expectMap(RvoSurfaceOutputType_Processed, flat, 0.008, 0.05);
+    }
+}
+
+// Waves exactly along the lines look like vibration, and each pass takes more of them off.
 TEST(VibrationJob, TellsHowMuchAllPassesHaveTakenOff) {
     MadeJob job;
     SimulatedScan scan;
     scan.noise = 0.004;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
-    scan.add(Relief{[](z64f, z64f y) {
-        return 0.55 * std::clamp(std::abs(std::remainder(y, 4.4)) / 0.88 - 0.75, 0.0, 1.0);
-    }});
+    scan.add(Relief{[](z64f, z64f y) { return 0.2 * std::sin(5 * y); }});
     job.start();
     scan.feed(job);
     ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
