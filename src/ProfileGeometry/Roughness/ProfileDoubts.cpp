@@ -125,7 +125,7 @@ z64f useOf(z32s parameter) {
 zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[profileParameterCount],
                      Cause& noise, Cause& gaps) {
     constexpr z64f hardly = 0.05, most = 0.2, mostOfNoise = 0.8; // of a value
-    constexpr z64f unsure = 0.3;                                 // of a change that gaps have made
+    constexpr z64f unsure = 0.3; // of a change that gaps have made; it may be as far off as it is large
     constexpr z32s ratioBelowLevel = 35;      // is 0 where gaps hide the few heights that reach its level
     constexpr z64f leastHiding = 0.02;        // of the profile
     constexpr z32s correlation = 19;          // Ral: pieces that fill gaps are less alike than what lay there
@@ -153,21 +153,22 @@ zResult settleValues(const Buffer<RowValues>& values, Statistic (&statistics)[pr
                                  ? byNoise.mean / z64f(noise.changes.profiles)
                                  : 0,
                    ofGaps = isShifted ? byGaps.mean : 0;
-        const z64f off = std::max(Spread(byNoise, byGaps, ofNoise + ofGaps).size() +
-                                      unsure * std::abs(ofGaps) + unlike * size,
-                                  std::abs(byGaps.points));
+        const z64f spread = Spread(byNoise, byGaps, ofNoise + ofGaps).size() + unlike * size,
+                   points = std::abs(byGaps.points),
+                   off = std::max(spread + unsure * std::abs(ofGaps), points),
+                   atMost = std::max(spread + std::abs(ofGaps), points);
         const bool isHidden = i == ratioBelowLevel && statistic.mean() == 0 && missing > leastHiding,
                    isLost = byNoise.isOpen || byGaps.isOpen || isHidden ||
                             (isByChance && noisy > most * size) || restsOnLost(i, statistics);
         statistic.shift(ofNoise + ofGaps);
-        if (!isLost && !(off > useOf(i) * size)) continue;
+        if (!isLost && !(atMost > useOf(i) * size)) continue;
         const bool areGapsWorse = byGaps.isOpen || isHidden || hidden + unlike * size > noisy;
         Cause& cause = areGapsWorse ? gaps : noise;
         if (isLost || isByChance || isOfWaves(i) || off > (areGapsWorse ? most : mostOfNoise) * size) {
             statistic = {};
             if (!isByChance) TRY(cause.missing.add(i));
         } else {
-            TRY(cause.doubtful.add(i, off));
+            TRY(cause.doubtful.add(i, atMost));
         }
     }
     return 1;
