@@ -41,7 +41,7 @@ public:
 
     zResult find(Buffer<HiddenShare>& hidden) {
         constexpr z64f tolerated = 0.08, toleratedSide = 0.035, toleratedGap = 0.03; // of a part
-        for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_})
+        for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_, &shadows_})
             TRY(counts->allocate(run_.parts.size()));
         TRY(outlines_.allocate(run_.parts.size()));
         countFilled();
@@ -67,7 +67,7 @@ public:
             const z64f covered = covered_[i] / (pixels + covered_[i]);
             if (face > tolerated || side > toleratedSide || beside > toleratedGap * pixels ||
                 covered > toleratedGap)
-                TRY(hidden.append({z32s(i), std::max({face, side, covered})}));
+                TRY(hidden.append({z32s(i), std::max({face, side, covered}), shadows_[i] > narrow}));
         }
         std::stable_sort(hidden.begin(), hidden.end(),
                          [](const HiddenShare& a, const HiddenShare& b) { return a.share > b.share; });
@@ -88,7 +88,7 @@ private:
     }
     // Counts the pixels from the last place on a part along a row or column, when nothing is seen between
     // them and their heights differ: the lower part may go on up to the higher one.
-    void countBetween(z64s pixel, z64s stride, z64s& last, Buffer<z32s>& hidden) const {
+    void countBetween(z64s pixel, z64s stride, z64s& last, Buffer<z32s>& hidden) {
         constexpr z64f longest = 2; // shadow for each mm that a wall is high
         if (labels_.data[pixel] <= 0) {
             if (seen_.data[pixel] > 0) last = -1;
@@ -99,8 +99,10 @@ private:
         if (width <= narrow) return;
         const z64f pitch = stride == 1 ? run_.scale.x : run_.scale.y,
                    rise = (z64f(heights_.data[pixel]) - heights_.data[before]) * run_.scale.z;
-        if (z64f(width) * pitch < longest * std::abs(rise))
-            hidden[labels_.data[rise > 0 ? before : pixel] - 1] += z32s(width);
+        if (z64f(width) * pitch >= longest * std::abs(rise)) return;
+        const z32s lower = labels_.data[rise > 0 ? before : pixel] - 1;
+        hidden[lower] += z32s(width);
+        shadows_[lower] += labels_.data[before] != labels_.data[pixel];
     }
 
     // Where a gap begins at an edge, the side below it is hidden. It may slant as those do that are seen.
@@ -262,6 +264,7 @@ private:
     Map<z16s> labels_, seen_;
     Map<z32s> heights_;
     Buffer<z32s> filled_, alongRows_, alongColumns_;
+    Buffer<z32s> shadows_; // lines through one, up to another part
     Buffer<Outline> outlines_;
     Buffer<z64f> covered_; // pixels
 };

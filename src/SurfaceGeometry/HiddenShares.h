@@ -5,7 +5,8 @@
 
 struct HiddenShare {
     z32s part;
-    z64f share; // by which its area may be off
+    z64f share;      // by which its area may be off
+    bool mayBePiece; // of the part beyond a shadow
 };
 
 // Only what matters, the most first.

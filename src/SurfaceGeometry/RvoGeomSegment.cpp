@@ -390,6 +390,10 @@ zResult tellHidden(const Segmentation& run, const Buffer<z32s>& doubtful) {
         TRY(zStrPrintf(next, sizeof next, ". Volume%d may be several parts", doubtful[0]));
         TRY(zStrCat(list, sizeof list, next));
     }
+    if (std::ranges::any_of(hidden, &HiddenShare::mayBePiece))
+        return warn(run,
+                    "\"%s\": some parts can't be seen whole. Their count, areas and volumes may be off: %s.",
+                    list);
     return warn(run, "\"%s\": some parts can't be seen whole. Their areas and volumes may be off: %s.", list);
 }
 

@@ -544,4 +544,26 @@ TEST(PartsJob, TellsTheKindOfMostParts) {
     }
 }
 
+// A crimped terminal: its barrel stands above the ring and hides where the two meet.
+TEST(PartsJob, TellsThatShadowsMayCutParts) {
+    const auto terminal = [](z64f x, z64f y) {
+        if (std::abs(x + 12) < 6 && std::abs(y) < 7) return 16.;
+        return std::hypot(x - 6, y) < 8 || (std::abs(x) < 12 && std::abs(y) < 3) ? 6. : 0.;
+    };
+    for (const z64f turn : {0., 30.}) {
+        SCOPED_TRACE(turn);
+        SegmentsJob job;
+        EXPECT_EQ(RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), 3), 1);
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
+        scan.noise = 0.005;
+        scan.part = aboutZ(turn * radiansPerDegree);
+        scan.spoil = spoilHalfRims;
+        scan.add(Relief{terminal, 40});
+        job.run(scan);
+        EXPECT_TRUE(job.value("Count") == 1 || job.message().find("Their count") != std::string::npos)
+            << job.value("Count") << job.message();
+    }
+}
+
 }
