@@ -330,7 +330,8 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
         TRY(measureCrust(*alg->align, marked, width, crust));
     alg->results.MayHoldThings = std::max(things.all, lonely) > mostForeign * all ||
                                  loose > mostLoose * all || rough > mostRough || crust > thickest;
-    alg->results.MayHoldLiquid = liquid.isThere || outline.size == 0; // it may be full to the brim
+    const bool isBrimful = outline.size == 0 && !alg->align->crown; // many pistons are flat
+    alg->results.MayHoldLiquid = liquid.isThere || isBrimful;
     return 1;
 }
 

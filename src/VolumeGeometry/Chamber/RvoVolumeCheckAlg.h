@@ -55,10 +55,11 @@ SXL_API z64f RvoVolumeCheckAlg_SlopeAngle(RvoVolumeCheckAlg* alg);
 SXL_API z64f RvoVolumeCheckAlg_PolarAngle(RvoVolumeCheckAlg* alg);
 SXL_API z32u RvoVolumeCheckAlg_DetectedValveCount(RvoVolumeCheckAlg* alg);
 // A face in it is curved as liquids are, or is smooth and leans by some tenths of a degree from the deck, as
-// nothing is machined. Or there is no hollow: it may be full to the brim. If it is oil or water, the volume
-// is too small. A liquid that lies along the deck, to 0.1 degrees, and meets all walls sharply counts as a
-// floor. What stands in grooves around valves, in a plug or in puddles less than some 5 mm wide isn't seen:
-// mostly up to 4 % of the volume. Never with a template, nor for a refused chamber, as below.
+// nothing is machined. Or there is no hollow: it may be full to the brim, unless it is a piston's crown. If
+// it is oil or water, the volume is too small. A liquid that lies along the deck, to 0.1 degrees, and meets
+// all walls sharply counts as a floor. What stands in grooves around valves, in a plug or in puddles less
+// than some 5 mm wide isn't seen: mostly up to 4 % of the volume. Never with a template, nor for a refused
+// chamber, as below.
 SXL_API zBool RvoVolumeCheckAlg_MayHoldLiquid(RvoVolumeCheckAlg* alg);
 // Something in it is small, rough or on one side only, as chips, carbon and rags are. If that isn't the
 // chamber's own shape, the volume is too small. A thin and even crust shows on closed valves only. In a

@@ -213,10 +213,10 @@ private:
     zResult judge(LiquidSigns& found) const {
         constexpr z64f onOneValve = 0.8, overValves = 0.1, largeOverValves = 0.1; // of a face; of the chamber
         constexpr z64f smallest = 0.005, smallestOnValve = 0.03, large = 0.04;    // of the chamber
-        constexpr z64f flattest = 0.6;                                          // of what planes may bend by
-        constexpr z64f mostSkin = 1.5, smoothest = 1.1;                         // times the deck's
-        constexpr z64f lowestRise = 0.06, clearly = 7;                          // mm; times the unevenness
-        constexpr z64f steepest = 0.021, leastLean = 0.0015, mostLean = 0.0175; // slopes
+        constexpr z64f flattest = 0.6;                                         // of what planes may bend by
+        constexpr z64f mostSkin = 1.5, smoothest = 1.1;                        // times the deck's
+        constexpr z64f lowestRise = 0.06, clearly = 7;                         // mm; times the unevenness
+        constexpr z64f steepest = 0.03, leastLean = 0.0015, mostLean = 0.0175; // slopes
         z64f onValves = 0;
         Buffer<z64f> rises, skin;
         for (const z64s i : face_) {

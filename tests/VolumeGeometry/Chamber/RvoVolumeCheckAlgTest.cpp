@@ -531,7 +531,10 @@ TEST_F(ChamberCheck, SeesLiquidsThatClimbTheWall) {
         const char* name;
         std::function<z64f(z64f far)> rise;
         bool isLiquid;
+        z64f lean = 0;
     } edges[] = {{"oil", [](z64f far) { return std::exp((far - 30) / oil); }, true},
+                 {"oil in a head that leans by 1.5 degrees",
+                  [](z64f far) { return std::exp((far - 30) / oil); }, true, 0.026},
                  {"coolant", [](z64f far) { return std::exp((far - 30) / coolant); }, true},
                  {"fillet",
                   [](z64f far) { return 3 - std::sqrt(9 - std::pow(std::clamp(far - 28, 0., 3.), 2)); },
@@ -543,7 +546,7 @@ TEST_F(ChamberCheck, SeesLiquidsThatClimbTheWall) {
         SCOPED_TRACE(edge.name);
         const auto heightAt = [&](z64f x, z64f y) {
             const z64f own = chamber.height(x, y, false);
-            return own < 0 ? std::max(own, floor + edge.rise(std::hypot(x, y))) : own;
+            return own < 0 ? std::max(own, floor + edge.lean * x + edge.rise(std::hypot(x, y))) : own;
         };
         see(heightAt);
         ASSERT_EQ(run(), 1);
@@ -869,6 +872,10 @@ TEST_F(ChamberCheck, MeasuresPistonsUpToTheEdgeOfTheirCrown) {
             volumeBelow([&](z64f x, z64f y) { return std::hypot(x, y) > radius ? 0 : heightAt(x, y); }),
             0.012);
     }
+    see([&](z64f x, z64f y) { return std::hypot(x, y) > radius ? missed : 0; });
+    ASSERT_EQ(run(), 1);
+    EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+    EXPECT_FALSE(RvoVolumeCheckAlg_MayHoldLiquid(alg)) << "flat pistons have no hollow";
 }
 
 // Shallow ones are like pockets, but lie farther apart than those of a piston, or the host told of valves.
