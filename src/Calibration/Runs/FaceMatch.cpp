@@ -221,5 +221,7 @@ bool FaceCheck::isEven(z64s face) const {
     }
     const z64f count = freedom + patches, noise = freedom > 0 ? within / freedom : 0;
     const z64f expected = noise * (patches + chance * std::sqrt(2 * patches));
-    return between - expected < count * mostUneven_ * mostUneven_;
+    // Noise that neighbours share moves whole patches, and the fewer there are, the more that scatters.
+    const z64f scatter = 1 + std::sqrt(2 / std::max(patches, 1.));
+    return between - expected < scatter * count * mostUneven_ * mostUneven_;
 }
