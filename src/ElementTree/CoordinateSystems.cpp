@@ -70,7 +70,7 @@ zResult findMove(RvoGeomBcd* mesh, RvoElementItem* item, const Laid& laid, bool 
                      systemItem::findPlace(*item, laid, place));
     TRY(RvoElementItem_SetMeasureStatus(item, isFound));
     if (!isFound) return tellOfLost(*item, !isSamePlace(laid.move, unitTransform));
-    TRY(turnToLook(mesh, item, place));
+    TRY(turnToLook(mesh, item, laid.move, place));
     return keepLook(mesh, item, place);
 }
 

@@ -7,5 +7,6 @@
 
 // Keeps the look from `place`, where the system lies on this part, unless there is one of an earlier part.
 zResult keepLook(RvoGeomBcd* mesh, RvoElementItem* system, const RvoCoordinate& place);
-// Turns the place by quarters to where the part looks as kept. Without such a place, it stays.
-zResult turnToLook(RvoGeomBcd* mesh, const RvoElementItem* system, RvoCoordinate& place);
+// Turns the place to where the part looks as kept. Where that doesn't show, it lies as `last`.
+zResult turnToLook(RvoGeomBcd* mesh, const RvoElementItem* system, const RvoTransform3D& last,
+                   RvoCoordinate& place);

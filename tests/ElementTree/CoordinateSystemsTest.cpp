@@ -180,6 +180,60 @@ TEST(CoordinateSystemsTest, FollowPartsThatLieTurned) {
     EXPECT_NE(message.find("may lie otherwise"), message.npos) << message;
 }
 
+// Of radius 18 mm, seen from above.
+Owned<RvoGeomBcd> scanOfFlange(z64f turn, bool hasHoles) {
+    constexpr z32s size = 91;
+    std::vector<zPoint3d32f> vertices;
+    std::vector<RvoBcdFacet> facets;
+    std::vector<z32s> numbers(size * size, -1);
+    for (z32s i = 0; i < size * size; ++i) {
+        const zPoint3d64f seen = {i % size / 2. - 22.5, i / size / 2. - 22.5, 0},
+                          at = vectorToInner(aboutZ(turn * radiansPerDegree), seen);
+        bool isHole = std::hypot(at.x - 9, at.y) < 1.5;
+        for (const z64f angle : {0.4, 1.7, 3.0, 4.2, 5.5})
+            isHole |= std::hypot(at.x - 14 * std::cos(angle), at.y - 14 * std::sin(angle)) < 2;
+        if (std::hypot(at.x, at.y) > 18 || (isHole && hasHoles)) continue;
+        numbers[z64u(i)] = z32s(vertices.size());
+        vertices.push_back(toFloat(seen));
+    }
+    for (z64u i = 0; i + size + 1 < numbers.size(); ++i) {
+        const z32s a = numbers[i], b = numbers[i + 1], c = numbers[i + size + 1], d = numbers[i + size];
+        if (std::min({a, b, c, d}) < 0) continue;
+        facets.push_back({a, b, c});
+        facets.push_back({a, c, d});
+    }
+    Owned<RvoGeomBcd> mesh = meshOf(vertices, facets);
+    EXPECT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    return mesh;
+}
+
+// Any box around a flange is as small as the next one: its holes tell how it lies. A disc lies as before.
+TEST(CoordinateSystemsTest, FollowRoundParts) {
+    for (const bool hasHoles : {true, false}) {
+        SCOPED_TRACE(hasHoles);
+        LaidPart job;
+        RvoTransform3D made = unitTransform;
+        for (const z64f turn : {20., 27., 12., 75., -110.}) {
+            ASSERT_EQ(RvoElement_SetInputMeshBcd(job, scanOfFlange(turn, hasHoles).release(), 0), 1);
+            const RvoTransform3D part = aboutZ((hasHoles ? turn : 0) * radiansPerDegree);
+            const auto system = [&] {
+                return rigidInverse(part) * RvoGeomBcd_CurrentTransformation(job.mesh());
+            };
+            if (turn == 20) {
+                EXPECT_EQ(RvoGeomMesh_RunBBoxNew(job.mesh(), nullptr, 0), 1);
+                EXPECT_EQ(RvoGeomBcd_AddNewElementMap(job.mesh()), 1);
+                RvoElementMapIO_SetActiveElement(RvoElement_ElementMapIO(job), job.last());
+                job.create(RvoItemType_Coordinate, RvoCommand_SystemOfElement);
+                made = system();
+            }
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+            EXPECT_GT(dot(axisX(system()), axisX(made)), 0.9998) << turn; // 1 degree
+            EXPECT_GT(dot(axisZ(system()), axisZ(made)), 0.9998) << turn;
+        }
+    }
+}
+
 // A face between deep pockets, on parts that lie a little aside and have a chip each.
 TEST(CoordinateSystemsTest, KnowPartsAgainThatVary) {
     LaidPart job;
