@@ -483,6 +483,37 @@ TEST(ProfileRoughness, TellsFirstOfValuesThatMayBeOff) {
     EXPECT_NE(message.find("gaps that may change R"), message.npos) << message;
 }
 
+// Steep flanks send no light back. Where grooves are too narrow to show more than these, little is left that
+// tells how rough they make a surface.
+TEST(ProfileRoughness, SaysWhatLostFlanksMayHaveChanged) {
+    constexpr z64s samples = 4000;
+    for (const z64u seed : {1, 2, 3, 4, 5, 6}) {
+        SCOPED_TRACE(seed);
+        const RandomSurface plateau(1, samples, 4, seed);
+        const auto heightAt = [&](z64s x) { // um
+            z64f height = 0.4 * plateau.at(0, x);
+            for (z64u groove = 0; groove < 40; ++groove) {
+                const z64f toGroove = (z64f(x) - samples * randomAt(seed, groove)) / 9;
+                height -= 6 * randomAt(seed + 9, groove) * std::exp(-toGroove * toGroove);
+            }
+            return height;
+        };
+        z64f truth = 0;
+        for (const bool losesFlanks : {false, true}) {
+            ProfileScene scene;
+            scene.isLost = [&](z64s, z64s x) {
+                return losesFlanks && std::abs(heightAt(x + 1) - heightAt(x - 1)) > 0.35;
+            };
+            scene.measure([&](z64f x, z64f) { return um * heightAt(std::lround(x / um)); }, samples);
+            const z64f value = scene.value(Ra);
+            const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+            if (!losesFlanks) truth = value;
+            EXPECT_TRUE(std::abs(value - truth) < 0.1 * truth || message.find("Ra(um)") != message.npos)
+                << message;
+        }
+    }
+}
+
 // Short profiles have few waves, and some none: those don't lose any in the gaps.
 TEST(ProfileRoughness, KeepsWavesThatOnlySomeProfilesHave) {
     enum : z32s { eachRow = 2, samples = 700, rows = 9 };
