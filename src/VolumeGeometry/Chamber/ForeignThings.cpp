@@ -90,6 +90,7 @@ struct Thing {
     z64f bridging = 0;             // volume of what leads from wall to wall
     z64f straight = 0;             // edge that lies along two parallel lines
     z64f border = 0, below = 0;    // sides of cells; those where something higher follows
+    z64f smooth = 0;               // those where the surface goes on as it is
     z64f rises = 0, falls = 0;     // along the border: over the ground, to what follows
     Spread spread;
     RoundSums<2> edge;
@@ -108,6 +109,8 @@ struct Stand { // of a closed valve
 
 class CoarseChamber {
 public:
+    explicit CoarseChamber(bool isPiston) : isPiston_(isPiston) {}
+
     zResult read(Map<z32s> heights, Map<z8u> parts, z64f width) {
         if (!grid_.surround(parts)) return 1;
         rows_ = grid_.rows, columns_ = grid_.columns, block_ = grid_.block, radius_ = grid_.radius;
@@ -123,7 +126,7 @@ public:
         middle_ = {middle_.x / std::max(size, 1.0), middle_.y / std::max(size, 1.0)};
         areValvesKnown_ = std::any_of(parts_.begin(), parts_.end(),
                                       [](z8u part) { return part == onOpenValve || part == onClosedValve; });
-        return areValvesKnown_ ? 1 : findValves(parts);
+        return areValvesKnown_ || isPiston_ ? 1 : findValves(parts);
     }
 
     zResult measure(ThingVolumes& volumes) {
@@ -160,7 +163,7 @@ public:
         forEachCell([&](z64s y, z64s x, z64s area) { addBorder(things_[area], y, x); });
         for (const Thing& thing : things_) {
             if (!hasSteps(thing) || isTongue(thing) || isHub(thing) || isIsland(thing) || isLedge(thing) ||
-                hasTwin(thing))
+                hasTwin(thing) || (isPiston_ && isCut(thing)))
                 continue;
             volumes.all += thing.volume;
             volumes.largest = std::max(volumes.largest, thing.volume);
@@ -428,11 +431,12 @@ private:
         if (isEdge(y, x)) thing.edge.add({fromMiddle(x, columns_), fromMiddle(y, rows_)});
     }
     void addBorder(Thing& thing, z64s y, z64s x) const {
-        if (y < 2 || y >= rows_ - 2 || x < 2 || x >= columns_ - 2) return;
+        if (y < 3 || y >= rows_ - 3 || x < 3 || x >= columns_ - 3) return;
         const z64s i = y * columns_ + x;
         for (const z64s step : {z64s(-1), z64s(1), -columns_, columns_}) {
             if (owners_[i + step] == owners_[i]) continue;
             thing.border += 1;
+            thing.smooth += goesOn(i, step);
             thing.rises += rise(i - step);
             const z8u next = parts_[i + 2 * step];
             if (next != onValveEdge && next != onPlug) // which leave steps in the roof
@@ -544,6 +548,20 @@ private:
         constexpr z64f leastBelow = 0.25;
         return thing.below > leastBelow * thing.border;
     }
+    // All of a piston's shapes are cut into its crown. What cuts leave between them is a part of a larger
+    // surface, which goes on smoothly beyond the highest part of it. What lies on a surface ends with steps.
+    static bool isCut(const Thing& thing) {
+        constexpr z64f leastSmooth = 0.25;
+        return thing.smooth > leastSmooth * thing.border;
+    }
+    bool goesOn(z64s i, z64s step) const {
+        constexpr z64f mostBent = 0.2; // of the least height of a thing
+        for (z64s at = i - step; at != i + 3 * step; at += step)
+            if (std::abs(z64f(heights_[at + step]) - 2. * heights_[at] + heights_[at - step]) >
+                mostBent * least_)
+                return false;
+        return true;
+    }
     // Tape and remains of a gasket lie higher, or bend down.
     bool isTongue(const Thing& thing) const {
         constexpr z64f furthest = 0.1; // of a thing's height: from the deck's plane
@@ -562,12 +580,14 @@ private:
     Buffer<FittedRound<2>> closedValves_; // where they are said to be
     Buffer<Stand> stands_;                // of those whose surroundings are seen
     bool areValvesKnown_ = false;         // the host told
+    bool isPiston_ = false;
 };
 
 }
 
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, ThingVolumes& volumes) {
-    CoarseChamber chamber;
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, bool isPiston,
+                             ThingVolumes& volumes) {
+    CoarseChamber chamber(isPiston);
     TRY(chamber.read(heights, parts, width));
     return chamber.measure(volumes);
 }

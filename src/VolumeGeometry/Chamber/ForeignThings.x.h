@@ -16,8 +16,9 @@ zResult markPlugs(Map<z32s> heights, Map<z8u> parts, z64f width, z64f millimetre
 struct ThingVolumes {
     z64f all = 0, largest = 0;
 };
-// Marks the valves whose places weren't known.
-zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, ThingVolumes& volumes);
+// Marks the valves whose places weren't known. Pistons have none.
+zResult measureForeignThings(Map<z32s> heights, Map<z8u> parts, z64f width, bool isPiston,
+                             ThingVolumes& volumes);
 // The largest thing with steps down all round it that is no valve in its place.
 zResult measureLooseSheets(Map<z32s> heights, Map<z8u> parts, z64f width, z64f millimetre,
                            bool areValvesKnown, z64f& volume);

@@ -94,14 +94,16 @@ void closeCrown(RvoVolumeCheckAlign& align, Map<z8u> levels) {
         const zPoint64f p = places(i);
         return std::hypot(p.x - circle.centre[0], p.y - circle.centre[1]) - radius;
     };
-    z64f mouth = 0, deep = 0, beyond = 0;
+    z64f mouth = 0, deep = 0, beyond = 0, higher = 0; // `higher`: then it is the floor of a bowl
     for (z64s i = 0; i < levels.count(); ++i) {
         const z64f far = beyondEdge(i);
         beyond += far > 0;
+        higher +=
+            far > 0 && align.states().data[i] && align.points().data[i].z * align.RangeScale > deckReach;
         if (far > 0 || far < -2 * align.spacing || !align.states().data[i]) continue;
         mouth += 1, deep += align.points().data[i].z * align.RangeScale < -deepest;
     }
-    if (deep > mostDeep * mouth || beyond == 0) return;
+    if (deep > mostDeep * mouth || beyond == 0 || higher > mouth) return;
     for (z64s i = 0; i < levels.count(); ++i)
         if (beyondEdge(i) > 0) levels.data[i] = onDeck, align.states().data[i] = 0;
     align.crown = {circle.centre[0], circle.centre[1], radius};

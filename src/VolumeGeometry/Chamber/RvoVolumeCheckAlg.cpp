@@ -308,11 +308,12 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
         }
     const Map<z8u> marked = {parts.data(), heights.rows, heights.columns};
     const z64f width = alg->stepsPerCell();
-    TRY(markPlugs(heights, marked, width, 1 / alg->unit()));
+    const bool isPiston = bool(alg->align->crown);
+    if (!isPiston) TRY(markPlugs(heights, marked, width, 1 / alg->unit()));
     ThingVolumes things;
     LiquidSigns liquid;
     z64f all = 0, loose = 0, lonely = 0, rough = 0, crust = 0;
-    TRY(measureForeignThings(heights, marked, width, things));
+    TRY(measureForeignThings(heights, marked, width, isPiston, things));
     TRY(measureLooseSheets(heights, marked, width, 1 / alg->unit(), alg->settings.ValveCount > 0, loose));
     TRY(findStandingLiquid(*alg->align, heights, marked, width,
                            std::max(flattest / alg->unit(), alg->align->deckLimit / 2), 1 / alg->unit(),

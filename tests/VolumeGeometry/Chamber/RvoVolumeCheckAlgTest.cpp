@@ -878,6 +878,24 @@ TEST_F(ChamberCheck, MeasuresPistonsUpToTheEdgeOfTheirCrown) {
     EXPECT_FALSE(RvoVolumeCheckAlg_MayHoldLiquid(alg)) << "flat pistons have no hollow";
 }
 
+// Pockets that are cut into a piston's dish leave wedges of its floor, and of each other's.
+TEST_F(ChamberCheck, TellsThingsFromWhatPocketsLeave) {
+    setUpCoarse({});
+    const auto cut = [](z64f far, z64f floor) { return std::min(std::max(floor, 5 * far), 0.0); };
+    const auto piston = [&](z64f x, z64f y) {
+        const z64f far = std::hypot(x, y), up = std::abs(y) - 15;
+        const z64f pocket = cut(std::hypot(std::abs(x) - 14, up) - 11, -2.5 - 0.1 * up);
+        return far > 33 ? missed : std::min(cut(far - 20, -3), pocket);
+    };
+    see(piston);
+    EXPECT_EQ(judge(), clean);
+    see([&](z64f x, z64f y) {
+        const z64f far = std::hypot(x - 12, y - 2);
+        return far < 5 && far > 2.5 ? -0.8 : piston(x, y);
+    });
+    EXPECT_NE(judge(), clean) << "a nut";
+}
+
 // Shallow ones are like pockets, but lie farther apart than those of a piston, or the host told of valves.
 TEST_F(ChamberCheck, MeasuresTheMiddleOneOfSeveralChambers) {
     setUpCoarse({});
