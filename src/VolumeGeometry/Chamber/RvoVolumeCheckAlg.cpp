@@ -201,16 +201,19 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed
     return 1;
 }
 
-// Grooves that are narrower than the median's window, as between a valve and the wall beside it. Outliers are
-// short.
-zResult findGrooves(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, Buffer<z8u>& isGroove) {
+// Grooves that are narrower than the median's window, as between a valve and the wall beside it, and ridges
+// where these are kept. Outliers are short.
+zResult findGrooves(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, bool keepsRidges,
+                    Buffer<z8u>& isGroove) {
     struct Extent {
         z64s top = std::numeric_limits<z64s>::max(), bottom = 0, left = top, right = 0;
     };
     ConnectedAreas areas;
     Buffer<Extent> extents;
-    TRY(areas.find(heights.rows, heights.columns,
-                   [&](z64s y, z64s x) { return z64s(medians.at(y, x)) - heights.at(y, x) > depth; }));
+    TRY(areas.find(heights.rows, heights.columns, [&](z64s y, z64s x) {
+        const z64s own = z64s(medians.at(y, x)) - heights.at(y, x);
+        return own > depth ? 1 : keepsRidges && own < -depth ? 2 : 0;
+    }));
     TRY(extents.allocate(areas.count()));
     std::fill(extents.begin(), extents.end(), Extent());
     TRY(isGroove.allocate(heights.count()));
@@ -228,7 +231,7 @@ zResult findGrooves(Map<z32s> heights, Map<z32s> medians, z64s window, z64s dept
 }
 
 // Small deviations from the median around shrink, large ones vanish.
-zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
+zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map, bool keepsRidges) {
     const ChamberSettings& settings = alg->settings;
     Owned<zArray2> copy;
     Owned<RvoGeomMedian> filter;
@@ -241,7 +244,7 @@ zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map) {
     const Map<z32s> medians = mapOf<z32s>(copy.get()), heights = mapOf<z32s>(map);
     constexpr z64s share = 10; // of the tolerance, from which on a groove is one
     Buffer<z8u> isGroove;
-    TRY(findGrooves(heights, medians, window, limit / share, isGroove));
+    TRY(findGrooves(heights, medians, window, limit / share, keepsRidges, isGroove));
     for (z64s i = 0; i < heights.count(); ++i) {
         if (isGroove[i] && limit > 0) continue;
         const z64s median = medians.data[i], miss = heights.data[i] - median;
@@ -276,13 +279,11 @@ zResult findForeignThings(RvoVolumeCheckAlg* alg, const ChamberOutline& outline,
     constexpr z64f flattest = 0.02, smoothest = 0.01,
                    thickest = 0.046;  // mm: of a liquid, of carbon; crust of clean walls
     constexpr z64f mostRough = 0.014; // of the chamber
-    Owned<zArray2> calm;              // without strays, which look like things
-    if (!alg->settings.OutlierFilterUsed) {
-        TRY(makeMap<z32s>(calm, 0, 0));
-        TRY(zArray2_Assign(calm, alg->OutputMap));
-        TRY(dropOutliers(alg, calm));
-    }
-    const Map<z32s> heights = calm ? mapOf<z32s>(calm.get()) : alg->heights();
+    Owned<zArray2> calm;              // without strays, which look like things, as edges of walls do
+    TRY(makeMap<z32s>(calm, 0, 0));
+    TRY(zArray2_Assign(calm, alg->OutputMap));
+    TRY(dropOutliers(alg, calm, false));
+    const Map<z32s> heights = mapOf<z32s>(calm.get());
     Buffer<z8u> parts;
     TRY(parts.allocate(heights.count()));
     for (z64s i = 0; i < parts.size(); ++i) parts[i] = outline.isInside[i] ? inChamber : besideChamber;
@@ -439,8 +440,8 @@ zResult measureChamber(RvoVolumeCheckAlg* alg, Owned<zArray2>& placed) {
     }
     alg->tell(&ChamberResults::SparkTime);
 
-    if (settings.OutlierFilterUsed) TRY(dropOutliers(alg, alg->OutputMap));
     if (!alg->hasTemplate()) TRY(findForeignThings(alg, outline, &hasThings));
+    if (settings.OutlierFilterUsed) TRY(dropOutliers(alg, alg->OutputMap, true));
     if (hasThings) return zFailure_NoInput;
     TRY(trimToOutline(alg, outline));
     TRY(makeMap<z32s>(alg->measured, 0, 0));
