@@ -23,22 +23,22 @@ zResult PartMemory::store(RvoElementItem& item) const {
     return 1;
 }
 
-bool PartMemory::Seen::isElsewhere(zPoint64f place, z64f pixel) const {
-    constexpr z64f least = 2; // pixels
-    return std::hypot(x - place.x, y - place.y) > least * pixel;
+bool PartMemory::Seen::isElsewhere(zPoint64f place) const {
+    constexpr z64f least = 0.25;
+    return std::hypot(x - place.x, y - place.y) > least * form.size;
 }
 
 zResult PartMemory::learn(const PartForm& form, zPoint64f place, z64f pixel) {
     Seen* const found = std::find_if(seen_.begin(), seen_.end(),
                                      [&](const Seen& seen) { return form.isLike(seen.form, pixel); });
     if (found == seen_.end()) return seen_.append({form, place.x, place.y, 0});
-    if (found->isElsewhere(place, pixel)) found->hasMoved = 1;
+    if (found->isElsewhere(place)) found->hasMoved = 1;
     std::rotate(found, found + 1, seen_.end());
     return 1;
 }
 
 bool PartMemory::knows(const PartForm& form, zPoint64f place, z64f pixel) const {
     return std::any_of(seen_.begin(), seen_.end(), [&](const Seen& seen) {
-        return form.isLike(seen.form, pixel) && (seen.hasMoved > 0 || seen.isElsewhere(place, pixel));
+        return form.isLike(seen.form, pixel) && (seen.hasMoved > 0 || seen.isElsewhere(place));
     });
 }

@@ -5,7 +5,8 @@
 #include "SurfaceGeometry/PartForm.h"
 
 // Several parts that touch lie in another way on the next table. So what comes again by itself, and has moved
-// since, is one part, wherever it lies. The same scan once more tells nothing new.
+// since, is one part, wherever it lies. The same table once more tells nothing new: neither sensor nor table
+// stands exactly where it did.
 class PartMemory {
 public:
     zResult load(const RvoElementItem& item);
@@ -20,7 +21,7 @@ private:
         PartForm form;
         z64f x, y, hasMoved;
 
-        bool isElsewhere(zPoint64f place, z64f pixel) const;
+        bool isElsewhere(zPoint64f place) const;
     };
     static constexpr z64s numbers = sizeof(Seen) / sizeof(z64f), most = 100;
 

@@ -41,6 +41,7 @@ private:
     zResult measure(z32s count) {
         TRY(shapes_.allocate(count + 1));
         TRY(boxes_.allocate(count + 1));
+        TRY(forms_.allocate(count + 1));
         std::fill(boxes_.begin(), boxes_.end(), MapRegion{z32s(labels_.columns), z32s(labels_.rows), 0, 0});
         for (z32s y = 0; y < labels_.rows; ++y)
             for (z32s x = 0; x < labels_.columns; ++x)
@@ -56,6 +57,7 @@ private:
         const z32s host = std::min(a, b), other = std::max(a, b);
         shapes_[host].add(shapes_[other]);
         shapes_[other] = {};
+        forms_[host] = {};
         boxes_[host] = around(boxes_[host], boxes_[other]);
         return true;
     }
@@ -103,10 +105,9 @@ private:
                 if (part == pair.first || part == pair.second || shapes_[part].pixels == 0 ||
                     !pair.shape.isTwinOf(shapes_[part]))
                     continue;
-                PartForm form;
                 TRY(findForm(pair));
-                TRY(measureForm(part, part, shapes_[part], form));
-                pair.isWhole = pair.form.isLike(form, 1);
+                if (forms_[part].size == 0) TRY(measureForm(part, part, shapes_[part], forms_[part]));
+                pair.isWhole = pair.form.isLike(forms_[part], 1);
             }
         }
         return 1;
@@ -153,6 +154,7 @@ private:
     z64f rowPitch_;
     Buffer<PartShape> shapes_; // by their hosts
     Buffer<MapRegion> boxes_;
+    Buffer<PartForm> forms_; // of size 0 until they are needed
     PieceGroups groups_;
     Buffer<Contact> contacts_;
     Buffer<Pair> pairs_;

@@ -40,13 +40,14 @@ public:
         return 1;
     }
     // What lies apart is learned first.
-    zResult recognise(const Buffer<z32s>& touches, z64f pixel, PartMemory& memory, Buffer<z32s>& isKnown) {
+    zResult recognise(const Buffer<z32s>& touches, z64f pixel, const zPoint3d64f& offset, PartMemory& memory,
+                      Buffer<z32s>& isKnown) {
         Buffer<PartForm> forms;
         TRY(forms.allocate(shapes_.size()));
         TRY(isKnown.allocate(shapes_.size()));
         const auto placeOf = [&](z32s part) -> zPoint64f {
             const zPoint64f centre = shapes_[part].centre();
-            return {pixel * centre.x, pixel * centre.y};
+            return {pixel * centre.x + offset.x, pixel * centre.y + offset.y};
         };
         for (z32s part = 1; part < shapes_.size(); ++part) {
             if (shapes_[part].pixels == 0) continue;
@@ -163,9 +164,9 @@ zResult markParts(const Map<z16s>& labels, const Buffer<z64s>& pixels, z32s coun
 
 }
 
-zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s count,
-                        const PartQuestions& questions, PartMemory& memory, Buffer<z32s>& doubtful,
-                        z32s& leaning) {
+zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, const zPoint3d64f& offset,
+                        z32s count, const PartQuestions& questions, PartMemory& memory,
+                        Buffer<z32s>& doubtful, z32s& leaning) {
     Mirrors mirrors(labels, scale.y / scale.x);
     Buffer<z32s> hasSeam, hasNeck, isHalf, isLeaning, touches, isKnown, isDoubtful;
     Buffer<Contact> contacts;
@@ -178,7 +179,7 @@ zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s 
     TRY(isDoubtful.allocate(count + 1));
     TRY(findContacts(labels, contacts));
     for (const Contact& contact : contacts) touches[contact.first] = touches[contact.second] = 1;
-    TRY(mirrors.recognise(touches, scale.x, memory, isKnown));
+    TRY(mirrors.recognise(touches, scale.x, offset, memory, isKnown));
     z32s* const end =
         std::remove_if(doubtful.begin(), doubtful.end(), [&](z32s part) { return isKnown[part]; });
     TRY(doubtful.resize(end - doubtful.begin()));

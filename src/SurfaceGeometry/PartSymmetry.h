@@ -18,6 +18,6 @@ struct PartQuestions {
 //   - the first one of two that differ, but have a mirror image together.
 // Of the first two there is no doubt where another part has the same form, or the job has seen it before.
 // Labels count from 1. `leaning` becomes the number of such parts that have a form of their own.
-zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, z32s count,
-                        const PartQuestions& questions, PartMemory& memory, Buffer<z32s>& doubtful,
-                        z32s& leaning);
+zResult doubtBySymmetry(const Map<z16s>& labels, const zPoint3d64f& scale, const zPoint3d64f& offset,
+                        z32s count, const PartQuestions& questions, PartMemory& memory,
+                        Buffer<z32s>& doubtful, z32s& leaning);

@@ -449,7 +449,7 @@ zResult separateParts(Segmentation& run, const PartSearch& search, z32s& leaning
     if (count > 0) TRY(findNecks(labels, search, questions.necks));
     TRY(joinTwins(queue, heights, labels, run.scale, count, doubtful));
     TRY(memory.load(*run.item));
-    TRY(doubtBySymmetry(labels, run.scale, count, questions, memory, doubtful, leaning));
+    TRY(doubtBySymmetry(labels, run.scale, run.offset, count, questions, memory, doubtful, leaning));
     TRY(memory.store(*run.item));
     TRY(run.parts.allocate(count));
     std::fill(run.parts.begin(), run.parts.end(), SegmentPart{});

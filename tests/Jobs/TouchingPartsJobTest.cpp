@@ -410,8 +410,8 @@ TEST(TouchingPartsJob, PartsThatAreCutAlikeAreWhole) {
     }
 }
 
-// The bow of a key may touch its blade, until it has come again. The same scan once more tells nothing new,
-// nor does another key that touches it.
+// The bow of a key may touch its blade, until it has come again. The same table once more tells nothing
+// new, in a wider map or moved a little, nor does another key that touches it.
 TEST(TouchingPartsJob, KnowsPartsThatComeAgain) {
     const auto key = [](z64f x, z64f y) {
         const auto bar = [&](z64f left, z64f right, z64f low) {
@@ -422,14 +422,18 @@ TEST(TouchingPartsJob, KnowsPartsThatComeAgain) {
     const struct {
         z64f x, turn;
         bool hasOther, isTold;
-    } runs[] = {{0, 0, false, true}, {0, 0, false, true}, {5, 70, false, false}, {0, 10, true, true}};
+    } runs[] = {{0, 0, false, true},
+                {0, 0, false, true},
+                {1, 0, false, true},
+                {5, 70, false, false},
+                {0, 10, true, true}};
     SegmentsJob job;
     std::list<SimulatedScan> scans;
     for (const auto& run : runs) {
         SCOPED_TRACE(run.turn);
         SimulatedScan& scan = scans.emplace_back();
         scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.sensors[0].columns = scan.sensors[0].rows = 400;
+        scan.sensors[0].columns = scan.sensors[0].rows = 400 + 20 * z32s(scans.size());
         scan.noise = 0.005;
         scan.part = aboutZ(run.turn * radiansPerDegree);
         scan.part.tx = run.x;
