@@ -28,7 +28,7 @@ zResult findCutAreas(const ConnectedAreas& areas, z64s rows, z64s columns, Buffe
 
 }
 
-zResult ChamberOutline::find(Map<z8u> levels) {
+zResult ChamberOutline::find(Map<z8u> levels, z64f cellSize) {
     const z64s rows = levels.rows, columns = levels.columns;
     for (z64s y = 0; y < rows; ++y) bridgeGaps(levels.row(y), columns, 1);
     for (z64s x = 0; x < columns; ++x) bridgeGaps(levels.data + x, rows, columns);
@@ -50,7 +50,8 @@ zResult ChamberOutline::find(Map<z8u> levels) {
         centres[area].x += share * z64f(begin + end - columns) / 2;
         centres[area].y += share * (z64f(y) - z64f(rows) / 2);
     });
-    constexpr z64f alike = 0.9; // the smaller one's share, as of the chambers of a head
+    constexpr z64f alike = 0.9;   // the smaller one's share, as of the chambers of a head
+    constexpr z64f smallest = 10; // mm2; strays and dents of a flat deck aren't chambers
     z64s chamber = -1, largest = 0, mostCut = levels.count() / 80; // a twentieth of the middle
     for (z64s area = 0; area < areas.count(); ++area) {
         if (isCutOff[area])
@@ -61,7 +62,8 @@ zResult ChamberOutline::find(Map<z8u> levels) {
     z64f nearest = HUGE_VAL;
     for (z64s area = 0; area < areas.count(); ++area) {
         const z64f far = std::hypot(centres[area].x, centres[area].y);
-        if (!isCutOff[area] && z64f(areas.size(area)) > alike * z64f(largest) && far < nearest)
+        const z64f own = z64f(areas.size(area));
+        if (!isCutOff[area] && own > alike * z64f(largest) && own * cellSize > smallest && far < nearest)
             nearest = far, chamber = area;
     }
     size = chamber < 0 ? 0 : areas.size(chamber);

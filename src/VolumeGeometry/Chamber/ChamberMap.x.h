@@ -72,7 +72,8 @@ struct ChamberOutline {
     z64s size = 0;      // of the area below the deck, in cells; 0 when there is none
     bool isCut = false; // what lies in the middle of the map runs out of it
 
-    zResult find(Map<z8u> levels); // gives cells that were missed the level of both sides
+    // Gives cells that were missed the level of both sides. A cell has `cellSize` mm2.
+    zResult find(Map<z8u> levels, z64f cellSize);
     // The areas below the deck that lie apart from it, by cell and from 1. Strays on the deck are smaller.
     zResult findOthers(Map<z8u> levels, Buffer<z32s>& owners, z64s& count) const;
 };

@@ -89,9 +89,10 @@ zResult addPockets(const RvoVolumeCheckAlign& align, Map<z8u> levels, ChamberOut
         return isLarge(own) && ((own.isDeep() && chamber.isDeep()) || !own.isOnPistonWith(chamber));
     };
     const auto isPocket = [&](const Hollow& own) {
-        if (align.crown) return !own.isStrip();
         const bool isHole = own.depth > deepest * own.radius() && own.size < largestHole * chamber.size;
-        return !own.isCut && !isHole && !own.isStrip() && own.isOnPistonWith(chamber) &&
+        if (isHole || own.isStrip()) return false;
+        if (align.crown) return true;
+        return !own.isCut && own.isOnPistonWith(chamber) &&
                std::none_of(hollows.begin(), hollows.end(), [&](const Hollow& other) {
                    return isOther(other) && own.distanceTo(other) < own.distanceTo(chamber);
                });

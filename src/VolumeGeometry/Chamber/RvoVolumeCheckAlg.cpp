@@ -132,7 +132,8 @@ zResult outlineOf(RvoVolumeCheckAlg* alg, ChamberOutline& outline) {
     for (z64s i = 0; i < levels.size(); ++i)
         levels[i] = !known.data[i] ? unseen : heights.data[i] * alg->unit() < -deckDepth ? belowDeck : onDeck;
     const Map<z8u> map = {levels.data(), heights.rows, heights.columns};
-    TRY(outline.find(map));
+    TRY(outline.find(map, alg->cell() * alg->cell()));
+    if (outline.size == 0) return 1;
     Buffer<z32s> pockets; // as other areas count as deck
     z64s count = 0;
     TRY(outline.findOthers(map, pockets, count));

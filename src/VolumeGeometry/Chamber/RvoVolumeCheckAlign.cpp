@@ -507,7 +507,7 @@ zResult RvoVolumeCheckAlign_SegmentChamberCenter(RvoVolumeCheckAlign* align, zPo
     ChamberOutline outline;
     const Map<z8u> map = {levels.data(), points.rows, points.columns};
     closeCrown(*align, map);
-    TRY(outline.find(map));
+    TRY(outline.find(map, align->pointSize * align->RangeScale * align->RangeScale));
     bool isDivided = false;
     Buffer<z64s> strip;
     if (outline.size > 0) TRY(findDivision(map, outline, isDivided, strip));

@@ -231,10 +231,14 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
 
     const Chamber flat = {.depth = 0, .roofAngle = 0};
     setUp(flat);
-    see(flat);
-    EXPECT_EQ(run(), 1);
-    EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
-    EXPECT_TRUE(RvoVolumeCheckAlg_MayHoldLiquid(alg)) << "full to the brim";
+    for (const z64f strays : {0., 0.01}) {
+        SCOPED_TRACE(strays);
+        scan.outliers = strays, scan.outlierSize = 1;
+        see(flat);
+        EXPECT_EQ(run(), 1);
+        EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
+        EXPECT_TRUE(RvoVolumeCheckAlg_MayHoldLiquid(alg)) << "full to the brim";
+    }
 }
 
 // A wire or a clamp hides some of the chamber, which has no volume then. A chip on the deck hides nothing.
@@ -872,6 +876,11 @@ TEST_F(ChamberCheck, MeasuresPistonsUpToTheEdgeOfTheirCrown) {
             volumeBelow([&](z64f x, z64f y) { return std::hypot(x, y) > radius ? 0 : heightAt(x, y); }),
             0.012);
     }
+    see([&](z64f x, z64f y) {
+        return std::hypot(x, y) > radius ? missed : std::hypot(x, y - 25) < 3 ? -12 : closed(x, y);
+    });
+    ASSERT_EQ(run(), 1);
+    expectVolume(volumeBelow(closed), 0.012); // without the hole
     see([&](z64f x, z64f y) { return std::hypot(x, y) > radius ? missed : 0; });
     ASSERT_EQ(run(), 1);
     EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
