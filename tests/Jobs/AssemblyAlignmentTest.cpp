@@ -27,8 +27,8 @@ struct Frustum { // on a base of 164 x 82 x 10 mm, with sides of 45 degrees
 };
 
 constexpr z64f ballRadius = 3.97;
-void addPlate(SimulatedScan& scan, z64f radius = ballRadius, z64f pitch = 15.5) {
-    scan.add(Frustum{});
+void addPlate(SimulatedScan& scan, z64f radius = ballRadius, z64f pitch = 15.5, const Frustum& body = {}) {
+    scan.add(body);
     const z64f above = 3 / std::sqrt(2), z = 10 + above;
     for (const z64f side : {-1, 1}) {
         for (z32s i = -2; i <= 2; ++i)
@@ -154,6 +154,10 @@ const Case cases[] = {
          scan.add(Box{12, 30, 12}, {.X = -78, .Y = 8, .Z = 12});
          scan.add(Box{20, 14, 12}, {.X = 36, .Y = 44, .Z = 8, .A = 2});
          scan.add(Box{300, 200, 10}, {.Z = -10.3});
+     }},
+    {"faces that lie lower than set below right balls", false,
+     [](Stage&, SimulatedScan& scan) {
+         addPlate(scan, ballRadius, 15.5, {.x = 81.7, .y = 40.7, .height = 9.7});
      }},
     {"larger balls", true, [](Stage&, SimulatedScan& scan) { addPlate(scan, 4.2); }},
     {"closer balls", true, [](Stage&, SimulatedScan& scan) { addPlate(scan, ballRadius, 15.3); }},

@@ -88,11 +88,12 @@ zResult PlateScan::run(PlateStep& step) {
                   ";SensorB    ;SensorC     ;SensorA\n");
     const zResult byBalls = fit(step, roughStep_);
     if (byBalls != 0) TRY(byBalls);
-    if (matchPlanes(scan_, faces_, step.toPlate(), byBalls == 1 ? closely : roughly) > 0) {
+    const z32s near = matchPlanes(scan_, faces_, step.toPlate(), roughly);
+    if ((byBalls == 1 ? matchPlanes(scan_, faces_, step.toPlate(), closely) : near) > 0) {
         TRY(fit(step, roughStep_));
     } else if (byBalls == 0) {
         return 0;
-    } else if (seesOtherPlanes()) {
+    } else if (near == 0 && seesOtherPlanes()) {
         TRY(report_.refuseView(scan_.sensor, calibrationError::fromBehind));
         return 0;
     }
