@@ -56,7 +56,10 @@ constexpr Row settings[] = {
     call<RvoGlobalParams_SetSupportedSensorType>(7),
 };
 
-constexpr Row ownAxis[] = {
+constexpr Row sensor[] = {
+    // Its model leaves the pictures as large as the job before had them.
+    call<RvoSensorConfig_SetSensorCameraSizeX>(1280, each),
+    call<RvoSensorConfig_SetSensorCameraSizeY>(1024, each),
     call<RvoSensorConfig_SetSensorAxisUsed>(each, off),
     call<RvoSensorConfig_SetSensorAxisStartPosition>(each, -50),
     call<RvoSensorConfig_SetSensorAxisEndPosition>(each, 50),
@@ -92,7 +95,7 @@ constexpr Row sensors[] = {
     call<RvoSensorConfig_SetSensorAxisStartEditable>(on),
     call<RvoSensorConfig_SetSensorAxisEndEditable>(on),
     call<RvoSensorConfig_SetSensorAxisStepEditable>(on),
-    repeat(forEachSensor, ownAxis),
+    repeat(forEachSensor, sensor),
     call<RvoSensorConfig_SetAxisUsed>(RvoAxisSlot_X, off),
     call<RvoSensorConfig_SetAxisUsed>(RvoAxisSlot_Y, on),
     call<RvoSensorConfig_SetAxisUsed>(RvoAxisSlot_Z, off),

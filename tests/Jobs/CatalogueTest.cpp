@@ -148,6 +148,12 @@ TEST(CatalogueTest, NewJobsBeginAnew) {
     EXPECT_STREQ(RvoGlobalParams_AppLabel(job.params()), "Surface Plane Fit");
     EXPECT_EQ(RvoGlobalParams_WorkingScaleEditable(job.params()), 0);
     EXPECT_EQ(RvoGlobalParams_JobQueueCountEditable(job.params()), 1);
+
+    job.startOver();
+    RvoElement_CreateBuildInTree(job, RvoCommand_AffineMapsExternal); // its sensors take larger pictures
+    job.startOver();
+    RvoElement_CreateBuildInTree(job, RvoCommand_MeshSimulator);
+    EXPECT_EQ(RvoSensorConfig_SensorCameraSizeX(RvoElement_SensorConfig(job), 0), 1280);
 }
 
 // What another job has corrected and moved, the next one doesn't offer, nor what that one has found out about
