@@ -96,7 +96,9 @@ private:
     zResult compare() {
         for (Pair& pair : pairs_) {
             for (Pair* other = &pair + 1; other != pairs_.end(); ++other) {
-                if (!isCutLike(pair, *other) || !pair.shape.isTwinOf(other->shape)) continue;
+                if ((pair.isRepeated && other->isRepeated) || !isCutLike(pair, *other) ||
+                    !pair.shape.isTwinOf(other->shape))
+                    continue;
                 TRY(findForm(pair));
                 TRY(findForm(*other));
                 if (pair.form.isLike(other->form, 1)) pair.isRepeated = other->isRepeated = true;
