@@ -289,8 +289,9 @@ zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, 
     const zPoint3d64f output = withLateral(pitch, surface->OutputResampleRate);
     zPoint3d64f working = withLateral(pitch, surface->WorkingResampleRate);
     if (surface->ResampleMode == RvoResolutionMode_FixedSize) {
-        // Rows are never left out: when a machine shakes, each moves by itself.
-        working = {input.x * width / 1024, input.y * height / std::max(height, 1024), input.z};
+        // When a machine shakes, each row moves by itself: none is left out, but of endless scans.
+        constexpr z32s usual = 1024, mostRows = 32 * usual;
+        working = {input.x * width / usual, input.y * height / std::clamp(height, usual, mostRows), input.z};
         surface->WorkingResampleRate = surface->OutputResampleRate = 1;
     }
     frame.Offset = sensor.InputOffset;

@@ -206,6 +206,19 @@ TEST_F(SurfaceResampleTest, EndsOfTheInput) {
     EXPECT_TRUE(isValid(30, 4));
 }
 
+// A few megabytes of input with millions of short rows mustn't take all memory.
+TEST_F(SurfaceResampleTest, KeepsEachRowOfALongScanButNotOfAnEndlessOne) {
+    surface->ResampleMode = RvoResolutionMode_FixedSize;
+    for (const auto& [given, kept] : {std::pair{2, 1024}, {1500, 1500}, {2000000, 32768}}) {
+        const Input input(2, given);
+        hand(input);
+        ASSERT_EQ(resample(), 1) << given;
+        EXPECT_EQ(columns(), 1024);
+        EXPECT_EQ(rows(), kept);
+        EXPECT_DOUBLE_EQ(surface->frame().Scale.y * kept, scale.y * given);
+    }
+}
+
 TEST_F(SurfaceResampleTest, PreparesTheOutputSlots) {
     surface->SurfaceOutCount = 2;
     surface->SurfaceOuts[1].Mode = RvoSurfaceOutputType_Processed;
