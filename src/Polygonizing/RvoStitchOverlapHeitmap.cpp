@@ -8,6 +8,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/BeltParts.h"
 #include "Polygonizing/ScanGaps.h"
@@ -140,14 +141,16 @@ void measureWidth(RvoStitchOverlapHeitmap* tool, z32s index, Extent& all) {
         for (const z64f height : {z.low, z.high}) all.include(pointToOuter(sensor.pose, {edge, 0, height}).x);
 }
 
-// The width that the user wants, or tells him what it is.
+// The width that the user wants, or tells him what it is: the next scan may exceed that.
 zResult useWantedWidth(RvoGlobalParams* params, z64f spacing, z64f& width) {
     const z64f wanted = RvoGlobalParams_OutputWidth(params);
     const bool isEditable = RvoGlobalParams_OutputWidthEditable(params);
-    if (isEditable && wanted > 10 * spacing && wanted < width) {
+    z64f& filled = params->state.FilledOutputWidth;
+    if (isEditable && wanted > 10 * spacing && wanted < width && wanted != filled) {
         width = wanted;
         return 1;
     }
+    filled = width;
     TRY(RvoGlobalParams_SetOutputWidth(params, width));
     return isEditable ? RvoGlobalParams_SetUpdated(params, 1) : 1;
 }

@@ -137,6 +137,26 @@ TEST_F(StitchOverlapTest, SensorsStandWhereTheirCoordinatesPutThem) {
     }
 }
 
+// The settings show how wide the last scan was, which cuts nothing off the next one. What the user sets does.
+TEST_F(StitchOverlapTest, WideScansStayWholeAfterNarrowOnes) {
+    useSensors(1);
+    RvoGlobalParams_SetOverlapMode(params, 1);
+    RvoGlobalParams_SetOutputWidthEditable(params, 1);
+    z64f seen = 0;
+    isMissed = [&](z32s, z64f x, z64f) { return std::abs(x) > seen / 2; };
+    const struct {
+        z64f seen, wanted, width; // mm
+    } frames[] = {{4, 0, 4}, {11, 0, 11}, {11, 6, 6}, {11, 0, 6}};
+    for (const auto& [field, wanted, width] : frames) {
+        seen = field;
+        if (wanted > 0) RvoGlobalParams_SetOutputWidth(params, wanted);
+        RvoStitchOverlapHeitmap_Release(tool);
+        written.clear();
+        runFrame(0);
+        EXPECT_NEAR(z64f(written[0].size()) * spacing, width, 0.1 * width + 2 * spacing);
+    }
+}
+
 TEST_F(StitchOverlapTest, TallPartsStayWholeBesideBareBelt) {
     useSensors(1);
     RvoGlobalParams_SetOverlapMode(params, 2);
