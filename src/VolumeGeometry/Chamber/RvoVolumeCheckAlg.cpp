@@ -203,36 +203,39 @@ zResult compareWithTemplate(const RvoVolumeCheckAlg* alg, Owned<zArray2>& placed
 }
 
 // Grooves that are narrower than the median's window, as between a valve and the wall beside it, and ridges
-// where these are kept. Outliers are short.
-zResult findGrooves(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, bool keepsRidges,
-                    Buffer<z8u>& isGroove) {
+// that reach up to `deck`, as its corners do. Outliers are short. Wires and hairs lie lower.
+zResult findShapes(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, z64f deck,
+                   Buffer<z8u>& isShape) {
     struct Extent {
         z64s top = std::numeric_limits<z64s>::max(), bottom = 0, left = top, right = 0;
+        bool isKept = false;
     };
     ConnectedAreas areas;
     Buffer<Extent> extents;
     TRY(areas.find(heights.rows, heights.columns, [&](z64s y, z64s x) {
         const z64s own = z64s(medians.at(y, x)) - heights.at(y, x);
-        return own > depth ? 1 : keepsRidges && own < -depth ? 2 : 0;
+        return own > depth ? 1 : own < -depth ? 2 : 0;
     }));
     TRY(extents.allocate(areas.count()));
     std::fill(extents.begin(), extents.end(), Extent());
-    TRY(isGroove.allocate(heights.count()));
+    TRY(isShape.allocate(heights.count()));
     areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
         Extent& own = extents[area];
         own.top = std::min(own.top, y), own.bottom = y + 1;
         own.left = std::min(own.left, begin), own.right = std::max(own.right, end);
+        for (z64s x = begin; x < end; ++x)
+            own.isKept = own.isKept || heights.at(y, x) < medians.at(y, x) || heights.at(y, x) > deck;
     });
     areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
         const Extent& own = extents[area];
-        if (std::max(own.bottom - own.top, own.right - own.left) > 2 * window + 1)
-            std::fill_n(isGroove.data() + y * heights.columns + begin, end - begin, z8u(1));
+        if (own.isKept && std::max(own.bottom - own.top, own.right - own.left) > 2 * window + 1)
+            std::fill_n(isShape.data() + y * heights.columns + begin, end - begin, z8u(1));
     });
     return 1;
 }
 
 // Small deviations from the median around shrink, large ones vanish.
-zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map, bool keepsRidges) {
+zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map, bool keepsCorners) {
     const ChamberSettings& settings = alg->settings;
     Owned<zArray2> copy;
     Owned<RvoGeomMedian> filter;
@@ -244,10 +247,11 @@ zResult dropOutliers(const RvoVolumeCheckAlg* alg, zArray2* map, bool keepsRidge
     const z64s limit = toInt64(settings.OutlierFilterTolerance / alg->unit());
     const Map<z32s> medians = mapOf<z32s>(copy.get()), heights = mapOf<z32s>(map);
     constexpr z64s share = 10; // of the tolerance, from which on a groove is one
-    Buffer<z8u> isGroove;
-    TRY(findGrooves(heights, medians, window, limit / share, keepsRidges, isGroove));
+    Buffer<z8u> isShape;
+    const z64f deck = keepsCorners ? -deckDepth / alg->unit() : HUGE_VAL;
+    TRY(findShapes(heights, medians, window, limit / share, deck, isShape));
     for (z64s i = 0; i < heights.count(); ++i) {
-        if (isGroove[i] && limit > 0) continue;
+        if (isShape[i] && limit > 0) continue;
         const z64s median = medians.data[i], miss = heights.data[i] - median;
         heights.data[i] =
             z32s(median + (limit > 0 && std::abs(miss) <= limit ? miss * std::abs(miss) / limit : 0));

@@ -241,6 +241,25 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
     }
 }
 
+// The outlier filter takes out what is narrow, but for corners of the deck between two lobes.
+TEST_F(ChamberCheck, KeepsCornersOfTheDeckAndNoWires) {
+    setUp({});
+    const auto lobes = [](z64f x, z64f y) {
+        return std::max(std::min(6 * (std::hypot(std::abs(x) - 13, y) - 14), 0.0), -12 + x / 10);
+    };
+    see(lobes);
+    ASSERT_EQ(run(), 1);
+    expectVolume(volumeBelow(lobes));
+
+    const Chamber chamber = {.wallAngle = 80};
+    see([&](z64f x, z64f y) {
+        const z64f own = chamber.height(x, y, false);
+        return own < -1 && std::abs(0.3 * x + y - 6) < 0.6 ? -1 : own;
+    });
+    ASSERT_EQ(run(), 1);
+    expectVolume(chamber.volume());
+}
+
 // A wire or a clamp hides some of the chamber, which has no volume then. A chip on the deck hides nothing.
 TEST_F(ChamberCheck, IsNotMisledByWhatLiesAbove) {
     const Chamber chamber = {.radius = 33, .depth = 8, .roofAngle = 0};
