@@ -252,11 +252,12 @@ TEST(RoughnessJobs, MeasureThinWiresOnATable) {
         }
 }
 
-// Jaws, a clip across the wire, and a piece of the next one. Of two wires nothing tells which is meant.
+// Jaws, a clip across the wire, glare along its crown, and a piece of the next one. Of two wires nothing
+// tells which is meant.
 TEST(RoughnessJobs, MeasureWiresBesideOtherThings) {
     constexpr z64f radius = 0.3;
-    enum Scene { jaws, clip, pieceOfNext, two };
-    for (const Scene scene : {jaws, clip, pieceOfNext, two}) {
+    enum Scene { jaws, clip, glare, pieceOfNext, two };
+    for (const Scene scene : {jaws, clip, glare, pieceOfNext, two}) {
         SCOPED_TRACE(scene);
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_WireRoughness), 1);
@@ -269,7 +270,7 @@ TEST(RoughnessJobs, MeasureWiresBesideOtherThings) {
             if (scene == clip && std::abs(x - 0.3) < 0.1) return 0.15;
             if (scene == jaws && std::abs(y) > 1.2 * radius) return std::abs(y) - 1.7 * radius;
             const z64f across = scene >= pieceOfNext && y > 1.1 * radius ? y - 2.2 * radius : y;
-            if (std::abs(across) > 0.8 * radius) return missed;
+            if (std::abs(across) > 0.8 * radius || (scene == glare && std::abs(y) < 0.03)) return missed;
             const z64f crown = std::sqrt(radius * radius - across * across);
             return crown - radius + 0.002 * std::sin(turn * x / 0.0519) * radius / crown;
         }});

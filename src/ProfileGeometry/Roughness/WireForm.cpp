@@ -31,7 +31,7 @@ struct Arch {
     z64f count = 0;    // pixels
     z64f bend = 0;     // 1 / mm, downwards
     z64f axis = 0;     // along which it is straightest
-    z64f x = 0, y = 0; // its middle
+    z64f x = 0, y = 0; // where it is highest, also beside it
     bool isRound = false;
 
     z64f weight() const { return isRound ? bend * count : 0; }
@@ -58,6 +58,12 @@ template <class ForEach> Arch findArch(z64s area, ForEach&& forEach) {
     z64f reach = 0;
     forEach([&](z64f x, z64f y, z64f) { reach = std::max(reach, arch.beside({.x = x, .y = y})); });
     arch.isRound = arch.bend * reach > leastSlope;
+    if (!arch.isRound) return arch;
+    // A gap along the crown leaves two flanks of the same wire.
+    const z64f acrossX = -std::sin(arch.axis), acrossY = std::cos(arch.axis),
+               slope = acrossX * (f[1] + 2 * f[3] * arch.x + f[4] * arch.y) +
+                       acrossY * (f[2] + f[4] * arch.x + 2 * f[5] * arch.y);
+    arch.x += acrossX * slope / arch.bend, arch.y += acrossY * slope / arch.bend;
     return arch;
 }
 
