@@ -293,6 +293,11 @@ zResult RVOElementSurfaceData_ResampleHeightMap(RVOElementSurfaceData* surface, 
         constexpr z32s usual = 1024, mostRows = 32 * usual;
         working = {input.x * width / usual, input.y * height / std::clamp(height, usual, mostRows), input.z};
         surface->WorkingResampleRate = surface->OutputResampleRate = 1;
+        if (height > mostRows && surface->GlobalParams)
+            TRY(RvoGlobalParams_SetErrorMessage(
+                surface->GlobalParams, RvoMessageKind_Warning,
+                "The scan has more than %d lines: vibration that changes from line to line may be left.",
+                mostRows));
     }
     frame.Offset = sensor.InputOffset;
     TRY(makeUniformGrids(surface, working, output, width, height));

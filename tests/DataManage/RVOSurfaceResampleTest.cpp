@@ -216,6 +216,7 @@ TEST_F(SurfaceResampleTest, KeepsEachRowOfALongScanButNotOfAnEndlessOne) {
         EXPECT_EQ(columns(), 1024);
         EXPECT_EQ(rows(), kept);
         EXPECT_DOUBLE_EQ(surface->frame().Scale.y * kept, scale.y * given);
+        EXPECT_EQ(std::string(RvoGlobalParams_ErrorMessage(params)).empty(), kept >= given);
     }
 }
 
