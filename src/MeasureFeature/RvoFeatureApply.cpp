@@ -179,6 +179,12 @@ zResult evaluatePointsAndLines(RvoElemFeature* feature, Value value) {
     return RvoElemFeature_SetProcesseStatus(feature, 1);
 }
 
+// Without a tolerance, one message is enough for all features of a circle.
+zResult tellOfRim(const RvoElemFeature& feature, RvoElementItem* circle, z64f doubt) {
+    const char* const name = feature.block.UseTolerance ? titleOf(feature) : circle->block.Label;
+    return tellOfDoubt({&circle, 1}, name, doubt, bearableDoubt(feature, 0), false);
+}
+
 }
 
 // ---- one item
@@ -191,6 +197,8 @@ zResult RvoElement_FeatureCoordinate(RvoElemFeature* feature, z32s mode) {
     TRY(RvoGeomCommon_ChangeCoordinateFormat(&pose, z32u(mode)));
     const z32s type = feature->block.Type;
     setMeasured(*feature, poseValueOf(pose, type));
+    if (item->doubt.rim > 0 && (type == RvoFeatureType_PositionX || type == RvoFeatureType_PositionY))
+        return tellOfRim(*feature, item, item->doubt.rim);
     const bool isDirection = type == RvoFeatureType_RotationAngle || type == RvoFeatureType_AngleZ;
     const z64f doubt = isDirection ? item->doubt.turn * degreesPerRadian : 0;
     return tellOfDoubt({&item, 1}, titleOf(*feature), doubt,
@@ -198,7 +206,15 @@ zResult RvoElement_FeatureCoordinate(RvoElemFeature* feature, z32s mode) {
 }
 
 zResult RvoElement_FeatureDimension(RvoElemFeature* feature) {
-    return evaluateItem(feature, [&](const auto& item) { return dimensionOf(item, feature->block.Type); });
+    CHECK(feature);
+    RvoElementItem* const item = measuredItem(*feature, 0);
+    if (!item) return 1;
+    const z64f size = dimensionOf(item->block, feature->block.Type);
+    setMeasured(*feature, size);
+    if (!(item->doubt.rim > 0)) return 1;
+    RvoElementItemParams wider = item->block;
+    wider.Dimension.x += 2 * item->doubt.rim, wider.Dimension.y += 2 * item->doubt.rim;
+    return tellOfRim(*feature, item, dimensionOf(wider, feature->block.Type) - size);
 }
 
 zResult RvoElement_FeatureTransform(RvoElemFeature* feature) {

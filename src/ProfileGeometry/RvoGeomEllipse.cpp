@@ -281,9 +281,14 @@ zResult isInSheet(const CircleRun& run, const RoundArea& circle, const Flat& sur
     return 1;
 }
 
+struct WallSeen {
+    zPoint64f ends = {}; // its diameters at the top and at the bottom, if it stands upright nowhere, mm
+    z64f doubt = 0;      // see RoundWall
+};
+
 // Improves the outline and the centre by all that is seen of the wall and of its edge. Dimples have none.
 zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle, zPoint3d64f& centre,
-                    bool& exists, zPoint64f& ends) {
+                    bool& exists, WallSeen& wallSeen) {
     const bool isHole = run.mode == RvoCircleKind_Hole;
     const z64f radius = circle.radius();
     Flat beyond;
@@ -316,7 +321,7 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
     wall.inner = size * std::max(1 - (inside.from + inside.width) / radius, 0.1);
     TRY(wall.refine(run.maps.heights(), run.maps.mask(), run.levels, view));
     exists = surface.exists || !wall.isEven;
-    ends = {2 * wall.top, 2 * wall.bottom};
+    wallSeen = {.ends = {2 * wall.top, 2 * wall.bottom}, .doubt = wall.doubt};
     const zPoint3d64f place = view.mapPlace({wall.outline.centreX, wall.outline.centreY, wall.surface});
     circle.outline = view.onMap(wall.outline);
     circle.outline.centreX = place.x, circle.outline.centreY = place.y;
@@ -345,10 +350,9 @@ zResult findGrooveDepth(const CircleRun& run, z64f side, z64f ring, FittedConic&
 }
 
 // Where the circle's axis meets the surface that it lies on, in columns, rows and steps. That surface is
-// around a hole, on top of a stud, or the ring itself. Balls have none. Where the side stands upright
-// nowhere, `ends` are its diameters at the top and at the bottom, mm.
+// around a hole, on top of a stud, or the ring itself. Balls have none.
 zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre, bool& exists,
-                   zPoint64f& ends) {
+                   WallSeen& wall) {
     const FittedConic &e = circle.outline, &inner = circle.inner,
                       &measured = run.mode == RvoCircleKind_RingInside ? inner : e;
     const z64f radius = circle.radius();
@@ -377,7 +381,7 @@ zResult findCentre(const CircleRun& run, RoundArea& circle, zPoint3d64f* centre,
     centre->x = measured.centreX - along * slopeX / scale.x;
     centre->y = measured.centreY - along * slopeY / scale.y;
     centre->z = plane.at(centre->x, centre->y) + surface.ring.median;
-    return run.isRing() || !exists ? 1 : measureWall(run, surface, circle, *centre, exists, ends);
+    return run.isRing() || !exists ? 1 : measureWall(run, surface, circle, *centre, exists, wall);
 }
 
 // What a circle fitted to all pixels of a ring reads: a quadratic mean of the radii, which rejecting the
@@ -520,13 +524,14 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
         TRY(findJump(run, circles, circle.outline, isReal));
         if (run.isRing()) TRY(findJump(run, circles, circle.inner, isInnerReal));
         zPoint3d64f centre = {};
-        zPoint64f ends = {};
+        WallSeen wall;
         bool hasSurface = false;
-        if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface, ends));
+        if (isReal && isInnerReal) TRY(findCentre(run, circle, &centre, hasSurface, wall));
         if (hasSurface && !run.isRing()) TRY(findJump(run, circles, circle.outline, hasSurface));
         if (hasSurface && nominal.allows(measuredRadius(run, circle))) {
             TRY(tellOfOval(run, search, circle, *item));
-            if (ends.x > 0) TRY(tellOfSlant(ends, *item));
+            if (wall.ends.x > 0) TRY(tellOfSlant(wall.ends, *item));
+            item->doubt = {.rim = wall.doubt};
             return writeCircle(run, circle, centre, item);
         }
         const RoundArea* const left =

@@ -6,10 +6,11 @@
 
 #include <iterator>
 
-// Of an edge that is seen in pixels. 0 for other items.
+// Of an edge that is seen in pixels, or of a circle with an unclear rim. 0 for other items.
 struct EdgeDoubt {
-    z64f pixel = 0; // across it, mm
+    z64f pixel = 0; // across the edge, mm
     z64f turn = 0;  // by which its direction may be off, radians
+    z64f rim = 0;   // by which the circle's radius and centre may be off, mm
 };
 
 struct RvoElementItem : zObject {
