@@ -252,12 +252,15 @@ TEST_F(ChamberCheck, KeepsCornersOfTheDeckAndNoWires) {
     expectVolume(volumeBelow(lobes));
 
     const Chamber chamber = {.wallAngle = 80};
-    see([&](z64f x, z64f y) {
-        const z64f own = chamber.height(x, y, false);
-        return own < -1 && std::abs(0.3 * x + y - 6) < 0.6 ? -1 : own;
-    });
-    ASSERT_EQ(run(), 1);
-    expectVolume(chamber.volume());
+    for (const z64f lean : {0., 0.15}) { // the second one begins at the deck
+        SCOPED_TRACE(lean);
+        see([&](z64f x, z64f y) {
+            const z64f own = chamber.height(x, y, false), wire = lean > 0 ? -lean * (x + 30) : -1;
+            return own < wire && std::abs(y - 6) < (lean > 0 ? 0.4 : 0.6) ? wire : own;
+        });
+        ASSERT_EQ(run(), 1);
+        expectVolume(chamber.volume());
+    }
 }
 
 // A wire or a clamp hides some of the chamber, which has no volume then. A chip on the deck hides nothing.
