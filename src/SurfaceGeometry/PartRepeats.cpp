@@ -35,6 +35,7 @@ private:
         z32s first, second;
         PartShape shape;
         PartForm form = {};
+        z64s alike = 0; // how many there are, with this one
         bool isBroad = false, hasForm = false, isRepeated = false, isWhole = false;
     };
 
@@ -94,15 +95,9 @@ private:
     }
 
     zResult compare() {
+        for (Pair& pair : pairs_)
+            if (pair.alike == 0) TRY(findAlike(pair));
         for (Pair& pair : pairs_) {
-            for (Pair* other = &pair + 1; other != pairs_.end(); ++other) {
-                if ((pair.isRepeated && other->isRepeated) || !isCutLike(pair, *other) ||
-                    !pair.shape.isTwinOf(other->shape))
-                    continue;
-                TRY(findForm(pair));
-                TRY(findForm(*other));
-                if (pair.form.isLike(other->form, 1)) pair.isRepeated = other->isRepeated = true;
-            }
             for (z32s part = 1; part < shapes_.size() && !pair.isWhole; ++part) {
                 if (part == pair.first || part == pair.second || shapes_[part].pixels == 0 ||
                     !pair.shape.isTwinOf(shapes_[part]))
@@ -111,13 +106,39 @@ private:
                 if (forms_[part].size == 0) TRY(measureForm(part, part, shapes_[part], forms_[part]));
                 pair.isWhole = pair.form.isLike(forms_[part], 1);
             }
+            if ((pair.isWhole || pair.isRepeated) && !isUsual(pair)) pair.isWhole = pair.isRepeated = false;
         }
         return 1;
     }
+    zResult findAlike(Pair& pair) {
+        TRY(alike_.resize(0));
+        TRY(alike_.append(&pair));
+        for (Pair* other = &pair + 1; other != pairs_.end(); ++other) {
+            if (other->alike > 0 || !isCutLike(pair, *other) || !pair.shape.isTwinOf(other->shape)) continue;
+            TRY(findForm(pair));
+            TRY(findForm(*other));
+            if (pair.form.isLike(other->form, 1)) TRY(alike_.append(other));
+        }
+        for (Pair* const same : alike_) {
+            same->alike = alike_.size();
+            same->isRepeated = same->isBroad && same->alike > 1;
+        }
+        return 1;
+    }
+    // Among many equal parts some touch alike by chance, while others lie in other ways.
+    bool isUsual(const Pair& pair) const {
+        constexpr z64f alike = 0.05;
+        const auto countAsLarge = [&](z32s piece) {
+            const z64f pixels = shapes_[piece].pixels;
+            return std::count_if(shapes_.begin(), shapes_.end(), [=](const PartShape& other) {
+                return std::abs(other.pixels - pixels) < alike * pixels;
+            });
+        };
+        return 4 * pair.alike > std::max(countAsLarge(pair.first), countAsLarge(pair.second));
+    }
     bool isCutLike(const Pair& a, const Pair& b) const {
         const PartShape &first = shapes_[a.first], &second = shapes_[a.second];
-        return a.isBroad && b.isBroad && a.first != b.first && a.first != b.second && a.second != b.first &&
-               a.second != b.second &&
+        return a.first != b.first && a.first != b.second && a.second != b.first && a.second != b.second &&
                ((first.isTwinOf(shapes_[b.first]) && second.isTwinOf(shapes_[b.second])) ||
                 (first.isTwinOf(shapes_[b.second]) && second.isTwinOf(shapes_[b.first])));
     }
@@ -160,6 +181,7 @@ private:
     PieceGroups groups_;
     Buffer<Contact> contacts_;
     Buffer<Pair> pairs_;
+    Buffer<Pair*> alike_;
     Buffer<z64f> squares_; // distances
 };
 

@@ -410,6 +410,21 @@ TEST(TouchingPartsJob, PartsThatAreCutAlikeAreWhole) {
     }
 }
 
+// Three pairs touch alike, but most bars lie by themselves.
+TEST(TouchingPartsJob, EqualPartsMayTouchAlike) {
+    const auto bar = [](z64f x, z64f y) { return std::abs(x) < 7.5 && std::abs(y) < 3.5 ? 12. : 0.; };
+    const auto pair = [=](z64f x, z64f y) { return std::max(bar(x + 4.5, y + 3.5), bar(x - 4.5, y - 3.5)); };
+    Heap job(15);
+    job.scan.sensors[0].columns = job.scan.sensors[0].rows = 700;
+    job.run(Relief{[&](z64f x, z64f y) {
+                       const z64f column = std::clamp(std::round(x / 20), -2.0, 2.0);
+                       return std::max({pair(x + 18, y + 18), pair(x - 16, y), pair(y - 18, -x - 14),
+                                        bar(x - 20 * column, std::abs(y) - 40)});
+                   },
+                   90});
+    job.expect("Count", 16, 0);
+}
+
 // The bow of a key may touch its blade, until it has come again. The same table once more tells nothing
 // new, in a wider map or moved a little, nor does another key that touches it.
 TEST(TouchingPartsJob, KnowsPartsThatComeAgain) {
