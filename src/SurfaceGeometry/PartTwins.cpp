@@ -220,6 +220,18 @@ private:
         return std::any_of(all_.begin(), all_.end(),
                            [&](const Shape& other) { return &other != &shape && shape.isCutLike(other); });
     }
+    // Among many equal parts some touch so that they look alike by chance, while others lie in other ways.
+    bool isUsual(const Shape& shape) const {
+        constexpr z64f alike = 0.05;
+        if (shape.pieces == 1) return true;
+        const z64s same = std::count_if(all_.begin(), all_.end(), [&](const Shape& other) {
+            return other.pieces > 1 && shape.isTwinOf(other);
+        });
+        return 2 * shape.pieces * same >
+               std::count_if(pieces_.begin(), pieces_.end(), [&](const Shape& piece) {
+                   return std::abs(piece.pixels - shape.largest) < alike * shape.largest;
+               });
+    }
     zResult findTwins() {
         Buffer<z64s> whole;
         for (z64s i = 0; i < all_.size(); ++i)
@@ -229,7 +241,8 @@ private:
                                [&](z64s k) { return &shape != &all_[k] && shape.isTwinOf(all_[k]); });
         };
         for (Shape& shape : all_)
-            shape.hasTwin = shape.pieces > 0 && (hasTwin(shape) || (shape.isMixed && isCutAgain(shape)));
+            shape.hasTwin = shape.pieces > 0 && (hasTwin(shape) || (shape.isMixed && isCutAgain(shape))) &&
+                            isUsual(shape);
         for (Shape& piece : pieces_) piece.hasTwin = piece.pixels > 0 && hasTwin(piece);
         return 1;
     }
