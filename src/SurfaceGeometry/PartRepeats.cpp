@@ -19,7 +19,8 @@ public:
         TRY(findContacts(labels_, contacts_));
         if (contacts_.empty()) return 1;
         TRY(groups_.start(count));
-        TRY(measure(count));
+        TRY(measureParts(labels_, rowPitch_, count, shapes_, boxes_));
+        TRY(forms_.allocate(count + 1));
         for (bool hasJoined = true; std::exchange(hasJoined, false);) {
             TRY(collectPairs());
             TRY(compare());
@@ -39,19 +40,6 @@ private:
         bool isBroad = false, hasForm = false, isRepeated = false, isWhole = false;
     };
 
-    zResult measure(z32s count) {
-        TRY(shapes_.allocate(count + 1));
-        TRY(boxes_.allocate(count + 1));
-        TRY(forms_.allocate(count + 1));
-        std::fill(boxes_.begin(), boxes_.end(), MapRegion{z32s(labels_.columns), z32s(labels_.rows), 0, 0});
-        for (z32s y = 0; y < labels_.rows; ++y)
-            for (z32s x = 0; x < labels_.columns; ++x)
-                if (const z16s label = labels_.at(y, x); label > 0) {
-                    shapes_[label].add(1, z64f(x), z64f(y) * rowPitch_);
-                    boxes_[label] = around(boxes_[label], {x, y, x + 1, y + 1});
-                }
-        return 1;
-    }
     bool unite(z32s a, z32s b) {
         a = groups_.hostOf(a), b = groups_.hostOf(b);
         if (!groups_.unite(a, b)) return false;

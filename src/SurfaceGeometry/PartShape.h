@@ -61,6 +61,21 @@ inline MapRegion around(const MapRegion& a, const MapRegion& b) {
     return {std::min(a.x0, b.x0), std::min(a.y0, b.y0), std::max(a.x1, b.x1), std::max(a.y1, b.y1)};
 }
 
+// The shape and the box of each label; there are `count`.
+inline zResult measureParts(const Map<z16s>& labels, z64f rowPitch, z32s count, Buffer<PartShape>& shapes,
+                            Buffer<MapRegion>& boxes) {
+    TRY(shapes.allocate(count + 1));
+    TRY(boxes.allocate(count + 1));
+    std::fill(boxes.begin(), boxes.end(), MapRegion{z32s(labels.columns), z32s(labels.rows), 0, 0});
+    for (z32s y = 0; y < labels.rows; ++y)
+        for (z32s x = 0; x < labels.columns; ++x)
+            if (const z16s label = labels.at(y, x); label > 0) {
+                shapes[label].add(1, z64f(x), z64f(y) * rowPitch);
+                boxes[label] = around(boxes[label], {x, y, x + 1, y + 1});
+            }
+    return 1;
+}
+
 struct Contact { // between two parts, the first one with the lower label
     z32s first, second;
     z64s length = 1; // pixel sides

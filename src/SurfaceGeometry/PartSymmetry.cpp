@@ -13,18 +13,7 @@ class Mirrors {
 public:
     Mirrors(const Map<z16s>& labels, z64f rowPitch) : labels_(labels), rowPitch_(rowPitch) {}
 
-    zResult measure(z32s count) {
-        TRY(shapes_.allocate(count + 1));
-        TRY(boxes_.allocate(count + 1));
-        std::fill(boxes_.begin(), boxes_.end(), MapRegion{z32s(labels_.columns), z32s(labels_.rows), 0, 0});
-        for (z32s y = 0; y < labels_.rows; ++y)
-            for (z32s x = 0; x < labels_.columns; ++x)
-                if (const z16s label = labels_.at(y, x); label > 0) {
-                    shapes_[label].add(1, z64f(x), z64f(y) * rowPitch_);
-                    boxes_[label] = around(boxes_[label], {x, y, x + 1, y + 1});
-                }
-        return 1;
-    }
+    zResult measure(z32s count) { return measureParts(labels_, rowPitch_, count, shapes_, boxes_); }
 
     bool hasLike(z32s part, z32s besides = 0) const {
         for (z32s i = 1; i < shapes_.size(); ++i)
