@@ -10,12 +10,9 @@
 
 namespace {
 
-using Bands = Profile[3];
-
-constexpr z64f placeOfBand(z64s band) { return z64f(band - 1) / 2; }
-
-// Where less than half of a line jumps, all of it does what the rest does. Returns whether more does.
-bool levelLine(Strips& strips, Bands& bands, z64s line, const z64f (&most)[stripCount]) {
+// Where less than half of a line jumps, its strips do what the rest does. The bands are wide enough to tell
+// it by themselves. Returns whether more jumps.
+bool levelLine(Strips& strips, z64s line, const z64f (&most)[stripCount]) {
     constexpr z64f doubt = 0.5; // that the line rocks: strips
     LinearFit<2> rest;
     z64s seen = 0, calm = 0;
@@ -32,7 +29,6 @@ bool levelLine(Strips& strips, Bands& bands, z64s line, const z64f (&most)[strip
     for (z32s k = 0; k < stripCount; ++k)
         if (z64f& rise = strips[k][line].rise; std::abs(rise) > most[k])
             rise = motion[0] + motion[1] * placeOf(k);
-    for (z64s k = 0; k < 3; ++k) bands[k][line].rise = motion[0] + motion[1] * placeOfBand(k);
     return false;
 }
 
@@ -62,7 +58,7 @@ zResult levelEdges(Strips& strips, Profile (&bands)[3]) {
         most[k] = jump * medianOf(sizes);
     }
     TRY(jumps.allocate(lines));
-    for (z64s i = 0; i < lines; ++i) jumps[i] = levelLine(strips, bands, i, most);
+    for (z64s i = 0; i < lines; ++i) jumps[i] = levelLine(strips, i, most);
     const auto isCalm = [&](z64s first, z64s end) {
         return std::count(jumps.begin() + std::max<z64s>(first, 0), jumps.begin() + std::min(end, lines),
                           true) == 0;
