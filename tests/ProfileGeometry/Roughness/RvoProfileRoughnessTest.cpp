@@ -491,7 +491,7 @@ TEST(ProfileRoughness, SaysWhatLostFlanksMayHaveChanged) {
         SCOPED_TRACE(seed);
         const RandomSurface plateau(1, samples, 4, seed);
         const auto heightAt = [&](z64s x) { // um
-            z64f height = 0.4 * plateau.at(0, x);
+            z64f height = 0.4 * plateau.at(0, std::clamp<z64s>(x, 0, samples - 1));
             for (z64u groove = 0; groove < 40; ++groove) {
                 const z64f toGroove = (z64f(x) - samples * randomAt(seed, groove)) / 9;
                 height -= 6 * randomAt(seed + 9, groove) * std::exp(-toGroove * toGroove);
