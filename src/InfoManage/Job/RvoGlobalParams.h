@@ -95,7 +95,7 @@ enum RvoResolutionMode : z32s {
     RvoResolutionMode_Coarse,     // the larger one
     RvoResolutionMode_Original,   // as the input has them
     RvoResolutionMode_Customized, // the job's working scale
-    RvoResolutionMode_FixedSize   // as many points as the job says; about a thousand for a corrected map
+    RvoResolutionMode_FixedSize   // as the job says; a corrected map has 1024 columns and all lines
 };
 
 // What the job does with templates.
