@@ -533,7 +533,7 @@ TEST(BowlJob, FindsNarrowRims) {
         measureBowl(job, Relief{dented}, scan);
         job.expect("Volume", 7 / 6. * (42 * 30 + 4 * 39 * 27 + 36 * 24), 30);
         job.expect("Lowest Depth", -7 - dent, 0.03);
-        EXPECT_NE(job.message().find("above \"Zero Plane\""), std::string::npos) << job.message();
+        EXPECT_EQ(job.message(), "");
         measureBowl(without, Relief{block}, scan);
         without.expectNothing();
     }
