@@ -96,18 +96,3 @@ zResult ChamberOutline::find(Map<z8u> levels, z64f cellSize) {
     isCut = isCut || contact > longestContact;
     return 1;
 }
-
-zResult ChamberOutline::findOthers(Map<z8u> levels, Buffer<z32s>& owners, z64s& count) const {
-    constexpr z64f smallest = 0.001; // part of a chamber
-    ConnectedAreas areas;
-    TRY(areas.find(levels.rows, levels.columns, [&](z64s y, z64s x) {
-        return levels.at(y, x) == belowDeck && !isInside[y * levels.columns + x];
-    }));
-    TRY(owners.allocate(levels.count()));
-    areas.forEachStretch(0, levels.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
-        if (z64f(areas.size(area)) > smallest * z64f(size))
-            std::fill_n(owners.data() + y * levels.columns + begin, end - begin, z32s(area + 1));
-    });
-    count = areas.count();
-    return 1;
-}

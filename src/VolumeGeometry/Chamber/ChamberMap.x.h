@@ -74,6 +74,4 @@ struct ChamberOutline {
 
     // Gives cells that were missed the level of both sides. A cell has `cellSize` mm2.
     zResult find(Map<z8u> levels, z64f cellSize);
-    // The areas below the deck that lie apart from it, by cell and from 1. Strays on the deck are smaller.
-    zResult findOthers(Map<z8u> levels, Buffer<z32s>& owners, z64s& count) const;
 };

@@ -5,12 +5,6 @@
 
 constexpr z64f deckReach = 0.4; // mm; what lies farther above or below isn't the deck
 
-struct PistonCrown { // in steps; without radius the scan shows none
-    z64f x = 0, y = 0, radius = 0;
-
-    explicit operator bool() const { return radius > 0; }
-};
-
 struct RvoVolumeCheckAlign : zObject {
     Owned<zArray2> Scan; // as it came
     Owned<zArray2> Data, Valid;
@@ -23,9 +17,7 @@ struct RvoVolumeCheckAlign : zObject {
     z64f SlopeAngle = 0, PolarAngle = 0;
     z32u WarningStatus = 0;
     z16u MaxRepeat = 5;
-    bool isHead = false; // the host told of valves or plugs
-    PistonCrown crown;   // that is seen as a whole
-    bool isCut = false;  // the chamber that was segmented last, or hidden at its rim
+    bool isCut = false; // the chamber that was segmented last, or hidden at its rim
 
     Map<zPoint3d32s> points() const { return mapOf<zPoint3d32s>(Data.get()); }
     Map<z8u> states() const { return mapOf<z8u>(Valid.get()); }
@@ -35,8 +27,3 @@ struct RvoVolumeCheckAlign : zObject {
     void unbend();                             // the deck, after the chamber was found
     void cover(const HoleLid& lid, z8u state); // gives the points in a hole this state
 };
-
-// Looks for a piston's crown, beyond which the deck then goes on.
-void closeCrown(RvoVolumeCheckAlign& align, Map<z8u> levels);
-// Adds a piston's pockets to the outline. They may be those of two pistons, or other chambers, when `isRow`.
-zResult addPockets(const RvoVolumeCheckAlign& align, Map<z8u> levels, ChamberOutline& outline, bool& isRow);
