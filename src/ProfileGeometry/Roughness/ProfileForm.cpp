@@ -117,10 +117,6 @@ zResult subtractForm(const ProfileRun& run, z64s row, z32f* result) {
     enum : z32s { line, polynomial, circle, nominalCircle };
     ProfileRows& rows = run.rows;
     const z32s method = run.reserved(roughProfileItem::formMethod);
-    if (rows.isFormless && method == nominalCircle) { // what deviates from the circle belongs to the profile
-        std::copy_n(&rows.heights[row * rows.length], rows.length, result);
-        return 1;
-    }
     Samples samples;
     TRY(takeSamples(run, row, samples));
     const z64f radius = method == nominalCircle ? roughProfileItem::nominalRadius.of(run.contour) : 0;

@@ -279,26 +279,6 @@ void dropMarks(const Buffer<z8u>& stays, const Map<z16s>& marks) {
 
 }
 
-zResult DroppedParts::tellDoubts(ItemRemarks& remarks) const {
-    const struct {
-        const char* name;
-        z64f share;
-    } values[] = {{isProfile ? "Ra" : "Sa", ofMean},
-                  {isProfile ? "Rz" : "Sz", ofHeight},
-                  {"Rt", ofTotal},
-                  {"Sp", ofPeak},
-                  {"Sv", ofValley}};
-    zText256 text = "";
-    for (const auto& [name, share] : values) {
-        if (std::abs(share) < 0.005) continue; // 0 %
-        zText256 value;
-        TRY(zStrPrintf(value, sizeof value, "%s%s is %.0f %% %s", text[0] ? ", " : "", name,
-                       100 * std::abs(share), share > 0 ? "less" : "more"));
-        TRY(zStrCat(text, sizeof text, value));
-    }
-    return remarks.add("has %s. If it isn't texture, %s.", doubt, text[0] ? text : "the roughness is less");
-}
-
 z64s DroppedParts::lost() const {
     constexpr z64f mostStrays = 0.03;                 // that sensors make: others may be pits
     constexpr z64f fewest = 0.0005, sideBySide = 0.5; // what strays take with them, where they touch
@@ -308,12 +288,6 @@ z64s DroppedParts::lost() const {
 }
 
 zResult DroppedParts::tell(ItemRemarks& remarks) const {
-    constexpr z64f leastPits = 0.02;
-    if (hasDoubts) TRY(tellDoubts(remarks));
-    if (ofPits > leastPits)
-        TRY(remarks.add("has deep pixels, which don't count. If they are pits, Sa is %.0f %% more, and Sv "
-                        "and Sz may be larger, too.",
-                        100 * ofPits));
     return lost() == 0 ? 1
                        : remarks.add("has steps or scratches, which don't count: %.1f %% of it.",
                                      100 * z64f(lost()) / z64f(all));

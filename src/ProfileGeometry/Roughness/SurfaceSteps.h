@@ -13,21 +13,11 @@ inline constexpr z64f width = 0.75, depth = 0.2, height = 0.025;
 }
 
 struct DroppedParts {
-    z64s dropped = 0, all = 0; // marks
-    z64s strays = 0;           // single marks, dropped before
-    bool hasDoubts = false;    // something else stands out, which may be texture
-    const char* doubt = "a place that stands out";
-    bool isProfile = false;
-    // By which share Sa or Ra, Sz or Rz, Rt, Sp and Sv are larger for it, or smaller. 0: unknown.
-    z64f ofMean = 0, ofHeight = 0, ofTotal = 0, ofPeak = 0, ofValley = 0;
-    z64f ofPits = 0;  // by which share Sa is larger with those that don't count
-    z64f shaking = 0; // of whole rows: the deviation in height steps
+    z64s dropped = 0, all = 0;                             // marks
+    z64s strays = 0;                                       // single marks, dropped before
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface
     z64s lost() const;                                     // as far as users are to know
     zResult tell(ItemRemarks& remarks) const;
-
-private:
-    zResult tellDoubts(ItemRemarks& remarks) const;
 };
 
 // Takes away the marks of what stands out from the texture of a surface, and of parts that lie above or below
