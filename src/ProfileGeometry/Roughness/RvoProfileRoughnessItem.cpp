@@ -9,7 +9,6 @@
 #include "Platform/zFile.h"
 #include "ProfileGeometry/Roughness/AreaTexture.h"
 #include "ProfileGeometry/Roughness/TextureNoise.h"
-#include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
 #include "Utilities/RvoGeomUnits.h"

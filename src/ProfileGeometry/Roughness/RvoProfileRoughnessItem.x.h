@@ -81,10 +81,6 @@ zResult removeForm(const ProfileRun& run, z64s row);
 // Takes the marks of heights of a row that lie beyond its limits for outliers.
 zResult dropOutliers(const ProfileRun& run, const z32f* heights, Buffer<z16s>& mask);
 
-// Takes the marks of strays. Single valleys are texture where there are many, such as that of honed surfaces:
-// strays lie on both sides.
-zResult dropStraysButValleys(RvoJobQueue* queue, const Map<z32f>& heights, const Map<z16s>& marks);
-
 // Takes the marks of what isn't texture.
 zResult dropFlaws(const ProfileRun& run, DroppedParts& parts);
 

@@ -14,7 +14,6 @@ inline constexpr z64f width = 0.75, depth = 0.2, height = 0.025;
 
 struct DroppedParts {
     z64s dropped = 0, all = 0;                             // marks
-    z64s strays = 0;                                       // single marks, dropped before
     bool isAmbiguous() const { return 2 * dropped > all; } // no part is the surface
     z64s lost() const;                                     // as far as users are to know
     zResult tell(ItemRemarks& remarks) const;

@@ -152,37 +152,6 @@ TEST(RoughnessItem, KeepsSingleStepsAndScratches) {
     expectValues(area, {{RvoFeatureType_Sv, 0.05, 0.002}, {RvoFeatureType_Sp, 0.002, 0.001}});
 }
 
-// Beside steep flanks single strays are hard to see, and so are slanting grooves as wide as a pixel.
-TEST(RoughnessItem, DropsStraysBesideGrooves) {
-    const struct {
-        z64f period, halfWidth; // pixels
-    } grooves[] = {{15, 3}, {20, 1}};
-    for (const auto& [period, halfWidth] : grooves) {
-        SCOPED_TRACE(halfWidth);
-        std::map<z32s, z64f> clean;
-        for (const z64f strays : {0.0, 0.003}) {
-            RoughScene scene;
-            scene.make(300, 400, [&](z64f x, z64f y) {
-                const z64f column = std::round(x / um), row = std::round(y / um),
-                           place = (column + 0.1 * row) / period;
-                const z64f groove =
-                    std::clamp(halfWidth - period * std::abs(place - std::round(place)), 0.0, 1.0);
-                const z64u pixel = z64u(row * 400 + column);
-                const z64f stray = randomAt(7, pixel) < strays ? 60 * randomAt(8, pixel) - 30 : 0;
-                return um * (0.1 * normalAt(9, pixel) - 12 * groove + stray);
-            });
-            RvoElementItem* const area = scene.addArea();
-            removeFormAndWaves(area, 0.05);
-            measure(area);
-            for (const z32s type : {RvoFeatureType_ArealRoughness, RvoFeatureType_Sp, RvoFeatureType_Sv}) {
-                const z64f value = areaValue(area, type);
-                EXPECT_NEAR(value, clean.try_emplace(type, value).first->second, 0.5 * um) << type;
-            }
-            EXPECT_GT(areaValue(area, RvoFeatureType_Sv), 7 * um);
-        }
-    }
-}
-
 // Without a cut-off, nothing tells pores from steps.
 TEST(RoughnessItem, KeepsPoresWithoutACutOff) {
     RoughScene scene;
@@ -452,35 +421,6 @@ TEST(RoughnessItem, CountsFlanksThatWereNotSeen) {
             const z64f average = areaValue(area, RvoFeatureType_ArealRoughness);
             if (!areFlanksLost) truth = average;
             EXPECT_NEAR(average / truth, 1, 0.05) << areAlongRows;
-        }
-    }
-}
-
-// Steep places may be lost all over a surface, and what lies beside a reflex, so that nothing there tells it.
-TEST(RoughnessItem, MeasuresWhereFlanksShowReflexesAlone) {
-    constexpr z64s side = 300;
-    const RandomSurface blasted(side, side, 4, 3);
-    const auto isReflex = [](z64s y, z64s x) { return randomAt(5, z64u(y * side + x)) < 0.003; };
-    std::map<z32s, z64f> truth;
-    for (const bool areFlanksLost : {false, true}) {
-        RoughScene scene;
-        scene.isLost = [&](z64s y, z64s x) {
-            if (!areFlanksLost || isReflex(y, x) || x == 0 || x == side - 1) return false;
-            bool isBeside = false;
-            for (const z64s row : {y - 1, y, y + 1})
-                for (const z64s column : {x - 1, x, x + 1}) isBeside |= isReflex(row, column);
-            return isBeside || std::abs(blasted.at(y, x + 1) - blasted.at(y, x - 1)) > 0.5;
-        };
-        scene.make(side, side, [&](z64f x, z64f y) {
-            const z64s row = std::lround(y * 1000), column = std::lround(x * 1000);
-            return um * (blasted.at(row, column) + (areFlanksLost && isReflex(row, column) ? 50 : 0));
-        });
-        RvoElementItem* const area = scene.addArea();
-        removeFormAndWaves(area, 0.1);
-        measure(area);
-        for (const z32s type : {RvoFeatureType_Sz, RvoFeatureType_Sdq}) {
-            const z64f value = areaValue(area, type);
-            EXPECT_NEAR(value / truth.try_emplace(type, value).first->second, 1, 0.05) << type;
         }
     }
 }
