@@ -25,10 +25,6 @@ struct PartShape { // sums over its pixels; places count in columns
         return {std::sqrt(a + b + root), std::sqrt(std::max(a + b - root, 0.0))};
     }
     z64f width() const { return std::sqrt(6.0) * axes().y; } // of a rectangle with the same moments
-    z64f direction() const {                                 // of the longer axis
-        const auto [a, b, c] = spread();
-        return std::atan2(2 * c, a - b) / 2;
-    }
     z64f length() const { // 0 for parts that are as wide as long, near 1 for long ones
         const auto [a, b, c] = spread();
         return std::hypot(a - b, 2 * c) / std::max(a + b, 1e-9);

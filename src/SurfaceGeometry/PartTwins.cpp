@@ -2,7 +2,6 @@
 
 #include "Filtering/ConnectedAreas.h"
 #include "SurfaceGeometry/PartShape.h"
-#include "SurfaceGeometry/PartSlopes.h"
 #include "SurfaceGeometry/PieceGroups.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -44,45 +43,10 @@ struct Shape : PartShape { // of what hangs together
     }
 };
 
-// Whether an outline has no corners that point inwards, seen along rows or columns. Parts that were pushed
-// together seldom lie in line.
-class Outline {
-public:
-    zResult add(z64f y, z64f left, z64f right) {
-        seen_ += right - left;
-        TRY(extend(left_, {left, y}, 1));
-        return extend(right_, {right, y}, -1);
-    }
-    bool isStraight(z64f pixels) const {
-        constexpr z64f deepest = 0.02, ragged = 1; // of the part, and pixels
-        const z64f hull = areaBeside(right_) - areaBeside(left_);
-        return hull - seen_ < deepest * hull + ragged * std::sqrt(pixels);
-    }
-
-private:
-    static zResult extend(Buffer<zPoint64f>& side, zPoint64f next, z64f outwards) {
-        while (side.size() > 1) {
-            const zPoint64f &a = side[side.size() - 2], &b = side[side.size() - 1];
-            if (outwards * ((b.x - a.x) * (next.y - a.y) - (next.x - a.x) * (b.y - a.y)) < 0) break;
-            TRY(side.resize(side.size() - 1));
-        }
-        return side.append(next);
-    }
-    static z64f areaBeside(const Buffer<zPoint64f>& side) {
-        z64f sum = 0;
-        for (z64s i = 1; i < side.size(); ++i)
-            sum += (side[i].y - side[i - 1].y) * (side[i].x + side[i - 1].x) / 2;
-        return sum;
-    }
-
-    Buffer<zPoint64f> left_, right_; // sides of the hull
-    z64f seen_ = 0;
-};
-
 class Shapes {
 public:
-    Shapes(const Map<z32s>& heights, const Map<z16s>& labels, const zPoint3d64f& scale)
-        : heights_(heights), labels_(labels), scale_(scale), rowPitch_(scale.y / scale.x) {}
+    Shapes(const Map<z32s>& heights, const Map<z16s>& labels, z64f rowPitch)
+        : heights_(heights), labels_(labels), rowPitch_(rowPitch) {}
 
     zResult find(RvoJobQueue* queue, z32s count) {
         Owned<zArray2> partMap;
@@ -94,13 +58,10 @@ public:
         TRY(all_.allocate(areas_.size()));
         TRY(pieces_.allocate(count + 1));
         TRY(pixelOf_.allocate(count + 1));
-        TRY(boxes_.allocate(count + 1));
-        std::fill(boxes_.begin(), boxes_.end(), MapRegion{z32s(labels_.columns), z32s(labels_.rows), 0, 0});
         for (z32s y = 0; y < labels_.rows; ++y)
             for (z32s x = 0; x < labels_.columns; ++x)
                 if (const z16s label = labels_.at(y, x); label > 0) {
                     pixelOf_[label] = y * labels_.columns + x;
-                    boxes_[label] = around(boxes_[label], {x, y, x + 1, y + 1});
                 }
         constexpr z64f enough = 4e6; // pixels
         const z64s step = std::max<z64s>(1, std::lround(std::sqrt(z64f(labels_.count()) / enough)));
@@ -129,46 +90,14 @@ public:
                    return other.pieces == 1 && other.hasTwin && shape.isAsManyAs(other);
                });
     }
-    // Two flush blocks look like a plate with a groove, unless such a block lies elsewhere, too. Whole rows
-    // are seldom one part.
-    zResult findPlates(Buffer<z64s>& plates) {
-        Buffer<Contact> contacts;
-        Buffer<z32s> neighbours;
-        TRY(findContacts(labels_, contacts));
-        TRY(neighbours.allocate(pieces_.size()));
-        for (Contact& contact : contacts) {
-            bool isPlate = false;
-            TRY(areInLine(contact, isPlate));
-            if (isPlate)
-                ++neighbours[contact.first], ++neighbours[contact.second];
-            else
-                contact = {};
-        }
-        for (const auto& [first, second, length] : contacts)
-            if (first > 0 && neighbours[first] == 1 && neighbours[second] == 1 && !pieces_[first].hasTwin &&
-                !pieces_[second].hasTwin && !shapeOf(first).hasTwin)
-                TRY(plates.append(pixelOf_[first]));
-        return 1;
-    }
-
     zResult mergePieces(const PieceGroups& groups) {
         TRY(parts_.allocate(pieces_.size()));
         for (z32s label = 1; label < pieces_.size(); ++label) {
             const z32s part = groups.hostOf(label);
             parts_[part].add(pieces_[label]);
-            boxes_[part] = around(boxes_[part], boxes_[label]);
         }
         return 1;
     }
-    // Parts that lie across each other and weren't cut apart.
-    zResult findCrossed(const PieceGroups& groups, Buffer<z64s>& crossed) {
-        for (z32s part = 1; part < parts_.size(); ++part)
-            if (parts_[part].pixels > 0 && !shapeOf(part).hasTwin && !parts_[part].isConvex(rowPitch_) &&
-                hasSlopingStrip(heights_, labels_, groups, part, boxes_[part], scale_))
-                TRY(crossed.append(pixelOf_[part]));
-        return 1;
-    }
-
     // Where parts touch, one of a form of its own that is as large as several of another one may be several
     // as well.
     zResult findHeaps(const PieceGroups& groups, Buffer<z64s>& heaps) {
@@ -193,29 +122,6 @@ public:
     }
 
 private:
-    // Whether they would be one part without corners that point inwards.
-    zResult areInLine(const Contact& contact, bool& result) const {
-        const auto [x0, y0, x1, y1] = around(boxes_[contact.first], boxes_[contact.second]);
-        const auto isOn = [&](z64s y, z64s x) {
-            return labels_.at(y, x) == contact.first || labels_.at(y, x) == contact.second;
-        };
-        Outline alongRows, alongColumns;
-        for (z64s y = y0; y < y1; ++y) {
-            z64s left = x0, right = x1;
-            while (left < right && !isOn(y, left)) ++left;
-            while (right > left && !isOn(y, right - 1)) --right;
-            if (left < right) TRY(alongRows.add(z64f(y), z64f(left), z64f(right)));
-        }
-        for (z64s x = x0; x < x1; ++x) {
-            z64s top = y0, bottom = y1;
-            while (top < bottom && !isOn(top, x)) ++top;
-            while (bottom > top && !isOn(bottom - 1, x)) --bottom;
-            if (top < bottom) TRY(alongColumns.add(z64f(x), z64f(top), z64f(bottom)));
-        }
-        const z64f pixels = pieces_[contact.first].pixels + pieces_[contact.second].pixels;
-        result = alongRows.isStraight(pixels) && alongColumns.isStraight(pixels);
-        return 1;
-    }
     bool isCutAgain(const Shape& shape) const {
         return std::any_of(all_.begin(), all_.end(),
                            [&](const Shape& other) { return &other != &shape && shape.isCutLike(other); });
@@ -243,13 +149,11 @@ private:
         for (Shape& shape : all_)
             shape.hasTwin = shape.pieces > 0 && (hasTwin(shape) || (shape.isMixed && isCutAgain(shape))) &&
                             isUsual(shape);
-        for (Shape& piece : pieces_) piece.hasTwin = piece.pixels > 0 && hasTwin(piece);
         return 1;
     }
 
     const Map<z32s>& heights_;
     const Map<z16s>& labels_;
-    zPoint3d64f scale_;
     z64f rowPitch_;
     Owned<zArray2> numbers_;
     Buffer<ConnectedArea> areas_;
@@ -257,15 +161,14 @@ private:
     Buffer<Shape> all_, pieces_; // of each area, and of each label
     Buffer<z64s> pixelOf_;       // one of each piece
     Buffer<Shape> parts_;        // by their hosts
-    Buffer<MapRegion> boxes_;    // of each label; of hosts around their whole part
 };
 
 }
 
-zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& labels,
-                  const zPoint3d64f& scale, z32s& count, Buffer<z32s>& doubtful) {
+zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& labels, z64f rowPitch,
+                  z32s& count, Buffer<z32s>& doubtful) {
     if (count < 1) return 1;
-    Shapes shapes(heights, labels, scale);
+    Shapes shapes(heights, labels, rowPitch);
     PieceGroups groups;
     Buffer<z64s> doubts; // a pixel of each
     TRY(shapes.find(queue, count));
@@ -275,10 +178,8 @@ zResult joinTwins(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
         if (shape.hasTwin) groups.unite(label, shape.piece);
         if (label == shape.piece && shapes.areSeveral(shape)) TRY(doubts.append(shapes.pixelOf(label)));
     }
-    TRY(shapes.findPlates(doubts));
     TRY(shapes.mergePieces(groups));
     TRY(shapes.findHeaps(groups, doubts));
-    TRY(shapes.findCrossed(groups, doubts));
     TRY(groups.relabel(labels, count));
     doubtful.clear();
     for (const z64s pixel : doubts)
