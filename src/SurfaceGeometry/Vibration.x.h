@@ -72,15 +72,6 @@ constexpr z64f placeOf(z64s strip) { return (2 * z64f(strip) + 1) / stripCount -
 // How vibration moves a line: an angle, 0 where it only lifts it, a right one where it only rocks it.
 constexpr z64f mostRocking = 1.1;
 
-// Takes edges of the part off the strips and the bands. One that leans crosses one strip after the other; one
-// along the lines lifts them at once, between calm ones.
-zResult levelEdges(Strips& strips, Profile (&bands)[3]);
-
-// Takes ribs off the strips that lean against the lines and fill the view, if there are any. Where they lean
-// so little that nothing tells them from vibration, all stays.
-enum class Ribs { none, found, unsure };
-zResult removeRibs(RvoJobQueue* queue, Strips& strips, Ribs& found);
-
 // Values that go on as the line does, so many before and so many after it: each is predicted from those next
 // to it, by the factors that predict the line itself best, forward and backward (Burg's method).
 zResult extendLine(Items<z64f> line, z64s reach, Buffer<z64f>& extended);
