@@ -37,7 +37,6 @@ public:
     z64s rows() const { return input_.rows; }
     z64s columns() const { return input_.columns; }
     zPoint3d64f up() const { return up_; }
-    zPoint3d64f across() const { return normalized(axisX(sensor_.pose)); } // along its rows
     bool isInside(ScanPixel pixel) const {
         return pixel.row >= 0 && pixel.row < rows() && pixel.column >= 0 && pixel.column < columns();
     }

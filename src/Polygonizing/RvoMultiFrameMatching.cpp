@@ -74,16 +74,15 @@ struct PlacedScan {
 
 // A part that has moved on the way, a machine that isn't calibrated, or mixed up scans.
 zResult compareScans(RvoJobQueue* queue, const Buffer<PlacedScan>& scans, RvoGlobalParams* params) {
-    WidestGap gap = WidestGap::ofFiltered(params);
+    WidestGap gap;
     StitchedSensor points[surfaceFrames];
     for (z64s i = 0; i < scans.size(); ++i) points[i] = scans[i].points();
     TRY(gap.compare(queue, {points, scans.size()}));
     if (!(gap.width > 0)) return 1;
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                           "Scans %d and %d show the same %s %.*f mm apart: the part has "
+                                           "Scans %d and %d show the same surface %.*f mm apart: the part has "
                                            "moved, or the machine needs an alignment.",
-                                           gap.first + 1, gap.second + 1, gap.what(), gap.decimals(),
-                                           gap.width);
+                                           gap.first + 1, gap.second + 1, gap.decimals(), gap.width);
 }
 
 // The frame's pixels in the part's coordinates.

@@ -219,7 +219,7 @@ zResult meshSensors(Meshing& run) {
             std::isfinite(m.tx + m.ty + m.tz);
         if (!run.tool->success) return refuseSensors(run.surface->GlobalParams);
     }
-    WidestGap gap = WidestGap::ofFiltered(run.surface->GlobalParams);
+    WidestGap gap;
     TRY(gap.compare(queue, {scans, maps.size()}));
     TRY(gap.tellOfSensors(run.surface->GlobalParams));
     const Items<MeshedMap> all = {maps.data(), maps.size()};

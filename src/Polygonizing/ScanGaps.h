@@ -11,17 +11,12 @@
 // The two scans that show the same surface farthest apart. Gaps that noise and pixels explain don't count,
 // nor those that no motion of a scan mends.
 struct WidestGap {
-    z64f blur = 0;              // pixels over which the scans were smoothed
     z64f width = 0;             // mm; 0 when all agree
     z32s first = 0, second = 0; // numbers of the scans
-    bool isSideways = false;    // told by edges and textures; level surfaces don't show it
     z32s odd = -1;              // number of the scan that contradicts several others, which agree
 
     zResult compare(const StitchedSensor& scan, const StitchedSensor& other);
-    const char* what() const { return isSideways ? "details" : "surface"; } // lies apart
-    z32s decimals() const { return width < 0.1 ? 3 : 2; }                   // of the width in messages
-    // For maps that the job has filtered.
-    static WidestGap ofFiltered(RvoGlobalParams* params);
+    z32s decimals() const { return width < 0.1 ? 3 : 2; } // of the width in messages
     // Each with each other, or of many with those beside it.
     zResult compare(RvoJobQueue* queue, Items<const StitchedSensor> scans);
     zResult tellOfSensors(RvoGlobalParams* params) const;
