@@ -311,38 +311,6 @@ zResult keepCrests(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>
 
 }
 
-namespace {
-
-// In place of a stray within a surface, the median shows what is around it. Beside the part it would make the
-// surface longer: nothing is known there.
-zResult leaveOutBeside(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                       const Buffer<z32s>& measured, z64f step, z64s reach) {
-    Buffer<z8u> isUnknown;
-    TRY(isUnknown.allocate(heights.count()));
-    const auto goesOn = [&](z64s i, z64s stride, z64s pixels) { // on that side, as high as it is now
-        for (z64s away = 1; away <= std::min(pixels, reach); ++away)
-            if (const z64s other = i + away * stride;
-                mask.data[other] > 0 &&
-                std::abs(z64f(measured[other]) - heights.data[i]) <= z64f(away) * step)
-                return true;
-        return false;
-    };
-    TRY(runInBands(queue, heights.rows, [&](z64s y) {
-        const z64s columns = heights.columns;
-        for (z64s x = 0; x < columns; ++x) {
-            const z64s i = y * columns + x;
-            if (mask.data[i] <= 0 || std::abs(z64f(heights.data[i]) - measured[i]) <= step) continue;
-            const bool isInRow = goesOn(i, -1, x) && goesOn(i, 1, columns - 1 - x);
-            isUnknown[i] = !isInRow && !(goesOn(i, -columns, y) && goesOn(i, columns, heights.rows - 1 - y));
-        }
-    }));
-    for (z64s i = 0; i < heights.count(); ++i)
-        if (isUnknown[i]) mask.data[i] = 0;
-    return 1;
-}
-
-}
-
 zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                       const Buffer<z32s>& measured, zPoint3d64f scale, z64s width) {
     constexpr z64f usual = 6;  // times the noise
@@ -355,15 +323,14 @@ zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z1
     TRY(keepCrests(queue, heights, mask, measured, scale));
     StepCells steps(mask, measured, step, reach);
     TRY(steps.find(queue));
-    TRY(steps.forEachNear(queue, [&](z64s y, z64s x) {
+    return steps.forEachNear(queue, [&](z64s y, z64s x) {
         const z32s own = measured[y * heights.columns + x];
         z32s& height = heights.at(y, x);
         const z64f moved = std::abs(z64f(height) - own);
         if (moved > 0 && moved <= step &&
             (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
             height = own;
-    }));
-    return leaveOutBeside(queue, heights, mask, measured, step, reach);
+    });
 }
 
 namespace {
