@@ -79,10 +79,11 @@ zResult compareScans(RvoJobQueue* queue, const Buffer<PlacedScan>& scans, RvoGlo
     for (z64s i = 0; i < scans.size(); ++i) points[i] = scans[i].points();
     TRY(gap.compare(queue, {points, scans.size()}));
     if (!(gap.width > 0)) return 1;
-    return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                           "Scans %d and %d show the same surface %.*f mm apart: the part has "
-                                           "moved, or the machine needs an alignment.",
-                                           gap.first + 1, gap.second + 1, gap.decimals(), gap.width);
+    return RvoGlobalParams_SetErrorMessage(
+        params, RvoMessageKind_Warning,
+        "Scans %d and %d show the same surface %.*f mm apart: the part has "
+        "moved, or the machine needs an alignment.",
+        gap.first + 1, gap.second + 1, gap.decimals(), gap.width);
 }
 
 // The frame's pixels in the part's coordinates.

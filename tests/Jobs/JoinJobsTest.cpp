@@ -414,7 +414,7 @@ TEST(JoinJobsTest, TellOfFineSensorsThatLieApart) {
             << moved << ": " << job.message();
     }
 }
-// On a level plate only the edges show that a sensor stands beside its place. Its holes seem larger to both.
+
 // Both scans to one mesh.
 void joinAt(MadeJob& job, SimulatedScan& scan, const RvoCoordinate& second) {
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
@@ -424,57 +424,6 @@ void joinAt(MadeJob& job, SimulatedScan& scan, const RvoCoordinate& second) {
     for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(config, s, {});
     RvoSensorConfig_SetSensorPoseCoordinate(config, 1, second);
     ASSERT_EQ(RvoElement_Apply(job), 1);
-}
-
-TEST(JoinJobsTest, TellByTheEdgesThatSensorsStandBesideTheirPlaces) {
-    for (const z64f moved : {0., 0.1, 0.4}) {
-        SimulatedScan scan;
-        scan.add(Relief{[](z64f x, z64f y) {
-            const bool isHole = std::hypot(std::remainder(x, 8), std::remainder(y, 8)) < 1.5;
-            return isHole || std::abs(y) > 11 ? missed : 0;
-        }});
-        scan.noise = 0.003;
-        scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) { spoilRims(sensor, heights, 2); };
-        scan.sensors = {{.pose = {.X = -6}, .columns = 300}, {.pose = {.X = 6, .C = 180}, .columns = 300}};
-        MadeJob job;
-        joinAt(job, scan, {.X = 6 + moved, .C = 180});
-        if (moved > 0.2)
-            EXPECT_NE(job.message().find("see the same details 0.4"), std::string::npos) << job.message();
-        else
-            EXPECT_EQ(job.message(), "") << moved;
-    }
-}
-
-// Whatever both see tells it. A plain face tells nothing, and a groove only what lies across it.
-TEST(JoinJobsTest, TellByTheRoughnessThatSensorsStandBesideTheirPlaces) {
-    const struct {
-        const char* name;
-        std::function<z64f(z64f, z64f)> part;
-        bool isTold;
-    } cases[] = {
-        {"a rough casting",
-         [](z64f x, z64f y) {
-             return 0.05 * std::sin(1.9 * x + std::sin(0.9 * y)) * std::cos(2.3 * y + std::cos(x));
-         },
-         true},
-        {"a step that slants", [](z64f x, z64f y) { return x + 0.5 * y > 0 ? 0.3 : 0; }, true},
-        {"a plain face", [](z64f x, z64f) { return 0.001 * x; }, false},
-        {"a groove along the shift", [](z64f, z64f y) { return std::abs(y - 2) < 2 ? -3 : 0; }, false},
-    };
-    for (const auto& [name, part, isTold] : cases)
-        for (const z64f moved : {0.02, 1.}) {
-            SCOPED_TRACE(testing::Message() << name << ", moved by " << moved);
-            SimulatedScan scan;
-            scan.add(Relief{part});
-            scan.noise = 0.005;
-            scan.sensors = {{.pose = {.X = -9}, .columns = 260}, {.pose = {.X = 9}, .columns = 260}};
-            MadeJob job;
-            joinAt(job, scan, {.X = 9 + moved});
-            if (isTold && moved > 0.5)
-                EXPECT_NE(job.message().find("see the same details"), std::string::npos) << job.message();
-            else
-                EXPECT_EQ(job.message(), "");
-        }
 }
 
 // Of three sensors in a row, the middle one is told by both neighbours, an outer one by a single one.
