@@ -4,8 +4,6 @@
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshParts.x.h"
 
-#include <limits>
-
 // What a vertex has across from it is a facet of the template, or one of these. Only strays take the values
 // around them.
 constexpr z32s isStray = -1, isNotThePart = -2;
@@ -41,22 +39,11 @@ zResult joinNeighbours(RvoGeomBcd* mesh, z64s vertexCount, IsOne&& isOne, MeshPa
 // floors of nests, which lie lower than the part's edges.
 class OtherThings {
 public:
-    static constexpr z8u lower = 2, belowEdge = 3, beyondScan = 4;
+    static constexpr z8u lower = 2, belowEdge = 3;
     Buffer<z8u> isFar; // from the template
     // 1: no face lies across from it; `lower`: and it lies lower than the nearest one; `belowEdge`: one does,
-    // but ends there; `beyondScan`: none does, as the template is a scan that ends there and the part goes
-    // on.
+    // but ends there.
     Buffer<z8u> isBeside;
-    bool areAbove = false;  // some hid the part
-    bool areBeside = false; // some touch it: they may be burrs
-    bool areOnPart = false; // what is above it doesn't reach beyond it, and counts
-
-    // More than strays, of so many points that have a deviation.
-    bool isPartBeyondScan(z64s measured) const {
-        constexpr z64s fewest = 10, share = 1000;
-        const z64s count = std::count(isBeside.begin(), isBeside.end(), beyondScan);
-        return count >= fewest && count * share > measured;
-    }
 
     zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
                      Buffer<z32s>& across);
@@ -69,7 +56,7 @@ private:
         z32s beside = 0, lower = 0; // points; the latter: than the face that they lie beside
         z32s belowEdge = 0;
         z32s outwards = 0; // edges that lead beyond the part
-        z64f farthest = 0, nearest = std::numeric_limits<z64f>::max();
+        z64f farthest = 0;
     };
 
     bool hangsSomething(z64f height, z32s fewest);
