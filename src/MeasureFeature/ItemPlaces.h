@@ -23,9 +23,8 @@ bool isLost(const RvoElementItem& item);
 // Whether the items can only be compared in the frame of all sensors. Some may be null.
 bool needCommonFrame(const Items<RvoElementItem*>& items);
 
-// The coordinate record of an item, with the z axis along a line; if wanted, in the frame of all sensors. The
-// item may be moved before, in its own frame.
-RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame, const RvoTransform3D* move = nullptr);
+// The coordinate record of an item, with the z axis along a line; if wanted, in the frame of all sensors.
+RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame);
 
 // Constructs a point from its references: mostly two, and one for a centre.
 zResult constructPoint(RvoElementItem* item);

@@ -178,7 +178,6 @@ zResult findOutline(const MarkSettings& settings, const MarkImages& images, Mark
                         doubts.roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
     candidate.outline = refined;
     candidate.unevenness = doubts.unevenness;
-    candidate.mostOff = doubts.mostOff;
     return 1;
 }
 

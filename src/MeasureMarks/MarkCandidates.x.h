@@ -12,7 +12,6 @@ struct MarkCandidate {
     FittedConic outline;
     OutlineEdges edges;
     z64f unevenness = 0; // of its edge
-    z64f mostOff = 0;    // of its centre and radius, pixels
     z64f likeness = 0;   // of the region to an ellipse
     z64f score = 0;
 

@@ -102,7 +102,6 @@ struct OutlineDoubts {
     z64f smear = 0;      // how much the width of its edge changes around it, pixels
     z64f softness = 0;   // the blur of its edge, as a share of the smaller half axis
     z64f unevenness = 0; // how much the brightness changes beside it, high for blots with soft edges
-    z64f mostOff = 0;    // how far its centre and radius may be off, pixels
 };
 
 // Fits the picture of a blurred ellipse on ground of its own brightness to the pixels around an outline that
@@ -128,10 +127,7 @@ private:
     void findValleys(const EllipseFrame& frame);
     bool start(Picture& picture, const EllipseFrame& frame) const;
     z64f addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors], z64f& largest);
-    z64f addSectors(const Picture& picture, z64f spread, Sector (&sectors)[markSectors], Sector& sum,
-                    z64f& largest);
     bool step(Picture& picture, z64f* spread, z64f* change);
-    z64f deviationOf(const Picture& picture, z64f spread);
     bool settle(Picture& picture, z64f* spread, z32s mostSteps, z64f leastChange);
     void compare(const Picture& picture, z64f spread);
     bool leaveOutWorst(z64f allowed);

@@ -101,23 +101,15 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
     return RvoElementItem_SetMeasureStatus(item, marks.count > 0);
 }
 
-// Of an image with marks. Whoever counts them has to know, or measures with them.
-zResult tellOfDoubts(RvoGlobalParams* params, const RvoMarksDetection& detector) {
-    const LeftOutMarks& leftOut = detector.leftOut;
-    char off[160] = "";
-    if (const auto& [count, mostOff] = detector.uncertain; count > 0)
-        TRY(zStrPrintf(off, sizeof off,
-                       " %d of the marks may be off by %.1f pixels: light, blur or neighbours hide edges.",
-                       count, mostOff));
+// Of an image with marks. Whoever counts them has to know.
+zResult tellOfLeftOut(RvoGlobalParams* params, const LeftOutMarks& leftOut) {
     if (leftOut.parts > 0)
-        return tellHint(params,
-                        "Marks may be missing: the border or a scratch cuts them, something covers "
-                        "them, light hides their edges, or what looks like them isn't round.%s",
-                        off);
+        return tellHint(params, "Marks may be missing: the border or a scratch cuts them, something covers "
+                                "them, light hides their edges, or what looks like them isn't round.");
     if (leftOut.ofOtherSize > 0)
-        return tellHint(params, "%d marks were left out: they are much smaller or larger than the others.%s",
-                        leftOut.ofOtherSize, off);
-    return *off ? tellHint(params, "%s", off + 1) : 1;
+        return tellHint(params, "%d marks were left out: they are much smaller or larger than the others.",
+                        leftOut.ofOtherSize);
+    return 1;
 }
 
 }
@@ -162,6 +154,6 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_RunCameraImage(detector, image, marks.out()));
     }
     if (!marks || zArrayList_Count(marks) == 0) return 1;
-    TRY(tellOfDoubts(RVOElementSurfaceData_GlobalParams(surface), *detector));
+    TRY(tellOfLeftOut(RVOElementSurfaceData_GlobalParams(surface), detector->leftOut));
     return writeResult(item, marks, isSensor ? &scale : nullptr);
 }

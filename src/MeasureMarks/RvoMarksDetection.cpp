@@ -13,7 +13,6 @@ DEFINE_CLASS(RvoMarksDetection)
 namespace {
 
 constexpr z64s mostCandidates = 5000;
-constexpr z64f usuallyOff = 0.23; // pixels, at most
 
 struct MarkMaps {
     Map<z8u> image;
@@ -111,7 +110,6 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
         return map && map.rows == maps.image.rows && map.columns == maps.image.columns;
     };
     detector.leftOut = {};
-    detector.uncertain = {};
     if (!marks || !maps.image) return zFailure_BadArgument;
     if (maps.isScan && !(isComplete(maps.heights) && isComplete(maps.mask))) return zFailure_BadArgument;
     MarkImages images{maps.image, maps.image, maps.image};
@@ -156,10 +154,6 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
             mark.markScore = std::sqrt(candidate.score);
         } else
             mark.fitResidual *= 1.2;
-        if (candidate.mostOff > usuallyOff) {
-            ++detector.uncertain.count;
-            detector.uncertain.mostOff = std::max(detector.uncertain.mostOff, candidate.mostOff);
-        }
         mark.runningIndex = z32s(zArrayList_Count(list));
         TRY(zArrayList_Add(list, &mark));
     }

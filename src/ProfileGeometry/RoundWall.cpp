@@ -169,13 +169,6 @@ public:
     FittedConic found;
     z64f miss = HUGE_VAL; // how far it lies off the rim on average, in all directions, mm
 
-    // How far it may be off, if that is more than a pixel. What lies aside is nearer to the rim on average,
-    // and what is lost or hidden all round may lie on either side of it.
-    z64f doubt() const {
-        const z64f off = miss < HUGE_VAL ? 2 * miss : usual_ / 2;
-        return off > pitch_ ? off : 0;
-    }
-
     // At a depth of a wall that begins at another one.
     void fit(const FittedConic& start, z64f depth, z64f begin) {
         setDepth(depth, begin);
@@ -572,7 +565,6 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     }
     if (isOfRim) found = rim.found, wall.find(found);
     isEven = wall.isEven;
-    doubt = isEven ? 0 : rim.doubt();
     // Where nothing is seen beyond, shadows make one side of the wall look wider.
     const z64f uneven = isOpen ? wall.uneven - wall.unround : wall.uneven;
     if (!wall.isNarrow && (isEven || uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;

@@ -18,7 +18,6 @@ struct RoundWall {
     // Found.
     bool isEven = false;      // the sides are nowhere steeper than elsewhere
     z64f top = 0, bottom = 0; // the radius at both ends of sides that stand upright nowhere, mm
-    z64f doubt = 0;           // how far the outline may be off because its rim isn't clear, mm
 
     // Improves the outline: its size and, for sensors that lean, its place.
     zResult refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,

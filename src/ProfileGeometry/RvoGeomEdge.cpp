@@ -496,8 +496,6 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     block.DisplayMode = asLine;
     TRY(RvoElementItem_CreateEdgeLine(item));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    const z64f acrossPitch = (line.alongX ? pitch : 1) * run.maps.scale.x;
-    item->doubt = {acrossPitch, line.slopeDoubt(pitch) / (1 + line.slope * line.slope)};
     // At right angles to the edge, on the side that its points name.
     const z64f side = (to.x - from.x) * directionY - (to.y - from.y) * directionX;
     const z64f across = block.Coordinate.C + (side < 0 ? 270 : 90);

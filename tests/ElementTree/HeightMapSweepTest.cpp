@@ -649,53 +649,6 @@ TEST(HeightMapSweep, CornersFarAway) {
     }
 }
 
-// Short edges along the pixels don't tell exactly how they run, nor where they meet far away. Wide slopes do,
-// and so do edges that go on beyond their regions.
-TEST(HeightMapSweep, AnglesAndCornersOfEdgesAlongThePixels) {
-    const struct {
-        z64f turn, wide, length; // of the edges, degrees; of their slopes, mm; of what is seen, mm
-        bool isDoubtful;
-    } cases[] = {
-        {0, 0, 6, true}, {0.3, 0, 6, true}, {12, 0, 6, false}, {0, 1.5, 6, false}, {0, 0, 40, false}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.turn << " degrees, " << c.wide << " mm, " << c.length);
-        const z64f cosine = std::cos(c.turn * radiansPerDegree), sine = std::sin(c.turn * radiansPerDegree);
-        const auto down = [&](z64f past, z64f along) {
-            if (std::abs(along) > c.length / 2) past += 1.5;
-            return c.wide > 0 ? std::clamp(past / c.wide, 0.0, 1.0) : past > 0;
-        };
-        const auto plate = [&](z64f x, z64f y) {
-            const z64f u = cosine * x + sine * y, v = cosine * y - sine * x;
-            return 3 - 3 * std::max<z64f>(down(u - 6, v + 5), down(v - 5, u + 6));
-        };
-        const Hardship asItIs{.name = "as it is"};
-        SimulatedScan scan = scanOf(Relief{plate});
-        scan.sensors[0].columns = scan.sensors[0].rows = 360;
-        SweptJob job(asItIs, scan, nullptr);
-        RvoElementItem* const right =
-            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(7, -5, 5, 5)});
-        RvoElementItem* const upper =
-            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(-6, 4, 5, 5)});
-        for (RvoElementItem* edge : {right, upper}) RvoElementItem_SetDetectionMode(edge, 1);
-        job.add(RvoItemType_Point, RvoCommand_PointLineLine, {right, upper});
-        RvoElemFeature* angle = nullptr;
-        ASSERT_EQ(RvoElement_AddElementFeature(job, &angle, nullptr, RvoFeatureType_LineLineAngle, 0, 0, 0),
-                  1);
-        for (RvoElementItem* edge : {right, upper}) zArrayList_Add(RvoElemFeature_RefTab(angle), &edge);
-        RvoElemFeature_SetLabel(angle, "Square");
-        RvoElemFeature* direction = nullptr;
-        ASSERT_EQ(
-            RvoElement_AddElementFeature(job, &direction, nullptr, RvoFeatureType_RotationAngle, 0, 0, 0), 1);
-        zArrayList_Add(RvoElemFeature_RefTab(direction), &right);
-        RvoElemFeature_SetLabel(direction, "Way");
-        job.apply();
-        EXPECT_NEAR(RvoElemFeature_Value(angle), 45, 1);
-        for (const char* doubtful :
-             {"\"Point 4\" may be off by", "\"Square\" may be off by", "\"Way\" may be off by"})
-            EXPECT_EQ(job.message.find(doubtful) != std::string::npos, c.isDoubtful) << job.message;
-    }
-}
-
 // Through a punched hole, a leaning sensor sees the table far below, and no wall that leads down to it.
 TEST(HeightMapSweep, HolesInSheetsOverATable) {
     for (const z64f lean : {0, 3}) {
@@ -714,26 +667,6 @@ TEST(HeightMapSweep, HolesInSheetsOverATable) {
         EXPECT_LT(lengthOf(positionOf(RvoElementItem_Coordinate(hole))), 0.05);
         EXPECT_NEAR(RvoElementItem_DimensionX(hole), 8, 0.1);
     }
-}
-
-// What lacks comes first. An angle without a label of its own is called by its name.
-TEST(HeightMapSweep, SaysWhatLacksBesideWhatIsDoubtful) {
-    const Hardship asItIs{.name = "as it is"};
-    SweptJob job(asItIs, scanOf(Relief{[](z64f x, z64f y) { return x > 6 || y > 5 ? 0 : 3; }}), nullptr);
-    RvoElementItem* const right = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(6, -5, 5, 5)});
-    RvoElementItem* const upper = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(-6, 5, 5, 5)});
-    for (RvoElementItem* edge : {right, upper}) RvoElementItem_SetDetectionMode(edge, 1);
-    RvoElemFeature* angle = nullptr;
-    ASSERT_EQ(RvoElement_AddElementFeature(job, &angle, nullptr, RvoFeatureType_LineLineAngle, 0, 0, 0), 1);
-    for (RvoElementItem* edge : {right, upper}) zArrayList_Add(RvoElemFeature_RefTab(angle), &edge);
-    RvoElementItem* const hole =
-        job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(-5, -5, 5, 5)});
-    RvoElementItem_SetLabel(hole, "Hole");
-    job.apply();
-    const size_t lacks = job.message.find("\"Hole\" was not found"),
-                 isDoubtful = job.message.find("\"lineLineAngle_0\" may be off by");
-    EXPECT_LT(lacks, isDoubtful) << job.message;
-    EXPECT_NE(isDoubtful, std::string::npos) << job.message;
 }
 
 // The box around a turned region also holds what lies beside it: here a clamp, whose side is a higher step.

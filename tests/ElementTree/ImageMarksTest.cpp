@@ -133,29 +133,6 @@ TEST_F(ImageMarksTest, SaysWhatWasLeftOut) {
     }
 }
 
-// White pixels hide where a soft edge is, and noise where a very soft one is.
-TEST_F(ImageMarksTest, SaysHowFarMarksMayBeOff) {
-    const struct {
-        z64f grey, blur, noise;
-        bool isSure;
-    } cases[] = {{200, 1, 1, true}, {200, 1, 3, true}, {480, 1, 3, false}, {150, 2.8, 4, false}};
-    for (const auto& [grey, blur, noise, isSure] : cases) {
-        const ImageScene scene{.rows = 200, .columns = 260, .blur = blur, .noise = noise};
-        const auto image = scene.render([&](z64f x, z64f y) {
-            const z64f r = std::hypot(std::remainder(x - 32, 64), std::remainder(y - 35, 64));
-            return r < 8 ? grey : 40;
-        });
-        see(image);
-        ASSERT_EQ(RvoElement_Apply(job), 1);
-        ASSERT_GT(marks().count, 5);
-        const std::string said = RvoGlobalParams_ErrorMessage(job.params());
-        const size_t at = said.find("may be off by ");
-        EXPECT_EQ(at == said.npos, isSure) << grey << " " << blur << said;
-        const z64f most = isSure ? 0.1 : std::atof(said.c_str() + at + 14);
-        for (const RvoMark& mark : marks()) EXPECT_NEAR(mark.radius, 8, most);
-    }
-}
-
 // The marks cover less than a hundredth of the image; a single pixel is broken.
 TEST_F(ImageMarksTest, MeasuresSmallMarksInWideSamples) {
     const auto image = imageOf({discs[0], discs[2]});

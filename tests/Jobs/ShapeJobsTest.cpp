@@ -119,36 +119,6 @@ void measureCircle(MadeJob& job, const Relief& part, SimulatedScan scan) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
 }
 
-// A torn rim tells only about how large the hole is.
-TEST(CircleJob, SaysHowFarAnUnclearRimMayPutItOff) {
-    struct Case {
-        z64f torn, nominal; // mm; 0: no tolerance
-        const char* message;
-    };
-    for (const Case& c : {Case{0, 0, ""},
-                          {0.12, 0, "\"Circle\" may be off by"},
-                          {0.12, 4, ""},
-                          {0.12, 4.5, "\"Radius\" may be off by"}}) {
-        MadeJob job;
-        SimulatedScan scan;
-        startCircle(job);
-        for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job))) {
-            const bool isRadius = RvoElemFeature_Label(feature) == std::string("Radius");
-            RvoElemFeature_SetUseTolerance(feature, c.nominal > 0);
-            RvoElemFeature_SetNominal(feature, isRadius ? c.nominal : 0);
-            RvoElemFeature_SetTolerance(feature, 0.52);
-        }
-        scan.add(Relief{[&](z64f x, z64f y) {
-            return std::hypot(x, y) < 4 + c.torn * std::sin(5 * std::atan2(y, x)) ? -3.0 : 0.0;
-        }});
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        job.expect("Radius", 4, 0.1);
-        const std::string said = job.message();
-        EXPECT_TRUE(*c.message ? said.find(c.message) != said.npos : said.empty()) << c.torn << ' ' << said;
-    }
-}
-
 // Half of a leaning bore lies in shadow, whose outline is nearly round as well.
 TEST(CircleJob, TakesNoShadowForABore) {
     for (const z64f depth : {2.0, 3.0, 5.0})

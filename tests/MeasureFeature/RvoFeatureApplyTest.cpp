@@ -138,31 +138,6 @@ TEST(FeatureApplyTest, RelatesPointsAndLinesOfAnyOrder) {
     EXPECT_NEAR(evaluated(RvoElement_FeaturePointLineDistance, 17, {sphere, a, cylinder}), 0, 1e-12);
 }
 
-// A point 10 mm beside an edge of which the pixels don't tell exactly how it runs: the distance of 3 mm may
-// be off by 0.2 mm.
-TEST(FeatureApplyTest, TellsOfDoubtsThatMatter) {
-    const struct {
-        z64f nominal, tolerance; // 0: without
-        bool matters;
-    } cases[] = {{0, 0, true}, {3, 0.5, false}, {3, 0.1, true}, {3.45, 0.5, true}, {4, 0.5, false}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.nominal << ", " << c.tolerance);
-        Owned<RvoGlobalParams> params;
-        ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
-        const auto point = measuredItem(pointType, {.X = 10, .Y = 3}), edge = measuredItem(lineType, {});
-        RvoElementItem_SetCommand(edge, RvoCommand_LineEdge);
-        edge->links.GlobalParams = params;
-        edge->doubt = {0.1, 0.02};
-        const auto feature = makeFeature(RvoFeatureType_PointToLine, {point, edge});
-        RvoElemFeature_SetNominal(feature, c.nominal);
-        RvoElemFeature_SetTolerance(feature, c.tolerance);
-        RvoElemFeature_SetUseTolerance(feature, c.tolerance > 0);
-        ASSERT_EQ(RvoElement_FeaturePointLineDistance(feature), 1);
-        EXPECT_NEAR(RvoElemFeature_Value(feature), 3, 1e-9);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params) != 0, c.matters);
-    }
-}
-
 TEST(FeatureApplyTest, MarksAFeatureWithoutItsLineAsProcessed) {
     const auto point = measuredItem(pointType, {}), line = measuredItem(lineType, {});
     RvoElementItem_SetItemUsed(line, 0);

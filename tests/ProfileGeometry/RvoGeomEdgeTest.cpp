@@ -242,17 +242,6 @@ TEST(RvoGeomEdgeTest, RidgesAndGroovesRunAsTheirSidesTell) {
         }
 }
 
-// A turned one may seem level: its doubt has to say so.
-TEST(RvoGeomEdgeTest, ShortRidgesHardlyTellHowTheyRun) {
-    const z64f slope = std::tan(3 * std::numbers::pi / 180);
-    HeightScene scene(
-        [&](z64f x, z64f y) { return std::max(1 - std::abs(y - 6.03 - slope * (x - 1.8)), 0.0); },
-        {.noise = 5, .missing = 0.02, .rows = 60, .columns = 36, .scale = {0.1, 0.2, 0.001}});
-    ASSERT_TRUE(measure(scene, upperSide));
-    const z64f off = std::remainder(RvoElementItem_Coordinate(scene.item).C - 3, 180);
-    EXPECT_LT(std::abs(off) * std::numbers::pi / 180, scene.item->doubt.turn);
-}
-
 TEST(RvoGeomEdgeTest, EdgesGoOnBeyondAChip) {
     HeightScene scene(
         [](z64f x, z64f y) { return std::hypot(x - 6.2, y - 4) < 0.8 ? 1.5

@@ -387,33 +387,6 @@ Points trimEnds(const ContourCircle& circle, Points points, z64f limit) {
     return {first, end};
 }
 
-// How long the straight pieces of an outline usually are when it is made of these, such as a model's; else 0.
-z64f facetOf(const ContourCircle& circle, Points points) {
-    constexpr z64f straight = 0.2, mostly = 0.6; // of the circle's own turn; of the points
-    Buffer<z64f> facets;
-    z64f facet = 0, straightCount = 0;
-    for (z64u i = 1; i + 1 < points.size(); ++i) {
-        const zPoint64f before = points[i] - points[i - 1], after = points[i + 1] - points[i];
-        const z64f step = lengthOf(before), turn = std::atan2(cross(before, after), dot(before, after));
-        if (std::abs(turn) < straight * step / circle.radius) {
-            facet += step, ++straightCount;
-            continue;
-        }
-        if (facet > 0 && facets.append(facet + 2 * step) != 1) return 0; // it ends between points
-        facet = 0;
-    }
-    return facets.empty() || straightCount < mostly * z64f(points.size()) ? 0 : medianOf(facets);
-}
-// With less than nine sides to a turn, a polygon is meant.
-bool isPolygon(const ContourCircle& circle, z64f facet) { return facet >= 0.7 * circle.radius; }
-
-// Of a model's round faces only the edges lie on the circle. Between them the outline is straight, and its
-// points lie a twelfth of the facet's square over the radius too far inside, in the mean. An edge is as far
-// outside of the circle that fits best.
-z64f insideOf(const ContourCircle& circle, z64f facet) {
-    return isPolygon(circle, facet) ? 0 : facet * facet / (12 * circle.radius);
-}
-
 }
 
 bool fitCircle(ContourPoints& given, ContourCircle* circle) {
@@ -426,24 +399,20 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     if (all.size() < fewest || misses.allocate(given.points.size()) != 1) return false;
     Points points = all;
     const auto miss = [&](zPoint64f p) { return missOf(*circle, p); };
-    const z64f facet = facetOf(*circle, all), edges = 1.2 * insideOf(*circle, facet);
     bool isArc = false;
     for (z32s round = 0; round < rounds; ++round) {
         if (points.size() < fewestLeft || !solveCircle(points, *circle)) return false;
         if (round == 0) {
             isArc = given.ends.size() == 1 && sweptAngle(*circle, points) < pi;
             // Something else than a circle would look like one without its corners.
-            if (!isArc &&
-                (isPolygon(*circle, facet) || medianMiss(*circle, points, misses) > circle->radius / 20))
-                return false;
+            if (!isArc && medianMiss(*circle, points, misses) > circle->radius / 20) return false;
         }
         circle->spread = meanOver(points, miss);
         const z64u before = points.size();
         if (isArc)
-            points = trimEnds(*circle, points, std::max(1.5 * circle->spread, edges));
+            points = trimEnds(*circle, points, 1.5 * circle->spread);
         else
-            points =
-                keep(points, [&](zPoint64f p) { return miss(p) <= std::max(1.8 * circle->spread, edges); });
+            points = keep(points, [&](zPoint64f p) { return miss(p) <= 1.8 * circle->spread; });
         if (points.size() == before) break;
     }
     if (points.size() < fewestLeft) return false;
@@ -454,7 +423,7 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     if (isArc) {
         if (chosen.allocate(z64s(points.size())) != 1) return false;
         for (z32s choice = 0; choice < choices; ++choice) {
-            const z64f limit = std::max(5 * medianMiss(*circle, points, misses) + 0.00001, edges);
+            const z64f limit = 5 * medianMiss(*circle, points, misses) + 0.00001;
             const z64u before = choice > 0 ? left.size() : 0;
             const auto end = std::copy_if(points.begin(), points.end(), chosen.begin(),
                                           [&](zPoint64f p) { return miss(p) <= limit; });
@@ -467,9 +436,7 @@ bool fitCircle(ContourPoints& given, ContourCircle* circle) {
     const auto distance = [&](zPoint64f p) { return lengthOf(p - circle->centre); };
     const auto [nearest, farthest] = std::ranges::minmax_element(left, {}, distance);
     circle->roundness = distance(*farthest) - distance(*nearest);
-    const bool isCircle = isBent(*circle, left) && (!isArc || isRound(*circle, left));
-    circle->radius += insideOf(*circle, facetOf(*circle, left));
-    return isCircle;
+    return isBent(*circle, left) && (!isArc || isRound(*circle, left));
 }
 
 bool fitCircleThrough(std::span<const zPoint64f> points, ContourCircle* circle) {

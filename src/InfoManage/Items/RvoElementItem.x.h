@@ -6,13 +6,6 @@
 
 #include <iterator>
 
-// Of an edge that is seen in pixels, or of a circle with an unclear rim. 0 for other items.
-struct EdgeDoubt {
-    z64f pixel = 0; // across the edge, mm
-    z64f turn = 0;  // by which its direction may be off, radians
-    z64f rim = 0;   // by which the circle's radius and centre may be off, mm
-};
-
 struct RvoElementItem : zObject {
     RvoElementItemParams block;
 
@@ -24,7 +17,6 @@ struct RvoElementItem : zObject {
     RvoElementItem* ParentItem = nullptr; // the item whose RefTab holds this one
     z32s ItemRegistered = 1;
     z32u RunPass = 0; // the last run that has reached the item
-    EdgeDoubt doubt;
 
     Owned<zArrayList> RefTab;      // of RvoElementItem*
     Owned<zArrayList> RefIndexTab; // of z16s: the ID of each

@@ -9,7 +9,6 @@ struct SensorTuning {
     z64f highest = HUGE_VAL;       // mm from the axis. What lies farther out stands beside the part.
     z64f start = 0, deviation = 0; // how far the surfaces of two sensors lay apart, and lie now; mm
     z64f widestGap = 0;        // between two sensors in the end, as it mostly is where both see the part; mm
-    z64f mendable = 0;         // of the gaps, by motions of the sensors; mm. Only without steps.
     bool isDetermined = false; // every sensor sees something that others see, too
 
     // Moves the poses of the part's sensors up to so many times, and unrolls the part.

@@ -91,24 +91,6 @@ TEST_F(ContourFitsTest, CirclesOfAnyArc) {
     }
 }
 
-// Models have flat facets, whose edges lie on the circle. A hexagon is none.
-TEST_F(ContourFitsTest, CirclesOfModels) {
-    for (const z32s facets : {6, 12, 36, 100})
-        for (const z64f swept : {1.0, 0.4}) {
-            SCOPED_TRACE(testing::Message() << facets << " facets, " << swept << " turns");
-            const z64f angle = 360 * degree / facets;
-            Path path;
-            path.at = {10, 0};
-            for (z32s i = 0; i < facets * swept; ++i)
-                path.line(20 * std::sin(angle / 2), 90 * degree + (i + 0.5) * angle);
-            if (swept == 1) path.samples[0].kind = 3;
-            RvoElementItem* const circle = make(path, RvoDrawMode_CircleFromPicks);
-            ASSERT_EQ(circle != nullptr, facets > 6);
-            if (!circle) continue;
-            EXPECT_NEAR(RvoElementItem_DimensionX(circle), 20, facets == 12 ? 0.15 : 0.005);
-        }
-}
-
 TEST_F(ContourFitsTest, CirclesAmongOtherThings) {
     for (z32u seed = 1; seed < 30; ++seed) {
         Path fillet(seed); // radius 5, picked a tenth too far at both ends
