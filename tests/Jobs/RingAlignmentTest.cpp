@@ -550,21 +550,6 @@ TEST(ColumnAlignment, RefusesSensorsThatAllStandUpsideDown) {
     }
 }
 
-TEST(ColumnAlignment, SaysWhenTheBallDoesNotShowTheSides) {
-    for (const z64f beside : {0., 0.03}) {
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
-        arrangeColumn(job, scan);
-        useColumn(job, scan, {9, 7}, {6}, 8, {beside, 0});
-        job.start();
-        feedColumn(job, scan);
-        RvoElement_Apply(job);
-        EXPECT_LT(errorOfColumn(job), 0.005) << job.message();
-        EXPECT_EQ(job.message().find("a sixth of a turn") != std::string::npos, beside == 0) << job.message();
-    }
-}
-
 // Posts must not hide a face from the only sensors that see it.
 TEST(ColumnAlignment, AmongOtherThings) {
     tryRigs([](Chance& chance) -> RigResult {
@@ -649,24 +634,6 @@ TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
             EXPECT_LT(errorOf(job), 0.05) << job.message();
         else
             EXPECT_EQ(job.value("Uncertainty"), notMeasured);
-    }
-}
-// Where things hide these ends, or pixels are missing there, they tell less of what lies far from them.
-TEST(RingOfFive, KnowsHowWellThePlatesEndsTell) {
-    for (const z64u seed : {1, 2, 3, 4}) {
-        SCOPED_TRACE(seed);
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
-        arrangeRing(scan, {20, -20, 90, -90, 180});
-        scan.seed = seed;
-        scan.missing = 0.15;
-        alignFive(job, scan);
-        const z64f uncertainty = job.value("Uncertainty");
-        if (uncertainty == notMeasured)
-            EXPECT_NE(job.message().find("sees too little of the plate"), std::string::npos);
-        else
-            EXPECT_LT(errorOf(job), 3 * uncertainty);
     }
 }
 // Stickers that a neighbour sees as well tell it better.

@@ -88,26 +88,6 @@ TEST_P(RingRigs, BearAJawAtThePlate) {
     expectNextJobMeasures(ring.job, ring.scan.sensors, {60, 50, 30}, 0.05);
 }
 
-// Two plates of a kind lie side by side, each before half of the sensors, which all fit. But these see
-// through each other's other plate, or stood elsewhere when they were last aligned.
-TEST_P(RingRigs, SayWhenSensorsLookAtDifferentPlates) {
-    const struct {
-        z64f apart;
-        bool wereAligned;
-        const char* told;
-    } cases[] = {{108, false, "sees through"}, {170, true, "beside the place"}, {0, true, "saved"}};
-    for (const auto& [apart, wereAligned, told] : cases) {
-        SCOPED_TRACE(apart);
-        RingAround ring(GetParam(), {});
-        if (apart > 0) ring.scan.add(Frustums{}, {.X = apart});
-        for (SimulatedSensor& sensor : ring.scan.sensors)
-            if (sensor.pose.X > 0) sensor.pose.X += apart;
-        EXPECT_TRUE(ring.run(wereAligned));
-        EXPECT_EQ(ring.error() > 40, apart > 0);
-        EXPECT_NE(ring.job.message().find(told), std::string::npos) << ring.job.message();
-    }
-}
-
 // Nobody sees how thick the plate is. That is said once, without alarm, also to hosts that store the sensors
 // before they look.
 TEST_P(RingRigs, HintAtASizeThatNothingShows) {

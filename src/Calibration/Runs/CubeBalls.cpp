@@ -151,14 +151,3 @@ zResult CubeScene::findBarPlate(z64f thickness, zPoint3d64f middle, z64f& height
     }
     return 1;
 }
-
-// A sensor that looks straight at the plate sees the same mirrored, but for the place of a single ball, which
-// nobody knows. One that looks from the side would stand on the other side.
-zResult CubeScene::tellUntoldX() const {
-    constexpr z64f mostInclined = 0.27; // sine; as far as sensors may stand beside their poses
-    if (ballMode_ != ballAndPlate || standAsBefore_) return 1;
-    const bool looksAnyStraight = std::any_of(sensors_.begin(), sensors_.end(), [&](const Unknowns& sensor) {
-        return std::abs(axisX(placeOf({.movedBy = {sensor}}, fit_.values)).z) < mostInclined;
-    });
-    return looksAnyStraight ? report_.hint(calibrationError::untoldX) : 1;
-}

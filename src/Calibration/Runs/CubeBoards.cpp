@@ -354,11 +354,3 @@ zResult CubeScene::levelSensors() {
     }
     return 1;
 }
-
-zResult CubeScene::tellUntoldLevel() const {
-    if (standAsBefore_ || std::none_of(isLevelled_, isLevelled_ + scans_.size(), std::identity())) return 1;
-    const z64f width = RvoGlobalParams_CalibrationBody(params_, bodyType_).z;
-    zText256 text;
-    TRY(zStrPrintf(text, sizeof text, calibrationError::untoldLevel, 2 * width));
-    return report_.hint(text);
-}

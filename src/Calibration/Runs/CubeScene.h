@@ -113,8 +113,6 @@ private:
     bool isFaceLeftOut(const PointGroup& group) const;
     bool isRadiusRight(const PointGroup& group, z64f limit) const;
     zResult store();
-    zResult tellUntoldX() const;
-    zResult tellUntoldLevel() const;
     void printResult(zPoint3d64f middle);
     zResult showResult() const;
 

@@ -68,7 +68,7 @@ FIELD(NONE, 1480, z64s,    CalibTimeStamp)
 FIELD(NONE, 1488, z32s,    UseAccelerator)
 FIELD(NONE, 1492, z32s,    UseAcceleratorEditable)
 FIELD(NONE, 1496, z32s,    CalibrationParamsUsed)
-FIELD(NONE, 1500, z32s,    ToldSides)                        // the settings of which the user was told, see ToldSides.h
+FIELD(GAP,  1500, 4)
 FIELD(NONE, 1504, z64u,    CalibrationParams)                // files hold a handle without meaning here; never read
 FIELD(NONE, 1512, z32s,    OrderIndex)
 FIELD(NONE, 1516, z32s,    TypeChanged)                      // the definitions must take the model's values

@@ -102,10 +102,9 @@ void fill(RvoSensorConfig* config) {
     for (z32s s = 0; s < 3; ++s) {
         RvoSensorConfigSensor& sensor = block.sensors[s];
         RvoSensorConfig_SetSensorType(config, models[s], s);
-        fill.all(sensor.Sensor_ID, sensor.CalibTimeStamp, sensor.ToldSides, sensor.SeriesNumber,
-                 sensor.StreamIndex, sensor.StreamOffset, sensor.XReversed, sensor.YReversed,
-                 sensor.ZReversed, sensor.RangeX, sensor.StartX, sensor.RangeY, sensor.StartY,
-                 sensor.InputOffset);
+        fill.all(sensor.Sensor_ID, sensor.CalibTimeStamp, sensor.SeriesNumber, sensor.StreamIndex,
+                 sensor.StreamOffset, sensor.XReversed, sensor.YReversed, sensor.ZReversed, sensor.RangeX,
+                 sensor.StartX, sensor.RangeY, sensor.StartY, sensor.InputOffset);
         fill.pose(sensor.Affine, RvoCoordinateMode_AffineYZX);
         fill.pose(sensor.Rigid, 0);
         fill.pose(sensor.Pose, 0);
@@ -244,16 +243,6 @@ TEST_F(ConfigFileTest, WhatAFileDoesntNameStaysAsItIs) {
     EXPECT_EQ(a.block().sensors[1].RangeY, 40);
     EXPECT_EQ(a.block().sensors[1].StartY, before.sensors[1].StartY);
     EXPECT_EQ(a.block().sensors[0].RangeY, before.sensors[0].RangeY);
-}
-
-// Of which sides the user was told belongs to the alignment that a file brings along.
-TEST_F(ConfigFileTest, AnAlignmentWithoutToldSidesForgetsThose) {
-    a.setCounts(1, 0, 1), b.setCounts(1, 0, 1);
-    b.block().sensors[0].ToldSides = 7;
-    const std::string stored = write(a);
-    EXPECT_EQ(stored.find("ToldSides"), stored.npos);
-    ASSERT_EQ(read(b, stored), 1);
-    EXPECT_EQ(b.block().sensors[0].ToldSides, 0);
 }
 
 TEST_F(ConfigFileTest, CountsAndNamesFromOtherHostsAreNotTrusted) {
