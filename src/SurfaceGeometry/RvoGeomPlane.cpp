@@ -467,52 +467,6 @@ PlaneSearch searchFor(RvoElementItem* plane, RvoElementItem* group, z64s index) 
     return search;
 }
 
-// Pixels of a plane that have the first one on both sides.
-struct Surrounded {
-    z64s count = 0, all = 0;
-
-    // Of a row or column.
-    template <class MarkAt> void add(z64s length, z16s outer, z16s inner, MarkAt&& markAt) {
-        z64s first = length, last = -1;
-        for (z64s i = 0; i < length; ++i)
-            if (markAt(i) == outer) first = std::min(first, i), last = i;
-        for (z64s i = 0; i < length; ++i)
-            if (markAt(i) == inner) ++all, count += i > first && i < last;
-    }
-};
-
-// The ground of a hole or pocket: lower than the first plane, which goes all round it. Some lines tell.
-bool isGround(const PlaneRun& run, const PlaneSearch& plane, const RvoElementItem& first) {
-    constexpr z64f nearlyAll = 0.95;
-    constexpr z64s lines = 100;
-    const RvoTransform3D outside = RvoGeomCommon_Transform3d(first.block.Coordinate);
-    if (pointToInner(outside, positionOf(plane.item->block.Coordinate)).z >= 0) return false;
-    const Map<z16s> mask = mapOf<z16s>(run.mask);
-    Surrounded found;
-    for (z64s y = 0; y < mask.rows; y += mask.rows / lines + 1)
-        found.add(mask.columns, firstMark, plane.mark, [&](z64s x) { return mask.at(y, x); });
-    for (z64s x = 0; x < mask.columns; x += mask.columns / lines + 1)
-        found.add(mask.rows, firstMark, plane.mark, [&](z64s y) { return mask.at(y, x); });
-    return z64f(found.count) > nearlyAll * z64f(found.all);
-}
-
-// Without regions the largest faces are measured. On a plate without its step the next one is the ground of a
-// hole, which looks like any low face.
-zResult tellOfOtherFace(const PlaneRun& run, const PlaneSearch& plane, const RvoElementItem& first) {
-    constexpr z64f small = 0.1;
-    const RvoElementItem& item = *plane.item;
-    const z64f share = z64f(item.block.PixelCount) / std::max(first.block.PixelCount, 1);
-    const bool isWhole =
-        plane.region.width() == run.whole.width() && plane.region.height() == run.whole.height();
-    if (!isWhole || plane.minArea > 0 || !item.links.GlobalParams) return 1;
-    if (!(share < small) && !(share < 1 && isGround(run, plane, first))) return 1;
-    return tellHint(
-        item.links.GlobalParams,
-        "\"%s\" is only %.3g %% as large as \"%s\", like the ground of a hole. A \"Minimum Area\" "
-        "leaves such faces out.",
-        item.block.Label, 100 * share, first.block.Label);
-}
-
 // Later tools find the planes in the surface's mask: ID + 2 in their pixels, the start value in all other
 // ones.
 zResult labelSurface(const PlaneRun& run, const Buffer<z16s>& labels) {
@@ -572,8 +526,6 @@ zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementIt
         TRY(labels.append(z16s(std::clamp(z16s(member->block.ID) + 2, 1, 32767))));
         TRY(measure(
             plane, run, [&] { return searchFor(member, item, index); }, search));
-        if (index > 0 && RvoElementItem_IsMeasured(member) && RvoElementItem_IsMeasured(planes[0]))
-            TRY(tellOfOtherFace(run, search, *planes[0]));
         if (index == 0) first = std::move(search);
         if (index == 0 && RvoSinglePlane_Success(first.fitter)) run.slope = slopeOf(run, first);
     }
