@@ -24,9 +24,6 @@ struct RvoRoughnessItem : zObject {
     zResult pack(RvoJobQueue* queue, AreaStage stage, OutputMap& output) const;
 };
 
-// Ends the measurement of an area, and says why.
-zResult refuseArea(RvoElementItem* area, const char* reason);
-
 // Takes the values from a part of the roughness, and says which may be wrong or are missing. The region's
 // item gets how far heights are alike.
 zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegion& part,
