@@ -65,6 +65,10 @@ public:
         isDoubted_ = true;
         lines_ += "\n  ! \"" + message + '"';
     }
+    // The same after a calibration, which says where it was saved.
+    void expectNoDoubt(const std::string& message) {
+        if (message.find("has been saved successfully") == message.npos) expectNoMessage(message);
+    }
 
     const z32s number;
     SimulatedScan scan;

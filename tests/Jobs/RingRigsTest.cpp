@@ -3,79 +3,7 @@
 #include "Jobs/RandomRigs.h"
 #include "Jobs/RingScene.h"
 
-#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
-
 namespace {
-
-struct Frustums { // on both faces of a plate
-    zPoint3d64f plate = {100, 100, 14};
-    z64f topX = 64, topY = 64, height = 18;
-
-    z64f top(zPoint3d64f p, zPoint3d64f up) const {
-        LinePart part;
-        part.clip(p.x, up.x, plate.x / 2);
-        part.clip(p.y, up.y, plate.y / 2);
-        part.clip(p.z, up.z, plate.z / 2 + height);
-        const z64f slopeX = (plate.x - topX) / 2 / height, slopeY = (plate.y - topY) / 2 / height;
-        for (const z64f side : {-1, 1}) {
-            part.clip(p.x + side * slopeX * p.z, up.x + side * slopeX * up.z,
-                      (plate.x + slopeX * plate.z) / 2);
-            part.clip(p.y + side * slopeY * p.z, up.y + side * slopeY * up.z,
-                      (plate.y + slopeY * plate.z) / 2);
-        }
-        return part.top();
-    }
-};
-
-class RingAround {
-public:
-    RingAround(z32s command, const Frustums& body) : body_(body) {
-        EXPECT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
-        RvoCuboidGaugePlateParams& record = *RvoGlobalParams_CuboidGaugePlate(job.params());
-        record.PlateSizeX = record.BottomWidth = body.plate.x;
-        record.PlateSizeY = record.BottomLength = body.plate.y;
-        record.PlateSizeZ = body.plate.z, record.Height = body.height;
-        record.TopWidth = body.topX, record.TopLength = body.topY;
-        EXPECT_EQ(RvoCuboidGaugePlate_SetPlateParameter(RvoElement_CuboidPlate(job), &record), 1);
-        RvoGlobalParams_SetSensorCount(job.params(), 4);
-        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
-        arrangeRing(scan, {45, -45, 135, -135});
-        scan.add(body);
-    }
-    bool run(bool wereAligned = false) {
-        job.start();
-        feedClouds(job, scan);
-        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-        for (z32s s = 0; wereAligned && s < z32s(scan.sensors.size()); ++s) {
-            RvoSensorConfig_SetSensorPoseCoordinate(config, s, scan.sensors[z64u(s)].pose);
-            RvoSensorConfig_SetSensorCalibTimeStamp(config, s);
-        }
-        RvoElement_Apply(job);
-        return job.value("Uncertainty") != notMeasured;
-    }
-    z64f error() const { // of the worst corner
-        z64f worst = 0;
-        z32s s = 0;
-        for (const SimulatedSensor& sensor : scan.sensors) {
-            const RvoTransform3D truth = RvoGeomCommon_Transform3d(sensor.pose) *
-                                         RvoGeomCommon_SetAffineMatrix(sensor.main),
-                                 found = configured(job, s++);
-            for (const z64f x : {-0.5, 0.5})
-                for (const z64f y : {-0.5, 0.5}) {
-                    const zPoint3d64f corner = {x * body_.plate.x, y * body_.plate.y, 6};
-                    const zPoint3d64f seen = pointToOuter(RvoGeomCommon_Affine_T(truth), corner);
-                    worst = std::max(worst, lengthOf(pointToOuter(found, seen) - corner));
-                }
-        }
-        return worst;
-    }
-
-    MadeJob job;
-    SimulatedScan scan;
-
-private:
-    const Frustums body_;
-};
 
 class RingRigs : public testing::TestWithParam<z32s> {};
 

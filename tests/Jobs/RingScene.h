@@ -3,6 +3,8 @@
 
 #include "Jobs/JobTruth.h"
 
+#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
+
 #include <tuple>
 
 // The plate of the jobs: a frustum of 64 to 100 mm on each side, 18 mm high.
@@ -83,6 +85,86 @@ inline RvoTransform3D configured(const MadeJob& job, z32s sensor) {
     return RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
            RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
 }
+
+struct Frustums { // on both faces of a plate
+    zPoint3d64f plate = {100, 100, 14};
+    z64f topX = 64, topY = 64, height = 18;
+
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        LinePart part;
+        part.clip(p.x, up.x, plate.x / 2);
+        part.clip(p.y, up.y, plate.y / 2);
+        part.clip(p.z, up.z, plate.z / 2 + height);
+        const z64f slopeX = (plate.x - topX) / 2 / height, slopeY = (plate.y - topY) / 2 / height;
+        for (const z64f side : {-1, 1}) {
+            part.clip(p.x + side * slopeX * p.z, up.x + side * slopeX * up.z,
+                      (plate.x + slopeX * plate.z) / 2);
+            part.clip(p.y + side * slopeY * p.z, up.y + side * slopeY * up.z,
+                      (plate.y + slopeY * plate.z) / 2);
+        }
+        return part.top();
+    }
+};
+
+class RingAround {
+public:
+    RingAround(z32s command, const Frustums& body) : body_(body) {
+        EXPECT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        RvoCuboidGaugePlateParams& record = *RvoGlobalParams_CuboidGaugePlate(job.params());
+        record.PlateSizeX = record.BottomWidth = body.plate.x;
+        record.PlateSizeY = record.BottomLength = body.plate.y;
+        record.PlateSizeZ = body.plate.z, record.Height = body.height;
+        record.TopWidth = body.topX, record.TopLength = body.topY;
+        EXPECT_EQ(RvoCuboidGaugePlate_SetPlateParameter(RvoElement_CuboidPlate(job), &record), 1);
+        RvoGlobalParams_SetSensorCount(job.params(), 4);
+        RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+        arrangeRing(scan, {45, -45, 135, -135});
+        scan.add(body);
+    }
+    bool run(bool wereAligned = false) {
+        job.start();
+        feedClouds(job, scan);
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        for (z32s s = 0; wereAligned && s < z32s(scan.sensors.size()); ++s) {
+            RvoSensorConfig_SetSensorPoseCoordinate(config, s, scan.sensors[z64u(s)].pose);
+            RvoSensorConfig_SetSensorCalibTimeStamp(config, s);
+        }
+        RvoElement_Apply(job);
+        return job.value("Uncertainty") != notMeasured;
+    }
+    z64f error() const { // of the worst corner
+        z64f worst = 0;
+        for (const zPoint3d64f& corner : corners())
+            for (z32s s = 0; s < z32s(scan.sensors.size()); ++s)
+                worst = std::max(worst, lengthOf(shownBy(s, corner) - corner));
+        return worst;
+    }
+    z64f disagreement() const { // of two sensors about a corner, where their common frame may lie anywhere
+        z64f worst = 0;
+        for (const zPoint3d64f& corner : corners())
+            for (z32s s = 1; s < z32s(scan.sensors.size()); ++s)
+                worst = std::max(worst, lengthOf(shownBy(s, corner) - shownBy(0, corner)));
+        return worst;
+    }
+
+    MadeJob job;
+    SimulatedScan scan;
+
+private:
+    std::vector<zPoint3d64f> corners() const {
+        const z64f x = body_.plate.x / 2, y = body_.plate.y / 2;
+        return {{-x, -y, 6}, {-x, y, 6}, {x, -y, 6}, {x, y, 6}};
+    }
+    // Where the aligned sensor shows a place.
+    zPoint3d64f shownBy(z32s index, zPoint3d64f place) const {
+        const SimulatedSensor& sensor = scan.sensors[z64u(index)];
+        const RvoTransform3D truth =
+            RvoGeomCommon_Transform3d(sensor.pose) * RvoGeomCommon_SetAffineMatrix(sensor.main);
+        return pointToOuter(configured(job, index), pointToOuter(RvoGeomCommon_Affine_T(truth), place));
+    }
+
+    const Frustums body_;
+};
 
 // A column with six sides.
 struct HexColumn {

@@ -1,0 +1,109 @@
+// Rigs of sensors and the bodies that they are aligned with, as people build them: the sensors stand right
+// afterwards, and nobody is told to check anything.
+#include "GoodParts.h"
+#include "Jobs/CylinderScene.h"
+#include "Jobs/GridScene.h"
+#include "Jobs/RadialScene.h"
+#include "Jobs/RingScene.h"
+
+namespace {
+
+// ---- sensors around a gauge plate that moves along them
+
+void alignAround(GoodPart& part, z32s command) {
+    const zPoint3d64f size = {part.between(80, 115), part.between(80, 100), part.between(8, 16)};
+    const Frustums plate = {size, part.between(0.5, 0.7) * size.x, part.between(0.5, 0.7) * size.y,
+                            part.between(14, 20)};
+    RingAround ring(command, plate);
+    static const std::vector<z64f> rings[] = {
+        {45, -45, 135, -135}, {45, -45, 135}, {0, 120, -120}, {60, -60, 180}};
+    const std::vector<z64f>& angles = rings[part.oneOf(4)];
+    RvoGlobalParams_SetSensorCount(ring.job.params(), z32s(angles.size()));
+    const auto about = [&](z64f most) { return part.between(-most, most); };
+    ring.scan.sensors.clear();
+    for (const z64f angle : angles)
+        ring.scan.sensors.push_back(
+            sensorAt(angle + about(4), {.Y = about(4), .A = about(1.5), .B = about(2), .C = about(1.5)}));
+    ring.scan.part = aboutX(about(1) * radiansPerDegree) * aboutZ(about(1) * radiansPerDegree);
+    ring.scan.noise = part.between(0.003, 0.013);
+    ring.scan.missing = part.between(0, 0.03);
+    ring.scan.seed = part.scan.seed;
+    const bool isAccepted = ring.run();
+    const z64f error = command == RvoCommand_AlignRingCube ? ring.disagreement() : ring.error();
+    part.expect("corners", isAccepted ? error : notMeasured, 0, 0.03);
+    part.expectNoDoubt(ring.job.message());
+}
+void alignRing(GoodPart& part) { alignAround(part, RvoCommand_AlignRing); }
+void alignDoublePyramid(GoodPart& part) { alignAround(part, RvoCommand_DoublePyramidAlign); }
+void alignCube(GoodPart& part) { alignAround(part, RvoCommand_AlignRingCube); }
+
+// ---- sensors side by side
+
+void alignSideBySide(GoodPart& part) {
+    MadeJob job;
+    SimulatedScan& scan = part.scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
+    arrangeSensors(scan);
+    const auto about = [&](z64f most) { return part.between(-most, most); };
+    const z64f foot = part.between(10, 14), apart = foot * part.between(1.7, 2.1);
+    const z32s count = 3 + part.oneOf(2);
+    usePlate(job, scan, (count - 1) * apart + foot + 2 * part.between(4, 10), count, apart,
+             {foot, foot * part.between(0.35, 0.45), foot * part.between(0.32, 0.45)});
+    scan.part = aboutX(about(1) * radiansPerDegree) * aboutZ(about(1) * radiansPerDegree);
+    for (SimulatedSensor& sensor : scan.sensors) {
+        RvoCoordinate& main = sensor.main;
+        main.X += about(2), main.Y += about(3), main.Z += about(5);
+        main.A = about(1), main.B = about(1.5), main.C = about(1);
+        sensor.pitch.x = sensor.pitch.y = 0.1;
+        sensor.columns = 340, sensor.rows = 1130;
+    }
+    scan.missing = part.between(0, 0.03);
+    align(job, scan);
+    const bool isAccepted = job.value("Standard Deviation") != notMeasured;
+    part.expect("corners", isAccepted ? errorOf(job) : notMeasured, 0, 0.01);
+    part.expectNoDoubt(job.message());
+}
+
+// ---- sensors beside a turning table
+
+void alignBesideTable(GoodPart& part) {
+    const Body& body = bodies[part.oneOf(5)]; // boards need finer scans
+    MadeJob job = makeJob(body);
+    Rig rig(part.number);
+    rig.place(body, 1 + part.oneOf(2));
+    body.add(rig.scan);
+    rig.scan.missing = part.between(0, 0.03);
+    feed(job, rig.scan);
+    RvoElement_Apply(job);
+    part.expect(body.name, isMeasured(job) ? rig.errorOf(job) : notMeasured, 0, body.precision);
+    part.expectNoDoubt(job.message());
+}
+
+void alignBesideAxes(GoodPart& part) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialAlignment), 1);
+    const z64f radius = part.between(20, 35);
+    const zPoint3d64f size = {2 * radius, 2 * radius, 80};
+    RvoGlobalParams_SetCalibrationBody(job.params(), &size, RvoCalibrationBodyType_Cylinder);
+    RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
+    part.scan.noise = 0.002, part.scan.missing = part.between(0, 0.03);
+    part.scan.add(Cylinder{radius, 80});
+    const auto about = [&](z64f most) { return part.between(-most, most); };
+    CylinderRig rig;
+    rig.body = {about(3), about(3), 0, part.between(0, 1.5), about(180)};
+    rig.main = {about(10), about(2), 0, about(3), 90 + about(5), about(4)};
+    job.start();
+    feed(job, part.scan, rig);
+    RvoElement_Apply(job);
+    const bool isAccepted = job.value("Uncertainty") != notMeasured;
+    part.expect("sensor", isAccepted ? distanceOf(mainOf(job), rig.main) : notMeasured, 0, 0.02);
+    part.expectNoDoubt(job.message());
+}
+
+TEST(GoodParts, Calibrations) {
+    constexpr void (*kinds[])(GoodPart&) = {alignRing,       alignDoublePyramid, alignCube,
+                                            alignSideBySide, alignBesideTable,   alignBesideAxes};
+    measureGoodParts([&](GoodPart& part) { kinds[z64u(part.number) % std::size(kinds)](part); });
+}
+
+}
