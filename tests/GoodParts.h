@@ -37,8 +37,8 @@ public:
         const z64f pitch = scan.sensors[0].pitch.x;
         scan.part = RvoGeomCommon_Transform3d({.X = between(-5, 5) * pitch,
                                                .Y = between(-5, 5) * pitch,
-                                               .A = between(-tilt, tilt),
-                                               .B = between(-tilt, tilt),
+                                               .A = between(-tilt, tilt), // towards B
+                                               .B = between(-180, 180),
                                                .C = between(-180, 180)});
         scan.noise = between(0.01, 0.05) * pitch;
         scan.missing = between(0, 0.03);

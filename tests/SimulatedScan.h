@@ -122,11 +122,12 @@ struct Cone { // along z
 };
 
 // The height above z = 0 at each x and y, NaN or `missed` for none. Its lowest and highest places within
-// `field` of the origin are looked for on a grid of `field` / 200.
+// `field` of the origin are looked for on a grid of `field` / 200. Slanting rays may miss what is narrower
+// than `finest`, mm.
 class Relief {
 public:
-    explicit Relief(std::function<z64f(z64f x, z64f y)> height, z64f field = 50)
-        : height_(std::move(height)) {
+    explicit Relief(std::function<z64f(z64f x, z64f y)> height, z64f field = 50, z64f finest = 0.02)
+        : height_(std::move(height)), finest_(finest) {
         for (z32s row = -200; row <= 200; ++row)
             for (z32s column = -200; column <= 200; ++column) {
                 const z64f z = height_(column * field / 200, row * field / 200);
@@ -142,7 +143,7 @@ public:
         const auto isInside = [&](z64f t) {
             return p.z + t * up.z <= height_(p.x + t * up.x, p.y + t * up.y);
         };
-        const z64f step = 0.02 / slope / up.z, end = (lowest_ - 1e-6 - p.z) / up.z;
+        const z64f step = finest_ / slope / up.z, end = (lowest_ - 1e-6 - p.z) / up.z;
         for (z64f t = (highest_ + 1e-6 - p.z) / up.z; t > end - step; t -= step) {
             if (!isInside(t - step)) continue;
             z64f low = t - step, high = t;
@@ -154,7 +155,7 @@ public:
 
 private:
     std::function<z64f(z64f, z64f)> height_;
-    z64f lowest_ = 1e30, highest_ = missed;
+    z64f finest_, lowest_ = 1e30, highest_ = missed;
 };
 
 // ---- sensors

@@ -1,0 +1,140 @@
+// Holes, studs and rings of good parts, each with the edge that its tool has left.
+#include "GoodParts.h"
+#include "Jobs/JobTruth.h"
+
+#include "InfoManage/ToolParams/RvoCircleParams.h"
+
+namespace {
+
+using std::numbers::pi;
+
+// What is left of a sharp rim, `away` from the wall on the surface's side.
+class Rim {
+public:
+    Rim(GoodPart& part, z64f radius)
+        : kind_(part.oneOf(4)), width_(radius * part.between(0.03, 0.12)), pitch_(radius) {}
+    z64f above(z64f away) const {
+        const z64f in = std::max(width_ - away, 0.0);
+        return kind_ == chamfer   ? -in
+               : kind_ == rounded ? std::sqrt(width_ * width_ - in * in) - width_
+               : kind_ == burr    ? 0.02 * pitch_ * std::max(1 - away / (0.03 * pitch_), 0.0)
+                                  : 0;
+    }
+    bool isBurr() const { return kind_ == burr; }
+
+private:
+    enum { sharp, chamfer, rounded, burr };
+    z32s kind_;
+    z64f width_, pitch_;
+};
+
+struct Thread { // of a hole: `inner` is the radius of its crests
+    z64f inner, outer, lead, chamfer;
+
+    // The height above the surface, down to the ground.
+    z64f heightAt(z64f x, z64f y, z64f ground) const {
+        const z64f away = std::hypot(x, y), turn = std::atan2(y, x) / (2 * pi);
+        if (away >= outer + chamfer) return 0;
+        const z64f chamfered = std::min(away - outer - chamfer, 0.0);
+        // The groove is open where the height is less than this off its middle, in leads.
+        const z64f open = (outer - away) / (outer - inner) / 2.4,
+                   off = std::remainder(chamfered / lead - turn, 1);
+        if (away < inner) return ground;
+        const z64f z = std::abs(off) < open ? chamfered - (off + open) * lead : chamfered;
+        return std::max(z, ground);
+    }
+};
+
+// Measures one circle around the origin of the part.
+void measureCircle(GoodPart& part, z32s mode, z64f radius, z64f reach, z64f height = 0) {
+    SimulatedSensor& sensor = part.scan.sensors[0];
+    const z64f pitch = sensor.pitch.x;
+    sensor.columns = sensor.rows = z32s(2 * reach / pitch) + 30;
+    part.scanAsUsual();
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CircleMatching), 1);
+    const zPoint3d64f at = pointToOuter(part.scan.part, {0, 0, height});
+    job.setRegion(0, at.x, at.y, 2 * reach, 2 * reach);
+    job.start();
+    ASSERT_EQ(GetElement_SetDefineInt(job, "Circle_1DetectionMode", mode), 1);
+    part.scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    part.expect("radius", job.value("Radius"), radius, 0.15 * pitch);
+    part.expect("x", job.value("Center X"), at.x, 0.2 * pitch);
+    part.expect("y", job.value("Center Y"), at.y, 0.2 * pitch);
+    part.expectNoMessage(job.message());
+}
+
+TEST(GoodParts, Holes) {
+    measureGoodParts(
+        [](GoodPart& part) {
+            const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
+                       depth = radius * part.between(0.4, 3), tip = part.happens(0.5) ? 0.6 : 0,
+                       end = radius * part.between(1.6, 3); // of the plate
+            const bool isThrough = part.happens(0.4);
+            const Rim rim(part, radius);
+            part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+            part.scan.add(Relief{[=](z64f x, z64f y) {
+                                     const z64f away = std::hypot(x, y) - radius;
+                                     return x > end     ? -depth // what it lies on
+                                            : away > 0  ? rim.above(away)
+                                            : isThrough ? missed
+                                                        : -depth + tip * std::max(away, -radius);
+                                 },
+                                 3 * radius, 0.02 * pitch});
+            measureCircle(part, RvoCircleKind_Hole, radius, 1.5 * radius);
+        },
+        1); // 0.2 pixels off
+}
+
+TEST(GoodParts, TappedHoles) {
+    measureGoodParts([](GoodPart& part) {
+        constexpr zPoint64f sizes[] = {{3, 0.5},  {4, 0.7},  {5, 0.8},  {6, 1},
+                                       {8, 1.25}, {10, 1.5}, {12, 1.75}};
+        const auto [size, lead] = sizes[part.oneOf(7)];
+        const Thread thread = {(size - 1.08 * lead) / 2, size / 2, lead, lead * part.between(0.1, 0.6)};
+        const z64f depth = size * part.between(1, 3), pitch = size * part.between(0.01, 0.025);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+                                 const z64f in = std::max(thread.inner - std::hypot(x, y), 0.0);
+                                 return thread.heightAt(x, y, -depth - 0.6 * in);
+                             },
+                             size, 0.02 * pitch});
+        measureCircle(part, RvoCircleKind_Hole, thread.inner, 0.9 * size);
+    });
+}
+
+TEST(GoodParts, Studs) {
+    measureGoodParts(
+        [](GoodPart& part) {
+            const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
+                       height = radius * part.between(0.3, 2);
+            const Rim rim(part, radius);
+            part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+            part.scan.add(Relief{[=](z64f x, z64f y) {
+                                     const z64f away = std::hypot(x, y) - radius;
+                                     return away > 0 ? 0 : height + rim.above(-away);
+                                 },
+                                 3 * radius, 0.02 * pitch});
+            measureCircle(part, RvoCircleKind_Stud, radius, 1.5 * radius, height);
+        },
+        1); // 0.2 pixels off
+}
+
+TEST(GoodParts, Washers) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.04, 0.12), outer = pitch * part.between(25, 60),
+                   inner = outer * part.between(0.4, 0.7), height = 0.1 * outer;
+        const bool isInside = part.happens(0.5);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+                                 const z64f away = std::hypot(x, y);
+                                 return away > inner && away < outer ? height : 0;
+                             },
+                             3 * outer, 0.02 * pitch});
+        measureCircle(part, isInside ? RvoCircleKind_RingInside : RvoCircleKind_RingOutside,
+                      isInside ? inner : outer, 1.5 * outer, height);
+    });
+}
+
+}
