@@ -1,7 +1,7 @@
 #include "SurfaceGeometry/CoarseMap.h"
 
+#include "Filtering/PixelNoise.h"
 #include "Platform/Numbers.h"
-#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -28,19 +28,6 @@ zResult CoarseMap::make(const Map<z32s>& all, const Map<z16s>& valid, zPoint3d64
     offset = {allOffset.x + allScale.x * z64f(middleX), allOffset.y + allScale.y * z64f(middleY),
               allOffset.z};
     return 1;
-}
-
-// That of single heights, in steps. Shapes hardly bend within three pixels, but for a few edges.
-static z64f noiseOf(const Map<z32s>& heights, const Map<z16s>& valid, Buffer<z64f>& bends) {
-    constexpr z64s samples = 20000;
-    constexpr z64f ofMedian = 0.605; // of such a sum of normal deviates
-    bends.clear();
-    for (z64s i = 1; i + 1 < valid.count(); i += valid.count() / samples + 1)
-        if (valid.data[i - 1] > 0 && valid.data[i] > 0 && valid.data[i + 1] > 0 &&
-            bends.append(std::abs(z64f(heights.data[i - 1]) - 2. * heights.data[i] + heights.data[i + 1])) !=
-                1)
-            return 0;
-    return ofMedian * medianOf(bends);
 }
 
 // Closes single gaps within a shape, by what lies on both sides of them.
@@ -88,9 +75,9 @@ zResult CoarseMap::spread(RvoJobQueue* queue, const Map<z32s>& all, const Map<z1
     TRY(closeGaps(closedHeights, closedMask));
     const Map<z32s> coarseHeights = mapOf<z32s>(closedHeights);
     const Map<z16s> labels = mapOf<z16s>(closedMask);
-    Buffer<z64f> bends;
-    const z64f farthest =
-        nearest * std::max(scale.x, scale.y) / scale.z + deviations * noiseOf(all, valid, bends);
+    z64f noise = 0;
+    TRY(findPixelNoise(all, valid, &noise));
+    const z64f farthest = nearest * std::max(scale.x, scale.y) / scale.z + deviations * noise;
     const auto spreadRow = [&](z64s y, z64s row) {
         const z64f down = z64f(y - stepY_ / 2 - row * stepY_) / z64f(stepY_);
         const z32s *const above = coarseHeights.row(row), *const below = coarseHeights.row(row + 1),

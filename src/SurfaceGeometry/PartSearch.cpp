@@ -5,8 +5,8 @@
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/LabelGrowth.h"
 #include "Filtering/MapChannel.h"
+#include "Filtering/PixelNoise.h"
 #include "Filtering/RvoAverageMap.h"
-#include "SurfaceGeometry/PartNoise.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "SurfaceGeometry/ShadowFill.h"
@@ -179,7 +179,7 @@ private:
 
         const z32s deepest = toInt32(radius * search_.scale.x / search_.scale.z);
         z64f noise = 0;
-        TRY(measurePartNoise(heights_, candidates_, noise));
+        TRY(findPixelNoise(heights_, candidates_, &noise));
         const z32s weakest = toInt32(4 * noise) + 3; // noise makes furrows, too
         furrowLimits_ = {std::max(std::min(furrowLimits_.weak, deepest), weakest),
                          std::max(std::min(furrowLimits_.strong, deepest), weakest + 1)};

@@ -3,7 +3,7 @@
 // being one parabola.
 #include "SurfaceGeometry/RowCircles.h"
 
-#include "Utilities/Median.h"
+#include "Filtering/PixelNoise.h"
 #include "Utilities/RoundFit.h"
 
 #include <algorithm>
@@ -244,24 +244,6 @@ z64s dropStrays(RowPixel* pixels, z64s count, z64f noise) {
     return kept;
 }
 
-// By the median of the second differences along the rows.
-zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, z64f unit, z64f* noise) {
-    constexpr z64s samples = 50000;
-    Buffer<z32s> bends;
-    const z64s step = std::max<z64s>(1, heights.count() / samples) | 1;
-    for (z64s i = 1; i + 1 < heights.count(); i += step)
-        if (const z64s column = i % heights.columns; column > 0 && column < heights.columns - 1 &&
-                                                     mask.data[i - 1] > 0 && mask.data[i] > 0 &&
-                                                     mask.data[i + 1] > 0) {
-            const z64s bend = z64s(heights.data[i - 1]) - 2 * z64s(heights.data[i]) + heights.data[i + 1];
-            TRY(bends.append(z32s(std::min<z64s>(std::abs(bend), 1 << 30))));
-        }
-    *noise = 0.3 * std::abs(unit);
-    if (bends.empty()) return 1;
-    *noise = std::max(*noise, medianOf(bends) * std::abs(unit) / (medianFromDeviation * std::sqrt(6.0)));
-    return 1;
-}
-
 // ---- from row to row
 
 // Three parabolas over the rows: the square of the radius, and both coordinates of the centre.
@@ -432,7 +414,9 @@ zResult findRoundSurfaces(RvoJobQueue* queue, const Map<z32s>& heights, const Ma
         !(least > 0 && most >= least) || scale.x == 0)
         return zFailure_BadArgument;
     ArcSearch search = {.least = least, .most = most, .pitch = std::abs(scale.x)};
-    TRY(findNoise(heights, mask, scale.z, &search.noise));
+    search.noise = 1;
+    TRY(findPixelNoise(heights, mask, &search.noise));
+    search.noise *= std::abs(scale.z);
 
     Buffer<RowArc> found;
     Buffer<z32s> counts;

@@ -5,6 +5,7 @@
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
+#include "Filtering/PixelNoise.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"

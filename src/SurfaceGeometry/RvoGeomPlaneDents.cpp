@@ -5,6 +5,7 @@
 // lie beside a wall or an end of the part: all along rounded edges and chamfers there is one.
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
+#include "Filtering/PixelNoise.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"

@@ -2,6 +2,7 @@
 //
 // It goes by the heights alone. Surface normals would tell planes apart, too, but a few outliers or missing
 // pixels around each pixel are enough to turn them all, and then planes appear that don't exist.
+#include "Filtering/PixelNoise.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"

@@ -11,6 +11,7 @@
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/PixelNoise.h"
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
@@ -19,7 +20,6 @@
 #include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Median.h"
 #include "Utilities/RvoGeomSegment.h"
 
 #include <cstdlib>
@@ -366,25 +366,6 @@ zResult setUp(RvoSinglePlane* plane, zArray2* heightMap, zArray2* maskMap, z32s 
     return 1;
 }
 
-}
-
-zResult findPixelNoise(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
-                       z64f* noise) {
-    constexpr z64s enough = 10000;
-    constexpr z64f deviations = 1.652; // in the median of h[-1] - 2 h[0] + h[1]
-    const z64s step = area.width() * area.height() / enough + 1;
-    Buffer<z64f> bends;
-    for (z64s i = 0; i < area.width() * area.height(); i += step) {
-        const z64s x = area.x0 + i % area.width(), y = area.y0 + i / area.width();
-        if (x < 1 || x + 1 >= mask.columns) continue;
-        const z32s* const height = &heights.at(y, x);
-        const z16s* const m = &mask.at(y, x);
-        if (m[-1] == mark && m[0] == mark && m[1] == mark)
-            TRY(bends.append(std::abs(z64f(height[-1]) - 2.0 * height[0] + height[1])));
-    }
-    if (bends.empty()) return 1;
-    *noise = std::max(medianOf(bends) / deviations, 0.5); // heights are whole steps
-    return 1;
 }
 
 zResult RvoSinglePlane_Construct(RvoSinglePlane** plane, zAlloc* allocator) {

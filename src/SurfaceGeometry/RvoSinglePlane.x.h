@@ -46,11 +46,6 @@ struct RvoSinglePlane : zObject {
     Buffer<z8u> pointUsed;
 };
 
-// The noise of single heights, steps: what they are off the mean of their neighbours. It stays what it was
-// where no pixel has both.
-zResult findPixelNoise(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
-                       z64f* noise);
-
 // How sides that slant are told from faces, over so many pixels that noise doesn't matter. Faces that are
 // bowed by 5 % of their length have slopes up to 0.2.
 struct SlantTest {

@@ -1,5 +1,6 @@
 #include "VolumeGeometry/BowlFace.x.h"
 
+#include "Filtering/PixelNoise.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/SurfaceFit.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
