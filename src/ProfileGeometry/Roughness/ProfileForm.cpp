@@ -1,5 +1,6 @@
 // The form of a profile: a polynomial or a circle, which outliers have no part in.
 #include "InfoManage/Items/RoughnessItem.h"
+#include "ProfileGeometry/Roughness/MainSurface.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
@@ -111,8 +112,7 @@ zResult subtractRoundForm(const ProfileRun& run, Samples& samples, z64s row, z32
     return 1;
 }
 
-}
-
+// Writes the heights above the form, which only what is marked has a part in.
 zResult subtractForm(const ProfileRun& run, z64s row, z32f* result) {
     enum : z32s { line, polynomial, circle, nominalCircle };
     ProfileRows& rows = run.rows;
@@ -162,18 +162,62 @@ zResult dropOutliers(const ProfileRun& run, const z32f* heights, Buffer<z16s>& m
     return 1;
 }
 
-zResult removeForm(const ProfileRun& run, z64s row) {
+}
+
+zResult findSurfaces(const ProfileRun& run, bool& areKnown) {
     ProfileRows& rows = run.rows;
-    z32f *const working = &rows.working[row * rows.length], *const primary = &rows.primary[row * rows.length];
-    TRY(subtractForm(run, row, working));
-    Buffer<z16s> mask;
-    TRY(mask.allocate(rows.length));
-    std::copy_n(&rows.mask[row * rows.length], rows.length, mask.data());
-    const auto fill = [&](z32f* heights) {
-        return fillGaps(nullptr, {heights, 1, rows.length}, {mask.data(), 1, rows.length});
-    };
-    std::copy_n(working, rows.length, primary);
-    TRY(fill(primary));
-    if (roughnessItem::clipsOutliers.of(run.contour)) TRY(dropOutliers(run, working, mask));
-    return fill(working);
+    const zPoint3d64f scale = run.tool->scale;
+    const z64f cutOff = roughnessItem::cutOff.of(run.contour);
+    constexpr z64f fewestSamples = 8; // in a cut-off: below, texture looks like steps
+    areKnown = true;
+    if (!roughnessItem::removesForm.of(run.contour) || !roughnessItem::removesWaviness.of(run.contour) ||
+        cutOff < fewestSamples * scale.x)
+        return 1;
+    const z64s seen = std::ranges::count(rows.mask, z16s(1));
+    TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
+        Buffer<z32f> heights;
+        Buffer<z16s> mask;
+        TRY(heights.allocate(rows.length));
+        TRY(mask.allocate(rows.length));
+        for (z64s row = begin; row < end; ++row) {
+            z16s* const marks = &rows.mask[row * rows.length];
+            const z64f* const measured = &rows.heights[row * rows.length];
+            const z64f level = measured[std::find(marks, marks + rows.length - 1, 1) - marks];
+            std::copy_n(marks, rows.length, mask.data());
+            for (z64s i = 0; i < rows.length; ++i) heights[i] = z32f(measured[i] - level);
+            TRY(findSurface({.queue = nullptr,
+                             .heights = {heights.data(), 1, rows.length},
+                             .seen = {mask.data(), 1, rows.length},
+                             .marks = {marks, 1, rows.length},
+                             .cutOff = {cutOff / scale.x, 1, cutOff / scale.z}},
+                            [&] { return subtractForm(run, row, heights.data()); }));
+        }
+        return 1;
+    }));
+    areKnown = isMostOf(std::ranges::count(rows.mask, z16s(1)), seen);
+    return 1;
+}
+
+zResult removeForm(const ProfileRun& run) {
+    ProfileRows& rows = run.rows;
+    for (Buffer<z32f>* const map : {&rows.working, &rows.primary})
+        TRY(map->allocate(rows.count * rows.length));
+    return runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
+        Buffer<z16s> mask;
+        TRY(mask.allocate(rows.length));
+        const auto fill = [&](z32f* heights) {
+            return fillGaps(nullptr, {heights, 1, rows.length}, {mask.data(), 1, rows.length});
+        };
+        for (z64s row = begin; row < end; ++row) {
+            z32f *const working = &rows.working[row * rows.length], *const primary =
+                                                                        &rows.primary[row * rows.length];
+            TRY(subtractForm(run, row, working));
+            std::copy_n(&rows.mask[row * rows.length], rows.length, mask.data());
+            std::copy_n(working, rows.length, primary);
+            TRY(fill(primary));
+            if (roughnessItem::clipsOutliers.of(run.contour)) TRY(dropOutliers(run, working, mask));
+            TRY(fill(working));
+        }
+        return 1;
+    });
 }

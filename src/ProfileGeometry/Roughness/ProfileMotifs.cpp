@@ -1,7 +1,6 @@
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 
 #include "Platform/Numbers.h"
-#include "ProfileGeometry/Roughness/SmoothedProfile.h"
 
 #include <algorithm>
 #include <cmath>
@@ -154,16 +153,12 @@ z64f leastPeak(const z32f* heights, z64s count, z64s window) {
 
 }
 
-zResult findMotifs(const z32f* profile, z64s count, z64f spacing, z64f noise, z64f motifLength,
-                   z64f waveLength, ProfileMotifs& found) {
+zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f motifLength, z64f waveLength,
+                   ProfileMotifs& found) {
     constexpr z64f farthest = 1.65; // deviations that a depth may stand out by
-    Buffer<z32f> smoothed;
-    TRY(smoothNoise(profile, count, noise, smoothed));
-    const z32f* const heights = smoothed.data();
     Motifs motifs;
     const z64s window = std::max<z64s>(roundInt32(motifLength / 2 / spacing), 1);
-    constexpr z64f mostNoise = 3.6; // deviations
-    TRY(motifs.make(heights, count, spacing, std::max(leastPeak(heights, count, window), mostNoise * noise)));
+    TRY(motifs.make(heights, count, spacing, leastPeak(heights, count, window)));
     if (motifs.all().size() < 2) return 1;
     motifs.combine(motifLength);
     const Buffer<Motif>& all = motifs.all();

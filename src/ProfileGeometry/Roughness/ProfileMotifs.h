@@ -17,5 +17,5 @@ struct ProfileMotifs {
     Buffer<z32f> residual; // the profile below its envelope, from the first motif to the last
 };
 // Of `count` level heights in mm. Motifs of roughness and of waviness have lengths of their own at most.
-zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f noise, z64f motifLength,
-                   z64f waveLength, ProfileMotifs& found);
+zResult findMotifs(const z32f* heights, z64s count, z64f spacing, z64f motifLength, z64f waveLength,
+                   ProfileMotifs& found);

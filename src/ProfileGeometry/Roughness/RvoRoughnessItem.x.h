@@ -5,7 +5,6 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
 #include "ProfileGeometry/Roughness/RvoRoughnessItem.h"
-#include "ProfileGeometry/Roughness/SurfaceSteps.h"
 
 enum class AreaStage { Extracted, Formless, Rough };
 
@@ -27,4 +26,4 @@ struct RvoRoughnessItem : zObject {
 // Takes the values from a part of the roughness, and says which may be wrong or are missing. The region's
 // item gets how far heights are alike.
 zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegion& part,
-                       const DroppedParts& parts, RvoElementItem* area, RvoElementItem* region);
+                       RvoElementItem* area, RvoElementItem* region);

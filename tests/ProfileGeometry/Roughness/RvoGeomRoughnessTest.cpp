@@ -114,7 +114,7 @@ TEST_F(GeomRoughness, TellsOfAllAreas) {
     RvoGlobalParams_ResetErrorMessage(scene.params());
     run({tooSmooth, tooSmooth, tooSmooth, tooSmooth}); // more than fits
     const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-    for (const char* const text : {"\"Area 0\" has", "\"Area 1\" has remarks, too", "\"Area 3\""})
+    for (const char* const text : {"\"Area 0\" is", "\"Area 3\" has remarks, too"})
         EXPECT_NE(message.find(text), message.npos) << message;
 }
 

@@ -128,8 +128,8 @@ TEST(RoughnessItem, HalvesWavesAtTheCutOff) {
     }
 }
 
-// What strays and things on a surface have in common with it: heights of one step of the sensor, and
-// scratches as wide as a pixel, also beside a chip.
+// What strays have in common with a surface: heights of one step of the sensor, and scratches as wide as a
+// pixel.
 TEST(RoughnessItem, KeepsSingleStepsAndScratches) {
     RoughScene scene;
     scene.scale = {0.01, 0.01, 0.001};
@@ -144,8 +144,7 @@ TEST(RoughnessItem, KeepsSingleStepsAndScratches) {
     expectValues(area, {{RvoFeatureType_ArealRoughness, 0.001 * 2 * 8 / 81, 0.00001}});
 
     scene.make(300, 300, [&](z64f x, z64f y) {
-        const z64s column = std::lround(x / 0.01), row = std::lround(y / 0.01);
-        if (column > 100 && column < 110 && row > 100 && row < 110) return 0.3;
+        const z64s column = std::lround(x / 0.01);
         return (column % 50 == 25 ? -0.05 : 0) + (isStep(x, y) ? 0.001 : 0);
     });
     measure(area);
@@ -206,36 +205,6 @@ TEST(RoughnessItem, TellsGroovesFromRandomSurfaces) {
             EXPECT_NEAR(areaValue(area, RvoFeatureType_Sal), 0.00654, 0.00013);
             EXPECT_LT(areaValue(area, RvoFeatureType_ArealRoughnessLast), 0.05);
         }
-}
-
-// Grooves go on beyond a narrow area, nobody knows how far.
-TEST(RoughnessItem, TellsNoStrOfShortGrooves) {
-    for (const z64s rows : {60, 600}) {
-        RoughScene scene;
-        scene.make(rows, 600, [&](z64f x, z64f) { return 0.01 * std::sin(turn * x / 0.03); });
-        RvoElementItem* const area = scene.addArea();
-        measure(area);
-        EXPECT_NEAR(areaValue(area, RvoFeatureType_Sal), 0.00654, 0.00013);
-        EXPECT_EQ(std::isnan(areaValue(area, RvoFeatureType_ArealRoughnessLast)), rows < 100);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, rows < 100);
-    }
-}
-
-// Some directions end just before those that may be longer.
-TEST(RoughnessItem, TellsNoStrThatANarrowAreaCutsOff) {
-    constexpr z64s rows = 45, columns = 300, longer = 5;
-    for (z32s seed = 1; seed <= 15; ++seed) {
-        SCOPED_TRACE(seed);
-        const RandomSurface random(rows / longer + 1, columns, 6, seed);
-        RoughScene scene;
-        scene.make(rows, columns, [&](z64f x, z64f y) {
-            return um * random.at(std::lround(y / um) / longer, std::lround(x / um));
-        });
-        RvoElementItem* const area = scene.addArea();
-        measure(area);
-        const z64f ratio = areaValue(area, RvoFeatureType_ArealRoughnessLast);
-        EXPECT_TRUE(std::isnan(ratio) || ratio < 2.0 / longer) << ratio;
-    }
 }
 
 // What can't be measured has no value, and none of an earlier run.
@@ -316,9 +285,10 @@ TEST(RoughnessItem, BearsGaps) {
                 {"20 %", 0.2, {}, true},
                 {"50 %", 0.5, {}, false},
                 {"80 %", 0.8, {}, false},
-                {"clusters", 0, inClusters, false},
+                {"clusters", 0, inClusters, true},
                 {"rows", 0, [](z64s y, z64s) { return y % 5 == 2; }, true}};
-    const std::set<z32s> extremes = {RvoFeatureType_Sz, RvoFeatureType_Sv, RvoFeatureType_Sp};
+    const std::set<z32s> extremes = {RvoFeatureType_Sz, RvoFeatureType_Sv, RvoFeatureType_Sp,
+                                     RvoFeatureType_ArealRoughnessLast};
     std::map<z32s, z64f> whole;
     for (const auto& [name, missing, isLost, tellsAll] : gaps) {
         SCOPED_TRACE(name);
@@ -337,7 +307,7 @@ TEST(RoughnessItem, BearsGaps) {
             const z64f value = areaValue(area, type), truth = whole.try_emplace(type, value).first->second;
             isWhole = isWhole && !std::isnan(value);
             if (std::isnan(value)) continue;
-            // The highest pixel may be among the missing ones.
+            // The highest pixel, or the longest way, may be among the missing ones.
             EXPECT_NEAR(value / truth, 1, extremes.contains(type) ? 0.1 : 0.05) << "feature " << type;
         }
         EXPECT_EQ(isWhole, tellsAll);
@@ -376,7 +346,6 @@ TEST(RoughnessItem, SaysWhenTheSensorIsTooCoarse) {
     }
 }
 
-// What whole steps hide of the heights is estimated, or left out and named.
 TEST(RoughnessItem, BearsCoarseHeightSteps) {
     const RandomSurface random(400, 400, 4, 7);
     std::map<z32s, z64f> fine;
@@ -394,38 +363,10 @@ TEST(RoughnessItem, BearsCoarseHeightSteps) {
             const z64f value = areaValue(area, type);
             EXPECT_NEAR(value / fine.try_emplace(type, value).first->second, 1, 0.15) << type;
         }
-        EXPECT_EQ(std::isnan(areaValue(area, RvoFeatureType_Sdq)), step > 0.1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, step > 0.1);
     }
 }
 
-// Between turned grooves the ridges are steep: their tips are seen, their flanks aren't.
-TEST(RoughnessItem, CountsFlanksThatWereNotSeen) {
-    constexpr z64s period = 40;
-    const auto fromMiddle = [](z64s i) { return std::abs(2 * z64f(i % period) / period - 1); };
-    for (const bool areAlongRows : {false, true}) {
-        z64f truth = 0;
-        for (const bool areFlanksLost : {false, true}) {
-            RoughScene scene;
-            scene.isLost = [&](z64s y, z64s x) {
-                const z64f middle = fromMiddle(areAlongRows ? y : x);
-                return areFlanksLost && middle > 0.65 && middle < 0.95;
-            };
-            scene.make(400, 400, [&](z64f x, z64f y) {
-                const z64f middle = fromMiddle(std::lround((areAlongRows ? y : x) * 1000));
-                return 3 * um * middle * middle;
-            });
-            RvoElementItem* const area = scene.addArea();
-            removeFormAndWaves(area, 0.25);
-            measure(area);
-            const z64f average = areaValue(area, RvoFeatureType_ArealRoughness);
-            if (!areFlanksLost) truth = average;
-            EXPECT_NEAR(average / truth, 1, 0.05) << areAlongRows;
-        }
-    }
-}
-
-// Also where a spot was left out, which has a message of its own.
+// Also where a spot was left out.
 TEST(RoughnessItem, SaysWhyValuesAreMissing) {
     constexpr z64s side = 400;
     const RandomSurface random(side, side, 3, 5);

@@ -1,0 +1,42 @@
+// Tells a surface whose roughness is measured from what else is in view: bevels, keyways, clamps, a table. A
+// profile is a surface of one row.
+//
+// Most heights follow the surface's form, and the others don't: which ones belong to it follows from the
+// form, and the form from these. So both are found in turn, first from a plain form that most of the surface
+// lies near. What is far off the form counts as another part when it is wider or higher than any texture.
+// Pores, grooves and single deep lines stay: instruments with a stylus count them, too.
+#pragma once
+
+#include "Platform/Class.h"
+#include "Utilities/RvoJobQueue.h"
+
+struct SurfaceView {
+    RvoJobQueue* queue;
+    Map<z32f> heights;    // in steps
+    Map<const z16s> seen; // 1 where something was measured
+    Map<z16s> marks;      // 1 where that belongs to the surface
+    zPoint3d64f cutOff;   // in pixels and height steps
+};
+
+// Where other parts take up about as much of what was seen, nothing tells which one is meant.
+inline bool isMostOf(z64s marked, z64s seen) { return z64f(marked) > 0.55 * z64f(seen); }
+
+// Takes the plain form off that most heights lie near.
+zResult subtractPlainForm(const SurfaceView& view);
+// Marks the surface anew by its heights above a form. `hasChanged` is false when that are the same marks.
+zResult markSurface(const SurfaceView& view, bool& hasChanged);
+
+// Marks the surface, and leaves its heights above the form: subtractForm() replaces them by those above the
+// form of what is marked.
+template <class SubtractForm> zResult findSurface(const SurfaceView& view, SubtractForm&& subtractForm) {
+    constexpr z32s mostRounds = 4;
+    bool hasChanged = true;
+    TRY(subtractPlainForm(view));
+    TRY(markSurface(view, hasChanged));
+    for (z32s round = 0; round < mostRounds; ++round) {
+        TRY(subtractForm());
+        TRY(markSurface(view, hasChanged));
+        if (!hasChanged) return 1;
+    }
+    return subtractForm();
+}
