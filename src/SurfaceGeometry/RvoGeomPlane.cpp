@@ -313,7 +313,8 @@ zResult fit(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
     TRY(RvoSinglePlane_SetOffset(fitter, &run.offset));
     TRY(RvoSinglePlane_SetOutlierRate(fitter, tool->outlierRate));
     TRY(RvoSinglePlane_SetMinArea(fitter, plane.minArea));
-    TRY(RvoSinglePlane_SetTolerance(fitter, plane.tolerance));
+    // For the flatness, whole places count or don't.
+    TRY(RvoSinglePlane_SetTolerance(fitter, isFlatnessAsked(*plane.item) ? 0 : plane.tolerance));
     TRY(RvoSinglePlane_SetUseOneSegmenmt(fitter, plane.useOneSegment));
     TRY(RvoSinglePlane_SetRegion(fitter, plane.region.x0, plane.region.y0, plane.region.x1, plane.region.y1));
     TRY(RvoSinglePlane_SetDevMap(fitter, run.residuals));

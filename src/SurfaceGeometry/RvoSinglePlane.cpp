@@ -292,6 +292,10 @@ zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
         const auto above = [&](z64s atY, z64s atX) {
             return z64f(heights.at(atY, atX)) - plane->plane.at(z64f(atX), z64f(atY));
         };
+        const auto isInside = [&](z64s atY, z64s atX) {
+            return atY >= area.y0 && atY < area.y1 && atX >= area.x0 && atX < area.x1;
+        };
+        const auto isGap = [&](z64s atY, z64s atX) { return isInside(atY, atX) && mask.at(atY, atX) == 0; };
         for (z64s x = area.x0; x < area.x1; ++x) {
             const z64f own = above(y, x), sign = own < 0 ? -1 : 1;
             if (own * sign < off * noise) continue;
@@ -299,9 +303,13 @@ zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
                 z64f last = sign * own;
                 for (z32s step = 1; step <= mostSteps && last <= beyond; ++step) {
                     const z64s atY = y + step * dy, atX = x + step * dx;
-                    if (atY < area.y0 || atY >= area.y1 || atX < area.x0 || atX >= area.x1) return false;
+                    if (!isInside(atY, atX)) return false;
+                    if (mask.at(atY, atX) == 0) // the part may end there
+                        return isGap(atY + dy, atX + dx) &&
+                               (step > 1 || (isInside(y - dy, x - dx) && mask.at(y - dy, x - dx) != 0 &&
+                                             last - sign * above(y - dy, x - dx) > limit));
                     const z64f next = sign * above(atY, atX);
-                    if (mask.at(atY, atX) == 0 || next - last <= limit) return false;
+                    if (next - last <= limit) return false;
                     last = next;
                 }
                 return last > beyond;
@@ -467,9 +475,9 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
     noise = plane->deviation;
     TRY(findPixelNoise(mapOf<z32s>(plane->heightMap), mapOf<z16s>(plane->maskMap), plane->area,
                        plane->maskValue, &noise));
-    const bool mayHaveSides = plane->deviation > rough * noise && plane->maxMask > plane->maskValue;
+    const z64f beyond = std::max(5 * plane->deviation, tolerance);
+    const bool mayHaveSides = beyond > 5 * rough * noise && plane->maxMask > plane->maskValue;
     if (mayHaveSides) {
-        const z64f beyond = 5 * plane->deviation;
         plane->plane = firstPlane;
         plane->deviation = firstDeviation;
         TRY(holdSides(plane, noise, beyond));
