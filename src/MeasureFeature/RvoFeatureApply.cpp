@@ -1,7 +1,6 @@
 // Values of single items, distances and angles.
 #include "MeasureFeature/RvoFeatureApply.h"
 
-#include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
@@ -109,25 +108,6 @@ struct MeasuredPair {
     }
     zPoint3d64f difference() const { return places.of(*first).point - places.of(*second).point; }
 };
-
-// Whether two planes were measured on the same pixels. The regions of a new job lie in one place, and what
-// would be measured between the planes is 0 for any part.
-bool isOneFace(const RvoElementItemParams& a, const RvoElementItemParams& b) {
-    const RvoCoordinate &p = a.Coordinate, &q = b.Coordinate;
-    return a.PixelCount > 0 && a.PixelCount == b.PixelCount && a.Deviation == b.Deviation &&
-           a.SensorIndex == b.SensorIndex && a.FrameIndex == b.FrameIndex && p.X == q.X && p.Y == q.Y &&
-           p.Z == q.Z && p.A == q.A && p.B == q.B;
-}
-// Two planes between which there can be something; a message tells when there can't.
-bool areTwoFaces(const MeasuredPair& pair) {
-    if (!pair.arePlanes()) return false;
-    const RvoElementItemParams &a = pair.first->block, &b = pair.second->block;
-    if (!isOneFace(a, b)) return true;
-    RvoGlobalParams_SetErrorMessage(
-        pair.first->links.GlobalParams, RvoMessageKind_Warning,
-        "\"%s\" and \"%s\" were measured at the same place: move one of their regions.", a.Label, b.Label);
-    return false;
-}
 
 // ---- points and lines, wherever they stand among the references
 
@@ -289,7 +269,7 @@ zResult RvoElement_FeatureDistancePointPoint(RvoElemFeature* feature) {
 zResult RvoElement_FeatureDistanceBetweenElements(RvoElemFeature* feature) {
     CHECK(feature);
     const MeasuredPair pair(*feature);
-    if (!areTwoFaces(pair)) return 1;
+    if (!pair.arePlanes()) return 1;
     const RvoElementItemParams &a = pair.first->block, &b = pair.second->block;
     const z64f weights = a.Dimension.x + b.Dimension.x;
     if (!(weights > 0)) return 1;
@@ -308,7 +288,7 @@ zResult RvoElement_FeatureDistanceBetweenElements(RvoElemFeature* feature) {
 zResult RvoElement_FeatureAngleBetweenElements(RvoElemFeature* feature) {
     CHECK(feature);
     const MeasuredPair pair(*feature);
-    if (!areTwoFaces(pair)) return 1;
+    if (!pair.arePlanes()) return 1;
     const zPoint3d64f a = pair.places.of(*pair.first).direction, b = pair.places.of(*pair.second).direction;
     const z64f angle = RvoGeomMath_Atan2InDeg(lengthOf(cross(a, b)), dot(a, b));
     setMeasured(*feature, std::min(angle, 180 - angle));

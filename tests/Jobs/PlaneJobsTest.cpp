@@ -69,14 +69,12 @@ public:
 };
 
 // The regions of a new job lie in one place.
-TEST(PlaneStepJob, MeasuresNoStepOnOneFace) {
+TEST(PlaneStepJob, IsNoneOnOneFace) {
     const auto steps = [](z64f x, z64f) { return x < -5 ? 0.0 : x < 5 ? 1.0 : 3.0; };
     MadePlaneJob newJob(RvoCommand_PlaneStep), job(RvoCommand_PlaneStep);
     newJob.run(steps);
-    newJob.expectNothing();
-    EXPECT_NE(newJob.message().find("\"Plane 1\" and \"Plane 2\" were measured at the same place"),
-              std::string::npos)
-        << newJob.message();
+    newJob.expect("Plane-plane Distance 1-2", 0, 0.0002);
+    EXPECT_EQ(newJob.message(), "");
 
     RvoElementItem_SetRefItemCount(RvoElementItem_ParentItem(job.item(RvoItemType_Plane)), 3);
     for (const z32s i : {0, 1, 2}) job.setRegion(i, 10 * (i - 1), 0, 6, 20);
