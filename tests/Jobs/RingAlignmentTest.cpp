@@ -151,20 +151,12 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
         {"a flatter plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.height = 17.5}); }, true},
         {"a thinner plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 5.5}); }, true},
         {"a thicker plate", [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 8.5}); }, true},
-        {"a plate a quarter of a millimetre thinner",
-         [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 6.875}); }, true},
-        {"a plate a quarter of a millimetre thicker",
-         [](SimulatedScan& scan) { scan.add(GaugePlate{.half = 7.125}); }, true},
-        {"a plate a quarter of a millimetre wider",
-         [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 0.25}); }, true},
-        {"a plate a quarter of a millimetre narrower",
-         [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = -0.25}); }, true},
         {"bevelled edges", [](SimulatedScan& scan) { scan.add(GaugePlate{.bevel = 0.5}); }, false},
         {"bevelled edges of a plate that is wider",
-         [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 0.3, .bevel = 0.5}); }, true},
+         [](SimulatedScan& scan) { scan.add(GaugePlate{.wider = 1, .bevel = 0.5}); }, true},
         {"pixels that are hardly larger than their noise, of a plate that is wider",
          [](SimulatedScan& scan) {
-             scan.add(GaugePlate{.wider = 0.25});
+             scan.add(GaugePlate{.wider = 0.5});
              scan.noise = 0.03;
              for (SimulatedSensor& sensor : scan.sensors)
                  sensor.pitch.x = sensor.pitch.y = 0.12, sensor.columns = 1050, sensor.rows = 1100;
@@ -275,28 +267,26 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
     }
 }
 
-// Each sees the faces of its own half only, and the plate's sides edge-on. A ring that sees the sides needs
-// no trust, unless the plate seems a little thicker.
+// Each sees the faces of its own half only, and the plate's sides edge-on. A ring sees the sides.
 TEST_P(RingAlignment, SaysWhichSizeNoScanShows) {
     const struct {
         std::initializer_list<z64f> sensors;
-        z64f half;
         bool isTold;
-    } cases[] = {{{3, -177}, 7, true}, {{45, -45, 135, -135}, 7, false}, {{45, -45, 135, -135}, 7.04, true}};
-    for (const auto& [sensors, half, isTold] : cases) {
-        SCOPED_TRACE(testing::Message() << sensors.size() << ", " << half);
+    } cases[] = {{{3, -177}, true}, {{45, -45, 135, -135}, false}};
+    for (const auto& [sensors, isTold] : cases) {
+        SCOPED_TRACE(sensors.size());
         MadeJob job;
         SimulatedScan scan;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, GetParam()), 1);
         RvoGlobalParams_SetSensorCount(job.params(), z32s(sensors.size()));
         arrangeRing(scan, sensors);
-        scan.add(GaugePlate{.half = half});
+        scan.add(GaugePlate{});
         job.start();
         feedClouds(job, scan);
         RvoElement_Apply(job);
         EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
-        EXPECT_EQ(job.message().find("Plate Height 14 mm") != std::string::npos, isTold) << job.message();
-        EXPECT_EQ(job.message().find("Plate Width"), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().find("Check that the plate is 14 mm thick:") != std::string::npos, isTold)
+            << job.message();
     }
 }
 
@@ -332,7 +322,6 @@ TEST_P(RingAlignment, BearsFieldsThatNarrowTowardsTheSensor) {
         EXPECT_EQ(job.value("Uncertainty") != notMeasured, wider == 0) << job.message();
         if (wider != 0) continue;
         EXPECT_LT(errorOf(job), 0.01);
-        EXPECT_NE(job.message().find("Plate Width 100 mm"), std::string::npos) << job.message();
     }
 }
 

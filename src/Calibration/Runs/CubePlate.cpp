@@ -72,9 +72,8 @@ zResult CubeScene::checkSize() {
         TRY(looksInside(surface_, scans_[i], faces(), places[i], isInside));
         isRight = !isInside && !hasFaceElsewhere(scans_[i], places[i]);
     }
-    if (isRight) TRY(compareEnds(surface_, scans_, faces(), places, isRight));
     if (isRight) TRY(checkSizes(surface_, scans_, faces(), places, sizes_));
-    return isRight && !sizes_.isAnyWrong() ? 1 : refuse(calibrationError::wrongSize);
+    return isRight && sizes_.areRight ? 1 : refuse(calibrationError::wrongSize);
 }
 
 // A sensor may see both ends of another plate: it fits to one of them, and the inclined face at the other one

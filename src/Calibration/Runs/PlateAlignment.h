@@ -80,7 +80,6 @@ private:
     bool isWayOpen_[CalibrationTool::mostSensors] = {};      // scans whose faces tell nothing of the way
     bool hasEnds_[CalibrationTool::mostSensors] = {};        // but the ends of the plate do
     z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // mm, of what these tell
-    bool standAsBefore_ = false;                             // the sensors to each other
     RvoElementItem* markItems_ = nullptr;                    // the group of those that the user has listed
     PlateMarks marks_;
     Buffer<BodyPoint> points_;

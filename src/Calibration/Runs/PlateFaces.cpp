@@ -282,82 +282,6 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate) {
     return aboutY(RvoGeomCommon_SetAffineCoordinate(turn).B * radiansPerDegree) * rigidInverse(turn);
 }
 
-namespace {
-
-struct FaceSpan { // where a face that a sensor sees whole ends along the way
-    z32s face;
-    z64f low, high;
-};
-
-// How far a face goes along an axis, as seen in strips across it. Things before the face hide its end in some
-// of them, and strays lie beyond it in others.
-class StripEnds {
-public:
-    zResult clear() {
-        TRY(lows_.allocate(strips));
-        TRY(highs_.allocate(strips));
-        std::fill(lows_.begin(), lows_.end(), HUGE_VAL);
-        std::fill(highs_.begin(), highs_.end(), -HUGE_VAL);
-        return 1;
-    }
-    void add(z64f along, z64f across) { // the latter from 0 to 1
-        const z64s strip = std::clamp<z64s>(z64s(across * strips), 0, strips - 1);
-        lows_[strip] = std::min(lows_[strip], along);
-        highs_[strip] = std::max(highs_[strip], along);
-    }
-    void find(z64f& low, z64f& high) {
-        constexpr z64s beyond = strips / 5;
-        std::nth_element(lows_.begin(), lows_.begin() + beyond, lows_.end());
-        std::nth_element(highs_.begin(), highs_.end() - 1 - beyond, highs_.end());
-        low = lows_[beyond], high = highs_[strips - 1 - beyond];
-    }
-
-private:
-    static constexpr z64s strips = 64;
-    Buffer<z64f> lows_, highs_;
-};
-
-// Of large faces only: the borders of steep and narrow ones are uncertain. Maps lose a pixel or two where a
-// face ends in the air, so the points are those that the sensor gave.
-zResult addSpans(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
-                 const RvoTransform3D& toPlate, Buffer<FaceSpan>& spans) {
-    constexpr z64s samples = 250'000;
-    constexpr z64f leastWidth = 0.3; // of the size
-    const z64f pitch = std::max(scan.scale.x, scan.scale.y);
-    z64f size = 0;
-    for (const BodyFace& face : faces) size = std::max(size, 2 * std::abs(face.middle.x));
-    SensorPoints input;
-    TRY(readPoints(surface, scan, &input));
-    const RvoTransform3D toBody = toPlate * input.toMillimetres();
-    const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
-    StripEnds alongX, alongY;
-    for (const RvoPlaneRecord& record : scan.records()) {
-        if (record.planeId < 0) continue;
-        const BodyFace& face = faces[z64u(record.planeId)];
-        TRY(alongX.clear());
-        TRY(alongY.clear());
-        for (z64s row = 0; row < input.rows; row += step)
-            for (z64s column = 0; column < input.columns; column += step) {
-                const zPoint3d32s point = input.pointAt(row, column);
-                if (!SensorPoints::isValid(point)) continue;
-                const zPoint3d64f place = pointToOuter(toBody, {z64f(point.x), z64f(point.y), z64f(point.z)});
-                if (std::abs(face.heightOf(place)) > pitch / 8 || face.distanceBeside(place) > 10 * pitch)
-                    continue;
-                const zPoint3d64f from = place - face.middle;
-                alongX.add(place.x, 0.5 + from.y / size);
-                alongY.add(place.y, 0.5 + from.x / size);
-            }
-        FaceSpan span = {.face = record.planeId};
-        z64f left, right;
-        alongX.find(left, right);
-        alongY.find(span.low, span.high);
-        if (std::min(right - left, span.high - span.low) > leastWidth * size) TRY(spans.append(span));
-    }
-    return 1;
-}
-
-}
-
 zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
                     const RvoTransform3D& toPlate, bool& isSo) {
     constexpr z64s samples = 20'000;
@@ -380,20 +304,5 @@ zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std:
             inside += above < -depth, count += above < depth;
         }
     isSo = inside > mostInside * count;
-    return 1;
-}
-
-zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
-                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& areEqual) {
-    constexpr z64f pixels = 2;
-    Buffer<FaceSpan> spans;
-    z64f pitch = 0;
-    for (const SensorScan& scan : scans) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
-    for (z64s i = 0; i < scans.size(); ++i) TRY(addSpans(surface, scans[i], faces, toPlate[i], spans));
-    areEqual = std::none_of(spans.begin(), spans.end(), [&](const FaceSpan& a) {
-        return std::any_of(spans.begin(), spans.end(), [&](const FaceSpan& b) {
-            return a.face == b.face && std::min(b.low - a.low, b.high - a.high) > pixels * pitch;
-        });
-    });
     return 1;
 }

@@ -26,7 +26,3 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate);
 // Whether the sensor has seen places that would lie within the plate: then it is a smaller one.
 zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
                     const RvoTransform3D& toPlate, bool& isSo);
-
-// Whether the faces that two sensors see whole lie at the same place along the way for both.
-zResult compareEnds(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
-                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, bool& areEqual);

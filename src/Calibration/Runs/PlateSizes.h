@@ -1,7 +1,8 @@
-// Whether a gauge plate is as wide and as high as the job says, when no sensor sees both ends of it.
+// Whether a gauge plate is as wide and as thick as the job says.
 //
-// Each sensor fits to the faces at its own end. When the plate is larger, the sensors at both ends stand off
-// by as much, and yet every face fits. Only where the faces between both ends stop shows it.
+// Each sensor stands by the faces on its own side. When the plate is larger, sensors on both sides stand off
+// by as much, and yet every face fits. But faces between them, which both see, end elsewhere for one than for
+// the other.
 #pragma once
 
 #include "Calibration/Runs/FaceMatch.h"
@@ -10,19 +11,12 @@
 struct RvoCuboidGaugePlate;
 
 struct PlateSizes {
-    enum Check : z32s {
-        Right,
-        Wrong,
-        Doubtful, // it seems to be a little off
-        Open,     // the scans don't show it
-    };
-    Check width = Right, height = Right;
-    bool isAnyWrong() const { return width == Wrong || height == Wrong; }
+    bool areRight = true;
+    bool isWidthShown = true, isThicknessShown = true; // else nothing would tell if they were wrong
 };
 zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, PlateSizes& sizes);
 
-// Tells the user which sizes a calibration rests on that nobody has seen or measured. Sensors that stand as
-// before have been told of, or confirm the sizes.
+// Asks the user to check the sizes that no scan shows, unless the plate was measured.
 zResult tellOpenSizes(const CalibrationReport& report, const PlateSizes& sizes,
-                      const RvoCuboidGaugePlate& plate, bool standAsBefore);
+                      const RvoCuboidGaugePlate& plate);

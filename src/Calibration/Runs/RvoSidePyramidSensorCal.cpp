@@ -442,10 +442,10 @@ zResult SidePyramidCalibration::tellOpenSizes() const {
         return 1;
     const RvoSidePyramidParams& size = *RvoSidePyramid_PyramidParameter(tool_.plate);
     zText64 width, length;
-    TRY(zStrPrintf(width, sizeof width, "Plate Width %g mm", size.PlateSizeX));
-    TRY(zStrPrintf(length, sizeof length, "Plate Length %g mm", size.PlateSizeY));
+    TRY(zStrPrintf(width, sizeof width, "%g mm wide", size.PlateSizeX));
+    TRY(zStrPrintf(length, sizeof length, "%g mm long", size.PlateSizeY));
     zText256 text;
-    TRY(zStrPrintf(text, sizeof text, calibrationError::onTrust, width, " and ", length));
+    TRY(zStrPrintf(text, sizeof text, calibrationError::unseenSize, width, " and ", length));
     return report_.hint(text);
 }
 

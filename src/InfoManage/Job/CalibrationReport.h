@@ -52,9 +52,8 @@ constexpr char misfit[] = // the sensor's number
     "sensor %d sees";
 constexpr char wrongSize[] =
     "Error: The sensors see a body of another size than the job says: check its sizes";
-constexpr char onTrust[] = // sizes of the body
-    "The sensors' places rest on %s%s%s as set, which the scans don't confirm: each 0.1 mm that is wrong "
-    "there moves sensors 0.1 mm apart";
+constexpr char unseenSize[] = // "100 mm wide", " and " or nothing, "14 mm thick"
+    "Check that the plate is %s%s%s: the scans don't show it";
 constexpr char leftOut[] = // the sensor's number
     "Sensor %d wasn't aligned with the others: its plane isn't in use. Switch it on, and align again";
 constexpr char eitherLevel[] = // the sensor's number, and mm
