@@ -1,5 +1,6 @@
 #include "Jobs/JobTruth.h"
 
+#include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "InfoManage/Items/RoughnessItem.h"
 #include "Jobs/RoughnessAreas.h"
 
@@ -62,6 +63,34 @@ const bool added = add({
              EXPECT_EQ(job.value(label), notMeasured);
      }},
 });
+
+// "Sa + Sz" gives Ra and Rz, and nothing else. What a host has chosen counts until the setting changes.
+TEST(RoughnessJobs, UsersChooseTheValuesOfProfiles) {
+    enum : z32s { Sa = 1, SaAndSz = 3, all = 1023 };
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.sensors[0].columns = 4000, scan.sensors[0].rows = 5;
+    scan.sensors[0].pitch = {0.001, 0.001, 0.00001};
+    scan.add(Relief{[](z64f x, z64f) { return 0.001 * std::sin(turn * x / 0.05); }});
+    scan.feed(job);
+    const auto valuesWith = [&](z32s choice) {
+        EXPECT_EQ(GetElement_SetDefineInt(job, "Contour_2Sensitivity4", choice), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        z32s count = 0;
+        for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElement_FeatureMap(job)))
+            count += RvoElemFeature_IsMeasured(feature);
+        return count;
+    };
+    EXPECT_EQ(valuesWith(SaAndSz), 2);
+    job.expect("Ra(um)", 0.000637, 0.000006);
+    job.expect("Rz(um)", 0.002, 0.00003);
+    EXPECT_GT(valuesWith(all), 60);
+    EXPECT_EQ(valuesWith(Sa), 1);
+    RvoElementItem_SetReservedInt(job.item(RvoItemType_Contour), SaAndSz, 0);
+    EXPECT_EQ(valuesWith(Sa), 2);
+}
 
 // Both filters in use, and the one against noise takes longer waves off than the other one leaves.
 TEST(RoughnessJobs, MeasureNothingBetweenCrossedFilters) {
