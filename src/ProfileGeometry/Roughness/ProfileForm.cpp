@@ -131,37 +131,6 @@ zResult subtractForm(const ProfileRun& run, z64s row, z32f* result) {
     return order > 1 ? subtractRoundForm(run, samples, row, order, result) : 1;
 }
 
-// Outliers are so both by their rank and by the deviation of the others.
-zResult dropOutliers(const ProfileRun& run, const z32f* heights, Buffer<z16s>& mask) {
-    constexpr z64s fewest = 10;
-    constexpr z64f fewestSteps = 10, farthest = 0.9999999;
-    Buffer<z32f> measured;
-    TRY(measured.reserve(mask.size()));
-    for (z64s i = 0; i < mask.size(); ++i)
-        if (mask[i]) TRY(measured.append(heights[i]));
-    std::sort(measured.begin(), measured.end());
-    if (measured.size() < fewest || measured[measured.size() - 1] - measured[0] + 1 < fewestSteps) return 1;
-    const auto shareOf = [=](z64f percent) { return std::clamp(percent / 50 - 1, -farthest, farthest); };
-    const auto byRank = [&](z64f share) {
-        return measured[z64s((share + 1) / 2 * z64f(measured.size() - 1))];
-    };
-    const z64f lowShare = shareOf(roughnessItem::lowOutliers.of(run.contour)),
-               highShare = shareOf(roughnessItem::highOutliers.of(run.contour));
-    z64f low = measured[0], high = measured[measured.size() - 1];
-    const z32f *first = measured.begin(), *last = measured.end();
-    for (z64s before = 0; last - first != before && last - first >= fewest;) { // large ones hide others
-        before = last - first;
-        const HeightValues others = heightValues(first, before);
-        low = std::min<z64f>(byRank(lowShare), others.mean + inverseErf(lowShare) * others.square);
-        high = std::max<z64f>(byRank(highShare), others.mean + inverseErf(highShare) * others.square);
-        while (first < last && *first < low) ++first;
-        while (first < last && last[-1] > high) --last;
-    }
-    for (z64s i = 0; i < mask.size(); ++i)
-        if (heights[i] < low || heights[i] > high) mask[i] = 0;
-    return 1;
-}
-
 }
 
 zResult findSurfaces(const ProfileRun& run, bool& areKnown) {
@@ -215,7 +184,9 @@ zResult removeForm(const ProfileRun& run) {
             std::copy_n(&rows.mask[row * rows.length], rows.length, mask.data());
             std::copy_n(working, rows.length, primary);
             TRY(fill(primary));
-            if (roughnessItem::clipsOutliers.of(run.contour)) TRY(dropOutliers(run, working, mask));
+            if (roughnessItem::clipsOutliers.of(run.contour))
+                TRY(dropOutliers(working, mask, roughnessItem::lowOutliers.of(run.contour),
+                                 roughnessItem::highOutliers.of(run.contour), true));
             TRY(fill(working));
         }
         return 1;

@@ -127,27 +127,6 @@ zResult fitForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* area
     return result ? RvoInhomogenPolyn_Run(fit, result) : 1;
 }
 
-// Takes the marks away from outliers: their surroundings say more about the surface.
-zResult dropOutliers(RvoElementItem* area, const Map<z32f>& heights, Buffer<z16s>& mask) {
-    Buffer<z32f> sorted;
-    TRY(sorted.reserve(heights.count()));
-    for (z64s i = 0; i < heights.count(); ++i)
-        if (mask[i]) TRY(sorted.append(heights.data[i]));
-    const auto heightAt = [&](z64f percent) {
-        const z64s place = z64s(std::clamp(percent, 0.0, 100.0) / 100 * z64f(sorted.size() - 1));
-        std::nth_element(sorted.begin(), sorted.begin() + place, sorted.end());
-        return sorted[place];
-    };
-    constexpr z32f fewestSteps = 10;
-    const auto [lowest, highest] = std::minmax_element(sorted.begin(), sorted.end());
-    if (*highest - *lowest + 1 < fewestSteps) return 1;
-    const z32f low = heightAt(roughnessItem::lowOutliers.of(area)),
-               high = heightAt(roughnessItem::highOutliers.of(area));
-    for (z64s i = 0; i < heights.count(); ++i)
-        if (heights.data[i] < low || heights.data[i] > high) mask[i] = 0;
-    return 1;
-}
-
 // For what is shown.
 zResult fillHeights(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask) {
     Buffer<z32f> filled;
@@ -221,7 +200,9 @@ zResult removeForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
     if (!isKnown) return 1;
 
     std::copy_n(mask.data, count, seen.data());
-    if (roughnessItem::clipsOutliers.of(area)) TRY(dropOutliers(area, formless, seen));
+    if (roughnessItem::clipsOutliers.of(area))
+        TRY(dropOutliers(formless.data, seen, roughnessItem::lowOutliers.of(area),
+                         roughnessItem::highOutliers.of(area), false));
     TRY(fillGaps(queue, formless, {seen.data(), mask.rows, mask.columns}));
     tool->hasGaps = !roughnessItem::fillsGaps.of(area);
     if (tool->hasGaps) return 1;

@@ -306,6 +306,41 @@ HeightValues heightValues(const z32f* heights, z64s count, const z64f* from) {
     return result;
 }
 
+zResult dropOutliers(const z32f* heights, Buffer<z16s>& mask, z64f lowPercent, z64f highPercent,
+                     bool bySpread) {
+    constexpr z64s fewest = 10;
+    constexpr z64f fewestSteps = 10, farthest = 0.9999999;
+    Buffer<z32f> measured;
+    TRY(measured.reserve(mask.size()));
+    for (z64s i = 0; i < mask.size(); ++i)
+        if (mask[i]) TRY(measured.append(heights[i]));
+    if (measured.size() < fewest) return 1;
+    const auto [lowest, highest] = std::minmax_element(measured.begin(), measured.end());
+    if (z64f(*highest) - *lowest + 1 < fewestSteps) return 1;
+    const auto byRank = [&](z64f percent) {
+        const z64s place = z64s(std::clamp(percent, 0.0, 100.0) / 100 * z64f(measured.size() - 1));
+        std::nth_element(measured.begin(), measured.begin() + place, measured.end());
+        return z64f(measured[place]);
+    };
+    const z64f lowRank = byRank(lowPercent), highRank = byRank(highPercent);
+    z64f low = lowRank, high = highRank;
+    const auto deviations = [=](z64f percent) {
+        return inverseErf(std::clamp(percent / 50 - 1, -farthest, farthest));
+    };
+    z64s before = 0, count = bySpread ? measured.size() : 0;
+    while (count != before && count >= fewest) { // large ones hide others
+        before = count;
+        const HeightValues others = heightValues(measured.data(), count);
+        low = std::min(lowRank, others.mean + deviations(lowPercent) * others.square);
+        high = std::max(highRank, others.mean + deviations(highPercent) * others.square);
+        const auto isInside = [=](z32f height) { return height >= low && height <= high; };
+        count = std::partition(measured.begin(), measured.begin() + count, isInside) - measured.begin();
+    }
+    for (z64s i = 0; i < mask.size(); ++i)
+        if (heights[i] < low || heights[i] > high) mask[i] = 0;
+    return 1;
+}
+
 // ---- the material ratio
 
 namespace {

@@ -48,6 +48,11 @@ struct HeightValues {
 // About the height `zero`, or about the mean.
 HeightValues heightValues(const z32f* heights, z64s count, const z64f* zero = nullptr);
 
+// Takes the marks away from heights beyond two percentages of all: their surroundings say more about the
+// surface. With `bySpread` they also have to be that unlikely by the deviation of the others.
+zResult dropOutliers(const z32f* heights, Buffer<z16s>& mask, z64f lowPercent, z64f highPercent,
+                     bool bySpread);
+
 // How much of a surface lies above a height: ISO 13565-2 for profiles, ISO 25178-2 for areas.
 class MaterialRatio {
 public:
