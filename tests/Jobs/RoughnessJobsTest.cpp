@@ -268,8 +268,7 @@ TEST(RoughnessJobs, MeasureThinWiresOnATable) {
         }
 }
 
-// Jaws, a clip across the wire, glare along its crown, and a piece of the next one. Of two wires nothing
-// tells which is meant.
+// Jaws, a clip across the wire, glare along its crown, a piece of the next one or all of it.
 TEST(RoughnessJobs, MeasureWiresBesideOtherThings) {
     constexpr z64f radius = 0.3;
     enum Scene { jaws, clip, glare, pieceOfNext, two };
@@ -292,12 +291,7 @@ TEST(RoughnessJobs, MeasureWiresBesideOtherThings) {
         }});
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
-        if (scene == two) {
-            EXPECT_EQ(job.value("Sa1(um)"), notMeasured);
-            EXPECT_NE(job.message().find("several wires"), std::string::npos) << job.message();
-        } else {
-            job.expect("Sa1(um)", 0.001273, 0.00006);
-        }
+        job.expect("Sa1(um)", 0.001273, 0.00006);
     }
 }
 
