@@ -188,7 +188,7 @@ zResult removeForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
         TRY(subtract());
     } else {
         const z32s level = heights.data[std::find(mask.data, mask.data + count, 1) - mask.data];
-        for (z64s i = 0; i < count; ++i) formless.data[i] = z32f(heights.data[i] - level);
+        TRY(runInBands(queue, count, [&](z64s i) { formless.data[i] = z32f(heights.data[i] - level); }));
         TRY(findSurface({.queue = queue,
                          .heights = formless,
                          .seen = {seen.data(), mask.rows, mask.columns},
