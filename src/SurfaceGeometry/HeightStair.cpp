@@ -34,7 +34,7 @@ zResult findGapOfTerraces(const Buffer<z32s>& found, z64f* stair) {
 // no neighbours differ by less. At ragged walls pixels do that, too; but then there are two levels only.
 zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
                         z64f* stair) {
-    constexpr z64s enough = 100'000, fewest = 20;
+    constexpr z64s enough = 20'000, fewest = 20;
     constexpr z64f leastShare = 0.002, accuracy = 0.02, least = 0.8, mostBelow = 0.1, levelShare = 0.01;
     *stair = 1;
     const z64s step = area.width() * area.height() / enough + 1;

@@ -98,39 +98,44 @@ private:
     }
     z8u& isLeftOut(z64s y, z64s x) { return leftOut_[(y - view_.y0) * view_.width() + x - view_.x0]; }
 
-    // The place to which a pixel belongs. No later one has any of it.
+    // The place to which a pixel belongs, and which of its pixels lie beside the face. No later one has any
+    // of it.
     zResult collect(const Pixel& first) {
-        place_.clear();
+        place_.clear(), rim_.clear();
         isLeftOut(first.y, first.x) = false;
         TRY(place_.append(first));
         for (z64s next = 0; next < place_.size(); ++next) {
             const Pixel p = place_[next];
+            bool isBesideFace = false;
             for (z32s y = std::max(p.y - 1, view_.y0); y <= std::min(p.y + 1, view_.y1 - 1); ++y)
                 for (z32s x = std::max(p.x - 1, view_.x0); x <= std::min(p.x + 1, view_.x1 - 1); ++x) {
+                    isBesideFace |= mask_.at(y, x) == plane_.mark;
                     if (!isLeftOut(y, x)) continue;
                     isLeftOut(y, x) = false;
                     TRY(place_.append({y, x}));
                 }
+            if (isBesideFace) TRY(rim_.append(p));
         }
         return 1;
     }
 
     zResult judge(bool& isDent, z64f& depth) const {
-        constexpr z64f most = 0.2;      // of the pixels along the face
-        constexpr z64s enough = 50'000; // pixels that tell
+        constexpr z64f most = 0.2;    // of the rim's length
+        constexpr z64s enough = 2000; // pixels that tell
+        const z64s step = place_.size() / enough + 1;
         Buffer<z64f> depths;
-        z64f along = 0, steep = 0, atEnd = 0;
-        for (z64s i = 0; i < place_.size(); i += place_.size() / enough + 1) {
+        z64s steep = 0, atEnd = 0;
+        for (z64s i = 0; i < place_.size(); i += step) {
             const Pixel& p = place_[i];
             TRY(depths.append(std::abs(medianAt(p.y, p.x))));
-            along += touchesFace(p);
-            steep += isSteep(p);
-            atEnd += isAtEnd(p);
+            steep += step * isSteep(p);
+            atEnd += step * isAtEnd(p);
         }
         z64f* const deep = depths.begin() + z64s(0.98 * z64f(depths.size()));
         std::nth_element(depths.begin(), deep, depths.end());
         depth = *deep;
-        isDent = atEnd <= most * along && (steep <= most * along || depth * run_.scale.z <= plane_.tolerance);
+        const z64f limit = most * z64f(rim_.size());
+        isDent = z64f(atEnd) <= limit && (z64f(steep) <= limit || depth * run_.scale.z <= plane_.tolerance);
         return 1;
     }
     void take(z64f highest) {
@@ -145,7 +150,7 @@ private:
     // Rounded edges begin as near the plane as noise is.
     void leaveBegin() {
         constexpr z32s width = 2; // pixels
-        for (const Pixel& p : place_)
+        for (const Pixel& p : rim_)
             for (z32s y = std::max(p.y - width, region_.y0); y <= std::min(p.y + width, region_.y1 - 1); ++y)
                 for (z32s x = std::max(p.x - width, region_.x0); x <= std::min(p.x + width, region_.x1 - 1);
                      ++x)
@@ -171,12 +176,6 @@ private:
         return heights[count / 2];
     }
 
-    bool touchesFace(const Pixel& p) const {
-        for (z64s y = p.y - 1; y <= p.y + 1; ++y)
-            for (z64s x = p.x - 1; x <= p.x + 1; ++x)
-                if (isOnMap(y, x) && mask_.at(y, x) == plane_.mark) return true;
-        return false;
-    }
     bool isSteep(const Pixel& p) const {
         constexpr z64f steepest = 0.5, deviations = 4;
         constexpr z64s reach = 2; // pixels
@@ -215,7 +214,7 @@ private:
     Owned<zArray2> drawn_;      // the regions, if there are any
     Map<z16s> candidates_ = {}; // the same
     Buffer<z8u> leftOut_;       // and not collected yet
-    Buffer<Pixel> place_;
+    Buffer<Pixel> place_, rim_;
 };
 
 }

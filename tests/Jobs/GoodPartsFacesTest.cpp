@@ -132,7 +132,7 @@ TEST(GoodParts, Flatness) {
 
 // Two or three faces side by side, with broken edges, one of them on a part that leans. The regions lie on
 // their faces as a hand draws them, a few over an edge.
-TEST(GoodParts, Steps) {
+TEST(GoodParts, PlaneSteps) {
     measureGoodParts([](GoodPart& part) {
         part.scan.sensors = {small};
         const z32s count = 2 + part.oneOf(2);
