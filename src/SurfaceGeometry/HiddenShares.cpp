@@ -4,22 +4,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <utility>
 
 namespace {
 
 constexpr z64s narrow = 4; // gaps that every edge may have, pixels
-
-// The outline of a part, pixel by pixel.
-struct Outline {
-    z64f seen = 0, hidden = 0; // beside ground, and beside a gap
-    z64f slant = 0;            // sum of the widths of slanting sides that are seen, mm
-    z64f guessed = 0;          // and of those that were put into gaps
-
-    // Sides that can't be seen may slant more than those that can.
-    z64f hiddenSlant() const { return 1.5 * slant / std::max(seen, 1.0) * hidden; }
-};
 
 // Where a part ends at a higher one: its pixels there.
 struct SeamPixel {
@@ -40,10 +29,9 @@ public:
           heights_(run.heights()) {}
 
     zResult find(Buffer<HiddenShare>& hidden) {
-        constexpr z64f tolerated = 0.08, toleratedSide = 0.035, toleratedGap = 0.03; // of a part
+        constexpr z64f tolerated = 0.08, toleratedGap = 0.03; // of a part
         for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_, &shadows_})
             TRY(counts->allocate(run_.parts.size()));
-        TRY(outlines_.allocate(run_.parts.size()));
         countFilled();
         Buffer<z64s> lastAbove; // in each column
         TRY(lastAbove.allocate(labels_.columns));
@@ -55,19 +43,15 @@ public:
                 countBetween(y * labels_.columns + x, labels_.columns, lastAbove[x], alongColumns_);
             }
         }
-        measureOutlines();
         TRY(covered_.allocate(run_.parts.size()));
         TRY(findCovered());
         for (z64s i = 0; i < run_.parts.size(); ++i) {
             if (run_.parts[i].pixels <= 0) continue; // it was the side of another one
             const z64f pixels = run_.parts[i].pixels, beside = std::max(alongRows_[i], alongColumns_[i]),
                        face = (filled_[i] + beside) / (pixels + beside),
-                       side =
-                           std::max(outlines_[i].hiddenSlant(), outlines_[i].guessed) / run_.scale.x / pixels;
-            const z64f covered = covered_[i] / (pixels + covered_[i]);
-            if (face > tolerated || side > toleratedSide || beside > toleratedGap * pixels ||
-                covered > toleratedGap)
-                TRY(hidden.append({z32s(i), std::max({face, side, covered}), shadows_[i] > narrow}));
+                       covered = covered_[i] / (pixels + covered_[i]);
+            if (face > tolerated || beside > toleratedGap * pixels || covered > toleratedGap)
+                TRY(hidden.append({z32s(i), std::max(face, covered), shadows_[i] > narrow}));
         }
         std::stable_sort(hidden.begin(), hidden.end(),
                          [](const HiddenShare& a, const HiddenShare& b) { return a.share > b.share; });
@@ -103,82 +87,6 @@ private:
         const z32s lower = labels_.data[rise > 0 ? before : pixel] - 1;
         hidden[lower] += z32s(width);
         shadows_[lower] += labels_.data[before] != labels_.data[pixel];
-    }
-
-    // Where a gap begins at an edge, the side below it is hidden. It may slant as those do that are seen.
-    void measureOutlines() {
-        const z64s columns = labels_.columns;
-        for (z64s y = 1; y < labels_.rows - 1; ++y)
-            for (z64s i = y * columns + 1; i < (y + 1) * columns - 1; ++i) {
-                if (labels_.data[i] <= 0) continue;
-                bool isSeen = false, isHidden = false;
-                for (const z64s outwards : {-columns, z64s(-1), z64s(1), columns}) {
-                    isSeen |= seen_.data[i] > 0 && isGround(i + outwards);
-                    isHidden |= isWideGap(i, outwards);
-                }
-                Outline& outline = outlines_[labels_.data[i] - 1];
-                if (seen_.data[i] <= 0) outline.guessed += guessedAt(i);
-                if (isSeen)
-                    ++outline.seen, outline.slant += slantAt(i);
-                else
-                    outline.hidden += isHidden;
-            }
-    }
-    bool isGround(z64s i) const { return labels_.data[i] <= 0 && seen_.data[i] > 0; }
-    bool isWideGap(z64s i, z64s outwards) const {
-        if (seen_.data[i] <= 0 && seen_.data[i - outwards] <= 0) return false; // the side was filled in
-        for (z64s step = 1; step <= narrow; ++step) {
-            const z64s next = i + step * outwards;
-            if (next < 0 || next >= labels_.count() || labels_.data[next] > 0 || seen_.data[next] > 0)
-                return false;
-        }
-        return true;
-    }
-    // The least that reach(inwards, pitch) gives at a pixel of the outline, looking in from outside.
-    template <class Reach> z64f narrowestAt(z64s i, Reach&& reach) const {
-        const z64s columns = labels_.columns;
-        const zPoint3d64f& scale = run_.scale;
-        const z64f diagonal = std::hypot(scale.x, scale.y);
-        const std::pair<z64s, z64f> directions[] = {
-            {1, scale.x}, {columns, scale.y}, {columns + 1, diagonal}, {columns - 1, diagonal}};
-        z64f narrowest = std::numeric_limits<z64f>::infinity();
-        for (const auto& [stride, pitch] : directions)
-            for (const z64s inwards : {stride, -stride})
-                if (labels_.data[i - inwards] <= 0) narrowest = std::min(narrowest, reach(inwards, pitch));
-        return narrowest < std::numeric_limits<z64f>::infinity() ? narrowest : 0;
-    }
-    bool isOnPart(z64s i, z64s part) const {
-        return i >= 0 && i < labels_.count() && labels_.data[i] == part;
-    }
-    // How far a side reaches in from the ground, mm. Chamfers are no sides, and round ones end at once.
-    z64f slantAt(z64s i) const {
-        constexpr z64f steep = 1.2, even = 0.7; // of the slope at the ground
-        return narrowestAt(i, [&](z64s inwards, z64f pitch) {
-            if (!isGround(i - inwards)) return std::numeric_limits<z64f>::infinity();
-            const auto riseAt = [&](z64s at) {
-                const z64s next = at + inwards;
-                return isOnPart(next, labels_.data[i]) && seen_.data[next] > 0
-                           ? (z64f(heights_.data[next]) - heights_.data[at]) * run_.scale.z
-                           : 0;
-            };
-            const z64f least = std::max(even * riseAt(i), steep * pitch);
-            z64s steps = 0;
-            while (riseAt(i + steps * inwards) > least) ++steps;
-            return z64f(steps) * pitch;
-        });
-    }
-    // Sides that nobody has seen are even; those that go on round aren't.
-    z64f guessedAt(z64s i) const {
-        constexpr z64s least = 3;
-        return narrowestAt(i, [&](z64s inwards, z64f pitch) {
-            z64s end = i;
-            while (isOnPart(end, labels_.data[i]) && seen_.data[end] <= 0) end += inwards;
-            const z64s steps = (end - i) / inwards;
-            if (steps < least || !isOnPart(end, labels_.data[i])) return 0.0;
-            const z64f first = z64f(heights_.data[i + inwards]) - heights_.data[i],
-                       last = z64f(heights_.data[end]) - heights_.data[end - inwards];
-            return 2 * last > first ? z64f(steps) * pitch : 0;
-        });
     }
 
     // A part that lies on another one pokes into its outline, or lies across it. Below, that goes on
@@ -265,7 +173,6 @@ private:
     Map<z32s> heights_;
     Buffer<z32s> filled_, alongRows_, alongColumns_;
     Buffer<z32s> shadows_; // lines through one, up to another part
-    Buffer<Outline> outlines_;
     Buffer<z64f> covered_; // pixels
 };
 

@@ -1,4 +1,4 @@
-// How much of the parts of a surface can't be seen: in shadows, and on sides that are too steep.
+// How much of the parts of a surface can't be seen: in shadows, and below other parts.
 #pragma once
 
 #include "SurfaceGeometry/RvoGeomSegment.x.h"

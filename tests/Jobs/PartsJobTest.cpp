@@ -400,23 +400,6 @@ TEST(PartsJob, RoundSidesGoOnUnseen) {
     }
 }
 
-// The side away from the light slants as much as the others, but the surface ends where the shadow begins.
-TEST(PartsJob, TellsOfSlantingSidesInShadows) {
-    for (const z64f slant : {0., 0.2}) { // mm for each mm that it is high
-        SCOPED_TRACE(slant);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.spoil = spoilHalfRims;
-        scan.add(Relief{[=](z64f x, z64f y) {
-            const z64f inside = std::min(14 - std::abs(x), 10 - std::abs(y));
-            return inside < 0 ? 0 : slant > 0 ? std::min(inside / slant, 18.0) : 18;
-        }});
-        job.run(scan);
-        job.expect("Count", 1, 0);
-        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, slant > 0) << job.message();
-    }
-}
-
 // The ground between them lies in shadow, and nothing tells it from a face that goes on.
 TEST(PartsJob, ShadowsBridgeNoParts) {
     SegmentsJob job;
