@@ -38,7 +38,6 @@ struct PlaneRun {
     Owned<zArray2> mask;                 // z16s
     Owned<zArray2> residuals;            // z32s: heights above the current plane
     z64f stair = 1;                      // the height steps that the sensor rounds to, in those of the map
-    zPoint64f slope = {};                // of the first plane, once it is measured: the part may lean
 };
 
 // A circle along which a plane borders on something else.
@@ -64,7 +63,6 @@ struct PlaneSearch {
     z64f area = 0;                 // of its regions, mm2; 0: it is looked for in the whole map
     bool isUndecided = false;      // the region shows two faces that are nearly as large
     z64f stair = 1;                // the one of the run, or what its own pixels show
-    z64f bend = 0;                 // mm that it may be off, since the face bends a little at one end
     const char* refusal = nullptr; // why the plane that was found is none
     Owned<RvoSinglePlane> fitter;
     BorderCircle outer, inner; // the largest one around the plane, and in it; without a radius there is none
