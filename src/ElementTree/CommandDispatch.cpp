@@ -3,7 +3,6 @@
 
 #include "DataManage/MeshOutputs.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "ElementTree/CoordinateSystems.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/ConstructedPlane.h"
 #include "InfoManage/Items/PlaneItem.h"
@@ -65,7 +64,7 @@ bool hasLostReference(const RvoElementItem* item) {
 }
 
 zResult cutAnew(RvoElement* element, RvoGeomBcd* mesh, RvoElementItem* item, MeshRun* cut) {
-    TRY(element->UncutMesh.keep(mesh));
+    TRY(element->UncutMesh.keep(mesh, item));
     const zResult status = cut(mesh, item);
     element->UncutMesh.endCut(mesh);
     return status;
@@ -526,8 +525,6 @@ constexpr Command checkerboards[] = {
     {RvoCommand_LineGrid, RvoElement_RunLineGridDetection},
 };
 
-constexpr Command systems[] = {{range(RvoCommand_SystemOriginal, RvoCommand_SystemMoveAxis), layInSystem}};
-
 // ---- the item types
 
 struct TypeCommands {
@@ -557,7 +554,6 @@ constexpr TypeCommands itemTypes[] = {
     commandsOf(RvoItemType_Surface, surfaces),
     commandsOf(RvoItemType_Volume, volumes),
     commandsOf(RvoItemType_Group, groups),
-    commandsOf(RvoItemType_Coordinate, systems),
     commandsOf(RvoItemType_Polynomial, surfaces),
     commandsOf(RvoItemType_Checkerboard, checkerboards),
 };

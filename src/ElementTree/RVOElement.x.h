@@ -97,9 +97,12 @@ struct RvoElement : zObject {
         // Before another run of the whole job: lays the mesh where the first run has found it, but for what
         // its host has moved since.
         zResult takeBack(RvoGeomBcd* mesh);
-        // Of a mesh that has come in where the job had laid it, or a copy, from `start`.
+        // The first item that has moved the mesh, which may be gone. null: it lies as it came in.
+        const RvoElementItem* first() const { return moves_.empty() ? nullptr : moves_[0].item; }
+        // Of a mesh that has just come in. Another run starts where it lies now, or where it lay at `start`.
         zResult takeOver(RvoGeomBcd* mesh, const RvoTransform3D& start);
-        bool haveLaid(const RvoGeomBcd* mesh) const;
+        // Whether it, or what it is a copy of, has come in before.
+        bool know(const RvoGeomBcd* mesh) const;
         void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
     private:
@@ -118,20 +121,23 @@ struct RvoElement : zObject {
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         RvoTransform3D end_ = {};          // where the last move has left it
     } MeshMoves;
-    RvoTransform3D MeshArrival = unitTransform;          // the mesh's own transform when it came in
-    z64s SystemsLaid = std::numeric_limits<z64s>::max(); // the mesh lies in those of so many items
-    class UncutMesh { // cuts change the mesh, and another run needs it as it was
+    RvoTransform3D SystemsLeft = unitTransform; // from the mesh into the last coordinate system, during a run
+    class UncutMesh {                           // cuts change the mesh, and another run needs it as it was
     public:
-        zResult keep(RvoGeomBcd* mesh); // before a cut
-        void endCut(RvoGeomBcd* mesh);  // after it
+        zResult keep(RvoGeomBcd* mesh, const RvoElementItem* item); // before a cut
+        void endCut(RvoGeomBcd* mesh);                              // after it
         // Before a run, unless the host has changed the mesh since.
         zResult restore(RvoGeomBcd* mesh);
+        const RvoElementItem* first() const {
+            return copy_ ? item_ : nullptr;
+        } // that has cut it; may be gone
         void forget() { copy_.reset(); }
         bool isOf(RvoGeomBcd* mesh) const; // as the cuts have left it, but for moves
         void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
     private:
         Owned<RvoGeomBcd> copy_;
+        const RvoElementItem* item_ = nullptr;
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
         z32s vertices_ = 0, facets_ = 0;   // that the cuts have left
         z64f area_ = 0;
@@ -168,6 +174,11 @@ zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config);
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 
+// Lays a mesh that is new in the job, or was filled since it came in, in the job's coordinate systems.
+zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh);
+// Each item runs where it was made: the mesh leaves the systems behind it, and all items go along. null: it
+// comes back into all of them.
+zResult leaveSystemsBehind(RvoElement* element, const RvoElementItem* item);
 // Whether two transforms of a mesh lay it in one place, but for what its moves round.
 bool isSamePlace(const RvoTransform3D& one, const RvoTransform3D& other);
 

@@ -2,7 +2,6 @@
 #include "Calibration/Runs/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
-#include "ElementTree/CoordinateSystems.h"
 #include "ElementTree/MissingResults.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
@@ -11,6 +10,7 @@
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Items/SystemItem.h"
 #include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
@@ -161,7 +161,10 @@ zResult runEdited(RvoElement* element, RvoElementItem* item) {
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     linkToJob(element, item);
     TRY(selectSource(element->GlobalParams, item));
-    return RvoElement_RunItem(element, item, 0);
+    TRY(leaveSystemsBehind(element, item));
+    const zResult status = RvoElement_RunItem(element, item, 0);
+    TRY(leaveSystemsBehind(element, nullptr));
+    return status;
 }
 
 }
@@ -204,18 +207,21 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     const zArrayList* map = element->ElementMapIO->ElementMap;
     for (RvoElementItem* item : itemsIn(map))
         if (item) TRY(selectSource(element->GlobalParams, item));
-    TRY(takeBackMovesOfHost(element));
-    TRY(leavingSettings(element, [=]() -> zResult {
+    TRY(leavingSettings(element, [=]() -> zResult { // as the items have found the mesh in the last run
         RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+        TRY(leaveSystemsBehind(element, element->UncutMesh.first()));
         TRY(element->UncutMesh.restore(mesh));
+        TRY(leaveSystemsBehind(element, element->MeshMoves.first()));
         TRY(element->MeshMoves.takeBack(mesh));
-        return leaveSystems(element);
+        TRY(leaveSystemsBehind(element, nullptr));
+        return layInSystems(element, mesh);
     }));
+    const bool hasSystems = std::ranges::any_of(itemsIn(map), systemItem::isSystem);
     const auto runAll = [=]() -> zResult {
         for (z64s i = 0; i < zArrayList_Count(map); ++i) { // tools may append items, which run too
             RvoElementItem* item = itemsIn(map)[i];
             if (!item || !RvoElementItem_CanRun(item)) continue;
-            TRY(leavingSettings(element, [=] { return layInSystemsBefore(element, i); }));
+            if (hasSystems) TRY(leaveSystemsBehind(element, item));
             TRY(RvoElement_RunItem(element, item, 1));
         }
         return 1;
@@ -223,7 +229,8 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     element->IsMeasuring = true;
     const zResult status = runAll();
     element->IsMeasuring = false;
-    TRY(leavingSettings(element, [=] { return layInOtherSystems(element); }));
+    TRY(leaveSystemsBehind(element, nullptr));
+    if (RvoGeomBcd* const mesh = element->MeasuredBcdFile.get()) mesh->JobPlace = mesh->Params.transform;
     for (RvoElementItem* item : itemsIn(map))
         if (status == 1 && item && clearsMap(*item) && RvoElementItem_IsProcessed(item))
             TRY(runTool(element, item));

@@ -9,7 +9,6 @@
 // A job must not show the mesh of the part before: who makes a mesh or a surface of the next scan calls
 // dropMeshOfScan first. Meshes that are the input themselves, and those that are lent, stay.
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "ElementTree/CoordinateSystems.h"
 #include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
@@ -17,6 +16,8 @@
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Items/SystemItem.h"
+#include "InfoManage/Items/TransformItem.h"
 #include "MeshData/Files/MeshUnits.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "MeshData/Files/RvoGeomObjIO.h"
@@ -141,9 +142,7 @@ zResult RvoElement::MeshMoves::takeOver(RvoGeomBcd* mesh, const RvoTransform3D& 
     return keep({}, nullptr, mesh, start);
 }
 
-bool RvoElement::MeshMoves::haveLaid(const RvoGeomBcd* mesh) const {
-    return mesh->Laying.Job == job_ && isSamePlace(mesh->Laying.End, mesh->Params.transform);
-}
+bool RvoElement::MeshMoves::know(const RvoGeomBcd* mesh) const { return mesh->Laying.Job == job_; }
 
 bool RvoElement::MeshMoves::endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const {
     return mesh_ == mesh && moves_.size() > 0 && isSamePlace(end_, place);
@@ -181,8 +180,9 @@ bool RvoElement::UncutMesh::isOf(RvoGeomBcd* mesh) const {
            z32s(mesh->Core->FacetCount) == facets_ && std::abs(areaOf(mesh) - area_) <= rounding * area_;
 }
 
-zResult RvoElement::UncutMesh::keep(RvoGeomBcd* mesh) {
+zResult RvoElement::UncutMesh::keep(RvoGeomBcd* mesh, const RvoElementItem* item) {
     if (isOf(mesh)) return 1; // this run has cut it before
+    item_ = item;
     return RvoGeomBcd_Clone(mesh, copy_.out());
 }
 
@@ -209,18 +209,34 @@ zResult RvoElement::UncutMesh::restore(RvoGeomBcd* mesh) {
     return RvoGeomBcd_SetRange(mesh);
 }
 
+zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh) {
+    if (!mesh || !hasData(*mesh->Core) || element->MeshMoves.know(mesh)) return 1;
+    const Items<RvoElementItem*> job = itemsIn(element->ElementMapIO->ElementMap);
+    const RvoTransform3D move = systemItem::movesBehind(job, nullptr) * rigidInverse(element->SystemsLeft);
+    TRY(moveSurface(mesh, move)); // the items lie there
+    mesh->ViewTransform = unitTransform;
+    return element->MeshMoves.takeOver(mesh, mesh->Params.transform);
+}
+
+zResult leaveSystemsBehind(RvoElement* element, const RvoElementItem* item) {
+    const Items<RvoElementItem*> job = itemsIn(element->ElementMapIO->ElementMap);
+    const RvoTransform3D later = item ? systemItem::movesBehind(job, item) : unitTransform;
+    if (isSamePlace(later, element->SystemsLeft)) return 1;
+    const RvoTransform3D move = element->SystemsLeft * rigidInverse(later);
+    element->SystemsLeft = later;
+    for (RvoElementItem* other : job)
+        if (other && !isPoseOfMatching(*other)) TRY(RvoElementItem_UpdateCoordinate(other, move));
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    if (!mesh || !hasData(*mesh->Core)) return 1;
+    mesh->JobPlace = mesh->JobPlace * move;
+    return moveSurface(mesh, move);
+}
+
 // Hosts also hand back what the job has laid before, and files hold it.
 static zResult arrive(RvoElement* element, RvoGeomBcd* mesh) {
-    if (element->MeshMoves.haveLaid(mesh)) {
-        element->MeshArrival = mesh->Laying.Start;
-        mesh->IsNewInJob = false;
-        return element->MeshMoves.takeOver(mesh, element->MeshArrival);
-    }
-    const RvoTransform3D now = mesh->Params.transform, scan = placeBeforeSystems(element, mesh);
-    mesh->JobPlace = now;
-    mesh->IsNewInJob = !isSamePlace(scan, unitTransform) && !isSamePlace(scan, element->MeshArrival);
-    element->MeshArrival = mesh->IsNewInJob ? now : scan;
-    return 1;
+    if (!element->MeshMoves.know(mesh)) return layInSystems(element, mesh);
+    const RvoTransform3D byHost = RvoGeomCommon_Matrix_ATxB(mesh->Laying.End, mesh->Params.transform);
+    return element->MeshMoves.takeOver(mesh, mesh->Laying.Start * byHost);
 }
 
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
@@ -291,7 +307,7 @@ bool isCutAlready(const RvoElement* element, RvoGeomBcd* mesh) {
 zResult goOnWith(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     const RvoGeomBcd* const last = element->MeasuredBcdFile.get();
     mesh->JobPlace = last->JobPlace;
-    mesh->IsNewInJob = last->IsNewInJob;
+    mesh->Laying = last->Laying;
     element->UncutMesh.goOnWith(mesh);
     element->MeshMoves.goOnWith(mesh);
     TRY(endScans(element));
@@ -420,6 +436,26 @@ zResult loadInto(RvoElement* element, const char* path, z32s asTemplate, z32s re
     return takeAsInput(element, mesh.release(), true);
 }
 
+// A mesh that was stored with its job lies where the last run has left it. This finds where that run began.
+RvoTransform3D startOfStored(const RvoElement* element, const RvoGeomBcd* mesh) {
+    const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
+    for (const bool withEntered : {true, false}) { // these only move meshes that the job gives out
+        RvoTransform3D scan = mesh->Params.transform;
+        for (z64s i = items.count; i-- > 0;) {
+            const RvoElementItem* const item = items[i];
+            if (systemItem::isSystem(item)) scan = scan * rigidInverse(systemItem::moveInto(*item));
+            if (!item || item->block.Type != RvoItemType_Transform || !isMeasured(item)) continue;
+            const RvoCoordinate& pose = item->block.Coordinate;
+            if (isPoseOfMatching(*item)) scan = scan * RvoGeomCommon_Transform3dUseMode(pose, pose.Mode);
+            const bool isEntered =
+                transformItem::isPoseEntered(item->block.Command) && transformItem::usesPose.of(item);
+            if (withEntered && isEntered) scan = scan * rigidInverse(RvoGeomCommon_GetZYX_Trans(pose));
+        }
+        if (isSamePlace(scan, unitTransform)) return systemItem::movesBehind(items, nullptr);
+    }
+    return mesh->Params.transform; // its host has moved it, or another job
+}
+
 }
 
 zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode) {
@@ -440,16 +476,8 @@ zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode)
     TRY(RvoGeomBcd_CheckViewMode(mesh));
     if (!takesItems) TRY(clearMadeContours(element));
     TRY(bind(element, mesh));
-    RvoGeomBcd* const input = mesh.release();
-    TRY(takeAsInput(element, input, true));
-    if (!takesItems) return 1;
-    findMoves(element, input);
-    RvoTransform3D scan = placeBeforeJob(element, input, true);
-    if (!isSamePlace(scan, unitTransform)) scan = placeBeforeJob(element, input, false);
-    const bool isAsLaid = isSamePlace(scan, unitTransform); // else its host has moved it, or another job
-    element->MeshArrival = isAsLaid ? scan : placeBeforeSystems(element, input);
-    input->IsNewInJob = false;
-    return isAsLaid ? element->MeshMoves.takeOver(input, scan) : 1;
+    if (takesItems) TRY(element->MeshMoves.takeOver(mesh, startOfStored(element, mesh)));
+    return takeAsInput(element, mesh.release(), true);
 }
 
 zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path) {

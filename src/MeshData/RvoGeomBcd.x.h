@@ -60,7 +60,8 @@ struct RvoBcdRange {
     z32f minimumX = 0, maximumX = 0, minimumY = 0, maximumY = 0, minimumZ = 0, maximumZ = 0;
 };
 
-// Of a mesh that the items of a job have moved: its own transforms before and after. Copies lie there, too.
+// Of a mesh that a job has taken: its own transforms before and after the items moved it. Copies lie there,
+// too.
 struct RvoBcdLaying {
     z32u Job = 0; // its number; 0: none has
     RvoTransform3D Start = unitTransform, End = unitTransform;
@@ -92,7 +93,6 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     bool IsPlaced = false;                   // a simulated body in its pose; files don't know it
     RvoTransform3D JobPlace = unitTransform; // where its job has laid it; hosts may have moved it since
     RvoBcdLaying Laying;
-    bool IsNewInJob = false;                    // no run has laid it in the job's coordinate systems yet
     const RvoElementItem* PointMatch = nullptr; // whose points were marked on this mesh; may be gone
     z32f GridEdgeLimit = 0;                     // facets of point grids have no longer edges, by axis
 
@@ -178,6 +178,8 @@ zResult measureRange(RvoGeomBcd* mesh);
 // changed.
 bool fitGrid(RvoGeomBcd* mesh);
 
+// RvoGeomBcd_Transformation takes the elements of the mesh along, this doesn't.
+zResult moveSurface(RvoGeomBcd* mesh, const RvoTransform3D& frame);
 // Gives the mesh an empty element map of its own in place of its job's.
 zResult leaveElementMap(RvoGeomBcd* mesh);
 

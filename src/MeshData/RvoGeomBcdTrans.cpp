@@ -7,8 +7,6 @@
 
 #include "MeshData/Matching/RvoMeshDifference.h"
 #include "MeshData/Matching/RvoMeshMatching.h"
-#include "MeshData/MeshItems.x.h"
-#include "MeshData/SystemLook.x.h"
 #include "Platform/Class.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
@@ -32,21 +30,26 @@ zPoint3d32f turned(const RvoTransform3D& frame, zPoint3d32f normal) {
 
 }
 
-zResult RvoGeomBcd_Transformation(RvoGeomBcd* mesh, const RvoTransform3D& transform, zBool relative) {
-    CHECK(mesh);
-    RvoTransform3D& current = mesh->Params.transform;
-    const RvoTransform3D frame = relative ? transform : RvoGeomCommon_Matrix_ATxB(current, transform);
+zResult moveSurface(RvoGeomBcd* mesh, const RvoTransform3D& frame) {
     mesh->ViewTransform = frame;
     if (!RvoGeomCommon_CheckTransformNotZero(frame, 0)) return 1;
-    TRY(RvoGeomCommon_LogTransformInfo(&current, frame));
+    TRY(RvoGeomCommon_LogTransformInfo(&mesh->Params.transform, frame));
 
     TRY(RvoGeomBcd_VertexTransform(mesh, 0));
     for (const Items<zPoint3d32f> normals :
          {inUse<zPoint3d32f>(mesh->Core->VertexNormal, mesh->Core->VertexCount),
           inUse<zPoint3d32f>(mesh->Core->FacetNormal, mesh->Core->FacetCount)})
         TRY(inSlices(mesh, normals.count, [=](z64s i) { normals[i] = turned(frame, normals[i]); }));
-    TRY(RvoGeomBcd_SetRange(mesh));
-    return RvoGeomBcd_UpdateElementCoordinate(mesh, frame);
+    return RvoGeomBcd_SetRange(mesh);
+}
+
+zResult RvoGeomBcd_Transformation(RvoGeomBcd* mesh, const RvoTransform3D& transform, zBool relative) {
+    CHECK(mesh);
+    const RvoTransform3D frame =
+        relative ? transform : RvoGeomCommon_Matrix_ATxB(mesh->Params.transform, transform);
+    TRY(moveSurface(mesh, frame));
+    return RvoGeomCommon_CheckTransformNotZero(frame, 0) ? RvoGeomBcd_UpdateElementCoordinate(mesh, frame)
+                                                         : 1;
 }
 
 zResult RvoGeomBcd_VertexTransform(RvoGeomBcd* mesh, zBool toBackup) {
@@ -192,51 +195,11 @@ zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     return 1;
 }
 
-zResult layInSystem(RvoGeomBcd* mesh, RvoElementItem* item) {
-    if (hasData(*mesh->Core)) TRY(keepLook(mesh, item, item->block.Coordinate));
-    TRY(RvoGeomBcd_TransformSurface(mesh, item));
-    systemItem::Laid laid = systemItem::laidBefore(*item);
-    laid.move = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, mesh->Params.transform);
-    laid.exists = true;
-    systemItem::keep(item, laid);
-    mesh->JobPlace = mesh->Params.transform;
-    mesh->IsNewInJob = false;
-    return 1;
-}
-
-// The user may have entered where the system lies, seen from the present place of the mesh. That of a new
-// mesh is the scan: the items, which lie as on the part before, go over to the new system.
-static zResult layAsEntered(RvoGeomBcd* mesh, RvoElementItem* item, const RvoTransform3D& frame) {
-    const Items<RvoElementItem*> items = itemsOf<RvoElementItem*>(RvoGeomBcd_ElementMap(mesh));
-    RvoElementItem** const own = std::find(items.begin(), items.end(), item);
-    systemItem::Laid laid = systemItem::laidBefore(*item);
-    RvoTransform3D later = unitTransform;
-    for (RvoElementItem** other = own; other != items.end(); ++other)
-        if (*other != item && systemItem::isSystem(*other))
-            later = later * systemItem::laidBefore(**other).move;
-    const RvoTransform3D moved = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, mesh->Params.transform);
-    if (!RvoGeomCommon_CheckTransformNotZero(later * moved * frame, 0)) // it lies as the job has laid it
-        return RvoGeomBcd_Transformation(mesh, frame, 1);
-    if (mesh->IsNewInJob) {
-        const RvoTransform3D change = rigidInverse(laid.move * later) * frame * later;
-        for (RvoElementItem** front = items.begin(); front != own; ++front)
-            if (*front) TRY(RvoElementItem_UpdateCoordinate(*front, change));
-        laid.move = frame;
-    } else {
-        laid.move = laid.move * later * frame * rigidInverse(later);
-        mesh->JobPlace = mesh->JobPlace * frame;
-    }
-    laid.exists = true;
-    systemItem::keep(item, laid);
-    return RvoGeomBcd_Transformation(mesh, frame, 1);
-}
-
 zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh) {
     CHECK(mesh);
     RvoElementItem* item = mesh->ActiveElement;
     if (!item) return 0;
     const z32s command = RvoElementItem_Command(item);
-    if (command == RvoCommand_SystemInput) return layAsEntered(mesh, item, frameOf(item));
     if ((command >= RvoCommand_SystemOfView && command <= RvoCommand_SystemOfElement) || isOwnFrame(command))
         return RvoGeomBcd_Transformation(mesh, frameOf(item), 1);
     const RvoCoordinate position = RvoElementItem_NominalCoord(item);

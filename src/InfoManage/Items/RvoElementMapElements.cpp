@@ -1,6 +1,5 @@
 // Elements that the mesh view and the volume tools create.
 #include "InfoManage/Items/RvoElementMapIO.x.h"
-#include "InfoManage/Items/SystemItem.h"
 #include "Platform/Class.h"
 #include "Utilities/RVOElemUtilities.h"
 
@@ -107,9 +106,53 @@ zResult RvoElementMapIO_CreateVolumeElement(RvoElementMapIO* store, RvoElementIt
 
 namespace {
 
-bool takesDimension(z32s command) {
-    return command < RvoCommand_SystemNormalToZ || command > RvoCommand_SystemMoveAxis ||
-           command == RvoCommand_SystemCenterOfElement;
+// Half way between two elements: z is the middle of their normals, y is perpendicular to both.
+RvoCoordinate frameBetween(const RvoCoordinate& first, const RvoCoordinate& second) {
+    const RvoTransform3D a = RvoGeomCommon_Transform3d(first), b = RvoGeomCommon_Transform3d(second);
+    RvoTransform3D frame = transformOf({1, 0, 0}, cross(axisZ(a), axisZ(b)), axisZ(a) + axisZ(b));
+    RvoGeomCommon_RectifyTransForm(&frame, 0);
+    const zPoint3d64f middle = 0.5 * (originOf(a) + originOf(b));
+    const zPoint3d64f origin = middle - vectorToInner(frame, middle);
+    return RvoGeomCommon_CoordinateParams(transformOf(axisX(frame), axisY(frame), axisZ(frame), origin));
+}
+
+RvoCoordinate rotationAbout(const RvoTransform3D& frame, z64f angle) {
+    const RvoTransform3D turn = RvoGeomCommon_Transform3d({.C = angle});
+    return RvoGeomCommon_CoordinateParams(
+        RvoGeomCommon_Matrix_AxB(RvoGeomCommon_Matrix_AxB(frame, turn), RvoGeomCommon_Matrix_T(frame)));
+}
+
+RvoCoordinate aligned(RvoCoordinate record, z32u axis) {
+    RvoGeomCommon_AlignSystemCoordinate(&record, axis);
+    return record;
+}
+
+// Commands that place the new system by the active element alone.
+bool followsActive(z32s command) {
+    return command == RvoCommand_SystemOfElement ||
+           (command >= RvoCommand_SystemNormalToZ && command <= RvoCommand_SystemCenterOfElement) ||
+           command == RvoCommand_SystemTurnAxis || command == RvoCommand_SystemMoveAxis;
+}
+
+RvoCoordinate placeByActive(const RvoCoordinate& active, z32s command, z64f value) {
+    switch (command) {
+    case RvoCommand_SystemNormalToZ:
+        return aligned(active, 2);
+    case RvoCommand_SystemNormalToX:
+        return aligned(active, 0);
+    case RvoCommand_SystemNormalToY:
+        return aligned(active, 1);
+    case RvoCommand_SystemCenterOfElement:
+        return {.X = active.X, .Y = active.Y, .Z = active.Z, .Mode = active.Mode};
+    case RvoCommand_SystemTurnAxis:
+        return rotationAbout(RvoGeomCommon_Transform3d(active), -value);
+    case RvoCommand_SystemMoveAxis: {
+        const zPoint3d64f move = -value * axisZ(RvoGeomCommon_Transform3d(active));
+        return {.X = move.x, .Y = move.y, .Z = move.z};
+    }
+    default:
+        return active;
+    }
 }
 
 RvoCoordinate placeByValue(const RvoTransform3D& frame, z32s command, z64f value) {
@@ -131,6 +174,11 @@ RvoCoordinate placeByValue(const RvoTransform3D& frame, z32s command, z64f value
     }
 }
 
+bool takesDimension(z32s command) {
+    return command < RvoCommand_SystemNormalToZ || command > RvoCommand_SystemMoveAxis ||
+           command == RvoCommand_SystemCenterOfElement;
+}
+
 }
 
 zResult RvoElementMapIO_CreateCoordinateElement(RvoElementMapIO* store, RvoElementItem** item,
@@ -143,14 +191,20 @@ zResult RvoElementMapIO_CreateCoordinateElement(RvoElementMapIO* store, RvoEleme
     TRY(addElement(store, store->ElementMap, item, RvoItemType_Coordinate, 0, command, &count, 1));
     RvoElementItemParams& block = (*item)->block;
 
-    const z32s followed = systemItem::elementCount(command);
     const Items<RvoElementItem*> selected = itemsIn(store->SelectedItems);
-    if (followed > 1 && selected.count >= followed)
-        for (z32s i = 0; i < followed; ++i) TRY(RvoElementItem_AddChildItem(*item, selected[i]));
-    if (followed == 1 && active) TRY(RvoElementItem_AddChildItem(*item, active));
-    systemItem::keep(*item, {.value = value});
-    systemItem::findPlace(**item, {.value = value}, block.Coordinate);
-    if (followed == 0) block.Coordinate = placeByValue(frame, command, value);
-    if (takesDimension(command) && (followed == 0 || (followed == 1 && active))) block.Dimension = dimension;
+    if (command == RvoCommand_SystemBetween) {
+        if (selected.count >= 2) {
+            block.Coordinate = frameBetween(selected[0]->block.Coordinate, selected[1]->block.Coordinate);
+            TRY(RvoElementItem_AddChildItem(*item, selected[0]));
+            TRY(RvoElementItem_AddChildItem(*item, selected[1]));
+        }
+    } else if (!followsActive(command)) {
+        block.Coordinate = placeByValue(frame, command, value);
+        if (takesDimension(command)) block.Dimension = dimension;
+    } else if (active) {
+        block.Coordinate = placeByActive(active->block.Coordinate, command, value);
+        if (takesDimension(command)) block.Dimension = dimension;
+        TRY(RvoElementItem_AddChildItem(*item, active));
+    }
     return RvoElementMapIO_SetActiveElement(store, *item);
 }

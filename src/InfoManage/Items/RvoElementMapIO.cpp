@@ -4,6 +4,7 @@
 #include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/SectionItem.h"
+#include "InfoManage/Items/SystemItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/PointBox.h"
@@ -582,12 +583,11 @@ static bool movesWithResults(const RvoElementItem& item) {
 
 zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const RvoTransform3D& frame) {
     CHECK(store);
-    z64s front = store->MovingItems;
     for (const zArrayList* list : {store->ElementMap.get(), store->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))
-            if (const bool isInFront = front-- > 0 && item && !isPoseOfMatching(*item);
-                item && (!store->ItemRunning || isInFront || movesWithResults(*item)))
+            if (item && (!store->ItemRunning || movesWithResults(*item)))
                 TRY(RvoElementItem_UpdateCoordinate(item, frame));
+    if (!store->ItemRunning) systemItem::keepMove(itemsIn(store->ElementMap), frame);
     return 1;
 }
 

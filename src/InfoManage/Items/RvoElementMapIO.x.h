@@ -26,7 +26,6 @@ struct RvoElementMapIO : zObject {
     RvoElementItem* ActiveElement = nullptr;
     z32s ActiveFeatureIndex = -1;
     z32s ItemRunning = 0;
-    z64s MovingItems = 0; // while an item runs: so many at the front move with the mesh, measured or not
 };
 
 inline Items<RvoElementItem*> itemsIn(const zArrayList* list) { return itemsOf<RvoElementItem*>(list); }

@@ -1,33 +1,18 @@
-// Coordinate systems that a job lays its mesh in, one after the other. Items that stand before a system move
-// with the mesh when it is laid there; the later ones were made in it and stay.
+// Coordinate systems that the user has laid the mesh of the first part in, one after the other. What was
+// marked since lies in them. So each next mesh gets the same moves, seen from the sensors, before the items
+// run.
 #pragma once
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 
 namespace systemItem {
 
-// The pose of the system in the one before, when the mesh was laid in it last.
-struct Laid {
-    RvoTransform3D move = unitTransform;
-    z64f value = 0;      // a turn in degrees or a distance, of commands that have one
-    bool exists = false; // else no mesh was laid in it
-};
-Laid laidBefore(const RvoElementItem& item);
-void keep(RvoElementItem* item, const Laid& laid);
-
-// Other items have coordinates as results, or group them.
 bool isSystem(const RvoElementItem* item);
+RvoTransform3D moveInto(const RvoElementItem& system);
 
-// How many elements the system follows.
-z32s elementCount(z32s command);
-// The new system as its elements place it, seen from the present one. False for commands that follow none,
-// and when elements are missing. A plane lies along any side of its rectangle, and a line is found in either
-// sense: the system is the one that is nearest to the last.
-bool findPlace(const RvoElementItem& item, const Laid& last, RvoCoordinate& place);
-
-// By pairs of points or by three elements: nothing defines how they lie, so they move nothing.
-constexpr bool isAlignment(z32s command) {
-    return command >= RvoCommand_SystemByPoints && command <= RvoCommand_SystemPointPointPointNominal;
-}
+// Outside of runs all items move with the mesh. The last system keeps that for the next meshes.
+void keepMove(Items<RvoElementItem*> job, const RvoTransform3D& frame);
+// From in front of the systems that the job has behind the item into the last one. null: behind none.
+RvoTransform3D movesBehind(Items<RvoElementItem*> job, const RvoElementItem* item);
 
 }

@@ -302,7 +302,7 @@ zResult RvoGeomBcd_CreateCoordinateElement(RvoGeomBcd* mesh, z32s command) {
     TRY(RvoElementMapIO_CreateCoordinateElement(store, &item, size, mesh->ViewTransform, command,
                                                 mesh->CreationValues[0]));
     if (!item) return 1;
-    TRY(layInSystem(mesh, item));
+    TRY(RvoGeomBcd_TransformSurface(mesh, item));
     mesh->ActiveElement = item;
     return RvoElementMapIO_SetActiveElement(store, item);
 }
