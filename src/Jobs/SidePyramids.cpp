@@ -1,5 +1,6 @@
 // Aligns the sensors around a stage, and its axes, with a plate that has pyramids at its sides: one sensor
-// after the other, or all in one run. The drives X1, X2 and Y may move the stage.
+// after the other, or all in one run. With the drives X1, X2 and Y of the stage the items are the same; hosts
+// run the tool then.
 #include "Calibration/Bodies/RvoSidePyramid.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Features/RVOElementFeature.h"
@@ -205,8 +206,7 @@ zResult addFrames(RvoElement* element, RvoElementItem* alignment, RvoPlaneParams
 zResult addPlanes(JobBuild* build, RvoElementItem* alignment, RvoGlobalParams* params) {
     RvoPlaneParams* const planes = RvoElementParams_PlaneParams(build->tools, 0);
     if (!planes) return 1;
-    if (build->command != all && build->command != allOnDrives)
-        return addFrames(build->element, alignment, planes, 0);
+    if (build->command != all) return addFrames(build->element, alignment, planes, 0);
     for (z32s sensor = 1; sensor <= RvoGlobalParams_SensorMaxCount(params); ++sensor)
         TRY(addFrames(build->element, alignment, planes, sensor));
     return 1;
