@@ -102,14 +102,15 @@ bool measures(const RvoElementItem& group, const RvoElementItem& member) {
     return run && run == commandRun(member.block.Type, member.block.Command);
 }
 
-// References may share items and even lead in circles: each item is reached once.
+// References may share items and even lead in circles: each item is reached once, in a run of the whole job
+// as well. Items that found nothing would find nothing again.
 zResult runAfterReferences(RvoElement* element, RvoElementItem* first) {
     struct Open {
         RvoElementItem* item;
         z64s next; // among its references
     };
     Buffer<Open> open;
-    const z32u pass = ++element->RunPass;
+    const z32u pass = element->IsMeasuring ? element->RunPass : ++element->RunPass;
     first->RunPass = pass;
     TRY(open.append({first, 0}));
     while (!open.empty()) {
@@ -220,12 +221,13 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     const auto runAll = [=]() -> zResult {
         for (z64s i = 0; i < zArrayList_Count(map); ++i) { // tools may append items, which run too
             RvoElementItem* item = itemsIn(map)[i];
-            if (!item || !RvoElementItem_CanRun(item)) continue;
+            if (!item || !RvoElementItem_CanRun(item) || item->RunPass == element->RunPass) continue;
             if (hasSystems) TRY(leaveSystemsBehind(element, item));
             TRY(RvoElement_RunItem(element, item, 1));
         }
         return 1;
     };
+    ++element->RunPass;
     element->IsMeasuring = true;
     const zResult status = runAll();
     element->IsMeasuring = false;
