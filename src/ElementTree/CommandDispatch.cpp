@@ -9,6 +9,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Matching/ContourPlace.h"
@@ -236,9 +237,7 @@ zResult pointMatching(RvoElement* element, RvoElementItem* item) {
     if (!isOfPart || (mesh && mesh->PointMatch == item))
         return storeMatchedPose(item, RvoGeomCommon_Transform3dUseMode(pose, pose.Mode));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
-    return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
-                                           "\"%s\" was not measured: mark its points on this part, too.",
-                                           item->block.Label);
+    return warn(item, "\"%s\" was not measured: mark its points on this part, too.");
 }
 
 // The job was to lay the part on its template first, and the last try has failed. What the two differ by

@@ -175,9 +175,7 @@ zResult constructPlane(RvoElementItem* item) {
     }
     RvoCoordinate plane;
     if (sources.count > most || !constructPlane(item->block.Command, found, sources.count, plane))
-        return RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning,
-                                               "\"%s\" was not measured: its elements leave it open.",
-                                               item->block.Label);
+        return warn(item, "\"%s\" was not measured: its elements leave it open.");
     TRY(RvoElementItem_SetCoordinate(item, plane));
     TRY(RvoElementItem_SetDimension(item, {size, size, 0}));
     return RvoElementItem_SetMeasureStatus(item, 1);

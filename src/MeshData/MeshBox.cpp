@@ -204,10 +204,7 @@ zResult createItem(const MeshBoxRun& run, RvoElementItem* surface, RvoElementIte
 
 zResult writeNone(const MeshBoxRun& run) {
     if (!run.item) return 1;
-    if (RvoGlobalParams* const params = run.item->links.GlobalParams)
-        TRY(RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Warning,
-            "\"%s\" was not measured: there is no surface to put a box around.", run.item->block.Label));
+    TRY(warn(run.item, "\"%s\" was not measured: there is no surface to put a box around."));
     TRY((run.isReference ? RvoElementItem_SetReferenceStatus : RvoElementItem_SetMeasureStatus)(run.item, 0));
     return RvoElementItem_SetProcessStatus(run.item, 1);
 }

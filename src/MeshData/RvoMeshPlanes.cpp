@@ -381,11 +381,8 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
     } else if (item->block.ProfileMode == RvoPlaneProfile_Histogram) {
         item->ProfileData.reset();
     }
-    if (RvoGlobalParams* const params = RvoElementItem_GlobalParams(item); params && found.isVague)
-        TRY(RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Warning,
-            "\"%s\" was not measured: the depths come in steps, which hide how the plane lies.",
-            item->block.Label));
+    if (found.isVague)
+        TRY(warn(item, "\"%s\" was not measured: the depths come in steps, which hide how the plane lies."));
     if (found.count > 0 && found.isMixed)
         TRY(tellHint(RvoElementItem_GlobalParams(item),
                      "\"%s\" is the mean of what is marked, but a part of that lies beside the plane.",

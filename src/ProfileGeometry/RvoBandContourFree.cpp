@@ -452,14 +452,6 @@ bool Outline::centre() {
 
 // ---- the turn
 
-zResult tell(const Outline& outline, const char* text, z64f value) {
-    const RvoElementItem& item = *outline.run.item;
-    RvoGlobalParams* const params = item.links.GlobalParams;
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, text, item.block.Label,
-                                                    value)
-                  : 1;
-}
-
 // Outlines of one part differ by the pixels' grid, up to 3 % of the shape. A mirrored part, a longer one or
 // one with a large chip would be turned by some angle that fits least badly. So would one that is partly
 // hidden, which may still be good enough.
@@ -472,12 +464,12 @@ zResult compare(const Outline& outline, z64f apart, z64f shape, bool& found) {
     };
     found = found && !isAbove(most, leastMost);
     if (!found)
-        return tell(
-            outline,
+        return warn(
+            outline.run.item,
             "\"%s\" was not measured: its outline lies %.2g mm off that of its template, in the mean.",
             apart);
     return isAbove(usual, leastUsual)
-               ? tell(outline,
+               ? warn(outline.run.item,
                       "The outline of \"%s\" lies %.2g mm off that of its template, in the mean. It may be "
                       "another part, or partly hidden.",
                       apart)
@@ -548,7 +540,8 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
         }
     if (found) TRY(outline.leaveOutHidden(found));
     if (!found && outline.hidden > mostHidden)
-        TRY(tell(outline, "\"%s\" was not measured: seen from its middle, %.0f %% of its outline is missing.",
+        TRY(warn(outline.run.item,
+                 "\"%s\" was not measured: seen from its middle, %.0f %% of its outline is missing.",
                  100 * outline.hidden));
     if (!found) return 1;
     if (2 * outline.uncertainty() > run.scale.x)

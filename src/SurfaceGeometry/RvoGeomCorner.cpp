@@ -15,6 +15,7 @@
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/Items/CornerItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/BentSurface.h"
 #include "SurfaceGeometry/FrameNormals.h"
@@ -419,20 +420,14 @@ z32s seenShareAt(const Search& search, const Place& place) {
     return z32s(100 * seen / ((2 * search.h + 1) * (2 * search.w + 1)));
 }
 
-zResult warn(const Search& search, const char* format) {
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(search.item);
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, format,
-                                                    search.item->block.Label)
-                  : 1;
-}
-
 // What is left of a mark that lies half in the shadow looks like a mark beside it.
 zResult checkShadows(const Search& search, bool& valid) {
     constexpr z64f least = 0.7; // single lost pixels may be a quarter
     const z32s taught = cornerItem::seenShare.in(search.item->block);
     if (search.learns || !valid || seenShareAt(search, search.best) >= least * taught) return 1;
     valid = false;
-    return warn(search, "\"%s\" was not measured: the sensor doesn't see enough of the surface around it.");
+    return warn(search.item,
+                "\"%s\" was not measured: the sensor doesn't see enough of the surface around it.");
 }
 
 // Where the surface bends within the size of the mark, what is left of its bends looks like marks, or moves
@@ -441,7 +436,7 @@ zResult checkBends(const Search& search, const BentSurface& surface, bool& valid
     constexpr z64f most = 0.2; // of the pattern's range
     valid = surface.deviationAt(search.best.row, search.best.column) <
             std::hypot(search.noise, most * search.range);
-    return valid ? 1 : warn(search, "\"%s\" was not measured: the surface bends too much around it.");
+    return valid ? 1 : warn(search.item, "\"%s\" was not measured: the surface bends too much around it.");
 }
 
 // Between the pixels, where the parabolas through the best place and its neighbours have their lowest points.

@@ -14,7 +14,7 @@
 #include "InfoManage/Items/ConeItem.h"
 #include "InfoManage/Items/HoleItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
@@ -485,9 +485,7 @@ zResult writeResults(const Hole& hole, RvoElementItem* item) {
     }
     if (const RvoElementItem* const unseen = hole.cone.isFound ? cylinder : cone;
         hole.cone.isFound != hole.cylinder.isFound && isUsed(unseen))
-        TRY(RvoGlobalParams_SetErrorMessage(item->links.GlobalParams, RvoMessageKind_Warning,
-                                            "\"%s\" was not measured: the scan shows no wall of it.",
-                                            unseen->block.Label));
+        TRY(warn(unseen, "\"%s\" was not measured: the scan shows no wall of it."));
     TRY(writeDifferences(hole));
     for (RvoElementItem* done : {item, cylinder, cone}) TRY(RvoElementItem_SetProcessStatus(done, 1));
     return 1;

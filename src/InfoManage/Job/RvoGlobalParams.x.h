@@ -114,6 +114,14 @@ private:
     RvoUserMessage* message_;                  // null within another one
 };
 
+// Of an item that lacks a result, or whose result is doubtful. The format begins with "\"%s\"" for its label.
+zResult warn(const auto* item, const char* format, auto... values) {
+    RvoGlobalParams* const params = item->links.GlobalParams;
+    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, format, item->block.Label,
+                                                    values...)
+                  : 1;
+}
+
 // Of a result that there is. What others lack matters more.
 zResult tellHint(RvoGlobalParams* params, const char* format, auto... values) {
     if (!params || RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning) return 1;

@@ -1,7 +1,7 @@
 #include "MeshData/Matching/ContourPlace.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/Matching/SurfaceIndex.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 
@@ -27,8 +27,7 @@ zResult tellOfContourBesideMesh(RvoGeomBcd* mesh, const RvoElementItem* contour)
     z64f* const far = &distances[z64s(most * z64f(samples.count - 1))];
     std::nth_element(distances.begin(), far, distances.end());
     if (!(*far > near * length / z64f(samples.count - 1))) return 1;
-    return RvoGlobalParams_SetErrorMessage(
-        contour->links.GlobalParams, RvoMessageKind_Warning,
-        "\"%s\" lies where it was made, and the surface of this part up to %.2g mm away from it.",
-        contour->block.Label, *far);
+    return warn(contour,
+                "\"%s\" lies where it was made, and the surface of this part up to %.2g mm away from it.",
+                *far);
 }
