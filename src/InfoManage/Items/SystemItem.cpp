@@ -1,17 +1,13 @@
 #include "InfoManage/Items/SystemItem.h"
 
-#include "Utilities/CodeRange.h"
-
-#include <algorithm>
-
 namespace systemItem {
 
+// These items have no nominal values of their own: the place holds the move, and the size that there is one.
+void begin(RvoElementItem* item) { item->block.NominalDim.y = 1; }
 bool isSystem(const RvoElementItem* item) {
-    return item && item->block.Type == RvoItemType_Coordinate &&
-           range(RvoCommand_SystemOriginal, RvoCommand_SystemMoveAxis).has(item->block.Command);
+    return item && item->block.Type == RvoItemType_Coordinate && item->block.NominalDim.y > 0;
 }
 
-// These items have no nominal values of their own.
 RvoTransform3D moveInto(const RvoElementItem& system) {
     return RvoGeomCommon_Transform3d(system.block.NominalCoord);
 }

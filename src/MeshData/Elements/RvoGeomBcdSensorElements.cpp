@@ -4,6 +4,7 @@
 #include "Display/RvoDisplay.h"
 #include "InfoManage/Items/MovePathItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/SystemItem.h"
 #include "MeshData/Elements/MeshContours.x.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
@@ -302,6 +303,7 @@ zResult RvoGeomBcd_CreateCoordinateElement(RvoGeomBcd* mesh, z32s command) {
     TRY(RvoElementMapIO_CreateCoordinateElement(store, &item, size, mesh->ViewTransform, command,
                                                 mesh->CreationValues[0]));
     if (!item) return 1;
+    systemItem::begin(item);
     TRY(RvoGeomBcd_TransformSurface(mesh, item));
     mesh->ActiveElement = item;
     return RvoElementMapIO_SetActiveElement(store, item);
