@@ -80,11 +80,35 @@ struct Chamber {
         }
         return std::max(z, -(radius - r) * std::tan(wallAngle * radiansPerDegree));
     }
-    z64f volume() const { // cm3
-        constexpr z64f step = 0.1;
+    z64f volume(z64f step = 0.1) const { // cm3
         z64f sum = 0;
         for (z64f y = -radius + step / 2; y < radius; y += step)
             for (z64f x = -radius + step / 2; x < radius; x += step) sum -= height(x, y, true);
         return sum * step * step / 1000;
     }
 };
+
+// The settings of a host that knows the chamber from its drawing.
+inline void setUpChamber(RvoVolumeCheckAlg* alg, const Chamber& chamber, zPoint3d64f pitch) {
+    RvoVolumeCheckAlg_SetInputScale(alg, pitch);
+    RvoVolumeCheckAlg_SetValveCount(alg, z32u(chamber.valves.size()));
+    for (z32u i = 0; i < chamber.valves.size(); ++i) {
+        const ValveSeat& valve = chamber.valves[i];
+        RvoVolumeCheckAlg_SetValveCenter(alg, chamber.centreOf(valve), i);
+        RvoVolumeCheckAlg_SetValveDiameter(alg, valve.diameter, i);
+        RvoVolumeCheckAlg_SetValveSlopeAngle(alg, chamber.roofAngle, i);
+        RvoVolumeCheckAlg_SetValvePolarAngle(alg, valve.x > 0 ? 180 : 0, i);
+        RvoVolumeCheckAlg_SetValveZRange(alg, 2, i);
+        RvoVolumeCheckAlg_SetRingPhaseThick(alg, 1, i);
+        RvoVolumeCheckAlg_SetValveSoftCoverMode(alg, 1, i);
+    }
+    RvoVolumeCheckAlg_SetSparkCount(alg, z32u(chamber.plugs.size()));
+    for (z32u i = 0; i < chamber.plugs.size(); ++i) {
+        const zPoint3d64f plug = chamber.plugs[i];
+        RvoVolumeCheckAlg_SetSparkCenter(alg, {plug.x, plug.y, chamber.roof(plug.x)}, i);
+        RvoVolumeCheckAlg_SetSparkDiameter(alg, plug.z + 0.6, i);
+        RvoVolumeCheckAlg_SetSparkSlopeAngle(alg, chamber.roofAngle, i);
+        RvoVolumeCheckAlg_SetSparkPolarAngle(alg, plug.x > 0 ? 180 : 0, i);
+        RvoVolumeCheckAlg_SetSparkSoftCover(alg, 1, i);
+    }
+}

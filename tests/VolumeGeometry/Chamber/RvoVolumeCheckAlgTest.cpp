@@ -13,29 +13,7 @@ protected:
         scan.sensors[0].pitch = {0.2, 0.2, 0.001};
         scan.noise = 0.005;
     }
-    void setUp(const Chamber& chamber) {
-        RvoVolumeCheckAlg_SetInputScale(alg, scan.sensors[0].pitch);
-        RvoVolumeCheckAlg_SetValveCount(alg, z32u(chamber.valves.size()));
-        for (z32u i = 0; i < chamber.valves.size(); ++i) {
-            const ValveSeat& valve = chamber.valves[i];
-            RvoVolumeCheckAlg_SetValveCenter(alg, chamber.centreOf(valve), i);
-            RvoVolumeCheckAlg_SetValveDiameter(alg, valve.diameter, i);
-            RvoVolumeCheckAlg_SetValveSlopeAngle(alg, chamber.roofAngle, i);
-            RvoVolumeCheckAlg_SetValvePolarAngle(alg, valve.x > 0 ? 180 : 0, i);
-            RvoVolumeCheckAlg_SetValveZRange(alg, 2, i);
-            RvoVolumeCheckAlg_SetRingPhaseThick(alg, 1, i);
-            RvoVolumeCheckAlg_SetValveSoftCoverMode(alg, 1, i);
-        }
-        RvoVolumeCheckAlg_SetSparkCount(alg, z32u(chamber.plugs.size()));
-        for (z32u i = 0; i < chamber.plugs.size(); ++i) {
-            const zPoint3d64f plug = chamber.plugs[i];
-            RvoVolumeCheckAlg_SetSparkCenter(alg, {plug.x, plug.y, chamber.roof(plug.x)}, i);
-            RvoVolumeCheckAlg_SetSparkDiameter(alg, plug.z + 0.6, i);
-            RvoVolumeCheckAlg_SetSparkSlopeAngle(alg, chamber.roofAngle, i);
-            RvoVolumeCheckAlg_SetSparkPolarAngle(alg, plug.x > 0 ? 180 : 0, i);
-            RvoVolumeCheckAlg_SetSparkSoftCover(alg, 1, i);
-        }
-    }
+    void setUp(const Chamber& chamber) { setUpChamber(alg, chamber, scan.sensors[0].pitch); }
     // A quarter as many pixels and cells.
     void setUpCoarse(const Chamber& chamber) {
         scan.sensors[0].columns = scan.sensors[0].rows = 220;
