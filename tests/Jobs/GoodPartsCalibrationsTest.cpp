@@ -70,7 +70,11 @@ void alignBesideTable(GoodPart& part) {
     const Body& body = bodies[part.oneOf(5)]; // boards need finer scans
     MadeJob job = makeJob(body);
     Rig rig(part.number);
-    rig.place(body, 1 + part.oneOf(2));
+    rig.place(body, 1);
+    if (body.type == RvoCalibrationBodyType_Cylinder) { // stands as the job asks for it
+        const z64f around = part.between(0, 2 * std::numbers::pi);
+        rig.scan.part.tx = 6.5 * std::cos(around), rig.scan.part.ty = 6.5 * std::sin(around);
+    }
     body.add(rig.scan);
     rig.scan.missing = part.between(0, 0.03);
     feed(job, rig.scan);

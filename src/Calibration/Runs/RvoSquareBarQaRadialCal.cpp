@@ -102,7 +102,7 @@ private:
     // Where a cylinder tells the sensors' places well, and still shows itself all round.
     z64f wellBeside() const { return size_.x / 6; }
     void warnOfCylinder() const {
-        constexpr z64f most = 0.15; // mm
+        constexpr z64f most = 0.1; // mm
         const auto& worst = *std::max_element(sensors_, sensors_ + count_, [](const auto& a, const auto& b) {
             return a.isAsSet != b.isAsSet ? b.isAsSet : a.uncertainty < b.uncertainty;
         });
@@ -399,16 +399,15 @@ private:
     }
 
     zResult store() {
-        z64f squares = 0, ofPlaces = 0;
+        z64f squares = 0;
         Buffer<SensorResult> results;
         for (const AlignedSensor& sensor : sensors()) {
             const RvoCoordinate main = RvoGeomCommon_SetAffineCoordinate(sensor.frame());
             TRY(results.append({sensor.scan.sensor, main, {}, nullptr}));
             squares += sensor.deviation * sensor.deviation / count_;
-            ofPlaces = std::max(ofPlaces, sensor.uncertainty);
         }
         TRY(storeSensors(config_, results));
-        const z64f deviation = std::max(std::sqrt(squares), ofPlaces);
+        const z64f deviation = std::sqrt(squares);
         const RvoCoordinate body = RvoGeomCommon_GetZYX_Coord(bodyOf(sensors_[reference_]));
         TRY(RvoSensorConfig_SetCalibBodyCoord(config_, body));
         TRY(RvoSensorConfig_SetCalibrationUncertainty(config_, deviation));

@@ -98,7 +98,7 @@ public:
     struct Quality {
         z64f deviation = 0, uncertainty = 0; // mm; the latter of the sensor's place
         bool isAsSet = false;                // how it stands beside the axis, which the cylinder doesn't tell
-        z64f place = 0;                      // by which that may be off, as neighbouring points err alike, mm
+        z64f place = 0;                      // by which that may be off, if the table wobbles, mm
         z64f growth = 0;                     // by which the body surely is larger than it should be, mm
         z64f drift = 0;                      // of whole rows, mm: large when the body moves on the table
         z64f share = 0;                      // of all pixels that lie on the body
