@@ -1,0 +1,254 @@
+// Trays and tables of good parts: each part counts once, with its area and volume.
+#include "GoodParts.h"
+#include "Jobs/SegmentsJob.h"
+
+namespace {
+
+using std::numbers::pi;
+
+struct TrayPart {
+    std::function<z64f(z64f x, z64f y)> heightAt; // 0 beside it
+    z64f reach;                                   // from its middle
+    zPoint64f place = {};
+    zPoint64f along = {1, 0}; // where its x axis points
+
+    z64f topAt(z64f x, z64f y) const {
+        const z64f u = x - place.x, v = y - place.y;
+        return u * u + v * v > reach * reach
+                   ? 0
+                   : heightAt(along.x * u + along.y * v, along.x * v - along.y * u);
+    }
+};
+
+// What is `inside` its outline by so much ends in a broken edge.
+z64f brokenEdge(z64f inside, z64f height, z64f edge) {
+    return inside < 0 ? 0 : height - std::max(edge - inside, 0.0);
+}
+
+constexpr z32s kinds = 10;
+TrayPart drawPart(GoodPart& part, z32s kind) {
+    const z64f size = part.between(6, 10), width = size * part.between(0.5, 0.9), edge = part.between(0.2, 1),
+               height = part.between(5, 12);
+    const auto block = [=](z64f x, z64f y) {
+        return brokenEdge(std::min(size - std::abs(x), width - std::abs(y)), height, edge);
+    };
+    const auto rod = [](z64f y, z64f radius, z64f axis) {
+        return std::abs(y) < radius ? axis + std::sqrt(radius * radius - y * y) : 0;
+    };
+    const z64f corner = std::hypot(size, width);
+    switch (kind) {
+    case 0: return {block, corner};
+    case 1: // a disc
+        return {[=](z64f x, z64f y) { return brokenEdge(size - std::hypot(x, y), height, edge); }, size};
+    case 2: // a loaf
+        return {[=](z64f x, z64f y) {
+                    const z64f inside = 1 - x * x / (size * size) - y * y / (width * width);
+                    return inside > 0 ? 2 + height * std::sqrt(inside) : 0;
+                },
+                size};
+    case 3: // a ring
+        return {[=](z64f x, z64f y) {
+                    const z64f radius = std::hypot(x, y);
+                    return brokenEdge(std::min(size - radius, radius - 0.5 * size), height, edge);
+                },
+                size};
+    case 4: // a nut
+        return {[=](z64f x, z64f y) {
+                    const z64f turn = std::remainder(std::atan2(y, x), pi / 3), radius = std::hypot(x, y);
+                    return brokenEdge(
+                        std::min(0.86 * size - radius * std::cos(turn), radius - 0.45 * size), height, edge);
+                },
+                size};
+    case 5: // a screw, lying
+        return {[=](z64f x, z64f y) {
+                    return std::abs(x) > size         ? 0
+                           : x < -0.6 * size ? rod(y, 0.45 * size, 0.45 * size)
+                                             : rod(y, 0.25 * size, 0.45 * size);
+                },
+                1.1 * size};
+    case 6: // an angle
+        return {[=](z64f x, z64f y) {
+                    const z64f inside = std::min({size - std::abs(x), size - std::abs(y),
+                                                  std::max(0.6 * size - size - x, 0.6 * size - size - y) +
+                                                      0.2 * size});
+                    return brokenEdge(inside, height, edge);
+                },
+                1.42 * size};
+    case 7: // a shaft with a shoulder, lying
+        return {[=](z64f x, z64f y) {
+                    return std::abs(x) > size ? 0
+                           : std::abs(x) < 0.4 * size ? rod(y, 0.45 * size, 0.45 * size)
+                                                      : rod(y, 0.33 * size, 0.45 * size);
+                },
+                1.1 * size};
+    case 8: // a block with a boss
+        return {[=](z64f x, z64f y) {
+                    return std::hypot(x, y) < 0.7 * width ? height + 3 : block(x, y);
+                },
+                corner};
+    default: // a plate with two holes
+        return {[=](z64f x, z64f y) {
+                    return std::hypot(std::abs(x) - 0.5 * size, y) < 0.25 * size ? 0 : block(x, y);
+                },
+                corner};
+    }
+}
+
+class Tray {
+public:
+    explicit Tray(GoodPart& part) : part_(part) {}
+
+    // Somewhere on the tray, `away` from all others.
+    bool layApart(TrayPart laid, z64f away) {
+        for (z32s attempt = 0; attempt < 50; ++attempt) {
+            turn(laid);
+            const z64f far = (radius - laid.reach) * std::sqrt(part_.between(0, 1)),
+                       direction = part_.between(0, 2 * pi);
+            laid.place = {far * std::cos(direction), far * std::sin(direction)};
+            if (!isFree(laid, away)) continue;
+            parts.push_back(laid);
+            return true;
+        }
+        return false;
+    }
+    // Pushed against another one until they touch.
+    bool pushTogether(TrayPart laid) {
+        if (parts.empty()) return layApart(laid, 0);
+        for (z32s attempt = 0; attempt < 50; ++attempt) {
+            turn(laid);
+            const TrayPart& host = parts[z64u(part_.oneOf(z32s(parts.size())))];
+            const z64f direction = part_.between(0, 2 * pi);
+            const auto layAt = [&](z64f far) {
+                laid.place = {host.place.x + far * std::cos(direction),
+                              host.place.y + far * std::sin(direction)};
+            };
+            z64f far = host.reach + laid.reach + 0.2;
+            layAt(far);
+            if (!isFree(laid, 0)) continue;
+            for (const z64f step : {1.0, 0.2, 0.04}) {
+                while (far > 0 && isFree(laid, 0)) layAt(far -= step);
+                if (step > 0.1) layAt(far += step);
+            }
+            if (std::hypot(laid.place.x, laid.place.y) + laid.reach > radius) continue;
+            parts.push_back(laid);
+            return true;
+        }
+        return false;
+    }
+
+    void measure() {
+        struct Size {
+            z64f area = 0, volume = 0;
+        };
+        std::vector<Size> sizes;
+        for (const TrayPart& laid : parts) {
+            constexpr z64f step = 0.1;
+            Size size;
+            for (z64f y = -laid.reach; y < laid.reach; y += step)
+                for (z64f x = -laid.reach; x < laid.reach; x += step)
+                    if (const z64f height = laid.heightAt(x, y); height > lowest)
+                        size.area += step * step, size.volume += height * step * step;
+            sizes.push_back(size);
+        }
+        SimulatedSensor& sensor = part_.scan.sensors[0];
+        sensor.pitch = {0.25, 0.25, 0.002};
+        sensor.columns = sensor.rows = z32s(2.2 * radius / sensor.pitch.x);
+        part_.scanAsUsual(1);
+        part_.scan.add(Relief{[this](z64f x, z64f y) {
+                                  z64f height = 0;
+                                  for (const TrayPart& laid : parts) height = std::max(height, laid.topAt(x, y));
+                                  return height;
+                              },
+                              radius});
+        SegmentsJob job;
+        RvoElementItem* const group = job.item(RvoItemType_Group);
+        EXPECT_EQ(RvoElementItem_SetLowThreshold(group, lowest), 1);
+        EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 15), 1);
+        job.run(part_.scan);
+        const auto [least, most] = std::ranges::minmax(sizes, {}, &Size::volume);
+        part_.expect("count", job.value("Count"), z64f(parts.size()), 0);
+        part_.expect("smallest", job.value("Minimum Volume"), least.volume, 0.03 * least.volume);
+        part_.expect("largest", job.value("Maximum Volume"), most.volume, 0.03 * most.volume);
+        part_.expectNoMessage(job.message());
+    }
+
+    static constexpr z64f radius = 32, lowest = 1.5;
+    std::vector<TrayPart> parts;
+
+private:
+    void turn(TrayPart& laid) {
+        const z64f angle = part_.between(0, 2 * pi);
+        laid.along = {std::cos(angle), std::sin(angle)};
+    }
+    bool isFree(const TrayPart& laid, z64f away) const {
+        constexpr z64f step = 0.25;
+        for (const TrayPart& other : parts) {
+            const z64f far = std::hypot(other.place.x - laid.place.x, other.place.y - laid.place.y);
+            if (far > other.reach + laid.reach + away) continue;
+            if (away > 0) return false;
+            for (z64f y = -laid.reach; y < laid.reach; y += step)
+                for (z64f x = -laid.reach; x < laid.reach; x += step)
+                    if (laid.topAt(laid.place.x + x, laid.place.y + y) > 0 &&
+                        other.topAt(laid.place.x + x, laid.place.y + y) > 0)
+                        return false;
+        }
+        return true;
+    }
+    GoodPart& part_;
+};
+
+TEST(GoodParts, TraysOfOneKind) {
+    measureGoodParts([](GoodPart& part) {
+        Tray tray(part);
+        const TrayPart laid = drawPart(part, part.number % kinds);
+        for (z32s count = 2 + part.oneOf(5); count > 0 && tray.layApart(laid, 1.5);) --count;
+        tray.measure();
+    });
+}
+
+TEST(GoodParts, TraysOfSeveralKinds) {
+    measureGoodParts([](GoodPart& part) {
+        Tray tray(part);
+        for (z32s count = 2 + part.oneOf(5); count > 0; --count)
+            tray.layApart(drawPart(part, part.oneOf(kinds)), 1.5);
+        tray.measure();
+    });
+}
+
+TEST(GoodParts, PartsThatTouch) {
+    measureGoodParts([](GoodPart& part) {
+        Tray tray(part);
+        const TrayPart laid = drawPart(part, part.number % kinds);
+        for (z32s count = 2 + part.oneOf(4); count > 0 && tray.pushTogether(laid);) --count;
+        tray.measure();
+    });
+}
+
+TEST(GoodParts, KindsThatTouch) {
+    measureGoodParts([](GoodPart& part) {
+        Tray tray(part);
+        for (z32s count = 2 + part.oneOf(4); count > 0; --count)
+            tray.pushTogether(drawPart(part, part.oneOf(kinds)));
+        tray.measure();
+    });
+}
+
+TEST(GoodParts, RowsOfBlocks) {
+    measureGoodParts([](GoodPart& part) {
+        Tray tray(part);
+        const z32s count = 2 + part.oneOf(4);
+        const z64f width = part.between(8, 50.0 / count), length = part.between(8, 30), height = part.between(5, 15),
+                   edge = part.between(0.3, 1);
+        for (z32s i = 0; i < count; ++i)
+            tray.parts.push_back({[=](z64f x, z64f y) {
+                                      return brokenEdge(
+                                          std::min(width / 2 - std::abs(x), length / 2 - std::abs(y)), height,
+                                          edge);
+                                  },
+                                  std::hypot(width, length) / 2,
+                                  {(i - 0.5 * (count - 1)) * width, part.between(-0.1, 0.1) * length}});
+        tray.measure();
+    });
+}
+
+}
