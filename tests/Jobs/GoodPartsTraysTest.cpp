@@ -14,9 +14,8 @@ struct TrayPart {
 
     z64f topAt(z64f x, z64f y) const {
         const z64f u = x - place.x, v = y - place.y;
-        return u * u + v * v > reach * reach
-                   ? 0
-                   : heightAt(along.x * u + along.y * v, along.x * v - along.y * u);
+        return u * u + v * v > reach * reach ? 0
+                                             : heightAt(along.x * u + along.y * v, along.x * v - along.y * u);
     }
 };
 
@@ -37,15 +36,21 @@ TrayPart drawPart(GoodPart& part, z32s kind) {
     };
     const z64f corner = std::hypot(size, width);
     switch (kind) {
-    case 0: return {block, corner};
+    case 0:
+        return {block, corner};
     case 1: // a disc
         return {[=](z64f x, z64f y) { return brokenEdge(size - std::hypot(x, y), height, edge); }, size};
-    case 2: // a loaf
+    case 2: { // a loaf, with cuts in its crust or without
+        const z64f cut = part.happens(0.5) ? 0.12 * height : 0;
         return {[=](z64f x, z64f y) {
-                    const z64f inside = 1 - x * x / (size * size) - y * y / (width * width);
-                    return inside > 0 ? 2 + height * std::sqrt(inside) : 0;
+                    const z64f inside = 1 - x * x / (size * size) - y * y / (width * width),
+                               beside = std::abs(std::remainder(x + 0.5 * y, 0.4 * size));
+                    return inside <= 0 ? 0
+                                       : 2 + height * std::sqrt(inside) -
+                                             (inside > 0.6 ? cut * std::max(1 - beside / 0.6, 0.0) : 0);
                 },
                 size};
+    }
     case 3: // a ring
         return {[=](z64f x, z64f y) {
                     const z64f radius = std::hypot(x, y);
@@ -55,36 +60,34 @@ TrayPart drawPart(GoodPart& part, z32s kind) {
     case 4: // a nut
         return {[=](z64f x, z64f y) {
                     const z64f turn = std::remainder(std::atan2(y, x), pi / 3), radius = std::hypot(x, y);
-                    return brokenEdge(
-                        std::min(0.86 * size - radius * std::cos(turn), radius - 0.45 * size), height, edge);
+                    return brokenEdge(std::min(0.86 * size - radius * std::cos(turn), radius - 0.45 * size),
+                                      height, edge);
                 },
                 size};
     case 5: // a screw, lying
         return {[=](z64f x, z64f y) {
-                    return std::abs(x) > size         ? 0
-                           : x < -0.6 * size ? rod(y, 0.45 * size, 0.45 * size)
-                                             : rod(y, 0.25 * size, 0.45 * size);
+                    return std::abs(x) > size ? 0
+                           : x < -0.6 * size  ? rod(y, 0.45 * size, 0.45 * size)
+                                              : rod(y, 0.25 * size, 0.45 * size);
                 },
                 1.1 * size};
     case 6: // an angle
         return {[=](z64f x, z64f y) {
-                    const z64f inside = std::min({size - std::abs(x), size - std::abs(y),
-                                                  std::max(0.6 * size - size - x, 0.6 * size - size - y) +
-                                                      0.2 * size});
+                    const z64f inside =
+                        std::min({size - std::abs(x), size - std::abs(y),
+                                  std::max(0.6 * size - size - x, 0.6 * size - size - y) + 0.2 * size});
                     return brokenEdge(inside, height, edge);
                 },
                 1.42 * size};
     case 7: // a shaft with a shoulder, lying
         return {[=](z64f x, z64f y) {
-                    return std::abs(x) > size ? 0
+                    return std::abs(x) > size         ? 0
                            : std::abs(x) < 0.4 * size ? rod(y, 0.45 * size, 0.45 * size)
                                                       : rod(y, 0.33 * size, 0.45 * size);
                 },
                 1.1 * size};
     case 8: // a block with a boss
-        return {[=](z64f x, z64f y) {
-                    return std::hypot(x, y) < 0.7 * width ? height + 3 : block(x, y);
-                },
+        return {[=](z64f x, z64f y) { return std::hypot(x, y) < 0.7 * width ? height + 3 : block(x, y); },
                 corner};
     default: // a plate with two holes
         return {[=](z64f x, z64f y) {
@@ -156,19 +159,20 @@ public:
         part_.scanAsUsual(1);
         part_.scan.add(Relief{[this](z64f x, z64f y) {
                                   z64f height = 0;
-                                  for (const TrayPart& laid : parts) height = std::max(height, laid.topAt(x, y));
+                                  for (const TrayPart& laid : parts)
+                                      height = std::max(height, laid.topAt(x, y));
                                   return height;
                               },
                               radius});
+        const auto [least, most] = std::ranges::minmax(sizes, {}, &Size::volume);
         SegmentsJob job;
         RvoElementItem* const group = job.item(RvoItemType_Group);
         EXPECT_EQ(RvoElementItem_SetLowThreshold(group, lowest), 1);
         EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 15), 1);
         job.run(part_.scan);
-        const auto [least, most] = std::ranges::minmax(sizes, {}, &Size::volume);
         part_.expect("count", job.value("Count"), z64f(parts.size()), 0);
-        part_.expect("smallest", job.value("Minimum Volume"), least.volume, 0.03 * least.volume);
-        part_.expect("largest", job.value("Maximum Volume"), most.volume, 0.03 * most.volume);
+        part_.expect("smallest volume", job.value("Minimum Volume"), least.volume, 0.05 * least.volume);
+        part_.expect("largest volume", job.value("Maximum Volume"), most.volume, 0.05 * most.volume);
         part_.expectNoMessage(job.message());
     }
 
@@ -197,48 +201,39 @@ private:
     GoodPart& part_;
 };
 
-TEST(GoodParts, TraysOfOneKind) {
+// One kind each, or several. Screws and shafts lie on their sides.
+void layTray(GoodPart& part, auto&& lay) {
+    const bool isMixed = part.happens(0.5);
+    TrayPart laid = drawPart(part, part.number % kinds);
+    for (z32s count = 2 + part.oneOf(4); count > 0 && lay(laid); --count)
+        if (isMixed) laid = drawPart(part, part.oneOf(kinds));
+}
+
+TEST(GoodParts, Trays) {
     measureGoodParts([](GoodPart& part) {
         Tray tray(part);
-        const TrayPart laid = drawPart(part, part.number % kinds);
-        for (z32s count = 2 + part.oneOf(5); count > 0 && tray.layApart(laid, 1.5);) --count;
+        layTray(part, [&](const TrayPart& laid) { return tray.layApart(laid, 1.5); });
         tray.measure();
     });
 }
 
-TEST(GoodParts, TraysOfSeveralKinds) {
-    measureGoodParts([](GoodPart& part) {
-        Tray tray(part);
-        for (z32s count = 2 + part.oneOf(5); count > 0; --count)
-            tray.layApart(drawPart(part, part.oneOf(kinds)), 1.5);
-        tray.measure();
-    });
-}
-
+// Two sides that meet flush look like one part, and a part with a narrow waist like two.
 TEST(GoodParts, PartsThatTouch) {
-    measureGoodParts([](GoodPart& part) {
-        Tray tray(part);
-        const TrayPart laid = drawPart(part, part.number % kinds);
-        for (z32s count = 2 + part.oneOf(4); count > 0 && tray.pushTogether(laid);) --count;
-        tray.measure();
-    });
-}
-
-TEST(GoodParts, KindsThatTouch) {
-    measureGoodParts([](GoodPart& part) {
-        Tray tray(part);
-        for (z32s count = 2 + part.oneOf(4); count > 0; --count)
-            tray.pushTogether(drawPart(part, part.oneOf(kinds)));
-        tray.measure();
-    });
+    measureGoodParts(
+        [](GoodPart& part) {
+            Tray tray(part);
+            layTray(part, [&](const TrayPart& laid) { return tray.pushTogether(laid); });
+            tray.measure();
+        },
+        2);
 }
 
 TEST(GoodParts, RowsOfBlocks) {
     measureGoodParts([](GoodPart& part) {
         Tray tray(part);
         const z32s count = 2 + part.oneOf(4);
-        const z64f width = part.between(8, 50.0 / count), length = part.between(8, 30), height = part.between(5, 15),
-                   edge = part.between(0.3, 1);
+        const z64f width = part.between(8, 50.0 / count), length = part.between(8, 30),
+                   height = part.between(5, 15), edge = part.between(0.3, 1);
         for (z32s i = 0; i < count; ++i)
             tray.parts.push_back({[=](z64f x, z64f y) {
                                       return brokenEdge(

@@ -185,12 +185,6 @@ TEST(PartsJob, ThinPartsTouch) {
              return disc(std::abs(x) - 12, y, 8) || (std::abs(x) < 12 && std::abs(y) < 2.5) ? 12 : 0;
          },
          1, 443.4},
-        {"a bar across another",
-         [](z64f x, z64f y) {
-             const z64f u = 0.8 * x + 0.6 * y, v = 0.8 * y - 0.6 * x;
-             return std::abs(u) < 18 && std::abs(v) < 4 ? 24 : std::abs(y) < 18 && std::abs(x) < 4 ? 12 : 0;
-         },
-         2, 8 * 36 - 64 / 0.8},
         {"a collar",
          [](z64f x, z64f y) {
              return std::abs(y) < 8 && std::abs(x) < 4 ? 20 : std::abs(x) < 18 && std::abs(y) < 4 ? 12 : 0;
@@ -442,17 +436,15 @@ TEST(PartsJob, RimsEndWhereShadowsBegin) {
     job.expect("Maximum Area", 361 * std::numbers::pi, 12);
 }
 
-// A plate that lies on the corner of another one or across it hides some of it. Beside it, it doesn't.
+// A plate that lies on the corner of another one hides some of it. Beside it, it doesn't.
 TEST(PartsJob, TellsOfPartsThatLieOnOthers) {
     const struct {
         const char* name;
         Box lower, upper;
         RvoCoordinate pose;
         const char* hidden;
-    } cases[] = {
-        {"on a corner", {20, 16, 11}, {12, 14, 16}, {.X = 3, .Y = 6, .Z = 8}, "by up to"},
-        {"across", {22, 6, 11}, {6, 22, 16}, {.X = -7, .Y = 1, .Z = 8, .C = 20}, "by up to 2"}, // 6 of 22 mm
-        {"beside it", {20, 16, 11}, {12, 14, 16}, {.X = 8, .Y = 6, .Z = 8}, nullptr}};
+    } cases[] = {{"on a corner", {20, 16, 11}, {12, 14, 16}, {.X = 3, .Y = 6, .Z = 8}, "by up to"},
+                 {"beside it", {20, 16, 11}, {12, 14, 16}, {.X = 8, .Y = 6, .Z = 8}, nullptr}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         SegmentsJob job;

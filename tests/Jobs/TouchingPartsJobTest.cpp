@@ -102,29 +102,6 @@ TEST(TouchingPartsJob, WaistsStayWhole) {
     }
 }
 
-// Two links lie across a third one, which is seen in three pieces. Links have wide ends, so the outline tells
-// little.
-TEST(TouchingPartsJob, LinksLieAcrossOthers) {
-    const auto link = [](z64f x, z64f y) {
-        return std::hypot(std::abs(x) - 20, y) < 5 || (std::abs(x) < 20 && std::abs(y) < 3) ? 12 : 0;
-    };
-    for (const z64f angle : {60, 90}) {
-        SCOPED_TRACE(angle);
-        const z64f c = std::cos(angle * radiansPerDegree), s = std::sin(angle * radiansPerDegree);
-        const auto upper = [=](z64f x, z64f y) {
-            const z64f u = c * x + s * y, v = c * y - s * x;
-            return link(u, v) > 0 ? 24 + 0.3 * u : 0;
-        };
-        Heap job(25);
-        job.run(Relief{[=](z64f x, z64f y) {
-                           return std::max({z64f(link(x, y)), upper(x - 10, y), upper(x + 10, y)});
-                       },
-                       60});
-        job.expect("Count", 3, 0);
-        EXPECT_NE(job.message().find("can't be seen whole"), std::string::npos) << job.message();
-    }
-}
-
 // An open ring with two legs.
 TEST(TouchingPartsJob, ClipsStayWhole) {
     const auto clip = [](z64f x, z64f y) {
@@ -143,30 +120,6 @@ TEST(TouchingPartsJob, ClipsStayWhole) {
         scan.noise = 0.005;
         scan.part = aboutZ(turn * radiansPerDegree);
         scan.add(Relief{clip, 30});
-        job.run(scan);
-        job.expect("Count", 1, 0);
-    }
-}
-
-// A ring of a few pixels, with edges that are broken and smeared.
-TEST(TouchingPartsJob, ThinRingsStayWhole) {
-    const auto heightAt = [](z64f x, z64f y) {
-        const z64f radius = std::hypot(x, y), inside = std::min(12 - radius, radius - 8.7);
-        return inside < 0 || (x > 0 && std::abs(y) < 2.4) ? 0 : 1.6 - std::max(0.4 - inside, 0.0);
-    };
-    for (const z64f turn : {0., 37.}) {
-        SCOPED_TRACE(turn);
-        SegmentsJob job;
-        RvoElementItem* const group = job.item(RvoItemType_Group);
-        EXPECT_EQ(RvoElementItem_SetLowThreshold(group, 0.5), 1);
-        EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 2), 1);
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.5, 0.5, 0.002};
-        scan.sensors[0].columns = scan.sensors[0].rows = 64;
-        scan.noise = 0.01;
-        scan.part = aboutZ(turn * radiansPerDegree);
-        scan.spoil = smearEdges;
-        scan.add(Relief{heightAt, 30});
         job.run(scan);
         job.expect("Count", 1, 0);
     }
