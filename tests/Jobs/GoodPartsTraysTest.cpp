@@ -225,7 +225,7 @@ TEST(GoodParts, PartsThatTouch) {
             layTray(part, [&](const TrayPart& laid) { return tray.pushTogether(laid); });
             tray.measure();
         },
-        2);
+        3);
 }
 
 TEST(GoodParts, RowsOfBlocks) {
