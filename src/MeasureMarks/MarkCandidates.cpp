@@ -1,11 +1,8 @@
 #include "MeasureMarks/MarkCandidates.x.h"
 
-#include "Platform/Numbers.h"
-#include "Utilities/Median.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>
-#include <bit>
 #include <numeric>
 
 namespace {
@@ -14,9 +11,6 @@ constexpr z64f leastAxis = 4;         // pixels
 constexpr z64f leastLikeness = 0.002; // what no round mark falls short of
 // Discs stay below 0.05 pixels; squares, bars and halves of discs reach a tenth of their size.
 constexpr z64f mostRoughness = 0.06, mostRoughnessPerPixel = 0.005;
-constexpr z64f mostSmear = 0.16; // of marks that moved less than their radius needs
-// Softer edges reach to the middle: blots have them, and marks that do have no certain size.
-constexpr z64f mostSoftness = 0.45;
 
 z64f square(z64f value) { return value * value; }
 z64f falling(z64f value) { return 1 / (1 + value * value); }
@@ -174,8 +168,8 @@ zResult findOutline(const MarkSettings& settings, const MarkImages& images, Mark
     const z64f moved =
         std::hypot(refined.centreX - candidate.outline.centreX, refined.centreY - candidate.outline.centreY);
     candidate.hasOutline = doubts.isFound && moved < 2;
-    candidate.isValid = candidate.hasOutline && doubts.smear < mostSmear && doubts.softness < mostSoftness &&
-                        doubts.roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
+    candidate.isValid =
+        candidate.hasOutline && doubts.roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
     candidate.outline = refined;
     candidate.unevenness = doubts.unevenness;
     return 1;
@@ -252,68 +246,6 @@ z32s dropOddSizes(const MarkSettings& settings, Buffer<MarkCandidate>& candidate
     }
     return dropped;
 }
-
-// Edges that belong to an outline like that of the marks agree on its centre. Each votes for it with the
-// direction from which it sees the centre.
-class OutlineVotes {
-public:
-    OutlineVotes(const Map<z8u>& image, const FittedConic& outline)
-        : image_(image), cell_(std::max(outline.major / 8, 1.0)) {
-        const z64f c = std::cos(outline.angle), s = std::sin(outline.angle);
-        const z64f a = square(outline.major), b = square(outline.minor);
-        xx_ = a * c * c + b * s * s;
-        xy_ = (a - b) * s * c;
-        yy_ = a * s * s + b * c * c;
-    }
-    zResult start() {
-        columns_ = toInt64(z64f(image_.columns) / cell_) + 3;
-        rows_ = toInt64(z64f(image_.rows) / cell_) + 3;
-        return votes_.allocate(columns_ * rows_);
-    }
-    // Both ends of a run. Softer edges than these belong to light, not to marks.
-    void add(const BrightRun& run, z64f leastSteepness) {
-        add(run.begin - 0.5, gradientAt(run.begin, run.y), run.y, leastSteepness);
-        add(run.end - 0.5, gradientAt(run.end - 1, run.y), run.y, leastSteepness);
-    }
-    z64f steepnessAt(z64s x, z64s y) const {
-        const zPoint64f gradient = gradientAt(x, y);
-        return std::hypot(gradient.x, gradient.y);
-    }
-    // Calls visit(x, y) where at least so many directions meet.
-    void forEachCentre(z32s leastSectors, auto&& visit) const {
-        for (z64s row = 1; row < rows_ - 1; ++row)
-            for (z64s column = 1; column < columns_ - 1; ++column) {
-                z32u seen = 0;
-                for (z64s i = row - 1; i <= row + 1; ++i)
-                    for (z64s k = column - 1; k <= column + 1; ++k) seen |= votes_[i * columns_ + k];
-                if (std::popcount(seen) >= leastSectors)
-                    visit((z64f(column) - 0.5) * cell_, (z64f(row) - 0.5) * cell_);
-            }
-    }
-
-private:
-    zPoint64f gradientAt(z64s x, z64s y) const {
-        if (x < 1 || y < 1 || x >= image_.columns - 1 || y >= image_.rows - 1) return {};
-        const auto grey = [&](z64s dx, z64s dy) { return z64f(image_.at(y + dy, x + dx)); };
-        const z64f diagonal = grey(1, 1) - grey(-1, -1), other = grey(1, -1) - grey(-1, 1);
-        return {2 * (grey(1, 0) - grey(-1, 0)) + diagonal + other,
-                2 * (grey(0, 1) - grey(0, -1)) + diagonal - other};
-    }
-    void add(z64f x, zPoint64f inward, z64s y, z64f leastSteepness) {
-        const auto [gx, gy] = inward;
-        if (!(std::hypot(gx, gy) > leastSteepness)) return;
-        const z64f reach = std::sqrt(xx_ * gx * gx + 2 * xy_ * gx * gy + yy_ * gy * gy);
-        const z64s column = toInt64((x + (xx_ * gx + xy_ * gy) / reach) / cell_) + 1;
-        const z64s row = toInt64((z64f(y) + (xy_ * gx + yy_ * gy) / reach) / cell_) + 1;
-        if (column < 1 || row < 1 || column >= columns_ - 1 || row >= rows_ - 1) return;
-        votes_[row * columns_ + column] |= 1u << sectorOf(gx, gy);
-    }
-
-    Map<z8u> image_;
-    z64f cell_, xx_, xy_, yy_; // the last three turn an edge's direction into the way to the centre
-    z64s columns_ = 0, rows_ = 0;
-    Buffer<z32u> votes_;
-};
 
 // What the run's marks reach is asked of all of them.
 ScoreReferences referencesOf(const Buffer<MarkCandidate>& candidates) {
@@ -397,43 +329,4 @@ z32s rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candida
     rank(settings, references, false, candidates);
     odd += dropOddSizes(settings, candidates);
     return odd;
-}
-
-z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<MarkCandidate>& marks) {
-    constexpr z32s leastSectors = 9;
-    constexpr z64f apart = 1.2; // radii
-    constexpr z64f soft = 0.25; // of the marks' steepness
-    Buffer<FittedConic> known;
-    Buffer<bool> isMark;
-    if (isMark.allocate(found.regions.size()) != 1) return 0;
-    for (const MarkCandidate& mark : marks) {
-        if (!mark.isValid) continue;
-        isMark[mark.place] = true;
-        if (known.append(mark.outline) != 1) return 0;
-    }
-    if (known.empty()) return 0;
-    std::nth_element(known.begin(), known.begin() + known.size() / 2, known.end(),
-                     [](const FittedConic& a, const FittedConic& b) { return a.major < b.major; });
-    const FittedConic usual = known[known.size() / 2];
-    OutlineVotes votes(image, usual);
-    if (votes.start() != 1) return 0;
-    Buffer<z64f> steepnesses; // of the marks' edges
-    for (z64s i = 0; i < found.regions.size(); ++i)
-        if (isMark[i])
-            for (const BrightRun& run : runsOf(found, found.regions[i]))
-                if (steepnesses.append(votes.steepnessAt(run.begin, run.y)) != 1) return 0;
-    const z64f leastSteepness = soft * medianOf(steepnesses);
-    for (z64s i = 0; i < found.regions.size(); ++i)
-        if (!isMark[i])
-            for (const BrightRun& run : runsOf(found, found.regions[i])) votes.add(run, leastSteepness);
-    const z64s markCount = known.size();
-    votes.forEachCentre(leastSectors, [&](z64f x, z64f y) {
-        const auto isNear = [&](const FittedConic& other) {
-            return std::hypot(x - other.centreX, y - other.centreY) < apart * other.major;
-        };
-        FittedConic part = usual;
-        part.centreX = x, part.centreY = y;
-        if (std::ranges::none_of(known, isNear) && known.append(part) != 1) return;
-    });
-    return z32s(known.size() - markCount);
 }

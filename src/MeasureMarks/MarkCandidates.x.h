@@ -46,12 +46,3 @@ void findHeights(const MarkSettings& settings, const Map<z32s>& heights, const M
 // Scores the candidates and puts the best ones first. Those that aren't like the others lose their validity.
 // Returns how many these are because of their size.
 z32s rankCandidates(const MarkSettings& settings, Buffer<MarkCandidate>& candidates);
-
-// What a search has seen, but not taken for marks.
-struct LeftOutMarks {
-    z32s ofOtherSize = 0;
-    z32s parts = 0; // of marks that the border or a scratch cuts, or that something covers
-};
-
-// How many places beside the marks have a part of an outline like theirs.
-z32s countParts(const Map<z8u>& image, const BrightRegions& found, const Buffer<MarkCandidate>& marks);

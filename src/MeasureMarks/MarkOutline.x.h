@@ -99,8 +99,6 @@ private:
 struct OutlineDoubts {
     bool isFound = false;
     z64f roughness = 0;  // how far the image's outline strays from the ellipse, pixels
-    z64f smear = 0;      // how much the width of its edge changes around it, pixels
-    z64f softness = 0;   // the blur of its edge, as a share of the smaller half axis
     z64f unevenness = 0; // how much the brightness changes beside it, high for blots with soft edges
 };
 
@@ -139,5 +137,4 @@ private:
     Buffer<z32f> rests_;
     bool isLeftOut_[markSectors] = {};
     z64f shiftSquares_[markSectors] = {}; // by how much the image's outline lies beside the picture's
-    z64f blurSquares_[markSectors] = {};  // by how much wider or narrower its edge is
 };

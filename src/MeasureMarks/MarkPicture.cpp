@@ -336,8 +336,7 @@ bool PictureFit::step(Picture& picture, z64f* spread, z64f* change) {
     return picture.isEllipse();
 }
 
-// How far the image's outline lies beside the picture's in each sector, and how much wider or narrower its
-// edge is there: by more than noise accounts for.
+// How far the image's outline lies beside the picture's in each sector: by more than noise accounts for.
 void PictureFit::compare(const Picture& picture, z64f spread) {
     struct Sum {
         z64f rests = 0, squares = 0;
@@ -345,18 +344,14 @@ void PictureFit::compare(const Picture& picture, z64f spread) {
         z64f offSquare(z64f noise) const {
             return squares > 0 ? (rests * rests / squares - 2 * noise * noise) / squares : 0;
         }
-    } shifts[markSectors], blurs[markSectors];
+    } shifts[markSectors];
     for (const Pixel& pixel : pixels_) {
         z64f by[unknownCount];
         const z64f rest = pixel.seen - picture.at(pixel, by);
         if (isSaturated(pixel) && rest < 0) continue;
         shifts[pixel.sector].add(rest, std::sqrt(by[0] * by[0] + by[1] * by[1]));
-        blurs[pixel.sector].add(rest, by[5]);
     }
-    for (z64u i = 0; i < markSectors; ++i) {
-        shiftSquares_[i] = shifts[i].offSquare(spread);
-        blurSquares_[i] = blurs[i].offSquare(spread);
-    }
+    for (z64u i = 0; i < markSectors; ++i) shiftSquares_[i] = shifts[i].offSquare(spread);
 }
 
 // Where something else lies at the outline, the others tell its place. False when too few are left.
@@ -402,7 +397,6 @@ bool PictureFit::start(Picture& picture, const EllipseFrame& frame) const {
 
 zResult PictureFit::refine(FittedConic& outline, OutlineDoubts& doubts) {
     constexpr z64f still = 2e-3, mostShift = 0.12; // pixels
-    constexpr z64f sloping = 4;                    // pixels: what ground that rises or falls adds to smear
     doubts = {};
     std::fill_n(isLeftOut_, markSectors, false);
     Picture picture(outline);
@@ -420,11 +414,8 @@ zResult PictureFit::refine(FittedConic& outline, OutlineDoubts& doubts) {
     }
     const z64f slopes = std::max(picture.usualOff[Outward], picture.usualOff[Inward]) / picture.step();
     const z64f levels = std::max(picture.usualOff[Dark], picture.usualOff[Bright]) / picture.step();
-    const z64f outward = std::abs(picture.levels[Outward]) / picture.step();
     doubts.roughness = meanOf(shiftSquares_) - picture.pixelSteps();
-    doubts.smear = meanOf(blurSquares_) - 2 * picture.pixelSteps() + sloping * (slopes + outward);
-    doubts.softness = picture.blur / picture.outline().minor;
-    doubts.unevenness = slopes + levels * doubts.softness;
+    doubts.unevenness = slopes + levels * picture.blur / picture.outline().minor;
     doubts.isFound =
         picture.step() > 0 && spread <= 2 * noise_ + (0.1 + picture.pixelSteps()) * picture.step() + 2;
     FittedConic fitted = picture.outline();

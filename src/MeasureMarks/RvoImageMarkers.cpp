@@ -101,17 +101,6 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
     return RvoElementItem_SetMeasureStatus(item, marks.count > 0);
 }
 
-// Of an image with marks. Whoever counts them has to know.
-zResult tellOfLeftOut(RvoGlobalParams* params, const LeftOutMarks& leftOut) {
-    if (leftOut.parts > 0)
-        return tellHint(params, "Marks may be missing: the border or a scratch cuts them, something covers "
-                                "them, light hides their edges, or what looks like them isn't round.");
-    if (leftOut.ofOtherSize > 0)
-        return tellHint(params, "%d marks were left out: they are much smaller or larger than the others.",
-                        leftOut.ofOtherSize);
-    return 1;
-}
-
 }
 
 zResult RvoImageMarkers_Construct(RvoImageMarkers** tool, zAlloc* allocator) {
@@ -154,6 +143,9 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_RunCameraImage(detector, image, marks.out()));
     }
     if (!marks || zArrayList_Count(marks) == 0) return 1;
-    TRY(tellOfLeftOut(RVOElementSurfaceData_GlobalParams(surface), detector->leftOut));
+    if (detector->oddSizes > 0)
+        TRY(tellHint(RVOElementSurfaceData_GlobalParams(surface),
+                     "%d marks were left out: they are much smaller or larger than the others.",
+                     detector->oddSizes));
     return writeResult(item, marks, isSensor ? &scale : nullptr);
 }

@@ -109,7 +109,7 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
     const auto isComplete = [&](const auto& map) {
         return map && map.rows == maps.image.rows && map.columns == maps.image.columns;
     };
-    detector.leftOut = {};
+    detector.oddSizes = 0;
     if (!marks || !maps.image) return zFailure_BadArgument;
     if (maps.isScan && !(isComplete(maps.heights) && isComplete(maps.mask))) return zFailure_BadArgument;
     MarkImages images{maps.image, maps.image, maps.image};
@@ -138,10 +138,7 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
     Buffer<MarkCandidate> candidates;
     TRY(findCandidates(settings, images, found, cores, candidates));
     if (maps.isScan) findHeights(settings, maps.heights, maps.mask, found, candidates);
-    if (ranking == Ranking::ByScore) {
-        detector.leftOut.ofOtherSize = rankCandidates(settings, candidates);
-        detector.leftOut.parts = countParts(images.clean, found, candidates);
-    }
+    if (ranking == Ranking::ByScore) detector.oddSizes = rankCandidates(settings, candidates);
 
     Owned<zArrayList> list;
     TRY(makeList<RvoMark>(list));

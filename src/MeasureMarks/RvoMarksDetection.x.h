@@ -28,5 +28,5 @@ struct RvoMarksDetection : zObject {
 
     // Of the last search.
     ContourCounts contours;
-    LeftOutMarks leftOut;
+    z32s oddSizes = 0; // marks much smaller or larger than the others: left out
 };

@@ -163,7 +163,6 @@ TEST_F(MarksDetectionTest, FindsMarksThatOthersTouch) {
         EXPECT_LT(std::hypot(std::remainder(mark.markX - 50, 65), std::remainder(mark.markY - 50, 95)), 0.12);
         EXPECT_NEAR(mark.radius, 11, 0.15);
     }
-    EXPECT_EQ(detector->leftOut.parts, 0);
 }
 
 TEST_F(MarksDetectionTest, FindsPrintedDotsWithNarrowGaps) {
@@ -201,7 +200,6 @@ TEST_F(MarksDetectionTest, FindsSmallMarksWithinTheirCodes) {
                                  std::remainder(mark.markY - pitch / 2, pitch)),
                       0.1);
         }
-        EXPECT_EQ(detector->leftOut.parts, 0) << kind.radius;
     }
 }
 
@@ -248,18 +246,6 @@ TEST_F(MarksDetectionTest, RoughSurfacesHaveNoMarks) {
         count += marks;
     }
     EXPECT_LE(count, 4);
-}
-
-// Then nothing tells their size, and blots of paint or light look the same.
-TEST_F(MarksDetectionTest, LeavesOutWhatIsBlurredToItsMiddle) {
-    const auto countAt = [&](z64f blur) {
-        const auto image = ImageScene{.blur = blur, .noise = 1}.render([](z64f x, z64f y) {
-            return std::hypot(std::fmod(x, 80) - 40, std::fmod(y, 80) - 40) < 10 ? 200 : 40;
-        });
-        return find(image).count;
-    };
-    EXPECT_EQ(countAt(3.5), 48);
-    EXPECT_EQ(countAt(5.5), 0);
 }
 
 // Weak marks on a bright part, which ends in front of a dark wall, and one that the image's border cuts.

@@ -1,0 +1,109 @@
+// Pictures of round marks: stuck on parts, printed on plates, drawn by programs.
+#include "GoodParts.h"
+#include "MeasureMarks/ImageScene.h"
+
+#include "MeasureMarks/RvoMarksDetection.x.h"
+
+namespace {
+
+struct Picture {
+    z64f radius, pitch; // pixels
+    z64f turn, tilt;    // radians
+    z64f ground, disc;  // grey levels
+    z64s columns, rows; // of marks
+    zPoint64f middle;
+
+    // The marks lie in rows on a plate that leans away.
+    zPoint64f markAt(z64s column, z64s row) const {
+        const z64f u = (z64f(column) - 0.5 * z64f(columns - 1)) * pitch,
+                   v = (z64f(row) - 0.5 * z64f(rows - 1)) * pitch * std::cos(tilt);
+        return {middle.x + u * std::cos(turn) - v * std::sin(turn),
+                middle.y + u * std::sin(turn) + v * std::cos(turn)};
+    }
+    z64f brightnessAt(z64f x, z64f y) const {
+        x -= middle.x, y -= middle.y;
+        const z64f u = x * std::cos(turn) + y * std::sin(turn),
+                   v = (y * std::cos(turn) - x * std::sin(turn)) / std::cos(tilt);
+        const auto toNearest = [&](z64f place, z64s count) {
+            const z64f first = -0.5 * z64f(count - 1);
+            return place -
+                   pitch * (first + std::clamp(std::round(place / pitch - first), 0.0, z64f(count - 1)));
+        };
+        return std::hypot(toNearest(u, columns), toNearest(v, rows)) < radius ? disc : ground;
+    }
+};
+
+Picture drawPicture(GoodPart& part, const ImageScene& scene) {
+    Picture picture = {.radius = part.between(6, 20),
+                       .pitch = 0,
+                       .turn = part.between(-3, 3),
+                       .tilt = part.between(0, 0.9),
+                       .ground = part.between(15, 70),
+                       .disc = part.between(150, 230),
+                       .columns = 2 + part.oneOf(5),
+                       .rows = 2 + part.oneOf(4),
+                       .middle = {0.5 * z64f(scene.columns) + part.between(-5, 5),
+                                  0.5 * z64f(scene.rows) + part.between(-5, 5)}};
+    const z64f longest = 0.9 * z64f(scene.rows) /
+                         std::hypot(z64f(picture.columns), z64f(picture.rows)); // all are in the picture
+    picture.pitch = std::min(longest, picture.radius * part.between(2.8, 6));
+    picture.radius = std::min(picture.radius, picture.pitch / 2.8);
+    return picture;
+}
+
+void expectMarks(GoodPart& part, const Picture& picture, zArray2* image, z64f tolerance,
+                 z64f radiusTolerance) {
+    Owned<RvoMarksDetection> detector;
+    Owned<zArrayList> list;
+    ASSERT_EQ(RvoMarksDetection_Construct(detector.out(), nullptr), 1);
+    ASSERT_EQ(RvoMarksDetection_RunCameraImage(detector, image, list.out()), 1);
+    const Items<RvoMark> marks = itemsOf<RvoMark>(list.get());
+    part.expect("count", z64f(marks.count), z64f(picture.columns * picture.rows), 0);
+    z64f farthest = 0, largest = 0;
+    for (z64s i = 0; i < picture.columns * picture.rows; ++i) {
+        const zPoint64f truth = picture.markAt(i % picture.columns, i / picture.columns);
+        const auto off = [&](const RvoMark& m) { return std::hypot(m.markX - truth.x, m.markY - truth.y); };
+        const auto nearest = std::ranges::min_element(
+            marks, [&](const RvoMark& a, const RvoMark& b) { return off(a) < off(b); });
+        if (nearest == marks.end() || off(*nearest) > picture.radius) continue; // not found
+        farthest = std::max(farthest, off(*nearest));
+        largest = std::max(largest, std::abs(nearest->radius - picture.radius));
+    }
+    part.expect("off by, pixels", farthest, 0, tolerance);
+    part.expect("radius off by", largest, 0, radiusTolerance);
+}
+
+// On negatives, the ground is as uneven as the light was.
+TEST(GoodParts, MarksInPhotographs) {
+    measureGoodParts([](GoodPart& part) {
+        const ImageScene scene = {.blur = part.between(0.5, 2),
+                                  .noise = part.between(0, 4),
+                                  .gamma = part.happens(0.5) ? 1 : 2.2,
+                                  .falloff = part.between(0, 0.4),
+                                  .isOneSided = part.happens(0.5),
+                                  .samples = 4,
+                                  .seed = z32u(part.number)};
+        const Picture picture = drawPicture(part, scene);
+        const bool isNegative = part.happens(0.3);
+        const auto image = scene.render([&](z64f x, z64f y) {
+            const z64f brightness = picture.brightnessAt(x, y);
+            return isNegative ? 255 - brightness : brightness;
+        });
+        const Map<z8u> pixels = mapOf<z8u>(image.get());
+        for (z8u& pixel : Items<z8u>{pixels.data, pixels.count()})
+            if (isNegative) pixel = z8u(255 - pixel);
+        expectMarks(part, picture, image, 0.15, scene.gamma == 1 ? 0.3 : 1); // gamma moves soft edges
+    });
+}
+
+// Each pixel is wholly of the mark or not.
+TEST(GoodParts, DrawnMarks) {
+    measureGoodParts([](GoodPart& part) {
+        const ImageScene scene = {.blur = 0, .samples = 1};
+        const Picture picture = drawPicture(part, scene);
+        const auto image = scene.render([&](z64f x, z64f y) { return picture.brightnessAt(x, y); });
+        expectMarks(part, picture, image, 0.25, 0.3);
+    });
+}
+
+}
