@@ -15,7 +15,6 @@ namespace {
 constexpr z64s blockRows = 48;
 constexpr z64s around = 4; // the neighbourhood that a pixel is compared with: 9 x 9
 constexpr z64s mostRegions = 1000;
-constexpr z64s fewestCorePixels = 9;
 
 // Each value becomes the middle one of itself and two others.
 void takeMiddle(const z8u* a, const z8u* b, z64s count, z8u* values) {
@@ -147,40 +146,6 @@ zResult takeRegions(const ConnectedAreas& areas, z64s rows, const BrightLimits& 
     return 1;
 }
 
-zResult joinRegions(RvoJobQueue* queue, const Map<z8u>& bright, const BrightLimits& limits,
-                    BrightRegions& found) {
-    ConnectedAreas areas;
-    TRY(areas.join(bright.rows, queue,
-                   [&](z64s y, auto&& visit) { eachRun(bright.row(y), bright.columns, visit); }));
-    return takeRegions(areas, bright.rows, limits, found);
-}
-
-// Takes off the outermost pixels, as evenly to all sides as a grid allows.
-zResult shrink(RvoJobQueue* queue, const Map<z8u>& bright) {
-    Buffer<z8u> copy;
-    TRY(copy.allocate(bright.count()));
-    const Map<z8u> other{copy.data(), bright.rows, bright.columns};
-    for (z64s depth = 0; depth < coreDepth; ++depth) {
-        TRY(runInBands(queue, bright.rows,
-                       [&](z64s y) { std::copy_n(bright.row(y), bright.columns, other.row(y)); }));
-        TRY(runInBands(queue, bright.rows, [&](z64s y) {
-            z8u* row = bright.row(y);
-            if (y == 0 || y == bright.rows - 1) {
-                std::fill_n(row, bright.columns, z8u(0));
-                return;
-            }
-            const z8u *above = other.row(y - 1), *own = other.row(y), *below = other.row(y + 1);
-            for (z64s x = 1; x < bright.columns - 1; ++x)
-                row[x] = above[x] & below[x] & own[x] & own[x - 1] & own[x + 1];
-            if (depth == 1)
-                for (z64s x = 1; x < bright.columns - 1; ++x)
-                    row[x] &= above[x - 1] & above[x + 1] & below[x - 1] & below[x + 1];
-            row[0] = row[bright.columns - 1] = 0;
-        }));
-    }
-    return 1;
-}
-
 }
 
 zResult removeSpikes(RvoJobQueue* queue, const Map<z8u>& image, z32s passes) {
@@ -204,11 +169,9 @@ zResult removeSpikes(RvoJobQueue* queue, const Map<z8u>& image, z32s passes) {
 }
 
 zResult findBrightRegions(RvoJobQueue* queue, const Map<z8u>& image, const BrightLimits& limits,
-                          BrightRegions& found, BrightRegions& cores) {
-    for (BrightRegions* const regions : {&found, &cores}) {
-        regions->regions.clear();
-        regions->runs.clear();
-    }
+                          BrightRegions& found) {
+    found.regions.clear();
+    found.runs.clear();
     if (image.count() < 1) return 1;
     struct Histogram {
         std::array<z64s, 256> counts{};
@@ -227,9 +190,8 @@ zResult findBrightRegions(RvoJobQueue* queue, const Map<z8u>& image, const Brigh
     TRY(runInBands(queue, image.rows, [&](z64s begin, z64s end) {
         return markRows(image, leastValue, limits.leastStep, begin, end, bright);
     }));
-    TRY(joinRegions(queue, bright, limits, found));
-    TRY(shrink(queue, bright));
-    BrightLimits within = limits;
-    within.minimumArea = fewestCorePixels;
-    return joinRegions(queue, bright, within, cores);
+    ConnectedAreas areas;
+    TRY(areas.join(image.rows, queue,
+                   [&](z64s y, auto&& visit) { eachRun(bright.row(y), bright.columns, visit); }));
+    return takeRegions(areas, image.rows, limits, found);
 }

@@ -28,8 +28,5 @@ struct BrightLimits {
 zResult removeSpikes(RvoJobQueue* queue, const Map<z8u>& image, z32s passes);
 
 // The regions within the limits, in the order of their last pixels. About 1000 stay: the largest ones.
-// `cores` gets what lies `coreDepth` pixels inside of them: there, narrow bridges to other grounds, scratches
-// and neighbours no longer join them.
-constexpr z64s coreDepth = 3;
 zResult findBrightRegions(RvoJobQueue* queue, const Map<z8u>& image, const BrightLimits& limits,
-                          BrightRegions& found, BrightRegions& cores);
+                          BrightRegions& found);

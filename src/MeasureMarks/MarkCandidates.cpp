@@ -143,14 +143,11 @@ void dropNeighbours(Buffer<MarkCandidate>& candidates) {
         }
 }
 
-// `depth` pixels of its rim may be missing.
-zResult appendRound(const BrightRegions& found, const BrightRegion& region, z64f depth, z32s place,
+zResult appendRound(const BrightRegions& found, const BrightRegion& region, z32s place,
                     Buffer<MarkCandidate>& candidates) {
     const Items<const BrightRun> runs = runsOf(found, region);
     MarkCandidate candidate{.place = place, .outline = ellipseOf(runs, z64f(region.pixels))};
-    candidate.likeness = likenessOf(runs, z64f(region.pixels), candidate.outline, leastAxis - depth);
-    candidate.outline.major += depth;
-    candidate.outline.minor += depth;
+    candidate.likeness = likenessOf(runs, z64f(region.pixels), candidate.outline, leastAxis);
     return candidate.likeness > 0 ? candidates.append(candidate) : 1;
 }
 
@@ -167,9 +164,8 @@ zResult findOutline(const MarkSettings& settings, const MarkImages& images, Mark
     TRY(picture.refine(refined, doubts));
     const z64f moved =
         std::hypot(refined.centreX - candidate.outline.centreX, refined.centreY - candidate.outline.centreY);
-    candidate.hasOutline = doubts.isFound && moved < 2;
-    candidate.isValid =
-        candidate.hasOutline && doubts.roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
+    candidate.isValid = doubts.isFound && moved < 2 &&
+                        doubts.roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
     candidate.outline = refined;
     candidate.unevenness = doubts.unevenness;
     return 1;
@@ -263,39 +259,14 @@ ScoreReferences referencesOf(const Buffer<MarkCandidate>& candidates) {
 
 }
 
-zResult findCandidates(const MarkSettings& settings, const MarkImages& images, BrightRegions& found,
-                       const BrightRegions& cores, Buffer<MarkCandidate>& candidates) {
+zResult findCandidates(const MarkSettings& settings, const MarkImages& images, const BrightRegions& found,
+                       Buffer<MarkCandidate>& candidates) {
     candidates.clear();
     for (z64s i = 0; i < found.regions.size(); ++i)
         if (const BrightRegion& region = found.regions[i];
             region.pixels > settings.minimumArea && region.pixels < settings.maximumArea)
-            TRY(appendRound(found, region, 0, z32s(i), candidates));
+            TRY(appendRound(found, region, z32s(i), candidates));
     TRY(findOutlines(settings, images, candidates));
-
-    Buffer<MarkCandidate> inner;
-    for (z64s i = 0; i < cores.regions.size(); ++i)
-        TRY(appendRound(cores, cores.regions[i], coreDepth, z32s(i), inner));
-    inner.shorten(std::remove_if(inner.begin(), inner.end(),
-                                 [&](const MarkCandidate& core) {
-                                     return std::ranges::any_of(candidates, [&](const MarkCandidate& c) {
-                                         return c.hasOutline && isAround(c.outline, core.outline);
-                                     });
-                                 }) -
-                  inner.begin());
-    TRY(findOutlines(settings, images, inner));
-    for (MarkCandidate& core : inner) {
-        if (!core.isValid) continue;
-        const BrightRegion& region = cores.regions[core.place];
-        core.place = z32s(found.regions.size());
-        TRY(found.regions.append({found.runs.size(), region.runCount, region.pixels}));
-        for (const BrightRun& run : runsOf(cores, region)) TRY(found.runs.append(run));
-        TRY(candidates.append(core));
-    }
-    const auto lastRow = [&](const MarkCandidate& mark) {
-        const BrightRegion& region = found.regions[mark.place];
-        return found.runs[region.firstRun + region.runCount - 1].y;
-    };
-    std::ranges::stable_sort(candidates, {}, lastRow);
     dropBlots(candidates);
     dropNeighbours(candidates);
     return 1;

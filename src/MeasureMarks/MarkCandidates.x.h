@@ -8,7 +8,6 @@
 struct MarkCandidate {
     z32s place = 0; // among the regions, from which its order comes
     bool isValid = false;
-    bool hasOutline = false; // though it may be too rough for a mark
     FittedConic outline;
     OutlineEdges edges;
     z64f unevenness = 0; // of its edge
@@ -34,10 +33,9 @@ struct MarkImages {
     Map<z8u> clean; // without spikes: edges stand out, but a little beside their places
 };
 
-// One candidate for each region that is like an ellipse, with the outline that the image shows. Where a
-// region is none, its cores may be: those that are marks are added to the regions.
-zResult findCandidates(const MarkSettings& settings, const MarkImages& images, BrightRegions& found,
-                       const BrightRegions& cores, Buffer<MarkCandidate>& candidates);
+// One candidate for each region that is like an ellipse, with the outline that the image shows.
+zResult findCandidates(const MarkSettings& settings, const MarkImages& images, const BrightRegions& found,
+                       Buffer<MarkCandidate>& candidates);
 
 // The surface under the marks. Those with less than a quarter of their heights lose their validity.
 void findHeights(const MarkSettings& settings, const Map<z32s>& heights, const Map<z16s>& mask,

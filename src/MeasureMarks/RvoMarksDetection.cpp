@@ -128,15 +128,15 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
                               .leastStep = z32s(std::min(print + 3.5 * settings.noise, 90.0)),
                               .minimumArea = settings.minimumArea,
                               .maximumArea = settings.maximumArea};
-    BrightRegions found, cores;
-    TRY(findBrightRegions(detector.jobQueue, images.clean, limits, found, cores));
+    BrightRegions found;
+    TRY(findBrightRegions(detector.jobQueue, images.clean, limits, found));
     if (found.regions.size() >= mostCandidates) return 0;
-    if (found.regions.empty() && cores.regions.empty()) {
+    if (found.regions.empty()) {
         *marks = nullptr;
         return 1;
     }
     Buffer<MarkCandidate> candidates;
-    TRY(findCandidates(settings, images, found, cores, candidates));
+    TRY(findCandidates(settings, images, found, candidates));
     if (maps.isScan) findHeights(settings, maps.heights, maps.mask, found, candidates);
     if (ranking == Ranking::ByScore) detector.oddSizes = rankCandidates(settings, candidates);
 

@@ -149,22 +149,6 @@ TEST_F(MarksDetectionTest, KeepsSizesInHardLight) {
     }
 }
 
-// The sheet runs into one of them, and a scratch crosses another one.
-TEST_F(MarksDetectionTest, FindsMarksThatOthersTouch) {
-    const auto image = ImageScene{.rows = 200, .columns = 300, .noise = 1}.render([](z64f x, z64f y) {
-        const z64f column = std::clamp(std::round((x - 50) / 65), 0.0, 3.0), row = y < 100 ? 0 : 1;
-        const bool isMark = std::hypot(x - 50 - 65 * column, y - 50 - 95 * row) < 11;
-        const bool isScratch = std::abs(y - 50 - (x - 50) / 4) < 1 && x < 85;
-        return isMark || isScratch ? 210 : x > 175 ? 130 : 30;
-    });
-    const Items<RvoMark> found = find(image);
-    EXPECT_EQ(found.count, 8);
-    for (const RvoMark& mark : found) {
-        EXPECT_LT(std::hypot(std::remainder(mark.markX - 50, 65), std::remainder(mark.markY - 50, 95)), 0.12);
-        EXPECT_NEAR(mark.radius, 11, 0.15);
-    }
-}
-
 TEST_F(MarksDetectionTest, FindsPrintedDotsWithNarrowGaps) {
     const auto image = ImageScene{.rows = 240, .columns = 300}.render([](z64f x, z64f y) {
         const z64f column = std::clamp(std::round((x - 42) / 27), 0.0, 8.0);
