@@ -3,6 +3,7 @@
 #include "GoodParts.h"
 #include "Jobs/JobTruth.h"
 
+#include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "InfoManage/Items/RoughnessItem.h"
 
 namespace {
@@ -203,6 +204,9 @@ void measure(GoodPart& part, z32s command, const char* label, z64f cutOff, z64f 
     const bool isProfile = command == RvoCommand_ProfileRoughness;
     roughnessItem::cutOff.in(job.item(isProfile ? RvoItemType_Contour : RvoItemType_Plane)->block) = cutOff;
     job.start();
+    const bool wantsAll = part.number % 2; // otherwise only this value
+    const char* const choice = isProfile ? "Contour_2Sensitivity4" : "Plane_2Sensitivity4";
+    EXPECT_EQ(GetElement_SetDefineInt(job, choice, wantsAll ? 1023 : 1), 1);
     part.scan.feed(job);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     part.expect(label, job.value(label), truth, tolerance * truth);

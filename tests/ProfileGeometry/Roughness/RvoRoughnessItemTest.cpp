@@ -315,6 +315,28 @@ TEST(RoughnessItem, BearsGaps) {
     }
 }
 
+// It fills two fifths of its box.
+TEST(RoughnessItem, MeasuresAllOfARing) {
+    constexpr z64s side = 600;
+    constexpr z64f sigma = 3;
+    const RandomSurface random(side, side, sigma, 5);
+    RoughScene scene;
+    scene.isLost = [](z64s y, z64s x) {
+        const z64f r = std::hypot(z64f(y) - 300, z64f(x) - 300);
+        return r < 180 || r > 280;
+    };
+    scene.make(side, side,
+               [&](z64f x, z64f y) { return um * random.at(std::lround(y / um), std::lround(x / um)); });
+    RvoElementItem* const area = scene.addArea();
+    removeFormAndWaves(area, 0.4);
+    measure(area);
+    expectValues(area, {{RvoFeatureType_Sq, um, 0.05 * um},
+                        {RvoFeatureType_Sdq, 1 / sigma, 0.02},
+                        {RvoFeatureType_Sal, 2.54 * sigma * um, 0.6 * um},
+                        {RvoFeatureType_ArealRoughnessLast, 1, 0.2}});
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(scene.params()), "");
+}
+
 // The first and last rows of a round face have few pixels, whose means jump.
 TEST(RoughnessItem, SeesNoStepsAtRoundEnds) {
     constexpr z64s side = 500;
