@@ -97,12 +97,9 @@ zResult findReaches(const SurfaceView& view, z32f limit, Buffer<z32f>& reaches) 
 
 }
 
-// Through a few cells each, chosen at random, go many forms. The one that lies nearest to half of all cells
-// is fitted again to those near it.
+// Through a few cells each, chosen at random, go many forms: that one is taken that most cells are near to.
 zResult subtractPlainForm(const SurfaceView& view) {
     constexpr z64s tries = 300, looks = 200; // with two fifths off the surface, 14 of them are right
-    constexpr z32s rounds = 3;
-    constexpr z64f near = 6; // usual distances: three deviations
     Buffer<Cell> cells;
     TRY(findCells(
         view, [](z32f height) { return height; }, cells));
@@ -126,13 +123,6 @@ zResult subtractPlainForm(const SurfaceView& view) {
         nearest = distance;
         std::copy_n(tried, unknowns, form);
     }
-    for (z32s round = 0; round < rounds; ++round) {
-        TRY(usualDistance(cells, 1, form, work, distance));
-        LinearFit<unknowns> fit;
-        for (const Cell& cell : cells)
-            if (cell.off(form) <= near * distance) cell.addTo(fit);
-        fit.solve(form);
-    }
     return runInBands(view.queue, view.heights.rows, [&](z64s row) {
         const z64f y = placeOf(row, view.heights.rows), level = form[0] + (form[2] + form[5] * y) * y,
                    slope = form[1] + form[4] * y;
@@ -144,8 +134,7 @@ zResult subtractPlainForm(const SurfaceView& view) {
 }
 
 zResult markSurface(const SurfaceView& view, bool& hasChanged) {
-    constexpr z64f farthest = 6; // usual distances from the form, of less than a step: textures reach five
-    constexpr z64s margin = 1;   // pixels of a part's flanks
+    constexpr z64f farthest = 6; // usual distances from the form, of at least a step: textures reach five
     const auto& [queue, heights, seen, marks, cutOff] = view;
     Buffer<Cell> cells;
     Buffer<z64f> distances;
@@ -175,8 +164,9 @@ zResult markSurface(const SurfaceView& view, bool& hasChanged) {
             for (z64s x = 0; hasFar[y] && x < columns; ++x) {
                 const z64s i = y * columns + x;
                 if (!isFar(i) || std::abs(heights.data[i]) <= reaches[i]) continue;
-                const z64s left = std::max<z64s>(x - margin, 0), right = std::min(x + margin + 1, columns);
-                for (z64s row = std::max<z64s>(y - margin, 0); row < std::min(y + margin + 1, rows); ++row)
+                const z64s left = std::max<z64s>(x - 1, 0), right = std::min(x + 2, columns);
+                for (z64s row = std::max<z64s>(y - 1, 0); row < std::min(y + 2, rows);
+                     ++row) // with its flanks
                     std::fill(found.data() + row * columns + left, found.data() + row * columns + right,
                               z16s(0));
             }

@@ -29,14 +29,10 @@ zResult markSurface(const SurfaceView& view, bool& hasChanged);
 // Marks the surface, and leaves its heights above the form: subtractForm() replaces them by those above the
 // form of what is marked.
 template <class SubtractForm> zResult findSurface(const SurfaceView& view, SubtractForm&& subtractForm) {
-    constexpr z32s mostRounds = 4;
-    bool hasChanged = true;
+    bool hasChanged;
     TRY(subtractPlainForm(view));
     TRY(markSurface(view, hasChanged));
-    for (z32s round = 0; round < mostRounds; ++round) {
-        TRY(subtractForm());
-        TRY(markSurface(view, hasChanged));
-        if (!hasChanged) return 1;
-    }
-    return subtractForm();
+    TRY(subtractForm());
+    TRY(markSurface(view, hasChanged));
+    return hasChanged ? subtractForm() : 1;
 }

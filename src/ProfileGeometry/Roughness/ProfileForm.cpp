@@ -112,14 +112,16 @@ zResult subtractRoundForm(const ProfileRun& run, Samples& samples, z64s row, z32
     return 1;
 }
 
-// Writes the heights above the form, which only what is marked has a part in.
-zResult subtractForm(const ProfileRun& run, z64s row, z32f* result) {
+// Writes the heights above the form, which only what is marked has a part in. A circle has the nominal radius
+// only when that is wanted.
+zResult subtractForm(const ProfileRun& run, z64s row, bool isNominal, z32f* result) {
     enum : z32s { line, polynomial, circle, nominalCircle };
     ProfileRows& rows = run.rows;
     const z32s method = run.reserved(roughProfileItem::formMethod);
     Samples samples;
     TRY(takeSamples(run, row, samples));
-    const z64f radius = method == nominalCircle ? roughProfileItem::nominalRadius.of(run.contour) : 0;
+    const z64f radius =
+        isNominal && method == nominalCircle ? roughProfileItem::nominalRadius.of(run.contour) : 0;
     const z32s order = !roughnessItem::removesForm.of(run.contour) ? 0
                        : method == polynomial                      ? roughnessItem::formOrder.of(run.contour)
                                                                    : 1;
@@ -159,7 +161,7 @@ zResult findSurfaces(const ProfileRun& run, bool& areKnown) {
                              .seen = {mask.data(), 1, rows.length},
                              .marks = {marks, 1, rows.length},
                              .cutOff = {cutOff / scale.x, 1, cutOff / scale.z}},
-                            [&] { return subtractForm(run, row, heights.data()); }));
+                            [&] { return subtractForm(run, row, false, heights.data()); }));
         }
         return 1;
     }));
@@ -180,7 +182,7 @@ zResult removeForm(const ProfileRun& run) {
         for (z64s row = begin; row < end; ++row) {
             z32f *const working = &rows.working[row * rows.length], *const primary =
                                                                         &rows.primary[row * rows.length];
-            TRY(subtractForm(run, row, working));
+            TRY(subtractForm(run, row, true, working));
             std::copy_n(&rows.mask[row * rows.length], rows.length, mask.data());
             std::copy_n(working, rows.length, primary);
             TRY(fill(primary));

@@ -7,8 +7,6 @@
 
 #include <cmath>
 
-enum class ProfileStage { Working, Waviness, Roughness };
-
 // Rows of the height map, all of the same columns. Heights count in steps.
 struct ProfileRows {
     z64s count = 0, length = 0;
