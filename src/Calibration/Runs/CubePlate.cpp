@@ -72,7 +72,7 @@ zResult CubeScene::checkSize() {
         TRY(looksInside(surface_, scans_[i], faces(), places[i], isInside));
         isRight = !isInside && !hasFaceElsewhere(scans_[i], places[i]);
     }
-    if (isRight) TRY(checkSizes(surface_, scans_, faces(), places, sizes_));
+    if (isRight) TRY(checkSizes(surface_, scans_, faces(), places, fit_.deviation, sizes_));
     return isRight && sizes_.areRight ? 1 : refuse(calibrationError::wrongSize);
 }
 

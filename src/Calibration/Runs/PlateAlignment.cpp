@@ -52,7 +52,8 @@ zResult PlateAlignment::run() {
     PlateSizes sizes;
     if (!misfit) {
         for (z64s i = 0; i < scans_.size(); ++i) found_[i] = placeOf(fit_.groups[i], fit_.values);
-        TRY(checkSizes(surface_, scans_, {faces_.data(), z64u(faces_.size())}, found_, sizes));
+        TRY(checkSizes(surface_, scans_, {faces_.data(), z64u(faces_.size())}, found_, fit_.deviation,
+                       sizes));
     }
     if (misfit || !sizes.areRight) {
         if (rules_.clearsStatus) TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));

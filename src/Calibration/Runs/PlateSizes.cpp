@@ -2,9 +2,11 @@
 
 #include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"
 
+#include <functional>
+
 namespace {
 
-constexpr z32s axes = 3;
+constexpr z32s axes = 3, way = 1; // the latter: along which the plate moves
 constexpr z64f zPoint3d64f::*along[axes] = {&zPoint3d64f::x, &zPoint3d64f::y, &zPoint3d64f::z};
 constexpr z64f parallel = 0.99; // a cosine
 
@@ -24,11 +26,13 @@ public:
         lows_[strip] = std::min(lows_[strip], place);
         highs_[strip] = std::max(highs_[strip], place);
     }
-    void find(z64f& low, z64f& high) {
-        constexpr z64s beyond = strips / 5;
-        std::nth_element(lows_.begin(), lows_.begin() + beyond, lows_.end());
-        std::nth_element(highs_.begin(), highs_.end() - 1 - beyond, highs_.end());
-        low = lows_[beyond], high = highs_[strips - 1 - beyond];
+    bool find(z64f& low, z64f& high) {
+        constexpr z64s fewest = 5;
+        std::sort(lows_.begin(), lows_.end());
+        std::sort(highs_.begin(), highs_.end(), std::greater<z64f>());
+        const z64s seen = std::find(lows_.begin(), lows_.end(), HUGE_VAL) - lows_.begin();
+        low = lows_[seen / 5], high = highs_[seen / 5];
+        return seen >= fewest;
     }
 
 private:
@@ -56,22 +60,23 @@ z64f halfAlong(const BodyFace& face, z32s axis) {
 void addLostRim(const BodyFace& face, SeenFace& seen) {
     constexpr z64f most = 4; // pixels
     const z64f length = seen.high.y - seen.low.y;
-    const z64f lost = std::clamp(halfAlong(face, 1) - length / 2, 0., most * seen.pixel);
+    const z64f lost = std::clamp(halfAlong(face, way) - length / 2, 0., most * seen.pixel);
     for (const z32s axis : {0, 2}) {
         const z64f up = seen.up.*along[axis];
         (up > 0 ? seen.low.*along[axis] : seen.high.*along[axis]) += up > 0 ? -lost : lost;
     }
 }
 
-// Calls work(point) for all valid points of some rows and columns: places along them keep their precision.
+// Calls work(point, isAlongWay) for all valid points of some columns, which lie along the way, and of some
+// rows. So places keep their precision that way.
 template <class Work> void forSomeLines(const SensorPoints& input, Work&& work) {
     constexpr z64s samples = 250'000;
     const z64s step = input.rows * input.columns / samples + 1;
-    for (const auto& [down, right] : {std::pair<z64s, z64s>{step, 1}, {1, step}})
-        for (z64s row = 0; row < input.rows; row += down)
-            for (z64s column = 0; column < input.columns; column += right)
+    for (const bool isAlongWay : {true, false})
+        for (z64s row = 0; row < input.rows; row += isAlongWay ? 1 : step)
+            for (z64s column = 0; column < input.columns; column += isAlongWay ? step : 1)
                 if (const zPoint3d32s p = input.pointAt(row, column); SensorPoints::isValid(p))
-                    work(zPoint3d64f{z64f(p.x), z64f(p.y), z64f(p.z)});
+                    work(zPoint3d64f{z64f(p.x), z64f(p.y), z64f(p.z)}, isAlongWay);
 }
 
 // The lowest place on a face that the sensor has seen, in mm: what lies deeper may be out of its range.
@@ -87,13 +92,14 @@ z64f lowestIn(const SensorScan& scan) {
 
 // Whatever was found in the scan: once the plate's place is known, all that lies on a face belongs to it.
 zResult readFaces(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
-                  const RvoTransform3D& toPlate, Buffer<SeenFace>& found) {
+                  const RvoTransform3D& toPlate, z64f noise, Buffer<SeenFace>& found) {
     constexpr z64f leastSlope = 0.4, fewestPixels = 8; // steep faces end nowhere in particular
     SensorPoints input;
     TRY(readUnfilled(surface, scan, &input));
     const RvoTransform3D toBody = toPlate * input.toMillimetres(), toSensor = RvoGeomCommon_Affine_T(toPlate);
     const zPoint3d64f up = normalized(axisZ(toPlate));
     const z64f pitch = std::max(scan.scale.x, scan.scale.y), lowest = lowestIn(scan);
+    const z64f tolerance = std::max(pitch / 8, 3 * noise);
     StripEnds ends[axes];
     for (const BodyFace& face : faces) {
         const z64f slope = dot(face.normal, up);
@@ -112,17 +118,17 @@ zResult readFaces(RVOElementSurfaceData* surface, const SensorScan& scan, std::s
             isOutOfRange(second))
             continue;
         for (StripEnds& end : ends) TRY(end.clear());
-        forSomeLines(input, [&](zPoint3d64f raw) {
+        forSomeLines(input, [&](zPoint3d64f raw, bool isAlongWay) {
             const zPoint3d64f from = pointToOuter(toBody, raw) - face.middle;
-            if (std::abs(dot(face.normal, from)) > pitch / 8) return;
+            if (std::abs(dot(face.normal, from)) > tolerance) return;
             const z64f a = from.*along[first], b = from.*along[second];
             if (std::abs(a) > halves[0] + 10 * pitch || std::abs(b) > halves[1] + 10 * pitch) return;
-            ends[first].add(a, (b / halves[1] + 1) / 2);
-            ends[second].add(b, (a / halves[0] + 1) / 2);
+            if ((first == way) == isAlongWay) ends[first].add(a, (b / halves[1] + 1) / 2);
+            if ((second == way) == isAlongWay) ends[second].add(b, (a / halves[0] + 1) / 2);
         });
-        for (const z32s axis : {first, second})
-            ends[axis].find(seen.low.*along[axis], seen.high.*along[axis]);
-        if (!(seen.high.*along[first] > seen.low.*along[first])) continue;
+        if (!ends[first].find(seen.low.*along[first], seen.high.*along[first]) ||
+            !ends[second].find(seen.low.*along[second], seen.high.*along[second]))
+            continue;
         addLostRim(face, seen);
         TRY(found.append(seen));
     }
@@ -148,11 +154,11 @@ bool restsOn(z32s axis, const Buffer<SensorScan>& scans, std::span<const BodyFac
 }
 
 zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
-                   std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate,
+                   std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, z64f noise,
                    PlateSizes& sizes) {
     constexpr z64f pixels = 2;
     Buffer<SeenFace> seen;
-    for (z64s i = 0; i < scans.size(); ++i) TRY(readFaces(surface, scans[i], faces, toPlate[i], seen));
+    for (z64s i = 0; i < scans.size(); ++i) TRY(readFaces(surface, scans[i], faces, toPlate[i], noise, seen));
     bool isShown[axes] = {!restsOn(0, scans, faces), true, !restsOn(2, scans, faces)};
     sizes.areRight = true;
     for (const SeenFace& a : seen)
