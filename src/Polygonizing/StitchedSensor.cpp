@@ -71,7 +71,7 @@ zResult findSmears(RvoJobQueue* queue, const SensorPoints& input, const RvoTrans
     });
 }
 
-zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach) {
+zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid) {
     constexpr z64f toleratedCells = 10;
     constexpr z32s nothing = std::numeric_limits<z32s>::min();
     const SensorPoints& input = sensor.input;
@@ -99,9 +99,7 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
             std::fill(highest.begin(), highest.end(), nothing);
             forEach([&](z32s height, z64s cell, z64s i) {
                 if (isHidden[i]) return;
-                const z64s last = std::min(cell + reach, along.cells - 1);
-                for (z64s i = std::max<z64s>(cell - reach, 0); i <= last; ++i)
-                    highest[i] = std::max(highest[i], height);
+                highest[cell] = std::max(highest[cell], height);
             });
             forEach([&](z32s height, z64s cell, z64s i) {
                 if (!isHidden[i]) isHidden[i] = height < highest[cell] - tolerance;
@@ -118,7 +116,7 @@ zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<Stitch
     for (StitchedSensor& sensor : sensors) TRY(findSmears(queue, sensor.input, sensor.pose, sensor.isHidden));
     if (layers != Layers::Mixed) {
         for (StitchedSensor& sensor : sensors) {
-            if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid, reach));
+            if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid));
             TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns,
                                      sensor.samples(grid, true), reach - 1));
         }

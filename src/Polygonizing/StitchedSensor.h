@@ -140,7 +140,7 @@ zResult findSmears(RvoJobQueue* queue, const SensorPoints& input, const RvoTrans
 // Points of a row that lie much deeper than another one which lands in the same cells along it were seen
 // beside an edge, or through a part. What lies more than the width of 10 cells below is hidden. So are
 // strays, which would hide the surface under them, and the first and the last point of a row.
-zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid, z32s reach);
+zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid);
 
 // How surfaces that lie over one another are told apart.
 enum class Layers {

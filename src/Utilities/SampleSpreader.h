@@ -23,7 +23,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 #include <utility>
 
 // Makes the weights reach as far as samples of this spacing need to leave no holes. The ratios are the
@@ -99,9 +98,10 @@ public:
             queue, rows, columns, samples, [](const Placed&) { return true; },
             [this](Tile& tile) { return addSamples(tile, tile.samples.begin(), tile.samples.end(), 1); });
     }
-    // For samples with steep edges, before they are added: finds the highest surface in each cell. From then
-    // on samples count only in cells whose surface is less than `depth` higher or lower, so that no heights
-    // come up between two surfaces. `reach` is how many cells lie between the samples at most.
+    // For samples with steep edges, before they are added: finds the highest surface in and beside each cell.
+    // From then on samples count only in cells whose surface is as high, so that no heights come up between
+    // two surfaces. `depth` is what a surface rises by from cell to cell at most. `reach` is how many cells
+    // lie between the samples at most.
     template <class Samples>
     zResult findSurface(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples, z32s reach) {
         if (surface_.empty()) {
@@ -174,16 +174,12 @@ public:
         TRY(runInBands(queue, jobs, 0, std::min(rows, rows_), [&](z64s begin, z64s end, z64s job) -> zResult {
             MeanRange found;
             for (z64s i = begin * columns_; i < end * columns_; ++i) {
-                const bool isKnown = hasMean(i) && !(options_.endsAtRims && isBeyondRim(i));
+                const Mean mean = isOnSurface(i) ? Mean{meanOf(heights_, i), greyOf(i)} : meanAtStep(i);
                 if (heights) {
-                    const z32s mean = isKnown ? meanOf(heights_, i) : noMean;
-                    heights.data[i] = mean;
-                    if (isKnown) found.include({mean, mean, 1});
+                    heights.data[i] = mean.height;
+                    if (mean.height != noMean) found.include({mean.height, mean.height, 1});
                 }
-                if (intensities)
-                    intensities.data[i] = isKnown && !intensities_.empty()
-                                              ? z8u(std::clamp(meanOf(intensities_, i), 0, 255))
-                                              : 0;
+                if (intensities) intensities.data[i] = mean.grey;
             }
             bands[job] = found;
             return 1;
@@ -291,11 +287,7 @@ private:
         options_ = options;
         depth_ = 0;
         surface_ = {};
-        const z64s size = z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1),
-                   middle = z64s(weights.shift * weights.positions) * (weights.positions + 1);
-        mostCells_ = std::max(tileCells, size);
-        singleCoverage_ =
-            std::accumulate(weights.table + middle * size, weights.table + (middle + 1) * size, z64s(0));
+        mostCells_ = std::max(tileCells, z64s(2 * weights.reachX + 1) * (2 * weights.reachY + 1));
         TRY(heights_.allocate(columns * rows));
         TRY(weights_.allocate(columns * rows));
         TRY(coverage_.allocate(options.hasShares ? columns * rows : 0));
@@ -312,10 +304,39 @@ private:
 
     bool hasMean(z64s i) const { return weights_[i] > 0 && coverageOf(i) > threshold_; }
     z64s coverageOf(z64s i) const { return options_.hasShares ? coverage_[i] : weights_[i]; }
+    z8u greyOf(z64s i) const {
+        return intensities_.empty() ? z8u(0) : z8u(std::clamp(meanOf(intensities_, i), 0, 255));
+    }
+    bool isOnSurface(z64s i) const { return hasMean(i) && !(options_.endsAtRims && isBeyondRim(i)); }
+
+    struct Mean {
+        z32s height = noMean;
+        z8u grey = 0;
+    };
+    // A cell at a step has the higher surface. Where that one ends before the cell's centre, the lower one
+    // beside it goes on to there.
+    Mean meanAtStep(z64s cell) const {
+        if (depth_ == 0) return {};
+        const z64s x = cell % columns_, y = cell / columns_;
+        const auto findSurface = [&](z64s stepX, z64s stepY) -> z64s {
+            for (z64s i = 1; i <= kernel_.reachX; ++i) {
+                const z64s column = x + i * stepX, row = y + i * stepY;
+                if (column < 0 || column >= columns_ || row < 0 || row >= rows_) break;
+                if (isOnSurface(row * columns_ + column)) return row * columns_ + column;
+            }
+            return -1;
+        };
+        for (const auto& [stepX, stepY] : {std::pair{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
+            const z64s next = findSurface(stepX, stepY);
+            if (next < 0 || next != cell + stepY * columns_ + stepX) continue;
+            const z64s opposite = findSurface(-stepX, -stepY);
+            if (opposite >= 0 && z64s(meanOf(heights_, opposite)) - meanOf(heights_, next) > depth_)
+                return {meanOf(heights_, next), greyOf(next)};
+        }
+        return {};
+    }
     // A surface ends where samples cover a cell half as much as inside it.
     bool isBeyondRim(z64s cell) const {
-        const bool isUsual = 10 * std::abs(coverageOf(cell) - singleCoverage_) < singleCoverage_;
-        if (isUsual && holdsSample(cell)) return false; // most end here
         const z64s x = cell % columns_, y = cell / columns_;
         const auto endsAt = [&](z64s next) { return !hasMean(next) || !isSameSurface(cell, next, 1); };
         const bool isRing = options_.isRing;
@@ -324,10 +345,6 @@ private:
                                  (y > 0 && endsAt(cell - columns_)) ||
                                  (y + 1 < rows_ && endsAt(cell + columns_));
         return isBesideEnd && isBeyondRim(x, y);
-    }
-    // Known when surfaces were found, and samples are about as dense as cells.
-    bool holdsSample(z64s cell) const {
-        return depth_ > 0 && kernel_.reachX == 2 && surface_[cell] != noMean;
     }
     bool isSameSurface(z64s a, z64s b, z64s distance) const {
         return depth_ == 0 || std::abs(z64s(limits_[a]) - limits_[b]) < depth_ * distance;
@@ -344,8 +361,6 @@ private:
         z64s most = 0;
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i) most = std::max(most, coverageAt(i, j));
-        // Where scans overlap, cells also hold samples that the surface hardly touches.
-        if (2 * most < 3 * singleCoverage_ && holdsSample(y * columns_ + x)) return false;
         z64s sum = 0, covered = 0; // samples lie unevenly, or are missing: the mean inside tells
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i)
@@ -473,6 +488,7 @@ private:
     void sumUp(Tile& tile, const Placed* begin, const Placed* end) const {
         const z32s across = 2 * kernel_.reachX + 1, down = 2 * kernel_.reachY + 1;
         const z32s first = kernel_.shift == 0; // weights count from a cell's corner: those before are 0
+        const z64s closeness = depth_ / 2 + 1; // the surface was seen up to half a cell away
         for (const Placed* sample = begin; sample < end; ++sample) {
             const z64s share = sharesDiffer ? sample->share : 1;
             const z32s slope = sample->slopeX;
@@ -486,7 +502,7 @@ private:
                 const z32s* const limits = hasLimits ? tile.limits.data() + cell : nullptr;
                 const auto weightAt = [&](z32s i) -> z32s {
                     if constexpr (!hasLimits) return weights[i];
-                    const bool isClose = std::abs(z64s(height + i * slope) - limits[i]) < depth_;
+                    const bool isClose = std::abs(z64s(height + i * slope) - limits[i]) < closeness;
                     return weights[i] * z32s(isClose | (limits[i] == noMean));
                 };
                 for (z32s i = first; i < across; ++i) {
@@ -513,8 +529,8 @@ private:
     zResult raiseSurface(const Tile& tile, z64s reach) {
         z64s top = rows_, bottom = -1;
         for (const Placed& sample : tile.samples) {
-            top = std::min<z64s>(top, sample.nearestRow - reach);
-            bottom = std::max<z64s>(bottom, sample.nearestRow + reach);
+            top = std::min<z64s>(top, sample.row - reach);
+            bottom = std::max<z64s>(bottom, sample.row + reach + 1);
         }
         const z64s end = std::min(bottom + 1, rows_);
         for (z64s first = std::max<z64s>(top, 0); first < end;) {
@@ -522,10 +538,10 @@ private:
             zLock* const lock = locks_[stripe % lockCount].get();
             TRY(zLock_Enter(lock));
             for (const Placed& sample : tile.samples)
-                for (z64s y = std::max(sample.nearestRow - reach, first);
-                     y < std::min(sample.nearestRow + reach + 1, stop); ++y)
-                    for (z64s x = std::max<z64s>(sample.nearestColumn - reach, 0);
-                         x < std::min(sample.nearestColumn + reach + 1, columns_); ++x) {
+                for (z64s y = std::max(sample.row - reach, first); y < std::min(sample.row + reach + 2, stop);
+                     ++y)
+                    for (z64s x = std::max<z64s>(sample.column - reach, 0);
+                         x < std::min(sample.column + reach + 2, columns_); ++x) {
                         z32s& height = surface_[y * columns_ + x];
                         height = std::max(height, sample.height);
                     }
@@ -600,7 +616,6 @@ private:
     Buffer<z64s> heights_, weights_, intensities_; // sums of height times weight, and so on
     Buffer<z64s> coverage_;                        // of the weights without shares
     Buffer<z32s> surface_, limits_;                // the highest heights; and what samples must come close to
-    z64s depth_ = 0;                               // how close
-    z64s singleCoverage_ = 0;                      // of cells with one sample each
+    z64s depth_ = 0;                               // rises from cell to cell that are steps
     Owned<zLock> locks_[lockCount];                // for every 32nd stripe of rows
 };
