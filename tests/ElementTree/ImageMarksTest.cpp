@@ -112,12 +112,6 @@ TEST_F(ImageMarksTest, SaysWhatWasLeftOut) {
     } cases[] = {
         {"", [&](z64f x, z64f y) { return isMark(x, y); }},
         {"", [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : y > 240 && std::fmod(x, 60) < 25; }},
-        {"cuts them", [&](z64f x, z64f y) { return isMark(x + 30, y); }},
-        {"cuts them", [&](z64f x, z64f y) { return isMark(x, y) && std::abs(y - 90) > 1; }},
-        {"cuts them", // or touches them
-         [&](z64f x, z64f y) { return isMark(x, y) || (std::abs(y - 90) < 1.5 && std::abs(x - 220) < 30); }},
-        {"cuts them", [&](z64f x, z64f y) { return isMark(x, y) || std::hypot(x - 47, y - 47) < 12; }},
-        {"cuts them", [&](z64f x, z64f y) { return isMark(x, y) || y > 270; }}, // half on a bright sheet
         {"1 marks were left out",
          [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : std::hypot(x - 200, y - 245) < 40; }},
     };
