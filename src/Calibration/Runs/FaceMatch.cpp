@@ -204,12 +204,12 @@ bool FaceCheck::isEachFaceGood() const {
         const Sum& sum = sums_[i];
         if (sum.count == 0) continue;
         if (!(std::sqrt(sum.squares / sum.count) < limit_)) return false;
-        if (isStrict_ && !(sum.outside <= fewStrays + mostBeyond * sum.count && isEven(i))) return false;
+        if (isStrict_ && !(sum.outside <= fewStrays + mostBeyond * sum.count && isFlat(i))) return false;
     }
     return true;
 }
 
-bool FaceCheck::isEven(z64s face) const {
+bool FaceCheck::isFlat(z64s face) const {
     constexpr z64f chance = 3; // how many standard deviations may be noise
     z64f within = 0, freedom = 0, between = 0, patches = 0;
     for (z64s i = face * patchesOfFace; i < (face + 1) * patchesOfFace; ++i) {

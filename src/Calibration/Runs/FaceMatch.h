@@ -86,7 +86,7 @@ private:
                          number(point.place.x)];
     }
     bool isEachFaceGood() const;
-    bool isEven(z64s face) const; // but for noise
+    bool isFlat(z64s face) const; // but for noise
 
     std::span<const BodyFace> faces_;
     z64f limit_, mostUneven_ = 0, margin_ = 0; // mm

@@ -34,16 +34,16 @@ bool ScanImage::isPicture() {
         fitX.add({1, column, row}, place.x);
         fitY.add({1, column, row}, place.y);
     });
-    z64f x[3], y[3], uneven = 0;
+    z64f x[3], y[3], offGrid = 0;
     if (!fitX.solve(x) || !fitY.solve(y)) return false;
     const zPoint64f size = {std::abs(x[1]) * z64f(cloud_.columns), std::abs(y[2]) * z64f(cloud_.rows)};
     forSamples([&](z64f column, z64f row, zPoint3d64f place) {
-        uneven += std::abs(x[0] + x[1] * column + x[2] * row - place.x) / size.x +
-                  std::abs(y[0] + y[1] * column + y[2] * row - place.y) / size.y;
+        offGrid += std::abs(x[0] + x[1] * column + x[2] * row - place.x) / size.x +
+                   std::abs(y[0] + y[1] * column + y[2] * row - place.y) / size.y;
     });
     isXReversed_ = x[1] < 0, isYReversed_ = y[2] < 0;
     pitch = {std::abs(x[1]), std::abs(y[2]), toMillimetres_.r22};
-    return uneven < mostUneven * fitX.weight() && std::abs(x[2]) < mostAskew * pitch.x &&
+    return offGrid < mostUneven * fitX.weight() && std::abs(x[2]) < mostAskew * pitch.x &&
            std::abs(y[1]) < mostAskew * pitch.y;
 }
 

@@ -237,7 +237,7 @@ zResult TurningFit::checkHeld(const TurningBody& body) {
 
 // A body of another size may fit well, with the sensor in a wrong place. So its size is found, too, where the
 // scan shows it.
-zResult TurningFit::judge(const TurningBody& body) {
+zResult TurningFit::check(const TurningBody& body) {
     constexpr z64f besideBody = 2;
     constexpr z64f chance = 3;            // standard deviations
     constexpr z64f leastExplained = 0.75; // wobbles reach 0.7, other sizes 0.78 and more

@@ -87,7 +87,7 @@ public:
             TRY(holdsTwist ? checkHeld(body) : refineCylinder(body));
             takePlaces(body);
         }
-        return judge(body);
+        return check(body);
     }
 
     z64f deviation() const { return fit_.deviation; }
@@ -129,7 +129,7 @@ private:
     zResult refineCylinder(TurningBody& body);
     z64s finestStep() const;
     zResult checkHeld(const TurningBody& body);
-    zResult judge(const TurningBody& body);
+    zResult check(const TurningBody& body);
     z64f halfField() const { // mm for a degree that the sensor is turned
         return z64f(scan_.labels.columns) * std::abs(scan_.scale.x) / 2 * radiansPerDegree;
     }

@@ -354,7 +354,7 @@ zResult TurningCylinder::fitMarks(Buffer<Mark>& seen, bool& isGood) {
     if (result != 0) TRY(result);
     spread_ = spreadOfMarks(); // of this fit: judging tries others
     isGood = false;
-    if (result == 1) TRY(judge(isGood));
+    if (result == 1) TRY(check(isGood));
     if (isGood && spread_ < mostDeviation()) return 1;
 
     fit_.count = unknowns;
@@ -364,7 +364,7 @@ zResult TurningCylinder::fitMarks(Buffer<Mark>& seen, bool& isGood) {
     TRY(marks_.resize(0));
     TRY(markPoints_.resize(0));
     TRY(fit());
-    return judge(isGood);
+    return check(isGood);
 }
 zResult TurningCylinder::addMarks(const Buffer<Mark>& seen) {
     for (const Mark& mark : seen)

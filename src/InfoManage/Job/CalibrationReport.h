@@ -40,13 +40,6 @@ constexpr char loosePlace[] = // mm
     "axis of the table, and move it farther";
 constexpr char oddPosition[] = // mm, and the frame's number
     "Axis X stood %.1f mm beside its position in scan %d: check its positions, and which way it counts";
-constexpr char oddWidth[] = // mm, "thicker" or "thinner"
-    "The cylinder seems to be %.2f mm %s than set: check its diameter, and that the axes stand where they "
-    "say";
-constexpr char swaying[] = // mm, twice
-    "The cylinder goes in and out by %.3f mm each turn, so the sensor may be %.2f mm off: check how the "
-    "table "
-    "runs, and the cylinder stands";
 constexpr char misfit[] = // the sensor's number
     "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
     "sensor %d sees";
