@@ -335,13 +335,15 @@ zResult Search::sumPixels(const Ball& ball, z64f band, z64s stride, BallSums* su
 zResult Search::refine(Ball& ball, z64f band, z64f noise, z64f* doubt) const {
     constexpr z32s rounds = 3;
     constexpr z64f least = 2, most = 5, ofRadius = 0.14; // pixels to the edges
+    constexpr z64f enough = 500;                         // pixels along the radius: more tell no more
+    const z64s stride = std::max<z64s>(toInt64(std::abs(ball.radius) / source_.scale.x / enough), 1);
     const auto sumInside = [&](auto& sums, auto&& add) {
         const z64f radius = std::abs(ball.radius) / source_.scale.x;
         const z64f beyond = std::min(std::sqrt(2 * radius * band / source_.scale.x), ofRadius * radius);
         const z64s reach = z64s(std::clamp(std::ceil(beyond), least, most));
-        return sumInBands(queue_, source_.heights.rows, sums, [&](z64s begin, z64s end, auto& own) {
-            for (z64s y = begin; y < end; ++y)
-                visitRow(ball, band, y, 1, [&](z64s x, const zPoint3d64f& p, z64f distance) {
+        return sumInBands(queue_, source_.heights.rows / stride, sums, [&](z64s begin, z64s end, auto& own) {
+            for (z64s y = begin * stride; y < end * stride; y += stride)
+                visitRow(ball, band, y, stride, [&](z64s x, const zPoint3d64f& p, z64f distance) {
                     if (isInside(ball, band, y, x, reach)) add(own, p, distance);
                 });
         });
@@ -351,7 +353,8 @@ zResult Search::refine(Ball& ball, z64f band, z64f noise, z64f* doubt) const {
         RoundSums<3> points;
         FittedRound<3> fitted;
         TRY(sumInside(points, [](auto& own, const zPoint3d64f& p, z64f) { own.add({p.x, p.y, p.z}); }));
-        if (points.weight() < z64f(wanted_.fewestPixels) || !points.solve(&fitted)) break;
+        if (points.weight() * z64f(stride * stride) < z64f(wanted_.fewestPixels) || !points.solve(&fitted))
+            break;
         const zPoint3d64f move = {fitted.centre[0], fitted.centre[1], fitted.centre[2]};
         if (lengthOf(move) + std::abs(fitted.radius - size) > 0.1 * size) break;
         ball.centre = ball.centre + move;
