@@ -176,9 +176,8 @@ zResult filterInput(RVOElementSurfaceData* surface) {
             }));
         if (settings.SmoothingUsed)
             TRY(run(smoothing, heights, [&](const Buffer<z32s>& measured) {
-                // it smooths twice, and the rest
-                const z64s reach = 4 * (std::max<z64s>(settings.SmoothingWidth, 0) + 1);
-                return keepSteps(surface->JobQueue, heights, mask, measured, frame.Scale, reach, noise);
+                return keepSteps(surface->JobQueue, heights, mask, measured, frame.Scale,
+                                 settings.SmoothingWidth, noise);
             }));
     }
     TRY(frame.measureHeights(surface->JobQueue));

@@ -1,6 +1,7 @@
 #include "DataManage/StepKeeper.h"
 
 #include "Filtering/LabelGrowth.h"
+#include "Filtering/RawHeights.h"
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"
 #include "Utilities/Median.h"
@@ -90,13 +91,12 @@ public:
                             isNear_[row * columns_ + near] = 1;
         });
     }
-    // Calls work(row, column) for the pixels with a step in their cell or in one beside it.
+    // Calls work(row, first column, end) for the pixels with a step in their cell or in one beside it.
     template <class Work> zResult forEachNear(RvoJobQueue* queue, Work&& work) const {
         return runInBands(queue, mask_.rows, [&](z64s y) {
             for (z64s cell = 0; cell < columns_; ++cell) {
-                if (!isNear_[y / size_ * columns_ + cell]) continue;
-                const z64s end = std::min((cell + 1) * size_, mask_.columns);
-                for (z64s x = cell * size_; x < end; ++x) work(y, x);
+                if (isNear_[y / size_ * columns_ + cell])
+                    work(y, cell * size_, std::min((cell + 1) * size_, mask_.columns));
             }
         });
     }
@@ -108,21 +108,6 @@ public:
             for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, mask_.columns - 1); ++x)
                 alike += mask_.at(y, x) > 0 && std::abs(z64f(heights_[y * mask_.columns + x]) - own) <= reach;
         return alike;
-    }
-    // Whether a pixel stands out from its surface. Even at a corner three of eight neighbours belong to it,
-    // and on steep sides some lie higher and some lower.
-    bool isSpike(z64s row, z64s column) const {
-        const z32s own = heights_[row * mask_.columns + column];
-        z64s all = 0, higher = 0, lower = 0;
-        for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, mask_.rows - 1); ++y)
-            for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, mask_.columns - 1); ++x) {
-                if (mask_.at(y, x) <= 0 || (y == row && x == column)) continue;
-                const z64f rise = z64f(heights_[y * mask_.columns + x]) - own;
-                ++all;
-                higher += rise > step_;
-                lower += rise < -step_;
-            }
-        return std::min(higher, lower) == 0 && 3 * (higher + lower) > 2 * all;
     }
 
 private:
@@ -178,20 +163,49 @@ private:
 
 }
 
+namespace {
+
+// Adds what the heights of a row differ by from those of another one, where they lie on the same surface.
+WIDE_LOOPS void addAlike(const z32s* own, const z32s* other, const z16s* mask, z64s count, z32u reach,
+                         z32s* sums, z32s* counts) {
+    for (z64s x = 0; x < count; ++x) {
+        const z32s isAlike = (mask[x] > 0) & !areApart(own[x], other[x], reach);
+        sums[x] += (other[x] - own[x]) & -isAlike;
+        counts[x] += isAlike;
+    }
+}
+
+}
+
 zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                  const Buffer<z32s>& measured, zPoint3d64f scale, z64s reach, z64f& noise) {
-    constexpr z64f usual = 4; // times the noise
-    z64f found = 0;
-    TRY(findNoise(heights, mask, measured, found));
-    noise = std::max(noise, found);
-    const z64f most = std::max(usual * noise, 2.0);
+                  const Buffer<z32s>& measured, zPoint3d64f scale, z64s width, z64f& noise) {
+    constexpr z64f usual = 6;             // times the noise
+    constexpr z64s most = 64, widest = 8; // pixels at once, and around each: more of them hardly smooth more
+    constexpr z64f farthest = 1e6;        // sums stay whole numbers
+    const z64s radius = std::clamp<z64s>(width, 0, widest);
+    if (noise == 0) TRY(findNoise(heights, mask, measured, noise));
+    const z32u alike = wholeStep(std::clamp(usual * noise, 2.0, farthest));
     const z64f step = std::max(std::max(scale.x, scale.y) / scale.z, leastStep * noise); // above 45 degrees
-    StepCells steps(mask, measured, step, reach);
+    StepCells steps(mask, measured, step,
+                    4 * (std::max<z64s>(width, 0) + 1)); // it smooths twice, and the rest
     TRY(steps.find(queue));
-    return steps.forEachNear(queue, [&](z64s y, z64s x) {
-        const z32s own = measured[y * heights.columns + x];
-        if (std::abs(z64f(heights.at(y, x)) - own) > most && mask.at(y, x) > 0 && !steps.isSpike(y, x))
-            heights.at(y, x) = own;
+    return steps.forEachNear(queue, [&](z64s y, z64s begin, z64s end) {
+        const z64s columns = heights.columns;
+        for (z64s first = begin; first < end; first += most) {
+            const z64s count = std::min(most, end - first);
+            z32s sums[most] = {}, counts[most] = {};
+            for (z64s v = std::max<z64s>(y - radius, 0); v <= std::min(y + radius, heights.rows - 1); ++v)
+                for (z64s u = -radius; u <= radius; ++u) {
+                    const z64s from = std::max(first, -u), to = std::min(first + count, columns - u);
+                    addAlike(&measured[y * columns + from], &measured[v * columns + from + u],
+                             mask.row(v) + from + u, to - from, alike, sums + (from - first),
+                             counts + (from - first));
+                }
+            for (z64s x = 0; x < count; ++x)
+                if (mask.at(y, first + x) > 0)
+                    heights.at(y, first + x) = measured[y * columns + first + x] +
+                                               roundHeight(z64f(sums[x]) / std::max(counts[x], 1));
+        }
     });
 }
 
@@ -323,35 +337,36 @@ zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z1
     TRY(keepCrests(queue, heights, mask, measured, scale));
     StepCells steps(mask, measured, step, reach);
     TRY(steps.find(queue));
-    return steps.forEachNear(queue, [&](z64s y, z64s x) {
-        const z32s own = measured[y * heights.columns + x];
-        z32s& height = heights.at(y, x);
-        const z64f moved = std::abs(z64f(height) - own);
-        if (moved > 0 && moved <= step &&
-            (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
-            height = own;
+    return steps.forEachNear(queue, [&](z64s y, z64s begin, z64s end) {
+        for (z64s x = begin; x < end; ++x) {
+            const z32s own = measured[y * heights.columns + x];
+            z32s& height = heights.at(y, x);
+            const z64f moved = std::abs(z64f(height) - own);
+            if (moved > 0 && moved <= step &&
+                (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
+                height = own;
+        }
     });
 }
 
 namespace {
 
-// What is measured around a filled pixel, along its row and its column.
-struct Surroundings {
+// What is measured at both ends of a gap, along a row or a column.
+struct GapEnds {
     z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min();
-    bool hasStep = false;
+    bool areBoth = false, isStep = false;
 
-    // From one side to the other the heights may rise by `slope` a pixel, and by `least` in any case.
-    void look(const z32s* heights, const z16s* marks, z64s stride, z64s before, z64s after, z64f slope,
-              z64f least) {
+    // From one end to the other the heights may rise by `slope` a pixel, and by `least` in any case.
+    GapEnds(const z32s* heights, const z16s* marks, z64s stride, z64s before, z64s after, z64f slope,
+            z64f least) {
         z64s from = 1, to = 1;
         while (from <= before && marks[-from * stride] <= 0) ++from;
         while (to <= after && marks[to * stride] <= 0) ++to;
         const bool hasFrom = from <= before, hasTo = to <= after;
         if (hasFrom) add(heights[-from * stride]);
         if (hasTo) add(heights[to * stride]);
-        if (hasFrom && hasTo)
-            hasStep |= std::abs(z64f(heights[to * stride]) - heights[-from * stride]) >
-                       std::max(slope * z64f(from + to), least);
+        areBoth = hasFrom && hasTo;
+        isStep = areBoth && z64f(highest) - lowest > std::max(slope * z64f(from + to), least);
     }
 
 private:
@@ -363,8 +378,8 @@ private:
 zResult keepGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                  const Buffer<z16s>& before, zPoint3d64f scale, z64s width) {
     constexpr z16s open = 0, filled = std::numeric_limits<z16s>::min(); // none of the tools' labels
-    constexpr z64f steep = 0.8;
-    Buffer<z32s> lowest; // of each row
+    constexpr z64f steep = 1.7;                                         // 60 degrees
+    Buffer<z32s> lowest;                                                // of each row
     TRY(lowest.allocate(mask.rows));
     TRY(runInBands(queue, mask.rows, [&](z64s y) {
         const z32s* const row = heights.row(y);
@@ -390,14 +405,18 @@ zResult keepGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& 
             const z64s i = y * columns + x;
             z32s& height = heights.data[i];
             if (mask.data[i] == filled) {
-                Surroundings around;
-                around.look(&height, &before[i], 1, std::min(farthest, x),
-                            std::min(farthest, columns - 1 - x), steep * scale.x / scale.z, least);
-                around.look(&height, &before[i], columns, std::min(farthest, y),
-                            std::min(farthest, mask.rows - 1 - y), steep * scale.y / scale.z, least);
-                mask.data[i] = around.hasStep ? open : 1;
-                if (around.lowest <= around.highest)
-                    height = std::clamp(height, around.lowest, around.highest);
+                const GapEnds along(&height, &before[i], 1, std::min(farthest, x),
+                                    std::min(farthest, columns - 1 - x), steep * scale.x / scale.z, least),
+                    across(&height, &before[i], columns, std::min(farthest, y),
+                           std::min(farthest, mask.rows - 1 - y), steep * scale.y / scale.z, least);
+                // Beside a wall the surface goes on along it.
+                const bool goesOn = along.isStep != across.isStep && (along.isStep ? across : along).areBoth;
+                const GapEnds &first = goesOn && along.isStep ? across : along,
+                              &second = goesOn && across.isStep ? along : across;
+                mask.data[i] = (along.isStep || across.isStep) && !goesOn ? open : 1;
+                const z32s lowest = std::min(first.lowest, second.lowest),
+                           highest = std::max(first.highest, second.highest);
+                if (lowest <= highest) height = std::clamp(height, lowest, highest);
             }
             if (mask.data[i] == open) height = nothing;
         }

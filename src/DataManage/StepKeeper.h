@@ -5,13 +5,13 @@
 #include "Utilities/RvoJobQueue.h"
 
 // Smoothing mixes the surfaces on both sides of a step: a ramp joins them, and above and below it heights lie
-// that nobody has measured. So those keep their own heights that smoothing moves by more than it does
-// elsewhere.
+// that nobody has measured. So beside steps heights become the mean of those around them that differ by no
+// more than noise does.
 //
-// `measured` are the heights before they were smoothed, and `reach` is how many pixels that reaches. `noise`
-// is what was found when the map was smoothed before, or 0.
+// `measured` are the heights before they were smoothed, and `width` is that of the filter. `noise` is what
+// was found when the map was smoothed before, or 0.
 zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                  const Buffer<z32s>& measured, zPoint3d64f scale, z64s reach, z64f& noise);
+                  const Buffer<z32s>& measured, zPoint3d64f scale, z64s width, z64f& noise);
 
 // The median that takes outliers away also takes ribs that are thinner than its window, and corners. What
 // goes on beyond the window is no outlier: it gets its measured heights back. Lines one pixel wide are no

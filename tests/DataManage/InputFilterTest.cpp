@@ -79,6 +79,20 @@ TEST_F(InputFilterTest, KeepsSteps) {
         }
 }
 
+// Ribs of 12 pixels and grooves as wide lose as much noise as flat faces nearly do.
+TEST_F(InputFilterTest, SmoothsBetweenSteps) {
+    const auto isRib = [](z64s x) { return x % 24 < 12; };
+    RvoGlobalParams_SetSmoothing(job.params(), 1, 3, 1);
+    ASSERT_EQ(job.scanForm([&](z64f x, z64f) { return isRib(std::lround(x / job.scale.x)) ? 3. : 1.; }, 10),
+              1);
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+    z64f squares = 0;
+    for (z64s y = 10; y < heights.rows - 10; ++y)
+        for (z64s x = 10; x < heights.columns - 10; ++x)
+            squares += std::pow(heights.at(y, x) - (isRib(x) ? 3000 : 1000), 2);
+    EXPECT_LT(std::sqrt(squares / z64f(heights.rows - 20) / z64f(heights.columns - 20)), 3);
+}
+
 // Neither rounding nor the other side of the step may draw the faces together. They lean a little.
 TEST_F(InputFilterTest, KeepsHeightDifferences) {
     job.addPlanes();
