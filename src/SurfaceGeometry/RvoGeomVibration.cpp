@@ -18,6 +18,7 @@
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/Vibration.x.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -84,16 +85,58 @@ zResult correct(Vibration& run, const Buffer<WaveParabola>& wavesX, const Buffer
     });
 }
 
-zResult runPass(Vibration& run, z32s directions, bool isFirst) {
+zResult runPass(Vibration& run, z32s directions) {
     const z64s columns = run.heights.columns;
     const VibrationBox& box = run.box;
     Buffer<WaveParabola> wavesX, wavesY;
     if (directions != 0)
-        TRY(measureWaves(run, {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, false}, wavesY,
-                         isFirst ? &run.left : nullptr));
+        TRY(measureWaves(run, {box.y0, box.y1 - box.y0, columns, box.x0, box.x1 - box.x0, 1, false}, wavesY));
     if (directions != 1)
         TRY(measureWaves(run, {box.x0, box.x1 - box.x0, 1, box.y0, box.y1 - box.y0, columns, true}, wavesX));
     return correct(run, wavesX, wavesY);
+}
+
+// How far pixels usually lie off the straight line between two others, so many lines apart: steps.
+template <class HeightAt>
+zResult findUnevenness(const Vibration& run, z64s apart, bool isDown, HeightAt&& heightAt, z64f& unevenness) {
+    constexpr z64s samples = 20'000;
+    const z64s columns = run.heights.columns, stride = isDown ? columns : 1;
+    const VibrationBox& box = run.box;
+    const z64s x0 = isDown ? box.x0 : box.x0 + apart, x1 = isDown ? box.x1 : box.x1 - apart,
+               y0 = isDown ? box.y0 + apart : box.y0, y1 = isDown ? box.y1 - apart : box.y1;
+    Buffer<z64f> off;
+    unevenness = 0;
+    if (x1 <= x0 || y1 <= y0) return 1;
+    const z64s count = (x1 - x0) * (y1 - y0);
+    for (z64s k = 0; k < count; k += count / samples | 1) {
+        const z64s i = (y0 + k / (x1 - x0)) * columns + x0 + k % (x1 - x0), step = apart * stride;
+        const auto isSeen = [&](z64s pixel) { return run.mask.data[pixel] >= run.lowestMark(); };
+        if (isSeen(i - step) && isSeen(i) && isSeen(i + step))
+            TRY(off.append(std::abs(heightAt(i - step) - 2 * heightAt(i) + heightAt(i + step))));
+    }
+    if (!off.empty()) unevenness = medianOf(off);
+    return 1;
+}
+
+// Without vibration a surface is evener. What noise and the part's own shape pass for makes it no evener:
+// then the scan stays as it is.
+zResult dropUselessCorrection(Vibration& run, const Map<z32s>& before) {
+    constexpr z64f useful = 0.97; // medians of so many samples are right to 1 %
+    z64f old = 0, now = 0;
+    for (const z64s apart : {2, 4, 8, 16})
+        for (const bool isDown : {false, true}) {
+            z64f size = 0;
+            TRY(findUnevenness(
+                run, apart, isDown, [&](z64s i) { return z64f(before.data[i]); }, size));
+            old += size;
+            TRY(findUnevenness(
+                run, apart, isDown, [&](z64s i) { return z64f(before.data[i]) - run.correction.data[i]; },
+                size));
+            now += size;
+        }
+    if (now < useful * old) return 1;
+    return runInBands(run.queue, run.correction.rows,
+                      [&](z64s y) { std::fill_n(run.correction.row(y), run.correction.columns, 0); });
 }
 
 // How high the waves are that all passes together have taken off: steps.
@@ -117,22 +160,15 @@ zResult measureTaken(const Vibration& run, z64f& height) {
 
 // Nothing tells vibration from ribs that lie exactly along the lines of the scan and fill the view.
 zResult tellOfWaves(const Vibration& run, const RvoElementItem* item) {
-    constexpr z64f usual = 0.01, high = 0.1; // mm: what nobody misses, and more than scanners ever shake
+    constexpr z64f high = 0.1; // mm: more than scanners ever shake
     z64f taken = 0;
     TRY(measureTaken(run, taken));
     taken *= run.scale.z;
-    const z64f left = run.left * run.scale.z;
-    if (taken > high)
-        TRY(tellHint(
-            item->links.GlobalParams,
-            "Waves of %.2g mm were taken off as vibration: ribs along the scan's lines look the same.",
-            taken));
-    return left < usual
-               ? 1
-               : tellHint(item->links.GlobalParams,
-                          "Up to %.2g mm of vibration may be left: nothing tells it from the part's own "
-                          "shape.",
-                          left);
+    return taken < high ? 1
+                        : tellHint(item->links.GlobalParams,
+                                   "Waves of %.2g mm were taken off as vibration: ribs along the scan's "
+                                   "lines look the same.",
+                                   taken);
 }
 
 zResult writeOutputs(const Vibration& run, RVOElementSurfaceData* surface, z32s sensor) {
@@ -179,8 +215,8 @@ zResult correctSensor(RVOElementSurfaceData* surface, RvoElementItem* item, z32s
         TRY(findSlopes(run));
         TRY(rejectOutliers(run));
         constexpr z32s mostPasses = 10;
-        for (z32s pass = 0; pass < std::min(mode / 3 + 1, mostPasses); ++pass)
-            TRY(runPass(run, mode % 3, pass == 0));
+        for (z32s pass = 0; pass < std::min(mode / 3 + 1, mostPasses); ++pass) TRY(runPass(run, mode % 3));
+        TRY(dropUselessCorrection(run, before));
         TRY(tellOfWaves(run, item));
         TRY(runInBands(run.queue, rows, [&](z64s y) {
             std::transform(before.row(y), before.row(y) + columns, run.correction.row(y), run.heights.row(y),

@@ -32,7 +32,6 @@ struct Vibration {
     Map<z32s> residual;   // height less smoothed height, later the correction of the pass
     Map<z32s> correction; // of all passes
     Buffer<z32s> smoothed, slopeX, slopeY;
-    z64f left = 0; // vibration that may not have been taken off: steps
 
     z16s lowestMark() const { return regionOnly ? regionMark : validMark; }
     // Whether the pixel with this mark tells the waves.
@@ -60,18 +59,10 @@ struct WaveDirection {
 
 // A point of a profile: how much higher than at the point before it a band's pixels lie.
 struct ProfilePoint {
-    z64f rise = 0, noise = 0; // steps, and their square
+    z64f rise = 0; // steps
     z64s pixels = 0;
 };
 using Profile = Buffer<ProfilePoint>;
-// Of narrow strips side by side. They tell whether the lines really move.
-constexpr z64s stripCount = 12;
-using Strips = Profile[stripCount];
-// Where a strip lies: from -1 to 1.
-constexpr z64f placeOf(z64s strip) { return (2 * z64f(strip) + 1) / stripCount - 1; }
-// How vibration moves a line: an angle, 0 where it only lifts it, a right one where it only rocks it.
-constexpr z64f mostRocking = 1.1;
-
 // Values that go on as the line does, so many before and so many after it: each is predicted from those next
 // to it, by the factors that predict the line itself best, forward and backward (Burg's method).
 zResult extendLine(Items<z64f> line, z64s reach, Buffer<z64f>& extended);
@@ -82,7 +73,5 @@ struct WaveParabola {
     z64f square, linear, constant;
 };
 
-// The waves at each point of the profile. If wanted, how high those are that the part may have, and the scan
-// as well: steps.
-zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffer<WaveParabola>& parabolas,
-                     z64f* left = nullptr);
+// The waves at each point of the profile.
+zResult measureWaves(const Vibration& run, const WaveDirection& direction, Buffer<WaveParabola>& parabolas);

@@ -115,6 +115,7 @@ TEST(GoodParts, ShakenScans) {
         part.scan.feed(job);
         const std::vector<z64f> before = errorsOf(part.scan, RvoElement_SurfaceData(job));
         ASSERT_EQ(RvoElement_Apply(job), 1);
+        part.expect("vibration", height, height, 0);
         expectNoWorse(part, before, errorsOf(part.scan, RvoElement_SurfaceData(job)), 1.03);
         part.expectNoMessage(job.message());
     });

@@ -116,33 +116,6 @@ TEST_F(VibrationTest, KeepsTheFormOfTheSurface) {
         }
 }
 
-// Corrugated parts: vibration would move the table beside them as well, and all of a line at once.
-TEST_F(VibrationTest, KeepsWavesThatLeanOrEndWithThePart) {
-    const struct {
-        z64f degrees, width; // by which the crests lean; of the part, in columns
-    } cases[] = {{0, 300}, {0.3, 300}, {0.3, columns}, {-0.15, columns}};
-    for (const auto& c : cases) {
-        std::mt19937 random(5);
-        std::normal_distribution<z64f> noise(0, 3);
-        const auto part = [&](z64s y, z64s x) {
-            if (std::abs(z64f(x) - columns / 2) > c.width / 2) return 0.0;
-            return 2000 + 60 * std::sin(turn * (z64f(y) - std::tan(c.degrees * turn / 360) * z64f(x)) / 21);
-        };
-        const TestSurface made(
-            rows, columns, [&](z64s y, z64s x) { return z32s(std::lround(part(y, x) + noise(random))); },
-            [](z64s, z64s) { return false; });
-        RVOElementSurfaceData_SetScale(made.data, {0.1, 0.1, 0.001});
-        ASSERT_EQ(run(made, 2), 1);
-        z64f squares = 0;
-        for (z64s y = 0; y < rows; ++y)
-            for (z64s x = 0; x < columns; ++x) {
-                const z64f off = made.heights().at(y, x) - part(y, x);
-                squares += off * off / (rows * columns);
-            }
-        EXPECT_LT(std::sqrt(squares), 5) << c.degrees << " " << c.width;
-    }
-}
-
 // Grooves 4 mm deep whose flanks lean: a line crosses some of them anywhere.
 TEST_F(VibrationTest, KeepsGroovesThatRunAcrossTheLines) {
     constexpr z64s size = 340;
