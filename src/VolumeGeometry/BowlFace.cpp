@@ -118,10 +118,11 @@ zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     return findFaceBeside(heights, marks, deviation);
 }
 
-zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, z64f& above) {
+zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, bool& isFound) {
     constexpr z32s bins = 400, window = 8, rounds = 5;
     constexpr z64f clear = 20, outlier = 3;
     constexpr z64s fewest = 100; // pixels
+    isFound = false;
     const z64f lowest = clear * deviation;
     z64f highest = 0;
     for (z64s i = 0; i < heights.count(); ++i)
@@ -151,7 +152,7 @@ zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& de
         spread = std::sqrt(squares / sums.count);
         limit = std::max(outlier * spread, 2.0);
     }
-    above = face.centre.z;
+    isFound = true;
     deviation = std::max(spread, 0.5);
     for (z64s y = 0; y < heights.rows; ++y)
         for (z64s x = 0; x < heights.columns; ++x)

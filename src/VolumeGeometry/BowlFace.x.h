@@ -10,5 +10,5 @@ struct RvoJobQueue;
 zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation);
 
 // Looks for a face above the plane, such as the rim of a pan that the plane is the floor of. Heights then
-// count from there. `above`, in steps, stays 0 when there is none.
-zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, z64f& above);
+// count from there.
+zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, bool& isFound);

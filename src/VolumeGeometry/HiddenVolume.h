@@ -12,7 +12,6 @@ struct HiddenVolume {
     z64f behindWalls = 0;
     // Where the ground bends on both sides of a gap it goes on doing so, and the gap was filled evenly.
     z64f belowBends = 0;
-    z64f lowest = 0; // how deep it goes there
 };
 
 // isSeen(pixel) and isInside(pixel) tell of a measured height and of the hollow.
@@ -43,9 +42,6 @@ HiddenVolume hiddenVolume(const Map<z32s>& heights, IsSeen&& isSeen, IsInside&& 
                                fallBefore = fallTo(last, -1, gap), fallBehind = fallTo(i, 1, gap);
                     hidden.behindWalls += 0.5 * z64f(gap) * std::abs(behind - before);
                     hidden.belowBends += z64f(gap * gap) / 12 * (fallBefore + fallBehind);
-                    hidden.lowest =
-                        std::min(hidden.lowest,
-                                 std::min(before, behind) - z64f(gap) / 4 * std::min(fallBefore, fallBehind));
                 }
                 last = i;
             }
@@ -58,6 +54,5 @@ HiddenVolume hiddenVolume(const Map<z32s>& heights, IsSeen&& isSeen, IsInside&& 
                        ofColumns =
                            alongLines(columns, heights.rows, [=](z64s x, z64s y) { return y * columns + x; });
     return {std::max(ofRows.behindWalls, ofColumns.behindWalls),
-            std::max(std::abs(ofRows.belowBends), std::abs(ofColumns.belowBends)),
-            std::min(ofRows.lowest, ofColumns.lowest)};
+            std::max(std::abs(ofRows.belowBends), std::abs(ofColumns.belowBends))};
 }

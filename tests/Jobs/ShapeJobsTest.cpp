@@ -451,7 +451,7 @@ TEST(BowlJob, MeasuresSmallDomes) {
 TEST(BowlJob, MeasuresShallowDishes) {
     const struct {
         z64f depth, noise;
-        bool isClear;
+        bool isMeasured;
     } cases[] = {{0.5, 0.01, true}, {0.5, 0.02, true}, {0.2, 0.015, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.depth << ", " << c.noise);
@@ -463,8 +463,8 @@ TEST(BowlJob, MeasuresShallowDishes) {
                     }},
                     scan);
         const z64f volume = std::numbers::pi * 400 * c.depth / 3;
-        job.expect("Volume", volume, (c.isClear ? 0.03 : 0.1) * volume);
-        EXPECT_EQ(job.message().empty(), c.isClear) << job.message();
+        job.expect("Volume", c.isMeasured ? volume : notMeasured, 0.03 * volume);
+        EXPECT_EQ(job.message().empty(), c.isMeasured) << job.message();
     }
 }
 
@@ -516,8 +516,7 @@ TEST(BowlJob, KnowsWhatShiningGroundsHide) {
         z64f radius;
         const char* message;
         bool isMeasured;
-    } cases[] = {
-        {1, "", true}, {4, "may lie 0.", true}, {7, "wasn't seen", false}, {10, "wasn't seen", false}};
+    } cases[] = {{1, "", true}, {4, "", true}, {7, "wasn't seen", false}, {10, "wasn't seen", false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.radius);
         SimulatedScan scan;
@@ -533,7 +532,7 @@ TEST(BowlJob, KnowsWhatShiningGroundsHide) {
         else
             job.expectNothing();
         EXPECT_NE(job.message().find(c.message), std::string::npos) << job.message();
-        EXPECT_EQ(job.message().empty(), c.radius < 2) << job.message();
+        EXPECT_EQ(job.message().empty(), c.isMeasured) << job.message();
     }
 }
 
@@ -554,9 +553,7 @@ TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
         }
 }
 
-// A pressed tray, and what is around it and in it. It ends at the highest face around it. The message tells
-// of a larger one below that, as nobody knows whether this is the face that a frame stands on, or a pan's
-// floor.
+// A pressed tray, and what is around it and in it. It ends at the highest face around it.
 TEST(BowlJob, MeasuresTraysBelowTheirFace) {
     const auto tray = [](z64f x, z64f y) {
         const z64f beside = std::max(std::abs(x) - 12, std::abs(y) - 8);
@@ -573,7 +570,6 @@ TEST(BowlJob, MeasuresTraysBelowTheirFace) {
         const char* name;
         std::function<z64f(z64f x, z64f y)> part;
         z64f volume, depth = -6;
-        bool hasOtherFace = false;
     } cases[] = {
         {"on a table", [=](z64f x, z64f y) { return isBeyond(x, y, 19) ? -7 : tray(x, y); }, whole},
         {"a clamp",
@@ -591,15 +587,14 @@ TEST(BowlJob, MeasuresTraysBelowTheirFace) {
          whole},
         {"a ledge", [=](z64f x, z64f y) { return std::min(tray(x, y), isBeyond(x, y, 17) ? 0. : -1.); },
          3345},
-        {"a frame", [=](z64f x, z64f y) { return isBeyond(x, y, 27) ? 3 : tray(x, y); }, whole + 7452, -9,
-         true},
+        {"a frame", [=](z64f x, z64f y) { return isBeyond(x, y, 27) ? 3 : tray(x, y); }, whole + 7452, -9},
         {"a pan with a sump",
          [](z64f x, z64f y) {
              const z64f wall = std::max(std::abs(x) - 25, std::abs(y) - 21),
                         sump = std::max(std::abs(x) - 10, std::abs(y) - 8);
              return -6 * std::clamp(1 - wall / 2, 0., 1.) - 3 * std::clamp(1 - sump / 2, 0., 1.);
          },
-         14928, -9, true},
+         14928, -9},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
@@ -607,7 +602,7 @@ TEST(BowlJob, MeasuresTraysBelowTheirFace) {
         measureBowl(job, Relief{c.part});
         job.expect("Volume", c.volume, 0.002 * c.volume);
         job.expect("Lowest Depth", c.depth, 0.02);
-        EXPECT_EQ(job.message().find("is larger") != std::string::npos, c.hasOtherFace) << job.message();
+        EXPECT_EQ(job.message(), "");
     }
 }
 
