@@ -21,10 +21,11 @@ void shade(const SimulatedSensor& sensor, Heights& heights, z64f angle) {
 TEST(GoodParts, Chambers) {
     measureGoodParts([](GoodPart& part) {
         const z64f size = part.between(0.8, 1.05);
-        Chamber chamber = {.radius = 38 * size,
-                           .depth = part.between(10, 15) * size,
-                           .roofAngle = part.between(5, 18),
-                           .wallAngle = part.between(65, 85)};
+        Chamber chamber = {.radius = 38 * size, .depth = part.between(10, 15) * size};
+        const z64f steepest =
+            std::atan((chamber.depth - 1) / chamber.radius) * degreesPerRadian; // up to the deck
+        chamber.roofAngle = part.between(5, std::min(steepest, 18.));
+        chamber.wallAngle = part.between(65, 85);
         const z32s valves = part.oneOf(3); // else it comes with them in their seats, or is a mould
         if (valves > 0)
             chamber.valves = {{17 * size, -5 * size, 29 * size, part.between(0, 0.1)},

@@ -134,14 +134,13 @@ zResult outlineOf(RvoVolumeCheckAlg* alg, ChamberOutline& outline) {
 
 // Whether what the sensor didn't see makes the volume a guess.
 zResult findHiddenPlaces(const RvoVolumeCheckAlg* alg, const ChamberOutline& outline, bool* isGuess) {
-    constexpr z64f mostShare = 0.005, least = 0.03; // of the volume; cm3, which small ones may be off by
+    constexpr z64f mostShare = 0.012; // of the volume, which is mostly nearer to the truth
     const Map<z32s> heights = alg->heights();
     z64f hidden = 0, all = 0;
     TRY(measureHiddenPlaces(heights, mapOf<z8u>(alg->known.get()), outline.isInside, hidden));
     for (z64s i = 0; i < heights.count(); ++i)
         all += outline.isInside[i] ? std::abs(z64f(heights.data[i])) : 0;
-    const z64f perCell = alg->cell() * alg->cell() * alg->unit() / 1000;
-    *isGuess = hidden > std::max(mostShare * all, least / perCell);
+    *isGuess = hidden > mostShare * all;
     return 1;
 }
 

@@ -360,16 +360,15 @@ TEST_F(ChamberCheck, SpotsThatWereNotSeenCostNoVolume) {
 }
 
 // Each may be off by as much as the next one, but not the same way.
-TEST_F(ChamberCheck, MeasuresSteepWallsOfWhichAThirdIsLost) {
+TEST_F(ChamberCheck, MeasuresSteepWallsOfWhichHalfIsLost) {
     const Chamber chamber = {.radius = 33, .depth = 5, .roofAngle = 0, .wallAngle = 84};
     setUpCoarse(chamber);
-    scan.missing = 0.35;
-    see(chamber);
-    ASSERT_EQ(run(), 1);
-    expectVolume(chamber.volume(), 0.003);
-    scan.missing = 0.5;
-    see(chamber);
-    EXPECT_NE(run(), 1);
+    for (const auto& [missing, share] : {std::pair(0.35, 0.003), {0.5, 0.01}}) {
+        scan.missing = missing;
+        see(chamber);
+        ASSERT_EQ(run(), 1);
+        expectVolume(chamber.volume(), share);
+    }
 }
 
 // Valves nearly touch each other and the wall. What lies between them is narrower than the outlier filter.
