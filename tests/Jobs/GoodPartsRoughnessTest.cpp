@@ -142,8 +142,11 @@ Other somethingElse(GoodPart& part, z64f halfWidth) {
 
 // ---- the truth
 
-// The mean height of the roughness, over the pixels that `counts` takes. One row is a profile.
-z64f averageRoughness(const SimulatedSensor& sensor, const Height& texture, z64f cutOff, z32s firstRow,
+struct Roughness {
+    z64f average, height; // the mean distance from the mean line; from the lowest to the highest place
+};
+// Over the pixels that `counts` takes. One row is a profile.
+Roughness roughnessOf(const SimulatedSensor& sensor, const Height& texture, z64f cutOff, z32s firstRow,
                       z32s rows, const std::function<bool(z64f x, z64f y)>& counts) {
     const z64f pitch = sensor.pitch.x;
     const z32s reach = z32s(cutOff / pitch), reachY = rows > 1 ? reach : 0, columns = sensor.columns;
@@ -180,12 +183,11 @@ z64f averageRoughness(const SimulatedSensor& sensor, const Height& texture, z64f
     mean /= z64f(rough.size());
     z64f all = 0;
     for (const z64f height : rough) all += std::abs(height - mean);
-    return all / z64f(rough.size());
+    const auto [lowest, highest] = std::ranges::minmax(rough);
+    return {all / z64f(rough.size()), highest - lowest};
 }
 
 // ---- scans
-
-constexpr z64f tolerance = 0.05;
 
 void scan(GoodPart& part, const Height& texture, const Other& other, const Height& form) {
     const z64f slopeX = part.between(-0.03, 0.03), slopeY = part.between(-0.03, 0.03);
@@ -198,18 +200,23 @@ void scan(GoodPart& part, const Height& texture, const Other& other, const Heigh
     part.scan.missing = part.between(0, 0.03);
 }
 
-void measure(GoodPart& part, z32s command, const char* label, z64f cutOff, z64f truth) {
+void measure(GoodPart& part, z32s command, z64f cutOff, const Roughness& truth) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
     const bool isProfile = command == RvoCommand_ProfileRoughness;
-    roughnessItem::cutOff.in(job.item(isProfile ? RvoItemType_Contour : RvoItemType_Plane)->block) = cutOff;
+    RvoElementItem* const item = job.item(isProfile ? RvoItemType_Contour : RvoItemType_Plane);
+    roughnessItem::cutOff.in(item->block) = cutOff;
     job.start();
     const bool wantsAll = part.number % 2; // otherwise only this value
     const char* const choice = isProfile ? "Contour_2Sensitivity4" : "Plane_2Sensitivity4";
     EXPECT_EQ(GetElement_SetDefineInt(job, choice, wantsAll ? 1023 : 1), 1);
     part.scan.feed(job);
     EXPECT_EQ(RvoElement_Apply(job), 1);
-    part.expect(label, job.value(label), truth, tolerance * truth);
+    const char* const average = isProfile ? "Ra(um)" : "Sa1(um)";
+    part.expect(average, job.value(average), truth.average, 0.05 * truth.average);
+    enum : z32s { Sz = 1, Rt = 7 };
+    if (const Items<z32f> values = itemsOf<z32f>(item->ExtraParams.get()); values.count > Rt)
+        part.expect("height", values[isProfile ? Rt : Sz], truth.height, 0.2 * truth.height);
     part.expectNoMessage(job.message());
 }
 
@@ -224,9 +231,9 @@ TEST(GoodParts, RoughFaces) {
         const Height texture = makeTexture(part);
         const Other other = part.happens(0.4) ? somethingElse(part, 1.2) : Other();
         scan(part, texture, other, flat);
-        measure(part, RvoCommand_SurfaceRoughness, "Sa1(um)", cutOff,
-                averageRoughness(sensor, texture, cutOff, 0, sensor.rows,
-                                 [&](z64f x, z64f y) { return !other || std::isnan(other(x, y)); }));
+        measure(part, RvoCommand_SurfaceRoughness, cutOff,
+                roughnessOf(sensor, texture, cutOff, 0, sensor.rows,
+                            [&](z64f x, z64f y) { return !other || std::isnan(other(x, y)); }));
     });
 }
 
@@ -242,9 +249,9 @@ TEST(GoodParts, RoughProfiles) {
         const z64f radius = part.happens(0.3) ? part.between(6, 30) : 0;
         scan(part, texture, other,
              [=](z64f x, z64f) { return radius > 0 ? std::sqrt(radius * radius - x * x) - radius : 0; });
-        measure(part, RvoCommand_ProfileRoughness, "Ra(um)", cutOff,
-                averageRoughness(sensor, texture, cutOff, sensor.rows / 2, 1,
-                                 [&](z64f x, z64f y) { return !other || std::isnan(other(x, y)); }));
+        measure(part, RvoCommand_ProfileRoughness, cutOff,
+                roughnessOf(sensor, texture, cutOff, sensor.rows / 2, 1,
+                            [&](z64f x, z64f y) { return !other || std::isnan(other(x, y)); }));
     });
 }
 
@@ -269,9 +276,9 @@ TEST(GoodParts, RoughWires) {
         }});
         part.scan.noise = part.between(0.00002, 0.00005);
         part.scan.missing = part.between(0, 0.03);
-        measure(part, RvoCommand_WireRoughness, "Sa1(um)", cutOff,
-                averageRoughness(sensor, around, cutOff, 0, sensor.rows,
-                                 [&](z64f, z64f y) { return std::abs(y) < seen - cutOff / 4; }));
+        measure(part, RvoCommand_WireRoughness, cutOff,
+                roughnessOf(sensor, around, cutOff, 0, sensor.rows,
+                            [&](z64f, z64f y) { return std::abs(y) < seen - cutOff / 4; }));
     });
 }
 
@@ -288,8 +295,8 @@ TEST(GoodParts, RoughRings) {
             return r > inner && r < outer;
         };
         scan(part, texture, {}, [=](z64f x, z64f y) { return isRing(x, y) ? 0 : missed; });
-        measure(part, RvoCommand_SurfaceRoughness, "Sa1(um)", cutOff,
-                averageRoughness(sensor, texture, cutOff, 0, sensor.rows, isRing));
+        measure(part, RvoCommand_SurfaceRoughness, cutOff,
+                roughnessOf(sensor, texture, cutOff, 0, sensor.rows, isRing));
     });
 }
 
