@@ -11,7 +11,6 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdMode.h"
-#include "MeshData/RvoMeshDeviation.h"
 #include "Platform/Class.h"
 
 #include "InfoManage/Items/TransformItem.h"

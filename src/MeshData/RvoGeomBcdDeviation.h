@@ -7,6 +7,7 @@
 
 #include "Platform/zBase.h"
 
+struct RvoElementItem;
 struct RvoGeomBcd;
 
 // Gives the facets the means of their corners. Each pass also fills the next ring of vertices without a
@@ -19,3 +20,9 @@ SXL_API zResult RvoGeomBcd_VertexDeviationRange(RvoGeomBcd* mesh);
 SXL_API z64f RvoGeomBcd_StandardDeviation(RvoGeomBcd* mesh);
 // Writes how far the vertices lie above their backup, along their normals.
 SXL_API zResult RvoGeomBcd_SmoothingDeviation(RvoGeomBcd* mesh);
+
+// Gives the item 21 percentiles of the values that count, and the mesh their histogram. The curvature array
+// holds them in millimetres afterwards. RvoGeomBcd_VertexDeviationRange must have run.
+SXL_API zResult RvoGeomBcd_AddDeviationStatics(RvoGeomBcd* mesh, RvoElementItem* item);
+// Makes the curvatures the values of vertices and facets.
+SXL_API zResult RvoGeomBcd_CopyCurvatureForDisplay(RvoGeomBcd* mesh);

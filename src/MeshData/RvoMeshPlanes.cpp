@@ -10,7 +10,6 @@
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/RvoGeomBcdMode.h"
-#include "MeshData/RvoMeshDeviation.h"
 #include "MeshData/RvoMeshPlanes.x.h"
 #include "Platform/Numbers.h"
 #include "Utilities/PlaneFit.h"

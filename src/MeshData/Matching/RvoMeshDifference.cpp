@@ -5,7 +5,6 @@
 #include "MeshData/Matching/MissingPiece.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
-#include "MeshData/RvoMeshDeviation.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"

@@ -1,7 +1,7 @@
 #include "MeshData/Meshes.h"
 
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoMeshDeviation.h"
+#include "MeshData/RvoGeomBcdDeviation.h"
 
 namespace {
 
