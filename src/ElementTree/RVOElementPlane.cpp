@@ -64,8 +64,6 @@ zResult RvoElement_AddPlaneItemFeatures(RvoElement* element, RvoElementItem* ite
 
 namespace {
 
-constexpr z32s withTwoCircles = 12;
-
 GroupKind planesOf(z32s itemCommand) {
     const z32s command = itemCommand == RvoCommand_PlaneLine     ? RvoCommand_GroupPlaneLines
                          : itemCommand == RvoCommand_PlaneManual ? RvoCommand_GroupPlanes
@@ -130,5 +128,5 @@ zResult RvoElement_AddElementPlaneGroup(RvoElement* element, RvoElementItem* par
                    }));
     if (RvoPlaneParams_MaxCount(params) > 1)
         return RvoPlaneParams_OutputDistance(params) ? addHeightDifferences(element, top) : 1;
-    return RvoPlaneParams_ProfileMode(params) == withTwoCircles ? addCircles(element, top) : 1;
+    return RvoPlaneParams_ProfileMode(params) == RvoPlaneProfile_BothCircles ? addCircles(element, top) : 1;
 }

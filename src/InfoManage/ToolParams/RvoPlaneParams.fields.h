@@ -8,7 +8,7 @@ FIELD(EDITABLE, z32s,  DetectionMode)       // 0 largest, 1 top, 2 bottom, 3 wit
 FIELD(EDITABLE, z64f,  Tolerance)
 FIELD(EDITABLE, z64f,  MinArea)
 FIELD(EDITABLE, z32s,  PolynomialOrder)
-FIELD(EDITABLE, z32s,  ProfileMode, 3)      // 0 none, 1 surface, 2 deviation, 3 histogram, 4 to 7 border
+FIELD(EDITABLE, z32s,  ProfileMode, 3)      // 0 none, 1 heights, 2 deviations, 3 histogram, 7 outer circle, 8 inner one, 12 both
 FIELD(EDITABLE, z64f,  OutlierPercent, 0.3)
 FIELD(EDITABLE, zBool, UseOneSegment)
 FIELD(EDITABLE, zBool, ExpandSemiPlane)
