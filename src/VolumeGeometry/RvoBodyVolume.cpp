@@ -1,6 +1,14 @@
-// Volumes follow from the surface alone, by the divergence theorem: each facet adds the tetrahedron between
-// it and a probe, or, for slices, what it bounds along a horizontal direction. Lids of slices add nothing
-// there. On a closed surface all probes and all directions agree.
+// The volume of a body, or of a slice of it, from its mesh.
+//
+// `measure` cuts the mesh to the item's region, if there is one. `Body` makes a closed surface of the rest:
+// facets that meet get common points, those that oppose their neighbours are turned, and each hole gets a
+// flat lid. Closed parts that lie within others are cavities; all others are turned outwards. The volume then
+// follows from the surface alone, by the divergence theorem: each facet a, b, c adds a tetrahedron, det(a, b,
+// c) / 6, with the middle of the box as its origin. Of a slice, each facet adds what it bounds along a
+// horizontal direction, to which the slice's own two faces add nothing; the direction that sees most has the
+// fewest holes in its way. On a closed surface all origins and all directions agree: how far they differ,
+// with what the lids add, is the uncertainty. Where that is most of the volume, or the lids are as large as
+// the surface, there is no body to measure.
 #include "VolumeGeometry/RvoBodyVolume.h"
 
 #include "InfoManage/Items/PlaneItem.h"
