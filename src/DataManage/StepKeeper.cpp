@@ -110,6 +110,22 @@ public:
         return alike;
     }
 
+    // Whether a pixel stands out from its surface. Even at a corner three of eight neighbours belong to it,
+    // and on steep sides some lie higher and some lower.
+    bool isSpike(z64s row, z64s column) const {
+        const z32s own = heights_[row * mask_.columns + column];
+        z64s all = 0, higher = 0, lower = 0;
+        for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, mask_.rows - 1); ++y)
+            for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, mask_.columns - 1); ++x) {
+                if (mask_.at(y, x) <= 0 || (y == row && x == column)) continue;
+                const z64f rise = z64f(heights_[y * mask_.columns + x]) - own;
+                ++all;
+                higher += rise > step_;
+                lower += rise < -step_;
+            }
+        return std::min(higher, lower) == 0 && 3 * (higher + lower) > 2 * all;
+    }
+
 private:
     void mark(z64s row, z64s column) { hasStep_[row / size_ * columns_ + column / size_] = 1; }
 
@@ -182,6 +198,7 @@ zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
     constexpr z64f usual = 6;             // times the noise
     constexpr z64s most = 64, widest = 8; // pixels at once, and around each: more of them hardly smooth more
     constexpr z64f farthest = 1e6;        // sums stay whole numbers
+    constexpr z32s enough = 4;            // pixels of one surface
     const z64s radius = std::clamp<z64s>(width, 0, widest);
     if (noise == 0) TRY(findNoise(heights, mask, measured, noise));
     const z32u alike = wholeStep(std::clamp(usual * noise, 2.0, farthest));
@@ -202,7 +219,7 @@ zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>&
                              counts + (from - first));
                 }
             for (z64s x = 0; x < count; ++x)
-                if (mask.at(y, first + x) > 0)
+                if (mask.at(y, first + x) > 0 && (counts[x] >= enough || !steps.isSpike(y, first + x)))
                     heights.at(y, first + x) = measured[y * columns + first + x] +
                                                roundHeight(z64f(sums[x]) / std::max(counts[x], 1));
         }
@@ -354,7 +371,8 @@ namespace {
 // What is measured at both ends of a gap, along a row or a column.
 struct GapEnds {
     z32s lowest = std::numeric_limits<z32s>::max(), highest = std::numeric_limits<z32s>::min();
-    bool areBoth = false, isStep = false;
+    z64s width = 0; // of the gap, when both are seen
+    bool isStep = false;
 
     // From one end to the other the heights may rise by `slope` a pixel, and by `least` in any case.
     GapEnds(const z32s* heights, const z16s* marks, z64s stride, z64s before, z64s after, z64f slope,
@@ -365,8 +383,8 @@ struct GapEnds {
         const bool hasFrom = from <= before, hasTo = to <= after;
         if (hasFrom) add(heights[-from * stride]);
         if (hasTo) add(heights[to * stride]);
-        areBoth = hasFrom && hasTo;
-        isStep = areBoth && z64f(highest) - lowest > std::max(slope * z64f(from + to), least);
+        width = hasFrom && hasTo ? from + to - 1 : 0;
+        isStep = width > 0 && z64f(highest) - lowest > std::max(slope * z64f(from + to), least);
     }
 
 private:
@@ -409,8 +427,9 @@ zResult keepGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& 
                                     std::min(farthest, columns - 1 - x), steep * scale.x / scale.z, least),
                     across(&height, &before[i], columns, std::min(farthest, y),
                            std::min(farthest, mask.rows - 1 - y), steep * scale.y / scale.z, least);
-                // Beside a wall the surface goes on along it.
-                const bool goesOn = along.isStep != across.isStep && (along.isStep ? across : along).areBoth;
+                // Beside a wall the surface goes on along it, but not past the wall's end.
+                const z64s length = (along.isStep ? across : along).width;
+                const bool goesOn = along.isStep != across.isStep && length > 0 && length <= width;
                 const GapEnds &first = goesOn && along.isStep ? across : along,
                               &second = goesOn && across.isStep ? along : across;
                 mask.data[i] = (along.isStep || across.isStep) && !goesOn ? open : 1;
