@@ -452,14 +452,15 @@ TEST(SidePyramids, NeedNoMoreFramesThanTheyTell) {
         addPlate(job.scan);
         job.run();
         EXPECT_LT(errorOf(job, told), 0.002) << job.message();
-        EXPECT_NE(job.message().find("rest on Plate Width 58.9 mm"), std::string::npos) << job.message();
+        EXPECT_NE(job.message().find("Check that the plate is 58.9 mm wide"), std::string::npos)
+            << job.message();
         job.run();
-        EXPECT_EQ(job.message().find("rest on"), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().find("Check that the plate"), std::string::npos) << job.message();
     }
     StageJob turned;
     addPlate(turned.scan);
     turned.run(); // which shows all sizes
-    EXPECT_EQ(turned.message().find("rest on"), std::string::npos) << turned.message();
+    EXPECT_EQ(turned.message().find("Check that the plate"), std::string::npos) << turned.message();
 }
 
 TEST(SidePyramids, StayWhereTheyWereFound) {
