@@ -380,10 +380,6 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
         if (isTable) return 1;
     }
     PartMatch other;
-    if (!isThere(found) && table.takeOthers()) {
-        TRY(tryMatch(mesh, table, templateMesh, reference, settings, other));
-        if (other.isFound) found = other;
-    }
     if (isThere(found)) return 1;
     if (table.isFound()) {
         TRY(tryMatch(mesh, {}, templateMesh, reference, settings, other));

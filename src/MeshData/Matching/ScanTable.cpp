@@ -172,7 +172,6 @@ zResult ScanTable::keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny) {
     isAny = highest > -1e30;
     const z64f* const sure =
         std::stable_partition(levels_, levels_ + levelCount_, [=](z64f level) { return level <= highest; });
-    otherCount_ = isAny ? z32s(levels_ + levelCount_ - sure) : 0;
     levelCount_ = z32s(sure - levels_);
     return 1;
 }
@@ -222,7 +221,7 @@ zResult ScanTable::findNext(const Buffer<SurfacePoint>& points, z64f size, bool&
 
 zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
     constexpr z64f thickness = 0.01;
-    levelCount_ = otherCount_ = 0;
+    levelCount_ = 0;
     thickness_ = thickness * size;
     Buffer<SurfacePoint> points;
     TRY(samplePlaces(mesh, points));

@@ -5,7 +5,6 @@
 #include "MeshData/Matching/SurfaceFit.x.h"
 
 #include <algorithm>
-#include <utility>
 
 struct RvoGeomBcd;
 
@@ -28,11 +27,6 @@ public:
     bool isAbove(zPoint3d64f point) const {
         return isFound() && heightOf(point) < *std::max_element(levels_, levels_ + levelCount_) - thickness_;
     }
-    // Takes what several pieces make for the table, too. False when there is none.
-    bool takeOthers() {
-        levelCount_ += otherCount_;
-        return std::exchange(otherCount_, 0) > 0;
-    }
     zResult removeFrom(Buffer<SurfacePoint>& points) const;
 
 private:
@@ -51,7 +45,7 @@ private:
     // One more that reaches as far.
     zResult findNext(const Buffer<SurfacePoint>& points, z64f size, bool& isFound);
     zResult isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& is) const;
-    // Leaves out, for now, what only several pieces above the others make. Tells whether any level is left.
+    // Leaves out what only several pieces above the others make. Tells whether any level is left.
     zResult keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny);
     zResult measureLength(const Buffer<SurfacePoint>& points, z64f& length) const;
 
@@ -60,7 +54,7 @@ private:
     z64f thickness_ = 0;
     bool isLowest_ = true;         // hardly anything lies below
     z64f levels_[mostLevels] = {}; // heights above the first one
-    z32s levelCount_ = 0, otherCount_ = 0;
+    z32s levelCount_ = 0;
 };
 
 // A mesh of what may be the part on ground that isn't flat: the pieces that reach no farther than the
