@@ -1,6 +1,22 @@
+// How large a hole or a stud is, and where: the circle on which its wall stands.
+//
+// The surface, what lies beyond the wall and a rough outline are known.
+// 1. Lines of pixels are followed across the outline. Where the heights fall through a level, the wall
+// crosses
+//    them between the last pixel above it and the first one below (PixelLine, RimFinder::cross).
+// 2. All is seen along the normal of the surface: there an upright wall is one line, at whatever depth its
+// points
+//    lie. Where the sensor sees the wall itself, its points count alone.
+// 3. Gaps between both pixels are single lost ones, or those that a sensor loses at every rim: the wall
+// stands in
+//    their middle. Else they are shadows, which begin at the wall (RimFinder::place).
+// 4. Chamfers, threads and drill tips lie where the radius changes with the depth. The level is taken where
+// it
+//    changes least; narrow sides may only be smeared: half way down (findStand).
+// 5. An ellipse is fitted to the points at that level (fit).
 #include "ProfileGeometry/RoundWall.h"
 
-#include "Filtering/MapRegion.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -8,574 +24,293 @@
 
 namespace {
 
-z64f meanRadius(const FittedConic& e) { return (e.major + e.minor) / 2; }
+constexpr z64f nowhere = -1e30; // lower than all depths
 
-struct SidePoint {
-    zPoint64f place; // from the middle that was known first, mm
-    z64f depth;      // 0 on the surface, 1 beyond the wall
-    bool isSeen;     // else it lies anywhere on its ray
+// Where a line of pixels crosses the wall, seen along the normal: mm.
+struct Crossing {
+    zPoint64f upper;  // the last point of the surface or the wall
+    zPoint64f next;   // the pixel beside it, as high
+    zPoint64f lower;  // the first pixel below it, as high
+    zPoint64f ground; // what that shows
+    z64s gap;         // pixels without data between both; -1 where nothing is seen below
+    bool isOnWall;    // the upper point, as it lies far below the one before it
 };
 
-// How far a point lies from the axis, on a circle as large as the ellipse.
-class RoundDistance {
+// A circle, and how much longer than wide it is: r = radius + x cos 2a + y sin 2a.
+struct Rim {
+    zPoint64f centre = {};
+    z64f radius = 0;
+    zPoint64f oval = {};
+
+    z64f at(z64f c, z64f s) const { return radius + oval.x * (c * c - s * s) + oval.y * 2 * c * s; }
+    FittedConic conic() const {
+        const z64f more = std::hypot(oval.x, oval.y);
+        return {centre.x, centre.y, radius + more, radius - more,
+                more > 0 ? std::atan2(oval.y, oval.x) / 2 : 0};
+    }
+};
+
+struct RimPoint {
+    zPoint64f place; // seen along the normal, mm
+    bool isSure;     // else the wall may stand in the shadow that begins there
+};
+
+// A line of pixels that leads across the wall, from what lies beyond it to the surface.
+struct PixelLine {
+    const RoundWall& wall;
+    const Map<z32s>& heights;
+    const Map<z16s>& mask;
+    const HeightLevels& levels;
+    const PlaneView& view;
+    z64s x0 = 0, y0 = 0, dx = 0, dy = 0;
+
+    z64f heightAt(z64s t) const { // above the main plane, steps
+        const z64s y = y0 + t * dy, x = x0 + t * dx;
+        if (y < 0 || x < 0 || y >= mask.rows || x >= mask.columns || mask.at(y, x) <= 0) return nowhere;
+        return levels.row(y).levelled(z32s(x), heights.at(y, x));
+    }
+    zPoint64f seeAt(z64s t, z64f height) const {
+        const zPoint3d64f p = view.see(z64f(x0 + t * dx), z64f(y0 + t * dy), height);
+        return {p.x, p.y};
+    }
+    // The last pixel above a level and the first one below it, where the fewest lie on the wrong side.
+    bool findSides(z64s from, z64s to, z64f level, z64s& upper, z64s& lower) const {
+        z64s errors = 0, least = 0, split = from;
+        for (z64s t = from; t <= to; ++t) {
+            if (errors < least || (errors == least && std::abs(t) < std::abs(split)))
+                least = errors, split = t;
+            const z64f height = heightAt(t);
+            errors += height == nowhere ? (level == nowhere ? -1 : 0) : height >= level ? 1 : -1;
+        }
+        const auto isUpper = [&](z64s t) { return heightAt(t) > nowhere && heightAt(t) >= level; };
+        const auto isLower = [&](z64s t) { return heightAt(t) > nowhere && heightAt(t) < level; };
+        for (upper = split; upper <= to && !isUpper(upper);) ++upper;
+        for (lower = split - 1; lower >= from && !isLower(lower);) --lower;
+        return upper <= to && (upper > from || lower >= from);
+    }
+};
+
+class RimFinder {
 public:
-    explicit RoundDistance(const FittedConic& e)
-        : e_(e), cosine_(std::cos(e.angle)), sine_(std::sin(e.angle)) {}
-    z64f operator()(z64f x, z64f y) const {
-        return std::hypot((cosine_ * x + sine_ * y) / e_.major, (cosine_ * y - sine_ * x) / e_.minor) *
-               meanRadius(e_);
+    RimFinder(const RoundWall& wall, const Map<z32s>& heights, const Map<z16s>& mask,
+              const HeightLevels& levels, const PlaneView& view)
+        : line_{wall, heights, mask, levels, view}, stepsUp_(view.mapPlace({0, 0, 1}).z) {
+        const zPoint3d64f origin = view.see(0, 0, 0), x = view.see(1, 0, 0), y = view.see(0, 1, 0);
+        columnPitch_ = std::hypot(x.x - origin.x, x.y - origin.y);
+        rowPitch_ = std::hypot(y.x - origin.x, y.y - origin.y);
+    }
+
+    z64f pixel() const { return std::max(columnPitch_, rowPitch_); }
+
+    // The points where the wall crosses a level, in steps above the main plane. It lies up to `inwards` and
+    // `outwards` off the rim, mm.
+    zResult find(const Rim& rim, z64f level, z64f inwards, z64f outwards, z64s most,
+                 Buffer<RimPoint>& points) {
+        constexpr z64s fewest = 16;
+        crossings_.clear();
+        seen_ = lost_ = 0;
+        expected_ = found_ = 0;
+        const z64f around = 2 * std::numbers::pi * rim.radius / std::min(columnPitch_, rowPitch_);
+        const z64s count = std::clamp<z64s>(toInt64(around), fewest, most);
+        for (z64s i = 0; i < count; ++i) {
+            const z64f turn = 2 * std::numbers::pi * z64f(i) / z64f(count);
+            TRY(cross(rim, std::cos(turn), std::sin(turn), level, inwards, outwards));
+        }
+        return place(points);
     }
 
 private:
-    FittedConic e_;
-    z64f cosine_, sine_;
-};
+    // Along the row where the rim is steep there, along the column where it is flat.
+    zResult cross(const Rim& rim, z64f c, z64f s, z64f level, z64f inwards, z64f outwards) {
+        constexpr z64f toMiddle = 0.9; // of the radius
+        const RoundWall& wall = line_.wall;
+        const z64f radius = rim.at(c, s);
+        const zPoint3d64f start =
+            line_.view.mapPlace({rim.centre.x + radius * c, rim.centre.y + radius * s, wall.surface});
+        const bool alongRow = std::abs(c) * rowPitch_ >= std::abs(s) * columnPitch_;
+        const z64f pixels = alongRow ? std::abs(c) / columnPitch_ : std::abs(s) / rowPitch_; // for a mm
+        const z64s way = ((alongRow ? c : s) > 0) == wall.isHole ? 1 : -1;
+        line_.x0 = std::lround(start.x), line_.y0 = std::lround(start.y);
+        line_.dx = alongRow ? way : 0, line_.dy = alongRow ? 0 : way;
+        const z64s in = toInt64(std::min(inwards, toMiddle * rim.radius) * pixels) + 1,
+                   out = toInt64(outwards * pixels) + 1;
+        z64s upper = 0, lower = 0;
+        const z64s from = wall.isHole ? -in : -out, to = wall.isHole ? out : in;
+        if (!line_.findSides(from, to, level, upper, lower)) return 1;
+        for (z64s t = upper + 1; t <= upper + 3; ++t) ++seen_, lost_ += line_.heightAt(t) == nowhere;
 
-// Moves and shapes the ellipse so that all points at one depth lie equally far from the axis.
-class AxisFit {
-public:
-    // `area` is that of the map for each point.
-    AxisFit(const Buffer<SidePoint>& points, z64f pitch, z64f area, z64f noise)
-        : points_(points), pitch_(pitch), area_(area), top_(std::clamp(4 * noise, 0.02, 0.1)) {}
-
-    bool fit(FittedConic& found) {
-        constexpr z32s rounds = 12;
-        FittedConic e = found;
-        z64f limit = 0.3 * meanRadius(e);
-        std::fill_n(profile_, bins, meanRadius(e));
-        for (z32s round = 0; round < rounds; ++round)
-            if (!step(e, limit)) return false;
-        if (uncertainty_ >= 0.2 * pitch_) return false;
-        found = e;
-        return true;
+        const bool isOpen = lower < from;
+        const z64f top = line_.heightAt(upper);
+        Crossing made = {line_.seeAt(upper, top), line_.seeAt(upper - 1, top), {}, {}, -1, false};
+        if (!isOpen) {
+            const z64f ground = line_.heightAt(lower);
+            made.lower = line_.seeAt(lower, top), made.ground = line_.seeAt(lower, ground);
+            made.gap = upper - lower - 1;
+            countWall(rim, made, upper, lower);
+        }
+        for (const z64s t : {upper, lower})
+            if (!made.isOnWall && (t == upper || !isOpen) && isOnWall(rim, t, isOpen))
+                made.upper = line_.seeAt(t, line_.heightAt(t)), made.isOnWall = true;
+        return crossings_.append(made);
     }
 
-private:
-    static constexpr z32s bins = 24, unknowns = 4;
-    static constexpr z64f bottom = 0.92; // depth
+    // Leaning sensors see the wall itself: pixels beside each other on it are equally far from the axis.
+    bool isOnWall(const Rim& rim, z64s t, bool isOpen) const {
+        constexpr z64f alike = 0.3, steep = 2; // pixels; heights by widths
+        const z64f own = line_.heightAt(t), before = line_.heightAt(t + 1);
+        if (before == nowhere || before - own <= steep * pixel() * stepsUp_) return false;
+        return isOpen || std::abs(distance(rim, line_.seeAt(t, own)) -
+                                  distance(rim, line_.seeAt(t + 1, before))) < alike * pixel();
+    }
 
-    bool isBetween(const SidePoint& p) const { return p.depth > top_ && p.depth < bottom; }
-    z32s binOf(const SidePoint& p) const { return toInt32((p.depth - top_) / (bottom - top_) * bins); }
-    struct Equation {
-        z32s bin;
-        z64f terms[unknowns], value;
-    };
-    template <class Visit> void forEach(const FittedConic& e, Visit&& visit) const {
-        const RoundDistance distance(e);
-        for (const SidePoint& p : points_) {
-            if (!isBetween(p)) continue;
-            const z64f x = p.place.x - e.centreX, y = p.place.y - e.centreY, away = std::hypot(x, y);
-            if (!(away > 0)) continue;
-            const z64f c = x / away, s = y / away;
-            const z32s bin = std::clamp(binOf(p), 0, bins - 1);
-            visit(Equation{bin, {c, s, c * c - s * s, 2 * c * s}, distance(x, y)});
+    // How many pixels show the wall, and how many would if it stood at right angles to the surface.
+    void countWall(const Rim& rim, const Crossing& one, z64s upper, z64s lower) {
+        constexpr z64f least = 0.3, middle = 0.7; // pixels; of the wall's height
+        const z64f drop = line_.wall.surface * stepsUp_ - line_.heightAt(lower),
+                   width = distance(rim, one.ground) - distance(rim, one.lower),
+                   pixels = (line_.wall.isHole ? width : -width) / pixel();
+        if (pixels < least) return;
+        expected_ += middle * pixels;
+        for (z64s t = lower - toInt64(pixels) - 1; t <= upper + 2; ++t) {
+            const z64f depth = line_.wall.surface * stepsUp_ - line_.heightAt(t);
+            found_ += std::abs(depth - drop / 2) < middle / 2 * drop;
         }
     }
 
-    bool step(FittedConic& e, z64f& limit) {
-        constexpr z64s fewest = 60;
-        constexpr z64f loosest = 8, leastWidth = 0.3; // pixels of the sides that are seen everywhere
-        const z64f round = 0.01 * pitch_ * pitch_;    // how far points at a depth of a chamfer spread, mm²
-        Equation sums[bins] = {};
-        z64f counts[bins] = {}, squares[bins] = {};
-        forEach(e, [&](const Equation& one) {
-            if (std::abs(one.value - profile_[one.bin]) > limit) return;
-            for (z32s i = 0; i < unknowns; ++i) sums[one.bin].terms[i] += one.terms[i];
-            sums[one.bin].value += one.value;
-            squares[one.bin] += one.value * one.value;
-            counts[one.bin] += 1;
-        });
-        LinearFit<unknowns> all;
-        z64f sides[8] = {}, misses = 0, used = 0;
-        forEach(e, [&](const Equation& one) {
-            if (std::abs(one.value - profile_[one.bin]) > limit) return;
-            const z64f count = counts[one.bin];
-            z64f terms[unknowns];
-            for (z32s i = 0; i < unknowns; ++i) terms[i] = one.terms[i] - sums[one.bin].terms[i] / count;
-            const z64f mean = sums[one.bin].value / count, miss = one.value - mean,
-                       spread = std::max(squares[one.bin] / count - mean * mean, 0.0);
-            // Threads are round at no depth, and the chamfers above them at each.
-            all.add(terms, miss, round / (round + spread));
-            misses += miss * miss, used += 1;
-            const z64f c = one.terms[0], s = one.terms[1];
-            ++sides[(c > 0) + 2 * (s > 0) + 4 * (std::abs(c) > std::abs(s))];
-        });
-        const z64f around = 2 * std::numbers::pi * meanRadius(e) * pitch_ / area_;
-        for (const z64f count : sides)
-            if (count < leastWidth * around / 8) return false;
-        z64f change[unknowns];
-        if (used < fewest || !all.solve(change)) return false;
-        uncertainty_ = 0;
-        for (z32s i = 0; i < unknowns; ++i) {
-            const z64f looseness = all.looseness(i);
-            if (looseness > loosest) return false;
-            uncertainty_ = std::max(uncertainty_, all.rms() * std::sqrt(looseness / all.squareOf(i)));
-        }
-        for (z32s i = 0; i < bins; ++i)
-            if (counts[i] > 0) profile_[i] = sums[i].value / counts[i];
-        e.centreX += change[0], e.centreY += change[1];
-        const z64f oval = (e.major - e.minor) / 2, a = oval * std::cos(2 * e.angle) + change[2],
-                   b = oval * std::sin(2 * e.angle) + change[3], mean = meanRadius(e);
-        e.major = mean + std::hypot(a, b), e.minor = mean - std::hypot(a, b);
-        e.angle = std::atan2(b, a) / 2;
-        limit = std::max(3 * std::sqrt(misses / used), 0.5 * pitch_);
-        return e.minor > 0.5 * e.major;
+    static z64f distance(const Rim& rim, const zPoint64f& p) {
+        return std::hypot(p.x - rim.centre.x, p.y - rim.centre.y);
     }
 
-    const Buffer<SidePoint>& points_;
-    z64f pitch_, area_, top_; // mm, mm², depth
-    z64f uncertainty_ = 0;
-    z64f profile_[bins]; // how far from the axis the points at each depth lie
-};
-
-// What the sensor sees at each pixel, at any depth: its ray leads on through the depths, and `aside` from
-// the surface to beyond the wall, mm.
-struct Rays {
-    const Buffer<SidePoint>& points;
-    zPoint64f aside;
-
-    z64f length() const { return std::hypot(aside.x, aside.y); }
-    // Where the ray of a point crosses a depth.
-    zPoint64f placeAt(const SidePoint& p, z64f depth) const {
-        return {p.place.x + (depth - p.depth) * aside.x, p.place.y + (depth - p.depth) * aside.y};
-    }
-};
-
-constexpr z64f clearly = 0.7; // nearer to the rim
-
-FittedConic resized(FittedConic e, z64f radius) {
-    const z64f times = radius / meanRadius(e);
-    e.major *= times, e.minor *= times;
-    return e;
-}
-
-// Lays the ellipse through the rim of a wall. Whatever the sensor sees below a depth, it sees through the
-// hole there, or beside the stud: the rim is seen all round, and never hidden. Below its first turn a
-// thread's rim is round, too, though points at one depth of it lie on a spiral.
-//
-// Where a sensor leans, the rim at the wall's top is the wall's own; further down the top covers one side of
-// it, but for walls that stand along the sensor's view.
-class RimFit {
-public:
-    RimFit(const Rays& rays, const RoundWall& wall, z64f pitch)
-        : rays_(rays),
-          wall_(wall),
-          pitch_(pitch),
-          length_(rays.length()),
-          lean_{length_ > 0 ? rays.aside.x / length_ : 1, length_ > 0 ? rays.aside.y / length_ : 0},
-          directions_(std::clamp(toInt32(2 * std::numbers::pi * meanRadius(wall.outline) / (pixels * pitch)),
-                                 least, most)) {}
-
-    FittedConic found;
-    z64f miss = HUGE_VAL; // how far it lies off the rim on average, in all directions, mm
-
-    // At a depth of a wall that begins at another one.
-    void fit(const FittedConic& start, z64f depth, z64f begin) {
-        setDepth(depth, begin);
-        // Threads, and walls that are seen in part, make outlines oval.
-        const z64f radius = meanRadius(start);
-        fitShape({start.centreX, start.centreY, radius, radius});
-        if (start.major > start.minor) fitShape(start);
-    }
-
-private:
-    static constexpr z32s least = 16, most = 90, places = 512;
-    static constexpr z64f pixels = 3; // in each direction
-    struct Gap {
-        z64f from, to; // the distances from the middle where fewest points are on the wrong side, mm
-        bool exists, isTopSeen;
-    };
-    struct Rim {
-        z64f radius = 0, covered = 0;        // by the top, mm
-        z64f moved = 0, aside = 0, miss = 0; // along the lean and across it
-        bool isFound = false;
-    };
-
-    void setDepth(z64f depth, z64f begin) {
-        depth_ = depth, away_ = depth * length_, covered_ = (depth - begin) * length_;
-    }
-
-    void fitShape(const FittedConic& start) {
-        constexpr z64f farthest = 0.8, fitting = 0.35; // pixels that the rim lies off it
-        findGaps(start);
-        // Shadows begin at the rim that casts them, but where a sensor leans by more than a pixel, they hide
-        // the wall as well. Without any, too little may be seen inside: then the surface's end tells.
-        // Threads and chamfers may cover less of the rim than is known, and nothing does along the view.
-        Rim rim;
-        for (const bool isInside : {hasShadows_, !hasShadows_}) {
-            if (isInside && (away_ > pitch_ || (!hasShadows_ && usual_ > pitch_))) continue;
-            areShadowsInside_ = isInside;
-            Rim next = find(start, covered_, false);
-            for (const Rim& other : {find(start, 0, false), find(start, covered_, true)})
-                if (other.isFound && !(next.isFound && other.miss > clearly * next.miss)) next = other;
-            if (next.isFound) rim = next;
-            if (rim.isFound && (!hasShadows_ || rim.miss < fitting * pitch_)) break;
-        }
-        areShadowsInside_ = false;
-        if (!rim.isFound || rim.miss > farthest * pitch_ || rim.miss > clearly * miss) return;
-        const z64f along = rim.covered > 0 ? rim.moved : rim.moved - away_;
-        found = resized(start, rim.radius);
-        found.centreX += along * lean_.x - rim.aside * lean_.y;
-        found.centreY += along * lean_.y + rim.aside * lean_.x;
-        miss = rim.miss;
-    }
-
-    // Along the lean and across it.
-    zPoint64f towards(z32s direction) const {
-        const z64f turn = ((direction + 0.5) / directions_ - 0.5) * 2 * std::numbers::pi, c = std::cos(turn),
-                   s = std::sin(turn);
-        return {c * lean_.x + s * lean_.y, s * lean_.x - c * lean_.y};
-    }
-
-    void findGaps(const FittedConic& e) {
-        z32s sums[most][places] = {}; // of points beyond the wall, less those before it
-        const RoundDistance distance(e);
-        const z64f step = (wall_.outer - wall_.inner) / places;
-        for (const SidePoint& p : rays_.points) {
-            const zPoint64f at = rays_.placeAt(p, depth_);
-            const z64f x = at.x - e.centreX, y = at.y - e.centreY,
-                       turn = std::atan2(y, x) / (2 * std::numbers::pi) + 0.5;
-            const z32s direction = std::min(toInt32(turn * directions_), directions_ - 1),
-                       place = toInt32(std::floor((distance(x, y) - wall_.inner) / step));
-            if (place < 0 || place >= places) continue;
-            sums[direction][place] += (p.depth > depth_) == wall_.isHole ? -1 : 1;
-        }
-        for (z32s i = 0; i < directions_; ++i) {
-            z32s errors = 0, least = 0, first = 0, last = 0;
-            for (z32s place = 0; place < places; ++place) {
-                errors += sums[i][place];
-                if (errors < least) least = errors, first = place + 1;
-                if (errors == least) last = place + 1;
-            }
-            const bool isInnerSeen = first > 0, isOuterSeen = last < places;
-            gaps_[i] = {wall_.inner + first * step, wall_.inner + last * step, isInnerSeen && isOuterSeen,
-                        wall_.isHole ? isOuterSeen : isInnerSeen};
-        }
-        z64f widths[most];
-        std::transform(gaps_, gaps_ + directions_, widths, [](const Gap& gap) { return gap.to - gap.from; });
-        std::sort(widths, widths + directions_);
-        usual_ = widths[directions_ / 4];
-        hasShadows_ = widths[3 * directions_ / 4] > usual_ + pitch_;
-    }
-
-    // From the middle to a circle that has moved.
-    static z64f reach(z64f radius, const zPoint64f& moved, const zPoint64f& to) {
-        const z64f beside = moved.x * to.y - moved.y * to.x;
-        return moved.x * to.x + moved.y * to.y + std::sqrt(std::max(radius * radius - beside * beside, 0.0));
-    }
-
-    // Frees what the top covers once the rest is known, where that is more than a pixel.
-    Rim find(const FittedConic& e, z64f covered, bool isFree) const {
-        constexpr z32s rounds = 30, first = 10;
-        Rim rim{.radius = meanRadius(e), .covered = covered, .moved = covered > 0 ? 0 : away_};
-        for (z32s round = 0; round < rounds; ++round)
-            if (!step(rim, isFree && round >= first && away_ > pitch_)) return rim;
-        rim.isFound = true;
-        return rim;
-    }
-    bool step(Rim& rim, bool isFree) const {
-        constexpr z64f farthest = 3, widest = 2, nearest = 0.3, sharp = 0.7; // pixels
-        const z64f loosest = isFree ? 20 : 4;
-        const z32s fewest = directions_ / 4; // a sensor that loses the rim shows it nowhere
-        // What a sensor loses lies below the rim, as shadows do.
-        z64f narrow = 0, misses = 0;
-        LinearFit<4> all(isFree ? 4 : 3);
-        for (z32s i = 0; i < directions_; ++i) {
-            const Gap& gap = gaps_[i];
-            if (!(areShadowsInside_ ? gap.isTopSeen : gap.exists)) continue;
-            const zPoint64f to = towards(i);
-            const z64f own = reach(rim.radius, {rim.moved, rim.aside}, to),
-                       top = reach(rim.radius, {rim.moved + rim.covered, rim.aside}, to);
-            const bool isCovered = wall_.isHole ? top < own : top > own;
-            const z64f expected = isCovered ? top : own, width = gap.to - gap.from,
-                       beside = std::min({width, usual_, sharp * pitch_}) / 2,
-                       free = areShadowsInside_ ? 0 : std::max(width - usual_, 0.0),
-                       from = wall_.isHole ? gap.to - beside - free : gap.from + beside,
-                       miss = std::clamp(expected, from, from + free) - expected;
-            const bool isNarrow = areShadowsInside_ || width < widest * pitch_;
-            misses += std::min(std::abs(miss), farthest * pitch_);
-            // Chips and burrs lie far off, on one side.
-            if (miss != 0 || isNarrow)
-                all.add({1, to.x, to.y, isCovered ? to.x : 0}, miss,
-                        1 / std::max(std::abs(miss), nearest * pitch_));
-            narrow += isNarrow;
-        }
-        rim.miss = misses / directions_;
-        z64f change[4] = {};
-        if (narrow < fewest || !all.solve(change) || all.looseness(0) > loosest) return false;
-        rim.radius += change[0], rim.moved += change[1], rim.aside += change[2];
-        rim.covered = std::clamp(rim.covered + change[3], 0.0, away_);
-        return true;
-    }
-
-    const Rays& rays_;
-    const RoundWall& wall_;
-    z64f pitch_, length_;
-    zPoint64f lean_; // of length 1
-    z32s directions_;
-    z64f depth_ = 0, away_ = 0;    // and how far the rays lead aside down to it, mm
-    z64f covered_ = 0, usual_ = 0; // by the top, mm; the width of gaps where the wall is seen
-    Gap gaps_[most];
-    bool hasShadows_ = false, areShadowsInside_ = false;
-};
-
-// For some depths, how far from the axis the surface reaches them: where the fewest points are on the wrong
-// side. The wall stands where many depths are reached at once, in all directions.
-class WallPlace {
-public:
-    // `area` is that of the map for each point. Narrow sides may only be smeared: their middle counts.
-    WallPlace(const Rays& rays, const RoundWall& wall, z64f area, z64f pixel)
-        : rays_(rays), wall_(wall), area_(area), pixel_(pixel), narrow_(smeared * pixel) {}
-
-    z64f radius = 0, slack = 0; // where nothing is seen between both sides, it may stand anywhere within this
-    z64f top = 0, bottom = 0;   // the radius at both ends
-    bool isNarrow = false, isEven = false;
-    z64f depth = 0, begin = 0; // where it stands, and where it begins
-    z64f unround = 0,
-         uneven = 0; // how far the wall is from one circle at each depth; from one at all of them
-
-    void find(const FittedConic& e) {
-        step_ = (wall_.outer - wall_.inner) / places;
-        slack = 0;
-        const z64f around = 2 * std::numbers::pi * meanRadius(e);
-        for (z32s i = 0; i < depths; ++i) reach(e, i, around);
-        z32s best = 0;
-        uneven = HUGE_VAL;
-        for (z32s i = 0; i + window < depths; ++i) {
-            const z64f unroundHere = *std::max_element(misfits_ + i, misfits_ + i + window + 1),
-                       sum = width(i) + unroundHere;
-            if (sum < uneven) best = i, uneven = sum, unround = unroundHere;
-        }
-        const z64f all = std::abs(reached_[depths - 1] - reached_[0]) * step_;
-        z64f found = reached_[depths / 2]; // where it falls evenly
-        isNarrow = all < narrow_;
-        isEven = !isNarrow && width(best) >= 0.5 * all * window / (depths - 1);
-        depth = depthOf(depths / 2), begin = depthWhere(reached_[depths / 2]);
-        if (!isNarrow && !isEven) {
-            found = 0;
-            for (z32s i = best; i <= best + window; ++i) found += reached_[i] / (window + 1);
-            depth = depthOf(best + window / 2), begin = depthOf(best);
-        }
-        // No circle at any depth is a thread's own. Where nothing is seen beyond it, it ends at its crest.
-        if (wall_.isOpen && wall_.isHole && !isEven && unround > spiral * pixel_ && rays_.length() < pixel_)
-            found = reached_[depths - 1], depth = depthOf(depths - 1);
-        radius = radiusAt(found);
-        top = radiusAt(reached_[0]), bottom = radiusAt(reached_[depths - 1]);
-    }
-
-private:
-    static constexpr z32s depths = 15, places = 1024, window = 3;
-    static constexpr z64f smeared = 4, spiral = 0.3; // pixels
-
-    // Where the side first comes near to a place, below a chamfer.
-    z64f depthWhere(z64f place) const {
-        z32s i = 0;
-        while (i < depths / 2 && std::abs(reached_[i] - place) * step_ > narrow_ / 8) ++i;
-        return z64f(i) / (depths + 1);
-    }
-    static z64f depthOf(z32s i) { return z64f(i + 1) / (depths + 1); }
-    z64f radiusAt(z64f place) const {
-        return wall_.isHole ? wall_.outer - place * step_ : wall_.inner + place * step_;
-    }
-    z64f width(z32s first) const { return std::abs(reached_[first + window] - reached_[first]) * step_; }
-
-    // In places, from the surface's side on. And how far the wall is from that circle on average, by the
-    // points on the wrong side. Where a part of the rim isn't seen, the rest of it counts.
-    void reach(const FittedConic& e, z32s i, z64f around) {
-        constexpr z64f leastSeen = 0.1;
-        const RoundDistance distance(e);
-        const z64f depth = depthOf(i);
-        z32s before[places] = {}, behind[places] = {};
-        z64s all = 0;
-        for (const SidePoint& p : rays_.points) {
-            const zPoint64f at = p.isSeen ? p.place : rays_.placeAt(p, depth);
-            const z64f away = distance(at.x - e.centreX, at.y - e.centreY);
-            const z32s place =
-                toInt32(std::floor((wall_.isHole ? wall_.outer - away : away - wall_.inner) / step_));
-            if (place < 0 || place >= places) continue;
-            const bool isBehind = p.depth >= depth;
-            ++(isBehind ? behind : before)[place];
-            all += !isBehind;
-        }
-        z64s errors = 0, least = 0; // were it to lie before all places
-        z32s first = 0, last = 0;
-        for (z32s place = 0; place < places; ++place) {
-            errors += behind[place] - before[place];
-            if (errors < least) least = errors, first = place + 1;
-            if (errors == least) last = place + 1;
-        }
-        slack = std::max(slack, z64f(last - first) * step_ / 2);
-        reached_[i] = z64f(first + last) / 2;
-        const z32s middle = toInt32(reached_[i]), near = toInt32(narrow_ / 2 / step_) + 1;
-        z64s seen = 0;
-        for (z32s place = std::max(middle - near, 0); place < std::min(middle + near, places); ++place)
-            seen += before[place] + behind[place];
-        const z64f expected = around * 2 * near * step_ / area_;
-        misfits_[i] = z64f(all + least) * area_ / around / std::max(z64f(seen) / expected, leastSeen);
-    }
-
-    const Rays& rays_;
-    const RoundWall& wall_;
-    z64f area_, pixel_, narrow_, step_ = 0; // mm², mm
-    z64f reached_[depths];                  // places
-    z64f misfits_[depths];                  // mm
-};
-
-// The part of the map that it lies in, with both heights.
-MapRegion boxOf(const RoundWall& wall, const PlaneView& view, const Map<z32s>& heights) {
-    zPoint64f low = {1e30, 1e30}, high = {-1e30, -1e30};
-    for (const z64f x : {-wall.outer, wall.outer})
-        for (const z64f y : {-wall.outer, wall.outer})
-            for (const z64f z : {wall.surface, wall.beyond}) {
-                const zPoint3d64f corner =
-                    view.mapPlace({wall.outline.centreX + x, wall.outline.centreY + y, z});
-                low = {std::min(low.x, corner.x), std::min(low.y, corner.y)};
-                high = {std::max(high.x, corner.x), std::max(high.y, corner.y)};
-            }
-    const auto clampTo = [](z64f place, z64s count) {
-        return z32s(std::clamp<z64s>(toInt64(place), 0, count));
-    };
-    return {clampTo(low.x, heights.columns), clampTo(low.y, heights.rows),
-            clampTo(high.x + 2, heights.columns), clampTo(high.y + 2, heights.rows)};
-}
-
-constexpr z64f deepest = 1.25; // of the radius: the upper part of a deep wall tells where it stands
-
-// What lies beside a wall, every `step` pixels.
-class Sides {
-public:
-    Sides(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels, const PlaneView& view,
-          const RoundWall& wall)
-        : heights_(heights),
-          mask_(mask),
-          levels_(levels),
-          view_(view),
-          lowest_(wall.lowest),
-          box_(boxOf(wall, view, heights)) {
-        constexpr z64f enough = 1e6;
-        step = toInt64(std::sqrt(z64f(box_.width() * box_.height()) / enough)) + 1;
-    }
-
-    z64s step;
-    Buffer<SidePoint> points;
-
-    // Where nothing is seen beyond the wall, it goes on as far again as it is seen. No points: there is no
-    // more than an edge.
-    zResult collect(RoundWall& wall) {
-        constexpr z64f share = 0.95, below = 2; // of the points on the wall; times the depth
-        constexpr z64s fewest = 6;
-        if (!wall.isOpen) return add(wall, true);
-        wall.beyond = wall.surface - 1;
-        TRY(add(wall, true));
-        const z64f noise = 4 * view_.see(0, 0, levels_.deviation).z;
-        Buffer<z64f> depths;
-        for (const SidePoint& p : points)
-            if (p.depth > noise) TRY(depths.append(p.depth));
+    // Between both pixels, or where a shadow begins. Sensors that lose pixels at every rim lose them on both
+    // sides.
+    zResult place(Buffer<RimPoint>& points) const {
+        constexpr z64f fewSharp = 0.2, clear = 15; // of the crossings; deviations of the heights
+        constexpr z64s widestLost = 4;             // pixels: what is wider is a shadow
+        const RoundWall& wall = line_.wall;
+        Buffer<z64s> gaps;
+        for (const Crossing& one : crossings_)
+            if (one.gap >= 0) TRY(gaps.append(one.gap));
+        const z64s sharp = std::ranges::count(gaps, 0), usual = medianOf(gaps);
+        const bool losesRims = z64f(sharp) < fewSharp * z64f(gaps.size()) && usual <= widestLost,
+                   isWallSeen = 2 * found_ > expected_ &&
+                                clear * line_.levels.deviation < (wall.surface - wall.beyond) * stepsUp_;
+        const z64s widest = losesRims ? usual + 1 : 1;
+        const z64f lost = seen_ > 0 ? std::min(z64f(lost_) / z64f(seen_), 0.5) : 0;
         points.clear();
-        if (depths.size() < fewest) return 1;
-        z64f* const deep = &depths[z64s(share * z64f(depths.size() - 1))];
-        std::nth_element(depths.begin(), deep, depths.end());
-        wall.beyond = wall.surface - std::min(below * *deep, deepest * meanRadius(wall.outline));
-        TRY(add(wall, true));
-        return add(wall, false);
-    }
-
-private:
-    bool isSeenAt(z64s y, z64s x) const {
-        return y >= 0 && x >= 0 && y < mask_.rows && x < mask_.columns && mask_.at(y, x) > 0 &&
-               levels_.row(y).levelled(z32s(x), heights_.at(y, x)) >= lowest_;
-    }
-    // Whether most pixels beside one without data are seen: then it lies in no hole.
-    bool isSingle(z64s y, z64s x) const {
-        return isSeenAt(y - 1, x) + isSeenAt(y + 1, x) + isSeenAt(y, x - 1) + isSeenAt(y, x + 1) > 2;
-    }
-    // Those with data or without, which lie beyond the wall.
-    zResult add(const RoundWall& wall, bool isSeen) {
-        const RoundDistance distance(wall.outline);
-        const z64f nowhere = view_.mapPlace({0, 0, wall.beyond}).z;
-        for (z64s y = box_.y0; y < box_.y1; y += step) {
-            const HeightLevels::Row plane = levels_.row(y);
-            for (z64s x = box_.x0; x < box_.x1; x += step) {
-                if (isSeenAt(y, x) != isSeen || (!isSeen && isSingle(y, x))) continue;
-                const zPoint3d64f seen = view_.see(
-                    z64f(x), z64f(y), isSeen ? plane.levelled(z32s(x), heights_.at(y, x)) : nowhere);
-                const zPoint64f place = {seen.x - wall.outline.centreX, seen.y - wall.outline.centreY};
-                const z64f away = distance(place.x, place.y),
-                           depth = (wall.surface - seen.z) / (wall.surface - wall.beyond);
-                if (away >= wall.inner && away <= wall.outer) TRY(points.append({place, depth, isSeen}));
-            }
+        for (const Crossing& one : crossings_) {
+            const bool isBetween = one.gap >= 0 && one.gap <= widest;
+            // All that the sensor looks through is free, from the surface down to the ground.
+            const auto away = [&](const zPoint64f& p) {
+                return std::hypot(p.x - one.upper.x, p.y - one.upper.y);
+            };
+            const bool isGroundNearer = isWallSeen && away(one.ground) < away(one.lower);
+            const zPoint64f& other = !isBetween ? one.next : isGroundNearer ? one.ground : one.lower;
+            const z64f share = one.isOnWall ? 0 : isBetween ? 0.5 : 0.5 + lost / (1 - lost);
+            TRY(points.append(
+                {{std::lerp(one.upper.x, other.x, share), std::lerp(one.upper.y, other.y, share)},
+                 isBetween || one.isOnWall || wall.isOpen}));
         }
         return 1;
     }
 
-    const Map<z32s>& heights_;
-    const Map<z16s>& mask_;
-    const HeightLevels& levels_;
-    const PlaneView& view_;
-    z64f lowest_;
-    MapRegion box_;
+    PixelLine line_;
+    z64f stepsUp_;                // for a mm
+    z64f columnPitch_, rowPitch_; // mm
+    Buffer<Crossing> crossings_;
+    z64f expected_ = 0, found_ = 0; // pixels on the wall
+    z64s seen_ = 0, lost_ = 0;      // pixels of the surface beside the wall
 };
+
+z64f meanDistance(const Buffer<RimPoint>& points, const zPoint64f& centre) {
+    z64f sum = 0;
+    for (const auto& [p, isSure] : points) sum += std::hypot(p.x - centre.x, p.y - centre.y);
+    return sum / std::max(z64f(points.size()), 1.0);
+}
+
+// Through most of the points. The wall may stand in a shadow, but it never covers what was seen to be free:
+// points at shadows that lie on the surface's side count less far. An ellipse where they lie all round.
+bool fit(const Buffer<RimPoint>& points, z64f pixel, const RoundWall& wall, Rim& rim) {
+    constexpr z32s rounds = 20, sectors = 12;
+    constexpr z64f inShadow = 0.5;
+    const z64f deviations = wall.isOpen ? 3 : 2.5; // lost pixels make a long tail where nothing lies beyond
+    Rim now = rim;
+    z64f limit = 0.15 * now.radius + pixel, limitInShadow = limit;
+    bool isWhole = false;
+    for (z32s round = 0; round < rounds; ++round) {
+        z64s counts[sectors] = {};
+        LinearFit<5> all(isWhole ? 5 : 3);
+        z64f squares = 0, used = 0;
+        for (const auto& [p, isSure] : points) {
+            const z64f x = p.x - now.centre.x, y = p.y - now.centre.y, away = std::hypot(x, y), c = x / away,
+                       s = y / away, miss = away - now.at(c, s);
+            const bool isSurface = (miss > 0) == wall.isHole;
+            if (!(std::abs(miss) <= (isSure || !isSurface ? limit : limitInShadow))) continue;
+            all.add({1, c, s, c * c - s * s, 2 * c * s}, miss);
+            squares += miss * miss, ++used;
+            const z64f turn = std::atan2(y, x) / (2 * std::numbers::pi) + 0.5;
+            ++counts[std::min(toInt32(turn * sectors), sectors - 1)];
+        }
+        z64f by[5] = {};
+        if (used < 12 || !all.solve(by)) return false;
+        isWhole = sectors * *std::ranges::min_element(counts) * 2 > points.size();
+        now.radius += by[0], now.centre.x += by[1], now.centre.y += by[2];
+        now.oval.x += by[3], now.oval.y += by[4];
+        const z64f deviation = std::sqrt(squares / used);
+        limit = std::max(deviations * deviation, 0.5 * pixel);
+        limitInShadow = std::max(inShadow * deviation, 0.6 * pixel);
+    }
+    rim = now;
+    return rim.radius > 0 && std::hypot(rim.oval.x, rim.oval.y) < rim.radius / 3;
+}
+
+// Where the sides stand upright: how high, and how far from the axis.
+struct Stand {
+    z64f level = nowhere, radius = 0; // steps above the main plane, mm
+};
+zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f stepsUp, Stand& stand) {
+    constexpr z32s depths = 15, window = 3;
+    constexpr z64f smeared = 4, alike = 0.05; // pixels
+    constexpr z64s lines = 200;
+    const z64f pixel = finder.pixel(), depth = wall.surface - wall.beyond;
+    const auto levelOf = [&](z32s i) { return (wall.surface - depth * (i + 1) / (depths + 1)) * stepsUp; };
+    Buffer<RimPoint> points;
+    z64f radii[depths], least = HUGE_VAL;
+    for (z32s i = 0; i < depths; ++i) {
+        TRY(finder.find(rim, levelOf(i), rim.radius - wall.inner, wall.outer - rim.radius, lines, points));
+        radii[i] = meanDistance(points, rim.centre);
+    }
+    const auto change = [&](z32s i) { return std::abs(radii[i + window] - radii[i]); };
+    for (z32s i = 0; i + window < depths; ++i) least = std::min(least, change(i));
+    z32s best = 0;
+    while (change(best) > least + alike * pixel) ++best;
+    const z64f all = std::abs(radii[depths - 1] - radii[0]);
+    const bool isNarrow = all < smeared * pixel;
+    wall.isEven = !isNarrow && least >= 0.5 * all * window / (depths - 1);
+    if (wall.isEven) wall.top = radii[0], wall.bottom = radii[depths - 1];
+    const z32s found = isNarrow || wall.isEven ? depths / 2 : best + window;
+    stand = {levelOf(found), radii[found]};
+    return 1;
+}
 
 }
 
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
-    constexpr z64f leaning = 1.00015;                       // 1 degree
-    constexpr z64f blurred = 3, round = 0.3, upright = 0.9; // pixels
-    constexpr z64f sharpest = 0.2, agreeing = 0.8;          // the same
-    const z64f sure = isOpen ? 0.25 : 0.4, sureOfPlace = isOpen ? 0.25 : 0.5;
-    Sides sides(heights, mask, levels, view, *this);
-    TRY(sides.collect(*this));
-    if (sides.points.empty()) return 1;
-    const zPoint3d64f pixel = view.see(1, 1, 0),
-                      aside = view.see(0, 0, view.mapPlace({0, 0, beyond - surface}).z);
-    const z64f area = pixel.x * pixel.y * z64f(sides.step * sides.step),
-               pitch = std::max(pixel.x, pixel.y) * z64f(sides.step);
-    FittedConic found = outline;
-    found.centreX = found.centreY = 0;
-    Rays rays{sides.points, {aside.x, aside.y}};
-    WallPlace wall(rays, *this, area, pixel.x);
-    wall.find(found);
-    const z64f deeper = (surface - beyond) / (deepest * meanRadius(outline));
-    if (deeper > 1 && rays.length() > pixel.x && std::abs(wall.top - wall.bottom) > blurred * pixel.x) {
-        for (SidePoint& p : sides.points) p.depth *= deeper, p.isSeen = false;
-        beyond = surface - (surface - beyond) / deeper;
-        rays.aside = {aside.x / deeper, aside.y / deeper};
-        wall.find(found);
+    constexpr z32s rounds = 3;
+    constexpr z64s most = 4000; // lines
+    RimFinder finder(*this, heights, mask, levels, view);
+    const z64f pixel = finder.pixel();
+    Rim rim{{outline.centreX, outline.centreY}, (outline.major + outline.minor) / 2};
+    Stand stand{.radius = rim.radius};
+    if (!isOpen) TRY(findStand(finder, rim, *this, view.mapPlace({0, 0, 1}).z, stand));
+    z64f reach = isOpen ? std::max(rim.radius - inner, outer - rim.radius) : 0;
+    rim.radius = stand.radius;
+    Buffer<RimPoint> points;
+    for (z32s round = 0; round < rounds; ++round, reach = 0) {
+        reach = std::max(reach, 4 * pixel + 0.05 * rim.radius);
+        TRY(finder.find(rim, stand.level, reach, reach, most, points));
+        if (!fit(points, pixel, *this, rim)) return 1;
     }
-    const FittedConic known = found;
-    const z64f noise = view.see(0, 0, levels.deviation).z / (surface - beyond), unround = wall.unround;
-    RimFit rim(rays, *this, pitch);
-    if (!wall.isEven) rim.fit(resized(found, wall.radius), wall.depth, wall.begin);
-    const bool isSharp = rim.miss < sharpest * pitch;
-    bool isMoved = false, isOfRim = wall.isNarrow && isSharp;
-    if (!isOfRim && (view.lean() > leaning || unround > round * pixel.x))
-        isMoved = AxisFit(sides.points, pixel.x, area, noise).fit(found);
-    if (isMoved) {
-        wall.find(found);
-        // The rim is finer, but shadows on the first turn of a thread look like one further aside.
-        isOfRim = isSharp && std::hypot(rim.found.centreX - found.centreX,
-                                        rim.found.centreY - found.centreY) < agreeing * pitch;
-    }
-    // The outline of a stud's thread does all the same.
-    if (!isOfRim && (!isMoved || (!isHole && wall.unround > unround))) {
-        if (isMoved) wall.find(known);
-        found = known, isMoved = false;
-        isOfRim = rim.miss < HUGE_VAL;
-    }
-    if (isOfRim) found = rim.found, wall.find(found);
-    isEven = wall.isEven;
-    // Where nothing is seen beyond, shadows make one side of the wall look wider.
-    const z64f uneven = isOpen ? wall.uneven - wall.unround : wall.uneven;
-    if (!wall.isNarrow && (isEven || uneven > upright * pixel.x)) top = wall.top, bottom = wall.bottom;
-    // Nothing is finer than the outline where the edge is sharp.
-    const z64f radius = isOfRim ? meanRadius(found) : wall.radius, off = std::abs(radius - meanRadius(known)),
-               shape = isOpen ? std::abs(found.major - found.minor - known.major + known.minor) / 2 : 0,
-               moved = std::max(std::hypot(found.centreX, found.centreY), shape);
-    if (isOfRim ? off < sure * pitch && moved < sureOfPlace * pitch
-                : wall.isNarrow && !isMoved && off < sure * pixel.x * z64f(sides.step) + wall.slack)
-        return 1;
-    found.centreX += outline.centreX, found.centreY += outline.centreY;
-    outline = resized(found, radius);
+    outline = rim.conic();
     return 1;
 }

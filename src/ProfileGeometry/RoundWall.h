@@ -14,7 +14,6 @@ struct RoundWall {
     z64f surface = 0, beyond = 0; // heights on both sides, mm above the main plane
     bool isOpen = false;          // nothing is seen beyond: pixels without data lie there
     z64f inner = 0, outer = 0;    // the sides lie between these distances from the axis, mm
-    z64f lowest = -HUGE_VAL;      // above the main plane, steps: what lies lower is seen through the hole
     // Found.
     bool isEven = false;      // the sides are nowhere steeper than elsewhere
     z64f top = 0, bottom = 0; // the radius at both ends of sides that stand upright nowhere, mm

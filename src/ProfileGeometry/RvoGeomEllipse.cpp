@@ -263,24 +263,6 @@ z64f seenWidth(const CircleRun& run, z64f depth) {
     return depth * steepness * steepness * std::hypot(plane.slopeX, plane.slopeY / run.maps.rowPitch());
 }
 
-// Whether a hole's wall ends far above what is seen through it, as in a sheet over a table: a leaning sensor
-// would see the wall on one side, and sees none.
-zResult isInSheet(const CircleRun& run, const RoundArea& circle, const Flat& surface, const Flat& beyond,
-                  bool& isSheet) {
-    constexpr z64f narrowest = 3, deep = 0.8, seen = 0.8; // columns; of the wall; or it lies in shadow
-    const FittedPlane& plane = run.levels.plane;
-    const z64f pitch = run.maps.rowPitch(), depth = surface.ring.median - beyond.ring.median,
-               width = seenWidth(run, depth);
-    isSheet = false;
-    if (!beyond.ring.exists() || width < narrowest) return 1;
-    RingHeight ring;
-    const z64f to = std::min(0.7 * width, deep * circle.radius());
-    TRY(measureRing(run, circle.outline, -to, -0.4 * to, &ring,
-                    {.towards = {-plane.slopeX, -plane.slopeY / pitch}}));
-    isSheet = ring.exists() && ring.share() > seen && surface.ring.median - ring.median > deep * depth;
-    return 1;
-}
-
 // Improves the outline and the centre by all that is seen of the wall and of its edge. Dimples have none.
 zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle, zPoint3d64f& centre,
                     bool& exists, zPoint64f& ends) {
@@ -298,16 +280,12 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
         beyond.from = away;
         TRY(measureRing(run, circle.outline, -away - beyond.width, -away, &beyond.ring));
     }
-    bool isSheet = false;
-    if (isHole && !beyond.isOpen) TRY(isInSheet(run, circle, surface, beyond, isSheet));
-    beyond.isOpen = beyond.isOpen || isSheet;
     const FittedPlane& plane = run.levels.plane;
     const PlaneView view(plane, run.maps.scale);
     const zPoint3d64f seen = view.see(centre.x, centre.y, surface.ring.median);
     RoundWall wall{.outline = view.see(circle.outline), .isHole = isHole, .surface = seen.z};
     wall.outline.centreX = seen.x, wall.outline.centreY = seen.y;
     wall.isOpen = beyond.isOpen;
-    if (isSheet) wall.lowest = (surface.ring.median + beyond.ring.median) / 2;
     wall.beyond = wall.isOpen ? seen.z : view.see(centre.x, centre.y, beyond.ring.median).z;
     if (!wall.isOpen && !(wall.surface > wall.beyond)) return 1;
     const Flat &outside = isHole ? surface : beyond, &inside = isHole ? beyond : surface;

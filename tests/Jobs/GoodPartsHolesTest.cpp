@@ -20,7 +20,6 @@ public:
                : kind_ == burr    ? 0.02 * pitch_ * std::max(1 - away / (0.03 * pitch_), 0.0)
                                   : 0;
     }
-    bool isBurr() const { return kind_ == burr; }
 
 private:
     enum { sharp, chamfer, rounded, burr };
@@ -66,25 +65,23 @@ void measureCircle(GoodPart& part, z32s mode, z64f radius, z64f reach, z64f heig
 }
 
 TEST(GoodParts, Holes) {
-    measureGoodParts(
-        [](GoodPart& part) {
-            const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
-                       depth = radius * part.between(0.4, 3), tip = part.happens(0.5) ? 0.6 : 0,
-                       end = radius * part.between(1.6, 3); // of the plate
-            const bool isThrough = part.happens(0.4);
-            const Rim rim(part, radius);
-            part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
-            part.scan.add(Relief{[=](z64f x, z64f y) {
-                                     const z64f away = std::hypot(x, y) - radius;
-                                     return x > end     ? -depth // what it lies on
-                                            : away > 0  ? rim.above(away)
-                                            : isThrough ? missed
-                                                        : -depth + tip * std::max(away, -radius);
-                                 },
-                                 3 * radius, 0.02 * pitch});
-            measureCircle(part, RvoCircleKind_Hole, radius, 1.5 * radius);
-        },
-        1); // 0.2 pixels off
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
+                   depth = radius * part.between(0.4, 3), tip = part.happens(0.5) ? 0.6 : 0,
+                   end = radius * part.between(1.6, 3); // of the plate
+        const bool isThrough = part.happens(0.4);
+        const Rim rim(part, radius);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+                                 const z64f away = std::hypot(x, y) - radius;
+                                 return x > end     ? -depth // what it lies on
+                                        : away > 0  ? rim.above(away)
+                                        : isThrough ? missed
+                                                    : -depth + tip * std::max(away, -radius);
+                             },
+                             3 * radius, 0.02 * pitch});
+        measureCircle(part, RvoCircleKind_Hole, radius, 1.5 * radius);
+    });
 }
 
 TEST(GoodParts, TappedHoles) {
@@ -105,20 +102,18 @@ TEST(GoodParts, TappedHoles) {
 }
 
 TEST(GoodParts, Studs) {
-    measureGoodParts(
-        [](GoodPart& part) {
-            const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
-                       height = radius * part.between(0.3, 2);
-            const Rim rim(part, radius);
-            part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
-            part.scan.add(Relief{[=](z64f x, z64f y) {
-                                     const z64f away = std::hypot(x, y) - radius;
-                                     return away > 0 ? 0 : height + rim.above(-away);
-                                 },
-                                 3 * radius, 0.02 * pitch});
-            measureCircle(part, RvoCircleKind_Stud, radius, 1.5 * radius, height);
-        },
-        1); // 0.2 pixels off
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
+                   height = radius * part.between(0.3, 2);
+        const Rim rim(part, radius);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+                                 const z64f away = std::hypot(x, y) - radius;
+                                 return away > 0 ? 0 : height + rim.above(-away);
+                             },
+                             3 * radius, 0.02 * pitch});
+        measureCircle(part, RvoCircleKind_Stud, radius, 1.5 * radius, height);
+    });
 }
 
 TEST(GoodParts, Washers) {
