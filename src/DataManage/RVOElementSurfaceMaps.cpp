@@ -3,9 +3,10 @@
 
 #include "DataManage/StepKeeper.h"
 #include "DataManage/Strays.h"
-#include "Filtering/RawHeights.h"
+#include "Filtering/RvoAverageMap.h"
+#include "Filtering/SurfaceSmoothing.h"
+#include "Filtering/ValidMedian.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoGeomPreFilter.h"
 
 zResult emptyOutput(RVOElementSurfaceData* surface, z32s sensorIndex, z32s slotIndex) {
     RvoSurfaceDataSensor& sensor = surface->sensors[sensorIndex];
@@ -101,39 +102,58 @@ static bool showsSparseFaces(RvoGlobalParams* job) {
     return RvoGlobalParams_ProfileRecordingMode(job) == RvoCommand_AlignRingCube;
 }
 
-// Means are rounded towards the middle of the map, by half a step each time, and faces would come closer
-// together. So they are taken in finer steps.
-static zResult smoothFinely(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
-                            const RvoFilterSettings& settings) {
-    constexpr z64s finest = 32, room = std::numeric_limits<z32s>::max() / 2;
-    RvoSurfaceDataFrame& frame = surface->frame();
-    TRY(frame.measureHeights(surface->JobQueue));
-    const z64s farthest = std::max(std::abs(z64s(frame.ValidMinZ)), std::abs(z64s(frame.ValidMaxZ)));
-    const z32s fine = z32s(std::clamp<z64s>(room / std::max<z64s>(farthest, 1), 1, finest));
-    const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
-    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
-    const auto forEachHeight = [&](auto&& change) {
-        return runInBands(surface->JobQueue, heights.rows, [&](z64s y) {
-            for (z64s i = y * heights.columns; i < (y + 1) * heights.columns; ++i)
-                if (mask.data[i] > 0) change(heights.data[i]);
-        });
-    };
-    TRY(forEachHeight([=](z32s& height) { height *= fine; }));
-    TRY(RvoGeomPreFilter_Run(filter, surface, &settings));
-    return forEachHeight([=](z32s& height) { height = roundHeight(z64f(height) / fine); });
-}
+namespace {
 
-// Runs one of the filters. keep(before) mends what it must not do; `before` is what the map held.
-template <class T, class Keep>
-static zResult runFilter(RVOElementSurfaceData* surface, RvoGeomPreFilter* filter,
-                         const RvoFilterSettings& settings, const Map<T>& map, Keep&& keep) {
-    Buffer<T> before;
-    TRY(before.allocate(map.count()));
-    TRY(runInBands(surface->JobQueue, map.rows,
-                   [&](z64s y) { std::copy_n(map.row(y), map.columns, &before[y * map.columns]); }));
-    TRY(settings.SmoothingUsed ? smoothFinely(surface, filter, settings)
-                               : RvoGeomPreFilter_Run(filter, surface, &settings));
-    return keep(before);
+// The maps of a scan on their way through the filters. What a filter must not do is mended after it.
+class ScanFilters {
+public:
+    ScanFilters(RVOElementSurfaceData* surface)
+        : queue_(surface->JobQueue),
+          frame_(surface->frame()),
+          heights_(mapOf<z32s>(frame_.HeightMap)),
+          mask_(mapOf<z16s>(frame_.MaskMap)) {}
+
+    zResult removeOutliers(z32s width) {
+        constexpr z32s passes = 2;
+        Owned<RvoGeomMedian> median;
+        TRY(RvoGeomMedian_Construct(median.out(), nullptr));
+        TRY(RvoGeomMedian_SetJobQueue(median, queue_));
+        TRY(keep(heights_, measured_));
+        TRY(filterValidHeights(median, queue_, frame_.HeightMap, frame_.MaskMap, measured_, width, passes));
+        return keepThinParts(queue_, heights_, mask_, measured_, frame_.Scale, width);
+    }
+    zResult smooth(z32s width) {
+        TRY(keep(heights_, measured_));
+        TRY(smoothSurface(queue_, heights_, mask_, measured_, width));
+        return keepSteps(queue_, heights_, mask_, measured_, frame_.Scale, width, noise_);
+    }
+    zResult fillGaps(z32s width, bool keepsSteps) {
+        constexpr z32s passes = 2;
+        Buffer<z16s> before;
+        Owned<RvoAverageMap> filter;
+        TRY(RvoAverageMap_Construct(filter.out(), nullptr));
+        TRY(RvoAverageMap_SetJobQueue(filter, queue_));
+        TRY(RvoAverageMap_SetRepeat(filter, passes));
+        TRY(keep(mask_, before));
+        TRY(RvoAverageMap_FillInvalidMap(filter, frame_.HeightMap, frame_.MaskMap, width, width, 1));
+        return keepsSteps ? keepGaps(queue_, heights_, mask_, before, frame_.Scale, width) : 1;
+    }
+
+private:
+    template <class T> zResult keep(const Map<T>& map, Buffer<T>& copy) {
+        if (copy.empty()) TRY(copy.allocate(map.count()));
+        return runInBands(queue_, map.rows,
+                          [&](z64s y) { std::copy_n(map.row(y), map.columns, &copy[y * map.columns]); });
+    }
+
+    RvoJobQueue* queue_;
+    RvoSurfaceDataFrame& frame_;
+    Map<z32s> heights_;
+    Map<z16s> mask_;
+    Buffer<z32s> measured_; // the heights before a filter
+    z64f noise_ = 0;        // when the scan was smoothed first
+};
+
 }
 
 zResult filterInput(RVOElementSurfaceData* surface) {
@@ -146,39 +166,19 @@ zResult filterInput(RVOElementSurfaceData* surface) {
     const RvoFilterSettings settings = RvoGlobalParams_Filter(job);
     if (!settings.OutlierEliminatingUsed && !settings.SmoothingUsed && !settings.GapsFillingUsed) return 1;
     if (!haveSameSize(frame.HeightMap, frame.MaskMap)) return zFailure_BadArgument;
+    frame.NormalMap.reset(); // it belongs to the old heights
     if (settings.SmoothingUsed && !settings.OutlierEliminatingUsed)
         TRY(leaveOutStrays(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
                            frame.Scale)); // smoothed, they would spread over their neighbours
-    Owned<RvoGeomPreFilter> filter;
-    TRY(RvoGeomPreFilter_Construct(filter.out(), nullptr));
-    RvoFilterSettings outliers = settings, smoothing = settings, gaps = settings;
-    outliers.SmoothingUsed = outliers.GapsFillingUsed = 0;
-    smoothing.OutlierEliminatingUsed = smoothing.GapsFillingUsed = 0;
-    gaps.OutlierEliminatingUsed = gaps.SmoothingUsed = 0;
-    const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
-    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
-    const auto run = [&](const RvoFilterSettings& one, const auto& map, auto&& keep) {
-        return runFilter(surface, filter, one, map, keep);
+    ScanFilters filters(surface);
+    const auto filterHeights = [&]() -> zResult {
+        if (settings.OutlierEliminatingUsed) TRY(filters.removeOutliers(settings.OutlierEliminatingWidth));
+        return settings.SmoothingUsed ? filters.smooth(settings.SmoothingWidth) : 1;
     };
-    z64f noise = 0;
-    for (const bool isFilled : {false, true}) {
-        if (isFilled && !settings.GapsFillingUsed) break;
-        if (isFilled)
-            TRY(run(gaps, mask, [&](const Buffer<z16s>& before) {
-                return showsSparseFaces(job) ? 1
-                                             : keepGaps(surface->JobQueue, heights, mask, before, frame.Scale,
-                                                        settings.GapsFillingWidth);
-            }));
-        if (settings.OutlierEliminatingUsed)
-            TRY(run(outliers, heights, [&](const Buffer<z32s>& measured) {
-                return keepThinParts(surface->JobQueue, heights, mask, measured, frame.Scale,
-                                     settings.OutlierEliminatingWidth);
-            }));
-        if (settings.SmoothingUsed)
-            TRY(run(smoothing, heights, [&](const Buffer<z32s>& measured) {
-                return keepSteps(surface->JobQueue, heights, mask, measured, frame.Scale,
-                                 settings.SmoothingWidth, noise);
-            }));
+    TRY(filterHeights());
+    if (settings.GapsFillingUsed) {
+        TRY(filters.fillGaps(settings.GapsFillingWidth, !showsSparseFaces(job)));
+        TRY(filterHeights());
     }
     TRY(frame.measureHeights(surface->JobQueue));
     ++frame.ValidMinZ; // the next step takes it from the lowest height

@@ -8,31 +8,25 @@
 #include <algorithm>
 
 // Filters the heights whose mask is above 0; the others stay. Meanwhile these hold the height of a valid
-// pixel of their row, or of the nearest row with one: the filter knows no mask.
+// pixel of their row, or of the nearest row with one: the filter knows no mask. `before` are the heights as
+// they are.
 inline zResult filterValidHeights(RvoGeomMedian* filter, RvoJobQueue* queue, zArray2* map,
-                                  const zArray2* marks, z32s radius, z32s repeat) {
+                                  const zArray2* marks, const Buffer<z32s>& before, z64s radius,
+                                  z32s repeat) {
     const Map<z32s> heights = mapOf<z32s>(map);
     const Map<z16s> mask = mapOf<z16s>(marks);
     const z64s columns = heights.columns;
     if (!heights || mask.rows != heights.rows || mask.columns != columns) return zFailure_BadArgument;
-    const z64s jobs = RvoJobQueue_ThreadCount(queue);
-    Owned<zArray2> saved;
     Buffer<z8u> hasData;
-    TRY(makeMap<z32s>(saved, heights.rows, columns));
     TRY(hasData.allocate(heights.rows));
-    const Map<z32s> old = mapOf<z32s>(saved);
-    TRY(runInBands(queue, jobs, 0, heights.rows, [&](z64s begin, z64s end) -> zResult {
-        for (z64s y = begin; y < end; ++y) {
-            z32s* const row = heights.row(y);
-            const z16s* const valid = mask.row(y);
-            std::copy_n(row, columns, old.row(y));
-            const z64s first = std::find_if(valid, valid + columns, [](z16s m) { return m > 0; }) - valid;
-            hasData[y] = first < columns;
-            if (!hasData[y]) continue;
-            z32s height = row[first];
-            for (z64s x = 0; x < columns; ++x) row[x] = height = valid[x] > 0 ? row[x] : height;
-        }
-        return 1;
+    TRY(runInBands(queue, heights.rows, [&](z64s y) {
+        z32s* const row = heights.row(y);
+        const z16s* const valid = mask.row(y);
+        const z64s first = std::find_if(valid, valid + columns, [](z16s m) { return m > 0; }) - valid;
+        hasData[y] = first < columns;
+        if (!hasData[y]) return;
+        z32s height = row[first];
+        for (z64s x = 0; x < columns; ++x) row[x] = height = valid[x] > 0 ? row[x] : height;
     }));
     const z64s firstRow = std::find(hasData.begin(), hasData.end(), 1) - hasData.begin();
     if (firstRow == heights.rows) return 1;
@@ -41,9 +35,16 @@ inline zResult filterValidHeights(RvoGeomMedian* filter, RvoJobQueue* queue, zAr
 
     TRY(RvoGeomMedian_SetROI(filter, 0, 0, 0, 0));
     TRY(RvoGeomMedian_Run(filter, map, radius, repeat, heightMode));
-    return runInBands(queue, jobs, 0, heights.count(), [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i)
-            if (mask.data[i] <= 0) heights.data[i] = old.data[i];
-        return 1;
+    return runInBands(queue, heights.rows, [&](z64s y) {
+        for (z64s i = y * columns; i < (y + 1) * columns; ++i)
+            heights.data[i] = mask.data[i] > 0 ? heights.data[i] : before[i];
     });
+}
+inline zResult filterValidHeights(RvoGeomMedian* filter, RvoJobQueue* queue, zArray2* map,
+                                  const zArray2* marks, z64s radius, z32s repeat) {
+    const Items<z32s> heights = itemsOf<z32s>(map);
+    Buffer<z32s> before;
+    TRY(before.allocate(heights.count));
+    std::copy(heights.begin(), heights.end(), before.begin());
+    return filterValidHeights(filter, queue, map, marks, before, radius, repeat);
 }

@@ -168,7 +168,7 @@ zResult removeOutliers(Resampling& run) {
         std::copy(whole.begin(), whole.end(), measured.begin());
         TRY(RvoGeomMedian_Construct(median.out(), nullptr));
         TRY(RvoGeomMedian_SetJobQueue(median, run.queue));
-        TRY(filterValidHeights(median, run.queue, run.heights, run.mask, radius,
+        TRY(filterValidHeights(median, run.queue, run.heights, run.mask, measured, radius,
                                filter.OutlierEliminatingWidth));
         TRY(keepThinParts(run.queue, mapOf<z32s>(run.heights), mapOf<z16s>(run.mask), measured,
                           run.points.input.scale, radius));

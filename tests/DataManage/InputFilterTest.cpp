@@ -49,6 +49,68 @@ TEST_F(InputFilterTest, SmoothsTheScan) {
     EXPECT_NEAR(noise(), 0.020, 0.001);
 }
 
+// The mean of the valid ones among `reach` neighbours at either side, along the rows and then down the
+// columns.
+std::vector<z64f> meansOf(const std::vector<z64f>& values, const std::vector<bool>& valid, z64s reach) {
+    constexpr z64s rows = StepsJob::rows, columns = StepsJob::columns;
+    std::vector<z64f> sums(values.size()), counts(values.size());
+    for (z64u i = 0; i < values.size(); ++i) sums[i] = valid[i] ? values[i] : 0, counts[i] = valid[i];
+    const auto addAlong = [&](std::vector<z64f>& map, z64s lines, z64s length, z64s lineStep, z64s step) {
+        for (z64s line = 0; line < lines; ++line) {
+            std::vector<z64f> before = {0};
+            for (z64s i = 0; i < length; ++i)
+                before.push_back(before.back() + map[z64u(line * lineStep + i * step)]);
+            for (z64s i = 0; i < length; ++i)
+                map[z64u(line * lineStep + i * step)] = before[z64u(std::min(i + reach + 1, length))] -
+                                                        before[z64u(std::max<z64s>(i - reach, 0))];
+        }
+    };
+    for (std::vector<z64f>* const map : {&sums, &counts}) {
+        addAlong(*map, rows, columns, columns, 1);
+        addAlong(*map, columns, rows, 1, columns);
+    }
+    for (z64u i = 0; i < sums.size(); ++i) sums[i] /= std::max(counts[i], 1.);
+    return sums;
+}
+
+// Means of means, and what they took away comes back smoothed over two pixels more. The sums of the wide
+// windows need more than 32 bits.
+TEST_F(InputFilterTest, TakesMeansOfMeans) {
+    const auto twice = [](std::vector<z64f> values, const std::vector<bool>& valid, z64s reach) {
+        return meansOf(meansOf(values, valid, reach), valid, reach);
+    };
+    for (const z32s width : {1, 4, 110}) {
+        RvoGlobalParams_SetSmoothing(job.params(), 0, width, 1);
+        ASSERT_EQ(
+            job.scanForm([](z64f x, z64f y) { return 0.4 * x - 0.2 * y + 0.01 * std::sin(9 * y); }, 0.5), 1);
+        for (z64u i = 0; i < job.heights().size(); i += 37 + i / 500 % 3) job.heights()[i] = noHeight;
+        const std::vector<z64f> heights(job.heights().begin(), job.heights().end());
+        std::vector<bool> valid;
+        for (const z64f height : heights) valid.push_back(height != noHeight);
+        const std::vector<z64f> means = twice(heights, valid, width);
+        std::vector<z64f> rest = heights;
+        for (z64u i = 0; i < rest.size(); ++i) rest[i] -= means[i];
+        rest = twice(rest, valid, width + 2);
+
+        RvoGlobalParams_SetSmoothing(job.params(), 1, width, 1);
+        std::vector<z32s> first;
+        for (const z32s workers : {1, 3, 8}) {
+            Owned<RvoJobQueue> queue;
+            ASSERT_EQ(RvoJobQueue_Construct(queue.out(), workers, nullptr), 1);
+            RVOElementSurfaceData_SetJobQueue(surface(), queue);
+            ASSERT_EQ(job.feed(), 1);
+            RVOElementSurfaceData_SetJobQueue(surface(), nullptr);
+            const Items<z32s> made = itemsOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+            if (first.empty()) first.assign(made.begin(), made.end());
+            EXPECT_TRUE(std::equal(made.begin(), made.end(), first.begin())) << width << ' ' << workers;
+        }
+        z64f largest = 0;
+        for (z64u i = 0; i < first.size(); ++i)
+            if (valid[i]) largest = std::max(largest, std::abs(first[i] - means[i] - rest[i]));
+        EXPECT_LT(largest, 0.8) << width; // steps
+    }
+}
+
 // A ramp between two planes would belong to both of them. Ribs stand close together, with shadows beside
 // them, or with gaps that are filled.
 TEST_F(InputFilterTest, KeepsSteps) {
