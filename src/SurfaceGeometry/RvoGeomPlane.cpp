@@ -293,8 +293,11 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, Pl
         TRY(findRing(tool, run, start, plane));
     // Without regions, the pads of one plane may be the next one.
     const bool isAlone = !plane.isMember || plane.area > 0;
-    if (isAlone && isFlatnessAsked(*plane.item)) TRY(takeInDents(run, plane));
     TRY(outputDifferences(run, plane));
+    if (isAlone && isFlatnessAsked(*plane.item)) {
+        TRY(takeInDents(run, plane));
+        TRY(outputDifferences(run, plane)); // adds the dents
+    }
     TRY(RvoSinglePlane_SetResults(plane.fitter, plane.item));
     if (!RvoElementItem_IsMeasured(plane.item)) return 1;
     return writeProfile(run, plane);

@@ -169,7 +169,8 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
     if (!found) return 1;
     // A plane between several levels has far more deviation than one that lies on the largest of them.
     TRY(findMainPlane(sample.size(), pointAt, &small, found, minority));
-    if (found && level->limit() > 3 * small.limit(accuracy)) level->main = small;
+    const bool hasSmall = found;
+    if (hasSmall && level->limit() > 3 * small.limit(accuracy)) level->main = small;
     refine(sample, isMeant, level);
 
     constexpr z64s fewest = 50;
@@ -181,6 +182,13 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
     if (hasRises) TRY(findParallelLevel(rises, sample, isMeant, &parallel));
     if (parallel.density() > level->density()) *level = parallel;
 
+    // The sides of pads have slopes of their own, and a level across them seems wider than the pads are.
+    if (hasSmall) {
+        small.deviation /= 3;
+        Level narrow = {.main = small, .accuracy = accuracy};
+        refine(sample, isMeant, &narrow);
+        if (narrow.density() > 2 * level->density()) *level = narrow;
+    }
     if (hasRises) TRY(findBent(run, plane, sample, rises, isMeant, &bent));
     const z64f least = 0.3 * plane.stair; // the deviation of rounding
     if (z64f(bent.count) * std::max(level->noise(), least) >
