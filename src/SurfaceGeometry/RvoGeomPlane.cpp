@@ -109,7 +109,7 @@ zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSear
     TRY(markCandidates(run, plane, &regionCount, boxes));
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     for (z64s i = 0; i < others.count(); ++i)
-        if (others.data[i] && mask.data[i] == plane.mark) mask.data[i] = unclaimed;
+        if (others.data[i] && mask.data[i] == plane.mark) mask.data[i] = leftOutBy(plane.mark);
     z32s& choice = plane.choice;
     if (regionCount > 1) { // the plane was chosen by hand, and has several parts
         if (plane.isMember) plane.useOneSegment = false;

@@ -25,9 +25,11 @@ struct RvoGeomPlane : zObject {
 };
 
 // The mask of a run: 0 where there is no data, `unclaimed` in pixels that belong to no plane, and a mark for
-// each plane. Pixels that a plane rejects have a mark of their own.
+// each plane. The pixels that its fit rejects have a mark of their own, and so have the candidates that the
+// selection leaves out before, which no fit takes back.
 constexpr z16s firstMark = 2, unclaimed = 10000, mostPlanes = 4000;
 constexpr z16s rejectedBy(z16s mark) { return z16s(unclaimed - mark); }
+constexpr z16s leftOutBy(z16s mark) { return z16s(unclaimed + mark); }
 
 struct PlaneRun {
     RVOElementSurfaceData* surface = nullptr;

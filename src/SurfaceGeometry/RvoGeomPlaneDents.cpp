@@ -7,15 +7,9 @@
 
 #include "Filtering/PixelNoise.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
-#include <limits>
-
 namespace {
-
-constexpr z16s inRegion = 2;
-constexpr z32s mostRegions = std::numeric_limits<z32s>::max();
 
 class Dents {
 public:
@@ -30,7 +24,6 @@ public:
     zResult takeIn() {
         constexpr z64s fewest = 20; // pixels; strays lie together, too
         if (countUnused() < fewest) return 1;
-        TRY(drawCandidates());
         TRY(findPixelNoise(heights_, mask_, region_, plane_.mark, &noise_));
         TRY(findLeftOut());
         for (z32s y = region_.y0; y < region_.y1; ++y)
@@ -54,29 +47,15 @@ private:
         z32s y, x;
     };
 
-    bool isUnused(z16s mark) const { return mark == rejectedBy(plane_.mark) || mark == unclaimed; }
+    bool isUnused(z16s mark) const {
+        return mark == rejectedBy(plane_.mark) || mark == leftOutBy(plane_.mark);
+    }
     z64s countUnused() const {
         z64s count = 0;
         for (z64s y = region_.y0; y < region_.y1; ++y)
             count += std::count_if(mask_.row(y) + region_.x0, mask_.row(y) + region_.x1,
                                    [this](z16s mark) { return isUnused(mark); });
         return count;
-    }
-    // Pixels outside the regions are unclaimed, too.
-    zResult drawCandidates() {
-        if (plane_.area == 0) return 1;
-        MapRegion box;
-        z32s count;
-        TRY(makeMap<z16s>(drawn_, mask_.rows, mask_.columns));
-        candidates_ = mapOf<z16s>(drawn_);
-        TRY(runInBands(run_.queue, mask_.rows, [&](z64s y) {
-            for (z64s x = 0; x < mask_.columns; ++x) candidates_.at(y, x) = mask_.at(y, x) != 0;
-        }));
-        return drawRegions(*plane_.item, drawn_, inRegion, mostRegions, box, count);
-    }
-    bool isCandidate(z64s y, z64s x) const {
-        return y >= region_.y0 && x >= region_.x0 && y < region_.y1 && x < region_.x1 &&
-               (!candidates_ || candidates_.at(y, x) == inRegion);
     }
 
     // Also some way around the regions: the border may cut a chamfer where it begins.
@@ -89,10 +68,11 @@ private:
         TRY(leftOut_.allocate(view_.width() * view_.height()));
         return runInBands(run_.queue, view_.y0, view_.y1, [&](z64s begin, z64s end) -> zResult {
             for (z64s y = begin; y < end; ++y)
-                for (z64s x = view_.x0; x < view_.x1; ++x)
-                    isLeftOut(y, x) = isCandidate(y, x)
-                                          ? isUnused(mask_.at(y, x))
-                                          : mask_.at(y, x) != 0 && std::abs(heightAt(y, x)) > limit;
+                for (z64s x = view_.x0; x < view_.x1; ++x) {
+                    const z16s mark = mask_.at(y, x);
+                    if (mark == 0 || mark == plane_.mark) continue;
+                    isLeftOut(y, x) = isUnused(mark) || std::abs(heightAt(y, x)) > limit;
+                }
             return 1;
         });
     }
@@ -141,7 +121,7 @@ private:
     void take(z64f highest) {
         for (const Pixel& p : place_) {
             const z64f height = heightAt(p.y, p.x);
-            if (!isCandidate(p.y, p.x) || std::abs(height) >= highest) continue;
+            if (!isUnused(mask_.at(p.y, p.x)) || std::abs(height) >= highest) continue;
             mask_.at(p.y, p.x) = plane_.mark;
             residuals_.at(p.y, p.x) = roundInt32(height); // which the fit had left out
         }
@@ -210,10 +190,8 @@ private:
     Map<z16s> mask_;
     Map<z32s> residuals_;
     MapRegion region_, view_;
-    z64f noise_ = 1;            // height steps
-    Owned<zArray2> drawn_;      // the regions, if there are any
-    Map<z16s> candidates_ = {}; // the same
-    Buffer<z8u> leftOut_;       // and not collected yet
+    z64f noise_ = 1;      // height steps
+    Buffer<z8u> leftOut_; // and not collected yet
     Buffer<Pixel> place_, rim_;
 };
 

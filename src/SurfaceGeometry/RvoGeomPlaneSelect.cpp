@@ -233,7 +233,7 @@ zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const Map<z32s> strays = mapOf<z32s>(run.residuals); // the fit clears it
     const MapRegion& region = plane.region;
-    const z16s mark = plane.mark;
+    const z16s mark = plane.mark, leftOut = leftOutBy(mark);
     std::atomic<z64s> kept = 0, left = 0;
     TRY(runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
         z64s candidates = 0, found = 0;
@@ -264,7 +264,7 @@ zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
         for (z64s y = begin; y < end; ++y)
             for (z64s x = region.x0; x < region.x1; ++x) {
                 z16s& m = mask.at(y, x);
-                m = (m == mark) & (!isPlane | (strays.at(y, x) != 0)) ? unclaimed : m;
+                m = (m == mark) & (!isPlane | (strays.at(y, x) != 0)) ? leftOut : m;
             }
         return 1;
     });
@@ -274,7 +274,7 @@ zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
 zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& level, z64f limit) {
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    const z16s mark = plane.mark;
+    const z16s mark = plane.mark, leftOut = leftOutBy(mark);
     return runInBands(run.queue, plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z64f left = level.main.plane.at(0, z64f(y)), slope = level.main.plane.slopeX;
@@ -282,7 +282,7 @@ zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& 
                 const z64f expected = left + slope * x + level.bent.bendAt(x, z64f(y));
                 const bool isFar = std::abs(heights.at(y, x) - expected) > limit;
                 z16s& m = mask.at(y, x);
-                m = (m == mark) & isFar ? unclaimed : m; // no fit takes it back
+                m = (m == mark) & isFar ? leftOut : m;
             }
         }
         return 1;
