@@ -39,6 +39,14 @@ void* mapLargePages(z64u size) {
     return memory;
 }
 
+// The heap gives memory back to the system beyond twice the largest block that was freed so far. After this
+// one it keeps what small jobs need: touching that anew took a third of their time.
+[[maybe_unused]] const bool heapKeepsScratch = [] {
+    void* volatile block = std::malloc(16 << 20);
+    std::free(block);
+    return true;
+}();
+
 void* allocateZeroed(z64u size) {
     if (size >= large) return mapLargePages(size);
     auto* const prefix = static_cast<Prefix*>(std::calloc(1, sizeof(Prefix) + size));
