@@ -4,7 +4,7 @@
 // parabola through the three tells the correction of every pixel between them.
 //
 // The form of the surface would pass for a long wave. So it is taken off first, as a polynomial of second
-// order, and given back at the end. The smoothed surface tells only which pixels are marked as edges.
+// order, and given back at the end.
 #include "SurfaceGeometry/RvoGeomVibration.h"
 
 #include "DataManage/OutputSlots.h"
@@ -15,14 +15,13 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
-#include "Platform/Numbers.h"
+#include "Platform/WideLoops.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/Vibration.x.h"
 #include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 struct RvoGeomVibration : zObject {};
 DEFINE_CLASS(RvoGeomVibration, {zMethod_VInitClone, RvoGeomVibration_VInitClone},
@@ -35,15 +34,25 @@ constexpr z32s regionLimit = 10;
 // ---- preparation
 
 // Marks all data as valid and gives the box around it.
-VibrationBox findData(const Map<z16s>& mask) {
-    VibrationBox box{mask.columns, mask.rows, 0, 0};
-    for (z64s y = 0; y < mask.rows; ++y)
-        for (z64s x = 0; x < mask.columns; ++x) {
-            if (mask.at(y, x) <= 0) continue;
-            mask.at(y, x) = validMark;
-            box = {std::min(box.x0, x), std::min(box.y0, y), std::max(box.x1, x), std::max(box.y1, y)};
-        }
-    return box;
+zResult findData(Vibration& run) {
+    const Map<z16s>& mask = run.mask;
+    Buffer<VibrationBox> rows;
+    TRY(rows.allocate(mask.rows));
+    TRY(runInBands(run.queue, mask.rows, [&](z64s y) {
+        z16s* const marks = mask.row(y);
+        const auto isData = [](z16s mark) { return mark > 0; };
+        const z64s first = std::find_if(marks, marks + mask.columns, isData) - marks;
+        z64s end = mask.columns;
+        while (end > first && !isData(marks[end - 1])) --end;
+        for (z64s x = first; x < end; ++x) marks[x] = std::min(marks[x], validMark);
+        rows[y] = {first, y, end, end > first ? y + 1 : 0};
+    }));
+    run.box = {mask.columns, mask.rows, 0, 0};
+    for (const VibrationBox& row : rows)
+        if (row.y1 > 0)
+            run.box = {std::min(run.box.x0, row.x0), std::min(run.box.y0, row.y0),
+                       std::max(run.box.x1, row.x1), row.y1};
+    return 1;
 }
 
 zResult chooseRegions(Vibration& run, RvoElementItem* item) {
@@ -55,7 +64,6 @@ zResult chooseRegions(Vibration& run, RvoElementItem* item) {
                               std::min<z64s>(drawn.x1, run.mask.columns),
                               std::min<z64s>(drawn.y1, run.mask.rows)};
     run.regionOnly = transformItem::regionOnly.of(item) && box.x1 - box.x0 > 4 && box.y1 - box.y0 > 4;
-    run.regionStatistics = !run.regionOnly;
     if (run.regionOnly)
         run.box = {std::max(run.box.x0, box.x0), std::max(run.box.y0, box.y0), std::min(run.box.x1, box.x1),
                    std::min(run.box.y1, box.y1)};
@@ -64,24 +72,49 @@ zResult chooseRegions(Vibration& run, RvoElementItem* item) {
 
 // ---- correction
 
-z32s valueAt(const WaveParabola& wave, z64s distance) {
+// Takes waves off the pixels of a row. waveAt(x) is the height at one of them.
+template <class WaveAt>
+void takeOff(const WaveAt& waveAt, const z16s* mask, z16s lowestMark, z64s begin, z64s end, z32s* heights,
+             z32s* correction) {
+    for (z64s x = begin; x < end; ++x) {
+        const z32s wave = roundHeight(waveAt(x)) & -z32s(mask[x] >= lowestMark);
+        heights[x] = lowered(heights[x], wave);
+        correction[x] = lowered(correction[x], -wave);
+    }
+}
+[[gnu::flatten]] WIDE_LOOPS void takeOffRow(const WaveParabola& wave, z64s middle, const z16s* mask,
+                                            z16s lowestMark, z64s begin, z64s end, z32s* heights,
+                                            z32s* correction) {
+    const z64f square = wave.square, linear = wave.linear, constant = wave.constant;
+    takeOff(
+        [=](z64s x) {
+            const z64f distance = z32s(x - middle);
+            return (square * distance + linear) * distance + constant;
+        },
+        mask, lowestMark, begin, end, heights, correction);
+}
+[[gnu::flatten]] WIDE_LOOPS void takeOffColumns(const WaveParabola* waves, z64s distance, const z16s* mask,
+                                                z16s lowestMark, z64s begin, z64s end, z32s* heights,
+                                                z32s* correction) {
     const z64f d = z64f(distance);
-    return toInt32((wave.square * d + wave.linear) * d + wave.constant);
+    takeOff(
+        [=](z64s x) {
+            return (waves[x - begin].square * d + waves[x - begin].linear) * d + waves[x - begin].constant;
+        },
+        mask, lowestMark, begin, end, heights, correction);
 }
 
-// Takes the waves off the heights. There are none of a direction that isn't corrected.
+// There are no waves of a direction that isn't corrected.
 zResult correct(Vibration& run, const Buffer<WaveParabola>& wavesX, const Buffer<WaveParabola>& wavesY) {
     const VibrationBox& box = run.box;
     const z64s middleX = (box.x0 + box.x1) / 2, middleY = (box.y0 + box.y1) / 2;
     return runInBands(run.queue, box.y0, box.y1, [&](z64s y) {
-        for (z64s x = box.x0; x < box.x1; ++x) {
-            if (run.mask.at(y, x) < run.lowestMark()) continue;
-            z32s wave = 0;
-            if (!wavesY.empty()) wave += valueAt(wavesY[y - box.y0], x - middleX);
-            if (!wavesX.empty()) wave += valueAt(wavesX[x - box.x0], y - middleY);
-            run.heights.at(y, x) -= wave;
-            run.correction.at(y, x) += wave;
-        }
+        const auto takeOffWith = [&](auto&& takeThem, const auto& waves, z64s place) {
+            takeThem(waves, place, run.mask.row(y), run.lowestMark(), box.x0, box.x1, run.heights.row(y),
+                     run.correction.row(y));
+        };
+        if (!wavesY.empty()) takeOffWith(takeOffRow, wavesY[y - box.y0], middleX);
+        if (!wavesX.empty()) takeOffWith(takeOffColumns, wavesX.data(), y - middleY);
     });
 }
 
@@ -141,20 +174,23 @@ zResult dropUselessCorrection(Vibration& run, const Map<z32s>& before) {
 
 // How high the waves are that all passes together have taken off: steps.
 zResult measureTaken(const Vibration& run, z64f& height) {
-    const z64s columns = run.correction.columns;
-    Buffer<z64f> squares; // of the rows
-    Buffer<z64s> counts;
-    TRY(squares.allocate(run.correction.rows));
-    TRY(counts.allocate(run.correction.rows));
+    struct Row {
+        z64f squares;
+        z64s count;
+    };
+    Buffer<Row> rows;
+    TRY(rows.allocate(run.correction.rows));
     TRY(runInBands(run.queue, run.box.y0, run.box.y1, [&](z64s y) {
-        for (z64s x = run.box.x0; x < run.box.x1; ++x) {
-            if (run.mask.data[y * columns + x] < run.lowestMark()) continue;
-            squares[y] += std::pow(run.correction.at(y, x), 2);
-            ++counts[y];
+        z64s squares = 0, count = 0;
+        for (z64s i = y * run.mask.columns + run.box.x0; i < y * run.mask.columns + run.box.x1; ++i) {
+            squares += z64s(run.correction.data[i]) * run.correction.data[i]; // none without data
+            count += run.mask.data[i] >= run.lowestMark();
         }
+        rows[y] = {z64f(squares), count};
     }));
-    height = std::sqrt(2 * std::accumulate(squares.begin(), squares.end(), 0.0) /
-                       z64f(std::max<z64s>(std::accumulate(counts.begin(), counts.end(), z64s(0)), 1)));
+    Row all = {};
+    for (const Row& row : rows) all = {all.squares + row.squares, all.count + row.count};
+    height = std::sqrt(2 * all.squares / z64f(std::max<z64s>(all.count, 1)));
     return 1;
 }
 
@@ -195,25 +231,15 @@ zResult correctSensor(RVOElementSurfaceData* surface, RvoElementItem* item, z32s
     run.correction = mapOf<z32s>(run.total);
 
     TRY(leaveOutStrays(run.queue, run.heights, run.mask, run.scale));
-    run.box = findData(run.mask);
+    TRY(findData(run));
     if (run.box.isLarge()) TRY(chooseRegions(run, item));
     if (run.box.isLarge()) {
-        constexpr z64s margin = 2 * smoothingRadius;
-        run.data = run.box;
-        run.box = {std::max<z64s>(run.box.x0 - margin, 0), std::max<z64s>(run.box.y0 - margin, 0),
-                   std::min(run.box.x1 + margin, columns), std::min(run.box.y1 + margin, rows)};
-        TRY(makeMap<z32s>(run.work, rows, columns));
-        for (Buffer<z32s>* map : {&run.smoothed, &run.slopeX, &run.slopeY})
-            TRY(map->allocate(rows * columns));
         const z32s mode = RvoElementItem_DetectionMode(item);
         Owned<zArray2> saved;
         TRY(makeMap<z32s>(saved, rows, columns));
         TRY(zArray2_Assign(saved, run.heightMap));
         const Map<z32s> before = mapOf<z32s>(saved);
         TRY(removeForm(run, before));
-        TRY(smoothHeights(run));
-        TRY(findSlopes(run));
-        TRY(rejectOutliers(run));
         constexpr z32s mostPasses = 10;
         for (z32s pass = 0; pass < std::min(mode / 3 + 1, mostPasses); ++pass) TRY(runPass(run, mode % 3));
         TRY(dropUselessCorrection(run, before));

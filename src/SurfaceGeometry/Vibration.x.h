@@ -5,16 +5,13 @@
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
-constexpr z32s smoothingRadius = 15;
-constexpr z32s slopeScale = 65536; // slopes are counted in steps of 1 / slopeScale
-
 // Marks in the mask. No data is 0 or below.
-constexpr z16s validMark = 1, regionMark = 2, outlierMark = 100;
+constexpr z16s validMark = 1, regionMark = 2;
 
 struct VibrationBox {
     z64s x0, y0, x1, y1;
 
-    bool isLarge() const { return x1 - x0 >= 4 && y1 - y0 >= 4; }
+    bool isLarge() const { return x1 - x0 > 4 && y1 - y0 > 4; }
 };
 
 // A run's maps, all of one size.
@@ -25,26 +22,16 @@ struct Vibration {
     Map<z16s> mask;
     zPoint3d64f scale;
     z64f gain;
-    VibrationBox box, data;        // the box is wider, for the smoothed heights
-    bool regionOnly = false;       // only the regions are measured and corrected
-    bool regionStatistics = false; // only the regions tell what an outlier is
-    Owned<zArray2> work, total;
-    Map<z32s> residual;   // height less smoothed height, later the correction of the pass
+    VibrationBox box;        // of the pixels that are corrected
+    bool regionOnly = false; // only those of the regions
+    Owned<zArray2> total;
     Map<z32s> correction; // of all passes
-    Buffer<z32s> smoothed, slopeX, slopeY;
 
     z16s lowestMark() const { return regionOnly ? regionMark : validMark; }
-    // Whether the pixel with this mark tells the waves.
-    bool isMeasured(z16s mark) const { return mark >= lowestMark() && mark < outlierMark; }
 };
 
-// Fills `smoothed`, and `residual` with what smoothing takes away.
-zResult smoothHeights(Vibration& run);
 // Takes the form of the surface off the heights `before`.
 zResult removeForm(Vibration& run, const Map<z32s>& before);
-// Fills the slopes of the smoothed heights, and marks pixels that tell nothing of the waves.
-zResult findSlopes(Vibration& run);
-zResult rejectOutliers(Vibration& run);
 
 // One direction of the waves: `along` it runs the profile, `across` lie the bands.
 struct WaveDirection {

@@ -1,37 +1,13 @@
-// The smooth surface that vibration moves up and down, and its form.
+// The form of the surface that vibration moves up and down.
 #include "SurfaceGeometry/Vibration.x.h"
 
 #include "DataManage/CloudEdges.x.h"
-#include "Filtering/MapChannel.h"
 #include "Filtering/RawHeights.h"
-#include "Filtering/RvoAverageMap.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
-
-zResult smoothHeights(Vibration& run) {
-    TRY(zArray2_Assign(run.work, run.heightMap));
-    Owned<RvoAverageMap> filter;
-    TRY(RvoAverageMap_Construct(filter.out(), nullptr));
-    TRY(RvoAverageMap_SetJobQueue(filter, run.queue));
-    TRY(RvoAverageMap_SetRepeat(filter, 2));
-    TRY(RvoAverageMap_SetFillInvalid(filter, 1));
-    TRY(RvoAverageMap_SetRange(filter, z32s(run.box.x0), z32s(run.box.y0), z32s(run.box.x1),
-                               z32s(run.box.y1)));
-    TRY(RvoAverageMap_SetMaskMap(filter, run.maskMap, validMark));
-    TRY(RvoAverageMap_Run(filter, run.work, smoothingRadius, smoothingRadius, heightMode));
-    run.residual = mapOf<z32s>(run.work);
-    return runInBands(run.queue, 0, run.heights.rows, [&](z64s y) {
-        for (z64s i = y * run.heights.columns; i < (y + 1) * run.heights.columns; ++i) {
-            run.smoothed[i] = run.residual.data[i];
-            run.residual.data[i] = run.mask.data[i] >= validMark ? run.heights.data[i] - run.smoothed[i] : 0;
-        }
-    });
-}
-
-// ---- the form
 
 namespace {
 
@@ -48,7 +24,8 @@ zResult findRise(const Vibration& run, const VibrationBox& part, z64s dx, z64s d
     rise = {};
     for (z64s y = part.y0; y < part.y1 - dy; y += step)
         for (z64s x = part.x0; x < part.x1 - dx; x += step) {
-            if (!run.isMeasured(run.mask.at(y, x)) || !run.isMeasured(run.mask.at(y + dy, x + dx))) continue;
+            if (run.mask.at(y, x) < run.lowestMark() || run.mask.at(y + dy, x + dx) < run.lowestMark())
+                continue;
             TRY(values.append(heightAt(y + dy, x + dx) - heightAt(y, x)));
             rise.x += z64f(x) + z64f(dx) / 2;
             rise.y += z64f(y) + z64f(dy) / 2;
@@ -74,7 +51,7 @@ zResult findRise(const Vibration& run, const VibrationBox& part, z64s dx, z64s d
 // down, and edges are rare among the places.
 zResult removeForm(Vibration& run, const Map<z32s>& before) {
     constexpr z64s near = 4;
-    const VibrationBox& box = run.data;
+    const VibrationBox& box = run.box;
     const z64s halfX = (box.x0 + box.x1) / 2, halfY = (box.y0 + box.y1) / 2;
     const VibrationBox left{box.x0, box.y0, halfX, box.y1}, right{halfX, box.y0, box.x1, box.y1},
         low{box.x0, box.y0, box.x1, halfY}, high{box.x0, halfY, box.x1, box.y1};
