@@ -260,6 +260,7 @@ struct RVOElementSurfaceData : zObject, RvoSurfaceSettings {
     z32u ScanNumber = 0;           // counts the scans that have come in
     z32u ScanOfLastRun = 0;        // the number that stood after it
     const char* Refusal = nullptr; // why the last one can't be used; tools that miss it say so
+    z32s RefusedPart = 0;          // frame and sensor of the last scan that was refused, see endScan
     zBool AutoScale = 1;
     z64f Tolerance = 0;
     z32s ErrorCode = -1;

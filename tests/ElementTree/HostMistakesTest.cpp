@@ -153,6 +153,30 @@ TEST(HostMistakes, AreNoMatterOfTheNextPart) {
     EXPECT_STRNE(RvoGlobalParams_ErrorMessage(job.params()), "");
 }
 
+TEST(HostMistakes, OfFramesAndSingleSensorsEndWithTheirNextScan) {
+    for (const bool isFrame : {true, false}) {
+        PlaneJob job;
+        if (isFrame)
+            RvoGlobalParams_SetFrameCount(job.params(), 2, 2, 0);
+        else
+            RvoGlobalParams_SetInputSurfaceMode(job.params(), RvoInputSurfaceMode_OneSensor, 0);
+        RvoGlobalParams_SetSensorCount(job.params(), isFrame ? 1 : 2);
+        const auto feed = [&](z32s part, const z16s* scan) {
+            (isFrame ? RVOElementSurfaceData_SetFrameIndex
+                     : RVOElementSurfaceData_SetSensorIndex)(job.surface(), part);
+            return job.feed(scan);
+        };
+        const z16s* const good = &job.heights[0][0];
+        EXPECT_EQ(feed(0, good), 1);
+        EXPECT_NE(feed(1, nullptr), 1);
+        EXPECT_EQ(feed(0, good), 1);
+        EXPECT_STRNE(RvoGlobalParams_ErrorMessage(job.params()), ""); // the other one is still missing
+        EXPECT_EQ(feed(1, good), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+    }
+}
+
 // A part that lies wrong doesn't pass.
 TEST(HostMistakes, ARegionBesideTheMapMeasuresNothing) {
     PlaneJob job;
