@@ -8,7 +8,6 @@ struct EdgePoint {
     z64f directionX = 0, directionY = 0; // across the edge, of length 1; 0 when unknown
     z64f weight = 1;
     z64f height = 0; // of the step that it lies on, if it does
-    z64f hidden = 0; // how far nothing is seen beyond it, columns
 };
 
 // y = slope x + start, or x = slope y + start when it runs along y rather than along x.

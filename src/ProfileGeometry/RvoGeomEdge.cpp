@@ -45,15 +45,14 @@ struct EdgeRun {
 
     Map<z16s> mask() const { return mapOf<z16s>(regular); }
     EdgeMaps edgeMaps() const { return {maps.heights(), mask(), maps.rowPitch()}; }
-    StepMap stepMap() const {
-        return {maps.heights(), mapOf<z16s>(seen), maps.rowPitch(), maps.scale.z / maps.scale.x};
-    }
-    StepMap wholeStepMap(const RvoElementItem* item) const { // of the surface that the region is cut out of
-        StepMap map = stepMap();
-        map.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(item->links.Surface));
-        map.seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(item->links.Surface));
-        map.x0 = maps.x0, map.y0 = maps.y0;
-        return map;
+    StepMap stepMap(const RvoElementItem* item) const { // of the surface that the region is cut out of
+        return {.heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(item->links.Surface)),
+                .seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(item->links.Surface)),
+                .pitch = maps.rowPitch(),
+                .steepness = maps.scale.z / maps.scale.x,
+                .heightStep = maps.scale.z,
+                .x0 = maps.x0,
+                .y0 = maps.y0};
     }
     zResult add(z64f x, z64f y, z64f directionX, z64f directionY, z64f weight) {
         const z64f length = std::hypot(directionX, directionY), unit = length > 0 ? 1 / length : 0;
@@ -116,20 +115,19 @@ zResult findBorder(EdgeRun& run) {
     });
 }
 
-// Again from single pixels: cleaning the mask moves its border where pixels are missing. `inwards` is 1 where
-// points name the direction to the data, -1 where they name that away from it.
-zResult refineBorder(const EdgeRun& run, const StepMap& whole, z64s pointCount, z32s inwards,
-                     EdgeLine& line) {
+// Where across x or y the points of a line name: 1 or -1.
+z32s sideOf(const EdgeRun& run, const EdgeLine& line, z64s pointCount) {
+    z64f direction = 0;
+    for (z64s i = 0; i < pointCount; ++i)
+        direction += line.alongX ? run.points[i].directionY : run.points[i].directionX;
+    return direction > 0 ? 1 : -1;
+}
+
+// Again from single pixels: cleaning the mask moves its border where pixels are missing.
+zResult refineBorder(const EdgeRun& run, const StepMap& whole, z32s inwards, EdgeLine& line) {
+    constexpr z64s reach = 6; // pixels that are looked at
     const z64f pitch = run.maps.rowPitch(), alongPitch = line.alongX ? 1 : pitch,
                acrossPitch = line.alongX ? pitch : 1;
-    z64f direction = 0, hidden = 0;
-    for (z64s i = 0; i < pointCount; ++i) {
-        direction += line.alongX ? run.points[i].directionY : run.points[i].directionX;
-        hidden += run.points[i].hidden / acrossPitch / z64f(pointCount);
-    }
-    const z32s towards = direction > 0 ? inwards : -inwards;
-    constexpr z64s nearest = 2, farthest = 6; // pixels that are looked at: none beyond a shadow
-    const z64s reach = hidden > 0 ? std::clamp(toInt64(hidden) - 1, nearest, farthest) : farthest;
     EdgeWalk walk;
     const auto crossAt = [&](z64s place, z64f near, z64f* edge) {
         const auto sampleAt = [&](z64s at) { // stray pixels beyond the border don't count
@@ -140,7 +138,7 @@ zResult refineBorder(const EdgeRun& run, const StepMap& whole, z64s pointCount, 
                 for (z64s u = -1; u <= 1; ++u) around += whole.isSeen(y + v, x + u);
             return around > 2 ? 1 : 0;
         };
-        return walk.cross(near, towards, reach, sampleAt, edge);
+        return walk.cross(near, inwards, reach, sampleAt, edge);
     };
     const z64s first = toInt64(std::ceil(line.first / alongPitch)), last = toInt64(line.last / alongPitch);
     z64f scatter = 0; // pixels
@@ -313,9 +311,7 @@ zResult findShadowedSteps(EdgeRun& run, z64f slope, const z64f* templateAngle) {
         const z64f away = gap.begin - 0.5;
         TRY(run.add(z64f(x) + away * step.x, z64f(y) + away * step.y, -outwards.x, -outwards.y,
                     std::min(51.2 * steepness * steepness, 32767.0)));
-        EdgePoint& added = run.points[run.points.size() - 1];
-        added.height = drop;
-        added.hidden = (gap.end - gap.begin) * std::hypot(step.x, step.y * run.maps.rowPitch());
+        run.points[run.points.size() - 1].height = drop;
         return 1;
     });
 }
@@ -323,9 +319,9 @@ zResult findShadowedSteps(EdgeRun& run, z64f slope, const z64f* templateAngle) {
 zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s threshold,
                   const z64f* templateAngle) {
     constexpr z32s directions = 360, smoothing = 1, squared = 1;
-    // Slopes come out too steep where a wall begins and ends. Of one that is hardly steep enough, its middle
-    // counts.
-    constexpr z64f nearly = 0.8;
+    // Low steps come out less steep than they are: the slopes are means. Of those that are hardly steep
+    // enough, the middle counts.
+    constexpr z64f nearly = 0.6;
     // Slopes are means along rows and columns: those of steps that run aslant come out so much too small.
     constexpr z64f aslant = 2.2;
     TRY(fillLostLines(run));
@@ -503,23 +499,6 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     return keepTemplate(item);
 }
 
-// A shadow begins at the edge. But some sensors see neither rim of a high step, and that looks the same,
-// unless the map shows both rims of another one.
-zResult tellOfGap(const EdgeRun& run, const StepMap& whole, const EdgeLine& line, z64s pointCount,
-                  const RvoElementItem* item) {
-    z64f hidden = 0, heights = 0, count = 0;
-    for (z64s i = 0; i < pointCount; ++i) {
-        if (!(run.points[i].hidden > 0)) continue;
-        ++count, hidden += run.points[i].hidden, heights += run.points[i].height / run.maps.scale.z;
-    }
-    if (2 * count <= z64f(pointCount) || seesBothRims(whole, !line.alongX, heights / count)) return 1;
-    return tellHint(item->links.GlobalParams,
-                    "Nothing is seen beside \"%s\" for %.2g mm: it lies where the "
-                    "upper side ends. If the sensor loses the "
-                    "rim of that, too, the edge lies farther out.",
-                    item->block.Label, hidden / count * run.maps.scale.x);
-}
-
 // Points beside the region.
 zResult leaveOutOthers(EdgeRun& run) {
     const z64f pitch = run.maps.rowPitch();
@@ -576,13 +555,10 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     z64s pointCount = 0;
     TRY(findEdgeLine(run.points, searchFor(run, mode, block.SearchMode), &line, &pointCount));
     if (pointCount == 0) return 1;
-    const StepMap whole = run.wholeStepMap(item);
-    bool isPlaced = false;
-    if (isStep(mode)) TRY(placeOnStep(run.stepMap(), whole, line, isPlaced));
-    if (mode == border || (isStep(mode) && !isPlaced)) // or its lower side isn't seen
-        TRY(refineBorder(run, whole, pointCount, mode == border ? -1 : 1, line));
+    const StepMap whole = run.stepMap(item);
+    if (isStep(mode)) TRY(placeOnStep(whole, sideOf(run, line, pointCount), line));
+    if (mode == border) TRY(refineBorder(run, whole, -sideOf(run, line, pointCount), line));
     if (mode == ridge || mode == valley)
         TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, run.noise, line));
-    TRY(tellOfGap(run, whole, line, pointCount, item));
     return writeLine(run, line, pointCount, item);
 }

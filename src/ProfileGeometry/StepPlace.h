@@ -1,4 +1,10 @@
 // Where exactly a line runs along a step.
+//
+// Slopes are means over some pixels, and cut off where walls are steep: a line that comes from them tells
+// where about a step lies. Its place comes from the heights. In each row or column that it crosses, the upper
+// side ends behind the last pixel above the middle of the step; a line through all these ends is the edge.
+// What follows is seen or lies in a shadow: that changes nothing. Where the sensor sees the wall below, as
+// the part leans, the middle of the step lies half way down it: the surface above tells how far out that is.
 #pragma once
 
 #include "ProfileGeometry/EdgeLines.h"
@@ -8,6 +14,7 @@ struct StepMap {
     Map<z16s> seen;      // above 0 in pixels with heights
     z64f pitch;          // of rows, columns
     z64f steepness;      // of a height step for each column
+    z64f heightStep;     // mm
     z64s x0 = 0, y0 = 0; // of the region in it
 
     bool isSeen(z64s y, z64s x) const {
@@ -16,11 +23,6 @@ struct StepMap {
     }
 };
 
-// Slopes are means over some pixels, and cut off where walls are steep: a line that comes from them tells
-// where about a step lies. Its place comes from the heights: half way down, as edges may be smeared, or at
-// the upper rim of a wall that a leaning sensor sees. Where one side lies in a shadow, the line stays what it
-// was. `whole` shows the edge beyond the region as well.
-zResult placeOnStep(const StepMap& map, const StepMap& whole, EdgeLine& line, bool& isPlaced);
-
-// Whether some step across x or y, at least half as high, is seen with both its rims.
-bool seesBothRims(const StepMap& map, bool acrossX, z64f height);
+// `up` is 1 where the heights rise across the line with y or x, else -1. The line stays what it was where
+// hardly any step is seen.
+zResult placeOnStep(const StepMap& map, z32s up, EdgeLine& line);

@@ -531,7 +531,7 @@ TEST(HeightMapSweep, HolesBesideEdges) {
     }
 }
 
-// Where the line crosses the middle of the edge.
+// At the upper rim, also where the wall below it is seen.
 TEST(HeightMapSweep, Edges) {
     constexpr struct {
         z32s mode; // strong and weak steps
@@ -547,8 +547,7 @@ TEST(HeightMapSweep, Edges) {
                 job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 12, 12)});
             RvoElementItem_SetDetectionMode(edge, c.mode);
             job.apply();
-            const bool isWallSeen = axisX(job.place()).z < 0; // else the upper end hides it
-            const zPoint3d64f at = pointToOuter(job.place(), {0.55, 0, isWallSeen ? c.height / 2 : c.height}),
+            const zPoint3d64f at = pointToOuter(job.place(), {0.55, 0, c.height}),
                               along = vectorToOuter(job.place(), {0.1, 1, 0});
             const auto off = [&](RvoElementItem* item) {
                 const RvoCoordinate found = RvoElementItem_Coordinate(item);
@@ -778,29 +777,18 @@ TEST(HeightMapSweep, HardEdges) {
     }
 }
 
-// Where a shadow begins, or the sensor loses both rims, which looks the same unless it shows those of another
-// edge.
-TEST(HeightMapSweep, EdgesBesideGaps) {
+// Where a shadow begins.
+TEST(HeightMapSweep, EdgesBesideShadows) {
+    SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x > 0.25 || x < -6 ? -2.0 : 0.0; }});
+    scan.spoil = spoilShadows;
     const Hardship asItIs{.name = "as it is"};
-    const struct {
-        z32s lost; // pixels beside each rim
-        bool hasShadow;
-    } cases[] = {{0, false}, {8, false}, {0, true}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.lost << " pixels, shadow: " << c.hasShadow);
-        SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x > 0.25 || x < -6 ? -2.0 : 0.0; }});
-        scan.spoil = [=](const SimulatedSensor& sensor, Heights& heights) {
-            if (c.hasShadow) spoilShadows(sensor, heights);
-            spoilRims(sensor, heights, c.lost);
-        };
-        SweptJob job(asItIs, scan, nullptr);
-        RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 9, 8)});
-        RvoElementItem_SetDetectionMode(edge, 1);
-        job.apply();
-        ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
-        EXPECT_NEAR(RvoElementItem_Coordinate(edge).X, 0.25 - 0.05 * c.lost, 0.06);
-        EXPECT_EQ(job.message.find("Nothing is seen beside") != std::string::npos, c.lost > 0) << job.message;
-    }
+    SweptJob job(asItIs, scan, nullptr);
+    RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 9, 8)});
+    RvoElementItem_SetDetectionMode(edge, 1);
+    job.apply();
+    ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+    EXPECT_NEAR(RvoElementItem_Coordinate(edge).X, 0.25, 0.06);
+    EXPECT_EQ(job.message, "");
 }
 
 // A piece of its rim is straight, too, and steeper along the pixels than the sheet's edge across them.

@@ -29,25 +29,22 @@ SimulatedSensor sensorOf(z64f pitch, z32s side) {
 
 // The side of a block on a table, sharp or with a small chamfer, in its own shadow or not.
 TEST(GoodParts, Edges) {
-    measureGoodParts(
-        [](GoodPart& part) {
-            const z64f pitch = part.between(0.05, 0.15), height = pitch * part.between(10, 60),
-                       chamfer = part.happens(0.5) ? pitch * part.between(1, 4) : 0;
-            part.scan.sensors = {sensorOf(pitch, 170)};
-            part.scan.add(
-                Relief{[=](z64f x, z64f) { return x > 0 ? 0 : height + std::min(-x - chamfer, 0.0); },
-                       80 * pitch, 0.02 * pitch});
-            if (part.happens(0.3)) part.scan.spoil = spoilShadows;
-            part.scanAsUsual();
-            SweptJob job(usual, part.scan, nullptr);
-            RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
-                                                 {job.region(0, 0, 50 * pitch, 80 * pitch, height)});
-            RvoElementItem_SetDetectionMode(edge, 1);
-            job.apply();
-            expectEdge(part, edge, {0, 0, height}, pitch);
-            part.expectNoMessage(job.message);
-        },
-        9); // walls that a leaning sensor sees
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.05, 0.15), height = pitch * part.between(10, 60),
+                   chamfer = part.happens(0.5) ? pitch * part.between(1, 4) : 0;
+        part.scan.sensors = {sensorOf(pitch, 170)};
+        part.scan.add(Relief{[=](z64f x, z64f) { return x > 0 ? 0 : height + std::min(-x - chamfer, 0.0); },
+                             80 * pitch, 0.02 * pitch});
+        if (part.happens(0.3)) part.scan.spoil = spoilShadows;
+        part.scanAsUsual();
+        SweptJob job(usual, part.scan, nullptr);
+        RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
+                                             {job.region(0, 0, 50 * pitch, 80 * pitch, height)});
+        RvoElementItem_SetDetectionMode(edge, 1);
+        job.apply();
+        expectEdge(part, edge, {0, 0, height}, pitch);
+        part.expectNoMessage(job.message);
+    });
 }
 
 // A shoulder, flat beside the field that the sensor sees, whose rows shake a little.
@@ -74,35 +71,32 @@ TEST(GoodParts, Steps) {
 
 // A bracket: how far its bore is from its side.
 TEST(GoodParts, BoresBesideEdges) {
-    measureGoodParts(
-        [](GoodPart& part) {
-            const z64f pitch = part.between(0.05, 0.15), thickness = pitch * part.between(15, 60),
-                       radius = pitch * part.between(12, 25), away = radius + pitch * part.between(20, 40);
-            part.scan.sensors = {sensorOf(pitch, 230)};
-            part.scan.add(Relief{
-                [=](z64f x, z64f y) { return std::hypot(x + away, y) > radius && x < 0 ? thickness : 0; },
-                100 * pitch, 0.02 * pitch});
-            part.scanAsUsual();
-            SweptJob job(usual, part.scan, nullptr);
-            RvoElementItem* const bore =
-                job.add(RvoItemType_Circle, RvoCommand_CircleHole,
-                        {job.region(-away, 0, 2 * radius + 20 * pitch, 2 * radius + 20 * pitch, thickness)});
-            RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
-                                                 {job.region(0, 0, 30 * pitch, 80 * pitch, thickness)});
-            RvoElementItem_SetDetectionMode(edge, 1);
-            RvoElemFeature* distance = nullptr;
-            ASSERT_EQ(
-                RvoElement_AddElementFeature(job, &distance, nullptr, RvoFeatureType_PointToLine, 0, 0, 0),
-                1);
-            for (RvoElementItem* item : {bore, edge}) zArrayList_Add(RvoElemFeature_RefTab(distance), &item);
-            job.apply();
-            part.expect("distance",
-                        RvoElemFeature_IsMeasured(distance) ? RvoElemFeature_Value(distance)
-                                                            : std::numeric_limits<z64f>::lowest(),
-                        away, 0.2 * pitch);
-            part.expectNoMessage(job.message);
-        },
-        2); // the same
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.05, 0.15), thickness = pitch * part.between(15, 60),
+                   radius = pitch * part.between(12, 25), away = radius + pitch * part.between(20, 40);
+        part.scan.sensors = {sensorOf(pitch, 230)};
+        part.scan.add(
+            Relief{[=](z64f x, z64f y) { return std::hypot(x + away, y) > radius && x < 0 ? thickness : 0; },
+                   100 * pitch, 0.02 * pitch});
+        part.scanAsUsual();
+        SweptJob job(usual, part.scan, nullptr);
+        RvoElementItem* const bore =
+            job.add(RvoItemType_Circle, RvoCommand_CircleHole,
+                    {job.region(-away, 0, 2 * radius + 20 * pitch, 2 * radius + 20 * pitch, thickness)});
+        RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
+                                             {job.region(0, 0, 30 * pitch, 80 * pitch, thickness)});
+        RvoElementItem_SetDetectionMode(edge, 1);
+        RvoElemFeature* distance = nullptr;
+        ASSERT_EQ(RvoElement_AddElementFeature(job, &distance, nullptr, RvoFeatureType_PointToLine, 0, 0, 0),
+                  1);
+        for (RvoElementItem* item : {bore, edge}) zArrayList_Add(RvoElemFeature_RefTab(distance), &item);
+        job.apply();
+        part.expect("distance",
+                    RvoElemFeature_IsMeasured(distance) ? RvoElemFeature_Value(distance)
+                                                        : std::numeric_limits<z64f>::lowest(),
+                    away, 0.2 * pitch);
+        part.expectNoMessage(job.message);
+    });
 }
 
 }

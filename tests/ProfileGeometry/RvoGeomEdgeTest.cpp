@@ -69,8 +69,9 @@ TEST_P(Edges, AreMeasured) {
 INSTANTIATE_TEST_SUITE_P(All, Edges,
                          testing::Values(Edge{"border", border, noHeight, 0, {}, -0.09, 0.02},
                                          Edge{"noisy border", border, noHeight, 0, noisy, -0.09, 0.1},
-                                         Edge{"high step", strongStep, 2}, Edge{"chamfer", weakStep, 1.2, 15},
-                                         Edge{"noisy step", weakStep, 0.5, 0, noisy},
+                                         Edge{"high step", strongStep, 2, 0, {}, -0.09},
+                                         Edge{"chamfer", weakStep, 1.2, 15},
+                                         Edge{"noisy step", weakStep, 0.5, 0, noisy, -0.09, 0.1},
                                          Edge{"upper side", upperSide, 0.5, 0, {}, -0.5, 0.15},
                                          Edge{"noisy lower side", lowerSide, 0.5, 0, noisy, 0.6, 0.25}));
 
