@@ -224,9 +224,8 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
 
 }
 
-// The turn of a round part that only a small hole tells is up to a few pixels off at its rim: 4 of the 20.
 TEST(GoodParts, NearTheirModels) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); }, 4);
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); });
 }
 
 // A search takes a second: too long for each run of the tests.

@@ -34,7 +34,8 @@ public:
         : table_(table), surface_(surface), settings_(settings), moved_(moved), fit_(fit) {}
 
     zResult take(RvoGeomBcd* mesh) {
-        constexpr z64f steep = 0.5;
+        constexpr z64f steep = 0.5, upright = 0.3; // the latter: cosine to where the sensor was
+        const zPoint3d64f view = vectorToOuter(moved_, viewOfOpen(mesh));
         TRY(scan_.build(mesh));
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
         const Items<RvoBcdFacet> all = facetsOf(mesh);
@@ -46,7 +47,10 @@ public:
                               c = toDouble(vertices[all[i].c]);
             if (table_.has(a) || table_.has(b) || table_.has(c)) return;
             const zPoint3d64f normal = vectorToOuter(moved_, normalized(cross(b - a, c - a)));
-            if (holdOf(fit_, pointToOuter(moved_, a), normal, settings_.size) < steep) facets[i] = all[i];
+            const bool isSide = lengthOf(view) > 0
+                                    ? dot(normal, view) < upright
+                                    : holdOf(fit_, pointToOuter(moved_, a), normal, settings_.size) >= steep;
+            if (!isSide) facets[i] = all[i];
         });
     }
     // The normal of the face that the point belongs to: those of other things lie higher or lower.
@@ -262,6 +266,7 @@ public:
 private:
     zResult addPairs(z64f limit, z64s every, const RvoTransform3D& place, zPoint3d64f middle,
                      StepEquations& equations) {
+        const zPoint3d64f view = vectorToOuter(place, edges_.seenFrom);
         met_.clear();
         for (z64s i = 0; i < edges_.points.size(); i += every) {
             const EdgePoint& edge = edges_.points[i];
@@ -275,7 +280,8 @@ private:
             const zPoint3d64f arm = at - middle;
             equations.add(openPart(stepTerms(arm, nearest.normal, size_), weight),
                           openPart(stepTerms(arm, own, size_), weight), -weight * along);
-            TRY(met_.append(nearest.normal));
+            // Chamfers look up on either side of the part.
+            TRY(met_.append(normalized(nearest.normal - dot(nearest.normal, view) * view)));
         }
         return 1;
     }

@@ -71,32 +71,26 @@ bool isOnTemplate(const MatchTemplate& reference, const SurfacePoint& p, const R
                                   vectorToOuter(moved, toDouble(p.normal)), level * reference.size, &nearest);
 }
 
-// A flat on a shaft holds it by a few points, which edges know nothing of. They count when all points lie
-// clearly better then.
+// A small hole or a flat on a shaft holds the part by a few points, which tell more than its edges when all
+// of it lies better then.
 zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, SurfaceFitSettings settings,
                        Buffer<SurfacePoint>& points, PartMatch& match) {
-    constexpr z64f alike = 2;
-    constexpr z64s samples = 4000;
     settings.fixed = nullptr;
     settings.reach = near * reference.size;
-    Buffer<SurfacePoint> some;
-    TRY(takeSome(points, samples, some));
-    for (Buffer<SurfacePoint>* const taken : {&some, &points}) { // few parts need all
-        SurfaceFitResult fit;
-        RvoTransform3D moved = match.moved;
-        TRY(fitToSurface(mesh->JobQueue, reference.surface, *taken, settings, moved, fit));
-        Buffer<SurfacePoint> ofPart; // a weld bead fits neither pose, which would make both seem alike
-        for (const SurfacePoint& p : some)
-            if (isOnTemplate(reference, p, match.moved) || isOnTemplate(reference, p, moved))
-                TRY(ofPart.append(p));
-        Misfit before, after;
-        TRY(before.measure(reference, ofPart, match.moved));
-        TRY(after.measure(reference, ofPart, moved));
-        if (!fit.isFitted || !after.isBetterThan(before) || after.isLike(before, alike)) return 1;
-        if (taken == &some) continue;
-        match.moved = moved;
-        match.fit = fit;
-    }
+    SurfaceFitResult fit;
+    RvoTransform3D moved = match.moved;
+    TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+    if (!fit.isFitted || fit.open.count > 0) return 1;
+    Buffer<SurfacePoint> ofPart; // a weld bead fits neither pose, which would make both seem alike
+    for (const SurfacePoint& p : points)
+        if (isOnTemplate(reference, p, match.moved) || isOnTemplate(reference, p, moved))
+            TRY(ofPart.append(p));
+    Misfit before, after;
+    TRY(before.measure(reference, ofPart, match.moved));
+    TRY(after.measure(reference, ofPart, moved));
+    if (!after.isBetterThan(before)) return 1;
+    match.moved = moved;
+    match.fit = fit;
     return 1;
 }
 
