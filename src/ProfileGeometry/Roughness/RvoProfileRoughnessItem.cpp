@@ -1,14 +1,16 @@
 // How a profile gets its Ra, step by step:
 //
-// 1. The chosen rows of the height map are taken, less the baseline that a flat was taught with.
+// 1. The chosen rows of the height map are taken, less the baseline that a flat was taught with:
+//    ProfileRows.cpp.
 // 2. What else is in view is left out, such as bevels, keyways and clamps: it lies off the form of the
-// surface.
+//    surface (MainSurface.h).
 // 3. The form is fitted to what remains and taken off: a polynomial or a circle. Gaps are filled.
+//    ProfileForm.cpp does this and step 2.
 // 4. A Gaussian filter takes off what is finer than the noise's cut-off, if wanted, and another one finds the
 //    mean line: waves as long as the cut-off are halved (ISO 16610-21). What lies above it is the roughness.
 // 5. Ra is the mean distance of the measured heights from the mean line (ISO 4287, 4.2.1): over all sampling
 //    lengths that fit into the profile, each as long as the cut-off, at once or one by one, as the standard
-//    says that the user has chosen.
+//    says that the user has chosen. findHeights() in ProfileFamilies.cpp.
 // 6. Of several rows the value is the mean.
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 
@@ -17,10 +19,93 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/Roughness/ItemRemarks.h"
+#include "ProfileGeometry/Roughness/RobustFilter.h"
 
 DEFINE_CLASS(RvoProfileRoughnessItem)
 
 namespace {
+
+// ---- filters
+
+SurfaceEnds endsOf(const ProfileRun& run) {
+    switch (roughnessItem::ends.of(run.contour)) {
+    case 0:
+    case 4:
+        return SurfaceEnds::Mirror;
+    case 1:
+        return SurfaceEnds::Point;
+    case 2:
+        return SurfaceEnds::Line;
+    default:
+        return SurfaceEnds::Nothing;
+    }
+}
+
+// Replaces the rows by their mean lines.
+zResult findMeanLines(const ProfileRun& run, Map<z32f> rows) {
+    enum : z32s { gaussian, spline, robustMean, robustLine, robustParabola };
+    const z64f cutOff = roughnessItem::cutOff.of(run.contour) / run.tool->scale.x;
+    const z32s kind = roughnessItem::filter.of(run.contour);
+    const z64f tension = roughProfileItem::tension.of(run.contour);
+    switch (kind) {
+    case gaussian:
+        return TextureFilter{.cutOffX = cutOff, .ends = endsOf(run)}.run(run.queue, rows);
+    case spline:
+        return TextureFilter{
+            .cutOffX = cutOff, .isSpline = true, .tension = tension < 0 || tension > 1 ? 0.625242 : tension}
+            .run(run.queue, rows);
+    case robustMean:
+    case robustLine:
+    case robustParabola:
+        return filterRobustly(run.queue, rows, cutOff, kind - robustMean, endsOf(run));
+    default:
+        std::fill_n(rows.data, rows.count(), 0.0f);
+        return 1;
+    }
+}
+
+void subtract(const Buffer<z32f>& from, Buffer<z32f>& rows) {
+    for (z64s i = 0; i < rows.size(); ++i) rows[i] = from[i] - rows[i];
+}
+
+// Fills the roughness and the waviness.
+zResult filterRows(const ProfileRun& run, const ProfileSettings& settings) {
+    ProfileRows& rows = run.rows;
+    const z64f spacing = run.tool->scale.x;
+    for (Buffer<z32f>* const map : {&rows.waviness, &rows.rough}) TRY(map->allocate(rows.working.size()));
+    if (roughnessItem::removesNoise.of(run.contour))
+        TRY((TextureFilter{.cutOffX = roughnessItem::noiseCutOff.of(run.contour) / spacing,
+                           .ends = endsOf(run)}
+                 .run(run.queue, rows.map(rows.working))));
+    const z64s size = rows.working.size();
+    std::copy_n(rows.working.data(), size, rows.rough.data());
+    if (roughnessItem::removesWaviness.of(run.contour)) {
+        TRY(findMeanLines(run, rows.map(rows.rough)));
+        subtract(rows.working, rows.rough);
+    }
+    std::copy_n(rows.rough.data(), size, rows.waviness.data());
+    subtract(rows.working, rows.waviness);
+    const z64f longest = settings.references.longestWave / spacing;
+    if (!roughProfileItem::filtersWaviness.of(run.contour) || !(longest > 0)) return 1;
+    Buffer<z32f> form;
+    TRY(form.allocate(size));
+    std::copy_n(rows.waviness.data(), size, form.data());
+    TRY((TextureFilter{.cutOffX = longest, .ends = endsOf(run)}.run(run.queue, rows.map(form))));
+    for (z64s i = 0; i < size; ++i) rows.waviness[i] -= form[i];
+    return 1;
+}
+
+// The mean line again, of the roughness without its valleys.
+zResult suppressValleys(const ProfileRun& run, Buffer<z32f>& suppressed) {
+    ProfileRows& rows = run.rows;
+    TRY(suppressed.allocate(rows.rough.size()));
+    for (z64s i = 0; i < suppressed.size(); ++i) suppressed[i] = std::max(rows.rough[i], 0.0f);
+    TRY(findMeanLines(run, rows.map(suppressed)));
+    subtract(rows.rough, suppressed);
+    return 1;
+}
+
+// ---- values
 
 // Heights count from the mean of what is evaluated.
 zResult centre(const ProfileRun& run, const ProfileSettings& settings) {

@@ -71,10 +71,6 @@ zResult dropEmptyEnds(const ProfileRun& run); // sampling lengths count from whe
 
 // Fills the working and the primary profiles with heights above the form, without gaps.
 zResult removeForm(const ProfileRun& run);
-// Fills the roughness and the waviness.
-zResult filterRows(const ProfileRun& run, const ProfileSettings& settings);
-// The mean line again, of the roughness without its valleys.
-zResult suppressValleys(const ProfileRun& run, Buffer<z32f>& suppressed);
 
 zResult storeResults(const ProfileRun& run, const ProfileSettings& settings, const Statistic* statistics,
                      const MaterialRatio& lastRatio);
