@@ -115,7 +115,7 @@ Height makeTexture(GoodPart& part) {
 using Other = std::function<z64f(z64f x, z64f y)>;
 
 Other somethingElse(GoodPart& part, z64f halfWidth) {
-    enum : z32s { bevel, keyway, clamp, count };
+    enum : z32s { bevel, keyway, bore, clamp, count };
     const z64f side = part.happens(0.5) ? 1 : -1, askew = part.between(-0.05, 0.05);
     switch (part.oneOf(count)) {
     case bevel: {
@@ -129,6 +129,14 @@ Other somethingElse(GoodPart& part, z64f halfWidth) {
         const z64f middle = halfWidth * part.between(-0.5, 0.5), half = halfWidth * part.between(0.05, 0.15),
                    depth = part.between(0.1, 0.4);
         return [=](z64f x, z64f y) { return std::abs(x + askew * y - middle) < half ? -depth : NAN; };
+    }
+    case bore: { // with a chamfer
+        const z64f middle = halfWidth * part.between(-0.5, 0.5), radius = halfWidth * part.between(0.1, 0.25),
+                   chamfer = halfWidth * part.between(0.04, 0.12);
+        return [=](z64f x, z64f y) {
+            const z64f inside = radius + chamfer - std::hypot(x - middle, y);
+            return inside > chamfer ? missed : inside > 0 ? -inside : NAN;
+        };
     }
     default: {
         const z64f begin = halfWidth * part.between(0.6, 0.9), height = part.between(0.1, 0.4), shadow = 0.03;

@@ -66,28 +66,36 @@ zResult usualDistance(const Buffer<Cell>& cells, z64s step, const z64f* form, Bu
     return 1;
 }
 
-// How far texture may lie off the form at each place, in height steps. Where many pixels beside each other
-// lie beyond `limit`, along rows and along columns, that is no further.
-zResult findReaches(const SurfaceView& view, z32f limit, Buffer<z32f>& reaches) {
+enum Kind : z8u { unknown, texture, other };
+
+// Tells texture from other parts by the stretches along rows and columns that lie beyond `limit`: texture is
+// narrow in one of both directions, and in neither of them it goes on to what is too high or deep.
+zResult findKinds(const SurfaceView& view, z32f limit, Buffer<Kind>& kinds) {
     // In cut-offs, which are chosen ten times as long as textures. Peaks wear off: high ones are chips and
     // burrs.
     constexpr z64f widest = 0.75, deepest = 0.1, highest = 0.03;
     constexpr z64f steepest = 1; // of the width: sensors see no deeper
     const auto& [queue, heights, seen, marks, cutOff] = view;
-    TRY(reaches.allocate(heights.count()));
-    std::fill(reaches.begin(), reaches.end(), limit);
+    TRY(kinds.allocate(heights.count()));
     const auto findAlong = [&](z64s first, z64s count, z64s stride, z64f length) {
-        z64s last = count;
-        for (z64s i = 0; i < count; ++i) {
+        z64s last = -1;
+        z64f depth = 0, height = 0; // of the stretch, in cut-offs
+        for (z64s i = 0; i <= count; ++i) {
             const z64s pixel = first + i * stride;
-            if (!seen.data[pixel] || !(std::abs(heights.data[pixel]) <= limit)) continue;
-            const z64f width = z64f(i - last - 1) / length;
-            for (z64s gap = last + 1; width <= widest && gap < i; ++gap) {
-                const z64s other = first + gap * stride;
-                const z64f most = std::min(steepest * width, heights.data[other] > 0 ? highest : deepest);
-                reaches[other] = std::max(reaches[other], z32f(most * cutOff.z));
+            if (i < count && !seen.data[pixel]) continue;
+            if (i < count && !(std::abs(heights.data[pixel]) <= limit)) {
+                depth = std::max(depth, -heights.data[pixel] / cutOff.z);
+                height = std::max(height, heights.data[pixel] / cutOff.z);
+                continue;
             }
+            const z64f width = z64f(i - last - 1) / length;
+            const bool isNarrow =
+                last >= 0 && i < count && width <= widest && std::max(depth, height) <= steepest * width;
+            const Kind kind = depth > deepest || height > highest ? other : isNarrow ? texture : unknown;
+            for (z64s gap = last + 1; kind != unknown && gap < i; ++gap)
+                kinds[first + gap * stride] = std::max(kinds[first + gap * stride], kind);
             last = i;
+            depth = height = 0;
         }
     };
     const z64s rows = heights.rows, columns = heights.columns;
@@ -158,12 +166,12 @@ zResult markSurface(const SurfaceView& view, bool& hasChanged) {
     TRY(found.allocate(heights.count()));
     std::copy_n(seen.data, found.size(), found.data());
     if (std::ranges::count(hasFar, 0) < rows) {
-        Buffer<z32f> reaches;
-        TRY(findReaches(view, limit, reaches));
+        Buffer<Kind> kinds;
+        TRY(findKinds(view, limit, kinds));
         for (z64s y = 0; y < rows; ++y)
             for (z64s x = 0; hasFar[y] && x < columns; ++x) {
                 const z64s i = y * columns + x;
-                if (!isFar(i) || std::abs(heights.data[i]) <= reaches[i]) continue;
+                if (!isFar(i) || kinds[i] == texture) continue;
                 const z64s left = std::max<z64s>(x - 1, 0), right = std::min(x + 2, columns);
                 for (z64s row = std::max<z64s>(y - 1, 0); row < std::min(y + 2, rows);
                      ++row) // with its flanks
