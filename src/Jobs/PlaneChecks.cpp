@@ -1,7 +1,5 @@
 // Planes on a height map: how flat one is, a ring in it, and the step and the angle between several.
-#include "InfoManage/Items/PlaneItem.h"
 #include "Jobs/JobTable.h"
-#include "SurfaceGeometry/RvoSinglePlane.h"
 
 namespace {
 

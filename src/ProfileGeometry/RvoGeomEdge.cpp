@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/EdgeWalk.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "InfoManage/ToolParams/RvoEdgeParams.h"
 #include "Platform/Accessors.h"
 #include "ProfileGeometry/EdgeCourse.h"
 #include "ProfileGeometry/EdgeRim.h"
@@ -30,8 +31,7 @@ DEFINE_CLASS(RvoGeomEdge)
 
 namespace {
 
-enum Mode : z32s { border = 0, strongStep = 1, mediumStep = 2, weakStep = 3, ridge = 4, valley = 5 };
-constexpr bool isStep(z32s mode) { return mode >= strongStep && mode <= weakStep; }
+constexpr bool isStep(z32s mode) { return mode >= RvoEdgeMode_StrongStep && mode <= RvoEdgeMode_WeakStep; }
 constexpr z64s margin = 4;        // pixels at the border of the maps that hold no edges
 constexpr z64s mostLostLines = 3; // side by side
 constexpr z64f radian = std::numbers::pi / 180;
@@ -468,8 +468,9 @@ zResult writeLine(EdgeRun& run, const EdgeLine& line, z64s pointCount, RvoElemen
     const z64f pitch = run.maps.rowPitch();
     RimHeight rim = {heightOfPoints(run, pointCount)};
     const z32s mode = item->block.DetectionMode;
-    if (mode == border || isStep(mode))
-        TRY(findRimHeight(run.edgeMaps(), line, run.points, pointCount, mode == border ? -1 : 1, &rim));
+    if (mode == RvoEdgeMode_Border || isStep(mode))
+        TRY(findRimHeight(run.edgeMaps(), line, run.points, pointCount, mode == RvoEdgeMode_Border ? -1 : 1,
+                          &rim));
     else
         TRY(findCrestRise(run.edgeMaps(), line, run.points, pointCount, &rim.rise));
     z64f directionX = 0, directionY = 0;
@@ -536,18 +537,18 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     EdgeRun run;
     bool exists = false;
     TRY(run.maps.take(item, exists, isStep(mode) ? 2 * margin : margin)); // all of the region holds edges
-    if (!exists || mode < border || mode > valley) return 1;
+    if (!exists || mode < RvoEdgeMode_Border || mode > RvoEdgeMode_Valley) return 1;
     TRY(findRegularPixels(run.maps.queue, run.maps.heights(), run.maps.mask(), 0, run.regular, &run.noise));
-    if (mode == border)
+    if (mode == RvoEdgeMode_Border)
         TRY(findBorder(run));
-    else if (mode <= weakStep) {
+    else if (mode <= RvoEdgeMode_WeakStep) {
         constexpr z32s thresholds[] = {200, 100, 50};
         const bool usesTemplate =
             block.MatchingOption == RvoMatchingOption_ReferToTemplate && RvoElementItem_TemplateExists(item);
-        TRY(findSteps(run, item, tool->gapsFillingMaxRepeat, thresholds[mode - strongStep],
+        TRY(findSteps(run, item, tool->gapsFillingMaxRepeat, thresholds[mode - RvoEdgeMode_StrongStep],
                       usesTemplate ? &block.ReferenceCoord.A : nullptr));
     } else
-        TRY(findRidges(run, mode == ridge ? 1 : -1));
+        TRY(findRidges(run, mode == RvoEdgeMode_Ridge ? 1 : -1));
 
     TRY(leaveOutOthers(run));
 
@@ -557,8 +558,8 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     if (pointCount == 0) return 1;
     const StepMap whole = run.stepMap(item);
     if (isStep(mode)) TRY(placeOnStep(whole, sideOf(run, line, pointCount), line));
-    if (mode == border) TRY(refineBorder(run, whole, -sideOf(run, line, pointCount), line));
-    if (mode == ridge || mode == valley)
+    if (mode == RvoEdgeMode_Border) TRY(refineBorder(run, whole, -sideOf(run, line, pointCount), line));
+    if (mode == RvoEdgeMode_Ridge || mode == RvoEdgeMode_Valley)
         TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, run.noise, line));
     return writeLine(run, line, pointCount, item);
 }

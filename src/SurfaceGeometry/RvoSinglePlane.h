@@ -10,24 +10,11 @@
 // The settings come first, then a set-up, the two fits and whatever is to be done with the plane.
 #pragma once
 
-#include "Platform/Declare.h"
+#include "InfoManage/Items/RvoPlaneModes.h"
 
 struct RvoElementItem;
 
 SXL_CLASS(RvoSinglePlane);
-
-// Which plane is meant where there are several, and so which outliers the fits expect.
-enum RvoPlaneChoice : z32s {
-    RvoPlaneChoice_Largest,         // outliers on both sides
-    RvoPlaneChoice_Top,             // the upper one of two: outliers below it
-    RvoPlaneChoice_Bottom,          // the lower one of two: outliers above it
-    RvoPlaneChoice_WithoutOutliers, // that of all points in the first fit; the refined one leaves outliers
-                                    // out
-    RvoPlaneChoice_AllPoints,       // no outliers at all
-    // The first fit has only the points of the chosen plane left, the refined one expects the other plane's.
-    RvoPlaneChoice_TopChosen,
-    RvoPlaneChoice_BottomChosen
-};
 
 SXL_API zResult RvoSinglePlane_Construct(RvoSinglePlane** plane, zAlloc* allocator);
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "InfoManage/Items/ItemField.h"
+#include "InfoManage/Items/RvoPlaneModes.h"
 
 namespace planeItem {
 
@@ -22,12 +23,3 @@ inline constexpr ItemField direction = ITEM_FIELD(AngleMin);  // of that tilt
 inline constexpr ItemField offset = ITEM_FIELD(FilterWidth); // of a plane that is placed, from the origin, mm
 
 }
-
-enum RvoPlaneProfile : z8u { // the profile mode
-    RvoPlaneProfile_Heights = 1,
-    RvoPlaneProfile_Deviations,
-    RvoPlaneProfile_Histogram, // of the deviations: x deviation, y count, z share in %
-    RvoPlaneProfile_OuterCircle = 7,
-    RvoPlaneProfile_InnerCircle,
-    RvoPlaneProfile_BothCircles = 12
-};

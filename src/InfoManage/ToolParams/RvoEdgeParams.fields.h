@@ -3,7 +3,7 @@
 
 FIELD(SET,      z32s,  Command)
 FIELD(COUNTS,   Count, MaxCount)
-FIELD(EDITABLE, z32s,  DetectionMode)   // 0 border, 1 to 3 strong to weak rise, 4 ridge, 5 valley, 6 step
+FIELD(EDITABLE, z32s,  DetectionMode)   // RvoEdgeMode
 FIELD(EDITABLE, zBool, UseIntensity)
 FIELD(EDITABLE, z32s,  ExportFeature)
 FIELD(SET,      zBool, UseEditBox, 1)

@@ -4,11 +4,11 @@
 FIELD(SET,      z32s,  Command)
 FIELD(COUNTS,   Count, MaxCount)
 FIELD(EDITABLE, z32s,  SearchDirection, 7)  // 0 +Z, 1 -Z, 2 +X, 3 -X, 4 +Y, 5 -Y, 6 that of the input, 7 all
-FIELD(EDITABLE, z32s,  DetectionMode)       // 0 largest, 1 top, 2 bottom, 3 without outliers, 4 all points
+FIELD(EDITABLE, z32s,  DetectionMode)       // RvoPlaneChoice
 FIELD(EDITABLE, z64f,  Tolerance)
 FIELD(EDITABLE, z64f,  MinArea)
 FIELD(EDITABLE, z32s,  PolynomialOrder)
-FIELD(EDITABLE, z32s,  ProfileMode, 3)      // 0 none, 1 heights, 2 deviations, 3 histogram, 7 outer circle, 8 inner one, 12 both
+FIELD(EDITABLE, z32s,  ProfileMode, 3)      // RvoPlaneProfile
 FIELD(EDITABLE, z64f,  OutlierPercent, 0.3)
 FIELD(EDITABLE, zBool, UseOneSegment)
 FIELD(EDITABLE, zBool, ExpandSemiPlane)

@@ -1,6 +1,7 @@
 // The tool parameter set of planes.
 #pragma once
 
+#include "InfoManage/Items/RvoPlaneModes.h"
 #include "InfoManage/ToolParams/RvoRegionParams.h"
 
 TOOL_PARAMS_WITH_REGION(RvoPlaneParams);
