@@ -181,35 +181,12 @@ struct RowSums {
     z64f noise() const { return std::sqrt(jumps / 2 / z64f(std::max<z64s>(count - 1, 1))); }
 };
 
-// What is left over at each height of the ball. Noise averages out there, and so do rows that shake; what
-// stays is the form of something else, such as a cone or a chamfered pin.
-struct ZoneSums {
-    static constexpr z64s zones = 8;
-    z64f sums[zones] = {}, counts[zones] = {};
-
-    void add(z64f height, z64f distance) { // the height as a share of the radius
-        const z64s zone = std::clamp<z64s>(z64s(std::abs(height) * zones), 0, zones - 1);
-        sums[zone] += distance;
-        ++counts[zone];
-    }
-    void operator+=(const ZoneSums& other) {
-        for (z64s i = 0; i < zones; ++i) sums[i] += other.sums[i], counts[i] += other.counts[i];
-    }
-    z64f form() const {
-        z64f squares = 0, count = 0;
-        for (z64s i = 0; i < zones; ++i)
-            if (counts[i] > 0) squares += sums[i] * sums[i] / counts[i], count += counts[i];
-        return std::sqrt(squares / std::max(count, 1.0));
-    }
-};
-
 struct BallSums {
     RoundSums<3> points;
     z64s pixels = 0, steps = 0;
     z64f squares = 0, jumps = 0; // of the distances, and of their differences from pixel to pixel
     z64f area = 0;               // of the surface, mm2
     RowSums rows;
-    ZoneSums zones;
 
     BallSums& operator+=(const BallSums& other) {
         points += other.points;
@@ -219,7 +196,6 @@ struct BallSums {
         jumps += other.jumps;
         area += other.area;
         rows += other.rows;
-        zones += other.zones;
         return *this;
     }
     z64f deviation() const { return std::sqrt(squares / z64f(std::max<z64s>(pixels, 1))); }
@@ -312,7 +288,6 @@ zResult Search::sumPixels(const Ball& ball, z64f band, z64s stride, BallSums* su
                 own.points.add({p.x, p.y, p.z});
                 ++own.pixels;
                 own.squares += distance * distance;
-                own.zones.add(p.z / ball.radius, distance);
                 sum += distance;
                 ++count;
                 if (std::abs(p.z) > equator * std::abs(ball.radius))
@@ -468,11 +443,9 @@ zResult Search::fit(Ball& ball, z64f band, FoundSphere* sphere, bool& found) {
     constexpr z64f squeezed = 0.027, coarse = 2.2;              // of the radius; of a pixel
     const z64f noise = std::max(sums.noise(), scale.z / 2);
     z64f limit = std::max(roughest * noise + unround * size, shaken * scale.x);
-    constexpr z64f ofNoise = 0.25; // what may be left of it at each height
-    const bool isRound = wanted_.isSlanting || sums.zones.form() < ofNoise * noise + unround * size;
     if (wanted_.isSlanting) limit = std::max({limit, squeezed * size, coarse * scale.x});
     found = size > wanted_.minRadius && size < wanted_.maxRadius &&
-            sphere->coverage >= wanted_.leastCoverage && sphere->deviation < limit && isRound;
+            sphere->coverage >= wanted_.leastCoverage && sphere->deviation < limit;
     if (!found) return 1;
     if (!wanted_.isSlanting) TRY(refine(ball, band, std::max(noise, sphere->deviation), &doubt));
     describe();
