@@ -91,12 +91,15 @@ public:
                             isNear_[row * columns_ + near] = 1;
         });
     }
-    // Calls work(row, first column, end) for the pixels with a step in their cell or in one beside it.
+    // Calls work(row, first column, end) for stretches of pixels with a step in their cell or in one beside
+    // it.
     template <class Work> zResult forEachNear(RvoJobQueue* queue, Work&& work) const {
         return runInBands(queue, mask_.rows, [&](z64s y) {
+            const z8u* const isNear = &isNear_[y / size_ * columns_];
             for (z64s cell = 0; cell < columns_; ++cell) {
-                if (isNear_[y / size_ * columns_ + cell])
-                    work(y, cell * size_, std::min((cell + 1) * size_, mask_.columns));
+                const z64s first = cell;
+                while (cell < columns_ && isNear[cell]) ++cell;
+                if (cell > first) work(y, first * size_, std::min(cell * size_, mask_.columns));
             }
         });
     }
@@ -237,28 +240,42 @@ public:
     // Gives those areas their heights back that are longer than `width` pixels or belong to something larger.
     zResult restore(RvoJobQueue* queue, z64s width) {
         TRY(states_.allocate(heights_.count()));
-        TRY(runInBands(queue, heights_.count(), [&](z64s begin, z64s end) -> zResult {
-            findMoved(&heights_.data[begin], &mask_.data[begin], &measured_[begin], end - begin,
-                      wholeStep(step_), &states_[begin]);
-            return 1;
+        constexpr z64s block = 128;
+        Buffer<z8u> hasMoved; // of each block
+        TRY(hasMoved.allocate((heights_.count() - 1) / block + 1));
+        TRY(runInBands(queue, hasMoved.size(), [&](z64s i) {
+            const z64s first = i * block;
+            hasMoved[i] =
+                findMoved(&heights_.data[first], &mask_.data[first], &measured_[first],
+                          std::min(block, heights_.count() - first), wholeStep(step_), &states_[first]);
         }));
         for (z64s i = 0; i < heights_.count(); ++i) {
-            if (states_[i] != moved) continue;
-            TRY(follow(i));
-            const bool isLong = box_.width() > width || box_.height() > width;
-            if (isAttached_ || (isLong && isWide_))
-                for (const z64s pixel : area_) heights_.data[pixel] = measured_[pixel];
+            if (!hasMoved[i / block])
+                i += block - 1;
+            else if (states_[i] == moved)
+                TRY(restoreArea(i, width));
         }
         return 1;
     }
 
 private:
+    zResult restoreArea(z64s i, z64s width) {
+        TRY(follow(i));
+        const bool isLong = box_.width() > width || box_.height() > width;
+        if (isAttached_ || (isLong && isWide_))
+            for (const z64s pixel : area_) heights_.data[pixel] = measured_[pixel];
+        return 1;
+    }
+
     enum State : z8u { still, moved, seen };
 
-    WIDE_LOOPS static void findMoved(const z32s* heights, const z16s* mask, const z32s* measured, z64s count,
+    // Whether there are any.
+    WIDE_LOOPS static bool findMoved(const z32s* heights, const z16s* mask, const z32s* measured, z64s count,
                                      z32u step, z8u* states) {
+        z8u any = still;
         for (z64s i = 0; i < count; ++i)
-            states[i] = (mask[i] > 0) & areApart(heights[i], measured[i], step) ? moved : still;
+            any |= states[i] = (mask[i] > 0) & areApart(heights[i], measured[i], step) ? moved : still;
+        return any != still;
     }
     bool hangsTogether(z64s i, z64s other) const {
         return mask_.data[other] > 0 && std::abs(z64f(measured_[i]) - measured_[other]) < step_ / 2;
@@ -342,6 +359,17 @@ zResult keepCrests(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>
 
 }
 
+// Gives heights theirs back that were moved by no more than `reach`. Whether there are others.
+static WIDE_LOOPS bool takeBack(const z32s* measured, z64s count, z32u reach, z32s* heights) {
+    z32s others = 0;
+    for (z64s x = 0; x < count; ++x) {
+        const z32s isOther = areApart(heights[x], measured[x], reach);
+        heights[x] = isOther ? heights[x] : measured[x];
+        others |= isOther;
+    }
+    return others != 0;
+}
+
 zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                       const Buffer<z32s>& measured, zPoint3d64f scale, z64s width) {
     constexpr z64f usual = 6;  // times the noise
@@ -352,17 +380,17 @@ zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z1
     const z64s reach = 2 * std::max<z64s>(width, 0) + 1;
     TRY(MovedAreas(heights, mask, measured, step).restore(queue, reach));
     TRY(keepCrests(queue, heights, mask, measured, scale));
+    const z32u alike = wholeStep(std::min(usual * noise, step));
     StepCells steps(mask, measured, step, reach);
     TRY(steps.find(queue));
     return steps.forEachNear(queue, [&](z64s y, z64s begin, z64s end) {
-        for (z64s x = begin; x < end; ++x) {
-            const z32s own = measured[y * heights.columns + x];
-            z32s& height = heights.at(y, x);
-            const z64f moved = std::abs(z64f(height) - own);
-            if (moved > 0 && moved <= step &&
-                (moved < usual * noise || steps.alikeAround(y, x, usual * noise) >= enough))
-                height = own;
-        }
+        const z32s* const own = &measured[y * heights.columns];
+        if (!takeBack(own + begin, end - begin, alike, heights.row(y) + begin)) return;
+        for (z64s x = begin; x < end; ++x)
+            if (areApart(heights.at(y, x), own[x], alike) &&
+                !areApart(heights.at(y, x), own[x], wholeStep(step)) &&
+                steps.alikeAround(y, x, usual * noise) >= enough)
+                heights.at(y, x) = own[x];
     });
 }
 

@@ -29,6 +29,29 @@ template <class T> T pixelOf(z32s value) {
     return T(value);
 }
 
+// The values of a row, and back. Those of maps with one channel lie side by side.
+template <class T> void readRow(const Channel<T>& channel, z64s y, z64s count, z32s* values) {
+    const T* const pixels = channel.row(y);
+    if (channel.step == 1)
+        for (z64s x = 0; x < count; ++x) values[x] = valueOf(pixels[x]);
+    else
+        for (z64s x = 0; x < count; ++x) values[x] = valueOf(pixels[x * channel.step]);
+}
+// Says whether anything changes.
+template <class T> bool writeRow(const Channel<T>& channel, z64s y, z64s count, const z32s* values) {
+    T* const pixels = channel.row(y);
+    const auto write = [&](z64s step) {
+        z32s changes = 0;
+        for (z64s x = 0; x < count; ++x) {
+            const T value = pixelOf<T>(values[x]);
+            changes |= pixels[x * step] != value;
+            pixels[x * step] = value;
+        }
+        return changes != 0;
+    };
+    return channel.step == 1 ? write(1) : write(channel.step);
+}
+
 // Calls work(channel) with the type of the mode's channel. A mode for whole points, or none at all, is a
 // success without a call.
 template <class Work> zResult onChannel(const zArray2* map, z32s mode, Work&& work) {

@@ -101,8 +101,11 @@ zResult averageRows(const Region<T>& region, const Window& window, z32s offset, 
         divide(windowSums.data(), windowCounts.data(), offset, width, means.data());
         for (z32s& mean : means) mean = pixelOf<T>(mean);
         restore(rows[y], windowCounts.data(), region.maskRow(y), region.lowestChanged, width, means.data());
-        T* pixels = region.channel.row(y);
-        for (z64s x = 0; x < width; ++x) pixels[x * region.channel.step] = T(means[x]);
+        T* const pixels = region.channel.row(y);
+        const auto write = [&](z64s step) {
+            for (z64s x = 0; x < width; ++x) pixels[x * step] = T(means[x]);
+        };
+        region.channel.step == 1 ? write(1) : write(region.channel.step);
     }
     return 1;
 }
@@ -133,10 +136,7 @@ template <class T> zResult meanOfValid(RvoJobQueue* queue, const Region<T>& regi
 template <class T> zResult average(RvoJobQueue* queue, const Region<T>& region, const Window& window) {
     z32s offset = 0;
     if constexpr (sizeof(T) == sizeof(z32s)) TRY(meanOfValid(queue, region, &offset));
-    const auto load = [&](z64s y, z32s* values, z32s*) {
-        const T* pixels = region.channel.row(y);
-        for (z64s x = 0; x < region.width; ++x) values[x] = pixels[x * region.channel.step];
-    };
+    const auto load = [&](z64s y, z32s* values, z32s*) { readRow(region.channel, y, region.width, values); };
     const auto work = [&](z64s begin, z64s end, auto& rows) {
         return averageRows(region, window, offset, begin, end, rows);
     };

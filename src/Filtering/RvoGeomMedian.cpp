@@ -91,8 +91,7 @@ zResult filterMap(const Filter& filter, const Channel<T>& map, std::atomic<bool>
                bottom = std::min<z64s>(region.y1, filter.height - margin);
 
     const auto filterRow = [&](z64s y, z32s* values, z32s* spare) {
-        const T* pixels = map.row(y);
-        for (z64s x = 0; x < filter.width; ++x) values[x] = valueOf(pixels[x * map.step]);
+        readRow(map, y, filter.width, values);
         if (y < region.y0 || y >= region.y1 || left >= right) return;
         filterLine(
             filter.alongRow, right - left, [&](z64s distance) { return values + left + distance; }, spare);
@@ -111,12 +110,7 @@ zResult filterMap(const Filter& filter, const Channel<T>& map, std::atomic<bool>
                                        rows.spare());
                                    result = rows.spare();
                                }
-                               T* pixels = map.row(y) + region.x0 * map.step;
-                               for (z64s x = 0; x < region.width(); ++x) {
-                                   const T value = pixelOf<T>(result[x]);
-                                   isNew |= pixels[x * map.step] != value;
-                                   pixels[x * map.step] = value;
-                               }
+                               isNew |= writeRow(map.from(0, region.x0), y, region.width(), result);
                            }
                            if (isNew) changed = true;
                            return 1;

@@ -15,7 +15,6 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
-#include "Platform/WideLoops.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/Vibration.x.h"
 #include "Utilities/Median.h"
@@ -72,36 +71,9 @@ zResult chooseRegions(Vibration& run, RvoElementItem* item) {
 
 // ---- correction
 
-// Takes waves off the pixels of a row. waveAt(x) is the height at one of them.
-template <class WaveAt>
-void takeOff(const WaveAt& waveAt, const z16s* mask, z16s lowestMark, z64s begin, z64s end, z32s* heights,
-             z32s* correction) {
-    for (z64s x = begin; x < end; ++x) {
-        const z32s wave = roundHeight(waveAt(x)) & -z32s(mask[x] >= lowestMark);
-        heights[x] = lowered(heights[x], wave);
-        correction[x] = lowered(correction[x], -wave);
-    }
-}
-[[gnu::flatten]] WIDE_LOOPS void takeOffRow(const WaveParabola& wave, z64s middle, const z16s* mask,
-                                            z16s lowestMark, z64s begin, z64s end, z32s* heights,
-                                            z32s* correction) {
-    const z64f square = wave.square, linear = wave.linear, constant = wave.constant;
-    takeOff(
-        [=](z64s x) {
-            const z64f distance = z32s(x - middle);
-            return (square * distance + linear) * distance + constant;
-        },
-        mask, lowestMark, begin, end, heights, correction);
-}
-[[gnu::flatten]] WIDE_LOOPS void takeOffColumns(const WaveParabola* waves, z64s distance, const z16s* mask,
-                                                z16s lowestMark, z64s begin, z64s end, z32s* heights,
-                                                z32s* correction) {
-    const z64f d = z64f(distance);
-    takeOff(
-        [=](z64s x) {
-            return (waves[x - begin].square * d + waves[x - begin].linear) * d + waves[x - begin].constant;
-        },
-        mask, lowestMark, begin, end, heights, correction);
+z64f valueAt(const WaveParabola& wave, z64s distance) {
+    const z64f d = z32s(distance);
+    return (wave.square * d + wave.linear) * d + wave.constant;
 }
 
 // There are no waves of a direction that isn't corrected.
@@ -109,12 +81,16 @@ zResult correct(Vibration& run, const Buffer<WaveParabola>& wavesX, const Buffer
     const VibrationBox& box = run.box;
     const z64s middleX = (box.x0 + box.x1) / 2, middleY = (box.y0 + box.y1) / 2;
     return runInBands(run.queue, box.y0, box.y1, [&](z64s y) {
-        const auto takeOffWith = [&](auto&& takeThem, const auto& waves, z64s place) {
-            takeThem(waves, place, run.mask.row(y), run.lowestMark(), box.x0, box.x1, run.heights.row(y),
-                     run.correction.row(y));
+        const auto takeOff = [&](auto&& waveAt) {
+            for (z64s x = box.x0; x < box.x1; ++x) {
+                const z32s valid = -z32s(run.mask.at(y, x) >= run.lowestMark()),
+                           wave = roundHeight(waveAt(x)) & valid;
+                run.heights.at(y, x) = lowered(run.heights.at(y, x), wave);
+                run.correction.at(y, x) += wave;
+            }
         };
-        if (!wavesY.empty()) takeOffWith(takeOffRow, wavesY[y - box.y0], middleX);
-        if (!wavesX.empty()) takeOffWith(takeOffColumns, wavesX.data(), y - middleY);
+        if (!wavesY.empty()) takeOff([&](z64s x) { return valueAt(wavesY[y - box.y0], x - middleX); });
+        if (!wavesX.empty()) takeOff([&](z64s x) { return valueAt(wavesX[x - box.x0], y - middleY); });
     });
 }
 
