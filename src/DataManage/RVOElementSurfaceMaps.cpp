@@ -108,24 +108,21 @@ namespace {
 class ScanFilters {
 public:
     ScanFilters(RVOElementSurfaceData* surface)
-        : queue_(surface->JobQueue),
-          frame_(surface->frame()),
-          heights_(mapOf<z32s>(frame_.HeightMap)),
-          mask_(mapOf<z16s>(frame_.MaskMap)) {}
+        : queue_(surface->JobQueue), frame_(surface->frame()), mask_(mapOf<z16s>(frame_.MaskMap)) {}
 
     zResult removeOutliers(z32s width) {
         constexpr z32s passes = 2;
         Owned<RvoGeomMedian> median;
         TRY(RvoGeomMedian_Construct(median.out(), nullptr));
         TRY(RvoGeomMedian_SetJobQueue(median, queue_));
-        TRY(keep(heights_, measured_));
-        TRY(filterValidHeights(median, queue_, frame_.HeightMap, frame_.MaskMap, measured_, width, passes));
-        return keepThinParts(queue_, heights_, mask_, measured_, frame_.Scale, width);
+        TRY(changeMaps());
+        TRY(filterValidHeights(median, queue_, frame_.HeightMap, frame_.MaskMap, measured(), width, passes));
+        return keepThinParts(queue_, heights(), mask_, measured(), frame_.Scale, width);
     }
     zResult smooth(z32s width) {
-        TRY(keep(heights_, measured_));
-        TRY(smoothSurface(queue_, heights_, mask_, measured_, width));
-        return keepSteps(queue_, heights_, mask_, measured_, frame_.Scale, width, noise_);
+        TRY(changeMaps());
+        TRY(smoothSurface(queue_, heights(), mask_, measured(), width));
+        return keepSteps(queue_, heights(), mask_, measured(), frame_.Scale, width, noise_);
     }
     zResult fillGaps(z32s width, bool keepsSteps) {
         constexpr z32s passes = 2;
@@ -134,24 +131,29 @@ public:
         TRY(RvoAverageMap_Construct(filter.out(), nullptr));
         TRY(RvoAverageMap_SetJobQueue(filter, queue_));
         TRY(RvoAverageMap_SetRepeat(filter, passes));
-        TRY(keep(mask_, before));
+        TRY(before.allocate(mask_.count()));
+        TRY(runInBands(queue_, mask_.rows, [&](z64s y) {
+            std::copy_n(mask_.row(y), mask_.columns, &before[y * mask_.columns]);
+        }));
         TRY(RvoAverageMap_FillInvalidMap(filter, frame_.HeightMap, frame_.MaskMap, width, width, 1));
-        return keepsSteps ? keepGaps(queue_, heights_, mask_, before, frame_.Scale, width) : 1;
+        return keepsSteps ? keepGaps(queue_, heights(), mask_, before, frame_.Scale, width) : 1;
     }
 
 private:
-    template <class T> zResult keep(const Map<T>& map, Buffer<T>& copy) {
-        if (copy.empty()) TRY(copy.allocate(map.count()));
-        return runInBands(queue_, map.rows,
-                          [&](z64s y) { std::copy_n(map.row(y), map.columns, &copy[y * map.columns]); });
+    Map<z32s> heights() const { return mapOf<z32s>(frame_.HeightMap); }
+    const z32s* measured() const { return mapOf<z32s>(measured_).data; }
+    // What the frame holds is now measured, and a filter writes into the other map.
+    zResult changeMaps() {
+        if (!measured_) TRY(makeMap<z32s>(measured_, mask_.rows, mask_.columns));
+        std::swap(measured_, frame_.HeightMap);
+        return 1;
     }
 
     RvoJobQueue* queue_;
     RvoSurfaceDataFrame& frame_;
-    Map<z32s> heights_;
     Map<z16s> mask_;
-    Buffer<z32s> measured_; // the heights before a filter
-    z64f noise_ = 0;        // when the scan was smoothed first
+    Owned<zArray2> measured_; // the heights before a filter
+    z64f noise_ = 0;          // when the scan was smoothed first
 };
 
 }

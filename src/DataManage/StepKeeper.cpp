@@ -6,6 +6,7 @@
 #include "Platform/WideLoops.h"
 #include "Utilities/Median.h"
 
+#include <atomic>
 #include <cmath>
 #include <limits>
 
@@ -29,13 +30,12 @@ zResult findNoise(Items<const z16s> mask, const z32s* measured, bool isCoarse, z
 }
 
 // The same, or how far a filter moves half of the heights, if that's less: many steps would raise the first.
-zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured,
-                  z64f& noise) {
+zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, const z32s* measured, z64f& noise) {
     constexpr z64s samples = 20000;
     Buffer<z64f> moved;
     for (z64s i = 1; i + 1 < heights.count(); i += heights.count() / samples + 1)
         if (mask.data[i] > 0) TRY(moved.append(std::abs(z64f(heights.data[i]) - measured[i])));
-    TRY(findNoise({mask.data, mask.count()}, measured.begin(), true, noise));
+    TRY(findNoise({mask.data, mask.count()}, measured, true, noise));
     noise = std::min(noise, moved.empty() ? 0 : medianOf(moved));
     return 1;
 }
@@ -64,7 +64,7 @@ WIDE_LOOPS bool hasStep(const z32s* heights, const z16s* mask, z64s count, z32u 
 class StepCells {
 public:
     // size: in pixels, of a cell
-    StepCells(const Map<z16s>& mask, const Buffer<z32s>& heights, z64f step, z64s size)
+    StepCells(const Map<z16s>& mask, const z32s* heights, z64f step, z64s size)
         : mask_(mask),
           heights_(heights),
           step_(step),
@@ -77,10 +77,7 @@ public:
         TRY(hasStep_.allocate(rows_ * columns_));
         TRY(isNear_.allocate(rows_ * columns_));
         TRY(runInBands(queue, rows_, [&](z64s firstCell, z64s endCell) {
-            return findAlongRows(firstCell * size_, std::min(endCell * size_, mask_.rows));
-        }));
-        TRY(runInBands(queue, columns_, [&](z64s firstCell, z64s endCell) {
-            return findDownColumns(firstCell * size_, std::min(endCell * size_, mask_.columns));
+            return findInRows(firstCell * size_, std::min(endCell * size_, mask_.rows));
         }));
         return runInBands(queue, rows_, [&](z64s row) {
             for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, rows_ - 1); ++y)
@@ -130,33 +127,34 @@ public:
     }
 
 private:
-    void mark(z64s row, z64s column) { hasStep_[row / size_ * columns_ + column / size_] = 1; }
+    // The cell may belong to rows that another worker goes through.
+    void mark(z64s row, z64s column) {
+        std::atomic_ref(hasStep_[row / size_ * columns_ + column / size_])
+            .store(1, std::memory_order_relaxed);
+    }
 
-    zResult findAlongRows(z64s begin, z64s end) {
-        Buffer<z32s> last; // height before each pixel
-        TRY(last.allocate(mask_.columns + 1));
+    zResult findInRows(z64s begin, z64s end) {
+        constexpr z32s unknown = std::numeric_limits<z32s>::min(); // apart from all
+        Buffer<z32s> before, above;                                // last heights beside each pixel
+        TRY(before.allocate(mask_.columns + 1));
+        TRY(above.allocate(mask_.columns));
+        if (begin > 0) std::fill(above.begin(), above.end(), unknown);
         for (z64s y = begin; y < end; ++y) {
             const z32s* const heights = &heights_[y * mask_.columns];
             const z16s* const mask = mask_.row(y);
-            z32s height = heights[0];
-            for (z64s x = 0; x < mask_.columns; ++x) last[x + 1] = height = mask[x] > 0 ? heights[x] : height;
-            last[0] = heights[0];
-            findInRow(y, 0, mask_.columns, last.data(), false);
+            z32s height = before[0] = heights[0];
+            for (z64s x = 0; x < mask_.columns; ++x)
+                before[x + 1] = height = mask[x] > 0 ? heights[x] : height;
+            findInRow(y, before.data(), false);
+            findInRow(y, above.data(), true);
         }
         return 1;
     }
-    zResult findDownColumns(z64s begin, z64s end) {
-        Buffer<z32s> last; // height of each column
-        TRY(last.allocate(end - begin));
-        for (z64s y = 0; y < mask_.rows; ++y) findInRow(y, begin, end, last.data(), true);
-        return 1;
-    }
-    void findInRow(z64s y, z64s begin, z64s end, z32s* last, bool isDown) {
+    void findInRow(z64s y, z32s* last, bool isDown) {
         constexpr z64s block = 32;
-        for (z64s x = begin; x < end; x += block) {
-            const z64s count = std::min(block, end - x);
-            if (hasStep(&heights_[y * mask_.columns + x], &mask_.at(y, x), count, wholeStep_,
-                        last + (x - begin)))
+        for (z64s x = 0; x < mask_.columns; x += block) {
+            const z64s count = std::min(block, mask_.columns - x);
+            if (hasStep(&heights_[y * mask_.columns + x], &mask_.at(y, x), count, wholeStep_, last + x))
                 for (z64s i = x; i < x + count; ++i) markStep(y, i, isDown);
         }
     }
@@ -173,7 +171,7 @@ private:
     }
 
     const Map<z16s>& mask_;
-    const Buffer<z32s>& heights_;
+    const z32s* heights_;
     z64f step_;
     z32u wholeStep_;
     z64s size_, rows_, columns_;
@@ -196,8 +194,8 @@ WIDE_LOOPS void addAlike(const z32s* own, const z32s* other, const z16s* mask, z
 
 }
 
-zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                  const Buffer<z32s>& measured, zPoint3d64f scale, z64s width, z64f& noise) {
+zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, const z32s* measured,
+                  zPoint3d64f scale, z64s width, z64f& noise) {
     constexpr z64f usual = 6;             // times the noise
     constexpr z64s most = 64, widest = 8; // pixels at once, and around each: more of them hardly smooth more
     constexpr z64f farthest = 1e6;        // sums stay whole numbers
@@ -234,7 +232,7 @@ namespace {
 // The pixels that a filter has moved far, in areas that hang together as they were measured.
 class MovedAreas {
 public:
-    MovedAreas(const Map<z32s>& heights, const Map<z16s>& mask, const Buffer<z32s>& measured, z64f step)
+    MovedAreas(const Map<z32s>& heights, const Map<z16s>& mask, const z32s* measured, z64f step)
         : heights_(heights), mask_(mask), measured_(measured), step_(step) {}
 
     // Gives those areas their heights back that are longer than `width` pixels or belong to something larger.
@@ -311,7 +309,7 @@ private:
 
     const Map<z32s>& heights_;
     const Map<z16s>& mask_;
-    const Buffer<z32s>& measured_;
+    const z32s* measured_;
     z64f step_;
     Buffer<z8u> states_; // of each pixel
     Buffer<z64s> area_;
@@ -325,12 +323,12 @@ namespace {
 
 // Where two slopes meet, the median takes the crest away. Along the row and along the column, its heights go
 // straight on from one side, or lie between both sides and where these lead to; those of a stray don't.
-zResult keepCrests(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                   const Buffer<z32s>& measured, zPoint3d64f scale) {
+zResult keepCrests(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, const z32s* measured,
+                   zPoint3d64f scale) {
     constexpr z64f steepest = 3; // heights by widths: walls and smeared edges go on straight, too
     constexpr z64f usual = 10, least = 2;
     z64f noise = 0; // not by how far the median moves heights: on slopes it hardly does
-    TRY(findNoise({mask.data, mask.count()}, measured.begin(), true, noise));
+    TRY(findNoise({mask.data, mask.count()}, measured, true, noise));
     const z64f most = std::max(usual * noise, least);
     const auto fits = [&](z64s i, z64s place, z64s count, z64s stride, z64f width) {
         z64f low = HUGE_VAL, high = -HUGE_VAL;
@@ -371,7 +369,7 @@ static WIDE_LOOPS bool takeBack(const z32s* measured, z64s count, z32u reach, z3
 }
 
 zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                      const Buffer<z32s>& measured, zPoint3d64f scale, z64s width) {
+                      const z32s* measured, zPoint3d64f scale, z64s width) {
     constexpr z64f usual = 6;  // times the noise
     constexpr z64s enough = 3; // neighbours that bear a height out
     z64f noise = 0;

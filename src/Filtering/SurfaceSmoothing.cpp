@@ -33,19 +33,19 @@ WIDE_LOOPS void load(const z32s* heights, const z16s* mask, z32s middle, z64s co
 WIDE_LOOPS void takeAway(const z32s* smoothed, const z16s* mask, z64s count, z32s* values) {
     for (z64s x = 0; x < count; ++x) values[x] = lowered(values[x], smoothed[x]) & -z32s(mask[x] > 0);
 }
-WIDE_LOOPS void store(const z32s* smoothed, const z32s* rest, const z16s* mask, z32s middle, z64s count,
-                      z32s* heights) {
+WIDE_LOOPS void store(const z32s* smoothed, const z32s* rest, const z16s* mask, const z32s* old, z32s middle,
+                      z64s count, z32s* heights) {
     for (z64s x = 0; x < count; ++x) {
         const z32s valid = -z32s(mask[x] > 0);
         const z32s height = middle + (z32s(z32u(smoothed[x]) + z32u(rest[x]) + (1 << (parts - 1))) >> parts);
-        heights[x] = (height & valid) | (heights[x] & ~valid);
+        heights[x] = (height & valid) | (old[x] & ~valid);
     }
 }
 
 struct Smoothing {
     const Map<z32s>& heights;
     const Map<z16s>& mask;
-    const Buffer<z32s>& measured;
+    const z32s* measured;
     z64s radius, wide;
     z32s middle; // of the heights
 
@@ -77,8 +77,8 @@ struct Smoothing {
             }
             rests.next(values.data(), values.data());
             if (done >= begin)
-                store(&smoothed[done % kept * columns], values.data(), mask.row(done), middle, columns,
-                      heights.row(done));
+                store(&smoothed[done % kept * columns], values.data(), mask.row(done),
+                      &measured[done * columns], middle, columns, heights.row(done));
         }
         return 1;
     }
@@ -87,7 +87,7 @@ struct Smoothing {
 }
 
 zResult smoothSurface(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                      const Buffer<z32s>& measured, z64s radius) {
+                      const z32s* measured, z64s radius) {
     Buffer<Range> ranges; // of the rows
     TRY(ranges.allocate(mask.rows));
     TRY(runInBands(queue, mask.rows, [&](z64s y) {
@@ -96,7 +96,7 @@ zResult smoothSurface(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z1
     Range all;
     for (const Range& row : ranges)
         all = {std::min(all.lowest, row.lowest), std::max(all.highest, row.highest)};
-    if (all.lowest > all.highest) return 1;
+    if (all.lowest > all.highest) all = {0, 0};
     constexpr z64f mostSum = 1u << 31;
     const z64s used = std::clamp<z64s>(radius, 0, std::max(mask.rows, mask.columns)), wide = used + 2;
     const Smoothing smoothing{heights, mask, measured,

@@ -5,6 +5,7 @@
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
-// Of the pixels whose mask is above 0; the others stay. `measured` are the heights before.
+// Of the pixels whose mask is above 0; the others stay. `measured` are the heights before, and `heights` may
+// hold anything.
 zResult smoothSurface(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                      const Buffer<z32s>& measured, z64s radius);
+                      const z32s* measured, z64s radius);

@@ -7,12 +7,10 @@
 
 #include <algorithm>
 
-// Filters the heights whose mask is above 0; the others stay. Meanwhile these hold the height of a valid
-// pixel of their row, or of the nearest row with one: the filter knows no mask. `before` are the heights as
-// they are.
+// Gives the map the heights `before`, of which those are filtered whose mask is above 0. Meanwhile the others
+// hold the height of a valid pixel of their row, or of the nearest row with one: the filter knows no mask.
 inline zResult filterValidHeights(RvoGeomMedian* filter, RvoJobQueue* queue, zArray2* map,
-                                  const zArray2* marks, const Buffer<z32s>& before, z64s radius,
-                                  z32s repeat) {
+                                  const zArray2* marks, const z32s* before, z64s radius, z32s repeat) {
     const Map<z32s> heights = mapOf<z32s>(map);
     const Map<z16s> mask = mapOf<z16s>(marks);
     const z64s columns = heights.columns;
@@ -21,15 +19,19 @@ inline zResult filterValidHeights(RvoGeomMedian* filter, RvoJobQueue* queue, zAr
     TRY(hasData.allocate(heights.rows));
     TRY(runInBands(queue, heights.rows, [&](z64s y) {
         z32s* const row = heights.row(y);
+        const z32s* const old = before + y * columns;
         const z16s* const valid = mask.row(y);
         const z64s first = std::find_if(valid, valid + columns, [](z16s m) { return m > 0; }) - valid;
         hasData[y] = first < columns;
         if (!hasData[y]) return;
-        z32s height = row[first];
-        for (z64s x = 0; x < columns; ++x) row[x] = height = valid[x] > 0 ? row[x] : height;
+        z32s height = old[first];
+        for (z64s x = 0; x < columns; ++x) row[x] = height = valid[x] > 0 ? old[x] : height;
     }));
     const z64s firstRow = std::find(hasData.begin(), hasData.end(), 1) - hasData.begin();
-    if (firstRow == heights.rows) return 1;
+    if (firstRow == heights.rows) {
+        std::copy_n(before, heights.count(), heights.data);
+        return 1;
+    }
     for (z64s y = 0; y < heights.rows; ++y)
         if (!hasData[y]) std::copy_n(heights.row(y < firstRow ? firstRow : y - 1), columns, heights.row(y));
 
@@ -46,5 +48,5 @@ inline zResult filterValidHeights(RvoGeomMedian* filter, RvoJobQueue* queue, zAr
     Buffer<z32s> before;
     TRY(before.allocate(heights.count));
     std::copy(heights.begin(), heights.end(), before.begin());
-    return filterValidHeights(filter, queue, map, marks, before, radius, repeat);
+    return filterValidHeights(filter, queue, map, marks, before.data(), radius, repeat);
 }

@@ -168,9 +168,9 @@ zResult removeOutliers(Resampling& run) {
         std::copy(whole.begin(), whole.end(), measured.begin());
         TRY(RvoGeomMedian_Construct(median.out(), nullptr));
         TRY(RvoGeomMedian_SetJobQueue(median, run.queue));
-        TRY(filterValidHeights(median, run.queue, run.heights, run.mask, measured, radius,
+        TRY(filterValidHeights(median, run.queue, run.heights, run.mask, measured.data(), radius,
                                filter.OutlierEliminatingWidth));
-        TRY(keepThinParts(run.queue, mapOf<z32s>(run.heights), mapOf<z16s>(run.mask), measured,
+        TRY(keepThinParts(run.queue, mapOf<z32s>(run.heights), mapOf<z16s>(run.mask), measured.data(),
                           run.points.input.scale, radius));
         if (step <= filter.OutlierTolerance)
             TRY(leaveOutSplinters(run, clampToInt32(filter.OutlierTolerance / step + 0.5)));
