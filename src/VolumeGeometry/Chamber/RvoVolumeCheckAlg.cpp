@@ -243,10 +243,11 @@ z64f volumeOf(const RvoVolumeCheckAlg* alg) {
 
 z64f planeDifferenceOf(const RvoVolumeCheckAlg* alg) {
     const Map<zPoint3d32s> points = alg->align->points();
+    const Map<z8u> states = alg->align->states();
     const z64f highest = 2 * alg->stepsPerCell();
     z64f sum = 0, count = 0;
     for (z64s i = 0; i < points.count(); ++i) {
-        const z8u state = alg->align->states().data[i];
+        const z8u state = states.data[i];
         if (state & RvoChamberPoint_Seen && state & RvoChamberPoint_Outside &&
             std::abs(points.data[i].z) < highest)
             sum += points.data[i].z, count += 1;

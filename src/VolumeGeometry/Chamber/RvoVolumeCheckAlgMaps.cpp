@@ -47,10 +47,12 @@ zResult RvoVolumeCheckAlg::fillOutput(bool isWhole) {
     if (isWhole) return 1;
     TRY(makeMap<z32s>(weights, rows, columns));
     TRY(makeMap<z8u>(known, rows, columns));
-    for (z64s i = 0; i < heights().count(); ++i) {
-        z32s& height = heights().data[i];
+    const Map<z32s> all = heights(), weight = mapOf<z32s>(weights.get());
+    const Map<z8u> knownCells = mapOf<z8u>(known.get());
+    for (z64s i = 0; i < all.count(); ++i) {
+        z32s& height = all.data[i];
         const bool isKnown = height != noHeightYet;
-        mapOf<z32s>(weights.get()).data[i] = mapOf<z8u>(known.get()).data[i] = isKnown;
+        weight.data[i] = knownCells.data[i] = isKnown;
         if (!isKnown) height = 0;
     }
     return 1;

@@ -171,8 +171,9 @@ zResult RvoVolumeCheckAlign::startOver() {
     if (!Data) TRY(makeMap<zPoint3d32s>(Data, 0, 0));
     TRY(zArray2_Assign(Data, Scan));
     TRY(makeMap<z8u>(Valid, scan.rows, scan.columns));
+    const Map<z8u> valid = states();
     for (z64s i = 0; i < scan.count(); ++i)
-        states().data[i] = scan.data[i].z == noHeightYet ? 0 : RvoChamberPoint_Seen | RvoChamberPoint_OnDeck;
+        valid.data[i] = scan.data[i].z == noHeightYet ? 0 : RvoChamberPoint_Seen | RvoChamberPoint_OnDeck;
     Center = {};
     SlopeAngle = PolarAngle = 0;
     isCut = false;
@@ -180,12 +181,14 @@ zResult RvoVolumeCheckAlign::startOver() {
 }
 
 void RvoVolumeCheckAlign::cover(const HoleLid& lid, z8u state) {
-    for (z64s i = 0; i < points().count(); ++i) {
-        const zPoint3d32s& p = points().data[i];
-        if (!states().data[i]) continue;
+    const Map<zPoint3d32s> all = points();
+    const Map<z8u> valid = states();
+    for (z64s i = 0; i < all.count(); ++i) {
+        const zPoint3d32s& p = all.data[i];
+        if (!valid.data[i]) continue;
         const zPoint3d64f v =
             lid.axis.upright(RangeScale * zPoint3d64f{z64f(p.x), z64f(p.y), z64f(p.z)} - lid.centre);
-        if (v.z < 0 && std::hypot(v.x, v.y) <= lid.radius) states().data[i] = state;
+        if (v.z < 0 && std::hypot(v.x, v.y) <= lid.radius) valid.data[i] = state;
     }
 }
 
@@ -193,7 +196,9 @@ void RvoVolumeCheckAlign::cover(const HoleLid& lid, z8u state) {
 // bends with the deck, which goes on over the chamber as it is bent around it.
 void RvoVolumeCheckAlign::unbend() {
     constexpr z32s rounds = 6; // until tape is left out
-    const z64f size = spacing * z64f(std::max(points().rows, points().columns)) / 2;
+    const Map<zPoint3d32s> all = points();
+    const Map<z8u> valid = states();
+    const z64f size = spacing * z64f(std::max(all.rows, all.columns)) / 2;
     const auto termsAt = [=](const zPoint3d32s& p, z64f(&terms)[6]) {
         const z64f x = p.x / size, y = p.y / size;
         const z64f all[] = {1, x, y, x * x, x * y, y * y};
@@ -208,10 +213,11 @@ void RvoVolumeCheckAlign::unbend() {
     for (z32s round = 0; round < rounds; ++round) {
         LinearFit<6> fit;
         z64f squares = 0, count = 0;
-        for (z64s i = 0; i < points().count(); ++i) {
-            const zPoint3d32s& p = points().data[i];
+        for (z64s i = 0; i < all.count(); ++i) {
+            if (!(valid.data[i] & RvoChamberPoint_Outside)) continue;
+            const zPoint3d32s& p = all.data[i];
             const z64f miss = p.z - bendAt(p);
-            if (!(states().data[i] & RvoChamberPoint_Outside) || std::abs(miss) > deckLimit) continue;
+            if (std::abs(miss) > deckLimit) continue;
             squares += miss * miss, count += 1;
             fit.add(terms, p.z); // those of bendAt
         }
@@ -266,9 +272,10 @@ zResult RvoVolumeCheckAlign_CheckValidRange(RvoVolumeCheckAlign* align) {
     TRY(makeMap<z16s>(marks, points.rows, points.columns));
     TRY(RvoGeomMedian_Construct(filter.out(), nullptr));
     const Map<z32s> smooth = mapOf<z32s>(heights.get());
+    const Map<z16s> isSeen = mapOf<z16s>(marks.get());
     for (z64s i = 0; i < points.count(); ++i) {
         smooth.data[i] = points.data[i].z;
-        mapOf<z16s>(marks.get()).data[i] = states.data[i] != 0;
+        isSeen.data[i] = states.data[i] != 0;
     }
     TRY(filterValidHeights(filter, nullptr, heights, marks, radius, 1));
     for (z64s i = 0; i < points.count(); ++i)
@@ -310,8 +317,9 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
         p = {roundInt32(level.x), roundInt32(level.y), roundInt32(level.z)};
     });
     const Map<zPoint3d32s> points = align->points();
+    const Map<z8u> states = align->states();
     for (z64s i = 0; i < points.count(); ++i)
-        if (z8u& state = align->states().data[i]; state)
+        if (z8u& state = states.data[i]; state)
             state = points.data[i].z * unit > -deckReach ? RvoChamberPoint_Seen | RvoChamberPoint_OnDeck
                                                          : RvoChamberPoint_Seen;
     return 1;
