@@ -10,21 +10,16 @@ namespace {
 // How round an area is, by the form z = f . (1, x, y, x^2, xy, y^2) that is nearest to it.
 struct Arch {
     LinearFit<6> fit;
-    z64f least = HUGE_VAL, most = -HUGE_VAL; // heights
     z64s count = 0;
 
     void add(z64f x, z64f y, z64f z) {
         fit.add({1, x, y, x * x, x * y, y * y}, z);
-        least = std::min(least, z), most = std::max(most, z);
         ++count;
     }
-    // Its bend downwards, for as much as is seen of it. Flat areas have none.
+    // Its bend downwards, for as much as is seen of it.
     z64f weight() {
-        constexpr z64f leastTurn = 0.05; // from its crown to its lowest place: 1 - cos of 18 degrees
         z64f f[6];
-        if (!fit.solve(f)) return 0;
-        const z64f bend = std::hypot(f[3] - f[5], f[4]) - f[3] - f[5];
-        return bend * (most - least) > leastTurn ? bend * z64f(count) : 0;
+        return fit.solve(f) ? (std::hypot(f[3] - f[5], f[4]) - f[3] - f[5]) * z64f(count) : 0;
     }
 };
 
