@@ -1,9 +1,45 @@
 #include "DataManage/Strays.h"
 
 #include "DataManage/SensorPoints.h"
+#include "Platform/WideLoops.h"
 #include "Utilities/NoHeight.h"
 
 namespace {
+
+// Whether a height has fewer than two near ones left, right, above and below. Strays have, and few others:
+// most parts of a map need no closer look.
+template <class Height>
+[[gnu::always_inline]] inline bool hasLonely(const Height* heights, z64s stride, z64s count, z32s steepest) {
+    using Rise = std::make_unsigned_t<Height>;
+    const Rise most = Rise(std::min<z64s>(steepest, std::numeric_limits<Rise>::max()));
+    const auto isNear = [=](Height a, Height b) {
+        return Height(Rise(Rise(std::max(a, b)) - Rise(std::min(a, b))) <= most);
+    };
+    const Height *const above = heights - stride, *const below = heights + stride;
+    Height isAny = 0;
+    for (z64s i = 0; i < count; ++i) {
+        const Height own = heights[i],
+                     near = Height(isNear(own, heights[i - 1]) + isNear(own, heights[i + 1]) +
+                                   isNear(own, above[i]) + isNear(own, below[i]));
+        isAny |= Height((near < 2) & (own != std::numeric_limits<Height>::min()));
+    }
+    return isAny != 0;
+}
+constexpr z64s blockSize = 128;
+
+WIDE_LOOPS bool hasLonelyOnes(const z16s* heights, z64s stride, z64s count, z32s steepest) {
+    return hasLonely(heights, stride, count, steepest);
+}
+WIDE_LOOPS bool hasLonelyOnes(const z32s* heights, const z16s* mask, z64s stride, z64s count, z32s steepest) {
+    constexpr z64s width = blockSize + 2;
+    z32s valid[3 * width];
+    for (z64s row = 0; row < 3; ++row)
+        for (z64s i = 0; i < count + 2; ++i) {
+            const z64s pixel = (row - 1) * stride + i - 1;
+            valid[row * width + i] = mask[pixel] > 0 ? heights[pixel] : std::numeric_limits<z32s>::min();
+        }
+    return hasLonely(valid + width + 1, width, count, steepest);
+}
 
 // All are found before the first one goes: they are judged by one another.
 class StrayFinder {
@@ -14,7 +50,7 @@ public:
             for (z64s band = begin; band < end; ++band)
                 for (z64s y = band * points.rows / bands; y < (band + 1) * points.rows / bands; ++y) {
                     zResult status = 1;
-                    points.forEachStray(y, 0, points.columns, [&](z64s i) {
+                    forEachStray(points, y, [&](z64s i) {
                         if (status == 1) status = strays_[band].append(i);
                     });
                     TRY(status);
@@ -31,6 +67,21 @@ public:
     }
 
 private:
+    template <class Visit> static void forEachStray(const SensorPoints& points, z64s y, Visit&& visit) {
+        const z64s last = points.columns - 1, stride = points.stride;
+        const auto mayHaveStrays = [&](z64s x, z64s end) {
+            if (y == 0 || y == points.rows - 1 || x == 0 || end > last) return true;
+            const z64s first = (points.firstRow + y) * stride + points.firstColumn + x;
+            return points.heights ? hasLonelyOnes(points.heights + first, stride, end - x, points.steepest)
+                                  : hasLonelyOnes(points.workingHeights + first, points.mask + first, stride,
+                                                  end - x, points.steepest);
+        };
+        for (z64s x = 0, end = 1; x <= last; x = end) {
+            end = x == 0 ? 1 : x == last ? last + 1 : std::min(x + blockSize, last);
+            if (mayHaveStrays(x, end)) points.forEachStray(y, x, end, visit);
+        }
+    }
+
     static constexpr z64s bands = 64;
     Buffer<z64s> strays_[bands];
 };

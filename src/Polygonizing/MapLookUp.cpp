@@ -123,13 +123,15 @@ bool isInHole(const View& view, Step pixel) {
     if (view.input->columns < across || view.input->rows < across) return true;
     const z64s left = std::clamp<z64s>(pixel.x - reach, 0, view.input->columns - across),
                top = std::clamp<z64s>(pixel.y - reach, 0, view.input->rows - across);
-    z32u three[across] = {}; // bit i: those from column i on
-    for (z64s j = 0; j < across; ++j) {
+    const auto threeIn = [&](z64s row) { // bit i: those from column i on
         z32u missing = 0;
-        for (z64s i = 0; i < across; ++i) missing |= z32u(isMissing(view, left + i, top + j)) << i;
-        three[j] = missing & missing >> 1 & missing >> 2;
-    }
-    return three[2] & ((three[0] & three[1]) | (three[1] & three[3]) | (three[3] & three[4]));
+        for (z64s i = 0; i < across; ++i) missing |= z32u(isMissing(view, left + i, top + row)) << i;
+        return missing & missing >> 1 & missing >> 2;
+    };
+    const z32u three = threeIn(reach);
+    if (!three) return false; // most end here
+    const z32u above = threeIn(1), below = threeIn(3);
+    return three & ((threeIn(0) & above) | (above & below) | (below & threeIn(4)));
 }
 
 Step nearestPixel(const View& view, z64f x, z64f y) {
@@ -465,11 +467,17 @@ template <class Sum> void lookAtRow(const View& view, z64s v, z32f* about, Sums<
             readPixels(view.heights, view.input->stride, count, seen);
             open = interpolateAll(view, count, seen);
         }
-        for (z32s i = 0; open > 0 && i < count; ++i)
-            if (seen.isInside[i] > seen.isSmooth[i])
-                seen.isSmooth[i] =
-                    (seen.isSmooth[i] < 0 && !isInHole(view, z64f(u + i), z64f(v), seen.height[i])) ||
-                    findHeight(view, z64f(u + i), z64f(v), seen.height[i]);
+        constexpr z32s group = 16;
+        for (z32s first = 0; open > 0 && first < count; first += group) {
+            const z32s end = std::min(first + group, count);
+            z32s isOpen = 0; // all at once: most groups have no open cell
+            for (z32s i = first; i < end; ++i) isOpen |= seen.isInside[i] > seen.isSmooth[i];
+            for (z32s i = first; isOpen && i < end; ++i)
+                if (seen.isInside[i] > seen.isSmooth[i])
+                    seen.isSmooth[i] =
+                        (seen.isSmooth[i] < 0 && !isInHole(view, z64f(u + i), z64f(v), seen.height[i])) ||
+                        findHeight(view, z64f(u + i), z64f(v), seen.height[i]);
+        }
         std::copy_n(seen.height, count, about + u);
         if (sums) addHeights(view, u, v, count, seen, *sums);
 
