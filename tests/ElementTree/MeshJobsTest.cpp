@@ -63,30 +63,21 @@ TEST(MeshJobsTest, ComparesWithAModel) {
     EXPECT_NEAR(percentiles[1], 0.05, 0.001);
 }
 
-// Files name no unit, and some are written inside out.
-TEST(MeshJobsTest, ComparesNoPartWithAModelThatCannotFit) {
-    const struct {
-        z64f unit;
-        bool isTurned;
-        const char* reason;
-    } cases[] = {{25.4, false, "far smaller"}, {1, true, "inside out"}};
-    for (const auto& c : cases) {
-        Job job;
-        const z64f height = 20 / c.unit;
-        Owned<RvoGeomBcd> part = gridMesh(153, 113, [=](z32s, z32s) { return height + 0.01; });
-        for (zPoint3d32f& p : verticesOf(part)) p.x = p.x / 4 - 19, p.y = p.y / 4 - 14;
-        if (c.isTurned)
-            for (RvoBcdFacet& f : facetsOf(part)) std::swap(f.b, f.c);
-        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, part.release(), 0), 1);
-        ASSERT_EQ(
-            RvoElement_SetTemplateBcdFile(job, boxMesh({40 / c.unit, 30 / c.unit, height}).release(), 1), 1);
-        RvoElementItem* const map = job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
-        RvoGlobalParams_SetErrorMessage(job.params(), RvoMessageKind_Warning, "Something else.");
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_FALSE(RvoElementItem_IsMeasured(map));
-        EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find(c.reason), std::string::npos)
-            << RvoGlobalParams_ErrorMessage(job.params());
-    }
+// Files name no unit.
+TEST(MeshJobsTest, ComparesNoPartWithAModelInInches) {
+    constexpr z64f inch = 25.4;
+    Job job;
+    const z64f height = 20 / inch;
+    Owned<RvoGeomBcd> part = gridMesh(153, 113, [=](z32s, z32s) { return height + 0.01; });
+    for (zPoint3d32f& p : verticesOf(part)) p.x = p.x / 4 - 19, p.y = p.y / 4 - 14;
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, part.release(), 0), 1);
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, boxMesh({40 / inch, 30 / inch, height}).release(), 1), 1);
+    RvoElementItem* const map = job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
+    RvoGlobalParams_SetErrorMessage(job.params(), RvoMessageKind_Warning, "Something else.");
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(map));
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find("far smaller"), std::string::npos)
+        << RvoGlobalParams_ErrorMessage(job.params());
 }
 
 // The part is another one: how it differs from the model where the two happen to lie tells nothing.

@@ -20,12 +20,10 @@ zResult OtherThings::leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, 
                    goesOn = 2 * group.flush > joints && group.farthest < slim * group.joined;
         if (2 * size > known && !isAside) continue; // that is the part
         const bool isFloor = 2 * group.lower >= size,
-                   reachesFar = group.farthest > mostAside * reference.size,
-                   isBelow = 3 * group.belowEdge > size, // the rest may lie on either side of the edge
-            isAbove = reachesFar && !isBelow;
-        const bool isApart = joints == 0 && (isAbove || isBelow);
+                   reachesFar = group.farthest > mostAside * reference.size;
+        const bool isApart = joints == 0 && reachesFar;
         const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : isApart;
-        if (!isAside && isApart && isAbove && size >= fewest && !hasThingsAbove) continue;
+        if (!isAside && isApart && size >= fewest && !hasThingsAbove) continue;
         if (!isOther && !(size < fewest && group.held == 0)) continue;
         dropPoint(i, isNotThePart, points, across);
     }
@@ -78,12 +76,10 @@ zResult OtherThings::findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points,
     for (z32s i = 0; i < points.count; ++i) {
         if (!isFar[i]) continue;
         Group& group = groups_[parts_.rootOf(i)];
-        group.beside += isBeside[i] == 1 || isBeside[i] == lower;
+        group.beside += isBeside[i] != 0;
         group.lower += isBeside[i] == lower;
-        group.belowEdge += isBeside[i] == belowEdge;
         const z64f above = points[i].Value * step; // what lies below a face is the part, too deep
-        group.farthest =
-            std::max(group.farthest, isBeside[i] && isBeside[i] != belowEdge ? std::abs(above) : above);
+        group.farthest = std::max(group.farthest, isBeside[i] ? std::abs(above) : above);
     }
     return 1;
 }

@@ -39,10 +39,9 @@ zResult joinNeighbours(RvoGeomBcd* mesh, z64s vertexCount, IsOne&& isOne, MeshPa
 // floors of nests, which lie lower than the part's edges.
 class OtherThings {
 public:
-    static constexpr z8u lower = 2, belowEdge = 3;
-    Buffer<z8u> isFar; // from the template
-    // 1: no face lies across from it; `lower`: and it lies lower than the nearest one; `belowEdge`: one does,
-    // but ends there.
+    static constexpr z8u level = 1, lower = 2; // than the nearest face that looks the same way
+    Buffer<z8u> isFar;                         // from the template
+    // No face lies across from these.
     Buffer<z8u> isBeside;
 
     zResult leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
@@ -54,8 +53,7 @@ private:
         z32s flush = 0;             // of them, those that lie in the plane of a face: flash does, jaws hardly
         z64f joined = 0;            // mm along the part, of the flush ones
         z32s beside = 0, lower = 0; // points; the latter: than the face that they lie beside
-        z32s belowEdge = 0;
-        z32s outwards = 0; // edges that lead beyond the part
+        z32s outwards = 0;          // edges that lead beyond the part
         z64f farthest = 0;
     };
 
