@@ -3,7 +3,6 @@
 #include "InfoManage/Items/BoundingBoxItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/MeshItems.h"
-#include "MeshData/MeshStrays.x.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/SmallestBox.x.h"
@@ -53,32 +52,6 @@ zResult findPart(RvoGeomBcd* mesh, RvoElementItem* surface, bool followsSurface,
     if (!isSelection && !hasFacets) part.isUsed.clear();
     // A later cut would take the marks for paint.
     return isSelection ? RvoGeomBcd_ResetSurfaceBit(mesh, ~z32u(RvoBcdFlag_Marked)) : 1;
-}
-
-// Strays of a scan make the box larger than the part.
-zResult tellStrays(const MeshBoxRun& run, const SmallestBox& box) {
-    constexpr z64f ofSide = 0.01, ofDiagonal = 0.001;
-    Buffer<z8u> isUsed;
-    bool hasStrays = false;
-    TRY(leaveOutStrays(run.mesh, isUsed, hasStrays));
-    if (!hasStrays) return 1;
-    SmallestBox own;
-    TRY(findSmallestBox(run.queue, verticesOf(run.mesh), isUsed.data(), &own));
-    if (!own.exists) return 1;
-    z64f sizes[3], sizesWith[3];
-    std::partial_sort_copy(own.size, own.size + 3, sizes, sizes + 3);
-    std::partial_sort_copy(box.size, box.size + 3, sizesWith, sizesWith + 3);
-    const z64f diagonal = std::hypot(box.size[0], box.size[1], box.size[2]);
-    z64f most = 0;
-    for (z32s i = 0; i < 3; ++i)
-        if (const z64f more = sizesWith[i] - sizes[i];
-            more > std::max(ofSide * sizes[i], ofDiagonal * diagonal))
-            most = std::max(most, more);
-    return most > 0 ? tellHint(run.item->links.GlobalParams,
-                               "The box is also around strays beside the part. Without them, a side is %.2g "
-                               "mm shorter.",
-                               most)
-                    : 1;
 }
 
 // ---- axes
@@ -240,7 +213,6 @@ zResult runMeshBox(const MeshBoxRun& run) {
     TRY(findSmallestBox(run.queue, verticesOf(run.mesh), part.isUsed.empty() ? nullptr : part.isUsed.data(),
                         &box));
     if (!box.exists) return writeNone(run);
-    if (item && !surface && !run.isReference) TRY(tellStrays(run, box));
 
     arrange(box, item ? z32s(boundingBoxItem::axisOrder.of(item)) : 0, run, part.middle);
     const RvoTransform3D frame = transformOf(box.axes[0], box.axes[1], box.axes[2], box.centre);

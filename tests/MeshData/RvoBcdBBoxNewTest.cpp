@@ -239,50 +239,6 @@ TEST_F(BoxTest, LeavesOutVerticesWithoutAFacet) {
     EXPECT_NEAR(lengthOf(size - zPoint3d64f{100, 60, 40}) + lengthOf(low + 0.5 * size), 0, 1e-3);
 }
 
-TEST_F(BoxTest, TellsOfStraysBesideThePart) {
-    Owned<RvoGlobalParams> params;
-    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
-    for (const z64f place : {0, 40, 70}) { // inside, within the box, beside it
-        std::vector<RvoBcdFacet> facets;
-        std::vector<zPoint3d64f> points = blockPoints({100, 60, 40}, 5, facets);
-        const z32s first = z32s(points.size());
-        for (const z64f step : {0, 1, 2}) points.push_back({place + step, step * step, 0});
-        facets.push_back({first, first + 1, first + 2});
-        take(points, facets, unitTransform);
-        ASSERT_EQ(RvoElementItem_SetGlobalParams(item, params), 1);
-        ASSERT_EQ(RvoGeomMesh_RunBBoxNew(mesh, item, 0), 1);
-        EXPECT_TRUE(RvoElementItem_IsMeasured(item));
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params) != 0, place > 50) << place;
-    }
-}
-
-// A single point that a scan shows above the part makes the box higher, and lifts the plane that bounds it.
-TEST_F(BoxTest, TellsOfPointsThatStandOut) {
-    Owned<RvoGlobalParams> params;
-    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
-    for (const z32s needle : {0, 4}) {
-        mesh = gridMesh(300, 200, [=](z32s x, z32s y) {
-            return (x > 20 && x < 280 ? 20 : 0) + (x == 220 && y == 90 ? needle : 0);
-        });
-        ASSERT_EQ(RvoGeomBcd_SetElementMapIO(mesh, nullptr), 1);
-        ASSERT_EQ(RvoGeomBcd_CreateBoundingBoxElement(mesh, &item, nullptr, RvoCommand_RegionBoundingBox, 1),
-                  1);
-        Owned<RvoElementItem> plane;
-        ASSERT_EQ(RvoElementItem_Construct(plane.out(), nullptr), 1);
-        RvoElementItem_SetCommand(plane, RvoCommand_PlaneBounding);
-        const auto tell = [&](RvoElementItem* of, const auto& run) -> std::string {
-            EXPECT_EQ(RvoGlobalParams_ResetErrorMessage(params), 1);
-            EXPECT_EQ(RvoElementItem_SetGlobalParams(of, params), 1);
-            EXPECT_EQ(run(mesh, of, 0), 1);
-            EXPECT_TRUE(RvoElementItem_IsMeasured(of));
-            return RvoGlobalParams_HasErrorMessage(params) ? RvoGlobalParams_ErrorMessage(params) : "";
-        };
-        EXPECT_EQ(tell(item, RvoGeomMesh_RunBBoxNew).find("strays") != std::string::npos, needle > 0);
-        EXPECT_EQ(tell(plane, RvoGeomMesh_RunOnePlane).find("4 mm above") != std::string::npos, needle > 0);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params) != 0, needle > 0);
-    }
-}
-
 TEST_F(BoxTest, SaysWhenThereIsNone) {
     const z64f endless = std::numeric_limits<z64f>::infinity();
     const std::vector<zPoint3d64f> cases[] = {
