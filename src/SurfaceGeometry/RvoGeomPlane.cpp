@@ -295,8 +295,9 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, Pl
     const bool isAlone = !plane.isMember || plane.area > 0;
     TRY(outputDifferences(run, plane));
     if (isAlone && isFlatnessAsked(*plane.item)) {
-        TRY(takeInDents(run, plane));
-        TRY(outputDifferences(run, plane)); // adds the dents
+        bool hasDents = false;
+        TRY(takeInDents(run, plane, hasDents));
+        if (hasDents) TRY(outputDifferences(run, plane)); // adds them
     }
     TRY(RvoSinglePlane_SetResults(plane.fitter, plane.item));
     if (!RvoElementItem_IsMeasured(plane.item)) return 1;

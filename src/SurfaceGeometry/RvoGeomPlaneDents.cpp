@@ -21,7 +21,7 @@ public:
           residuals_(mapOf<z32s>(run.residuals)),
           region_(plane.region) {}
 
-    zResult takeIn() {
+    zResult takeIn(bool& hasDents) {
         constexpr z64s fewest = 20; // pixels; strays lie together, too
         if (countUnused() < fewest) return 1;
         TRY(findPixelNoise(heights_, mask_, region_, plane_.mark, &noise_));
@@ -34,6 +34,7 @@ public:
                 z64f depth = 0;
                 if (place_.size() < fewest) continue;
                 TRY(judge(isDent, depth));
+                hasDents |= isDent;
                 if (isDent)
                     take(1.5 * depth); // not the strays in it
                 else
@@ -197,4 +198,6 @@ private:
 
 }
 
-zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane) { return Dents(run, plane).takeIn(); }
+zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane, bool& hasDents) {
+    return Dents(run, plane).takeIn(hasDents);
+}
