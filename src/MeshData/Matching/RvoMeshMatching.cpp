@@ -1,3 +1,15 @@
+// Lays a part onto its template.
+//
+// 1. The table below the part is left out (ScanTable). Where the part may lie anywhere, like pairs of
+//    points and like views tell some poses (SurfaceSearch); else it lies about where its template does.
+// 2. In each pose, its points are fitted to the faces of the template (SurfaceFit). Where these let it
+//    slide or turn, it ends where the template does (EdgeFit), unless a few points, as those of a small
+//    hole, tell it better.
+// 3. The points lie best in the right pose. Of poses that are alike, it is the one in which the scan lacks
+//    least of the template (PartCheck). Round parts are tried in all turns (PoseChoice).
+// 4. It is another part when much of it lies beside the template, or contradicts it.
+// 5. When none is found, what looked like the table may be the part, or the ground isn't flat: then the
+//    search is made once more with all of the scan, or with its small pieces.
 #include "MeshData/Matching/RvoMeshMatching.h"
 
 #include "InfoManage/Items/MatchingItem.h"
