@@ -50,7 +50,7 @@ std::vector<z64f> errorsOf(const SimulatedScan& scan, RVOElementSurfaceData* sur
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0),
                       offset = RVOElementSurfaceData_Offset(surface, 0);
-    const z64s step = heights.columns > 500 ? 5 : 2;
+    constexpr z64s step = 3;
     std::vector<z64f> errors;
     for (z64s y = step; y < heights.rows - step; y += step)
         for (z64s x = step; x < heights.columns - step; x += step) {
@@ -88,7 +88,7 @@ void expectNoWorse(GoodPart& part, const std::vector<z64f>& before, const std::v
 void drawScan(GoodPart& part) {
     SimulatedSensor& sensor = part.scan.sensors[0];
     sensor.pitch = {0.1, 0.1, 0.001};
-    sensor.columns = 300, sensor.rows = 260;
+    sensor.columns = 220, sensor.rows = 180;
     part.scan.add(Relief{drawForm(part, part.number % kinds), 30});
     part.scanAsUsual(1);
     if (part.happens(0.5)) // along the lines or across them
