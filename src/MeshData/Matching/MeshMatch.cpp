@@ -43,9 +43,9 @@ zResult findSpacing(RvoGeomBcd* mesh, z64f& spacing) {
     return 1;
 }
 
-zResult MatchTemplate::take(RvoGeomBcd* mesh) {
+zResult MatchTemplate::take(RvoGeomBcd* mesh, bool sortsByNormals) {
     constexpr z64f coarsest = 0.04; // of the size: larger facets are those of a model
-    TRY(surface.build(mesh));
+    TRY(surface.build(mesh, sortsByNormals));
     size = 0.5 * surface.extent();
     spacing = 0;
     view = viewOfOpen(mesh);

@@ -15,7 +15,7 @@ struct MatchTemplate {
     z64f spacing = 0;
     zPoint3d64f view = {};
 
-    zResult take(RvoGeomBcd* mesh);
+    zResult take(RvoGeomBcd* mesh, bool sortsByNormals = true);
 };
 
 z64f sizeOf(RvoGeomBcd* mesh); // half of its diagonal, mm

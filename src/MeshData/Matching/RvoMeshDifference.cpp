@@ -227,7 +227,7 @@ zResult endWithoutDeviation(RvoGeomBcd* mesh, RvoElementItem* item, const char* 
 zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item) {
     TRY(RvoElementItem_SetMeasureStatus(item, 0));
     MatchTemplate reference;
-    TRY(reference.take(templateMesh));
+    TRY(reference.take(templateMesh, false));
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
     if (!(RvoGeomBcd_Scale(mesh).z > 0)) return RvoElementItem_SetProcessStatus(item, 1);
     if (!RvoGeomBcd_ViewPoint(mesh))

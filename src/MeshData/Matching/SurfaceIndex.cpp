@@ -114,7 +114,7 @@ zResult SurfaceIndex::makeRuns(RvoJobQueue* queue) {
     });
 }
 
-zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
+zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue, bool sortsByNormals) {
     z64s count = runs_.size(), total = 0;
     levelCount_ = 0;
     do {
@@ -123,7 +123,7 @@ zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
         total += count;
     } while (count > 1);
     TRY(boxes_.allocate(total));
-    TRY(normals_.allocate(total));
+    TRY(normals_.allocate(sortsByNormals ? total : 0));
 
     const auto make = [&](RvoJobQueue* queue, z32s level, z64s belowCount, auto&& boxesBelow) {
         return runInBands(queue, (belowCount + lanes - 1) / lanes, [&](z64s i) {
@@ -132,25 +132,27 @@ zResult SurfaceIndex::makeBoxes(RvoJobQueue* queue) {
                 const z64s below = i * lanes + lane;
                 const auto [box, normals] = below < belowCount ? boxesBelow(below) : std::pair<Box, Box>();
                 boxes_[group].set(lane, box);
-                normals_[group].set(lane, normals);
+                if (sortsByNormals) normals_[group].set(lane, normals);
             }
         });
     };
-    TRY(make(queue, 0, runs_.size(),
-             [&](z64s run) { return std::pair(boxOf(runs_[run]), normalsOf(runs_[run])); }));
+    TRY(make(queue, 0, runs_.size(), [&](z64s run) {
+        return std::pair(boxOf(runs_[run]), sortsByNormals ? normalsOf(runs_[run]) : Box());
+    }));
     for (z32s level = 1; level < levelCount_; ++level)
         TRY(make(nullptr, level, levels_[level] - levels_[level - 1], [&](z64s i) {
             const z64s below = levels_[level - 1] + i;
-            return std::pair(boxes_[below].whole(), normals_[below].whole());
+            return std::pair(boxes_[below].whole(), sortsByNormals ? normals_[below].whole() : Box());
         }));
     return 1;
 }
 
-zResult SurfaceIndex::build(RvoGeomBcd* mesh) {
-    return build(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh));
+zResult SurfaceIndex::build(RvoGeomBcd* mesh, bool sortsByNormals) {
+    return build(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh), sortsByNormals);
 }
 
-zResult SurfaceIndex::build(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
+zResult SurfaceIndex::build(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
+                            bool sortsByNormals) {
     vertices_ = vertices;
     facets_ = facets;
     runs_.clear();
@@ -161,7 +163,7 @@ zResult SurfaceIndex::build(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Ite
     Buffer<Run> scratch;
     TRY(scratch.allocate(runs_.size()));
     TRY(sortByDigits(queue, runs_, scratch, lastPlace, [](const Run& run) { return run.place; }));
-    return makeBoxes(queue);
+    return makeBoxes(queue, sortsByNormals);
 }
 
 // ---- boxes
@@ -244,6 +246,7 @@ constexpr z64f leastCosine = 0.5; // of facets that count to the normal that is 
 
 // A flat face can have very many facets near the point, all facing another way.
 bool SurfaceIndex::mayFace(z64s group, z32s lane, zPoint3d64f normal) const {
+    if (normals_.empty()) return true;
     const Boxes& normals = normals_[group];
     const auto most = [&](z32s axis, z64f part) {
         return part * (part < 0 ? normals.low[axis][lane] : normals.high[axis][lane]);

@@ -42,8 +42,10 @@ struct PointBatch {
 class SurfaceIndex {
 public:
     // Facets without an area are left out. The mesh has to stay as it is while its index is in use.
-    zResult build(RvoGeomBcd* mesh);
-    zResult build(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
+    // `sortsByNormals` pays when many points far away look for facets that face alike.
+    zResult build(RvoGeomBcd* mesh, bool sortsByNormals = true);
+    zResult build(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
+                  bool sortsByNormals = true);
     bool empty() const { return runs_.empty(); }
     z64f extent() const { return extent_; } // the mesh's diagonal
     // Whether the point lies in the box around the mesh, or up to `margin` beside that.
@@ -102,7 +104,7 @@ private:
 
     template <class Use> void eachRun(z64s block, Use&& use) const;
     zResult makeRuns(RvoJobQueue* queue);
-    zResult makeBoxes(RvoJobQueue* queue);
+    zResult makeBoxes(RvoJobQueue* queue, bool sortsByNormals);
     Triangle triangleOf(z32s facet) const;
     Box boxOf(z32s facet) const;
     Box boxOf(const Run& run) const;
@@ -124,7 +126,7 @@ private:
     Items<RvoBcdFacet> facets_ = {};
     Buffer<Run> runs_;      // those that lie close together follow each other
     Buffer<Boxes> boxes_;   // around eight runs, then around eight such groups, up to the one around all
-    Buffer<Boxes> normals_; // the same around the normals in each of them
+    Buffer<Boxes> normals_; // the same around the normals in each of them, or empty
     z64s levels_[mostLevels] = {};
     z32s levelCount_ = 0;
     z64f extent_ = 0;
