@@ -15,29 +15,6 @@ bool isIn(const RvoElementItem& item, std::initializer_list<CodeRange> commands)
     return std::any_of(commands.begin(), commands.end(),
                        [&](const CodeRange& codes) { return codes.has(item.block.Command); });
 }
-bool isConstructed(const RvoElementItem& item) {
-    return isIn(item, {RvoCommand_PointCircleCenter,
-                       range(RvoCommand_PointCenterOfElement, RvoCommand_PointCirclePlane),
-                       range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), constructedPlanes});
-}
-// The user puts them where they are. No run measures them.
-bool isDrawnCommand(z32s command) {
-    constexpr CodeRange drawn[] = {range(RvoCommand_PointManual, RvoCommand_PointTouchZ),
-                                   range(RvoCommand_PointOnContour, RvoCommand_PointContourEnd),
-                                   range(RvoCommand_PointMatching, RvoCommand_PointHidden),
-                                   RvoCommand_LineManual,
-                                   range(RvoCommand_CircleManual, RvoCommand_CirclePicked),
-                                   range(RvoCommand_EllipseManual, RvoCommand_EllipsePicked),
-                                   RvoCommand_RectangleManual,
-                                   RvoCommand_PlaneDrawn,
-                                   range(RvoCommand_PlaneXY, RvoCommand_PlaneYZ),
-                                   RvoCommand_PlaneFixed,
-                                   RvoCommand_SphereManual,
-                                   RvoCommand_CylinderManual,
-                                   range(RvoCommand_CylinderNominal, RvoCommand_CylinderInscribed),
-                                   RvoCommand_ConeManual};
-    return std::ranges::any_of(drawn, [=](const CodeRange& codes) { return codes.has(command); });
-}
 bool liesInMap(const RvoElementItem& item) {
     return !isDrawnOnSection(item) &&
            isIn(item, {RvoCommand_PointCorner, RvoCommand_LineEdge, RvoCommand_CircleHole,
@@ -97,16 +74,43 @@ z32s frameOf(const Items<RvoElementItem*>& items, z32s depth) {
 
 }
 
-bool isFittedToMeasured(const RvoElementItem& item) {
+bool isConstructed(const RvoElementItem& item) {
+    return isIn(item, {RvoCommand_PointCircleCenter,
+                       range(RvoCommand_PointCenterOfElement, RvoCommand_PointCirclePlane),
+                       range(RvoCommand_PointOnPlane, RvoCommand_PointOnSphere), constructedPlanes});
+}
+
+bool isDrawnCommand(z32s command) {
+    constexpr CodeRange drawn[] = {range(RvoCommand_PointManual, RvoCommand_PointTouchZ),
+                                   range(RvoCommand_PointOnContour, RvoCommand_PointContourEnd),
+                                   range(RvoCommand_PointMatching, RvoCommand_PointHidden),
+                                   RvoCommand_LineManual,
+                                   range(RvoCommand_CircleManual, RvoCommand_CirclePicked),
+                                   range(RvoCommand_EllipseManual, RvoCommand_EllipsePicked),
+                                   RvoCommand_RectangleManual,
+                                   RvoCommand_PlaneDrawn,
+                                   range(RvoCommand_PlaneXY, RvoCommand_PlaneYZ),
+                                   RvoCommand_PlaneFixed,
+                                   RvoCommand_SphereManual,
+                                   RvoCommand_CylinderManual,
+                                   range(RvoCommand_CylinderNominal, RvoCommand_CylinderInscribed),
+                                   RvoCommand_ConeManual};
+    return std::ranges::any_of(drawn, [=](const CodeRange& codes) { return codes.has(command); });
+}
+
+// Whether runs measure some of its points, or none.
+static bool isFittedTo(const RvoElementItem& item, bool measured) {
     const bool isFitted = isIn(item, {range(RvoCommand_LineFromPoints, RvoCommand_LineTwoPoints),
                                       RvoCommand_CircleFromPoints, RvoCommand_EllipseFromPoints,
                                       RvoCommand_PlaneFromTouchPoints, RvoCommand_SphereFromPoints});
     const Items<RvoElementItem*> points = referencesOf(item);
-    return isFitted && !isDrawnOnSection(item) &&
-           std::any_of(points.begin(), points.end(), [](const RvoElementItem* point) {
+    return isFitted && points.count > 0 && !isDrawnOnSection(item) &&
+           measured == std::any_of(points.begin(), points.end(), [](const RvoElementItem* point) {
                return point && !isDrawnCommand(point->block.Command);
            });
 }
+bool isFittedToMeasured(const RvoElementItem& item) { return isFittedTo(item, true); }
+bool isFittedToTouched(const RvoElementItem& item) { return isFittedTo(item, false); }
 
 bool isLost(const RvoElementItem& item) {
     if (item.block.Status & RvoItemStatus_Measured) return false;

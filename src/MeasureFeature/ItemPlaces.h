@@ -5,9 +5,16 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 
+// Whether a point or plane follows from the items below it, which it doesn't measure.
+bool isConstructed(const RvoElementItem& item);
+
+// Whether items of the command lie where the user puts them. No run measures them.
+bool isDrawnCommand(z32s command);
+
 // Whether an element goes through points of which runs measure some: the centres of holes, say. Through
 // points that were only touched on a part, it stays where it is.
 bool isFittedToMeasured(const RvoElementItem& item);
+bool isFittedToTouched(const RvoElementItem& item);
 
 // The job has looked for the item, or for what it is constructed from, and not found it: what it holds is
 // from an earlier run. Or nothing has ever placed it. Items that the host places itself are never lost.

@@ -1,7 +1,7 @@
 // The part moves along y under the sensors, which deliver one frame after the other. The points of a frame
 // are spread into a map that moves along with the part. Its first rows are complete then: no sensor sees them
 // any more. They go into a buffer of finished rows, from which the output is cut.
-#include "Polygonizing/RvoStitchOverlapHeitmap.h"
+#include "Polygonizing/RvoStitchOverlapHeitmap.x.h"
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
@@ -55,6 +55,7 @@ struct RvoStitchOverlapHeitmap : zObject {
     Owned<zArray2> heights, intensities; // the finished rows
     Buffer<z8u> isHigh;                  // for each of them: there may be a part
     z64s done = 0;                       // those before have been written
+    bool awaitsPart = false;
 
     RvoGlobalParams* params() const { return RVOElementSurfaceData_GlobalParams(surface); }
     RvoJobQueue* queue() const { return RVOElementSurfaceData_JobQueue(surface); }
@@ -333,6 +334,11 @@ zResult writeParts(RvoStitchOverlapHeitmap* tool) {
                        window));
     TRY(writeRows(tool, window.isEmpty ? 0 : window.first,
                   window.isEmpty ? emptyRows : window.end - window.first, window.isEmpty));
+    const Map<z32s> heights = mapOf<z32s>(tool->heights);
+    tool->awaitsPart = window.isEmpty && std::any_of(heights.row(layout.bufferRows - layout.frameRows),
+                                                     heights.row(heights.rows), [](z32s height) {
+                                                         return height != SampleSpreader::noMean;
+                                                     });
     std::fill(tool->isHigh.data() + tool->done, tool->isHigh.data() + window.done, 0);
     tool->done = window.done;
     return 1;
@@ -382,6 +388,7 @@ zResult RvoStitchOverlapHeitmap_SetUp(RvoStitchOverlapHeitmap* tool) {
 zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementItem* item) {
     CHECK(tool);
     if (!tool->surface || !tool->config) return zFailure_BadArgument;
+    tool->awaitsPart = false;
     if (item) tool->hidesCovered = transformItem::hidesCovered.of(item);
     const z32s mode = RvoSensorConfig_InputSurfaceMode(tool->config);
     if (mode != RvoInputSurfaceMode_Clouds && mode != RvoInputSurfaceMode_SharedClouds)
@@ -412,6 +419,8 @@ zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementIte
     ++tool->frameCount;
     return item ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
 }
+
+bool awaitsPart(const RvoStitchOverlapHeitmap* tool) { return tool->awaitsPart; }
 
 zResult RvoStitchOverlapHeitmap_Release(RvoStitchOverlapHeitmap* tool) {
     CHECK(tool);

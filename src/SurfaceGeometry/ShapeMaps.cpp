@@ -63,6 +63,5 @@ zResult clearShape(RvoElementItem* item) {
     item->block.Dimension = {};
     item->block.Deviation = 0;
     item->block.PixelCount = 0;
-    TRY(RvoElementItem_SetMeasureStatus(item, 0));
-    return RvoElementItem_SetProcessStatus(item, 1);
+    return RvoElementItem_SetMeasureStatus(item, 0);
 }

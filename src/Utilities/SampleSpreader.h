@@ -316,7 +316,7 @@ private:
     // A cell at a step has the higher surface. Where that one ends before the cell's centre, the lower one
     // beside it goes on to there.
     Mean meanAtStep(z64s cell) const {
-        if (depth_ == 0) return {};
+        if (depth_ == 0 || surface_[cell] == noMean) return {};
         const z64s x = cell % columns_, y = cell / columns_;
         const auto findSurface = [&](z64s stepX, z64s stepY) -> z64s {
             for (z64s i = 1; i <= kernel_.reachX; ++i) {

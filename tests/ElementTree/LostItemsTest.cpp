@@ -107,7 +107,8 @@ TEST_F(LostItemsTest, CentresFollowAndItemsWithoutAToolHaveNoPlace) {
         run(true);
         EXPECT_FALSE(RvoElemFeature_IsMeasured(toItem));
         const std::string message = RvoGlobalParams_ErrorMessage(job.params());
-        EXPECT_NE(message.find("no tool looked for"), std::string::npos) << message;
+        EXPECT_NE(message.find("no tool has the command " + std::to_string(command)), std::string::npos)
+            << message;
         RvoElementItem_SetItemUsed(item, 0);
     }
 }
@@ -136,14 +137,12 @@ TEST_F(LostItemsTest, PointsFollowDrawnElements) {
         const bool isMade = command == RvoCommand_PointOnLine;
         RvoElementItem* const point = job.add(RvoItemType_Point, command);
         for (RvoElementItem* source : {ball, line}) RvoElementItem_AddChildItem(point, source);
-        RvoElemFeature* const distance = addFeature(RvoFeatureType_PointToPoint, {ball, point});
         run(true);
         EXPECT_EQ(RvoElementItem_IsMeasured(point) != 0, isMade);
         const std::string message = RvoGlobalParams_ErrorMessage(job.params());
-        EXPECT_EQ(message.find("no tool looked for") != std::string::npos, !isMade) << message;
+        EXPECT_EQ(message.find("no tool has the command") != std::string::npos, !isMade) << message;
         EXPECT_EQ(message.empty(), isMade) << message;
         RvoElementItem_SetItemUsed(point, 0);
-        RvoElemFeature_SetUseStatus(distance, 0);
     }
 }
 

@@ -217,7 +217,7 @@ TEST_F(ApplyTest, DrawnShapesAreNotMeasured) {
     RvoElemFeature_SetUseStatus(radius, 1);
     apply();
     EXPECT_FALSE(RvoElemFeature_IsMeasured(radius));
-    EXPECT_NE(message().find("no tool looked for"), std::string::npos) << message();
+    EXPECT_NE(message().find("only drawn"), std::string::npos) << message();
 
     RvoElemFeature_SetUseStatus(radius, 0);
     RvoElemFeature* const distance = job.addFeature(circle, RvoFeatureType_Distance3D);
@@ -226,7 +226,7 @@ TEST_F(ApplyTest, DrawnShapesAreNotMeasured) {
     RvoElemFeature_SetUseStatus(distance, 1);
     apply();
     EXPECT_FALSE(RvoElemFeature_IsMeasured(distance));
-    EXPECT_NE(message().find("no tool looked for"), std::string::npos) << message();
+    EXPECT_NE(message().find("only drawn"), std::string::npos) << message();
 }
 
 TEST_F(ApplyTest, JobsThatWaitForTheUserSaySo) {
