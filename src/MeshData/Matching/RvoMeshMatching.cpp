@@ -214,25 +214,6 @@ public:
         }
         return decide();
     }
-    // Whether all of the part is there, and fits as well as in the other one's pose.
-    bool canReplace(const PoseContest& other) const {
-        constexpr z64f alike = 2;
-        return best.isFound && isWhole() &&
-               (least_.isBetterThan(other.least_) || least_.isLike(other.least_, alike));
-    }
-    // Leaves the poses that show other sides of the template than the best one.
-    zResult dropSide(Buffer<RvoTransform3D>& poses) const {
-        constexpr z64f facing = 0.95; // cosine
-        zPoint3d64f view = {};
-        for (const SurfacePoint& p : points_) view += toDouble(p.normal);
-        view = normalized(view);
-        const zPoint3d64f side = vectorToOuter(best.moved, view);
-        const RvoTransform3D* const end =
-            std::remove_if(poses.begin(), poses.end(), [&](const RvoTransform3D& pose) {
-                return dot(vectorToOuter(pose, view), side) > facing;
-            });
-        return poses.resize(end - poses.begin());
-    }
 
     PartMatch best = {.isFound = false};
 
@@ -331,15 +312,9 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         TRY(findPoses(mesh->JobQueue, mesh, table, templateMesh, reference.surface, poses));
     else
         TRY(poses.append(unitTransform));
-    PoseContest first(mesh, table, templateMesh, reference, settings);
-    TRY(first.run(poses));
-    best = first.best;
-    if (best.isFound || !best.isChecked) return 1;
-    // What the scan shows may belong to another side that looks alike.
-    TRY(first.dropSide(poses));
-    PoseContest other(mesh, table, templateMesh, reference, settings);
-    TRY(other.run(poses));
-    if (other.canReplace(first)) best = other.best;
+    PoseContest contest(mesh, table, templateMesh, reference, settings);
+    TRY(contest.run(poses));
+    best = contest.best;
     return 1;
 }
 
