@@ -22,7 +22,7 @@ struct Gap {
 
 // The gaps between a scan and the places that another one shows.
 zResult findGaps(const Scan& scan, const Scan& other, bool isSecond, Buffer<Gap>& gaps) {
-    constexpr z64s samples = 24;
+    constexpr z64s samples = 40;
     constexpr z64f sameSlope = 0.9; // cosine
     const SharedPart shared(other, scan);
     zPoint3d64f place;

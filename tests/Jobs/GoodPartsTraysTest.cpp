@@ -145,7 +145,7 @@ public:
         };
         std::vector<Size> sizes;
         for (const TrayPart& laid : parts) {
-            constexpr z64f step = 0.2;
+            constexpr z64f step = 0.1;
             Size size;
             for (z64f y = -laid.reach; y < laid.reach; y += step)
                 for (z64f x = -laid.reach; x < laid.reach; x += step)
@@ -154,7 +154,7 @@ public:
             sizes.push_back(size);
         }
         SimulatedSensor& sensor = part_.scan.sensors[0];
-        sensor.pitch = {0.35, 0.35, 0.002};
+        sensor.pitch = {0.25, 0.25, 0.002};
         sensor.columns = sensor.rows = z32s(2.2 * radius / sensor.pitch.x);
         part_.scanAsUsual(1);
         part_.scan.add(Relief{[this](z64f x, z64f y) {
