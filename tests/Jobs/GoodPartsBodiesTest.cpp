@@ -3,6 +3,17 @@
 
 namespace {
 
+void measureRadius(GoodPart& part, z32s command, z64f radius, z64f tolerance) {
+    part.scanAsUsual();
+    MadeJob job;
+    EXPECT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+    job.start();
+    part.scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    part.expect("Radius", job.value("Radius"), radius, tolerance + 0.1 * part.scan.noise);
+    part.expectNoMessage(job.message());
+}
+
 // Balls on a dark ground, on a table, or on a stem.
 TEST(GoodParts, Balls) {
     measureGoodParts([](GoodPart& part) {
@@ -11,14 +22,7 @@ TEST(GoodParts, Balls) {
         part.scan.add(Sphere{radius}, {.Z = radius});
         if (ground == 1) part.scan.add(Plane{});
         if (ground == 2) part.scan.add(Cylinder{0.4 * radius, 2 * radius}, {});
-        part.scanAsUsual();
-        MadeJob job;
-        EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SphereAccuracy), 1);
-        job.start();
-        part.scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        part.expect("Radius", job.value("Radius"), radius, 0.002 + 0.1 * part.scan.noise);
-        part.expectNoMessage(job.message());
+        measureRadius(part, RvoCommand_SphereAccuracy, radius, 0.002);
     });
 }
 
@@ -30,14 +34,7 @@ TEST(GoodParts, Shafts) {
         part.scan.add(Cylinder{radius, length}, {.Z = radius, .A = 90});
         if (hasShoulder) part.scan.add(Cylinder{0.6 * radius, length + 10}, {.Z = radius, .A = 90});
         if (hasTable) part.scan.add(Plane{});
-        part.scanAsUsual();
-        MadeJob job;
-        EXPECT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CylinderFrame), 1);
-        job.start();
-        part.scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        part.expect("Radius", job.value("Radius"), radius, 0.003 + 0.1 * part.scan.noise);
-        part.expectNoMessage(job.message());
+        measureRadius(part, RvoCommand_CylinderFrame, radius, 0.003);
     });
 }
 

@@ -27,6 +27,18 @@ SimulatedSensor sensorOf(z64f pitch, z32s side) {
     return {.columns = side, .rows = side, .pitch = {pitch, pitch, 0.001}};
 }
 
+// The upper rim at x = 0, in a box around it.
+void measureEdge(GoodPart& part, z32s mode, z64f height, z64f pitch) {
+    part.scanAsUsual();
+    SweptJob job(usual, part.scan, nullptr);
+    RvoElementItem* const edge =
+        job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 50 * pitch, 80 * pitch, height)});
+    RvoElementItem_SetDetectionMode(edge, mode);
+    job.apply();
+    expectEdge(part, edge, {0, 0, height}, pitch);
+    part.expectNoMessage(job.message);
+}
+
 // The side of a block on a table, sharp or with a small chamfer, in its own shadow or not.
 TEST(GoodParts, Edges) {
     measureGoodParts([](GoodPart& part) {
@@ -36,14 +48,7 @@ TEST(GoodParts, Edges) {
         part.scan.add(Relief{[=](z64f x, z64f) { return x > 0 ? 0 : height + std::min(-x - chamfer, 0.0); },
                              80 * pitch, 0.02 * pitch});
         if (part.happens(0.3)) part.scan.spoil = spoilShadows;
-        part.scanAsUsual();
-        SweptJob job(usual, part.scan, nullptr);
-        RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
-                                             {job.region(0, 0, 50 * pitch, 80 * pitch, height)});
-        RvoElementItem_SetDetectionMode(edge, 1);
-        job.apply();
-        expectEdge(part, edge, {0, 0, height}, pitch);
-        part.expectNoMessage(job.message);
+        measureEdge(part, 1, height, pitch);
     });
 }
 
@@ -58,14 +63,7 @@ TEST(GoodParts, Steps) {
             spoilEach(sensor, heights,
                       [&](z32s, z32s row, z64f& height) { height += 1.7 * shake * evenAt(z64u(row)); });
         };
-        part.scanAsUsual();
-        SweptJob job(usual, part.scan, nullptr);
-        RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
-                                             {job.region(0, 0, 50 * pitch, 80 * pitch, height)});
-        RvoElementItem_SetDetectionMode(edge, 2);
-        job.apply();
-        expectEdge(part, edge, {0, 0, height}, pitch);
-        part.expectNoMessage(job.message);
+        measureEdge(part, 2, height, pitch);
     });
 }
 
