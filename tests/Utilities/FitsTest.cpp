@@ -4,6 +4,7 @@
 #include "Utilities/BandSums.h"
 #include "Utilities/ConicFit.h"
 #include "Utilities/HistogramPeaks.h"
+#include "Utilities/RobustFit.h"
 #include "Utilities/RoundFit.h"
 
 #include <numbers>
@@ -105,6 +106,45 @@ TEST(LinearFit, JoinsSmallerFitsAndTellsHowMuchUnknownsBlurEachOther) {
     }
     EXPECT_EQ(all.squareOf(4), 25);
     EXPECT_EQ(all.weight(), 4);
+}
+
+// A face 200 mm above the origin, on which some points belong to another one or lie anywhere.
+TEST(RobustFit, LeavesOutNeighboursAndStrays) {
+    constexpr struct {
+        z64f noise, neighbours, away, strays, tolerance; // mm, and shares of the points
+    } scenes[] = {{0, 0, 0, 0, 1e-9},        {0.01, 0, 0, 0, 0.001},       {0.01, 0.2, 0.1, 0, 0.001},
+                  {0.01, 0.2, 5, 0, 0.001},  {0.01, 0, 0, 0.1, 0.001},     {0.01, 0.2, -1, 0.05, 0.001},
+                  {0, 0.2, 0.1, 0.05, 1e-6}, {1e-4, 0.1, 40, 0.05, 0.0001}};
+    for (const auto& [noise, neighbours, away, strays, tolerance] : scenes) {
+        SCOPED_TRACE(std::to_string(noise) + " " + std::to_string(neighbours) + " " + std::to_string(away));
+        std::mt19937 random(5);
+        std::normal_distribution<z64f> normal;
+        std::uniform_real_distribution<z64f> any;
+        std::vector<zPoint3d64f> points;
+        z64f good = 0;
+        for (int i = 0; i < 5000; ++i) {
+            const z64f x = 20 * any(random) - 5, y = 10 * any(random), kind = any(random);
+            z64f z = 200 + 0.3 * x - 0.1 * y + noise * normal(random);
+            if (x > 15 - 20 * neighbours)
+                z += away;
+            else if (kind < strays)
+                z += 100 * (any(random) - 0.5);
+            else
+                ++good;
+            points.push_back({x, y, z});
+        }
+        RobustFit<3> fit;
+        ASSERT_TRUE(fit.run([&](auto&& add) {
+            for (const zPoint3d64f& p : points) add({1, p.x, p.y}, p.z);
+        }));
+        EXPECT_NEAR(fit.values[0], 200, 3 * tolerance);
+        EXPECT_NEAR(fit.values[1], 0.3, tolerance);
+        EXPECT_NEAR(fit.values[2], -0.1, tolerance);
+        EXPECT_NEAR(fit.deviation, noise, 0.05 * noise + 1e-6);
+        EXPECT_NEAR(fit.weight, good, 0.01 * good);
+    }
+    RobustFit<2> open;
+    EXPECT_FALSE(open.run([](auto&& add) { add({1, 2}, 3), add({2, 4}, 6); }));
 }
 
 // Arcs and caps down to 40 degrees, far from the origin, with noise of 1 % of the radius. A fit with a fixed

@@ -8,6 +8,7 @@
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 #include "Utilities/RigidFit.h"
+#include "Utilities/RobustFit.h"
 
 #include <algorithm>
 
@@ -164,31 +165,18 @@ private:
 // The height at a corner, from the pixels around it.
 bool readHeight(const SensorScan& scan, z64f row, z64f column, z64f& height) {
     constexpr z64s down = 2, across = 4;
-    constexpr z64f farthest = 2.5; // deviations
-    constexpr z32s fewest = 8;
+    constexpr z64f fewest = 8;
     const z64s middleRow = std::llround(row), middleColumn = std::llround(column);
-    z64f limit = 1e300, plane[3] = {};
-    for (const bool isLast : {false, true}) {
-        LinearFit<3> fit;
-        z64f squares = 0;
-        const auto forAll = [&](auto&& work) {
-            for (z64s r = std::max<z64s>(middleRow - down, 0);
-                 r <= std::min(middleRow + down, scan.labels.rows - 1); ++r)
-                for (z64s c = std::max<z64s>(middleColumn - across, 0);
-                     c <= std::min(middleColumn + across, scan.labels.columns - 1); ++c)
-                    if (scan.labels.at(r, c) > 0) work(z64f(r) - row, z64f(c) - column, scan.pointAt(r, c).z);
-        };
-        forAll([&](z64f r, z64f c, z64f z) {
-            if (std::abs(plane[0] + plane[1] * r + plane[2] * c - z) < limit) fit.add({1, r, c}, z);
-        });
-        if (fit.weight() < fewest || !fit.solve(plane)) return false;
-        forAll([&](z64f r, z64f c, z64f z) {
-            squares += std::pow(plane[0] + plane[1] * r + plane[2] * c - z, 2);
-        });
-        if (!isLast) limit = farthest * std::sqrt(squares / fit.weight()) + std::abs(scan.scale.z);
-    }
-    height = plane[0];
-    return true;
+    RobustFit<3> plane = {.accuracy = std::abs(scan.scale.z)};
+    const bool isFound = plane.run([&](auto&& add) {
+        for (z64s r = std::max<z64s>(middleRow - down, 0);
+             r <= std::min(middleRow + down, scan.labels.rows - 1); ++r)
+            for (z64s c = std::max<z64s>(middleColumn - across, 0);
+                 c <= std::min(middleColumn + across, scan.labels.columns - 1); ++c)
+                if (scan.labels.at(r, c) > 0) add({1, z64f(r) - row, z64f(c) - column}, scan.pointAt(r, c).z);
+    });
+    height = plane.values[0];
+    return isFound && plane.weight >= fewest;
 }
 
 // The rows of a scan as a picture of one board: a full turn may begin amid it. Maps that are made from clouds
