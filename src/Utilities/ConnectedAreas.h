@@ -1,12 +1,12 @@
 // Connected areas of a map: pixels of one class that touch each other. Exact for any shape.
 //
-//     ConnectedAreas areas; // or areas{Corners::Apart}: pixels that touch only at a corner don't hang
-//     together TRY(areas.find(rows, columns, [&](z64s y, z64s x) { return mask.at(y, x); })); // 0: in no
-//     area for (z64s area = 0; area < areas.count(); ++area) ... areas.size(area) ... areas.forEachStretch(0,
-//     rows, [&](z64s y, z64s begin, z64s end, z64s area) {...});
+//     ConnectedAreas areas;
+//     TRY(areas.find(rows, columns, [&](z64s y, z64s x) { return mask.at(y, x); }));
+//     areas.forEachStretch(0, rows, [&](z64s y, z64s begin, z64s end, z64s area) {...});
 //
-// Areas are numbered in the order of their last pixels. Rows are kept as stretches of pixels. With a queue,
-// these are looked for in bands.
+// Pixels of value 0 are in no area. With Corners::Apart, pixels that touch only at a corner are apart. Areas
+// are numbered in the order of their last pixels. Rows are kept as stretches of pixels. With a queue, these
+// are looked for in bands.
 #pragma once
 
 #include "Platform/Class.h"

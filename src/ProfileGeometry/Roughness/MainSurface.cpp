@@ -75,7 +75,7 @@ zResult findKinds(const SurfaceView& view, z32f limit, Buffer<Kind>& kinds) {
     // burrs.
     constexpr z64f widest = 0.75, deepest = 0.1, highest = 0.03;
     constexpr z64f steepest = 1; // of the width: sensors see no deeper
-    const auto& [queue, heights, seen, marks, cutOff] = view;
+    const auto& [queue, heights, seen, marks, cutOff, isAlone] = view;
     TRY(kinds.allocate(heights.count()));
     const auto findAlong = [&](z64s first, z64s count, z64s stride, z64f length) {
         z64s last = -1;
@@ -143,7 +143,7 @@ zResult subtractPlainForm(const SurfaceView& view) {
 
 zResult markSurface(const SurfaceView& view, bool& hasChanged) {
     constexpr z64f farthest = 6; // usual distances from the form, of at least a step: textures reach five
-    const auto& [queue, heights, seen, marks, cutOff] = view;
+    const auto& [queue, heights, seen, marks, cutOff, isAlone] = view;
     Buffer<Cell> cells;
     Buffer<z64f> distances;
     const z64f zero[unknowns] = {};

@@ -16,6 +16,7 @@ struct SurfaceView {
     Map<const z16s> seen; // 1 where something was measured
     Map<z16s> marks;      // 1 where that belongs to the surface
     zPoint3d64f cutOff;   // in pixels and height steps
+    bool isAlone = false; // other parts have no marks any more, only what lies on the surface
 };
 
 // Where other parts take up about as much of what was seen, nothing tells which one is meant.
@@ -30,8 +31,10 @@ zResult markSurface(const SurfaceView& view, bool& hasChanged);
 // form of what is marked.
 template <class SubtractForm> zResult findSurface(const SurfaceView& view, SubtractForm&& subtractForm) {
     bool hasChanged;
-    TRY(subtractPlainForm(view));
-    TRY(markSurface(view, hasChanged));
+    if (!view.isAlone) {
+        TRY(subtractPlainForm(view));
+        TRY(markSurface(view, hasChanged));
+    }
     TRY(subtractForm());
     TRY(markSurface(view, hasChanged));
     return hasChanged ? subtractForm() : 1;

@@ -166,7 +166,7 @@ zResult subtractForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem*
         Owned<zArray2> unrolled;
         TRY(makeMap<z32s>(unrolled, heights.rows, heights.columns));
         const Map<z32s> steps = mapOf<z32s>(unrolled);
-        for (z64s i = 0; i < steps.count(); ++i) steps.data[i] = roundHeight(formless.data[i]);
+        TRY(runInBands(queue, steps.count(), [&](z64s i) { steps.data[i] = roundHeight(formless.data[i]); }));
         TRY(fitForm(tool, queue, area, unrolled, form));
     } else if (!tool->hasForm) {
         TRY(fitForm(tool, queue, area, tool->heights, form));
@@ -203,7 +203,8 @@ zResult removeForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
                          .heights = formless,
                          .seen = {seen.data(), mask.rows, mask.columns},
                          .marks = mask,
-                         .cutOff = {cutOff / tool->scale.x, cutOff / tool->scale.y, cutOff / tool->scale.z}},
+                         .cutOff = {cutOff / tool->scale.x, cutOff / tool->scale.y, cutOff / tool->scale.z},
+                         .isAlone = isWire(area)},
                         subtract));
     }
     isKnown = isMostOf(std::count(mask.data, mask.data + count, 1), std::ranges::count(seen, 1));

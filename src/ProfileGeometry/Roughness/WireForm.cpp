@@ -33,14 +33,16 @@ zResult findWire(const Map<z32s>& heights, zPoint3d64f scale, const Map<z16s>& m
     constexpr z64s enough = 200; // cells along an axis
     constexpr z64f steep = 2.5;  // flanks of wires are hardly seen where they are so
     constexpr z64s fewest = 20;  // the share of smaller areas is below one of these
+    constexpr z64s looks = 4;    // rows that tell a cell's height
     const z64s size = std::max<z64s>(std::max(heights.rows, heights.columns) / enough, 1);
     const z64s rows = (heights.rows - 1) / size + 1, columns = (heights.columns - 1) / size + 1;
+    const z64s step = std::max<z64s>(size / looks, 1);
     Buffer<z64f> means;
     TRY(means.allocate(rows * columns));
     for (z64s row = 0; row < rows; ++row)
         for (z64s column = 0; column < columns; ++column) {
             z64f sum = 0, count = 0;
-            for (z64s y = row * size; y < std::min((row + 1) * size, heights.rows); ++y)
+            for (z64s y = row * size; y < std::min((row + 1) * size, heights.rows); y += step)
                 for (z64s x = column * size; x < std::min((column + 1) * size, heights.columns); ++x)
                     if (marks.at(y, x)) sum += heights.at(y, x), ++count;
             means[row * columns + column] = count > 0 ? sum / count * scale.z : NAN;
@@ -73,8 +75,9 @@ zResult findWire(const Map<z32s>& heights, zPoint3d64f scale, const Map<z16s>& m
         if (area == wire) std::fill_n(&isWire[y * columns + begin], end - begin, z8u(1));
     });
     for (z64s y = 0; y < marks.rows; ++y)
-        for (z64s x = 0; x < marks.columns; ++x)
-            if (!isWire[y / size * columns + x / size]) marks.at(y, x) = 0;
+        for (z64s column = 0; column < columns; ++column)
+            if (const z64s x = column * size; !isWire[y / size * columns + column])
+                std::fill_n(marks.row(y) + x, std::min(size, marks.columns - x), z16s(0));
     return 1;
 }
 
