@@ -251,10 +251,7 @@ public:
             constexpr z64f fewest = 30;
             if (equations.weight < fewest) return 1;
             StepEquations::Terms step;
-            // Ends are known to a pixel only, so that a few of them hold less than the faces do.
-            constexpr z64f fewEnds = 0.02;
-            const StepEquations::Open open =
-                sides_.haveEnds() ? equations.solve(step, true, fewEnds) : equations.solve(step);
+            const StepEquations::Open open = equations.solve(step, sides_.haveEnds());
             left = (sides_.haveEnds() ? open.loose : open.count) - (6 - fit_.open.loose);
             place = stepMotion(step, size_, middle) * place;
         }

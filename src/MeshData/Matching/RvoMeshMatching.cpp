@@ -376,29 +376,21 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
 }
 
 // The part may have been scanned with its table when it became the template. Tables fit in many places: what
-// stands on them tells which pose is right.
-zResult findWithoutTable(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& whole,
-                         const MatchSettings& settings, PartMatch& found) {
-    if (whole.spacing == 0) return 1;
+// stands on them tells which pose is right. Only when that doesn't hold the part, all of the template does.
+zResult findOnTemplate(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& whole,
+                       const MatchSettings& settings, PartMatch& found) {
+    found.isFound = false;
     Owned<RvoGeomBcd> part;
-    TRY(takeFromTable(templateMesh, whole.size, part));
-    if (!part) return 1;
-    MatchTemplate reference;
-    TRY(reference.take(part));
-    PartMatch other;
-    TRY(findMatch(mesh, part, reference, settings, other));
-    constexpr z32s openOnTable = 2; // then it was the table that fitted
-    bool isBetter = !found.isFound || found.fit.open.count >= openOnTable;
-    if (!isBetter && other.isFound && other.fit.open.count <= found.fit.open.count) {
-        constexpr z64f alike = 2;
-        Buffer<SurfacePoint> points;
-        TRY(takePoints(mesh, settings.stepMode, points));
-        Misfit ofWhole, ofPart;
-        TRY(ofWhole.measure(reference, points, found.moved));
-        TRY(ofPart.measure(reference, points, other.moved));
-        isBetter = ofPart.isBetterThan(ofWhole) && !ofPart.isLike(ofWhole, alike);
+    if (whole.spacing > 0) TRY(takeFromTable(templateMesh, whole.size, part));
+    if (part) {
+        MatchTemplate reference;
+        TRY(reference.take(part));
+        TRY(findMatch(mesh, part, reference, settings, found));
+        if (found.isFound && found.fit.open.count == 0) return 1;
     }
-    if (isBetter) found = other;
+    PartMatch other;
+    TRY(findMatch(mesh, templateMesh, whole, settings, other));
+    if (other.isFound && (!found.isFound || other.fit.open.count < found.fit.open.count)) found = other;
     return 1;
 }
 
@@ -410,8 +402,7 @@ zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* it
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
     PartMatch found;
-    TRY(findMatch(mesh, templateMesh, reference, settings, found));
-    TRY(findWithoutTable(mesh, templateMesh, reference, settings, found));
+    TRY(findOnTemplate(mesh, templateMesh, reference, settings, found));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));

@@ -289,7 +289,7 @@ zResult takeFromTable(RvoGeomBcd* scan, z64f size, Owned<RvoGeomBcd>& part) {
     const Items<zPoint3d32f> vertices = verticesOf(scan);
     ScanTable table;
     TRY(table.find(scan, largest * size));
-    if (!table.isLowest()) return 1;
+    if (!table.isFound()) return 1;
     Buffer<RvoBcdFacet> kept;
     for (const RvoBcdFacet& f : facetsOf(scan))
         if (isValid(f, z32s(vertices.count)) && !table.has(toDouble(vertices[f.a])) &&
