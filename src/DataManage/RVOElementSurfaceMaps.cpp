@@ -4,8 +4,8 @@
 #include "DataManage/StepKeeper.h"
 #include "DataManage/Strays.h"
 #include "Filtering/RvoAverageMap.h"
+#include "Filtering/SurfaceOutliers.h"
 #include "Filtering/SurfaceSmoothing.h"
-#include "Filtering/ValidMedian.h"
 #include "Platform/Class.h"
 
 zResult emptyOutput(RVOElementSurfaceData* surface, z32s sensorIndex, z32s slotIndex) {
@@ -110,15 +110,7 @@ public:
     ScanFilters(RVOElementSurfaceData* surface)
         : queue_(surface->JobQueue), frame_(surface->frame()), mask_(mapOf<z16s>(frame_.MaskMap)) {}
 
-    zResult removeOutliers(z32s width) {
-        constexpr z32s passes = 2;
-        Owned<RvoGeomMedian> median;
-        TRY(RvoGeomMedian_Construct(median.out(), nullptr));
-        TRY(RvoGeomMedian_SetJobQueue(median, queue_));
-        TRY(changeMaps());
-        TRY(filterValidHeights(median, queue_, frame_.HeightMap, frame_.MaskMap, measured(), width, passes));
-        return keepThinParts(queue_, heights(), mask_, measured(), frame_.Scale, width);
-    }
+    zResult removeOutliers(z32s width) { return replaceOutliers(queue_, heights(), mask_, width); }
     zResult smooth(z32s width) {
         TRY(changeMaps());
         TRY(smoothSurface(queue_, heights(), mask_, measured(), width));

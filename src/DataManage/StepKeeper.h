@@ -13,13 +13,6 @@
 zResult keepSteps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, const z32s* measured,
                   zPoint3d64f scale, z64s width, z64f& noise);
 
-// The median that takes outliers away also takes ribs that are thinner than its window, and corners. What
-// goes on beyond the window is no outlier: it gets its measured heights back. Lines one pixel wide are no
-// ribs, but errors of the sensor. Beside steps the median draws all heights towards the other side, by their
-// noise: those keep theirs that are no outliers. `width` is that of the filter.
-zResult keepThinParts(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                      const z32s* measured, zPoint3d64f scale, z64s width);
-
 // Filling gaps moves the borders of those that are too wide to be filled, such as bores and what lies beside
 // the part: they go back to where they were. And between a surface and a higher one nothing tells which of
 // them goes on, so gaps beside steps stay. `before` is the mask without the filled pixels, and `width` that

@@ -6,7 +6,7 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "DataManage/StepKeeper.h"
 #include "Filtering/RvoAverageMap.h"
-#include "Filtering/ValidMedian.h"
+#include "Filtering/SurfaceOutliers.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/PointBox.h"
@@ -157,21 +157,11 @@ zResult leaveOutSplinters(Resampling& run, z32s tolerance) {
 }
 
 zResult removeOutliers(Resampling& run) {
-    constexpr z32s radius = 2;
     const RvoFilterSettings& filter = run.tool->filter;
     const z64f step = run.points.input.scale.z;
     if (filter.OutlierEliminatingUsed) {
-        const Items<z32s> whole = itemsOf<z32s>(run.heights.get());
-        Owned<RvoGeomMedian> median;
-        Buffer<z32s> measured;
-        TRY(measured.allocate(whole.count));
-        std::copy(whole.begin(), whole.end(), measured.begin());
-        TRY(RvoGeomMedian_Construct(median.out(), nullptr));
-        TRY(RvoGeomMedian_SetJobQueue(median, run.queue));
-        TRY(filterValidHeights(median, run.queue, run.heights, run.mask, measured.data(), radius,
-                               filter.OutlierEliminatingWidth));
-        TRY(keepThinParts(run.queue, mapOf<z32s>(run.heights), mapOf<z16s>(run.mask), measured.data(),
-                          run.points.input.scale, radius));
+        TRY(replaceOutliers(run.queue, mapOf<z32s>(run.heights), mapOf<z16s>(run.mask),
+                            filter.OutlierEliminatingWidth));
         if (step <= filter.OutlierTolerance)
             TRY(leaveOutSplinters(run, clampToInt32(filter.OutlierTolerance / step + 0.5)));
     }

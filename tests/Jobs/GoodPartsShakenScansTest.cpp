@@ -146,7 +146,7 @@ TEST(GoodParts, FilteredScans) {
             part.expect("gaps", z64f(std::ranges::count_if(after, isLost)), 0,
                         (fills ? 0.2 : 1) * z64f(std::ranges::count_if(before, isLost)));
         },
-        3);
+        1);
 }
 
 }

@@ -1,0 +1,62 @@
+#include "Filtering/SurfaceOutliers.h"
+
+#include "Maps.h"
+
+#include <cmath>
+
+namespace {
+
+// A part with all that stands out by itself: a ball, a pyramid, a corner of a pad, a thin rib that ends, and
+// a slope with a crest.
+z32s partAt(z64s y, z64s x) {
+    const z64f fromBall = std::hypot(z64f(x - 40), z64f(y - 40));
+    if (fromBall < 12) return z32s(100 * std::sqrt(144 - fromBall * fromBall));
+    if (x > 100 && y < 80)
+        return z32s(std::max<z64s>(1500 - 100 * std::max(std::abs(x - 130), std::abs(y - 40)), 0));
+    if (x > 10 && x < 50 && y > 100 && y < 140) return 2000;
+    if (y > 160 && y < 164 && x < 90) return 800;
+    return z32s(y > 100 && x > 100 ? 40 * std::abs(x - 130) : 0);
+}
+// Reflections of up to three pixels side by side, and single ones just above the noise.
+z32s strayAt(z64s y, z64s x) {
+    const z64s cell = y / 10 * 7 + x / 10 * 3, size = 1 + cell % 3;
+    const bool isStray = x % 10 < size && y % 10 < size;
+    return !isStray ? 0 : size == 1 ? 60 : cell % 2 ? 3000 : -3000;
+}
+
+TEST(SurfaceOutliers, AreReplacedAndNothingElseIs) {
+    constexpr z64s rows = 180, columns = 170;
+    constexpr z32s width = 3;
+    const auto noiseAt = [](z64s y, z64s x) { return z32s((y * 31 + x * 17 + y * x) % 7) - 3; };
+    const auto isSeen = [](z64s y, z64s x) { return (y * 13 + x * 7) % 23 != 0; };
+    const Owned<zArray2> mask =
+        mapFrom<z16s>(rows, columns, [&](z64s y, z64s x) { return z16s(isSeen(y, x)); });
+    for (const z32s workers : {1, 5}) {
+        const Owned<zArray2> map = mapFrom<z32s>(rows, columns, [&](z64s y, z64s x) {
+            return isSeen(y, x) ? partAt(y, x) + noiseAt(y, x) + strayAt(y, x) : -9999;
+        });
+        Owned<RvoJobQueue> queue;
+        ASSERT_EQ(RvoJobQueue_Construct(queue.out(), workers, nullptr), 1);
+        const Map<z32s> heights = mapOf<z32s>(map);
+        ASSERT_EQ(replaceOutliers(queue, heights, mapOf<z16s>(mask), width), 1);
+        z64s left = 0, strays = 0, changed = 0;
+        for (z64s y = 0; y < rows; ++y)
+            for (z64s x = 0; x < columns; ++x) {
+                const z32s before = partAt(y, x) + noiseAt(y, x);
+                if (!isSeen(y, x)) {
+                    EXPECT_EQ(heights.at(y, x), -9999);
+                } else if (strayAt(y, x) == 0) {
+                    changed += heights.at(y, x) != before;
+                } else {
+                    ++strays;
+                    left += heights.at(y, x) == before + strayAt(y, x) ||
+                            std::abs(heights.at(y, x) - before) > 250;
+                }
+            }
+        EXPECT_LT(changed, 5); // on crests between a stray and a lost pixel
+        EXPECT_GT(strays, 1000);
+        EXPECT_LT(left, strays / 20); // those beside steps
+    }
+}
+
+}
