@@ -1,8 +1,9 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
-#include "DataManage/StepKeeper.h"
 #include "DataManage/Strays.h"
+#include "Filtering/EdgeMeans.h"
+#include "Filtering/OpenGaps.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/SurfaceOutliers.h"
 #include "Filtering/SurfaceSmoothing.h"
@@ -114,7 +115,7 @@ public:
     zResult smooth(z32s width) {
         TRY(changeMaps());
         TRY(smoothSurface(queue_, heights(), mask_, measured(), width));
-        return keepSteps(queue_, heights(), mask_, measured(), frame_.Scale, width, noise_);
+        return keepEdges(queue_, heights(), mask_, measured(), width);
     }
     zResult fillGaps(z32s width, bool keepsSteps) {
         constexpr z32s passes = 2;
@@ -145,7 +146,6 @@ private:
     RvoSurfaceDataFrame& frame_;
     Map<z16s> mask_;
     Owned<zArray2> measured_; // the heights before a filter
-    z64f noise_ = 0;          // when the scan was smoothed first
 };
 
 }

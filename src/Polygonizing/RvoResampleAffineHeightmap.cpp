@@ -4,7 +4,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
-#include "DataManage/StepKeeper.h"
+#include "Filtering/OpenGaps.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/SurfaceOutliers.h"
 #include "Platform/Accessors.h"

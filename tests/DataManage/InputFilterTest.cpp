@@ -73,16 +73,21 @@ std::vector<z64f> meansOf(const std::vector<z64f>& values, const std::vector<boo
     return sums;
 }
 
-// Means of means, and what they took away comes back smoothed over two pixels more. The sums of the wide
-// windows need more than 32 bits.
+// Means of means, and what they took away comes back smoothed over two pixels more, but for the surroundings
+// of a post. With it, the sums of the wide windows need more than 32 bits.
 TEST_F(InputFilterTest, TakesMeansOfMeans) {
     const auto twice = [](std::vector<z64f> values, const std::vector<bool>& valid, z64s reach) {
         return meansOf(meansOf(values, valid, reach), valid, reach);
     };
     for (const z32s width : {1, 4, 110}) {
         RvoGlobalParams_SetSmoothing(job.params(), 0, width, 1);
-        ASSERT_EQ(
-            job.scanForm([](z64f x, z64f y) { return 0.4 * x - 0.2 * y + 0.01 * std::sin(9 * y); }, 0.5), 1);
+        ASSERT_EQ(job.scanForm(
+                      [](z64f x, z64f y) {
+                          return 0.001 * x + 0.005 * std::sin(9 * y) +
+                                 (std::hypot(x - 6, y - 4) < 0.05 ? 5.5 : 0);
+                      },
+                      10),
+                  1);
         for (z64u i = 0; i < job.heights().size(); i += 37 + i / 500 % 3) job.heights()[i] = noHeight;
         const std::vector<z64f> heights(job.heights().begin(), job.heights().end());
         std::vector<bool> valid;
@@ -104,10 +109,10 @@ TEST_F(InputFilterTest, TakesMeansOfMeans) {
             if (first.empty()) first.assign(made.begin(), made.end());
             EXPECT_TRUE(std::equal(made.begin(), made.end(), first.begin())) << width << ' ' << workers;
         }
-        z64f largest = 0;
+        z64s others = 0;
         for (z64u i = 0; i < first.size(); ++i)
-            if (valid[i]) largest = std::max(largest, std::abs(first[i] - means[i] - rest[i]));
-        EXPECT_LT(largest, 0.8) << width; // steps
+            others += valid[i] && std::abs(first[i] - means[i] - rest[i]) > 0.8; // steps
+        EXPECT_LT(others, job.rows * job.columns / 100) << width;
     }
 }
 

@@ -121,32 +121,30 @@ TEST(GoodParts, ShakenScans) {
     });
 }
 
-// Some points are reflections, and some of the surface is lost. Filters round bends of a few pixels.
+// Some points are reflections, and some of the surface is lost.
 TEST(GoodParts, FilteredScans) {
-    measureGoodParts(
-        [](GoodPart& part) {
-            drawScan(part);
-            part.scan.noise = part.between(0.002, 0.01);
-            part.scan.spoil = spoilClusters;
-            const bool removes = part.happens(0.6), smooths = part.happens(0.6), fills = part.happens(0.6);
-            const z32s width = 2 + part.oneOf(2);
-            part.scan.outliers = removes ? 0.01 : 0;
-            const auto measure = [&](bool isFiltered) {
-                MadeJob job;
-                RvoGlobalParams_SetOutlierEliminating(job.params(), isFiltered && removes, width, 1);
-                RvoGlobalParams_SetSmoothing(job.params(), isFiltered && smooths, width, 1);
-                RvoGlobalParams_SetGapsFilling(job.params(), isFiltered && fills, 8, 1);
-                part.scan.feed(job);
-                return errorsOf(part.scan, RvoElement_SurfaceData(job));
-            };
-            const std::vector<z64f> before = measure(false), after = measure(true);
-            const auto isLost = [](z64f error) { return error < 0; };
-            part.expect("filters", removes + 2 * smooths + 4 * fills, 0, 9);
-            expectNoWorse(part, before, after, 1.02);
-            part.expect("gaps", z64f(std::ranges::count_if(after, isLost)), 0,
-                        (fills ? 0.2 : 1) * z64f(std::ranges::count_if(before, isLost)));
-        },
-        1);
+    measureGoodParts([](GoodPart& part) {
+        drawScan(part);
+        part.scan.noise = part.between(0.002, 0.01);
+        part.scan.spoil = spoilClusters;
+        const bool removes = part.happens(0.6), smooths = part.happens(0.6), fills = part.happens(0.6);
+        const z32s width = 2 + part.oneOf(2);
+        part.scan.outliers = removes ? 0.01 : 0;
+        const auto measure = [&](bool isFiltered) {
+            MadeJob job;
+            RvoGlobalParams_SetOutlierEliminating(job.params(), isFiltered && removes, width, 1);
+            RvoGlobalParams_SetSmoothing(job.params(), isFiltered && smooths, width, 1);
+            RvoGlobalParams_SetGapsFilling(job.params(), isFiltered && fills, 8, 1);
+            part.scan.feed(job);
+            return errorsOf(part.scan, RvoElement_SurfaceData(job));
+        };
+        const std::vector<z64f> before = measure(false), after = measure(true);
+        const auto isLost = [](z64f error) { return error < 0; };
+        part.expect("filters", removes + 2 * smooths + 4 * fills, 0, 9);
+        expectNoWorse(part, before, after, 1.02);
+        part.expect("gaps", z64f(std::ranges::count_if(after, isLost)), 0,
+                    (fills ? 0.2 : 1) * z64f(std::ranges::count_if(before, isLost)));
+    });
 }
 
 }
