@@ -106,8 +106,6 @@ struct RvoElement : zObject {
         void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
     private:
-        // Whether the last run has left the mesh there.
-        bool endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const;
         // How many moves belong to items that the job has before this one.
         z64s countBefore(Items<RvoElementItem*> job, const RvoElementItem* item) const;
 
@@ -119,7 +117,6 @@ struct RvoElement : zObject {
         const z32u job_ = ++jobs;
         Buffer<Move> moves_;               // in the order of the job
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
-        RvoTransform3D end_ = {};          // where the last move has left it
     } MeshMoves;
     RvoTransform3D SystemsLeft = unitTransform; // from the mesh into the last coordinate system, during a run
     class UncutMesh {                           // cuts change the mesh, and another run needs it as it was

@@ -122,7 +122,7 @@ z64s RvoElement::MeshMoves::countBefore(Items<RvoElementItem*> job, const RvoEle
 RvoTransform3D RvoElement::MeshMoves::startOf(Items<RvoElementItem*> job, const RvoElementItem* item,
                                               RvoGeomBcd* mesh) {
     const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    if (!endsAt(mesh, now)) moves_.clear(); // another part
+    if (mesh != mesh_ || !isSamePlace(mesh->JobPlace, now)) moves_.clear(); // another part
     const z64s before = countBefore(job, item);
     return before < moves_.size() ? moves_[before].start : now;
 }
@@ -130,10 +130,10 @@ RvoTransform3D RvoElement::MeshMoves::startOf(Items<RvoElementItem*> job, const 
 zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElementItem* item, RvoGeomBcd* mesh,
                                     const RvoTransform3D& start) {
     mesh_ = mesh;
-    end_ = mesh->JobPlace = RvoGeomBcd_CurrentTransformation(mesh);
+    mesh->JobPlace = mesh->Params.transform;
     TRY(moves_.resize(countBefore(job, item)));
     TRY(moves_.append({item, start}));
-    mesh->Laying = {job_, moves_[0].start, end_};
+    mesh->Laying = {job_, moves_[0].start, mesh->JobPlace};
     return 1;
 }
 
@@ -144,20 +144,15 @@ zResult RvoElement::MeshMoves::takeOver(RvoGeomBcd* mesh, const RvoTransform3D& 
 
 bool RvoElement::MeshMoves::know(const RvoGeomBcd* mesh) const { return mesh->Laying.Job == job_; }
 
-bool RvoElement::MeshMoves::endsAt(const RvoGeomBcd* mesh, const RvoTransform3D& place) const {
-    return mesh_ == mesh && moves_.size() > 0 && isSamePlace(end_, place);
-}
-
 zResult RvoElement::MeshMoves::takeBack(RvoGeomBcd* mesh) {
     if (!mesh || mesh != mesh_ || !moves_.size()) return 1;
-    const RvoTransform3D last = mesh->JobPlace, now = mesh->Params.transform, start = moves_[0].start,
-                         byHost = RvoGeomCommon_Matrix_ATxB(last, now);
-    const auto isLast = [&](const RvoTransform3D& place) { return isSamePlace(place, last); };
-    const bool isMoved = isLast(end_) || std::ranges::any_of(moves_, isLast, &Move::start); // before a cut
-    if (!isMoved) return 1;
+    const RvoTransform3D now = mesh->Params.transform,
+                         byHost = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, now),
+                         start = moves_[0].start * byHost;
     moves_.clear();
-    mesh->JobPlace = start;
-    return RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start * byHost), 1);
+    TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start), 1));
+    mesh->JobPlace = mesh->Params.transform;
+    return 1;
 }
 
 // Of some facets, by which hosts' changes show that aren't moves.
@@ -228,8 +223,9 @@ zResult leaveSystemsBehind(RvoElement* element, const RvoElementItem* item) {
         if (other && !isPoseOfMatching(*other)) TRY(RvoElementItem_UpdateCoordinate(other, move));
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     if (!mesh || !hasData(*mesh->Core)) return 1;
-    mesh->JobPlace = mesh->JobPlace * move;
-    return moveSurface(mesh, move);
+    TRY(moveSurface(mesh, move));
+    mesh->JobPlace = mesh->Params.transform; // where its host has moved it since belongs to the last system
+    return 1;
 }
 
 // Hosts also hand back what the job has laid before, and files hold it.

@@ -138,8 +138,8 @@ TEST(CoordinateSystemsTest, TakeTheNextPartsWhereTheHostHasTurnedTheFirst) {
     }
 }
 
-// What was made in a system is found there, also when the user has switched the system off.
-TEST(CoordinateSystemsTest, HoldPartsAlsoWhileSwitchedOff) {
+// What was made in a system is found there, also when the user has switched the system off, or deleted it.
+TEST(CoordinateSystemsTest, HoldPartsAlsoWhenTheyAreGone) {
     LaidPart job;
     job.scan(1, {.X = 5});
     job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 20);
@@ -152,6 +152,7 @@ TEST(CoordinateSystemsTest, HoldPartsAlsoWhileSwitchedOff) {
         ASSERT_EQ(RvoElement_Apply(job), 1);
         EXPECT_TRUE(RvoElementItem_IsMeasured(side));
         EXPECT_LT(lengthOf(positionOf(side->block.Coordinate) - positionOf(made)), 0.01);
+        ASSERT_EQ(RvoElementMapIO_CleanItems(RvoElement_ElementMapIO(job)), 1);
     }
 }
 
@@ -177,6 +178,28 @@ TEST(CoordinateSystemsTest, LieBehindTheMatching) {
         EXPECT_LT(lengthOf(axisX(part) - zPoint3d64f{1, 0, 0}), 0.001);
         const z64f off = lengthOf(positionOf(matching->block.Coordinate) - positionOf(found));
         EXPECT_EQ(off < 0.001, run < 2) << off;
+    }
+}
+
+// Another run finds the mesh as the first one did: each matching tells the same again.
+TEST(CoordinateSystemsTest, LieBetweenMatchings) {
+    LaidPart job;
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, scanOfBlock(9, {}).release(), 1), 1);
+    job.scan(1, {.X = 0.6, .Y = -0.4, .Z = 0.2, .A = 1, .B = 25, .C = 2});
+    job.create(RvoItemType_Transform, RvoCommand_FineMatching);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 0.5);
+    job.create(RvoItemType_Transform, RvoCommand_FineMatching);
+    std::vector<zPoint3d64f> first;
+    for (z32s run = 0; run < 3; ++run) {
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        std::vector<zPoint3d64f> poses;
+        for (const RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
+            if (item->block.Type == RvoItemType_Transform)
+                poses.push_back(positionOf(item->block.Coordinate));
+        ASSERT_EQ(poses.size(), 2);
+        if (run == 0) first = poses;
+        for (size_t i = 0; i < 2; ++i) EXPECT_LT(lengthOf(poses[i] - first[i]), 0.001) << run << ' ' << i;
     }
 }
 

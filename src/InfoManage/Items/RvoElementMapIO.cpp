@@ -320,8 +320,11 @@ zResult RvoElementMapIO_CleanItems(RvoElementMapIO* store) {
     TRY(RvoElementMapIO_UpdateItemUsed(store));
     TRY(RvoElementMapIO_UpdateFeatureUsed(store));
     Departing departing;
-    for (const RvoElementItem* item : itemsIn(store->ElementMap))
-        if (!isUsed(item)) TRY(departing.add(item));
+    const Items<RvoElementItem*> items = itemsIn(store->ElementMap);
+    // What lies in a coordinate system stays there without it, on the next parts, too.
+    const bool keepsSystems = std::ranges::any_of(items, isUsed);
+    for (const RvoElementItem* item : items)
+        if (!isUsed(item) && !(keepsSystems && systemItem::isSystem(item))) TRY(departing.add(item));
     for (RvoElemFeature* feature : featuresIn(store->FeatureMap))
         if (feature && !RvoElemFeature_IsUsed(feature)) TRY(departing.add(feature));
     if (departing.isEmpty()) return 1;
