@@ -5,9 +5,7 @@
 #include "Filtering/RvoPolynomMap.x.h"
 #include "InfoManage/Items/PolynomialItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/FormBend.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "Utilities/RvoGeomCommon.h"
 
@@ -107,18 +105,6 @@ zResult refine(Run& run) {
     return 1;
 }
 
-// Features larger than the shares that are left out draw the form towards them.
-zResult tellBend(const Run& run) {
-    if (!polynomialItem::leavesOutFeatures.of(run.item)) return 1;
-    z64f bend;
-    TRY(findBend(run.map, run.fitted, run.heights, run.mask, regionMark, bend));
-    if (bend <= 0) return 1;
-    return tellHint(
-        run.item->links.GlobalParams,
-        "The form is up to %.2f mm off: raised or lowered areas are larger than the share that is left out.",
-        bend);
-}
-
 zResult writeResults(RvoPolynomMap* map, RvoElementItem* item) {
     if (!map->output.get()) return 1;
     Owned<zArray1> coefficients;
@@ -154,7 +140,6 @@ zResult RvoPolynomMap_Run(RvoPolynomMap* map, RvoElementItem* item) {
     TRY(chooseRegions(run));
     TRY(fitAndDraw(run, regionMark));
     TRY(refine(run));
-    TRY(tellBend(run));
     TRY(writeDifferences(surface, RvoElementItem_SensorIndex(item),
                          {run.form, run.difference, regionMark, endMark}));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));

@@ -132,44 +132,6 @@ TEST_F(PolynomRunTest, FindsTheSurfaceUnderAPartThatStandsOnIt) {
     }
 }
 
-// A part takes a quarter of the map. Waves and a roof bend no form: there is no second surface beside it.
-TEST_F(PolynomRunTest, TellsHowFarPartsBendTheForm) {
-    const auto isPart = [](z64s y, z64s x) { return y > 40 && y < 160 && x > 50 && x < 150; };
-    const struct {
-        const char* what;
-        z32s fits;
-        std::function<z64f(z64s y, z64s x)> shape;
-        bool bends;
-    } cases[] = {
-        {"part", 1, [&](z64s y, z64s x) { return isPart(y, x) ? 900 : 0; }, true},
-        {"part that more fits leave out", 4, [&](z64s y, z64s x) { return isPart(y, x) ? 900 : 0; }, false},
-        {"waves", 1, [](z64s, z64s x) { return 300 * std::sin(0.2 * z64f(x)); }, false},
-        {"roof", 1, [](z64s, z64s x) { return -5 * std::abs(z64f(x) - 110); }, false},
-    };
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.what);
-        Random random;
-        const TestSurface surface(
-            200, 240, [&](z64s y, z64s x) { return z32s(bent(y, x) + c.shape(y, x)) + random(-5, 5); },
-            [](z64s, z64s) { return false; });
-        RvoGlobalParams_ResetErrorMessage(params);
-        RvoElementItem_SetSurface(item, surface.data);
-        RvoElementItem_SetDecision(item, 1);
-        RvoElementItem_SetThreshold(item, c.fits);
-        RvoElementItem_SetHighThreshold(item, 5);
-        ASSERT_EQ(RvoPolynomMap_Run(map, item), 1);
-        const char* const told = strstr(RvoGlobalParams_ErrorMessage(params), "up to ");
-        EXPECT_EQ(told != nullptr, c.bends) << RvoGlobalParams_ErrorMessage(params);
-        if (!told) continue;
-        z64f off = 0;
-        for (z64s y = 0; y < 200; ++y)
-            for (z64s x = 0; x < 240; ++x)
-                if (!isPart(y, x)) off = std::max(off, std::abs(fittedAt(surface, y, x) - bent(y, x)));
-        off *= RvoElementItem_NominalDim(item).z;
-        EXPECT_NEAR(std::atof(told + 6), off, 0.1 * off);
-    }
-}
-
 // Further fits leave out what isn't the form, and nothing else: noise of 2 steps leaves 15 terms on 60,000
 // pixels with an error of 0.03, and rounding adds a little.
 TEST_F(PolynomRunTest, FurtherFitsKeepAGoodForm) {
