@@ -231,20 +231,18 @@ void measure(GoodPart& part, z32s command, z64f cutOff, const Roughness& truth) 
 const auto flat = [](z64f, z64f) { return 0.0; };
 
 TEST(GoodParts, RoughFaces) {
-    measureGoodParts(
-        [](GoodPart& part) {
-            SimulatedSensor& sensor = part.scan.sensors[0];
-            sensor.columns = 240, sensor.rows = 120;
-            sensor.pitch = {0.01, 0.01, 0.00002};
-            const z64f cutOff = 0.25;
-            const Height texture = makeTexture(part);
-            const Other other = part.happens(0.4) ? somethingElse(part, 1.2) : Other();
-            scan(part, texture, other, flat);
-            measure(part, RvoCommand_SurfaceRoughness, cutOff,
-                    roughnessOf(sensor, texture, cutOff, 0, sensor.rows,
-                                [&](z64f x, z64f y) { return !other || std::isnan(other(x, y)); }));
-        },
-        1); // beside a shallow bevel, whose beginning looks like texture, Sz is a quarter too high
+    measureGoodParts([](GoodPart& part) {
+        SimulatedSensor& sensor = part.scan.sensors[0];
+        sensor.columns = 240, sensor.rows = 120;
+        sensor.pitch = {0.01, 0.01, 0.00002};
+        const z64f cutOff = 0.25;
+        const Height texture = makeTexture(part);
+        const Other other = part.happens(0.4) ? somethingElse(part, 1.2) : Other();
+        scan(part, texture, other, flat);
+        measure(part, RvoCommand_SurfaceRoughness, cutOff,
+                roughnessOf(sensor, texture, cutOff, 0, sensor.rows,
+                            [&](z64f x, z64f y) { return !other || std::isnan(other(x, y)); }));
+    });
 }
 
 // Across the lay, also of shafts.

@@ -103,6 +103,22 @@ zResult findKinds(const SurfaceView& view, z32f limit, Buffer<Kind>& kinds) {
     return runInBands(queue, columns, [&](z64s x) { findAlong(x, rows, columns, cutOff.y); });
 }
 
+// What leads from another part back to the surface, such as a chamfer, isn't far off everywhere. It goes on
+// about as steeply as it begins; beside a stray, texture doesn't. From a pixel of that part, goes up to
+// `count` steps.
+void dropFlank(const SurfaceView& view, z64s pixel, z64s step, z64s count, Buffer<z16s>& marks) {
+    const z32f side = view.heights.data[pixel] < 0 ? -1 : 1;
+    z32f last = side * view.heights.data[pixel], drop = 0;
+    for (; count > 0; --count) {
+        pixel += step;
+        const z32f height = side * view.heights.data[pixel];
+        if (!view.seen.data[pixel] || !(height > 0 && last - height > drop / 2)) return;
+        marks[pixel] = 0;
+        drop = last - height;
+        last = height;
+    }
+}
+
 }
 
 // Through a few cells each, chosen at random, go many forms: that one is taken that most cells are near to.
@@ -141,7 +157,7 @@ zResult subtractPlainForm(const SurfaceView& view) {
     });
 }
 
-zResult markSurface(const SurfaceView& view, bool& hasChanged) {
+zResult markSurface(const SurfaceView& view, bool hasForm, bool& hasChanged) {
     constexpr z64f farthest = 6; // usual distances from the form, of at least a step: textures reach five
     const auto& [queue, heights, seen, marks, cutOff, isAlone] = view;
     Buffer<Cell> cells;
@@ -165,20 +181,21 @@ zResult markSurface(const SurfaceView& view, bool& hasChanged) {
     Buffer<z16s> found;
     TRY(found.allocate(heights.count()));
     std::copy_n(seen.data, found.size(), found.data());
-    if (std::ranges::count(hasFar, 0) < rows) {
-        Buffer<Kind> kinds;
-        TRY(findKinds(view, limit, kinds));
-        for (z64s y = 0; y < rows; ++y)
-            for (z64s x = 0; hasFar[y] && x < columns; ++x) {
-                const z64s i = y * columns + x;
-                if (!isFar(i) || kinds[i] == texture) continue;
-                const z64s left = std::max<z64s>(x - 1, 0), right = std::min(x + 2, columns);
-                for (z64s row = std::max<z64s>(y - 1, 0); row < std::min(y + 2, rows);
-                     ++row) // with its flanks
-                    std::fill(found.data() + row * columns + left, found.data() + row * columns + right,
-                              z16s(0));
-            }
-    }
+    Buffer<Kind> kinds;
+    if (std::ranges::count(hasFar, 0) < rows) TRY(findKinds(view, limit, kinds));
+    for (z64s y = 0; y < rows; ++y)
+        for (z64s x = 0; hasFar[y] && x < columns; ++x) {
+            const z64s i = y * columns + x;
+            if (!isFar(i) || kinds[i] == texture) continue;
+            const z64s left = std::max<z64s>(x - 1, 0), right = std::min(x + 2, columns);
+            for (z64s row = std::max<z64s>(y - 1, 0); row < std::min(y + 2, rows); ++row)
+                std::fill(found.data() + row * columns + left, found.data() + row * columns + right, z16s(0));
+            if (!hasForm || kinds[i] != other) continue;
+            dropFlank(view, i, -1, x, found);
+            dropFlank(view, i, 1, columns - 1 - x, found);
+            dropFlank(view, i, -columns, y, found);
+            dropFlank(view, i, columns, rows - 1 - y, found);
+        }
     hasChanged = !std::equal(found.begin(), found.end(), marks.data);
     std::copy_n(found.data(), found.size(), marks.data);
     return 1;

@@ -24,8 +24,9 @@ inline bool isMostOf(z64s marked, z64s seen) { return z64f(marked) > 0.55 * z64f
 
 // Takes the plain form off that most heights lie near.
 zResult subtractPlainForm(const SurfaceView& view);
-// Marks the surface anew by its heights above a form. `hasChanged` is false when that are the same marks.
-zResult markSurface(const SurfaceView& view, bool& hasChanged);
+// Marks the surface anew by its heights above a form. Only its own form tells flanks of other parts from it.
+// `hasChanged` is false when that are the same marks.
+zResult markSurface(const SurfaceView& view, bool hasForm, bool& hasChanged);
 
 // Marks the surface, and leaves its heights above the form: subtractForm() replaces them by those above the
 // form of what is marked.
@@ -33,9 +34,9 @@ template <class SubtractForm> zResult findSurface(const SurfaceView& view, Subtr
     bool hasChanged;
     if (!view.isAlone) {
         TRY(subtractPlainForm(view));
-        TRY(markSurface(view, hasChanged));
+        TRY(markSurface(view, false, hasChanged));
     }
     TRY(subtractForm());
-    TRY(markSurface(view, hasChanged));
+    TRY(markSurface(view, true, hasChanged));
     return hasChanged ? subtractForm() : 1;
 }
