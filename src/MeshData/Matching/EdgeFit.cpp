@@ -53,14 +53,13 @@ public:
             if (!isSide) facets[i] = all[i];
         });
     }
-    // The normal of the face that the point belongs to: those of other things lie higher or lower.
+    // The normal of the face that the point belongs to.
     bool findNormal(zPoint3d64f point, zPoint3d64f near, zPoint3d64f& normal) const {
-        constexpr z64f beside = 0.01; // of the size
         NearestPoint on;
-        const zPoint3d64f at = pointToOuter(moved_, point);
-        if (!surface_.find(at, vectorToOuter(moved_, near), settings_.reach, &on)) return false;
-        normal = vectorToInner(moved_, on.normal);
-        return std::abs(dot(at - on.point, on.normal)) < beside * settings_.size;
+        const bool isFound =
+            surface_.find(pointToOuter(moved_, point), vectorToOuter(moved_, near), settings_.reach, &on);
+        if (isFound) normal = vectorToInner(moved_, on.normal);
+        return isFound;
     }
     // Whether the face goes on there, beyond pixels that are missing.
     bool goesOn(zPoint3d64f point, zPoint3d64f outwards, zPoint3d64f normal, z64f spacing) const {

@@ -14,7 +14,7 @@ namespace {
 
 constexpr z64f nearReach = 0.01, farReach = 0.04; // faces that lie within; of the template's size
 
-constexpr z64f leastShown = 0.5; // of the side that is shown best
+constexpr z64f steep = 0.5; // cosine to where the sensor looked from: it shows nothing of steeper faces
 
 // Single points beside their neighbours are strays.
 z64s countStrays(const Buffer<SurfacePoint>& points, const Buffer<z8u>& isOff, z64f reach) {
@@ -28,43 +28,6 @@ z64s countStrays(const Buffer<SurfacePoint>& points, const Buffer<z8u>& isOff, z
         strays += on + off >= fewest && on > 3 * off;
     }
     return strays;
-}
-
-// How much of the faces that look one way a scan shows, measured by what it shows at all.
-zResult findShown(const Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected,
-                  Buffer<z64f>& shown) {
-    constexpr z64s step = 8;
-    constexpr z64f alike = 0.9, fewest = 0.02; // the latter of all points
-    TRY(shown.allocate(expected.size()));
-    z64f most = 0, whole = 0; // of the scan, and how much of the template's faces that is
-    for (z64s i = 0; i < expected.size(); ++i) {
-        const zPoint3d64f normal = toDouble(expected[i].normal);
-        const auto shareOf = [&](const Buffer<SurfacePoint>& points) {
-            z64s count = 0;
-            for (z64s k = 0; k < points.size(); k += step)
-                count += dot(toDouble(points[k].normal), normal) > alike;
-            return z64f(count * step) / z64f(points.size());
-        };
-        const z64f share = shareOf(seen);
-        shown[i] = share / std::max(shareOf(expected), fewest);
-        if (share > most) most = share, whole = shown[i];
-    }
-    // Coarse scans have slopes at edges, which seem to show low sides many times. Yet what most of the scan
-    // shows is shown.
-    for (z64f& side : shown) side = std::min(side, whole / leastShown);
-    return 1;
-}
-
-// Models of several bodies have faces where these touch.
-zResult removeTouching(Buffer<SurfacePoint>& expected, const MatchTemplate& reference) {
-    constexpr z64f close = 1e-3; // of the size
-    const SurfacePoint* const end =
-        std::remove_if(expected.begin(), expected.end(), [&](const SurfacePoint& p) {
-            NearestPoint other;
-            return reference.surface.find(toDouble(p.point), -1.0 * toDouble(p.normal),
-                                          close * reference.size, &other);
-        });
-    return expected.resize(end - expected.begin());
 }
 
 // What lies beside the template's box contradicts nothing: jaws, nests and fixtures do.
@@ -108,16 +71,14 @@ struct Underside {
     z64f heightOf(zPoint3d64f point) const { return dot(point, up) - height; }
 };
 
-constexpr z8u isShifted = 2; // beside 1: no face lies near
-
-// Whether the template has no face there, or just one straight across, as where a part is bent.
-z8u findFault(const MatchTemplate& reference, zPoint3d64f point, zPoint3d64f normal) {
+// Whether the template has no face there. One straight across is that of a bent part.
+bool isOffTemplate(const MatchTemplate& reference, zPoint3d64f point, zPoint3d64f normal) {
     constexpr z64f straight = 0.98; // cosine
     NearestPoint on;
-    if (!reference.surface.find(point, normal, farReach * reference.size, &on)) return 1;
+    if (!reference.surface.find(point, normal, farReach * reference.size, &on)) return true;
     const z64f distance = std::sqrt(on.squaredDistance);
-    if (distance <= nearReach * reference.size) return 0;
-    return std::abs(dot(point - on.point, on.normal)) > straight * distance ? isShifted : 1;
+    return distance > nearReach * reference.size &&
+           std::abs(dot(point - on.point, on.normal)) <= straight * distance;
 }
 
 // Puts the points of the scan onto the template, and tells which have no face there, but should.
@@ -127,11 +88,11 @@ zResult findOff(Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected
     for (z64s i = 0; i < seen.size(); ++i) {
         const zPoint3d64f point = pointToOuter(moved, toDouble(seen[i].point)),
                           normal = vectorToOuter(moved, toDouble(seen[i].normal));
-        isOff[i] = findFault(reference, point, normal);
+        isOff[i] = isOffTemplate(reference, point, normal);
         seen[i] = {toFloat(point), toFloat(normal)};
     }
     // Facets that lead to strays or down from edges are as steep as the sensor looks.
-    constexpr z64f steep = 0.5, level = 0.005; // the latter of the size
+    constexpr z64f level = 0.005; // of the size
     const zPoint3d64f view = viewOf(seen);
     if (lengthOf(view) == 0) return 1;
     const Underside underside(expected, view);
@@ -184,16 +145,14 @@ struct Missing {
     z64f length = 0;        // of the template's length
 
     zResult find(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<SurfacePoint>& expected,
-                 const Buffer<z64f>& shown, const MatchTemplate& reference, const RvoTransform3D& moved,
-                 zPoint3d64f view) {
+                 const MatchTemplate& reference, const RvoTransform3D& moved, zPoint3d64f view) {
         const z64f size = reference.size;
         SurfaceIndex scan;
         TRY(scan.build(mesh));
-        const z64f least = leastShown * *std::max_element(shown.begin(), shown.end());
         z64s all = 0, isNear = 0, isFar = 0, hidden = 0, gone = 0;
         Reach whole, found;
         for (z64s i = 0; i < expected.size(); ++i) {
-            if (shown[i] < least) continue;
+            if (lengthOf(view) > 0 && dot(toDouble(expected[i].normal), view) <= steep) continue;
             NearestPoint nearest;
             const zPoint3d64f place = pointToInner(moved, toDouble(expected[i].point));
             const bool isFound = scan.find(place, vectorToInner(moved, toDouble(expected[i].normal)),
@@ -243,20 +202,14 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     TRY(table.removeFrom(seen));
     TRY(removeAround(seen, reference, moved));
     TRY(samplePoints(templateMesh, sampleCount, expected));
-    TRY(removeTouching(expected, reference));
     if (seen.empty() || expected.empty()) return 1;
     Buffer<z8u> isOff;
     TRY(findOff(seen, expected, reference, moved, isOff));
-    Buffer<z64f> shown;
-    TRY(findShown(seen, expected, shown));
     zPoint3d64f view = viewOf(seen);
     // Slanted faces of the part mislead; the table faces the sensor better.
     if (lengthOf(view) > 0 && table.isFound()) view = vectorToOuter(moved, table.normal());
     Missing missing;
-    TRY(missing.find(mesh, table, expected, shown, reference, moved, view));
-    // Bent parts are still the part when they are all there.
-    constexpr z64f mostMissingOfBent = 0.1;
-    for (z8u& fault : isOff) fault = fault == 1 || (fault == isShifted && missing.far > mostMissingOfBent);
+    TRY(missing.find(mesh, table, expected, reference, moved, view));
     if (lengthOf(view) > 0 && missing.length > mostLengthUnsaid) check.lacking = missing.length;
     check.missing = missing.far;
     const bool mayHide = mayBeTurnedOver && missing.unseen > mostMissingUnseen;
