@@ -3,8 +3,7 @@
 
 #include "DataManage/Strays.h"
 #include "Filtering/EdgeMeans.h"
-#include "Filtering/OpenGaps.h"
-#include "Filtering/RvoAverageMap.h"
+#include "Filtering/GapBridges.h"
 #include "Filtering/SurfaceOutliers.h"
 #include "Filtering/SurfaceSmoothing.h"
 #include "Platform/Class.h"
@@ -98,56 +97,16 @@ static bool filtersItself(z32s task) {
            task == RvoCommand_AxesCorrection || task == RvoCommand_AxesCorrectionExternal;
 }
 
-// Of a steep or dark face of a gauge plate, so few pixels may be left that only filled ones make it a face.
-static bool showsSparseFaces(RvoGlobalParams* job) {
-    return RvoGlobalParams_ProfileRecordingMode(job) == RvoCommand_AlignRingCube;
-}
-
-namespace {
-
-// The maps of a scan on their way through the filters. What a filter must not do is mended after it.
-class ScanFilters {
-public:
-    ScanFilters(RVOElementSurfaceData* surface)
-        : queue_(surface->JobQueue), frame_(surface->frame()), mask_(mapOf<z16s>(frame_.MaskMap)) {}
-
-    zResult removeOutliers(z32s width) { return replaceOutliers(queue_, heights(), mask_, width); }
-    zResult smooth(z32s width) {
-        TRY(changeMaps());
-        TRY(smoothSurface(queue_, heights(), mask_, measured(), width));
-        return keepEdges(queue_, heights(), mask_, measured(), width);
-    }
-    zResult fillGaps(z32s width, bool keepsSteps) {
-        constexpr z32s passes = 2;
-        Buffer<z16s> before;
-        Owned<RvoAverageMap> filter;
-        TRY(RvoAverageMap_Construct(filter.out(), nullptr));
-        TRY(RvoAverageMap_SetJobQueue(filter, queue_));
-        TRY(RvoAverageMap_SetRepeat(filter, passes));
-        TRY(before.allocate(mask_.count()));
-        TRY(runInBands(queue_, mask_.rows, [&](z64s y) {
-            std::copy_n(mask_.row(y), mask_.columns, &before[y * mask_.columns]);
-        }));
-        TRY(RvoAverageMap_FillInvalidMap(filter, frame_.HeightMap, frame_.MaskMap, width, width, 1));
-        return keepsSteps ? keepGaps(queue_, heights(), mask_, before, frame_.Scale, width) : 1;
-    }
-
-private:
-    Map<z32s> heights() const { return mapOf<z32s>(frame_.HeightMap); }
-    const z32s* measured() const { return mapOf<z32s>(measured_).data; }
-    // What the frame holds is now measured, and a filter writes into the other map.
-    zResult changeMaps() {
-        if (!measured_) TRY(makeMap<z32s>(measured_, mask_.rows, mask_.columns));
-        std::swap(measured_, frame_.HeightMap);
-        return 1;
-    }
-
-    RvoJobQueue* queue_;
-    RvoSurfaceDataFrame& frame_;
-    Map<z16s> mask_;
-    Owned<zArray2> measured_; // the heights before a filter
-};
-
+// `spare` is a map for the heights as they were measured, which is made when it is needed first.
+static zResult smoothInput(RvoJobQueue* queue, RvoSurfaceDataFrame& frame, z32s width,
+                           Owned<zArray2>& spare) {
+    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
+    if (!spare) TRY(makeMap<z32s>(spare, mask.rows, mask.columns));
+    std::swap(spare, frame.HeightMap);
+    const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
+    const z32s* const measured = mapOf<z32s>(spare).data;
+    TRY(smoothSurface(queue, heights, mask, measured, width));
+    return keepEdges(queue, heights, mask, measured, width);
 }
 
 zResult filterInput(RVOElementSurfaceData* surface) {
@@ -164,14 +123,18 @@ zResult filterInput(RVOElementSurfaceData* surface) {
     if (settings.SmoothingUsed && !settings.OutlierEliminatingUsed)
         TRY(leaveOutStrays(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
                            frame.Scale)); // smoothed, they would spread over their neighbours
-    ScanFilters filters(surface);
+    Owned<zArray2> spare;
     const auto filterHeights = [&]() -> zResult {
-        if (settings.OutlierEliminatingUsed) TRY(filters.removeOutliers(settings.OutlierEliminatingWidth));
-        return settings.SmoothingUsed ? filters.smooth(settings.SmoothingWidth) : 1;
+        if (settings.OutlierEliminatingUsed)
+            TRY(replaceOutliers(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
+                                settings.OutlierEliminatingWidth));
+        return settings.SmoothingUsed ? smoothInput(surface->JobQueue, frame, settings.SmoothingWidth, spare)
+                                      : 1;
     };
     TRY(filterHeights());
     if (settings.GapsFillingUsed) {
-        TRY(filters.fillGaps(settings.GapsFillingWidth, !showsSparseFaces(job)));
+        TRY(bridgeGaps(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
+                       frame.Scale, settings.GapsFillingWidth));
         TRY(filterHeights());
     }
     TRY(frame.measureHeights(surface->JobQueue));

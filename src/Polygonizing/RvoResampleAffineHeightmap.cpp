@@ -4,8 +4,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
-#include "Filtering/OpenGaps.h"
-#include "Filtering/RvoAverageMap.h"
+#include "Filtering/GapBridges.h"
 #include "Filtering/SurfaceOutliers.h"
 #include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
@@ -226,17 +225,8 @@ zResult layOut(Resampling& run) {
 zResult fillGaps(const Resampling& run, zArray2* heights, zArray2* mask) {
     const RvoFilterSettings& filter = run.tool->filter;
     if (!filter.GapsFillingUsed || filter.GapsFillingWidth <= 1) return 1;
-    const z32s width = filter.GapsFillingWidth + 2;
-    const Items<z16s> marks = itemsOf<z16s>(mask);
-    Owned<RvoAverageMap> average;
-    Buffer<z16s> before;
-    TRY(before.allocate(marks.count));
-    std::copy(marks.begin(), marks.end(), before.begin());
-    TRY(RvoAverageMap_Construct(average.out(), nullptr));
-    TRY(RvoAverageMap_SetJobQueue(average, run.queue));
-    TRY(RvoAverageMap_SetRepeat(average, 2));
-    TRY(RvoAverageMap_FillInvalidMap(average, heights, mask, width, width, 1));
-    return keepGaps(run.queue, mapOf<z32s>(heights), mapOf<z16s>(mask), before, run.grid.scale, width);
+    return bridgeGaps(run.queue, mapOf<z32s>(heights), mapOf<z16s>(mask), run.grid.scale,
+                      filter.GapsFillingWidth);
 }
 
 zResult writeMaps(Resampling& run, const SampleSpreader& spreader) {
