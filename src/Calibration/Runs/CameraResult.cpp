@@ -133,40 +133,6 @@ zResult CameraResult::makePolynomials(RvoJobQueue* queue) {
     return solveInto(sums, {distortion_[0], distortion_[1]});
 }
 
-z64f CameraResult::missOfPolynomials() const {
-    z64f squares = 0, count = 0;
-    for (const BoardPicture& picture : pictures_) {
-        if (picture.isForeign) continue;
-        for (const BodyPoint& corner : picture.corners) {
-            const z64f u = corner.onBoard.x, v = corner.onBoard.y;
-            const zPoint64f added = fit_.lens.correctionAt(u, v);
-            const z64f x = RvoPolynomial_Value(distortion_[0], u, v) - added.x / view_.pixelX,
-                       y = RvoPolynomial_Value(distortion_[1], u, v) - added.y / view_.pixelY;
-            squares += x * x + y * y, ++count;
-        }
-    }
-    return std::sqrt(squares / count);
-}
-
-// Simulated lenses that bend more at the corners, or have a longer way left to them, are off by a pixel and
-// more there.
-z64f CameraResult::reachOfBoards(bool& isEnough) const {
-    constexpr z64f mostOpen = 2.8; // pixels
-    const CameraLens& lens = fit_.lens;
-    const z64f x = std::copysign(fit_.width / 2, -lens.x0), y = std::copysign(fit_.height / 2, -lens.y0);
-    const auto awayFromAxis = [&](z64f u, z64f v) { return std::hypot(u - lens.x0, v - lens.y0); };
-    z64f farthest = 0;
-    for (const BoardPicture& picture : pictures_) {
-        if (picture.isForeign) continue;
-        for (const BodyPoint& corner : picture.corners)
-            farthest = std::max(farthest, awayFromAxis(corner.onBoard.x, corner.onBoard.y));
-    }
-    const z64f reach = std::min(farthest / awayFromAxis(x, y), 1.0);
-    const zPoint64f added = lens.correctionAt(x, y);
-    isEnough = awayFromAxis(added.x, added.y) / view_.pixelX * (1 - reach) * (1 - reach) < mostOpen;
-    return reach;
-}
-
 void CameraResult::print(const CalibrationReport& report) const {
     report.print("\nNo.\tFrame\tCamera C\tPlane R \tTilt    \tDirection\tRotation\tDeviation\n");
     for (z32s i = 0; i < z32s(pictures_.size()); ++i) {

@@ -23,11 +23,6 @@ public:
 
     bool isVerified() const;
     zResult makePolynomials(RvoJobQueue* queue);
-    // Pixels by which the polynomials miss the lens where corners were found, as a root mean square.
-    z64f missOfPolynomials() const;
-    // How far boards were seen towards the picture's corners, as a share of the way. It is enough where the
-    // lens beyond can't be far from how it goes on.
-    z64f reachOfBoards(bool& isEnough) const;
     void print(const CalibrationReport& report) const;
     zResult store(RvoSensorConfig* config, z32s camera, const CalibrationReport& report) const;
     zResult show(RVOElementSurfaceData* surface, RvoElementItem* item) const;

@@ -318,52 +318,23 @@ private:
             return refused;
         }
         TRY(status);
-        CameraFit free = fit;
-        const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
-        if (isByAxis) {
-            TRY(fitWithoutWay(boards, free));
-            TRY(tellOfForeign(camera, mode, all));
-            if (std::ranges::any_of(boards, &BoardPicture::isForeign))
-                return refuse(camera, calibrationError::noElement);
-        }
         CameraResult result(view, fit, all, mode == TiltedBoards);
         TRY(keep(result, camera));
-        constexpr z64f mostMiss = 0.15; // pixels
-        if (const z64f miss = result.missOfPolynomials(); miss > mostMiss)
-            TRY(remarks_.add(
-                camera, RvoMessageKind_Info,
-                "The lens bends more than a calibration holds: places are %.1f pixels off, and more "
-                "at the edges.",
-                miss));
-        if (!isByAxis) TRY(tellOfForeign(camera, mode, all));
-        TRY(judge(camera, mode, fit, free, all, result.isVerified()));
-        bool isEnough;
-        const z64f reach = result.reachOfBoards(isEnough);
-        return isEnough
-                   ? 1
-                   : remarks_.add(camera, RvoMessageKind_Info,
-                                  "The boards reach %.0f %% of the way to the picture's corners: beyond, "
-                                  "the lens is a guess, and places may be pixels off.",
-                                  100 * reach);
+        TRY(tellOfForeign(camera, all));
+        return judge(camera, fit, result.isVerified());
     }
 
-    // Boards that are free to lie anywhere show which pictures contradict the others, and, if they are
-    // tilted, the constant.
-    zResult fitWithoutWay(Buffer<BoardPicture>& boards, CameraFit& free) {
-        Buffer<BoardPicture> same;
-        z64f distance = 0;
-        for (const BoardPicture& board : boards) {
-            TRY(same.append(board));
-            distance += board.planeDistance() / z64f(boards.size());
-        }
-        // Where it isn't known, the one that the way tells has to prove itself.
-        if (free.focalLength <= 0) free.focalLength = 1 / (1 / free.lens.constant + 1 / distance);
-        free.travel = 0;
-        free.isOneBoard = false;
-        const zResult status =
-            free.run(RVOElementSurfaceData_JobQueue(tool_.surface), {same.data(), z64u(same.size())});
-        for (z64s i = 0; i < boards.size() && status == 1; ++i) boards[i].isForeign = same[i].isForeign;
-        return status == 0 ? 1 : status;
+    zResult judge(z32s camera, const CameraFit& fit, bool isVerified) {
+        constexpr z64f mostUncertain = 0.01;
+        if (!isVerified)
+            return remarks_.add(camera, RvoMessageKind_Error,
+                                "Error: Not calibrated, as the corners lie %.2f pixels beside their places: "
+                                "use a flat board, and sharp pictures.",
+                                fit.deviation / fit.pixel);
+        if (fit.uncertainty < mostUncertain * fit.lens.constant) return 1;
+        return remarks_.add(camera, RvoMessageKind_Info,
+                            "The boards don't tell the camera constant: it follows from the focal length. "
+                            "Tilted boards do.");
     }
 
     // Where an axis moves the board, a lost picture ends the calibration.
@@ -411,113 +382,12 @@ private:
         return tellOfLoss(camera, lossIn(mode), others, "another size");
     }
 
-    zResult tellOfForeign(z32s camera, z32s mode, std::span<const BoardPicture> pictures) {
+    zResult tellOfForeign(z32s camera, std::span<const BoardPicture> pictures) {
         const Buffer<FoundBoard>& boards = tool_.cameras[camera].boards;
         Buffer<z32s> foreign;
         for (z64s i = 0; i < boards.size(); ++i)
             if (pictures[z64u(i)].isForeign) TRY(foreign.append(boards[i].frame + 1));
-        return tellOfLoss(camera, std::max(lossIn(mode), RvoMessageKind_Warning), foreign,
-                          "blurred, of another camera or of another board");
-    }
-
-    // What speaks against a camera.
-    struct Doubts {
-        bool isScattered;      // single pictures change the constant by more than their noise explains
-        bool isUncertain;      // the boards hardly tell it
-        bool isBesideExpected; // the focal length says another one
-        bool isBesideTilt;     // so do the boards, by their tilt and not by the way of the axis
-        bool isBesideWay;      // they don't lie along that way
-        bool isUnchecked;      // nothing else tells whether that way is right
-
-        bool hasReason() const { return isBesideExpected || isBesideTilt || isBesideWay; }
-    };
-    // `free` is the fit without the way of the axis.
-    static Doubts doubtsOf(bool isByAxis, const CameraFit& fit, const CameraFit& free) {
-        constexpr z64f mostScatter = 0.0015, mostUncertain = 0.01; // shares of the constant
-        constexpr z64f mostBeside = 0.15;           // the same: focal lengths are often rounded
-        constexpr z64f mostUnchecked = 0.01;        // as sure are boards that check the way
-        constexpr z64f mostNoise = 3, mostBent = 2; // times the noise, and the deviation without the way
-        const z64f constant = fit.lens.constant;
-        const auto isScattered = [=](const CameraFit& one) {
-            return one.scatter > std::max(mostScatter * constant, mostNoise * one.noise);
-        };
-        const z64f known = std::max({2 * free.uncertainty, 3 * free.scatter, mostUncertain * constant});
-        const bool isUncertain = fit.uncertainty > mostUncertain * constant,
-                   isFree = isByAxis && free.problem == CameraProblem::None;
-        return {.isScattered = isScattered(fit) || isScattered(free),
-                .isUncertain = isUncertain,
-                .isBesideExpected = (isByAxis || isUncertain) && fit.expected > 0 &&
-                                    std::abs(constant / fit.expected - 1) > mostBeside,
-                .isBesideTilt = isFree && std::abs(constant - free.lens.constant) > known,
-                .isBesideWay = isFree && fit.deviation > mostBent * free.deviation,
-                .isUnchecked = isByAxis && !(isFree && free.uncertainty <= mostUnchecked * constant)};
-    }
-
-    static constexpr char contradiction[] =
-        "The camera constant is %.2f mm by %s, but %.2f mm by %s: one is wrong.";
-
-    // Says what may be wrong with the camera.
-    zResult judge(z32s camera, z32s mode, const CameraFit& fit, const CameraFit& free,
-                  std::span<const BoardPicture> pictures, bool isVerified) {
-        const bool isByAxis = mode == ParallelBoards || mode == AxisScan;
-        const Doubts doubts = doubtsOf(isByAxis, fit, free);
-        const z64f constant = fit.lens.constant, pixels = fit.deviation / fit.pixel;
-        TRY(judgePictures(camera, doubts, pixels, std::max(fit.scatter, free.scatter) / constant, pictures,
-                          isVerified));
-        const char* const way = "the way of the axis";
-        if (doubts.isBesideExpected)
-            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant,
-                             isByAxis ? way : "the boards", fit.expected, "the focal length"));
-        else if (doubts.isBesideTilt)
-            TRY(remarks_.add(camera, RvoMessageKind_Warning, contradiction, constant, way, free.lens.constant,
-                             "the tilt of the boards"));
-        else if (doubts.isBesideWay)
-            TRY(remarks_.add(camera, RvoMessageKind_Warning,
-                             "The boards lie %.2f pixels beside %s: is it as long as set, and along their "
-                             "normal?",
-                             pixels, way));
-        else if (doubts.isUnchecked)
-            TRY(remarks_.add(camera, RvoMessageKind_Info,
-                             "Only %s tells the camera constant: if it is 1 %% wrong, so is the constant. "
-                             "Boards that are tilted more would check it.",
-                             way));
-        if (!doubts.isUncertain) return 1;
-        if (fit.expected > 0)
-            return remarks_.add(
-                camera, RvoMessageKind_Info,
-                "The boards don't tell the camera constant: it follows from the focal length. "
-                "Tilted boards do.");
-        return remarks_.add(camera, RvoMessageKind_Info,
-                            "The boards tell the camera constant only within %.1f %%. Boards that are tilted "
-                            "more tell it better.",
-                            100 * fit.uncertainty / constant);
-    }
-
-    // `scatter` is a share of the constant.
-    zResult judgePictures(z32s camera, const Doubts& doubts, z64f pixels, z64f scatter,
-                          std::span<const BoardPicture> pictures, bool isVerified) {
-        constexpr z64f mostPixels = 0.35;
-        const RvoMessageKind kind = isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error;
-        const char* const outcome = isVerified ? "" : "Error: Not calibrated. ";
-        if (pictures.size() == 1 && pixels > mostPixels)
-            return remarks_.add(
-                camera, kind,
-                "%sThe corners of the board lie %.2f pixels beside their places. Is it flat, and "
-                "the picture sharp?",
-                outcome, pixels);
-        if (!(pixels > mostPixels || doubts.isScattered)) return 1;
-        const auto worst = std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
-            return picture.isForeign ? 0 : picture.deviation;
-        });
-        // Other remarks say it, and need the room.
-        const bool isReasonKnown =
-            isVerified && (doubts.hasReason() || std::ranges::any_of(pictures, &BoardPicture::isForeign));
-        return remarks_.add(
-            camera, kind,
-            "%sThe pictures contradict each other by %.2f pixels and %.1f %% of the camera constant, "
-            "most in picture %d.%s",
-            outcome, pixels, 100 * scatter, tool_.cameras[camera].boards[worst - pictures.begin()].frame + 1,
-            isReasonKnown ? "" : " Is the board flat, the lens unchanged, every picture of this camera?");
+        return tellOfLoss(camera, RvoMessageKind_Warning, foreign, "another board");
     }
 
     // The axis that moves the board towards the camera.

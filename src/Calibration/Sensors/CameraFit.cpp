@@ -1,7 +1,5 @@
 #include "Calibration/Sensors/CameraFit.h"
 
-#include "Utilities/PointBox.h"
-
 #include <algorithm>
 #include <cmath>
 
@@ -53,40 +51,6 @@ Outermost outermostOf(std::span<const BoardPicture> pictures) {
     }
     return found;
 }
-
-// The pictures that count for the lens, of a board that is bowed along its axes.
-class BowedBoard {
-public:
-    zResult take(std::span<const BoardPicture> pictures) {
-        for (const BoardPicture& picture : pictures) {
-            if (!picture.counts()) continue;
-            TRY(pictures_.append(picture));
-            for (const BodyPoint& corner : picture.corners) {
-                TRY(corners_.append(corner));
-                box_.include(toDouble(corner.place));
-            }
-        }
-        z64s first = 0;
-        for (BoardPicture& picture : pictures_) {
-            picture.corners = {corners_.data() + first, picture.corners.size()};
-            first += z64s(picture.corners.size());
-        }
-        return 1;
-    }
-    void bend(zPoint64f bow) { // how high its ends lie, as a share of half its size
-        const zPoint3d64f middle = box_.middle(), half = 0.5 * box_.size();
-        for (BodyPoint& corner : corners_) {
-            const z64f x = corner.place.x - middle.x, y = corner.place.y - middle.y;
-            corner.place.z = z32f(bow.x * x * x / half.x + bow.y * y * y / half.y);
-        }
-    }
-    std::span<BoardPicture> pictures() { return {pictures_.data(), z64u(pictures_.size())}; }
-
-private:
-    Buffer<BoardPicture> pictures_;
-    Buffer<BodyPoint> corners_;
-    PointBox box_;
-};
 
 // Gives the nearest board the largest height, and so on.
 zResult sortHeights(std::span<BoardPicture> pictures) {
@@ -181,9 +145,8 @@ zResult CameraFit::findStart(std::span<BoardPicture> pictures, Start& start) {
         scales += maps[i].scale() / z64f(maps.size());
     }
     constexpr z64f usualConstant = 1.2; // widths of the picture
-    expected = focalLength > 0 ? focalLength * (1 + 1 / scales) : 0;
-    start.constant = expected > 0 ? expected : usualConstant * width;
-    start.spread = start.constant * (expected > 0 ? 0.1 : 1);
+    start.constant = focalLength > 0 ? focalLength * (1 + 1 / scales) : usualConstant * width;
+    start.spread = start.constant * (focalLength > 0 ? 0.1 : 1);
     for (z64s i = 0; i < maps.size(); ++i) pictures[z64u(i)].pose = maps[i].poseFor(start.constant);
     return 1;
 }
@@ -246,10 +209,7 @@ zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictu
 
     lens = unknowns.lensAt(fit.values);
     deviation = fit.deviation;
-    misses = 0;
-    for (const PointGroup& group : fit.groups) misses += group.count;
     uncertainty = fit.uncertainty[unknowns.own.first];
-    noise = uncertainty * deviation / std::max(deviation, fit.noise);
     Buffer<RvoTransform3D> poses; // none may change before the last one is known
     TRY(poses.allocate(z64s(pictures.size())));
     for (const PointGroup& group : fit.groups)
@@ -274,13 +234,8 @@ void CameraFit::thinOut(std::span<BoardPicture> pictures) const {
 
 // The pictures that had no part in the lens show how good it is.
 zResult CameraFit::placeOthers(RvoJobQueue* queue, std::span<BoardPicture> pictures) const {
-    constexpr z64f mostPixels = 0.1, mostDeviation = 5; // the latter times that of the others
-    for (BoardPicture& picture : pictures) {
-        if (picture.counts()) continue;
-        TRY(findPose(queue, picture));
-        if (picture.deviation > std::max(mostPixels * pixel, mostDeviation * deviation))
-            picture.isForeign = true;
-    }
+    for (BoardPicture& picture : pictures)
+        if (!picture.counts()) TRY(findPose(queue, picture));
     return 1;
 }
 
@@ -303,113 +258,26 @@ zResult CameraFit::findPose(RvoJobQueue* queue, BoardPicture& picture) const {
     return status == 0 ? 1 : status;
 }
 
-// Pictures of another board or from another camera fit nowhere. Up to a third are left out, one after the
-// other, and those stay out without which the rest agrees far better. When there are none, the cause is
-// another one, and all count.
+// Boards whose squares have another size than the others' fit nowhere. One after the other is left out, until
+// the rest agrees; when it never does, the cause is another one, and all count.
 zResult CameraFit::dropForeign(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start) {
-    constexpr z64f leastMiss = 0.1; // pixels by which the foreign ones add to what all miss
-    constexpr z64f leastGain = 3;   // times the deviation of the rest
-    constexpr z64f leastStep = 1.5; // the same of a single one, or the search ends
-    const z64f all = misses, allSquares = misses * deviation * deviation;
+    constexpr z64f mostDeviation = 0.3; // pixels; a good fit has less
+    constexpr z64f leastGain = 0.3;
+    const z64f first = deviation;
+    if (first <= mostDeviation * pixel) return 1;
     const z64s mostForeign = std::ranges::count_if(pictures, &BoardPicture::counts) / 3;
-    Buffer<BoardPicture*> order;
-    z64s foreign = 0;
-    z64f most = leastGain;
-    while (order.size() < mostForeign) {
-        const z64f before = misses, squaresBefore = misses * deviation * deviation;
-        BoardPicture* next = nullptr;
-        TRY(findWorst(queue, pictures, start, next));
-        if (!next) break;
-        next->isForeign = true;
-        TRY(order.append(next));
+    for (z64s dropped = 0; dropped < mostForeign; ++dropped) {
+        BoardPicture& worst = *std::ranges::max_element(pictures, {}, [](const BoardPicture& picture) {
+            return picture.counts() ? picture.deviation : -1;
+        });
+        worst.isForeign = true;
         const zResult status = fitPictures(queue, pictures, start);
         if (status != 0) TRY(status);
-        if (status == 0) continue;
-        const z64f squares = misses * deviation * deviation;
-        const z64f added = std::sqrt((allSquares - squares) / (all - misses));
-        if (added > leastMiss * pixel && added > most * deviation)
-            most = added / deviation, foreign = order.size();
-        if (std::sqrt((squaresBefore - squares) / (before - misses)) < leastStep * deviation) break;
+        if (status == 1 && deviation < leastGain * first) return 1;
     }
-    problem = CameraProblem::None; // those of the trials are none
-    if (order.empty()) return 1;
-    for (z64s i = foreign; i < order.size(); ++i) order[i]->isForeign = false;
+    for (BoardPicture& picture : pictures) picture.isForeign = false;
+    problem = CameraProblem::None;
     return fitPictures(queue, pictures, start);
-}
-
-// The picture without which the others agree best, among those that miss most.
-zResult CameraFit::findWorst(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start,
-                             BoardPicture*& worst) {
-    constexpr z64s mostTried = 4;
-    Buffer<BoardPicture*> candidates;
-    for (BoardPicture& picture : pictures)
-        if (picture.counts()) TRY(candidates.append(&picture));
-    std::ranges::sort(candidates, std::greater(), &BoardPicture::deviation);
-    TRY(candidates.resize(std::min(candidates.size(), mostTried)));
-    z64f least = 1e300;
-    for (BoardPicture* const candidate : candidates) {
-        candidate->isForeign = true;
-        const zResult status = fitPictures(queue, pictures, start);
-        candidate->isForeign = false;
-        if (status != 0) TRY(status);
-        if (status == 1 && deviation < least) least = deviation, worst = candidate;
-    }
-    return 1;
-}
-
-// By how much the constant depends on single pictures. Those that agree change it hardly more than their
-// noise does, however little they tell of it. Of others, the deviation may be small all the same: their
-// boards are free to lie where they fit best.
-zResult CameraFit::findScatter(RvoJobQueue* queue, std::span<const BoardPicture> pictures,
-                               const Start& start) {
-    Buffer<BoardPicture> others;
-    for (const BoardPicture& picture : pictures) TRY(others.append(picture));
-    constexpr z64f mostLost = 2; // the rest of few pictures may hardly tell the constant
-    z64f squares = 0, count = 0;
-    for (z64s i = 0; i < others.size(); ++i) {
-        if (!others[i].counts()) continue;
-        CameraFit without = *this;
-        others[i].isForeign = true;
-        const zResult status = without.fitPictures(queue, {others.data(), z64u(others.size())}, start);
-        others[i].isForeign = false;
-        if (status != 0) TRY(status);
-        if (status == 0 || without.uncertainty > mostLost * uncertainty) continue;
-        const z64f change = without.lens.constant - lens.constant;
-        squares += change * change, ++count;
-    }
-    constexpr z64f fewest = 3;
-    if (count >= fewest) scatter = std::sqrt(squares * (count - 1) / count);
-    return findBow(queue, pictures, start);
-}
-
-// A bowed board changes the constant in all pictures alike, and more than it shows in the deviation.
-zResult CameraFit::findBow(RvoJobQueue* queue, std::span<const BoardPicture> pictures, const Start& start) {
-    constexpr z64f step = 0.004, leastGain = 0.7; // the latter of the deviation
-    BowedBoard board;
-    TRY(board.take(pictures));
-    CameraFit fit;
-    const auto squaresFor = [&](zPoint64f bow, z64f& squares) {
-        board.bend(bow);
-        fit = *this;
-        const zResult status = fit.fitPictures(queue, board.pictures(), start);
-        squares = fit.deviation * fit.deviation;
-        return status;
-    };
-    // They are a parabola over the bow along each axis. It can't be told when a fit finds no end.
-    const z64f flat = deviation * deviation;
-    const auto bowBy = [=](z64f less, z64f more) {
-        const z64f curvature = less + more - 2 * flat;
-        return curvature > 0 ? step * (less - more) / (2 * curvature) : 0;
-    };
-    z64f lessX, moreX, lessY, moreY, best;
-    zResult status = squaresFor({-step, 0}, lessX);
-    if (status == 1) status = squaresFor({step, 0}, moreX);
-    if (status == 1) status = squaresFor({0, -step}, lessY);
-    if (status == 1) status = squaresFor({0, step}, moreY);
-    if (status == 1) status = squaresFor({bowBy(lessX, moreX), bowBy(lessY, moreY)}, best);
-    if (status == 1 && best < leastGain * leastGain * flat)
-        scatter = std::max(scatter, std::abs(fit.lens.constant - lens.constant));
-    return status == 0 ? 1 : status;
 }
 
 zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {
@@ -423,7 +291,6 @@ zResult CameraFit::run(RvoJobQueue* queue, std::span<BoardPicture> pictures) {
     if (travel <= 0) {
         TRY(fitPictures(queue, pictures, start));
         if (!isOneBoard) TRY(dropForeign(queue, pictures, start));
-        TRY(findScatter(queue, pictures, start));
         return placeOthers(queue, pictures);
     }
     if (pictures.size() < 2) return refuse(CameraProblem::OnePlane);

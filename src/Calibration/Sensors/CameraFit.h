@@ -52,7 +52,7 @@ struct BoardPicture {
     // The results.
     RvoTransform3D pose = unitTransform; // from the board to the camera
     z64f deviation = 0;                  // mm on the sensor
-    bool isForeign = false;              // it contradicts the others, and doesn't count
+    bool isForeign = false;              // it shows another board, and doesn't count
     bool isSpare = false;                // enough others tell the lens
 
     bool counts() const { return !isForeign && !isSpare; } // for the lens
@@ -81,12 +81,8 @@ struct CameraFit {
 
     // The results.
     CameraLens lens;
-    z64f expected = 0;    // the constant by the focal length, mm; 0 when that isn't known
     z64f deviation = 0;   // of the corners in u and v, mm
-    z64f misses = 0;      // how many that's of
-    z64f uncertainty = 0; // of the constant, mm, if the pictures agree
-    z64f noise = 0;       // by how much single pictures then change it
-    z64f scatter = 0;     // how far off it may be when they don't, or the board is bowed; 0 with a way
+    z64f uncertainty = 0; // of the constant, mm
     CameraProblem problem = CameraProblem::None;
 
     // 0 when there is a problem.
@@ -102,10 +98,6 @@ private:
     zResult placeOthers(RvoJobQueue* queue, std::span<BoardPicture> pictures) const;
     zResult findPose(RvoJobQueue* queue, BoardPicture& picture) const;
     zResult dropForeign(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start);
-    zResult findWorst(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start,
-                      BoardPicture*& worst);
-    zResult findScatter(RvoJobQueue* queue, std::span<const BoardPicture> pictures, const Start& start);
-    zResult findBow(RvoJobQueue* queue, std::span<const BoardPicture> pictures, const Start& start);
     zResult refuse(CameraProblem found) {
         problem = found;
         return 0;

@@ -228,8 +228,7 @@ TEST_F(CameraCalibration, FindsTheRaysWhereBoardsWere) {
         EXPECT_LT(miss.most, 9);
         EXPECT_LT(item->block.Deviation, 0.05);
         EXPECT_EQ(RvoElementItem_IsMeasured(item), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info);
-        EXPECT_TRUE(isTold("The boards reach 62 % of the way to the picture's corners"));
+        EXPECT_LE(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info);
     }
     EXPECT_NE(scratch.read("report.csv").find("Verification Results:\tsucceess"), std::string::npos);
 }
@@ -244,98 +243,6 @@ TEST_F(CameraCalibration, LeavesOutAnotherBoard) {
     for (const z64u i : {0, 1, 3})
         distance += dot(axisZ(boards[i].pose), originOf(boards[i].pose)) / boards[i].pose.r22 / 3;
     EXPECT_NEAR(RvoSensorConfig_CameraCenterR(config, 0), distance, 2);
-}
-
-// One picture in five is spoilt. The others give the right camera, or the user is told which one it is.
-TEST_F(CameraCalibration, SpoiltPicturesDoNoHarm) {
-    const bool isSweep = std::getenv("SWEEP") != nullptr;
-    z32s wrong = 0;
-    for (z32s set = 0; set < (isSweep ? 100 : 10); ++set) {
-        const z64u seed = z64u(100 + set);
-        std::vector<SceneBoard> sound;
-        std::vector<Shot> shots;
-        for (const SceneBoard& board : boardsAnywhere(5 + set % 6, 40, seed))
-            shots.push_back({camera, board});
-        std::string flaws;
-        std::vector<z32s> spoilt;
-        for (z64u i = 0; i + 5 <= shots.size(); i += 5) {
-            const z64u number = i + z64u(5 * randomAt(seed, 1000 + i));
-            Shot& shot = shots[number];
-            const z64f size = randomAt(seed, 3000 + i); // of the flaw
-            switch (z32s(randomAt(seed, 2000 + i) * 5)) {
-            case 0:
-                shot.flaw = "blurred", shot.blur = 1 + 3 * size;
-                break;
-            case 1:
-                shot.flaw = "size";
-                shot.camera = {240, 180, 0.01, 225, {123, 87.5}, {-0.328, 0.08}};
-                break;
-            case 2:
-                shot.flaw = "camera";
-                shot.camera.constant *= 1 - 0.3 * size * size;
-                break;
-            case 3:
-                shot.flaw = "board", shot.board.stretch = 1 - 0.1 * size * size;
-                break;
-            default:
-                shot.flaw = "covered", shot.isCovered = true;
-            }
-            flaws += std::string(" ") + shot.flaw;
-            spoilt.push_back(z32s(number) + 1);
-        }
-        for (const Shot& shot : shots)
-            if (!shot.flaw) sound.push_back(shot.board);
-        const zResult status = runEach(1, shots);
-        const std::string message = RvoGlobalParams_ErrorMessage(params);
-        const bool isNamed = std::ranges::all_of(
-            spoilt, [&](z32s number) { return message.find(" " + std::to_string(number)) != message.npos; });
-        const z64f miss = RvoCameraCheckerCal_IsCalibSuccess(tool) ? missOfRays(sound).onBoards : 0;
-        if (isSweep)
-            std::printf("%3d %d %zu%-24s %7.3f px %6.2f %% %s\n", set, status, shots.size(), flaws.c_str(),
-                        miss, constantOff(), message.c_str());
-        EXPECT_TRUE(miss < 0.2 || isNamed) << set << flaws << " " << miss << " " << message;
-        wrong += !(miss < 0.2);
-    }
-    EXPECT_LT(wrong, isSweep ? 10 : 2);
-}
-
-// An axis moves the board: each picture counts, and the way hides what is wrong with one.
-TEST_F(CameraCalibration, SpoiltPicturesOnAnAxisAreNoticed) {
-    setTravel(40);
-    for (const z32s mode : {2, 3})
-        for (const z64u spoilt : {0, 2, 4})
-            for (z32s flaw = 0; flaw < 3; ++flaw) {
-                std::vector<Shot> shots;
-                for (const SceneBoard& board : mode == 2 ? boardsOnAxis({400, 410, 420, 430, 440}, 8)
-                                                         : boardsOnAxis({400, 408, 416, 424, 432}, 8))
-                    shots.push_back({camera, board});
-                Shot& shot = shots[spoilt];
-                if (flaw == 0) shot.camera.constant *= 0.95;
-                if (flaw == 1) shot.board.stretch = 0.97;
-                if (flaw == 2) shot.board.square *= 0.9;
-                const zResult status = runEach(mode, shots);
-                EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(params) >= RvoMessageKind_Warning ||
-                            (status == 1 && missOfRays(boardsOnAxis({400, 440}, 8)).onBoards < 0.2))
-                    << mode << " " << spoilt << " " << flaw;
-                EXPECT_LT(zStrLength(RvoGlobalParams_ErrorMessage(params)), 255) << "cut in a sentence";
-            }
-}
-
-// Of many pictures some only check the others. Without the way, boards that are square to the camera tell
-// nothing that could excuse one.
-TEST_F(CameraCalibration, ASpoiltPictureAmongManyIsNoticedWithoutTilts) {
-    camera = {240, 180, 0.01, 225, {123, 87.5}, {-0.328, 0.08}};
-    setFocalLength(0);
-    setTravel(40);
-    for (const bool isSpoilt : {false, true}) {
-        std::vector<Shot> shots;
-        for (z32s i = 0; i < 26; ++i) shots.push_back({camera, boardsOnAxis({400 + 1.6 * i}, 0)[0]});
-        if (isSpoilt) shots[5].board.stretch = 0.95;
-        EXPECT_EQ(runEach(2, shots), !isSpoilt) << RvoGlobalParams_ErrorMessage(params);
-        EXPECT_EQ(std::strstr(RvoGlobalParams_ErrorMessage(params), "Picture 6 left out") != nullptr,
-                  isSpoilt)
-            << RvoGlobalParams_ErrorMessage(params);
-    }
 }
 
 // They lie square to the camera. A given focal length is taken for true then.
@@ -369,7 +276,6 @@ TEST_F(CameraCalibration, MeasuresWithAnAxisInsteadOfTilts) {
              {std::initializer_list<z64f>{400, 440, 408, 432, 416, 424}, {400, 440}}) {
             ASSERT_EQ(run(2, boardsOnAxis(distances, tilt)), 1);
             EXPECT_LE(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info);
-            EXPECT_EQ(isTold("Only the way of the axis"), tilt < 20) << RvoGlobalParams_ErrorMessage(params);
         }
         EXPECT_NEAR(constantOff(), 0, 0.2);
         EXPECT_NEAR(RvoSensorConfig_CameraRigidCoord(config, 0).A, tilt, 0.06);
@@ -436,72 +342,6 @@ TEST_F(CameraCalibration, KeepsThePicturesOfTheUsualSize) {
     }
 }
 
-// The constant is 8 % off then, 1 % when somebody touched the focus, and 2 % with the bowed board, though the
-// corners fit within 0.3 pixels.
-TEST_F(CameraCalibration, SaysWhenPicturesContradictEachOther) {
-    struct Flaw {
-        z64f zoom, bow;
-    };
-    for (const Flaw& flaw : {Flaw{0.78, 0}, {0.98, 0}, {1, 2}}) {
-        SCOPED_TRACE(flaw.zoom);
-        std::vector<Shot> shots;
-        for (const SceneBoard& board : boardsAnywhere(8, 40)) {
-            shots.push_back({camera, board});
-            shots.back().board.bow = flaw.bow;
-            if (shots.size() % 2) shots.back().camera.constant *= flaw.zoom;
-        }
-        ASSERT_EQ(runEach(1, shots), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
-        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "The pictures contradict each other"));
-    }
-}
-
-TEST_F(CameraCalibration, SaysWhenASingleBoardIsBent) {
-    SceneBoard board = boardsAnywhere(1, 45)[0];
-    board.bow = 15;
-    ASSERT_EQ(run(0, {board}), 1);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
-    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "beside their places"));
-}
-
-// So does whoever forgets to set the way.
-TEST_F(CameraCalibration, SaysWhenTheWayContradictsTheFocalLength) {
-    for (const z64f way : {20, 28, 80}) { // 28: that of the job's settings
-        setTravel(way);
-        ASSERT_EQ(run(2, boardsOnAxis({400, 440}, 0)), 1);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
-        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the way of the axis"));
-        ASSERT_EQ(run(3, boardsOnAxis({400, 408, 416, 424, 432}, 10)), 1);
-        EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the way of the axis"));
-    }
-}
-
-// With squares of another size than the settings say, the way and the tilt tell different constants.
-TEST_F(CameraCalibration, SaysWhenSquaresHaveAnotherSize) {
-    setTravel(40);
-    RvoGlobalParams_SetCalibrationBodyZ(params, 18.5, RvoCalibrationBodyType_Checkerboard);
-    ASSERT_EQ(run(3, boardsOnAxis({400, 408, 416, 424, 432}, 10)), 1);
-    EXPECT_GT(constantOff(), 5);
-    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the tilt of the boards"));
-}
-
-// Three boards just tell the constant by their tilt, and no two of them do.
-TEST_F(CameraCalibration, SaysWhenTheWayContradictsThreeBoards) {
-    setFocalLength(0);
-    setTravel(40);
-    ASSERT_EQ(run(2, boardsOnAxis({400, 415, 430}, 4.1)), 1);
-    EXPECT_GT(constantOff(), 30);
-    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the tilt of the boards"));
-}
-
-// A single board tells the constant badly: it doesn't win over the focal length without a word.
-TEST_F(CameraCalibration, SaysWhenASingleBoardContradictsTheFocalLength) {
-    setFocalLength(6);
-    ASSERT_EQ(run(0, boardsAnywhere(1, 25)), 1);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Warning);
-    EXPECT_TRUE(std::strstr(RvoGlobalParams_ErrorMessage(params), "by the focal length"));
-}
-
 // What such lenses add along y squared to x passed for a tilt of the boards, and bent the constant.
 TEST_F(CameraCalibration, FindsALensWhosePartsArentCentred) {
     camera.radial[0] = -0.1, camera.radial[1] = 0, camera.askew = {0.0012, -0.0012};
@@ -513,7 +353,6 @@ TEST_F(CameraCalibration, FindsALensWhosePartsArentCentred) {
         EXPECT_LE(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info)
             << RvoGlobalParams_ErrorMessage(params);
     }
-    EXPECT_FALSE(isTold("to the picture's corners")) << "though there are enough boards";
 }
 
 // Its polynomials hold the lens where boards were, not the corners where it is a guess.
@@ -522,17 +361,6 @@ TEST_F(CameraCalibration, StoresAWideLens) {
     const std::vector<SceneBoard> boards = boardsAnywhere(12, 40);
     ASSERT_EQ(run(1, boards), 1);
     EXPECT_LT(missOfRays(boards).onBoards, 0.08);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), RvoMessageKind_Info);
-    EXPECT_TRUE(isTold("to the picture's corners")) << RvoGlobalParams_ErrorMessage(params);
-}
-
-// They don't hold every lens.
-TEST_F(CameraCalibration, SaysWhenALensBendsTooMuch) {
-    camera = {640, 480, 0.01, 400, {322, 238}, {-0.38, 0.04}};
-    std::vector<SceneBoard> boards = boardsAnywhere(12, 40);
-    for (SceneBoard& board : boards) board.pose.tx *= 1.6, board.pose.ty *= 1.6; // to the picture's edges
-    ASSERT_EQ(run(1, boards), 1);
-    EXPECT_TRUE(isTold("The lens bends more"));
 }
 
 // Each run brings one picture; the last one calibrates, and the next one begins anew. All are of the camera
