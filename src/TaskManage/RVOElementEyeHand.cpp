@@ -55,14 +55,6 @@ bool isShownMirrored(const RvoElementItem* item) {
     return dot(cross(axisX(grid), axisY(grid)), axisZ(grid)) < 0;
 }
 
-zResult tellOfHand(const RvoElement* element) {
-    return handOf(element->HandEyeSolver) == Hand::Unclear
-               ? tellHint(element->GlobalParams,
-                          "The scans don't tell whether \"Y Reversed\" of the sensor is right, and the place "
-                          "found depends on it: let the sensor see the bar at other places, too.")
-               : 1;
-}
-
 }
 
 zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementItem* item) {
@@ -83,7 +75,6 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
     TRY(RvoMatrixAX_XB_Run(solver, item));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     if (!RvoElementItem_IsMeasured(item)) return 1;
-    TRY(tellOfHand(element));
     if (!isNew)
         TRY(tellHint(element->GlobalParams,
                      "The place is that of the %d scans from before; this one doesn't count. Choose the job "

@@ -123,58 +123,6 @@ TEST_F(EyeHandTest, BearsAMissingBarAndAWrongPoseButNotMixedUpFrames) {
     expectStored(job); // the old pose
 }
 
-// Nobody has calibrated the robot itself. Its poses are all about as wrong, so none can be left out.
-TEST_F(EyeHandTest, TellsHowUncertainAPoorRobotLeavesThePlace) {
-    for (const z64f poor : {0.1, 1.}) {
-        spoil = [=](z32s frame, RvoCoordinate& robot) {
-            const auto about = [=](z64u axis) { return poor * (randomAt(axis, z64u(frame)) - 0.5); };
-            robot.X += about(5), robot.Y += about(6), robot.Z += about(7);
-        };
-        for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
-        EXPECT_NE(job.value("X Origin"), notMeasured) << job.message();
-        EXPECT_EQ(job.message().find("is uncertain by") != std::string::npos, poor == 1) << job.message();
-        job.startOver();
-        makeJob();
-    }
-}
-
-// Mirror images of the bar fit as well then, and so do ways of any length.
-TEST_F(EyeHandTest, TellsWhenTheBarAlwaysLiesAtOnePlaceInView) {
-    shift = 0;
-    spoil = [](z32s frame, RvoCoordinate& robot) {
-        const auto about = [=](z64u axis) { return 0.3 * (randomAt(axis, z64u(frame)) - 0.5); };
-        robot.X += about(15), robot.Y += about(16), robot.Z += about(17);
-    };
-    for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
-    expectMessage("see the bar at other places");
-    EXPECT_NEAR(job.value("X Origin"), sensor.tx, 0.3);
-    EXPECT_NEAR(job.value("Y Origin"), sensor.ty, 0.3);
-}
-
-// Each fits the scans well, and the place is wrong. Mirror images can't be right.
-TEST_F(EyeHandTest, TellsOfRobotsThatCountOtherwise) {
-    const struct {
-        z64f sense, scale, poor; // the latter in mm
-        const char* message;
-    } cases[] = {{1, 0.99, 0, "1.0 % longer"},
-                 {1, 1.005, 0, "0.5 % shorter"},
-                 {-1, 1, 0, "mirror images"},
-                 {-1, 1, 1, "mirror images"}};
-    for (const auto& [sense, scale, poor, message] : cases) {
-        spoil = [=](z32s frame, RvoCoordinate& robot) {
-            robot.X *= scale, robot.Y *= sense * scale, robot.Z *= scale;
-            robot.A *= sense, robot.C *= sense;
-            robot.X += poor * (randomAt(5, z64u(frame)) - 0.5);
-            robot.Y += poor * (randomAt(6, z64u(frame)) - 0.5);
-        };
-        for (z32s frame = 0; frame < frameCount; ++frame) takeFrame(frame);
-        expectMessage(message);
-        EXPECT_EQ(job.value("X Origin") == notMeasured, sense < 0);
-        job.startOver();
-        makeJob();
-    }
-}
-
 TEST_F(EyeHandTest, TakesNoBarFromAnEarlierRun) {
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
         if (item->block.Command != RvoCommand_EyeHandAlign || referencesOf(*item).count == 0) continue;

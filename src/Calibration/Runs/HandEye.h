@@ -28,8 +28,6 @@ public:
     RvoTransform3D sensor = unitTransform; // on the flange
     z64s posesOut = 0;
     z64f deviation = 0;          // mm, of the poses' misses
-    z64f uncertainty = 0;        // mm, of the sensor's place: a standard deviation
-    z64f stretch = 0;            // the robot's ways are longer than it says, by this share; 0 when they fit
     const char* error = nullptr; // why the result is of no use; null when it is sound
 
     zResult run(); // with `leastPoses` at least
@@ -38,11 +36,10 @@ private:
     void matchEnds();
     zResult fit();
     zResult leaveOutWorst();
-    z64f improve(z64s movedAt, RvoTransform3D& place, z64f& looseness, z64f* stretch = nullptr) const;
+    z64f improve(z64s movedAt, RvoTransform3D& place, z64f& looseness) const;
     void compare();
-    void compareScales();
     bool isBodyMoved() const;
-    const char* findError();
+    const char* findError() const;
 
     Buffer<zPoint3d64f> turns_, seenTurns_;
     z64s count_ = 0;      // of the poses that take part

@@ -8,7 +8,6 @@
 #include "Platform/Class.h"
 
 #include <algorithm>
-#include <optional>
 
 struct RvoMatrixAX_XB : zObject {
     RvoSensorConfig* SensorConfig = nullptr;
@@ -21,8 +20,7 @@ struct RvoMatrixAX_XB : zObject {
     zPoint3d64f centre = {};
     RvoCoordinate standardDeviation, maximumDeviation;
     z32s frameIndex = 0;
-    std::optional<bool> expectsMirrored; // hosts of their own needn't know
-    Hand hand = Hand::Right;
+    bool expectsMirrored = false; // as far as the job knows
 };
 DEFINE_CLASS(RvoMatrixAX_XB)
 
@@ -80,33 +78,22 @@ constexpr RvoTransform3D mirrored(const RvoTransform3D& m) {
 
 // Jobs may show surfaces mirrored, as is right for sensors that count their rows backwards. Turns fit all the
 // same then, only the places don't.
-zResult solve(RvoMatrixAX_XB* solver, HandEye& fit) {
+zResult solve(const RvoMatrixAX_XB* solver, HandEye& fit) {
     const Items<RvoTransform3D> seen = itemsOf<RvoTransform3D>(solver->sensorPoses.get()),
                                 ends = itemsOf<RvoTransform3D>(solver->otherEnds.get()),
                                 robot = itemsOf<RvoTransform3D>(solver->robotPoses.get());
     HandEye other; // the hand that isn't expected
     for (z64s i = 0; i < std::min({seen.count, ends.count, robot.count}); ++i) {
-        const bool isMirrored = solver->expectsMirrored.value_or(false);
         const HandEyePose asShown = {robot[i], seen[i], ends[i]},
                           turned = {robot[i], mirrored(seen[i]), mirrored(ends[i])};
-        TRY(fit.poses.append(isMirrored ? turned : asShown));
-        TRY(other.poses.append(isMirrored ? asShown : turned));
+        TRY(fit.poses.append(solver->expectsMirrored ? turned : asShown));
+        TRY(other.poses.append(solver->expectsMirrored ? asShown : turned));
     }
     if (fit.poses.size() < HandEye::leastPoses) return 1;
     TRY(fit.run());
     TRY(other.run());
     constexpr z64f finest = 0.01; // mm
-    const auto isClear = [](const HandEye& better, const HandEye& worse) {
-        return 3 * better.deviation + finest < worse.deviation;
-    };
-    solver->hand = Hand::Right;
-    if (other.error) return 1;
-    if (isClear(other, fit)) {
-        solver->hand = Hand::Wrong;
-        std::swap(fit, other);
-    } else if (!isClear(fit, other)) {
-        solver->hand = Hand::Unclear;
-    }
+    if (!other.error && 3 * other.deviation + finest < fit.deviation) std::swap(fit, other);
     return 1;
 }
 
@@ -201,43 +188,19 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
 
     TRY(compareFrames(solver, fit));
     if (fit.error) return tell(RvoMessageKind_Error, fit.error);
-    if (solver->hand == Hand::Wrong && solver->expectsMirrored)
-        return tell(
-            RvoMessageKind_Error,
-            "Error: The scans are mirror images of what the robot's poses tell: either \"X Reversed\" or "
-            "\"Y Reversed\" of the sensor is wrong, or the robot's axes aren't right-handed");
     takeResult(solver, fit);
     TRY(storeResult(solver));
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
-    // The gravest one stays.
-    constexpr z64f mostUncertain = 0.2; // mm: a standard deviation
-    if (fit.uncertainty > mostUncertain)
-        TRY(tell(RvoMessageKind_Warning,
-                 "The sensor's place is uncertain by %.1f mm: more scans from other sides tell it better.",
-                 fit.uncertainty));
-    if (fit.stretch != 0)
-        TRY(tell(
-            RvoMessageKind_Warning,
-            "The robot's ways fit the scans best when they are %.1f %% %s, so the sensor's place is wrong "
-            "by as much: check the scales of both.",
-            100 * std::abs(fit.stretch), fit.stretch > 0 ? "longer" : "shorter"));
     if (fit.posesOut)
         TRY(tell(RvoMessageKind_Warning, "%d of %d robot poses don't fit the others and were left out.",
                  z32s(fit.posesOut), z32s(fit.poses.size())));
-    // The two motions between them fit with all their axes reversed, too.
-    if (fit.poses.size() - fit.posesOut == HandEye::leastPoses)
-        TRY(tell(
-            RvoMessageKind_Warning,
-            "Three scans can't show whether the robot's poses are those of its flange, seen from its base: "
-            "a fourth one does."));
     return calibrateKinematics(solver);
 }
 
 // ---- results
 
 void expectMirrored(RvoMatrixAX_XB* solver, bool isMirrored) { solver->expectsMirrored = isMirrored; }
-Hand handOf(const RvoMatrixAX_XB* solver) { return solver->hand; }
 
 namespace {
 

@@ -7,8 +7,6 @@
 zResult addBar(RvoMatrixAX_XB* solver, const RvoTransform3D& body, const RvoTransform3D& fromOtherEnd,
                const RvoTransform3D& robot);
 
-// Whether the bodies are shown as mirror images, as far as the job knows. A run tells whether the robot's
-// poses agree. They can't when the sensor sees the body at one place only.
-enum class Hand { Right, Wrong, Unclear };
+// Whether the bodies are shown as mirror images, as far as the job knows: scans in which the body always lies
+// at one place don't tell.
 void expectMirrored(RvoMatrixAX_XB* solver, bool isMirrored);
-Hand handOf(const RvoMatrixAX_XB* solver);

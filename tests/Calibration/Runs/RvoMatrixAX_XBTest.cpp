@@ -118,15 +118,14 @@ TEST_F(HandEyeTest, FindsTheSensorOnTheRobot) {
         z64s count;
         z64f degrees;
         Noise robot, scan;
-        z64f shift, turn;         // allowed
-        bool isUncertain = false; // and may say so
+        z64f shift, turn; // allowed
     } scenes[] = {
         {"three poses", 3, 35, {}, {}, 1e-9, 1e-9},
         {"ten poses", 10, 35, {}, {}, 1e-9, 1e-9},
         {"a scan's noise", 10, 35, {}, {0.005, 0.02}, 0.4, 0.1},
         {"a good robot", 10, 30, {0.05, 0.01}, {0.005, 0.002}, 0.25, 0.05},
-        {"a good robot, four poses", 4, 30, {0.05, 0.01}, {0.005, 0.002}, 0.6, 0.1, true},
-        {"a worn robot", 16, 30, {0.3, 0.05}, {0.005, 0.002}, 1.2, 0.2, true},
+        {"a good robot, four poses", 4, 30, {0.05, 0.01}, {0.005, 0.002}, 0.6, 0.1},
+        {"a worn robot", 16, 30, {0.3, 0.05}, {0.005, 0.002}, 1.2, 0.2},
     };
     for (const auto& scene : scenes)
         for (const RvoCoordinate mount : {RvoCoordinate{60, -25, 120, 5, -8, 90}, {0, 80, 40, 0, 90, 0}})
@@ -138,9 +137,7 @@ TEST_F(HandEyeTest, FindsTheSensorOnTheRobot) {
                 ASSERT_TRUE(solve(frames)) << message();
                 EXPECT_LT(shiftFrom(frames.sensor), scene.shift);
                 EXPECT_LT(turnFrom(frames.sensor), scene.turn);
-                EXPECT_TRUE(!RvoGlobalParams_HasErrorMessage(params) || scene.count == 3 ||
-                            (scene.isUncertain && message().find("is uncertain by") != std::string::npos))
-                    << message();
+                EXPECT_FALSE(RvoGlobalParams_HasErrorMessage(params)) << message();
             }
 }
 
@@ -221,18 +218,6 @@ TEST_F(HandEyeTest, FindsTheSensorInMirroredPictures) {
     ASSERT_TRUE(solve(frames)) << message();
     EXPECT_LT(shiftFrom(frames.sensor), 0.25);
     EXPECT_LT(turnFrom(frames.sensor), 0.05);
-}
-
-// Where the base is, seen from the flange: some robots give that.
-TEST_F(HandEyeTest, NeedsFourScansToNoticePosesThatAreTheOtherWayRound) {
-    for (const z64s count : {3, 4, 6}) {
-        Frames frames;
-        frames.addMany(count, 30);
-        for (RvoTransform3D& robot : frames.robots) robot = rigidInverse(robot);
-        EXPECT_EQ(solve(frames), count == 3);
-        EXPECT_NE(message().find(count == 3 ? "a fourth one does" : "high uncertainty"), std::string::npos)
-            << message();
-    }
 }
 
 TEST_F(HandEyeTest, RefusesWhatCannotBeTold) {
