@@ -96,14 +96,14 @@ RvoTransform3D TurningCylinder::placeOf(const Row& row, const z64f* values) cons
         if (axis == RvoAxisSlot_X) position += shiftOf(frame, values);
         if (position != 0) shift += position * directionOf(axis, values);
     }
-    if (row.frame > 0) shift.x += values[plays_.first + z32s(row.frame) - 1];
-    for (z32s i = 0; i < sway_.count; i += 2) {
-        const z64f angle = (i / 2 + 1) * row.angle * radiansPerDegree;
-        const z64f* const waves = values + sway_.first + i;
-        shift.x += waves[0] * std::cos(angle) + waves[1] * std::sin(angle);
+    if (const Unknowns play = playOf(row.frame); play.count > 0) shift.x += values[play.first];
+    const z64f c = std::cos(row.angle * radiansPerDegree), s = std::sin(row.angle * radiansPerDegree);
+    if (sway_.count > 0) {
+        const z64f* const waves = values + sway_.first;
+        shift.x += waves[0] * c + waves[1] * s + waves[2] * (c * c - s * s) + waves[3] * 2 * c * s;
     }
     toTable.tx += shift.x, toTable.ty += shift.y, toTable.tz += shift.z;
-    return rigidInverse(bodyOf(values)) * aboutZ(-row.angle * radiansPerDegree) * toTable;
+    return rigidInverse(bodyOf(values)) * transformOf({c, -s, 0}, {s, c, 0}, {0, 0, 1}, {}) * toTable;
 }
 // The positions of X may be a little off in two frames.
 z64f TurningCylinder::shiftOf(const Frame& frame, const z64f* values) const {
@@ -138,8 +138,8 @@ void TurningCylinder::addPlay() {
         for (z32s i = 0; i < count; ++i) fit_.spread[fit_.add({0}).first] = usualPlay;
         return added;
     };
-    plays_ = add(z32s(frames.size()) - 1);
     sway_ = add(4);
+    plays_ = add(z32s(frames.size()) - 1);
     fit_.noise = usualPlay;
 }
 z64f TurningCylinder::sizeOf(Unknowns play) const {
@@ -170,6 +170,7 @@ zResult TurningCylinder::runFit(bool isReported) {
 // What lies beside the cylinder drops out, and what only seemed to comes back.
 zResult TurningCylinder::fit() {
     constexpr z32s mostRounds = 12;
+    const z64s few = (points_.size() + markPoints_.size()) / 1000; // change nothing
     for (z32s round = 0; round < mostRounds; ++round) {
         const zResult result = runFit();
         if (result != 1) return result;
@@ -179,8 +180,9 @@ zResult TurningCylinder::fit() {
         z64f alike = 1;
         TRY(findAlike(alike));
         const z64f noise = fit_.deviation * alike;
-        if (std::abs(noise - fit_.noise) > 0.1 * noise) fit_.noise = noise, ++changed;
-        if (changed == 0) break;
+        const bool isKnown = std::abs(noise - fit_.noise) <= 0.1 * noise;
+        if (!isKnown) fit_.noise = noise;
+        if (isKnown && changed <= few) break;
     }
     return 1;
 }
@@ -241,7 +243,8 @@ zResult TurningCylinder::fitSurface() {
     main_ = fit_.add(RvoSensorConfig_SensorCoordinate(config_, sensor));
     addPlay();
     TRY(placeSensor());
-    for (PointGroup& group : fit_.groups) group.movedBy[0] = {0, fit_.count};
+    for (PointGroup& group : fit_.groups)
+        group.movedBy[0] = {0, plays_.first}, group.movedBy[1] = playOf(rows_[group.body].frame);
     const Unknowns y = {main_.first + 1, 1}, z = {main_.first + 2, 1}, a = {main_.first + 3, 1};
     for (const Unknowns held : {leans_, shifts_, z, plays_, sway_}) fit_.hold(held);
     if (isRadiusKnown) fit_.hold(growth_);
@@ -377,7 +380,7 @@ zResult TurningCylinder::addMarks(const Buffer<Mark>& seen) {
         TRY(fit_.groups.append({.points = {&markPoints_[next++], 1},
                                 .frame = frames[mark.frame].index,
                                 .body = z32s(rows_.size() - 1),
-                                .movedBy = {{0, marks_[0].first}, marks_[mark.target]}}));
+                                .movedBy = {{0, plays_.first}, playOf(mark.frame), marks_[mark.target]}}));
     }
     return 1;
 }
@@ -387,7 +390,7 @@ z64f TurningCylinder::spreadOfMarks() const {
     for (const Unknowns mark : marks_) {
         z64f squares = 0, views = 0;
         for (const PointGroup& group : fit_.groups)
-            if (isMark(group) && group.movedBy[1].first == mark.first && group.count > 0)
+            if (isMark(group) && group.movedBy[2].first == mark.first && group.count > 0)
                 squares += group.squares, ++views;
         if (views > 0) sum += squares / views, ++count;
     }

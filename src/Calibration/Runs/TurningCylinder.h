@@ -81,7 +81,10 @@ private:
         z64s frame;
         z64f angle; // of the table, degrees
     };
-    static bool isMark(const PointGroup& group) { return group.movedBy[1].count > 0; }
+    static bool isMark(const PointGroup& group) { return group.movedBy[2].count > 0; }
+    Unknowns playOf(z64s frame) const { // the first one has none
+        return frame > 0 ? Unknowns{plays_.first + z32s(frame) - 1, 1} : Unknowns{};
+    }
 
     zResult readProfile(const Frame& frame, z64s row, z32s step, z32s margin,
                         Buffer<zPoint64f>& profile) const;
