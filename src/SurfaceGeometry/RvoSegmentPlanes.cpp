@@ -36,9 +36,16 @@ zResult placeItem(const SegmentRun& run, RvoElementItem* item) {
 
 namespace {
 
+// The planes of an alignment are faces of its body. Their poses are those that it finds for the sensors.
+bool belongsToAlignment(const RvoElementItem* item) {
+    while (item && item->block.Type != RvoItemType_Transform) item = item->ParentItem;
+    return item;
+}
+
 // 0 when the item has no surface to work on.
 zResult setUp(const RvoSegmentPlanes* tool, RvoElementItem* item, SegmentRun& run) {
-    constexpr z64s smallest = 16, fewestPixels = 1000;
+    constexpr z64s smallest = 16;
+    const z64s fewestPixels = belongsToAlignment(item) ? 500 : 1000; // pyramids are small
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
     CHECK(surface);
     const z32s sensor = RvoElementItem_SensorIndex(item), frame = RvoElementItem_FrameIndex(item);
@@ -73,12 +80,6 @@ void dropParts(SegmentRun& run, const Segment& largest) {
             distance < 4 * run.noiseOf(largest))
             segment.valid = false;
     }
-}
-
-// In an alignment, the planes' poses are those that it finds for the sensors.
-bool belongsToAlignment(const RvoElementItem* item) {
-    while (item && item->block.Type != RvoItemType_Transform) item = item->ParentItem;
-    return item;
 }
 
 zResult writePlanes(SegmentRun& run, RvoElementItem* item, bool withParts) {
