@@ -177,15 +177,6 @@ TEST(CubeCameras, StandWhereTheirMarkersSay) {
     }
 }
 
-// It would stand 10 mm too far away.
-TEST(CubeCameras, ArentPlacedWithAnotherLens) {
-    Rig rig;
-    EXPECT_EQ(rig.run({Camera{}, Camera{.zoom = 0.95}}), 1);
-    EXPECT_EQ(rig.statusOf(0), 2);
-    EXPECT_EQ(rig.statusOf(1), 1);
-    EXPECT_NE(rig.job.message().find("lens calibration of camera 1"), std::string::npos) << rig.job.message();
-}
-
 // The body lies otherwise the next time, and has too few markers. The common frame lies as the body does.
 TEST(CubeCameras, GoWithTheSensors) {
     const Camera camera;
@@ -199,27 +190,6 @@ TEST(CubeCameras, GoWithTheSensors) {
     EXPECT_NE(rig.job.message().find("At least 5 markers"), std::string::npos) << rig.job.message();
     EXPECT_GT(std::abs(frameOf(rig.job, rig.scan).r02 - before.r02), 0.02);
     EXPECT_LT(errorOf(rig.job, rig.scan, camera), 0.1);
-}
-
-// A single picture fits all the same. Its last place tells, while the sensors stand as before.
-TEST(CubeCameras, SayWhenTheyStandElsewhereThanBefore) {
-    const struct {
-        const char* name;
-        z64f pushed, zoom; // the body before the picture, mm; and the lens
-        bool isTold;
-    } cases[] = {
-        {"as before", 0, 1, false}, {"a pushed body", 1.5, 1, true}, {"a refocused lens", 0, 0.993, true}};
-    for (const auto& [name, pushed, zoom, isTold] : cases) {
-        SCOPED_TRACE(name);
-        Rig rig;
-        ASSERT_EQ(rig.run({Camera{}}), 1);
-        Camera next{.zoom = zoom};
-        next.place.tx += pushed;
-        std::ranges::copy(next.look(rig.scan.part), rig.images[0].begin()); // the job reads it there
-        ASSERT_EQ(rig.runAgain(), 1) << rig.job.message();
-        EXPECT_EQ(rig.job.message().find("beside its last place") != std::string::npos, isTold)
-            << rig.job.message();
-    }
 }
 
 // Whichever of them it places: the first one's picture isn't that of its lens.

@@ -171,17 +171,6 @@ TEST(RadialAlignment, FindsTwistedSensorsWithACylinderNearTheAxis) {
     EXPECT_LT(rig.errorOf(job), cylinder.precision);
 }
 
-// The table sways as it turns.
-auto wobbling(z64f height, z32s seed) {
-    return [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-        for (size_t i = 0; i < heights.size(); ++i) {
-            const z64f turned = z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree;
-            for (const z32s wave : {1, 2, 3, 4})
-                heights[i] += height / wave * std::cos(wave * (turned + seed + wave));
-        }
-    };
-}
-
 // Tables don't run true to a micrometre, which a cylinder near the axis shows as another place or size.
 TEST(RadialAlignment, TakesCylindersOnTablesThatWobble) {
     const struct {
@@ -352,53 +341,6 @@ TEST(RadialAlignment, BringsSensorsTogether) {
     }
 }
 
-// It would be stored in the mirrored place: the body looks the same there, but leans the other way.
-TEST(RadialAlignment, RefusesASensorThatIsConfiguredUpright) {
-    for (const Body& body : {bodies[1], bodies[2], bodies[5]}) {
-        SCOPED_TRACE(body.name);
-        MadeJob job = makeJob(body);
-        Rig rig(0);
-        rig.place(body, 3);
-        rig.turnLast(job);
-        RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), 2,
-                                            {.X = 50, .B = 90, .Mode = RvoCoordinateMode_AffineYZX});
-        body.add(rig.scan);
-        feed(job, rig.scan);
-        RvoElement_Apply(job);
-        EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
-        EXPECT_NE(job.message().find("Sensor 3 doesn't stand as its pose says"), std::string::npos)
-            << job.message();
-    }
-}
-
-// Tells where three sensors stand around the table, so many degrees aside.
-void setPlaces(MadeJob& job, z64f aside) {
-    for (z32s i = 0; i < 3; ++i)
-        RvoSensorConfig_SetSensorCoordinate(
-            RvoElement_SensorConfig(job), i,
-            RvoGeomCommon_SetAffineCoordinate(aboutZ((i * 80 + aside) * radiansPerDegree) *
-                                              RvoGeomCommon_SetAffineMatrix({.X = 50, .B = 90})));
-}
-
-// Everything fits as well then, in the mirrored place.
-TEST(RadialAlignment, NoticesATableThatTurnsTheOtherWay) {
-    for (const bool turnsBack : {false, true}) {
-        SCOPED_TRACE(turnsBack);
-        MadeJob job = makeJob(bodies[3]);
-        Rig rig(4);
-        rig.place(bodies[3], 3);
-        bodies[3].add(rig.scan);
-        setPlaces(job, 6);
-        for (SimulatedSensor& sensor : rig.scan.sensors)
-            if (turnsBack) sensor.turn = -sensor.turn;
-        feed(job, rig.scan);
-        RvoElement_Apply(job);
-        EXPECT_EQ(isMeasured(job), !turnsBack) << job.message();
-        EXPECT_EQ(job.message().find("which way the table turns") != std::string::npos, turnsBack)
-            << job.message();
-    }
-}
-
 TEST(RadialAlignment, StoresNothingWrong) {
     const Hardship hardships[] = {
         {"a larger bar",
@@ -544,26 +486,6 @@ TEST(RadialAlignment, TellsBallsFromThemselvesBeyondTheAxis) {
         RvoElement_Apply(job);
         ASSERT_TRUE(isMeasured(job)) << job.message();
         EXPECT_LT(rig.errorOf(job), bodies[3].precision);
-    }
-}
-
-// Whether a sensor stands upside down is known from its configured pose alone, which has to be clear then.
-TEST(RadialAlignment, RefusesPosesBetweenUprightAndUpsideDown) {
-    for (const z64f askew : {30, 130}) {
-        MadeJob job = makeJob(bodies[0]);
-        Rig rig(0);
-        rig.place(bodies[0], 1);
-        bodies[0].add(rig.scan);
-        RvoSensorConfig_SetSensorCoordinate(
-            RvoElement_SensorConfig(job), 0,
-            {.X = 50, .B = 90, .C = askew, .Mode = RvoCoordinateMode_AffineYZX});
-        feed(job, rig.scan);
-        RvoElement_Apply(job);
-        EXPECT_EQ(isMeasured(job), askew < 90) << job.message();
-        if (askew < 90)
-            EXPECT_LT(rig.errorOf(job), bodies[0].precision);
-        else
-            EXPECT_NE(job.message().find("Sensor 1 doesn't stand"), std::string::npos) << job.message();
     }
 }
 

@@ -187,3 +187,14 @@ inline MadeJob makeJob(const Body& body) {
 inline bool isMeasured(const MadeJob& job) {
     return RvoElementItem_IsMeasured(job.item(RvoItemType_Transform));
 }
+
+// The table sways as it turns.
+inline auto wobbling(z64f height, z32s seed) {
+    return [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        for (size_t i = 0; i < heights.size(); ++i) {
+            const z64f turned = z64f(i / z64u(sensor.columns)) * sensor.turn * radiansPerDegree;
+            for (const z32s wave : {1, 2, 3, 4})
+                heights[i] += height / wave * std::cos(wave * (turned + seed + wave));
+        }
+    };
+}

@@ -267,29 +267,6 @@ TEST_P(RingAlignment, IsRightOrAbsent) {
     }
 }
 
-// Each sees the faces of its own half only, and the plate's sides edge-on. A ring sees the sides.
-TEST_P(RingAlignment, SaysWhichSizeNoScanShows) {
-    const struct {
-        std::initializer_list<z64f> sensors;
-        bool isTold;
-    } cases[] = {{{3, -177}, true}, {{45, -45, 135, -135}, false}};
-    for (const auto& [sensors, isTold] : cases) {
-        SCOPED_TRACE(sensors.size());
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, GetParam()), 1);
-        RvoGlobalParams_SetSensorCount(job.params(), z32s(sensors.size()));
-        arrangeRing(scan, sensors);
-        scan.add(GaugePlate{});
-        job.start();
-        feedClouds(job, scan);
-        RvoElement_Apply(job);
-        EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
-        EXPECT_EQ(job.message().find("Check that the plate is 14 mm thick:") != std::string::npos, isTold)
-            << job.message();
-    }
-}
-
 // Near the sensors their fields are narrower, and end before the far edge of the plate's top. They would
 // still show that of a plate 4 mm narrower.
 TEST_P(RingAlignment, BearsFieldsThatNarrowTowardsTheSensor) {
@@ -440,103 +417,6 @@ TEST(ColumnAlignment, BearsAPostBesideTheColumn) {
     EXPECT_NE(job.value("Uncertainty"), notMeasured) << job.message();
     EXPECT_LT(errorOfColumn(job), 0.005);
     expectNextJobMeasures(job, scan.sensors, {12, 10, 8}, 0.02);
-}
-
-// After a sixth of a turn the column looks the same: the second sensor would be stored 60 degrees off.
-TEST(ColumnAlignment, RefusesSensorsThatAreConfiguredAmidTwoSides) {
-    for (const z64f direction : {12., 1e30, std::nan("")}) {
-        SCOPED_TRACE(direction);
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
-        arrangeColumn(job, scan);
-        scan.clear();
-        scan.add(HexColumn{});
-        scan.add(Sphere{5}, {.Z = 6});
-        job.start();
-        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-        RvoCoordinate pose = RvoSensorConfig_SensorPoseCoordinate(config, 1);
-        EXPECT_EQ(pose.B, 30);
-        pose.B = direction;
-        RvoSensorConfig_SetSensorPoseCoordinate(config, 1, pose);
-        feedColumn(job, scan);
-        RvoElement_Apply(job);
-        EXPECT_EQ(job.value("Uncertainty"), notMeasured) << errorOfColumn(job);
-        EXPECT_NE(job.message().find("Sensor 2 "), std::string::npos) << job.message();
-    }
-}
-
-// Then it looks the same, but for the ball, which never stands quite on the axis.
-TEST(ColumnAlignment, RefusesSensorsThatAreConfiguredASixthOff) {
-    const struct {
-        z64f turn, beside;
-    } cases[] = {{60, 0.01}, {-60, 0.04}, {180, 0.02}, {120, 0}}; // the last one: as the third sensor stands
-    for (const auto& [turn, beside] : cases) {
-        SCOPED_TRACE(turn);
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
-        arrangeColumn(job, scan);
-        useColumn(job, scan, {9, 7}, {6}, 8, {0.8 * beside, -0.6 * beside});
-        job.start();
-        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-        RvoCoordinate pose = RvoSensorConfig_SensorPoseCoordinate(config, 1);
-        pose.B += turn, pose.C += turn;
-        RvoSensorConfig_SetSensorPoseCoordinate(config, 1, pose);
-        feedColumn(job, scan);
-        RvoElement_Apply(job);
-        EXPECT_EQ(job.value("Uncertainty"), notMeasured) << errorOfColumn(job);
-        EXPECT_NE(job.message().find("doesn't stand as its pose says"), std::string::npos) << job.message();
-    }
-}
-
-// Its sides look the same from below: only the ball tells.
-TEST(ColumnAlignment, TellsAColumnThatStandsUpsideDownFromASensorThatDoes) {
-    for (const bool isColumn : {true, false}) {
-        SCOPED_TRACE(isColumn);
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
-        arrangeColumn(job, scan);
-        useColumn(job, scan, {9, 7}, {6}, isColumn ? -8 : 8, {0.04, -0.02});
-        const zPoint3d64f told = {0, 0, 8};
-        RvoGlobalParams_SetCalibrationBody(job.params(), &told, 29);
-        RvoCoordinate& second = scan.sensors[1].pose;
-        if (!isColumn)
-            second =
-                RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(second) * aboutZ(std::numbers::pi));
-        job.start();
-        feedColumn(job, scan);
-        RvoElement_Apply(job);
-        EXPECT_EQ(job.value("Uncertainty") != notMeasured, isColumn) << job.message();
-        if (isColumn) {
-            EXPECT_LT(errorOfColumn(job), 0.005);
-        } else {
-            EXPECT_NE(job.message().find("Sensor 2 doesn't stand as its pose says"), std::string::npos)
-                << job.message();
-        }
-    }
-}
-
-// They would be placed around it in the wrong order.
-TEST(ColumnAlignment, RefusesSensorsThatAllStandUpsideDown) {
-    for (const z64f beside : {0., 0.01, 0.04}) {
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RigidAlign), 1);
-        arrangeColumn(job, scan);
-        useColumn(job, scan, {9, 7}, {6}, 8, {beside, 0});
-        const zPoint3d64f told = {0, 0, 8};
-        RvoGlobalParams_SetCalibrationBody(job.params(), &told, 29);
-        for (SimulatedSensor& sensor : scan.sensors)
-            sensor.pose = RvoGeomCommon_CoordinateParams(RvoGeomCommon_Transform3d(sensor.pose) *
-                                                         aboutZ(std::numbers::pi));
-        job.start();
-        feedColumn(job, scan);
-        RvoElement_Apply(job);
-        EXPECT_EQ(job.value("Uncertainty"), notMeasured) << job.message();
-        EXPECT_NE(job.message().find("Error"), std::string::npos) << job.message();
-    }
 }
 
 // Posts must not hide a face from the only sensors that see it.

@@ -35,7 +35,7 @@ zResult storeSensor(RvoSensorConfig* config, const SensorResult& result) {
     return RvoElementItem_SetMeasureStatus(item, 1);
 }
 
-zResult storeSensors(RvoSensorConfig* config, const Buffer<SensorResult>& results, bool* standAsBefore) {
+zResult storeSensors(RvoSensorConfig* config, const Buffer<SensorResult>& results) {
     constexpr z64f farthest = 0.3, reach = 100; // mm; the latter around each sensor
     const auto placeOf = [&](z64s i) {          // without the slant of its scans
         return RvoSensorConfig_SensorDisplayTransformMatrix(config, results[i].sensor);
@@ -49,6 +49,5 @@ zResult storeSensors(RvoSensorConfig* config, const Buffer<SensorResult>& result
         for (const zPoint3d64f& p : {zPoint3d64f{0, 0, 0}, {reach, 0, 0}, {0, reach, 0}})
             if (!(lengthOf(pointToOuter(motion * before[i], p) - pointToOuter(placeOf(i), p)) < farthest))
                 return 1;
-    if (standAsBefore) *standAsBefore = true;
     return moveCameras(config, motion);
 }

@@ -18,7 +18,6 @@ zResult storeSensor(RvoSensorConfig* config, const SensorResult& result);
 // All sensors that a calibration has placed together. The common frame lies as its body does: cameras that
 // have their places go with the sensors, if these stand to each other as before. Else nobody knows where the
 // cameras are now, and they stay as they were.
-zResult storeSensors(RvoSensorConfig* config, const Buffer<SensorResult>& results,
-                     bool* standAsBefore = nullptr);
+zResult storeSensors(RvoSensorConfig* config, const Buffer<SensorResult>& results);
 
 constexpr z32s extrinsic = 2; // the status of a calibrated camera that has its place

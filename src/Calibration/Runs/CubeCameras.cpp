@@ -5,7 +5,6 @@
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoMarksDetection.h"
 #include "MeasureMarks/RvoMarkSort3d.h"
-#include "MeasureMarks/TargetPose.h"
 #include "Utilities/RvoPolynomial.h"
 
 #include <bit>
@@ -49,19 +48,6 @@ public:
     // Of a mark, in mm.
     z64f radiusOf(const RvoMark& mark, const RvoTransform3D& place) const {
         return mark.radius * scale.x * (distance - pointToInner(place, mark.spareB).z) / scale.z;
-    }
-    // By which share the camera constant should be another one, as far as matched marks tell.
-    zResult findFocalChange(const Items<RvoMark>& marks, const RvoTransform3D& place, bool isReversed,
-                            FocalChange& change) const {
-        const z64f sense = isReversed ? -1 : 1;
-        Buffer<MatchedMark> matched;
-        for (const RvoMark& mark : marks)
-            if (mark.identifier >= 0)
-                TRY(matched.append({{mark.spareB, {}},
-                                    {mark.spareA.x, sense * mark.spareA.y, mark.planeNormal.x,
-                                     sense * mark.planeNormal.y, 0}}));
-        change = focalChangeOf({distance, scale.z, scale.x}, rigidInverse(place), matched);
-        return 1;
     }
     void correct(RvoMark& mark) const {
         const z64f u = (mark.markX - middle_.x) * scale.x, v = (mark.markY - middle_.y) * scale.y;
@@ -245,32 +231,8 @@ zResult CubeScene::findCamera(z32s camera, zArrayList* target, z64f markerRadius
     found.place = RvoMarkSort3d_Transform(sorter);
     found.isReversed = RvoMarkSort3d_IsYReversed(sorter);
 
-    // With a wrong camera constant it would stand too near or too far away.
-    constexpr z64f leastChange = 0.01, sure = 3; // the latter times the uncertainty
-    FocalChange change;
-    TRY(view.findFocalChange(marks, found.place, found.isReversed, change));
-    if (std::abs(change.share) > std::max(leastChange, sure * change.uncertainty))
-        return leaveOut("Error: The markers contradict the lens calibration of camera %d. Was it focused "
-                        "anew, or is the calibration another camera's?");
     found.isFound = true;
     return 1;
-}
-
-// One picture doesn't show that the body was pushed before it was taken, or that the lens was focused a
-// little anew. But the camera seems to stand elsewhere than before then, and the sensors don't.
-zResult CubeScene::compareWithLast(z32s camera) const {
-    constexpr z64f least = 0.5, ofDistance = 0.002; // the former in mm
-    if (!standAsBefore_ || RvoSensorConfig_CameraCalbStatus(config_, camera) < extrinsic) return 1;
-    const zPoint3d64f now = originOf(cameras_[camera].place);
-    const z64f moved = lengthOf(now - positionOf(RvoSensorConfig_CameraRigidCoord(config_, camera)));
-    if (moved < least + ofDistance * lengthOf(now)) return 1;
-    zText256 warning;
-    TRY(zStrPrintf(
-        warning, sizeof warning,
-        "Camera %d stands %.1f mm beside its last place, and the sensors stand as before: check that the "
-        "body lay still until the picture was taken, and that nobody has focused the lens",
-        camera, moved));
-    return report_.warn(warning);
 }
 
 zResult CubeScene::storeCameras() {
@@ -278,7 +240,6 @@ zResult CubeScene::storeCameras() {
     for (z32s camera = 0; camera < mostCameras; ++camera) {
         const FoundCamera& found = cameras_[camera];
         if (!found.isFound) continue;
-        TRY(compareWithLast(camera));
         const RvoCoordinate pose =
             RvoGeomCommon_SetCoordinateUseMode(found.place, RvoCoordinateMode_Standard);
         TRY(RvoSensorConfig_SetCameraRigidCoord(config_, camera, pose));

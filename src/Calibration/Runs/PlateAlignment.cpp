@@ -48,23 +48,23 @@ zResult PlateAlignment::run() {
     TRY(result);
     for (z64s i = 0; i < scans_.size(); ++i)
         if (!(wayUncertainty_[i] < mostUncertainOnWay)) return refuseView(i);
-    const PointGroup* const misfit = findMisfit();
-    PlateSizes sizes;
-    if (!misfit) {
-        for (z64s i = 0; i < scans_.size(); ++i) found_[i] = placeOf(fit_.groups[i], fit_.values);
-        TRY(checkSizes(surface_, scans_, {faces_.data(), z64u(faces_.size())}, found_, fit_.deviation,
-                       sizes));
-    }
-    if (misfit || !sizes.areRight) {
+    if (const PointGroup* const misfit = findMisfit()) {
         if (rules_.clearsStatus) TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));
-        return misfit ? report_.refuseView(misfit->sensor, calibrationError::misfit)
-                      : report_.refuse(calibrationError::wrongSize);
+        return report_.refuseView(misfit->sensor, calibrationError::misfit);
+    }
+    bool areSizesRight = true;
+    for (z64s i = 0; i < scans_.size(); ++i) found_[i] = placeOf(fit_.groups[i], fit_.values);
+    TRY(checkSizes(surface_, scans_, {faces_.data(), z64u(faces_.size())}, found_, fit_.deviation,
+                   areSizesRight));
+    if (!areSizesRight) {
+        if (rules_.clearsStatus) TRY(RvoSensorConfig_SetCalibrationStatus(config_, 0));
+        return report_.refuse(calibrationError::wrongSize);
     }
     TRY(showDeviations());
     TRY(store());
     zText256 doubt = "";
     TRY(findLeftOut(doubt));
-    return *doubt ? report_.warn(doubt) : tellOpenSizes(report_, sizes, *tool_.plate);
+    return *doubt ? report_.warn(doubt) : 1;
 }
 
 // The scans are in the order of their sensors.

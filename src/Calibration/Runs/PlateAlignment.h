@@ -1,15 +1,15 @@
 // Aligns sensors that look from several sides at a gauge plate while it moves along Y.
 //
-// 1. The job has found planes in each sensor's scan. Those that can be faces of the plate tell roughly how
-// the
-//    sensor stands to it (searchBody).
+// 1. The job has found planes in each sensor's scan. Which faces of the plate they are tells roughly how
+//    the sensor stands to it (searchBody in BodySearch.cpp).
 // 2. A sensor that sees no face inclined along Y has its place there from where the faces end
-//    (findPlaceOnWay), or from marks that others see, too.
+//    (findPlaceOnWay in PlateFaces.cpp), or from marks that others see, too (PlateMarks).
 // 3. All points that lie well within a face go into one fit (PoseFit): it moves all sensors, and tilts the
 //    plate on its way, until the squares of the points' distances from their faces are least.
-// 4. The result counts when the points of each sensor lie on their faces, all over them (FaceCheck), and when
-//    faces that sensors on both sides see end where they should (checkSizes).
-// 5. Only then all poses are stored together (storeSensors).
+// 4. The result counts when the points of each sensor lie on their faces, all over them (FaceCheck in
+//    FaceMatch.h), and when sensors on both sides see the faces between them end at the same places
+//    (checkSizes in PlateSizes.cpp).
+// 5. Only then all poses are stored together (storeSensors in CalibrationResult.cpp).
 //
 // The common frame has its origin in the plate, and its Y axis is the way of the plate, which may lie askew
 // on it: two of its angles are found, too. The third one, about Y, is that of the frame.

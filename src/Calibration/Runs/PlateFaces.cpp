@@ -281,28 +281,3 @@ RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate) {
     turn.tx = turn.ty = turn.tz = 0;
     return aboutY(RvoGeomCommon_SetAffineCoordinate(turn).B * radiansPerDegree) * rigidInverse(turn);
 }
-
-zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
-                    const RvoTransform3D& toPlate, bool& isSo) {
-    constexpr z64s samples = 20'000;
-    constexpr z64f pixels = 2,
-                   mostInside = 0.2; // the latter: of the points on the plate, which may be chipped
-    const z64f depth = pixels * std::max(scan.scale.x, scan.scale.y);
-    SensorPoints input;
-    TRY(readPoints(surface, scan, &input));
-    const RvoTransform3D toBody = toPlate * input.toMillimetres();
-    const z64s step = z64s(std::sqrt(z64f(input.rows * input.columns) / samples)) + 1;
-    z64f inside = 0, count = 0;
-    for (z64s row = 0; row < input.rows; row += step)
-        for (z64s column = 0; column < input.columns; column += step) {
-            const zPoint3d32s point = input.pointAt(row, column);
-            if (!SensorPoints::isValid(point)) continue;
-            const zPoint3d64f place = pointToOuter(toBody, {z64f(point.x), z64f(point.y), z64f(point.z)});
-            z64f above = -HUGE_VAL;
-            for (const BodyFace& face : faces)
-                if (face.edges > 0) above = std::max(above, face.heightOf(place));
-            inside += above < -depth, count += above < depth;
-        }
-    isSo = inside > mostInside * count;
-    return 1;
-}

@@ -22,7 +22,3 @@ constexpr z64f mostUncertainOnWay = 0.15; // mm
 // From the plate, which may lie askew on its way, to the common frame. Before any fit, a sensor's rough way
 // to the plate tells that: what it sees along Y is the way.
 RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate);
-
-// Whether the sensor has seen places that would lie within the plate: then it is a smaller one.
-zResult looksInside(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
-                    const RvoTransform3D& toPlate, bool& isSo);

@@ -1,7 +1,5 @@
 #include "Calibration/Runs/PlateSizes.h"
 
-#include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"
-
 #include <functional>
 
 namespace {
@@ -135,58 +133,26 @@ zResult readFaces(RVOElementSurfaceData* surface, const SensorScan& scan, std::s
     return 1;
 }
 
-// Whether only that size tells how far the sensors on both sides are apart.
-bool restsOn(z32s axis, const Buffer<SensorScan>& scans, std::span<const BodyFace> faces) {
-    constexpr z64f leastSlope = 0.3;
-    bool isAnyUpper = false, isAnyLower = false;
-    for (const SensorScan& scan : scans) {
-        bool isUpper = false, isLower = false;
-        for (const RvoPlaneRecord& record : scan.records()) {
-            const z64f slope = record.planeId < 0 ? 0 : faces[z64u(record.planeId)].normal.*along[axis];
-            isUpper |= slope > leastSlope, isLower |= slope < -leastSlope;
-        }
-        if (isUpper && isLower) return false;
-        isAnyUpper |= isUpper, isAnyLower |= isLower;
-    }
-    return isAnyUpper && isAnyLower;
-}
-
 }
 
 zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, z64f noise,
-                   PlateSizes& sizes) {
+                   bool& areRight) {
     constexpr z64f pixels = 2;
     Buffer<SeenFace> seen;
     for (z64s i = 0; i < scans.size(); ++i) TRY(readFaces(surface, scans[i], faces, toPlate[i], noise, seen));
-    bool isShown[axes] = {!restsOn(0, scans, faces), true, !restsOn(2, scans, faces)};
-    sizes.areRight = true;
+    areRight = true;
     for (const SeenFace& a : seen)
         for (z32s axis = 0; axis < axes; ++axis) {
             const BodyFace& face = faces[z64u(a.face)];
             if (std::abs(face.normal.*along[axis]) > parallel) continue;
             const z64f most = pixels * a.pixel, low = a.low.*along[axis], high = a.high.*along[axis];
-            isShown[axis] |= std::abs(high - low - 2 * halfAlong(face, axis)) < most;
             for (const SeenFace& b : seen) {
                 if (b.face != a.face) continue;
                 const z64f beside = std::min(b.low.*along[axis] - low, b.high.*along[axis] - high);
                 // More would be a face that nobody sees whole.
-                sizes.areRight &= !(beside > most && beside < halfAlong(face, axis) / 2);
+                areRight &= !(beside > most && beside < halfAlong(face, axis) / 2);
             }
         }
-    sizes.isWidthShown = isShown[0], sizes.isThicknessShown = isShown[2];
     return 1;
-}
-
-zResult tellOpenSizes(const CalibrationReport& report, const PlateSizes& sizes,
-                      const RvoCuboidGaugePlate& plate) {
-    if (plate.usesMeasured() || (sizes.isWidthShown && sizes.isThicknessShown)) return 1;
-    const RvoCuboidGaugePlateParams& size = plate.settings.PlateParameter;
-    zText64 width = "", thickness = "";
-    if (!sizes.isWidthShown) TRY(zStrPrintf(width, sizeof width, "%g mm wide", size.PlateSizeX));
-    if (!sizes.isThicknessShown) TRY(zStrPrintf(thickness, sizeof thickness, "%g mm thick", size.PlateSizeZ));
-    zText256 text;
-    TRY(zStrPrintf(text, sizeof text, calibrationError::unseenSize, width,
-                   *width && *thickness ? " and " : "", thickness));
-    return report.hint(text);
 }

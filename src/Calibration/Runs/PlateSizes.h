@@ -6,19 +6,7 @@
 #pragma once
 
 #include "Calibration/Runs/FaceMatch.h"
-#include "InfoManage/Job/CalibrationReport.h"
-
-struct RvoCuboidGaugePlate;
-
-struct PlateSizes {
-    bool areRight = true;
-    bool isWidthShown = true, isThicknessShown = true; // else nothing would tell if they were wrong
-};
 // `noise`: how far points lie off their faces, mm.
 zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, z64f noise,
-                   PlateSizes& sizes);
-
-// Asks the user to check the sizes that no scan shows, unless the plate was measured.
-zResult tellOpenSizes(const CalibrationReport& report, const PlateSizes& sizes,
-                      const RvoCuboidGaugePlate& plate);
+                   bool& areRight);

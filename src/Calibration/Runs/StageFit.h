@@ -51,11 +51,6 @@ public:
     zResult run(RvoJobQueue* queue);
     // Whether all sensors see the plate where it is: the limit in mm holds for each, and for each face.
     bool isGood(z64f limit, RvoJobQueue* queue);
-    // By which share a sensor's heights are too large for the stage's ways, if that shows; by itself only.
-    z64f wrongScale = 0;
-    // How far the axis about which the stage turns may lie beside its place, mm: by much when the plate moves
-    // a little on its own while the stage hardly turns.
-    z64f turnBeside = 0;
 
 private:
     bool isSeen(z64s frame) const;
@@ -66,13 +61,9 @@ private:
     Stage stageAt(const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     void takeOutliersBack();
-    template <class ToPlate> z64f unsteadiness(ToPlate&& toPlate) const;
-    template <class PlaceOf> z64f spreadOfFrames(PlaceOf&& placeOf) const;
-    z64f spreadOfTurns() const; // radians
+    z64f unsteadiness() const;
     Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
-    void findScale(RvoJobQueue* queue);
-    void takeSomePoints();
     bool isOnePlate(RvoJobQueue* queue);
     Unknowns shiftOf(z32s sensor) const;
     void moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate, z64f limit) const;
@@ -80,7 +71,7 @@ private:
     Stage& stage_;
     const SidePyramidFaces& faces_;
     const StageReport& report_;
-    Unknowns plates_[2], lean_, pyramids_, scale_,
+    Unknowns plates_[2], lean_, flanks_,
         sensors_[16]; // the plates' are those of the way back, from the stage
     z32s sensorCount_ = 0;
 };
