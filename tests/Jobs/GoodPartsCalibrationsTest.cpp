@@ -50,12 +50,13 @@ void alignSideBySide(GoodPart& part) {
     usePlate(job, scan, (count - 1) * apart + foot + 2 * part.between(4, 10), count, apart,
              {foot, foot * part.between(0.35, 0.45), foot * part.between(0.32, 0.45)});
     scan.part = aboutX(about(1) * radiansPerDegree) * aboutZ(about(1) * radiansPerDegree);
+    const z64f pitch = part.between(0.08, 0.15);
     for (SimulatedSensor& sensor : scan.sensors) {
         RvoCoordinate& main = sensor.main;
         main.X += about(2), main.Y += about(3), main.Z += about(5);
         main.A = about(1), main.B = about(1.5), main.C = about(1);
-        sensor.pitch.x = sensor.pitch.y = 0.1;
-        sensor.columns = 340, sensor.rows = 1130;
+        sensor.pitch.x = sensor.pitch.y = pitch;
+        sensor.columns = z32s(34 / pitch), sensor.rows = z32s(113 / pitch);
     }
     scan.missing = part.between(0, 0.03);
     align(job, scan);
@@ -72,9 +73,10 @@ void alignBesideTable(GoodPart& part) {
     Rig rig(part.number);
     rig.place(body, 1);
     if (body.type == RvoCalibrationBodyType_Cylinder) { // stands as the job asks for it
-        const z64f around = part.between(0, 2 * std::numbers::pi);
-        rig.scan.part.tx = 6.5 * std::cos(around), rig.scan.part.ty = 6.5 * std::sin(around);
+        const z64f around = part.between(0, 2 * std::numbers::pi), beside = part.between(6, 8);
+        rig.scan.part.tx = beside * std::cos(around), rig.scan.part.ty = beside * std::sin(around);
     }
+    rig.scan.spoil = wobbling(0.002, part.number); // as good tables do
     body.add(rig.scan);
     rig.scan.missing = part.between(0, 0.03);
     feed(job, rig.scan);
