@@ -6,9 +6,10 @@
 
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "SurfaceGeometry/FrameNormals.h"
-#include "SurfaceGeometry/HeightClusters.h"
+#include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 #include "Utilities/AngleTable.h"
+#include "Utilities/BandSums.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RVOGeomFftLine.h"
@@ -96,27 +97,26 @@ template <class Visit> void forEachDirection(z32s direction, Visit&& visit) {
 // the first guess.
 zResult Outline::findRegions(bool& found) {
     const z64s rows = run.mask.rows, columns = run.mask.columns;
-    const z16s first = z16s(run.maskValue + 1);
-    Owned<zArray2> made;
-    TRY(makeMap<z16s>(made, rows, columns));
-    const Map<z16s> labels = mapOf<z16s>(made);
     found = rows > 2 && columns > 2;
     if (!found) return 1;
     z64f noise = 0;
     TRY(leaveOutOutliers(run.queue, run.heights, run.mask, regular, &noise));
-    HeightClusters clusters;
-    bool hasLevels = false;
-    TRY(findHeightClusters(run.queue, run.heights, run.mask, first, labels, &clusters, hasLevels));
+    HeightLevels levels;
+    TRY(findHeightLevels(run.queue, run.heights, run.mask, levels));
+    found = levels.count > 0;
+    if (!found) return 1;
+    const Map<z16s> labels = mapOf<z16s>(levels.labels);
     TRY(runInBands(run.queue, rows, [&](z64s row) {
         for (z64s column = 0; column < columns; ++column) {
             z16s &mask = run.mask.at(row, column), &label = labels.at(row, column);
-            if (!hasLevels) label = first;
-            if (mask <= 0 || label == clusters.gapLabel) label = 0;
-            if (mask > 0) mask = label ? label : run.maskValue;
+            if (mask > 0)
+                mask = z16s(run.maskValue + label);
+            else
+                label = 0;
         }
     }));
     TRY(keepPart(run, labels, &field));
-    TRY(setSlopesApart(run, mapOf<z16s>(regular), clusters.plane, noise, labels));
+    TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, noise, labels));
     TRY(regions.find(labels, partHole));
     struct Middle {
         z64f x = 0, y = 0, count = 0;

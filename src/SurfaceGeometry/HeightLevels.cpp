@@ -1,7 +1,6 @@
 #include "SurfaceGeometry/HeightLevels.h"
 
 #include "SurfaceGeometry/HeightStair.h"
-#include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/HistogramPeaks.h"
@@ -13,6 +12,7 @@ namespace {
 
 constexpr z32s mostBins = 32767; // to either side of the plane
 
+// The sums are those of distances from the last plane.
 struct Residuals : PlaneSums {
     z64f squares = 0;
     void operator+=(const Residuals& other) {
@@ -20,35 +20,6 @@ struct Residuals : PlaneSums {
         squares += other.squares;
     }
 };
-
-// Through the pixels that lie on the plane, from a million of them at most.
-zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f stair,
-                    MainPlane& main) {
-    constexpr z64f enough = 1e6, deviations = 3, cut = 0.986; // what the tails beyond 3 add
-    const z64f leastLimit = std::max(3.0, 1.5 * stair);
-    const z64s step = toInt64(std::sqrt(z64f(heights.count()) / enough)) + 1;
-    for (z32s pass = 0; pass < 4; ++pass) {
-        const FittedPlane plane = main.plane;
-        const z64f limit = std::max(deviations * main.deviation, leastLimit);
-        Residuals sums;
-        TRY(sumInBands(queue, heights.rows / step, sums, [&](z64s begin, z64s end, Residuals& band) {
-            for (z64s y = begin * step; y < end * step; y += step)
-                for (z64s x = 0; x < heights.columns; x += step) {
-                    const z64f residual = heights.at(y, x) - plane.at(z64f(x), z64f(y));
-                    if (mask.at(y, x) <= 0 || !(std::abs(residual) <= limit)) continue;
-                    band.add({z64f(x) - plane.centre.x, z64f(y) - plane.centre.y, residual});
-                    band.squares += residual * residual;
-                }
-        }));
-        FittedPlane change;
-        if (sums.count < 3 || !sums.solve({}, &change)) return 1;
-        main.plane.centre.z += change.at(0, 0);
-        main.plane.slopeX += change.slopeX;
-        main.plane.slopeY += change.slopeY;
-        main.deviation = std::sqrt(sums.squares / sums.count) / cut;
-    }
-    return 1;
-}
 
 struct Bins {
     z32s width = 1; // steps
@@ -160,6 +131,33 @@ zResult numberModes(const Histogram& histogram, const Bins& bins, z32s halfWidth
 
 }
 
+zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f accuracy,
+                    MainPlane& main) {
+    constexpr z64f enough = 1e6, deviations = 3, cut = 0.986; // what the tails beyond 3 add
+    const z64s step = toInt64(std::sqrt(z64f(heights.count()) / enough)) + 1;
+    for (z32s pass = 0; pass < 4; ++pass) {
+        const FittedPlane plane = main.plane;
+        const z64f limit = std::max(deviations * main.deviation, accuracy);
+        Residuals sums;
+        TRY(sumInBands(queue, heights.rows / step, sums, [&](z64s begin, z64s end, Residuals& band) {
+            for (z64s y = begin * step; y < end * step; y += step)
+                for (z64s x = 0; x < heights.columns; x += step) {
+                    const z64f residual = heights.at(y, x) - plane.at(z64f(x), z64f(y));
+                    if (mask.at(y, x) <= 0 || !(std::abs(residual) <= limit)) continue;
+                    band.add({z64f(x) - plane.centre.x, z64f(y) - plane.centre.y, residual});
+                    band.squares += residual * residual;
+                }
+        }));
+        FittedPlane change;
+        if (sums.count < 3 || !sums.solve({}, &change)) return 1;
+        main.plane.centre.z += change.at(0, 0);
+        main.plane.slopeX += change.slopeX;
+        main.plane.slopeY += change.slopeY;
+        main.deviation = std::sqrt(sums.squares / sums.count) / cut;
+    }
+    return 1;
+}
+
 zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                          HeightLevels& levels, z32s halfWidth) {
     levels.count = 0;
@@ -181,7 +179,7 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     if (!found) return 1;
     z64f& stair = levels.stair;
     TRY(findHeightStair(heights, mask, {0, 0, z32s(heights.columns), z32s(heights.rows)}, 0, &stair));
-    TRY(refinePlane(queue, heights, mask, stair, main));
+    TRY(refinePlane(queue, heights, mask, std::max(3.0, 1.5 * stair), main));
     levels.plane = main.plane;
     levels.deviation = main.deviation;
 

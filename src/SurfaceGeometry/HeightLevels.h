@@ -10,7 +10,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/PlaneFit.h"
+#include "SurfaceGeometry/MainPlane.h"
 
 struct RvoJobQueue;
 
@@ -36,6 +36,11 @@ struct HeightLevels {
 // `halfWidth` is that of the window that smooths the histogram; its bins are a sixth of the deviation wide.
 zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
                          HeightLevels& levels, z32s halfWidth = 10);
+
+// Lays a plane through the pixels that lie within three deviations of it, or `accuracy` steps: a few rounds,
+// from a million of them at most.
+zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f accuracy,
+                    MainPlane& main);
 
 // Gives each pixel the value that most of the nine around it have, if there is one. Twice removes nearly all
 // of a fifth of stray pixels.

@@ -1,7 +1,7 @@
 #include "SurfaceGeometry/TableSearch.h"
 
 #include "Filtering/MapRegion.h"
-#include "SurfaceGeometry/HeightClusters.h"
+#include "SurfaceGeometry/HeightLevels.h"
 
 #include <algorithm>
 #include <cmath>
@@ -47,27 +47,25 @@ Sight look(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& see
 }
 
 zResult findTable(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, Table& table) {
-    constexpr z32s mostLevels = 5, rounds = 3;
+    constexpr z32s mostLevels = 5;
     constexpr z64s fewestBelow = 20; // one in as many pixels
-    const heightClusters::Levels levels{queue, heights, mask};
     const MapRegion seen = measuredPart(mask, {0, 0, z32s(mask.columns), z32s(mask.rows)});
     table = {};
     FittedPlane last;
     z64f limit = 0;
     for (z32s level = 0; level < mostLevels; ++level) { // each below the last one
         const auto pointAt = [&](z64s place, zPoint3d64f* point) {
-            *point = levels.pointAt(place / heights.columns, place % heights.columns);
+            *point = {z64f(place % heights.columns), z64f(place / heights.columns),
+                      z64f(heights.data[place])};
             return mask.data[place] > 0 && (level == 0 || point->z < last.at(point->x, point->y) - limit);
         };
         MainPlane main;
         bool isFound = false;
         TRY(findMainPlane(heights.count(), pointAt, &main, isFound, minority));
         if (!isFound) return 1;
+        TRY(refinePlane(queue, heights, mask, 3 * accuracy, main));
         last = main.plane;
-        z64f deviation = main.deviation;
-        for (z32s round = 0; round < rounds; ++round)
-            TRY(heightClusters::refit(levels, 3 * std::max(deviation, accuracy), &last, &deviation));
-        limit = 5 * std::max(deviation, accuracy);
+        limit = main.limit(accuracy);
         const Sight sight = look(heights, mask, seen, last, limit);
         if (fewestBelow * sight.below > sight.all) continue;
         const z64f middle = last.at(0.5 * (z64f(seen.x0) + seen.x1 - 1), 0.5 * (z64f(seen.y0) + seen.y1 - 1)),
