@@ -37,10 +37,9 @@ struct EdgeLine {
 struct EdgeLineSearch {
     // Lines may run up to a third of a right angle off this one; 0, 0: in any direction.
     z64f alongX = 0, alongY = 0;
-    z64f rowPitch = 1;             // in columns
-    zPoint64f low = {}, high = {}; // of the points: a wide edge that runs into a corner shows one side only
-    z64f mostDeviation = 5;        // columns
-    bool isOfSteps = false;        // the points have heights
+    z64f rowPitch = 1;      // in columns
+    z64f mostDeviation = 5; // columns
+    bool isOfSteps = false; // the points have heights
 };
 
 // The line that is long and strong, and has little noise. Sorts the points: those of the line come first.

@@ -1,7 +1,7 @@
 #include "ProfileGeometry/EdgeRim.h"
 
 #include "Platform/Numbers.h"
-#include "Utilities/NormalEquations.h"
+#include "Utilities/RobustFit.h"
 
 namespace {
 
@@ -53,45 +53,14 @@ z64f medianHeight(Buffer<HeightBeside>& found, z64s begin, z64s end) {
 
 constexpr z64s fewestHeights = 20; // tell how they rise
 
-// How many steps the heights rise along x or y. Of lines through two of them, the one counts that most lie
-// near to: beads and chips may cross the edge.
-z64f riseAlong(Buffer<HeightBeside>& found) {
-    constexpr z64s most = 40;    // lines
-    constexpr z64f farthest = 4; // times the usual distance
-    struct Line {
-        z64f height = 0, rise = 0;
-        z64f missOf(const HeightBeside& one) const { return one.height - height - rise * one.along; }
-    };
-    const z64s count = found.size(), half = count / 2, lines = std::min(half, most);
-    if (count < fewestHeights) return 0;
-    std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.along < b.along; });
-    Line tried[most];
-    for (z64s i = 0; i < lines; ++i) {
-        const HeightBeside &a = found[i * half / lines], &b = found[half + i * half / lines];
-        const z64f rise = b.along > a.along ? (b.height - a.height) / (b.along - a.along) : 0;
-        tried[i] = {a.height - rise * a.along, rise};
-    }
-    const auto usualMiss = [&](const Line& line) {
-        const auto isNearer = [&](const auto& a, const auto& b) {
-            return std::abs(line.missOf(a)) < std::abs(line.missOf(b));
-        };
-        std::nth_element(found.begin(), found.begin() + half, found.end(), isNearer);
-        return std::abs(line.missOf(found[half]));
-    };
-    Line best;
-    z64f least = HUGE_VAL;
-    for (z64s i = 0; i < lines; ++i)
-        if (const z64f miss = usualMiss(tried[i]); miss < least) least = miss, best = tried[i];
-    for (z32s pass = 0; pass < 2; ++pass) {
-        const z64f limit = farthest * usualMiss(best) + 1;
-        LinearFit<2> fit;
-        for (const HeightBeside& one : found)
-            if (const z64f miss = best.missOf(one); std::abs(miss) <= limit) fit.add({1, one.along}, miss);
-        z64f change[2];
-        if (!fit.solve(change)) break;
-        best.height += change[0], best.rise += change[1];
-    }
-    return best.rise;
+// How many steps the heights rise along x or y. Beads and chips may cross the edge.
+z64f riseAlong(const Buffer<HeightBeside>& found) {
+    RobustFit<2> line = {.accuracy = 1}; // step
+    if (found.size() < fewestHeights || !line.run([&](auto&& add) {
+            for (const HeightBeside& one : found) add({1, one.along}, one.height);
+        }))
+        return 0;
+    return line.values[1];
 }
 
 }

@@ -223,23 +223,10 @@ Gap findGap(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64s farthe
     return gap.isNarrow() && begin > narrowReach ? Gap{} : gap;
 }
 
-// Whether a step lies in the gap, and not beside it: rows that are missing anywhere have nothing to do with
-// edges. The heights in gaps are filled.
-bool holdsStep(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, const Gap& gap) {
-    constexpr z64f around = 2;
-    const auto heightAt = heightsAlong(run, y, x, direction);
-    const z64f whole = heightAt(gap.end + around) - heightAt(std::min(gap.begin - 1, 0.0) - around);
-    return std::abs(heightAt(gap.end) - heightAt(gap.begin - 1)) > std::abs(whole) / 2;
-}
-
 // Moves the place of a step, in pixels, into the middle of a narrow gap beside it. False beside wide ones,
 // whose slopes are made up.
 bool moveIntoGap(const EdgeRun& run, zPoint64f uphill, z64s y, z64s x, zPoint64f* place) {
-    const auto gapAlong = [&](zPoint64f direction) {
-        const Gap gap = findGap(run, y, x, direction);
-        return gap.isNarrow() && !holdsStep(run, y, x, direction, gap) ? Gap{} : gap;
-    };
-    const Gap above = gapAlong(uphill), below = gapAlong({-uphill.x, -uphill.y});
+    const Gap above = findGap(run, y, x, uphill), below = findGap(run, y, x, {-uphill.x, -uphill.y});
     *place = {z64f(x), z64f(y)};
     if (!above.exists() && !below.exists()) return true;
     const Gap& gap = above.exists() ? above : below;
@@ -513,14 +500,7 @@ EdgeLineSearch searchFor(const EdgeRun& run, z32s mode, z32s searchMode) {
     constexpr zPoint64f directions[] = {{0, 0}, {1, 0}, {diagonal, -diagonal}, {0, 1}, {diagonal, diagonal}};
     const bool isNamed = searchMode >= 0 && searchMode < z32s(std::size(directions));
     const zPoint64f along = directions[isNamed ? searchMode : 0];
-    const Map<z32s> map = run.maps.heights();
-    const z64f pitch = run.maps.rowPitch();
-    return {.alongX = along.x,
-            .alongY = along.y,
-            .rowPitch = pitch,
-            .low = {z64f(2 * margin), z64f(2 * margin) * pitch},
-            .high = {z64f(map.columns - 2 * margin - 1), z64f(map.rows - 2 * margin - 1) * pitch},
-            .isOfSteps = isStep(mode)};
+    return {.alongX = along.x, .alongY = along.y, .rowPitch = run.maps.rowPitch(), .isOfSteps = isStep(mode)};
 }
 
 }

@@ -117,14 +117,13 @@ private:
 
     // How it runs, with what is seen of it beyond the region.
     zResult follow(EdgeLine& line) const {
-        constexpr z64f farthest = 0.2; // of the region's height: higher walls show more of them, leaning
         EdgeCourse course(line, map_.pitch);
         TRY(course.follow([] {},
                           [&](z64s place, z64f at, z64f* edge) {
                               Crossing found;
-                              if (!findCrossing(place, at, found)) return false;
+                              const bool isFound = findCrossing(place, at, found);
                               *edge = found.place;
-                              return !(std::abs(stepAt(place, at) / step_ - 1) > farthest);
+                              return isFound;
                           }));
         line = course.line();
         return 1;
