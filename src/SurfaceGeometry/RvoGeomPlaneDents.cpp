@@ -5,7 +5,6 @@
 // when it isn't steep, or isn't higher than the tolerance, and when the part doesn't end there.
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
-#include "Filtering/PixelNoise.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
@@ -24,7 +23,6 @@ public:
     zResult takeIn(bool& hasDents) {
         constexpr z64s fewest = 20; // pixels; strays lie together, too
         if (countUnused() < fewest) return 1;
-        TRY(findPixelNoise(heights_, mask_, region_, plane_.mark, &noise_));
         TRY(findLeftOut());
         for (z32s y = region_.y0; y < region_.y1; ++y)
             for (z32s x = region_.x0; x < region_.x1; ++x) {
@@ -158,14 +156,13 @@ private:
     }
 
     bool isSteep(const Pixel& p) const {
-        constexpr z64f steepest = 0.5, deviations = 4;
+        constexpr z64f steepest = 0.5;
         constexpr z64s reach = 2; // pixels
         const z64f own = medianAt(p.y, p.x);
         for (const auto& [dy, dx] : {std::pair{0, reach}, {0, -reach}, {reach, 0}, {-reach, 0}}) {
             if (!isSeen(p.y + dy, p.x + dx)) continue;
             const z64f way = z64f(reach) * (dx ? run_.scale.x : run_.scale.y) / run_.scale.z;
-            if (std::abs(medianAt(p.y + dy, p.x + dx) - own) > steepest * way + deviations * noise_)
-                return true;
+            if (std::abs(medianAt(p.y + dy, p.x + dx) - own) > steepest * way) return true;
         }
         return false;
     }
@@ -191,7 +188,6 @@ private:
     Map<z16s> mask_;
     Map<z32s> residuals_;
     MapRegion region_, view_;
-    z64f noise_ = 1;      // height steps
     Buffer<z8u> leftOut_; // and not collected yet
     Buffer<Pixel> place_, rim_;
 };
