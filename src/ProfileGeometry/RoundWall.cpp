@@ -2,18 +2,14 @@
 //
 // The surface, what lies beyond the wall and a rough outline are known.
 // 1. Lines of pixels are followed across the outline. Where the heights fall through a level, the wall
-// crosses
-//    them between the last pixel above it and the first one below (PixelLine, RimFinder::cross).
+//    crosses them: between the last pixel above it and the first one below (PixelLine, RimFinder::cross).
 // 2. All is seen along the normal of the surface: there an upright wall is one line, at whatever depth its
-// points
-//    lie. Where the sensor sees the wall itself, its points count alone.
+//    points lie. Where the sensor sees the wall itself, its points count alone.
 // 3. Gaps between both pixels are single lost ones, or those that a sensor loses at every rim: the wall
-// stands in
-//    their middle. Else they are shadows, which begin at the wall (RimFinder::place).
+//    stands in their middle. Else they are shadows, which begin at the wall (RimFinder::place).
 // 4. Chamfers, threads and drill tips lie where the radius changes with the depth. The level is taken where
-// it
-//    changes least; narrow sides may only be smeared: half way down (findStand).
-// 5. An ellipse is fitted to the points at that level (fit).
+//    it changes least; narrow sides may only be smeared: half way down (findStand).
+// 5. A circle is fitted to the points at that level, or an ellipse (RimFit).
 #include "ProfileGeometry/RoundWall.h"
 
 #include "Utilities/Median.h"
@@ -50,11 +46,6 @@ struct Rim {
     }
 };
 
-struct RimPoint {
-    zPoint64f place; // seen along the normal, mm
-    bool isSure;     // else the wall may stand in the shadow that begins there
-};
-
 // A line of pixels that leads across the wall, from what lies beyond it to the surface.
 struct PixelLine {
     const RoundWall& wall;
@@ -80,7 +71,7 @@ struct PixelLine {
             if (errors < least || (errors == least && std::abs(t) < std::abs(split)))
                 least = errors, split = t;
             const z64f height = heightAt(t);
-            errors += height == nowhere ? (level == nowhere ? -1 : 0) : height >= level ? 1 : -1;
+            errors += height == nowhere ? -wall.isOpen : height >= level ? 1 : -1;
         }
         const auto isUpper = [&](z64s t) { return heightAt(t) > nowhere && heightAt(t) >= level; };
         const auto isLower = [&](z64s t) { return heightAt(t) > nowhere && heightAt(t) < level; };
@@ -105,10 +96,9 @@ public:
     // The points where the wall crosses a level, in steps above the main plane. It lies up to `inwards` and
     // `outwards` off the rim, mm.
     zResult find(const Rim& rim, z64f level, z64f inwards, z64f outwards, z64s most,
-                 Buffer<RimPoint>& points) {
+                 Buffer<zPoint64f>& points) {
         constexpr z64s fewest = 16;
         crossings_.clear();
-        seen_ = lost_ = 0;
         expected_ = found_ = 0;
         const z64f around = 2 * std::numbers::pi * rim.radius / std::min(columnPitch_, rowPitch_);
         const z64s count = std::clamp<z64s>(toInt64(around), fewest, most);
@@ -137,7 +127,6 @@ private:
         z64s upper = 0, lower = 0;
         const z64s from = wall.isHole ? -in : -out, to = wall.isHole ? out : in;
         if (!line_.findSides(from, to, level, upper, lower)) return 1;
-        for (z64s t = upper + 1; t <= upper + 3; ++t) ++seen_, lost_ += line_.heightAt(t) == nowhere;
 
         const bool isOpen = lower < from;
         const z64f top = line_.heightAt(upper);
@@ -183,7 +172,7 @@ private:
 
     // Between both pixels, or where a shadow begins. Sensors that lose pixels at every rim lose them on both
     // sides.
-    zResult place(Buffer<RimPoint>& points) const {
+    zResult place(Buffer<zPoint64f>& points) const {
         constexpr z64f fewSharp = 0.2, clear = 15; // of the crossings; deviations of the heights
         constexpr z64s widestLost = 4;             // pixels: what is wider is a shadow
         const RoundWall& wall = line_.wall;
@@ -195,7 +184,6 @@ private:
                    isWallSeen = 2 * found_ > expected_ &&
                                 clear * line_.levels.deviation < (wall.surface - wall.beyond) * stepsUp_;
         const z64s widest = losesRims ? usual + 1 : 1;
-        const z64f lost = seen_ > 0 ? std::min(z64f(lost_) / z64f(seen_), 0.5) : 0;
         points.clear();
         for (const Crossing& one : crossings_) {
             const bool isBetween = one.gap >= 0 && one.gap <= widest;
@@ -205,10 +193,9 @@ private:
             };
             const bool isGroundNearer = isWallSeen && away(one.ground) < away(one.lower);
             const zPoint64f& other = !isBetween ? one.next : isGroundNearer ? one.ground : one.lower;
-            const z64f share = one.isOnWall ? 0 : isBetween ? 0.5 : 0.5 + lost / (1 - lost);
+            const z64f share = one.isOnWall ? 0 : 0.5;
             TRY(points.append(
-                {{std::lerp(one.upper.x, other.x, share), std::lerp(one.upper.y, other.y, share)},
-                 isBetween || one.isOnWall || wall.isOpen}));
+                {std::lerp(one.upper.x, other.x, share), std::lerp(one.upper.y, other.y, share)}));
         }
         return 1;
     }
@@ -218,49 +205,81 @@ private:
     z64f columnPitch_, rowPitch_; // mm
     Buffer<Crossing> crossings_;
     z64f expected_ = 0, found_ = 0; // pixels on the wall
-    z64s seen_ = 0, lost_ = 0;      // pixels of the surface beside the wall
 };
 
-z64f meanDistance(const Buffer<RimPoint>& points, const zPoint64f& centre) {
+z64f meanDistance(const Buffer<zPoint64f>& points, const zPoint64f& centre) {
     z64f sum = 0;
-    for (const auto& [p, isSure] : points) sum += std::hypot(p.x - centre.x, p.y - centre.y);
+    for (const zPoint64f& p : points) sum += std::hypot(p.x - centre.x, p.y - centre.y);
     return sum / std::max(z64f(points.size()), 1.0);
 }
 
-// Through most of the points. The wall may stand in a shadow, but it never covers what was seen to be free:
-// points at shadows that lie on the surface's side count less far. An ellipse where they lie all round.
-bool fit(const Buffer<RimPoint>& points, z64f pixel, const RoundWall& wall, Rim& rim) {
-    constexpr z32s rounds = 20, sectors = 12;
-    constexpr z64f inShadow = 0.5;
-    const z64f deviations = wall.isOpen ? 3 : 2.5; // lost pixels make a long tail where nothing lies beyond
-    Rim now = rim;
-    z64f limit = 0.15 * now.radius + pixel, limitInShadow = limit;
-    bool isWhole = false;
-    for (z32s round = 0; round < rounds; ++round) {
-        z64s counts[sectors] = {};
-        LinearFit<5> all(isWhole ? 5 : 3);
-        z64f squares = 0, used = 0;
-        for (const auto& [p, isSure] : points) {
-            const z64f x = p.x - now.centre.x, y = p.y - now.centre.y, away = std::hypot(x, y), c = x / away,
-                       s = y / away, miss = away - now.at(c, s);
-            const bool isSurface = (miss > 0) == wall.isHole;
-            if (!(std::abs(miss) <= (isSure || !isSurface ? limit : limitInShadow))) continue;
-            all.add({1, c, s, c * c - s * s, 2 * c * s}, miss);
-            squares += miss * miss, ++used;
-            const z64f turn = std::atan2(y, x) / (2 * std::numbers::pi) + 0.5;
-            ++counts[std::min(toInt32(turn * sectors), sectors - 1)];
+// Fits a rim to points in small steps: a circle has 3 unknowns, an ellipse 5.
+struct RimFit {
+    const Buffer<zPoint64f>& points;
+    const RoundWall& wall;
+    const z64f pixel;
+    const z32s unknowns;
+    Rim rim;
+    z64s near = 0; // points that lie within half a pixel of it
+
+    // weigh(off) says how much a point counts that lies so far off the rim, on the surface's side above 0.
+    template <class Weigh> bool step(Weigh&& weigh) {
+        constexpr z32s fewest = 12;
+        LinearFit<5> all(unknowns);
+        z64s used = 0;
+        near = 0;
+        for (const zPoint64f& p : points) {
+            const z64f x = p.x - rim.centre.x, y = p.y - rim.centre.y, away = std::hypot(x, y), c = x / away,
+                       s = y / away, miss = away - rim.at(c, s), weight = weigh(wall.isHole ? miss : -miss);
+            near += std::abs(miss) < pixel / 2;
+            if (!(weight > 0)) continue;
+            all.add({1, c, s, c * c - s * s, 2 * c * s}, miss, weight);
+            ++used;
         }
         z64f by[5] = {};
-        if (used < 12 || !all.solve(by)) return false;
-        isWhole = sectors * *std::ranges::min_element(counts) * 2 > points.size();
-        now.radius += by[0], now.centre.x += by[1], now.centre.y += by[2];
-        now.oval.x += by[3], now.oval.y += by[4];
-        const z64f deviation = std::sqrt(squares / used);
-        limit = std::max(deviations * deviation, 0.5 * pixel);
-        limitInShadow = std::max(inShadow * deviation, 0.6 * pixel);
+        if (used < fewest || !all.solve(by)) return false;
+        rim.radius += by[0], rim.centre.x += by[1], rim.centre.y += by[2];
+        rim.oval.x += by[3], rim.oval.y += by[4];
+        return true;
     }
-    rim = now;
-    return rim.radius > 0 && std::hypot(rim.oval.x, rim.oval.y) < rim.radius / 3;
+
+    // Begins between the points, and goes on with those that lie near. Where nothing is seen beyond the wall,
+    // shadows move many to the surface's side, and nothing moves any to the free one: there it begins further
+    // on that side. What the points on it spread by tells how far the others may lie off.
+    bool run() {
+        constexpr z32s rounds = 15;
+        constexpr z64f sharpest = 0.1; // pixels
+        // The points that lie on the free side at first. Pixels spread them evenly, up to 1.7 deviations.
+        const z64f free = wall.isOpen ? 0.2 : 0.5, deviations = wall.isOpen ? 2.1 : 2.3;
+        for (z32s round = 0; round < rounds; ++round)
+            if (!step([&](z64f off) {
+                    return (off > 0 ? free : 1 - free) / std::max(std::abs(off), sharpest * pixel);
+                }))
+                return false;
+        z64f limit = pixel;
+        for (z32s round = 0; round < rounds; ++round) {
+            z64f squares = 0, count = 1;
+            if (!step([&](z64f off) {
+                    if (off > limit || off < (wall.isOpen ? -2 : -1) * limit) return 0;
+                    if (off < 0) squares += off * off, ++count;
+                    return 1;
+                }))
+                return false;
+            limit = std::max(deviations * std::sqrt(squares / count), pixel / 2);
+        }
+        return rim.radius > 0 && std::hypot(rim.oval.x, rim.oval.y) < rim.radius / 3;
+    }
+};
+
+// An ellipse where more points lie on one than on a circle. Shadows make circles look oval, too.
+bool fit(const Buffer<zPoint64f>& points, z64f pixel, const RoundWall& wall, Rim& rim) {
+    const z64f more = wall.isOpen ? 1.3 : 1;
+    const Rim start = {rim.centre, rim.radius};
+    RimFit circle{points, wall, pixel, 3, start}, ellipse{points, wall, pixel, 5, start};
+    const bool isRound = circle.run(),
+               isOval = ellipse.run() && (!isRound || z64f(ellipse.near) > more * z64f(circle.near));
+    if (isRound || isOval) rim = isOval ? ellipse.rim : circle.rim;
+    return isRound || isOval;
 }
 
 // Where the sides stand upright: how high, and how far from the axis.
@@ -273,7 +292,7 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
     constexpr z64s lines = 200;
     const z64f pixel = finder.pixel(), depth = wall.surface - wall.beyond;
     const auto levelOf = [&](z32s i) { return (wall.surface - depth * (i + 1) / (depths + 1)) * stepsUp; };
-    Buffer<RimPoint> points;
+    Buffer<zPoint64f> points;
     z64f radii[depths], least = HUGE_VAL;
     for (z32s i = 0; i < depths; ++i) {
         TRY(finder.find(rim, levelOf(i), rim.radius - wall.inner, wall.outer - rim.radius, lines, points));
@@ -297,15 +316,20 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
 zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const HeightLevels& levels,
                           const PlaneView& view) {
     constexpr z32s rounds = 3;
-    constexpr z64s most = 4000; // lines
+    constexpr z64s most = 1000;        // lines
+    constexpr z64f belowThreads = 0.7; // of the radius: the first turn and its chamfer end above that
     RimFinder finder(*this, heights, mask, levels, view);
     const z64f pixel = finder.pixel();
     Rim rim{{outline.centreX, outline.centreY}, (outline.major + outline.minor) / 2};
     Stand stand{.radius = rim.radius};
-    if (!isOpen) TRY(findStand(finder, rim, *this, view.mapPlace({0, 0, 1}).z, stand));
+    const z64f stepsUp = view.mapPlace({0, 0, 1}).z;
+    if (isOpen)
+        stand.level = (surface - belowThreads * rim.radius) * stepsUp;
+    else
+        TRY(findStand(finder, rim, *this, stepsUp, stand));
     z64f reach = isOpen ? std::max(rim.radius - inner, outer - rim.radius) : 0;
     rim.radius = stand.radius;
-    Buffer<RimPoint> points;
+    Buffer<zPoint64f> points;
     for (z32s round = 0; round < rounds; ++round, reach = 0) {
         reach = std::max(reach, 4 * pixel + 0.05 * rim.radius);
         TRY(finder.find(rim, stand.level, reach, reach, most, points));

@@ -272,9 +272,9 @@ zResult measureWall(const CircleRun& run, const Flat& surface, RoundArea& circle
     TRY(findFlat(run, circle, isHole ? -1 : 1, radius, &beyond));
     if (!surface.ring.exists()) return 1;
     // A drill leaves a cone: the wall ends at its rim, not in the middle.
-    constexpr z64f toMiddle = 0.8, away = 1.5; // of the radius; columns
+    constexpr z64f toMiddle = 0.6, away = 1.5; // of the radius; columns
     constexpr z64f drill = 0.8;                // steeper than its cone, less than a chamfer
-    const auto isUneven = [&] { return isHole && !beyond.isOpen && beyond.from > toMiddle * radius; };
+    const auto isUneven = [&] { return isHole && beyond.from > toMiddle * radius; };
     if (isUneven()) TRY(findFlat(run, circle, -1, radius, &beyond, drill));
     if (isUneven()) {
         beyond.from = away;

@@ -98,9 +98,9 @@ TEST(HeightMapSweep, CirclesOfRealParts) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.name);
         Sweep sweep(scanWith(c.heightAt), scanWith([](z64f, z64f) { return 0.0; }));
-        if (std::string(c.name).find("rounded") != std::string::npos)
+        if (c.mode == RvoCircleKind_Stud && std::string(c.name).find("rounded") != std::string::npos)
             for (const char* const steep : {"tilted by 25 about y", "a leaning sensor"})
-                sweep.excuse(steep, "the round edge hides the wall on one side: 1.3 pixels off");
+                sweep.excuse(steep, "the round edge hides the wall on one side: 1 pixel off");
         sweep.run([&](SweptJob& job) {
             RvoElementItem* const circle =
                 job.add(RvoItemType_Circle, RvoCommand_CircleHole, {job.region(0, 0, 12, 12)});

@@ -197,7 +197,7 @@ TEST(CircleJob, MeasuresTappedHoles) {
         const bool isShort = depth < lead;
         EXPECT_EQ(job.message().find("no upright side") != job.message().npos, isShort) << job.message();
         if (isShort) continue;
-        const z64f tolerance = spoil ? 0.25 : 0.03; // shadows hide a part of the first turn
+        const z64f tolerance = spoil ? 0.15 : 0.03; // shadows hide a part of the first turn
         job.expect("Radius", inner, tolerance);
         job.expect("Center X", x0, tolerance);
         job.expect("Center Y", y0 * std::cos(tilt * radiansPerDegree), tolerance);

@@ -65,7 +65,7 @@ INSTANTIATE_TEST_SUITE_P(
         Circle{"small hole", hole, 0, 10, -0.1, {}, 10, 0.15},
         Circle{"large hole", hole, 0, 280, -0.5, noisy, 280, 0.1},
         Circle{"hole", hole, 0, 30, -0.5, noisy, 30, 0.2},
-        Circle{"hole without a floor", hole, 0, 60, noHeight, noisy, 60, 0.25},
+        Circle{"hole without a floor", hole, 0, 60, noHeight, noisy, 60, 0.2},
         Circle{
             "hole in rows far apart", hole, 0, 60, -0.5, {.rows = 400, .scale = {0.05, 0.1, 0.001}}, 60, 0.2},
         Circle{"step of five deviations", stud, 0, 100, 0.1, {.noise = 20}, 100, 0.1},
