@@ -138,6 +138,16 @@ private:
     z64f distance_, low_, high_;
 };
 
+// Where the laser crosses each vertex; not a number where it never does.
+zResult findPlaces(RvoJobQueue* queue, const LaserCrossings& crossings, Items<zPoint3d32f> vertices,
+                   bool isSecond, Buffer<zPoint3d64f>& places) {
+    constexpr z64f nowhere = std::numeric_limits<z64f>::quiet_NaN();
+    TRY(places.allocate(vertices.count));
+    return runInBands(queue, vertices.count, [&](z64s i) {
+        if (!crossings.place(toDouble(vertices[i]), isSecond, places[i])) places[i] = {nowhere, nowhere};
+    });
+}
+
 zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, const MeshHeightMap& map,
                       bool isSecond) {
     RvoGeomBcd* const scene = simulator->bcdFile.get();
@@ -146,14 +156,7 @@ zResult drawCrossings(RvoSimulator* simulator, const RvoSimulatorSlot& slot, con
     const LaserCrossings crossings(slot.bodyToAxis, rigidInverse(slot.sensorToAxis),
                                    {slot.grid.start.x, slot.grid.start.y, 0}, slot.grid.pitch);
     Buffer<zPoint3d64f> places;
-    TRY(places.allocate(vertices.count));
-    constexpr z64f nowhere = std::numeric_limits<z64f>::quiet_NaN();
-    const z64s workers = simulator->jobQueue ? RvoJobQueue_ThreadCount(simulator->jobQueue) : 1;
-    TRY(runInBands(simulator->jobQueue, workers, 0, vertices.count, [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i)
-            if (!crossings.place(toDouble(vertices[i]), isSecond, places[i])) places[i] = {nowhere, nowhere};
-        return 1;
-    }));
+    TRY(findPlaces(simulator->jobQueue, crossings, vertices, isSecond, places));
     TurnedFacets turned{slot, vertices, facets, {}};
     FacetCutter cutter(turned, crossings, isSecond);
     const auto areClose = [&](z32s a, z32s b) {

@@ -166,6 +166,26 @@ zResult addCap(BodyMesh& body, Map<MarkingCell> map, z32s first, bool isTop) {
     return 1;
 }
 
+// Between the layers. The first one has the vertices of a cap, all others those of the outline alone.
+zResult addSides(BodyMesh& body, z32s outline, z32s capVertices, z32s layerCount) {
+    for (z32s layer = 0; layer < layerCount; ++layer) {
+        const z32s lower = layer == 0 ? 0 : capVertices + (layer - 1) * outline,
+                   upper = capVertices + layer * outline;
+        for (z32s i = 0; i < outline; ++i) {
+            const z32s next = (i + 1) % outline;
+            const z32s a = lower + i, b = lower + next, c = upper + i, d = upper + next;
+            const auto distance = [&](z32s from, z32s to) {
+                return lengthOf(body.vertices[from] - body.vertices[to]);
+            };
+            if (distance(a, d) >= distance(b, c))
+                TRY(body.addFacets({{{a, b, c}, {b, d, c}}}));
+            else
+                TRY(body.addFacets({{{a, d, c}, {a, b, d}}}));
+        }
+    }
+    return 1;
+}
+
 }
 
 zResult RvoSimulator_AddExtrudedContour(RvoSimulator* simulator, RvoElementItem* item) {
@@ -216,21 +236,7 @@ zResult RvoSimulator_AddExtrudedContour(RvoSimulator* simulator, RvoElementItem*
     }
 
     TRY(addCap(body, map, 0, false));
-    for (z32s layer = 0; layer < layerCount; ++layer) {
-        const z32s lower = layer == 0 ? 0 : capVertices + (layer - 1) * outline,
-                   upper = capVertices + layer * outline;
-        for (z32s i = 0; i < outline; ++i) {
-            const z32s next = (i + 1) % outline;
-            const z32s a = lower + i, b = lower + next, c = upper + i, d = upper + next;
-            const auto distance = [&](z32s from, z32s to) {
-                return lengthOf(body.vertices[from] - body.vertices[to]);
-            };
-            if (distance(a, d) >= distance(b, c))
-                TRY(body.addFacets({{{a, b, c}, {b, d, c}}}));
-            else
-                TRY(body.addFacets({{{a, d, c}, {a, b, d}}}));
-        }
-    }
+    TRY(addSides(body, outline, capVertices, layerCount));
     TRY(addCap(body, map, top, true));
     TRY(body.dropRepeatedFacets());
     TRY(body.closeHoles()); // samples at sharp corners that lie between the cells of their neighbours

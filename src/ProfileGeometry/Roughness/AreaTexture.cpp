@@ -335,6 +335,21 @@ private:
     Autocorrelation near_[2];
 };
 
+constexpr z32s half = DecayValues::directions / 2; // the others are the same
+
+DecayValues valuesOf(const Walk (&walks)[half], z64f unit) {
+    DecayValues values = {};
+    for (z32s a = 0; a < DecayValues::directions; ++a) {
+        values.lengths[a] = walks[a % half].way * unit;
+        values.isEnded[a] = walks[a % half].isEnded;
+    }
+    const auto [shortest, longest] = std::minmax_element(values.lengths, values.lengths + half);
+    values.shortest = *shortest;
+    values.longest = *longest;
+    values.isKnown = values.isEnded[shortest - values.lengths];
+    return values;
+}
+
 }
 
 // Near shifts come from transforms. Surfaces that are alike beyond them in most directions are smooth, and
@@ -342,7 +357,6 @@ private:
 zResult findDecay(RvoJobQueue* queue, const MaskedHeights& surface, bool isPeriodic, z64f threshold,
                   DecayValues& values) {
     values = {};
-    constexpr z32s half = DecayValues::directions / 2; // the others are the same
     constexpr z64s reach = 64;
     const auto& [heights, mask, scaleX, scaleY] = surface;
     const z64f unit = std::min(scaleX, scaleY);
@@ -360,12 +374,11 @@ zResult findDecay(RvoJobQueue* queue, const MaskedHeights& surface, bool isPerio
     PairCorrelation correlation;
     TRY(correlation.make(heights, mask, isPeriodic));
     z64f zero = 0, fineness = 1;
-    z32s open = half;
-    for (bool isGrooved = false; open > 0 && !isGrooved;) {
+    for (;;) {
         TRY(correlation.run(queue, reach));
         if (zero == 0) zero = correlation.at(z64s(0), z64s(0));
         if (!(zero > 0)) return 1;
-        open = 0;
+        z32s open = 0;
         for (Walk& walk : walks) {
             for (z64f next = walk.way + 1; isInside(walk, next); next += 1) {
                 const z64f x = walk.stepX * next / fineness, y = walk.stepY * next / fineness;
@@ -375,8 +388,7 @@ zResult findDecay(RvoJobQueue* queue, const MaskedHeights& surface, bool isPerio
             }
             open += !walk.isDone;
         }
-        isGrooved = open < half / 4;
-        if (open == 0 || isGrooved) break;
+        if (open < half / 4) break;
         TRY(correlation.halve());
         fineness *= 2;
     }
@@ -398,13 +410,6 @@ zResult findDecay(RvoJobQueue* queue, const MaskedHeights& surface, bool isPerio
         return 1;
     }));
 
-    for (z32s a = 0; a < DecayValues::directions; ++a) {
-        values.lengths[a] = walks[a % half].way * unit;
-        values.isEnded[a] = walks[a % half].isEnded;
-    }
-    const auto [shortest, longest] = std::minmax_element(values.lengths, values.lengths + half);
-    values.shortest = *shortest;
-    values.longest = *longest;
-    values.isKnown = values.isEnded[shortest - values.lengths];
+    values = valuesOf(walks, unit);
     return 1;
 }
