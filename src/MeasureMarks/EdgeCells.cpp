@@ -194,7 +194,6 @@ public:
         TRY(walk(seed, {-along.x, -along.y}, threshold, behind_));
         edges_.cells[seed].isUsed = true;
         const z64s count = ahead_.size() + behind_.size() + 1;
-        if (count <= leastCells && isRing()) ++traced.smallRings;
         if (count <= leastCells || strength_ <= 8 * edges_.lowMagnitude) return 1;
         TRY(traced.chains.append({traced.indexes.size(), count}));
         for (z64s i = behind_.size() - 1; i >= 0; --i) TRY(traced.indexes.append(behind_[i]));
@@ -204,14 +203,6 @@ public:
     }
 
 private:
-    // Whether both ways meet again.
-    bool isRing() const {
-        constexpr z64s fewest = 2, near = 2; // cells of each way; between their ends
-        if (ahead_.size() < fewest || behind_.size() < fewest) return false;
-        const z64s a = ahead_[ahead_.size() - 1], b = behind_[behind_.size() - 1];
-        return std::abs(a % edges_.columns - b % edges_.columns) <= near &&
-               std::abs(a / edges_.columns - b / edges_.columns) <= near;
-    }
     zResult walk(z64s cell, zPoint32s direction, z32s threshold, Buffer<z32s>& cells) {
         cells.clear();
         for (;;) {
@@ -275,8 +266,7 @@ zResult findEdgeCells(const ContourSettings& settings, const Map<z8u>& image, Ed
     edges.rows = image.rows / contourCell + 2;
     edges.columns = image.columns / contourCell + 2;
     TRY(edges.cells.allocate(edges.rows * edges.columns));
-    edges.noise = noiseOf(image);
-    const z64f leastGradient = 4 * std::sqrt(42.0) * std::max(edges.noise, 1.0); // of sums of 42 pixels
+    const z64f leastGradient = 4 * std::sqrt(42.0) * std::max(noiseOf(image), 1.0); // of sums of 42 pixels
     TRY(runInBands(settings.queue, edges.rows,
                    [&](z64s row) { fillCells(image, map, leastGradient, row, edges); }));
     thinCells(edges);

@@ -293,47 +293,6 @@ void prune(z32s most, Buffer<Contour>& contours) {
         if (!contour.isCurve && z64f(weak) * contour.score < weakSum) contour.isKept = false;
 }
 
-// Whether the brightness turns back so near to the edge that the window of its gradient, which is 7 pixels
-// wide, holds another edge as well.
-bool isCrowded(const Map<z8u>& image, z64f noise, const ContourPoint& point) {
-    constexpr z64s reach = 7, side = 3; // pixels; within the second the edge itself ends
-    const zPoint32s step = sectorSteps[point.sector];
-    const z64s x = z64s(point.x), y = z64s(point.y);
-    if (x <= reach || y <= reach || x >= image.columns - reach - 1 || y >= image.rows - reach - 1)
-        return false;
-    z32s sums[2 * reach + 1]; // of three pixels along the edge, from the dark to the bright
-    const z64s last = step.x && step.y ? reach * 5 / 7 : reach; // diagonal steps are longer
-    const auto sumAt = [&](z64s t) -> z32s& { return sums[t + reach]; };
-    for (z64s t = -last; t <= last; ++t) {
-        const z64s column = x + t * step.x, row = y + t * step.y;
-        sumAt(t) = image.at(row, column) + image.at(row - step.x, column + step.y) +
-                   image.at(row + step.x, column - step.y);
-    }
-    z64s dark = 0, bright = 0;
-    for (z64s t = 1; t <= side; ++t) {
-        if (sumAt(-t) < sumAt(dark)) dark = -t;
-        if (sumAt(t) > sumAt(bright)) bright = t;
-    }
-    const z64f half = std::max((sumAt(bright) - sumAt(dark)) / 2.0, 8 * noise);
-    for (z64s t = -last; t < dark; ++t)
-        if (sumAt(t) > sumAt(dark) + half) return true;
-    for (z64s t = last; t > bright; --t)
-        if (sumAt(t) < sumAt(bright) - half) return true;
-    return false;
-}
-
-// A corner's two sides lie near each other, but don't run into each other.
-bool isAtCorner(const ContourPoint* points, const Contour& contour, z64s i) {
-    constexpr z64s reach = 3;   // points
-    constexpr z64f sharp = 0.6; // the cosine of its turn
-    const z64s count = contour.count,
-               first = contour.isClosed ? i + count - reach : std::max<z64s>(i - reach, 0),
-               last = contour.isClosed ? i + reach : std::min(i + reach, count - 1);
-    const ContourPoint &a = points[first % count], &b = points[i], &c = points[last % count];
-    const z64f ax = b.x - a.x, ay = b.y - a.y, cx = c.x - b.x, cy = c.y - b.y;
-    return ax * cx + ay * cy < sharp * std::hypot(ax, ay) * std::hypot(cx, cy);
-}
-
 void sortBy(z32s order, const Map<z8u>& image, Buffer<Contour>& contours) {
     const auto rankOf = [&](const Contour& contour) -> z64f { // the lowest comes first
         switch (order) {
@@ -398,11 +357,7 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
         for (const ContourPoint* p = first; p < end; ++p) TRY(found.append({z32f(p->x), z32f(p->y), 0}));
         TRY(found.append({lowest, lowest, lowest}));
         ++counts.found;
-        counts.crowded += std::any_of(first, end, [&](const ContourPoint& point) {
-            return isCrowded(image, edges.noise, point) && !isAtCorner(first, contour, &point - first);
-        });
     }
-    counts.tooSmall = traced.smallRings;
     counts.beyondMost = all > settings.mostContours ? z32s(all - counts.found) : 0;
     return 1;
 }

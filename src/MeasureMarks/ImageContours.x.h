@@ -23,7 +23,6 @@ struct EdgeCells {
     z64s rows = 0, columns = 0;
     z32s lowMagnitude = 0;
     z32s seedMagnitudes[3] = {}; // of the passes, falling
-    z64f noise = 0;              // of the image, in grey levels
 };
 
 struct CellChain {
@@ -33,7 +32,6 @@ struct CellChain {
 struct CellChains {
     Buffer<z32s> indexes;
     Buffer<CellChain> chains;
-    z32s smallRings = 0; // closed ones with too few cells, which are dropped
 };
 
 struct ContourSettings {
@@ -51,8 +49,6 @@ zResult traceChains(EdgeCells& edges, CellChains& traced);
 
 struct ContourCounts {
     z32s found = 0;
-    z32s crowded = 0; // of them lie so close to another edge that they may run into it
-    z32s tooSmall = 0;
     z32s beyondMost = 0; // left out, since there are more than the settings allow
 };
 

@@ -10,20 +10,6 @@
 struct RvoImageContour : zObject {};
 DEFINE_CLASS(RvoImageContour)
 
-// Of contours that are there. Nothing else shows that some of them may be wrong, or missing.
-static zResult tellOfUnsure(RvoGlobalParams* params, const ContourCounts& contours) {
-    if (contours.crowded > 0)
-        return tellHint(params,
-                        "Outlines closer than 8 pixels may run into each other. %d contours are affected.",
-                        contours.crowded);
-    if (contours.beyondMost > 0)
-        return tellHint(params, "%d outlines were left out: there are more than the set maximum.",
-                        contours.beyondMost);
-    if (contours.found > 0 && contours.tooSmall > 0)
-        return tellHint(params, "Small outlines were left out: they need 10 pixels across.");
-    return 1;
-}
-
 zResult RvoImageContour_Construct(RvoImageContour** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
@@ -55,7 +41,8 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_SetContourShape(detector, imageContourItem::shape.of(item)));
         TRY(RvoMarksDetection_SetOrderingMode(detector, imageContourItem::order.of(item)));
         TRY(RvoMarksDetection_RunImageContour(detector, image, points.out(), &count));
-        TRY(tellOfUnsure(params, detector->contours));
+        if (const z32s others = detector->contours.beyondMost; others > 0)
+            TRY(tellHint(params, "%d outlines were left out: there are more than the set maximum.", others));
     }
     TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_ImageContours));
     TRY(RvoElementItem_SetOutputData(item, points.release()));

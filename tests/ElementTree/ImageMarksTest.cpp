@@ -203,27 +203,6 @@ TEST_F(ImageMarksTest, FindsMarksOfScansInMillimetres) {
     }
 }
 
-// The window of their gradients is 7 pixels wide. The sides of a corner may be as near.
-TEST_F(ImageMarksTest, SaysWhenOutlinesMayRunIntoEachOther) {
-    Job contours;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
-    RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
-    const auto square = ImageScene{.rows = 300, .columns = 420, .noise = 2}.render([](z64f x, z64f y) {
-        const z64f u = 0.98 * (x - 200) + 0.2 * (y - 150), v = 0.98 * (y - 150) - 0.2 * (x - 200);
-        return std::max(std::abs(u), std::abs(v)) < 60 ? 200.0 : 40.0;
-    });
-    for (const z64f gap : {4., 10., 20., HUGE_VAL}) {
-        const auto discs = imageOf({{100, 100, 15}, {130 + std::min(gap, 99.), 100, 15}, {300, 200, 15}});
-        const Map<z8u> pixels = mapOf<z8u>((gap < HUGE_VAL ? discs : square).get());
-        RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(contours), pixels.data,
-                                                   z32u(pixels.columns), z32u(pixels.rows),
-                                                   zPixelFormat_Grey8, 0, 0, 0, 0);
-        ASSERT_EQ(RvoElement_Apply(contours), 1);
-        const std::string said = RvoGlobalParams_ErrorMessage(contours.params());
-        EXPECT_EQ(said.find("may run into each other") != said.npos, gap < 8) << gap << said;
-    }
-}
-
 TEST_F(ImageMarksTest, SaysWhenThereAreMoreOutlinesThanTheMaximum) {
     Job contours;
     ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
