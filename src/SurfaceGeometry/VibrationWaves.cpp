@@ -172,7 +172,10 @@ zResult isStep(const Profile& profile, z64s line, Buffer<z64f>& sizes, bool& ans
         way += std::abs(point.rise), sum += point.rise;
         TRY(sizes.append(std::abs(point.rise)));
     }
-    answer = std::abs(sum) > oneWay * way || std::abs(profile[line].rise) > stepSize * medianOf(sizes);
+    // Lines between ribs lie still. A shock leaves hardly any of them so.
+    z64f* const quarter = sizes.begin() + sizes.size() / 4;
+    std::nth_element(sizes.begin(), quarter, sizes.end());
+    answer = std::abs(sum) > oneWay * way || std::abs(profile[line].rise) > stepSize * *quarter;
     return 1;
 }
 
