@@ -16,7 +16,6 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
-#include <numeric>
 
 namespace {
 
@@ -53,28 +52,6 @@ bool missOf(const TargetView& view, const RvoTransform3D& pose, const TargetMark
 }
 
 namespace {
-
-// How a mark's place in the image changes when the target moves along x, y and z, turns about them at its
-// `middle`, and when the focal length grows.
-struct MarkSlopes {
-    z64f u[7], v[7], missU, missV;
-
-    MarkSlopes(const TargetView& view, zPoint3d64f place, zPoint3d64f middle, const SeenMark& seen) {
-        const zPoint3d64f arm = place - middle;
-        const z64f f = view.focalLength, w = (view.distance - place.z) / f;
-        const z64f atU = (place.x - seen.shiftX) / w, atV = (place.y - seen.shiftY) / w;
-        // Moving by (x, y, z) changes u by (x + u z / f) / w.
-        const z64f uz = atU / f, vz = atV / f;
-        const z64f alongU[] = {1 / w, 0, uz / w, uz * arm.y / w, (arm.z - uz * arm.x) / w, -arm.y / w, uz};
-        const z64f alongV[] = {0, 1 / w, vz / w, (vz * arm.y - arm.z) / w, -vz * arm.x / w, arm.x / w, vz};
-        std::copy_n(alongU, 7, u), std::copy_n(alongV, 7, v);
-        missU = seen.u - atU, missV = seen.v - atV;
-    }
-    template <class Fit> void addTo(Fit& fit) const { // of these unknowns, or all but the last
-        fit.add(&u[0], missU);
-        fit.add(&v[0], missV);
-    }
-};
 
 class Search {
 public:
@@ -330,7 +307,14 @@ private:
             if (number >= 0) middle += 1. / pose.count * pointToOuter(t, target_[number].position);
         for (z64s i = 0; i < seen_.size(); ++i) {
             if (found_[i] < 0) continue;
-            MarkSlopes(view_, pointToOuter(t, target_[found_[i]].position), middle, seen_[i]).addTo(fit);
+            const zPoint3d64f place = pointToOuter(t, target_[found_[i]].position);
+            const zPoint3d64f arm = place - middle;
+            const z64f f = view_.focalLength, w = (view_.distance - place.z) / f;
+            const z64f u = (place.x - seen_[i].shiftX) / w, v = (place.y - seen_[i].shiftY) / w;
+            // Moving by (x, y, z) changes u by (x + u z / f) / w.
+            const z64f uz = u / f, vz = v / f;
+            fit.add({1 / w, 0, uz / w, uz * arm.y / w, (arm.z - uz * arm.x) / w, -arm.y / w}, seen_[i].u - u);
+            fit.add({0, 1 / w, vz / w, (vz * arm.y - arm.z) / w, -vz * arm.x / w, arm.x / w}, seen_[i].v - v);
         }
         pose.residual = fit.rms() * std::sqrt(2.0);
         z64f change[6];
@@ -481,33 +465,6 @@ private:
     z64s poses_ = 0, work_ = 0;
 };
 
-}
-
-FocalChange focalChangeOf(const TargetView& view, const RvoTransform3D& pose,
-                          const Buffer<MatchedMark>& marks) {
-    constexpr z32s unknowns = 7;
-    constexpr z64f leastNoise = 0.05; // pixels: few marks may fit better by chance
-    const z64f spare = 2. * marks.size() - unknowns;
-    if (!(spare > 0)) return {};
-    zPoint3d64f middle = {};
-    for (const MatchedMark& mark : marks)
-        middle += 1. / marks.size() * pointToOuter(pose, mark.target.position);
-    const auto slopesOf = [&](const MatchedMark& mark) {
-        return MarkSlopes(view, pointToOuter(pose, mark.target.position), middle, mark.seen);
-    };
-    LinearFit<unknowns> fit;
-    for (const MatchedMark& mark : marks) slopesOf(mark).addTo(fit);
-    z64f change[unknowns], squares = 0;
-    if (!fit.solve(change)) return {};
-    for (const MatchedMark& mark : marks) {
-        const MarkSlopes slopes = slopesOf(mark);
-        const z64f u = std::inner_product(change, change + unknowns, slopes.u, -slopes.missU),
-                   v = std::inner_product(change, change + unknowns, slopes.v, -slopes.missV);
-        squares += u * u + v * v;
-    }
-    const z64f noise = std::max(std::sqrt(squares / spare), leastNoise * view.pixelSize);
-    return {.share = change[6] / view.focalLength,
-            .uncertainty = noise * std::sqrt(fit.looseness(6) / fit.squareOf(6)) / view.focalLength};
 }
 
 zResult findTargetPose(const TargetView& view, const Buffer<TargetMark>& target, const Buffer<SeenMark>& seen,

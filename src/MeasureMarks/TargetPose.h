@@ -43,18 +43,6 @@ struct TargetPose {
 bool missOf(const TargetView& view, const RvoTransform3D& pose, const TargetMark& target,
             const SeenMark& seen, zPoint64f& miss);
 
-// Another focal length would fit the matched marks better by such a share of it. Only marks at different
-// depths tell it.
-struct FocalChange {
-    z64f share = 0, uncertainty = HUGE_VAL;
-};
-struct MatchedMark {
-    TargetMark target;
-    SeenMark seen;
-};
-FocalChange focalChangeOf(const TargetView& view, const RvoTransform3D& pose,
-                          const Buffer<MatchedMark>& marks);
-
 // Writes for each seen mark the number of its target mark, or -1.
 zResult findTargetPose(const TargetView& view, const Buffer<TargetMark>& target, const Buffer<SeenMark>& seen,
                        TargetPose& pose, Buffer<z32s>& matches);
