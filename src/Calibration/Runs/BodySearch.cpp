@@ -38,7 +38,6 @@ public:
     zResult readSamples(const SensorScan& scan);
     zResult run(const RvoTransform3D& start);
     bool takeOver(RvoTransform3D& toBody) const;
-    zResult dropMisfit(RvoTransform3D& toBody) const;
 
 private:
     struct Sample {
@@ -50,7 +49,6 @@ private:
     bool lay(std::span<const Match> matches, Shear shear, View& view) const;
     z32s faceFor(const RvoPlaneRecord& record, const View& view) const; // or -1
     bool hides(zPoint3d64f place, zPoint3d64f up) const;
-    z64f missOf(std::span<const Match> matches, const View& view) const;
     z64f judge(const View& view, Buffer<Match>& matches);
 
     const Items<RvoPlaneRecord> records_;
@@ -276,50 +274,6 @@ bool BodySearch::takeOver(RvoTransform3D& toBody) const {
     return true;
 }
 
-// How far the planes' middles lie off their faces, or beside them, at most.
-z64f BodySearch::missOf(std::span<const Match> matches, const View& view) const {
-    z64f most = 0;
-    for (const Match& match : matches) {
-        const BodyFace& face = faces_[z64u(match.face)];
-        const zPoint3d64f place = view.place(records_[match.record].point);
-        if (face.radius == 0)
-            most = std::max(most, std::hypot(face.heightOf(place), face.distanceBeside(place)));
-    }
-    return most;
-}
-
-// Where few faces were found, a jaw beside the body may have been taken for one that is parallel. It is the
-// one without which the others fit.
-zResult BodySearch::dropMisfit(RvoTransform3D& toBody) const {
-    constexpr z64f farthest = 0.01; // of the size
-    Buffer<Match> all, rest;
-    for (z32s i = 0; i < z32s(records_.count); ++i)
-        if (records_[i].planeId >= 0) TRY(all.append({i, records_[i].planeId}));
-    const auto tryWithout = [&](z64s left, View& view, z64f& miss) -> zResult {
-        rest.clear();
-        for (z64s i = 0; i < all.size(); ++i)
-            if (i != left) TRY(rest.append(all[i]));
-        const std::span<const Match> matches(rest.data(), z64u(rest.size()));
-        view = {.toBody = toBody};
-        miss = lay(matches, shear_, view) ? missOf(matches, view) : HUGE_VAL;
-        return 1;
-    };
-    View view;
-    z64f miss = 0, least = farthest * size_;
-    TRY(tryWithout(-1, view, miss));
-    if (all.size() < 2 || miss < least) return 1;
-    z64s other = -1;
-    RvoTransform3D place = toBody;
-    for (z64s i = 0; i < all.size(); ++i) {
-        TRY(tryWithout(i, view, miss));
-        if (miss < least) least = miss, other = i, place = view.toBody;
-    }
-    if (other < 0) return 1;
-    records_[all[other].record].planeId = records_[all[other].record].matchIndex = -1;
-    toBody = place;
-    return 1;
-}
-
 }
 
 zResult searchBody(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody,
@@ -329,5 +283,5 @@ zResult searchBody(const SensorScan& scan, std::span<const BodyFace> faces, RvoT
     TRY(search.run(toBody));
     if (search.takeOver(toBody)) return 1;
     matchFaces(scan, faces, toBody);
-    return search.dropMisfit(toBody);
+    return 1;
 }
