@@ -9,8 +9,8 @@ namespace {
 
 constexpr z64f leastAxis = 4;         // pixels
 constexpr z64f leastLikeness = 0.002; // what no round mark falls short of
-// Discs stay below 0.05 pixels; squares, bars and halves of discs reach a tenth of their size.
-constexpr z64f mostRoughness = 0.06, mostRoughnessPerPixel = 0.005;
+// Pixels: discs stay below 0.05; squares, bars and halves of discs reach a tenth of their size.
+constexpr z64f mostRoughness = 0.1;
 
 z64f square(z64f value) { return value * value; }
 z64f falling(z64f value) { return 1 / (1 + value * value); }
@@ -164,8 +164,7 @@ zResult findOutline(const MarkSettings& settings, const MarkImages& images, Mark
     TRY(picture.refine(refined, doubts));
     const z64f moved =
         std::hypot(refined.centreX - candidate.outline.centreX, refined.centreY - candidate.outline.centreY);
-    candidate.isValid = doubts.isFound && moved < 2 &&
-                        doubts.roughness < mostRoughness + mostRoughnessPerPixel * refined.minor;
+    candidate.isValid = doubts.isFound && moved < 2 && doubts.roughness < mostRoughness;
     candidate.outline = refined;
     candidate.unevenness = doubts.unevenness;
     return 1;
