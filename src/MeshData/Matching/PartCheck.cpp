@@ -16,20 +16,6 @@ constexpr z64f nearReach = 0.01, farReach = 0.04; // faces that lie within; of t
 
 constexpr z64f steep = 0.5; // cosine to where the sensor looked from: it shows nothing of steeper faces
 
-// Single points beside their neighbours are strays.
-z64s countStrays(const Buffer<SurfacePoint>& points, const Buffer<z8u>& isOff, z64f reach) {
-    constexpr z64s fewest = 3;
-    z64s strays = 0;
-    for (z64s i = 0; i < points.size(); ++i) {
-        if (!isOff[i]) continue;
-        z64s on = 0, off = 0;
-        for (z64s k = 0; k < points.size(); ++k)
-            if (k != i && lengthBetween(points[i].point, points[k].point) < reach) ++(isOff[k] ? off : on);
-        strays += on + off >= fewest && on > 3 * off;
-    }
-    return strays;
-}
-
 // What lies beside the template's box contradicts nothing: jaws, nests and fixtures do.
 zResult removeAround(Buffer<SurfacePoint>& seen, const MatchTemplate& reference,
                      const RvoTransform3D& moved) {
@@ -51,25 +37,15 @@ zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
     return z64f(behind) > mostAway * z64f(seen.size()) ? zPoint3d64f{} : view;
 }
 
-// Where the part's lowest face lies that looks away from the sensor: what carries the part isn't higher.
+// How high the part's lowest face lies that looks away from the sensor: what carries the part isn't higher.
 // Templates that are scans have none.
-struct Underside {
-    zPoint3d64f up;
-    z64f height = -1e30;
-
-    Underside(const Buffer<SurfacePoint>& expected, zPoint3d64f view) : up(view) {
-        constexpr z64f away = -0.5, opposite = -0.99;
-        zPoint3d64f flat = {}; // the view is known by a degree only, which is much across a large part
-        for (const SurfacePoint& p : expected)
-            if (dot(toDouble(p.normal), view) < opposite) flat += toDouble(p.normal);
-        if (lengthOf(flat) > 0) up = normalized(-flat);
-        z64f lowest = 1e30;
-        for (const SurfacePoint& p : expected)
-            if (dot(toDouble(p.normal), view) < away) lowest = std::min(lowest, dot(toDouble(p.point), up));
-        if (lowest < 1e30) height = lowest;
-    }
-    z64f heightOf(zPoint3d64f point) const { return dot(point, up) - height; }
-};
+z64f undersideOf(const Buffer<SurfacePoint>& expected, zPoint3d64f view) {
+    constexpr z64f away = -0.5, none = 1e30; // the former: cosine
+    z64f lowest = none;
+    for (const SurfacePoint& p : expected)
+        if (dot(toDouble(p.normal), view) < away) lowest = std::min(lowest, dot(toDouble(p.point), view));
+    return lowest < none ? lowest : -none;
+}
 
 // Whether the template has no face there. One straight across is that of a bent part.
 bool isOffTemplate(const MatchTemplate& reference, zPoint3d64f point, zPoint3d64f normal) {
@@ -81,37 +57,22 @@ bool isOffTemplate(const MatchTemplate& reference, zPoint3d64f point, zPoint3d64
            std::abs(dot(point - on.point, on.normal)) <= straight * distance;
 }
 
-// Puts the points of the scan onto the template, and tells which have no face there, but should.
-zResult findOff(Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected,
-                const MatchTemplate& reference, const RvoTransform3D& moved, Buffer<z8u>& isOff) {
-    TRY(isOff.allocate(seen.size()));
-    for (z64s i = 0; i < seen.size(); ++i) {
-        const zPoint3d64f point = pointToOuter(moved, toDouble(seen[i].point)),
-                          normal = vectorToOuter(moved, toDouble(seen[i].normal));
-        isOff[i] = isOffTemplate(reference, point, normal);
-        seen[i] = {toFloat(point), toFloat(normal)};
-    }
-    // Facets that lead to strays or down from edges are as steep as the sensor looks.
+// Puts the points of the scan onto the template. The share of them that have no face there, but should.
+z64f shareOff(Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected,
+              const MatchTemplate& reference, const RvoTransform3D& moved) {
+    for (SurfacePoint& p : seen)
+        p = {toFloat(pointToOuter(moved, toDouble(p.point))),
+             toFloat(vectorToOuter(moved, toDouble(p.normal)))};
     constexpr z64f level = 0.005; // of the size
     const zPoint3d64f view = viewOf(seen);
-    if (lengthOf(view) == 0) return 1;
-    const Underside underside(expected, view);
-    const z64f reach = level * reference.size;
-    for (z64s i = 0; i < seen.size(); ++i)
-        if (dot(toDouble(seen[i].normal), view) <= steep ||
-            underside.heightOf(toDouble(seen[i].point)) <= reach)
-            isOff[i] = 0;
-    return 1;
-}
-
-// The share of the scan that is off the template and above it, not beside it as jaws are.
-z64f shareAbove(const Buffer<SurfacePoint>& seen, const Buffer<z8u>& isOff, const MatchTemplate& reference,
-                zPoint3d64f view) {
-    z64s above = 0;
-    for (z64s i = 0; i < seen.size(); ++i)
-        above += isOff[i] && (lengthOf(view) == 0 ||
-                              reference.surface.isMet(toDouble(seen[i].point), -view, 2 * reference.size));
-    return z64f(above) / z64f(seen.size());
+    const z64f lowest = undersideOf(expected, view) + level * reference.size;
+    const z64s off = std::ranges::count_if(seen, [&](const SurfacePoint& p) {
+        const zPoint3d64f point = toDouble(p.point), normal = toDouble(p.normal);
+        // Facets that lead to strays or down from edges are as steep as the sensor looks.
+        const bool isOfPart = lengthOf(view) == 0 || (dot(normal, view) > steep && dot(point, view) > lowest);
+        return isOfPart && isOffTemplate(reference, point, normal);
+    });
+    return z64f(off) / z64f(seen.size());
 }
 
 // From where to where points lie along the template's axes.
@@ -140,7 +101,6 @@ struct Reach {
 // The shares of the template's faces that are missing, of those that the scan can show.
 struct Missing {
     z64f near = 0, far = 0; // without a like face within either distance
-    z64f unseen = 0;        // with those that the part itself hides
     z64f absent = 0;        // where the scan shows something behind them
     z64f length = 0;        // of the template's length
 
@@ -149,7 +109,7 @@ struct Missing {
         const z64f size = reference.size;
         SurfaceIndex scan;
         TRY(scan.build(mesh));
-        z64s all = 0, isNear = 0, isFar = 0, hidden = 0, gone = 0;
+        z64s all = 0, isNear = 0, isFar = 0, gone = 0;
         Reach whole, found;
         for (z64s i = 0; i < expected.size(); ++i) {
             if (lengthOf(view) > 0 && dot(toDouble(expected[i].normal), view) <= steep) continue;
@@ -160,10 +120,8 @@ struct Missing {
                                  !table.has(nearest.point);
             const bool isClose = isFound && nearest.squaredDistance <= nearReach * nearReach * size * size;
             if (!isClose &&
-                reference.surface.hides(toDouble(expected[i].point), toDouble(expected[i].normal), view)) {
-                hidden += !isFound;
+                reference.surface.hides(toDouble(expected[i].point), toDouble(expected[i].normal), view))
                 continue;
-            }
             ++all;
             const zPoint3d64f away = vectorToInner(moved, -1.0 * view);
             gone += !isFound && lengthOf(view) > 0 && scan.isMet(place, away, 2 * size);
@@ -177,7 +135,6 @@ struct Missing {
         if (all == 0) return 1;
         near = 1 - z64f(isNear) / z64f(all);
         far = 1 - z64f(isFar) / z64f(all);
-        unseen = 1 - z64f(isFar) / z64f(all + hidden);
         absent = z64f(gone) / z64f(all);
         length = whole.lackOf(found);
         return 1;
@@ -187,14 +144,10 @@ struct Missing {
 }
 
 zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                  const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
-                  PartCheck& check) {
+                  const MatchTemplate& reference, const RvoTransform3D& moved, PartCheck& check) {
     constexpr z64s sampleCount = 3000;
     constexpr z64f mostMissing = 0.03, mostOff = 0.08; // the latter for each missing one
     constexpr z64f leastOff = 0.035;                   // a boss that is missing shows less
-    // A part that was turned over hides what contradicts, but for what sticks out of it then.
-    constexpr z64f mostMissingUnseen = 0.05, mostOffAbove = 0.03;
-    constexpr z64f mostAbove = 0.2; // clamps and wires are less
     constexpr z64f mostAbsent = 0.1, mostLengthUnsaid = 0.05;
     check = {};
     Buffer<SurfacePoint> seen, expected;
@@ -203,23 +156,13 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     TRY(removeAround(seen, reference, moved));
     TRY(samplePoints(templateMesh, sampleCount, expected));
     if (seen.empty() || expected.empty()) return 1;
-    Buffer<z8u> isOff;
-    TRY(findOff(seen, expected, reference, moved, isOff));
-    zPoint3d64f view = viewOf(seen);
-    // Slanted faces of the part mislead; the table faces the sensor better.
-    if (lengthOf(view) > 0 && table.isFound()) view = vectorToOuter(moved, table.normal());
+    const z64f off = shareOff(seen, expected, reference, moved);
+    const zPoint3d64f view = viewOf(seen);
     Missing missing;
     TRY(missing.find(mesh, table, expected, reference, moved, view));
     if (lengthOf(view) > 0 && missing.length > mostLengthUnsaid) check.lacking = missing.length;
     check.missing = missing.far;
-    const bool mayHide = mayBeTurnedOver && missing.unseen > mostMissingUnseen;
-    const z64s count =
-        std::count(isOff.begin(), isOff.end(), 1) - countStrays(seen, isOff, 2 * farReach * reference.size);
-    const z64f off = z64f(count) / z64f(seen.size());
-    const bool isOtherAbove = off > mostAbove && shareAbove(seen, isOff, reference, view) > mostAbove;
-    check.isLike =
-        missing.absent <= mostAbsent && !isOtherAbove &&
-        !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff)) &&
-        !(mayHide && off > mostOffAbove && shareAbove(seen, isOff, reference, view) > mostOffAbove);
+    check.isLike = missing.absent <= mostAbsent &&
+                   !(missing.far > mostMissing && off > std::max(mostOff * missing.near, leastOff));
     return 1;
 }

@@ -8,7 +8,6 @@ struct PartCheck {
     z64f missing = 0; // share of the template's faces that the scan should show
     z64f lacking = 0; // share of the template's length, when the part or its scan ends early
 };
-// `moved` maps the scan onto the template. A search may have laid the part on it upside down.
+// `moved` maps the scan onto the template.
 zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                  const MatchTemplate& reference, const RvoTransform3D& moved, bool mayBeTurnedOver,
-                  PartCheck& check);
+                  const MatchTemplate& reference, const RvoTransform3D& moved, PartCheck& check);

@@ -267,8 +267,7 @@ private:
 
     zResult check(PartMatch& match) const {
         if (std::exchange(match.isChecked, true)) return 1;
-        return checkPart(mesh_, table_, templateMesh_, reference_, match.moved, settings_.searches,
-                         match.check);
+        return checkPart(mesh_, table_, templateMesh_, reference_, match.moved, match.check);
     }
     bool isWhole() const {
         constexpr z64f mostMissing = 0.03;
