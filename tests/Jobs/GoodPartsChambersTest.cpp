@@ -68,23 +68,30 @@ TEST(GoodParts, Chambers) {
     });
 }
 
-// Depths below a face with a bowl, a dish with a flat ground or a tray of 1 to 12 mm.
+// Depths below a face with a bowl, a dish with a flat ground or a tray of 1 to 8 mm. Some faces are bowed,
+// some parts smaller than the table that they lie on.
 TEST(GoodParts, Bowls) {
     measureGoodParts([](GoodPart& part) {
         const z32s kind = part.oneOf(3);
         const z64f radius = part.between(8, 18),
                    depth = part.happens(0.3) ? part.between(1, 2) : part.between(2, 8),
                    wall = std::tan(part.between(30, 80) * radiansPerDegree), length = part.between(0, 8);
+        const z64f bow = part.happens(0.3) ? part.between(0.02, 0.1) : 0,
+                   rim = part.happens(0.3) ? part.between(2, 8) : HUGE_VAL, ground = part.between(1, 4);
+        const auto fromMiddle = [=](z64f x, z64f y) {
+            return std::hypot(std::max(std::abs(x) - length * (kind == 2), 0.), y);
+        };
         const auto heightAt = [=](z64f x, z64f y) {
-            if (kind == 0)
-                return std::min(depth * ((x * x + y * y) / (radius * radius) - 1), 0.); // a parabola
-            const z64f along = std::max(std::abs(x) - length * (kind == 2), 0.);
-            return std::clamp(wall * (std::hypot(along, y) - radius), -depth, 0.);
+            return kind == 0 ? std::min(depth * ((x * x + y * y) / (radius * radius) - 1), 0.) // a parabola
+                             : std::clamp(wall * (fromMiddle(x, y) - radius), -depth, 0.);
         };
         SimulatedScan& scan = part.scan;
         scan.sensors[0].columns = 300, scan.sensors[0].rows = 260;
         scan.sensors[0].pitch = {0.2, 0.2, 0.001};
-        scan.add(Relief{heightAt});
+        scan.add(Relief{[=](z64f x, z64f y) {
+            const z64f share = x / 30;
+            return fromMiddle(x, y) > radius + rim ? -depth - ground : heightAt(x, y) + bow * share * share;
+        }});
         part.scanAsUsual();
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VolumeBowl), 1);
