@@ -1,12 +1,12 @@
 // Where a surface jumps, the mean of the points around a pixel lies between both sides. Such pixels get the
 // height of one side.
 //
-// The edge lies anywhere between two points. If the nearest one decided, all holes would come out too small,
-// or all too large, whenever pixels lie halfway between points. So a pixel belongs to either side as often as
-// the points' weights tell: evenly spread numbers decide.
+// The edge lies anywhere between two points. A pixel belongs to either side as often as the points' weights
+// tell: evenly spread numbers decide.
 #pragma once
 
 #include "Platform/Class.h"
+#include "Utilities/EvenlySpread.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
@@ -86,12 +86,6 @@ public:
                 heights_.at(y, x) = z32s(std::abs(mean - nearest) > pitch_ ? nearest : mean);
             }
         });
-    }
-
-    // From 0 to 1, in any row, column or patch alike.
-    static z64f evenlySpread(z64s x, z64s y) {
-        const z64f sum = 0.7548776662466927 * z64f(x) + 0.5698402909980532 * z64f(y);
-        return sum - std::floor(sum);
     }
 
 private:

@@ -3,10 +3,10 @@
 // The host says what a count of the points means, but not how far apart the points are. That is the mean step
 // from each point to its right neighbour (x) and to the one below it (y), in the direction that most steps
 // have. Where only every third point of a row is known, the third one is the neighbour.
-#include "DataManage/CloudEdges.x.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/EvenlySpread.h"
 
 #include <algorithm>
 #include <cmath>
@@ -104,7 +104,7 @@ z64s distanceOfNeighbours(const Map<const zPoint3d16s>& cloud, bool isAlongRows)
                count = isAlongRows ? cloud.rows : cloud.columns;
     z64s counts[farthest + 1] = {}, all = 0;
     for (z64s i = 0; i < lines && count > 0; ++i) {
-        const z64s line = z64s(CloudEdges::evenlySpread(i, 0) * z64f(count)); // in step with no pattern
+        const z64s line = z64s(evenlySpread(i, 0) * z64f(count)); // in step with no pattern
         for (z64s place = 0, last = -1; place < length; ++place) {
             if (!Complete::has(isAlongRows ? cloud.at(line, place) : cloud.at(place, line))) continue;
             if (last >= 0 && place - last <= farthest) ++counts[place - last], ++all;

@@ -302,7 +302,7 @@ template <class T, class Visit> void forEachRare(const T* items, z64s count, T v
 // Pixels count as often as they are covered. So rims stay where they are, wherever pixels lie between points.
 template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s y, z64s x) const {
     constexpr z64f contrast = 1.3; // a pixel on the last point has nearly all of the weight inside
-    const bool isValid = 0.5 + contrast * (coveredShare(y, x) - 0.5) > CloudEdges::evenlySpread(x, y);
+    const bool isValid = 0.5 + contrast * (coveredShare(y, x) - 0.5) > evenlySpread(x, y);
     return isValid ? rim : 0;
 }
 

@@ -258,7 +258,6 @@ zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
     }
     if (isBlind) tool->blindFrame = frame;
     TRY(compareScans(tool, sensors, frame, frames));
-    TRY(spreadSensors(queue, tool->spreader, sensors, tool->grid, RvoSubPixLut_Thick(tool->weights),
-                      Layers::TopView));
+    TRY(spreadSensors(queue, tool->spreader, sensors, tool->grid, Layers::TopView));
     return frame == frames - 1 ? writeMap(tool, queue, z32s(sensors.count)) : 1;
 }

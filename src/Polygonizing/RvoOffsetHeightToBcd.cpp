@@ -104,7 +104,7 @@ zResult correct(RVOElementSurfaceData* surface, z32s sensor, const StitchGrid& g
     TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
     TRY(spreader.setUp(weights, grid.columns, grid.rows,
                        {.hasIntensity = input.intensities != nullptr, .endsAtRims = true}));
-    TRY(spreadSensors(queue, spreader, {&points, 1}, grid, RvoSubPixLut_Thick(weights), Layers::Mixed));
+    TRY(spreadSensors(queue, spreader, {&points, 1}, grid, Layers::Mixed));
     const z32s tolerance = clampToInt32(outlierSize * grid.scale.x / grid.scale.z * StitchGrid::heightParts);
     TRY(spreader.remove(queue, input.rows, input.columns, points.samples(grid),
                         [=](z32s mean, z32s height) { return std::abs(z64s(mean) - height) > tolerance; }));

@@ -283,8 +283,7 @@ zResult resample(Resampling& run) {
     TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
     TRY(spreader.setUp(weights, grid.columns, grid.rows,
                        {.hasIntensity = input.intensities != nullptr, .endsAtRims = true}));
-    TRY(spreadSensors(run.queue, spreader, {&run.points, 1}, grid, RvoSubPixLut_Thick(weights),
-                      Layers::Sharp));
+    TRY(spreadSensors(run.queue, spreader, {&run.points, 1}, grid, Layers::Sharp));
     return writeMaps(run, spreader);
 }
 

@@ -415,7 +415,7 @@ zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool ar
     const Layers layers = !areClouds                          ? Layers::Sharp
                           : tool->hidesCovered && !removesLow ? Layers::TopView
                                                               : Layers::Mixed;
-    TRY(spreadSensors(run.queue, spreader, run.sensors(), grid, reach, layers));
+    TRY(spreadSensors(run.queue, spreader, run.sensors(), grid, layers));
 
     const Map<z32s> heights = mapOf<z32s>(maps.heights);
     if (maps.intensities) // of all points, outliers too

@@ -409,7 +409,6 @@ zResult RvoStitchOverlapHeitmap_Run(RvoStitchOverlapHeitmap* tool, RvoElementIte
     if (tool->frameCount > 0) tool->spreader.dropRows(layout.frameRows);
     for (StitchedSensor& sensor : tool->used()) TRY(sensor.isHidden.allocate(0));
     TRY(spreadSensors(tool->queue(), tool->spreader, tool->used(), layout.grid,
-                      RvoSubPixLut_Thick(tool->weights),
                       tool->hidesCovered ? Layers::TopView : Layers::Mixed));
     TRY(finishRows(tool));
     TRY(layout.findsParts() ? writeParts(tool) : writeRows(tool, 0, layout.bufferRows, false));

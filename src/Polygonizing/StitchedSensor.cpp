@@ -112,13 +112,13 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
 }
 
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
-                      const StitchGrid& grid, z32s reach, Layers layers) {
+                      const StitchGrid& grid, Layers layers) {
     for (StitchedSensor& sensor : sensors) TRY(findSmears(queue, sensor.input, sensor.pose, sensor.isHidden));
     if (layers != Layers::Mixed) {
         for (StitchedSensor& sensor : sensors) {
             if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid));
             TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns,
-                                     sensor.samples(grid, true), reach - 1));
+                                     sensor.samples(grid, true)));
         }
         TRY(spreader.keepToSurface(queue, clampToInt32(grid.steepest()) + 1));
     }

@@ -149,7 +149,7 @@ enum class Layers {
     TopView // and what lies under others was hidden before
 };
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
-                      const StitchGrid& grid, z32s reach, Layers layers);
+                      const StitchGrid& grid, Layers layers);
 
 // What was spread on the grid, for an output slot.
 zResult makeOutput(RvoJobQueue* queue, const SampleSpreader& spreader, const StitchGrid& grid,

@@ -17,11 +17,13 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zThread.h"
+#include "Utilities/EvenlySpread.h"
 #include "Utilities/RvoJobQueue.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
 #include "Utilities/RvoSubPixLut.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <utility>
 
@@ -98,19 +100,16 @@ public:
             queue, rows, columns, samples, [](const Placed&) { return true; },
             [this](Tile& tile) { return addSamples(tile, tile.samples.begin(), tile.samples.end(), 1); });
     }
-    // For samples with steep edges, before they are added: finds the highest surface in and beside each cell.
-    // From then on samples count only in cells whose surface is as high, so that no heights come up between
-    // two surfaces. `depth` is what a surface rises by from cell to cell at most. `reach` is how many cells
-    // lie between the samples at most.
+    // For samples with steep edges, before they are added: finds the surface of each cell. That is the
+    // highest one that it holds, or else that of the nearest sample. From then on samples count only in cells
+    // whose surface is as high, so that no heights come up between two surfaces. `depth` is what a surface
+    // rises by from cell to cell at most.
     template <class Samples>
-    zResult findSurface(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples, z32s reach) {
-        if (surface_.empty()) {
-            TRY(surface_.allocate(columns_ * rows_));
-            std::fill(surface_.begin(), surface_.end(), noMean);
-        }
+    zResult findSurface(RvoJobQueue* queue, z64s rows, z64s columns, Samples&& samples) {
+        if (surface_.empty()) TRY(surface_.allocate(columns_ * rows_));
         return inBlocks(
             queue, rows, columns, samples, [](const Placed&) { return true; },
-            [=, this](Tile& tile) { return raiseSurface(tile, reach / 2); });
+            [this](Tile& tile) { return raiseSurface(tile); });
     }
     zResult keepToSurface(RvoJobQueue* queue, z32s depth) {
         depth_ = depth;
@@ -120,12 +119,12 @@ public:
             for (z64s y = begin; y < end; ++y)
                 for (z64s x = 0; x < columns_; ++x) {
                     const z64s i = y * columns_ + x;
-                    limits_[i] = surface_[i];
+                    limits_[i] = heightOf(surface_[i]);
                     if (limits_[i] != noMean) continue;
-                    if (x > 0) limits_[i] = std::max(limits_[i], surface_[i - 1]);
-                    if (x + 1 < columns_) limits_[i] = std::max(limits_[i], surface_[i + 1]);
-                    if (y > 0) limits_[i] = std::max(limits_[i], surface_[i - columns_]);
-                    if (y + 1 < rows_) limits_[i] = std::max(limits_[i], surface_[i + columns_]);
+                    if (x > 0) limits_[i] = std::max(limits_[i], heightOf(surface_[i - 1]));
+                    if (x + 1 < columns_) limits_[i] = std::max(limits_[i], heightOf(surface_[i + 1]));
+                    if (y > 0) limits_[i] = std::max(limits_[i], heightOf(surface_[i - columns_]));
+                    if (y + 1 < rows_) limits_[i] = std::max(limits_[i], heightOf(surface_[i + columns_]));
                 }
             return 1;
         });
@@ -174,12 +173,13 @@ public:
         TRY(runInBands(queue, jobs, 0, std::min(rows, rows_), [&](z64s begin, z64s end, z64s job) -> zResult {
             MeanRange found;
             for (z64s i = begin * columns_; i < end * columns_; ++i) {
-                const Mean mean = isOnSurface(i) ? Mean{meanOf(heights_, i), greyOf(i)} : meanAtStep(i);
+                const bool isKnown = isOnSurface(i);
                 if (heights) {
-                    heights.data[i] = mean.height;
-                    if (mean.height != noMean) found.include({mean.height, mean.height, 1});
+                    const z32s mean = isKnown ? meanOf(heights_, i) : noMean;
+                    heights.data[i] = mean;
+                    if (isKnown) found.include({mean, mean, 1});
                 }
-                if (intensities) intensities.data[i] = mean.grey;
+                if (intensities) intensities.data[i] = isKnown ? greyOf(i) : z8u(0);
             }
             bands[job] = found;
             return 1;
@@ -192,33 +192,26 @@ public:
     // Forgets the first `count` rows; the others move up, and empty ones follow.
     void dropRows(z64s count) {
         const z64s cells = std::clamp<z64s>(count, 0, rows_) * columns_;
-        for (Buffer<z64s>* sums : {&heights_, &weights_, &coverage_, &intensities_}) {
+        for (Buffer<z64s>* const sums : this->sums()) {
             if (sums->empty()) continue;
             std::copy(sums->begin() + cells, sums->end(), sums->begin());
             std::fill(sums->end() - cells, sums->end(), 0);
         }
-        if (surface_.empty()) return;
-        std::copy(surface_.begin() + cells, surface_.end(), surface_.begin());
-        std::fill(surface_.end() - cells, surface_.end(), noMean);
     }
 
     // So many cells come before and behind the others; negative counts take some away.
     zResult enlarge(z64s left, z64s top, z64s right, z64s bottom) {
         const z64s columns = columns_ + left + right, rows = rows_ + top + bottom;
         if (std::min(columns, rows) < 0 || std::max(columns, rows) > noneBeyond) return zFailure_BadArgument;
-        const auto move = [&](auto& cells, auto empty) -> zResult {
-            std::remove_reference_t<decltype(cells)> moved;
-            TRY(moved.allocate(cells.empty() ? 0 : columns * rows));
-            std::fill(moved.begin(), moved.end(), empty);
-            for (z64s i = 0; i < cells.size(); ++i) {
+        for (Buffer<z64s>* const cells : sums()) {
+            Buffer<z64s> moved;
+            TRY(moved.allocate(cells->empty() ? 0 : columns * rows));
+            for (z64s i = 0; i < cells->size(); ++i) {
                 const z64s x = i % columns_ + left, y = i / columns_ + top;
-                if (x >= 0 && x < columns && y >= 0 && y < rows) moved[y * columns + x] = cells[i];
+                if (x >= 0 && x < columns && y >= 0 && y < rows) moved[y * columns + x] = (*cells)[i];
             }
-            cells = std::move(moved);
-            return 1;
-        };
-        for (Buffer<z64s>* sums : {&heights_, &weights_, &coverage_, &intensities_}) TRY(move(*sums, 0));
-        TRY(move(surface_, noMean));
+            *cells = std::move(moved);
+        }
         columns_ = columns, rows_ = rows;
         return 1;
     }
@@ -263,7 +256,8 @@ private:
     struct Placed {
         z32s column, row; // whose weights are in the middle
         z32s nearestColumn, nearestRow;
-        z32s position; // of its weights in the table
+        z32s partX, partY; // how far beside that cell's centre
+        z32s position;     // of its weights in the table
         z32s height, intensity, share;
         z32s corner; // the height at the first cell that it reaches
         z32s slopeX, slopeY;
@@ -302,6 +296,9 @@ private:
         return queue ? std::clamp<z64s>(RvoJobQueue_ThreadCount(queue), 1, maxJobs) : 1;
     }
 
+    std::array<Buffer<z64s>*, 5> sums() { // of all cells
+        return {&heights_, &weights_, &coverage_, &intensities_, &surface_};
+    }
     bool hasMean(z64s i) const { return weights_[i] > 0 && coverageOf(i) > threshold_; }
     z64s coverageOf(z64s i) const { return options_.hasShares ? coverage_[i] : weights_[i]; }
     z8u greyOf(z64s i) const {
@@ -309,45 +306,16 @@ private:
     }
     bool isOnSurface(z64s i) const { return hasMean(i) && !(options_.endsAtRims && isBeyondRim(i)); }
 
-    struct Mean {
-        z32s height = noMean;
-        z8u grey = 0;
-    };
-    // A cell at a step has the higher surface. Where that one ends before the cell's centre, the lower one
-    // beside it goes on to there.
-    Mean meanAtStep(z64s cell) const {
-        if (depth_ == 0 || surface_[cell] == noMean) return {};
-        const z64s x = cell % columns_, y = cell / columns_;
-        const auto findSurface = [&](z64s stepX, z64s stepY) -> z64s {
-            for (z64s i = 1; i <= kernel_.reachX; ++i) {
-                const z64s column = x + i * stepX, row = y + i * stepY;
-                if (column < 0 || column >= columns_ || row < 0 || row >= rows_) break;
-                if (isOnSurface(row * columns_ + column)) return row * columns_ + column;
-            }
-            return -1;
-        };
-        for (const auto& [stepX, stepY] : {std::pair{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
-            const z64s next = findSurface(stepX, stepY);
-            if (next < 0 || next != cell + stepY * columns_ + stepX) continue;
-            const z64s opposite = findSurface(-stepX, -stepY);
-            if (opposite >= 0 && z64s(meanOf(heights_, opposite)) - meanOf(heights_, next) > depth_)
-                return {meanOf(heights_, next), greyOf(next)};
-        }
-        return {};
-    }
     // A surface ends where samples cover a cell half as much as inside it.
     bool isBeyondRim(z64s cell) const {
         const z64s x = cell % columns_, y = cell / columns_;
-        const auto endsAt = [&](z64s next) { return !hasMean(next) || !isSameSurface(cell, next, 1); };
+        const auto endsAt = [&](z64s next) { return !hasMean(next); };
         const bool isRing = options_.isRing;
         const bool isBesideEnd = ((x > 0 || isRing) && endsAt(cell - x + columnAt(x - 1))) ||
                                  ((x + 1 < columns_ || isRing) && endsAt(cell - x + columnAt(x + 1))) ||
                                  (y > 0 && endsAt(cell - columns_)) ||
                                  (y + 1 < rows_ && endsAt(cell + columns_));
         return isBesideEnd && isBeyondRim(x, y);
-    }
-    bool isSameSurface(z64s a, z64s b, z64s distance) const {
-        return depth_ == 0 || std::abs(z64s(limits_[a]) - limits_[b]) < depth_ * distance;
     }
     // Around the seam of a ring.
     z64s columnAt(z64s x) const { return options_.isRing ? (x % columns_ + columns_) % columns_ : x; }
@@ -364,13 +332,10 @@ private:
         z64s sum = 0, covered = 0; // samples lie unevenly, or are missing: the mean inside tells
         for (z64s j = top; j <= bottom; ++j)
             for (z64s i = left; i <= right; ++i)
-                if (const z64s coverage = coverageAt(i, j); coverage >= most / 3) sum += coverage, ++covered;
+                if (const z64s coverage = coverageAt(i, j); 3 * coverage >= 2 * most)
+                    sum += coverage, ++covered;
         const z64s half = sum / (2 * covered);
-        const auto isInside = [&](z64s i, z64s j) {
-            const z64s cell = j * columns_ + columnAt(i),
-                       distance = std::max(std::abs(i - x), std::abs(j - y));
-            return coverageOf(cell) >= half && isSameSurface(y * columns_ + x, cell, distance);
-        };
+        const auto isInside = [&](z64s i, z64s j) { return coverageOf(j * columns_ + columnAt(i)) >= half; };
         if (isInside(x, y)) return false;
         // Between samples there may be little, too.
         const auto findsSurface = [&](z64s stepX, z64s stepY) {
@@ -401,12 +366,14 @@ private:
         const auto positionIn = [&](z64f fraction) { // just before a cell it rounds to 1
             return std::min(z32s(fraction * kernel_.positions), kernel_.positions - 1);
         };
-        const z32s position = positionIn(y - row) * kernel_.positions + positionIn(x - column);
+        const z32s partX = positionIn(x - column), partY = positionIn(y - row);
         placed = {z32s(column),
                   z32s(row),
                   z32s(std::floor(x - kernel_.shift + 0.5)),
                   z32s(std::floor(sample.y + 0.5)),
-                  position * (2 * kernel_.reachX + 1) * (2 * kernel_.reachY + 1),
+                  partX,
+                  partY,
+                  (partY * kernel_.positions + partX) * (2 * kernel_.reachX + 1) * (2 * kernel_.reachY + 1),
                   sample.height,
                   sample.intensity,
                   sample.share,
@@ -526,11 +493,18 @@ private:
                             tile.limits.data() + (row - tile.row) * tile.columns + from);
             });
     }
-    zResult raiseSurface(const Tile& tile, z64s reach) {
+    // How close a sample lies, and then how high: of several the largest counts.
+    static z64s surfaceOf(z32s distance, z32s height) {
+        return z64s(std::numeric_limits<z32s>::max() - distance) << 32 | (z32u(height) ^ z32u(noMean));
+    }
+    static z32s heightOf(z64s surface) { return z32s(z32u(surface) ^ z32u(noMean)); }
+    zResult raiseSurface(const Tile& tile) {
+        const z32s reachX = (kernel_.reachX + 1) / 2,
+                   reachY = (kernel_.reachY + 1) / 2; // half way to the next
         z64s top = rows_, bottom = -1;
         for (const Placed& sample : tile.samples) {
-            top = std::min<z64s>(top, sample.row - reach);
-            bottom = std::max<z64s>(bottom, sample.row + reach + 1);
+            top = std::min<z64s>(top, sample.row - reachY + 1);
+            bottom = std::max<z64s>(bottom, sample.row + reachY);
         }
         const z64s end = std::min(bottom + 1, rows_);
         for (z64s first = std::max<z64s>(top, 0); first < end;) {
@@ -538,17 +512,25 @@ private:
             zLock* const lock = locks_[stripe % lockCount].get();
             TRY(zLock_Enter(lock));
             for (const Placed& sample : tile.samples)
-                for (z64s y = std::max(sample.row - reach, first); y < std::min(sample.row + reach + 2, stop);
-                     ++y)
-                    for (z64s x = std::max<z64s>(sample.column - reach, 0);
-                         x < std::min(sample.column + reach + 2, columns_); ++x) {
-                        z32s& height = surface_[y * columns_ + x];
-                        height = std::max(height, sample.height);
+                for (z64s y = std::max<z64s>(sample.row - reachY + 1, first);
+                     y < std::min<z64s>(sample.row + reachY + 1, stop); ++y)
+                    for (z64s x = std::max<z64s>(sample.column - reachX + 1, 0);
+                         x < std::min<z64s>(sample.column + reachX + 1, columns_); ++x) {
+                        z64s& surface = surface_[y * columns_ + x];
+                        surface = std::max(surface, surfaceOf(distanceTo(x, y, sample), sample.height));
                     }
             TRY(zLock_Leave(lock));
             first = stop;
         }
         return 1;
+    }
+    // From a place on the cell's diagonal, in parts of a cell. Within half a cell all lie equally close.
+    z32s distanceTo(z64s x, z64s y, const Placed& sample) const {
+        const z32s parts = kernel_.positions, half = parts / 2;
+        const z32s place = z32s(evenlySpread(x, y) * parts) - half;
+        const z32s right = z32s(x - sample.column) * parts + place - sample.partX,
+                   down = z32s(y - sample.row) * parts + place - sample.partY;
+        return std::max({std::abs(right), std::abs(down), half});
     }
 
     zResult addTile(const Tile& tile, z64s share, bool hasCoverage, z64s sign) {
@@ -615,7 +597,8 @@ private:
     z64s threshold_ = 0, columns_ = 0, rows_ = 0, mostCells_ = 0;
     Buffer<z64s> heights_, weights_, intensities_; // sums of height times weight, and so on
     Buffer<z64s> coverage_;                        // of the weights without shares
-    Buffer<z32s> surface_, limits_;                // the highest heights; and what samples must come close to
+    Buffer<z64s> surface_;                         // of each cell, as surfaceOf gives it
+    Buffer<z32s> limits_;                          // heights that samples must come close to
     z64s depth_ = 0;                               // rises from cell to cell that are steps
     Owned<zLock> locks_[lockCount];                // for every 32nd stripe of rows
 };

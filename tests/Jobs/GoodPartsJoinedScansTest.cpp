@@ -109,13 +109,14 @@ struct JoinedScan {
                    std::abs(scan.heightAt(sensor, column, row) - p.z) < 0.02;
         });
     }
-    // How far a point lies above or below everything that the surface has within a pixel.
-    z64f offSurface(zPoint3d64f p) const {
+    // How far a point lies above or below everything that the surface has within a pixel, or a cell of a map.
+    z64f offSurface(zPoint3d64f p, z64f cell = 0) const {
+        const z64f reach = std::max(pitch, cell);
         const z64f middle = heightAt(p.x, p.y);
         z64f low = middle, high = middle;
         if (std::abs(p.z - middle) < 4 * scan.noise) return p.z - middle;
-        for (const z64f x : {-pitch, 0., pitch})
-            for (const z64f y : {-pitch, 0., pitch}) {
+        for (const z64f x : {-reach, 0., reach})
+            for (const z64f y : {-reach, 0., reach}) {
                 const z64f beside = heightAt(p.x + x, p.y + y);
                 low = std::min(low, beside), high = std::max(high, beside);
             }
@@ -171,7 +172,7 @@ TEST(GoodParts, JoinedMaps) {
                 const z16s height = map.at(y, x);
                 if (height != SimulatedScan::noHeight) {
                     place.z = height * scale.z + offset.z;
-                    shown.add(joined.offSurface(place), part.scan.noise);
+                    shown.add(joined.offSurface(place, scale.x), part.scan.noise);
                 }
                 place.z = joined.heightAt(place.x, place.y);
                 if (!joined.isSeen(place)) continue;

@@ -61,7 +61,7 @@ protected:
                 holes += !isPlate(y, x) &&
                          std::hypot(z64f(x - sumX / cells) * scale.x, z64f(y - sumY / cells) * scale.y) < 2.2;
         const z64f cell = scale.x * scale.y, pixel = std::max({c.rowPitch, scale.x, scale.y});
-        EXPECT_NEAR(std::sqrt(z64f(holes) * cell / std::numbers::pi), radius, 0.45 * pixel);
+        EXPECT_NEAR(std::sqrt(z64f(holes) * cell / std::numbers::pi), radius, 0.4 * pixel);
         EXPECT_NEAR(std::sqrt(z64f(cells + holes) * cell), 2 * std::sqrt(halfWidth * halfLength),
                     1.4 * pixel); // both sides; where pixels begin on them is chance
     }

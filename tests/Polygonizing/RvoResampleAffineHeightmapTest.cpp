@@ -64,9 +64,9 @@ TEST_F(ResampleAffineTest, MapsFollowTheirSensor) {
                     sumY += py;
                 }
             const Result result = compare();
-            EXPECT_NEAR(std::sqrt(padPixels) * 0.1, 1.6, 0.06);
+            EXPECT_NEAR(std::sqrt(padPixels) * 0.1, 1.6, 0.05);
             EXPECT_NEAR(sumX / padPixels, padX, 0.03);
-            EXPECT_NEAR(sumY / padPixels, 8, 0.022);
+            EXPECT_NEAR(sumY / padPixels, 8, 0.02);
             EXPECT_LT(worst, isFiltered ? 0.01 : 0.002);
             EXPECT_LT(z64f(result.holes), 0.01 * z64f(result.count));
         }
