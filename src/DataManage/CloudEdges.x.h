@@ -22,11 +22,15 @@ public:
         mask_ = mask;
         reachX_ = reachX;
         reachY_ = reachY;
+        TRY(isMarked_.allocate(heights.rows));
         TRY(firstOfRow_.allocate(heights.rows + 1));
         return numbers_.allocate(heights.count());
     }
     // Takes a pixel for an edge, however it looks.
-    void mark(z64s pixel) { numbers_[pixel] = mask_.data[pixel] > 0; }
+    void mark(z64s pixel) {
+        numbers_[pixel] = mask_.data[pixel] > 0;
+        isMarked_[pixel / heights_.columns] = true;
+    }
     // `pitch` is that of the pixels, in height steps.
     zResult find(RvoJobQueue* queue, z64s pitch) {
         pitch_ = pitch;
@@ -140,8 +144,8 @@ private:
         constexpr z64s blockSize = 64;
         for (z64s first = 1; first < heights_.columns - 1; first += blockSize) {
             const z64s end = std::min(first + blockSize, heights_.columns - 1);
-            z32s isAny = 0; // all of a block at once: vectorised
-            for (z64s x = first; x < end; ++x) isAny |= numbers[x] | isSteep(x);
+            z32s isAny = isMarked_[y]; // all of a block at once: vectorised
+            for (z64s x = first; x < end; ++x) isAny |= isSteep(x);
             for (z64s x = first; isAny && x < end; ++x) {
                 if (numbers[x] == 0 && isSteep(x)) numbers[x] = isJump(y, x);
                 count += numbers[x];
@@ -153,7 +157,10 @@ private:
     Map<z32s> heights_;
     Map<z16s> mask_;
     z64s reachX_ = 0, reachY_ = 0, pitch_ = 0;
-    Buffer<z32s> numbers_; // of the pixels: that of their edge + 1, or 0
+    // Of the pixels: that of their edge + 1, or 0. New memory takes time where it is first touched, and most of
+    // this is never.
+    Buffer<z32s> numbers_;
+    Buffer<z8u> isMarked_; // rows
     Buffer<z64s> firstOfRow_;
     Buffer<Edge> edges_;
 };

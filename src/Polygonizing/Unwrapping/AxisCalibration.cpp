@@ -144,6 +144,7 @@ private:
             state_.poses[s] = rigidInverse(part.axis) * part.map.sensors[s].pose;
         // A sensor beside its place bends the part's shape alike in all scans: only its neighbours show it.
         SensorTuning neighbours = {.tolerance = 5};
+        TRY(part.unroll());
         TRY(neighbours.run(part, 0));
         state_.gap = neighbours.widestGap;
         return 1;

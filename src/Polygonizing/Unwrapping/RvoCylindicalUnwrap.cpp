@@ -128,7 +128,8 @@ private:
     zResult unroll() {
         constexpr z32s fewestSensors = 3;
         const z32s steps = cylinderUnwrapItem::fineTuning.of(item_);
-        if (steps < 1 || part_.map.sensorCount < fewestSensors) return part_.unroll();
+        TRY(part_.unroll());
+        if (steps < 1 || part_.map.sensorCount < fewestSensors) return 1;
         SensorTuning tuning = {.tolerance =
                                    std::max(cylinderUnwrapItem::tolerance.of(item_), part_.map.tolerance)};
         TRY(tuning.run(part_, steps));

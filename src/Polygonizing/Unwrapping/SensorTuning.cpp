@@ -202,7 +202,6 @@ zResult SensorTuning::run(PartMap& part, z32s steps) {
     const z32s sensors = part.map.sensorCount;
     Buffer<TuningFit> memory; // too much for a stack
     TRY(memory.allocate(1));
-    TRY(part.unroll());
     start = deviation = widestGap = 0;
     z64f moved[mostTerms] = {};
     for (z32s step = 0;; ++step) {
