@@ -157,8 +157,8 @@ private:
     Map<z32s> heights_;
     Map<z16s> mask_;
     z64s reachX_ = 0, reachY_ = 0, pitch_ = 0;
-    // Of the pixels: that of their edge + 1, or 0. New memory takes time where it is first touched, and most of
-    // this is never.
+    // Of the pixels: that of their edge + 1, or 0. New memory takes time where it is first touched, and most
+    // of this is never.
     Buffer<z32s> numbers_;
     Buffer<z8u> isMarked_; // rows
     Buffer<z64s> firstOfRow_;

@@ -6,6 +6,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Numbers.h"
+#include "Platform/WideLoops.h"
 #include "Utilities/Median.h"
 
 #include <cmath>
@@ -124,6 +125,19 @@ zPoint3d64f workingPitch(RVOElementSurfaceData* surface, zPoint64f spacing) {
 
 }
 
+WIDEST_LOOPS static void findLimits(const zPoint3d16s* points, CloudPiece& piece) {
+    z16s minX = 32767, maxX = noHeight, minY = 32767, maxY = noHeight;
+    for (z64s i = 0; i < piece.count; ++i) {
+        const z16s x = points[i].x, y = points[i].y;
+        const bool counts = (x != noHeight) & (y != noHeight); // no branch: vectorised
+        minX = std::min<z16s>(minX, counts ? x : 32767);
+        maxX = std::max<z16s>(maxX, counts ? x : noHeight);
+        minY = std::min<z16s>(minY, counts ? y : 32767);
+        maxY = std::max<z16s>(maxY, counts ? y : noHeight);
+    }
+    piece.minX = minX, piece.maxX = maxX, piece.minY = minY, piece.maxY = maxY;
+}
+
 bool measuresRoughness(const RVOElementSurfaceData* surface) {
     const z32s task = surface->GlobalParams ? RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams) : 0;
     if (task == RvoCommand_SurfaceRoughness || task == RvoCommand_WireRoughness ||
@@ -161,14 +175,7 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
             CloudPiece piece;
             piece.first = (top + row) * width + column;
             piece.count = std::min(pieceLength, right - column);
-            for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
-                const zPoint3d16s point = cloud.points[p];
-                const bool counts = (point.x != noHeight) & (point.y != noHeight); // no branch: vectorised
-                piece.minX = std::min<z16s>(piece.minX, counts ? point.x : 32767);
-                piece.maxX = std::max<z16s>(piece.maxX, counts ? point.x : noHeight);
-                piece.minY = std::min<z16s>(piece.minY, counts ? point.y : 32767);
-                piece.maxY = std::max<z16s>(piece.maxY, counts ? point.y : noHeight);
-            }
+            findLimits(cloud.points + piece.first, piece);
             if (hasStrays)
                 neighbours.forEachStray(row, column - left, column - left + piece.count,
                                         [&](z64s point) { piece.addStray(point); });

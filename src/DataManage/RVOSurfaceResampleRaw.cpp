@@ -14,6 +14,7 @@
 #include "DataManage/CloudPlaces.x.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Numbers.h"
+#include "Platform/WideLoops.h"
 
 #include <atomic>
 #include <cmath>
@@ -354,6 +355,29 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims(Bu
     });
 }
 
+// Sums of 32 bits stand where the heights go.
+template <class Height, class Sum, class Weight>
+WIDEST_LOOPS HeightRange divideRow(const Sum* sums, const Weight* weights, const z16s* valid, z64s count,
+                                   z64f shift, z64f sign, z32s* heights) {
+    const auto sumAt = [=](z64s x) {
+        if constexpr (std::is_same_v<Height, z32s>)
+            return z64f(heights[x]);
+        else
+            return z64f(Height(sums[x]));
+    };
+    z32s lowest = 32767, highest = -32767;
+    for (z64s x = 0; x < count; ++x) {
+        const bool counts = valid[x] != 0;
+        const z64f weight = counts ? z64f(weights[x]) : 1; // exact: sums are below 2^53
+        const z64f mean = sign * (sumAt(x) + shift * weight) / weight;
+        const z32s height = clampToInt32(mean + std::copysign(0.5, mean));
+        heights[x] = height;
+        lowest = std::min(lowest, counts ? height : 32767);
+        highest = std::max(highest, counts ? height : -32767);
+    }
+    return {lowest, highest};
+}
+
 // Pixels with weight count. Where an empty one is near, the surface may end before.
 template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
     const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
@@ -382,20 +406,8 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
                 for (z64s i = std::max<z64s>(x - 1, 0); i <= std::min(x + 1, columns - 1); ++i)
                     if (valid[i] == inner) valid[i] = maskAtRim(y, i);
             });
-            const Sum* const sums = heights() + y * columns;
-            const z64f shift = projection_.shiftZ, sign = projection_.signZ;
-            z32s* const heights = map_.row(y); // each may take the place of its sum
-            z32s lowest = 32767, highest = -32767;
-            for (z64s x = 0; x < columns; ++x) {
-                const bool counts = valid[x] != 0;
-                const z64f weight = counts ? z64f(weights[x]) : 1; // exact: sums are below 2^53
-                const z64f mean = sign * (z64f(Height(sums[x])) + shift * weight) / weight;
-                const z32s height = clampToInt32(mean + std::copysign(0.5, mean));
-                heights[x] = height;
-                lowest = std::min(lowest, counts ? height : 32767);
-                highest = std::max(highest, counts ? height : -32767);
-            }
-            ranges[y] = {lowest, highest};
+            ranges[y] = divideRow<Height>(heights() + y * columns, weights, valid, columns,
+                                          projection_.shiftZ, projection_.signZ, map_.row(y));
             if (!intensity) continue;
             for (z64s x = 0; x < columns; ++x)
                 if (valid[x])
