@@ -26,32 +26,6 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
     });
 }
 
-// Clusters of missing pixels belong to the part as well, unless they touch what lies beside it.
-zResult closeGapsWithin(const BandRun& run, const Map<z16s>& labels) {
-    constexpr z64s largest = 60; // pixels: bores have more
-    ConnectedAreas gaps;
-    Buffer<bool> isOpen;
-    TRY(gaps.find(labels.rows, labels.columns, [&](z64s row, z64s column) {
-        return !labels.at(row, column) && run.mask.at(row, column) <= 0;
-    }));
-    TRY(isOpen.allocate(gaps.count()));
-    const auto forEachGap = [&](auto&& visit) {
-        gaps.forEachStretch(0, labels.rows, [&](z64s row, z64s begin, z64s end, z64s gap) {
-            if (gaps.size(gap) <= largest && !isOpen[gap]) visit(row, begin, end, gap);
-        });
-    };
-    forEachGap([&](z64s row, z64s begin, z64s end, z64s gap) {
-        isOpen[gap] = row == 0 || row == labels.rows - 1 || begin == 0 || end == labels.columns;
-        for (z64s y = row - 1; y <= row + 1 && !isOpen[gap]; ++y)
-            for (z64s x = begin - 1; x <= end; ++x)
-                isOpen[gap] |= labels.at(y, x) == partHole || (!labels.at(y, x) && run.mask.at(y, x) > 0);
-    });
-    forEachGap([&](z64s row, z64s begin, z64s end, z64s) {
-        std::fill(labels.row(row) + begin, labels.row(row) + end, partSlope);
-    });
-    return 1;
-}
-
 // What the sensor has looked at, without a few pixels that are often missing at its ends. The map of a cloud
 // ends anywhere around its points.
 MapRegion fieldOf(const BandRun& run) {
@@ -126,19 +100,6 @@ zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const M
     });
 }
 
-// Parts may lie in a nest, with a groove around them.
-zResult leaveOutLower(const BandRun& run, const Map<z16s>& labels, z16s ground) {
-    constexpr z64s fewest = 200; // pixels that lie higher: without them, what lies lower is the part
-    if (!ground) return 1;
-    const z64s higher =
-        std::count_if(labels.data, labels.data + labels.count(), [=](z16s label) { return label > ground; });
-    if (higher < fewest) return 1;
-    return runInBands(run.queue, labels.rows, [&](z64s row) {
-        for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
-            if (label > 0 && label < ground) label = surroundings;
-    });
-}
-
 // Takes the labels off everything but the largest part. Cells of a few pixels make out what hangs together:
 // data may be missing across a part.
 zResult keepLargestPart(const BandRun& run, const Map<z16s>& labels) {
@@ -180,7 +141,6 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) 
     *field = fieldOf(run);
     TRY(joinGround(run, *field, labels));
     TRY(setSurroundingsApart(run, *field, labels, ground));
-    TRY(leaveOutLower(run, labels, ground));
     TRY(keepLargestPart(run, labels));
     // Missing pixels would shift the radii: they belong to the area around them.
     Owned<zArray2> made;
@@ -190,11 +150,10 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) 
         TRY(closeLabels(run, labels, others));
         TRY(closeLabels(run, others, labels));
     }
-    TRY(runInBands(run.queue, labels.rows, [&](z64s row) {
+    return runInBands(run.queue, labels.rows, [&](z64s row) {
         for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
             label = label <= 0 ? 0 : label == ground ? partHole : partSurface;
-    }));
-    return closeGapsWithin(run, labels);
+    });
 }
 
 zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane, z64f noise,

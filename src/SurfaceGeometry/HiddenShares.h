@@ -1,4 +1,4 @@
-// How much of the parts of a surface can't be seen: in shadows, and below other parts.
+// How much of the parts of a surface can't be seen in shadows.
 #pragma once
 
 #include "SurfaceGeometry/RvoGeomSegment.x.h"

@@ -171,12 +171,10 @@ private:
                                   labels_.at(row, column) == part;
             return z64f(isOnPart ? heights_.at(row, column) : 0);
         };
-        const auto fallAt = [&](z64s i) { return heightAt(i + away) - heightAt(i); };
-        z64s first = 0; // the last pixels may be smeared
-        while (first < 2 && fallAt(first) > 2 * piece.depth) ++first;
+        const z64f end = heightAt(0), fall = heightAt(away) - end;
         Piece& row = pieces_[rows_.hostOf(part)];
         row.rim += 1;
-        row.lowRim += 2 * fallAt(first) > piece.depth && heightAt(first) < piece.bottom + piece.depth;
+        row.lowRim += 2 * fall > piece.depth && end < piece.bottom + piece.depth;
     }
     // The side between a pixel and the next one. Round sides that meet are steep, but alike.
     zResult addSide(z32s own, z32s next, z64s y, z64s x, z64s alongY, z64s alongX) {

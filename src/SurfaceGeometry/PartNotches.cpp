@@ -139,30 +139,14 @@ private:
                 alongY = -std::exchange(alongX, alongY);
             if (x == startX && y == startY && alongX == 1) break;
         }
-        constexpr z64f share = 0.08, least = 4, leastFilled = 0.62;
+        if (area < 0) return 1; // a pocket may have corners
+        constexpr z64f share = 0.08, least = 4;
         // Of many small parts that touch, the width stays that of one.
-        const z64f filled = z64f(pixels_[label]) * rowPitch_, width = filled / outlines_[label],
-                   radius = std::max(std::min(share * std::sqrt(filled), width), least);
-        return area < 0 ? findInHole(std::min(radius, std::sqrt(-area) / 4), -area)
-                        : findNotches(radius, leastFilled);
+        const z64f filled = z64f(pixels_[label]) * rowPitch_, width = filled / outlines_[label];
+        return findNotches(std::max(std::min(share * std::sqrt(filled), width), least));
     }
-    // The sides of a hole among round parts bulge into it. Otherwise it may as well be a pocket with corners.
-    zResult findInHole(z64f radius, z64f area) {
-        constexpr z64f amongRound = 0.78, sharp = 0.86, bulging = 0.8;
-        const z64s first = notches_.size();
-        TRY(findNotches(radius, amongRound));
-        z64f polygon = 0; // from notch to notch, twice its area
-        for (z64s i = first, last = notches_.size() - 1; i < notches_.size(); last = i++) {
-            const zPoint64f a = notches_[last].place, b = notches_[i].place;
-            polygon += a.x * b.y - a.y * b.x;
-        }
-        if (2 * area < bulging * std::abs(polygon)) return 1;
-        Notch* const end = std::remove_if(notches_.begin() + first, notches_.end(),
-                                          [](const Notch& notch) { return notch.filled < sharp; });
-        return notches_.resize(end - notches_.begin());
-    }
-
-    zResult findNotches(z64f radius, z64f leastFilled) {
+    zResult findNotches(z64f radius) {
+        constexpr z64f leastFilled = 0.62;
         const z64s count = outline_.size(), reach = z64s(1.5 * radius);
         if (radius < 2 || count < 4 * reach) return 1;
         for (Notch& notch : outline_) {

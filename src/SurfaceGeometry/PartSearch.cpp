@@ -64,14 +64,12 @@ public:
         if (search_.stepGain < 10) TRY(findSteps());
         if (search_.furrowGain >= 1 && search_.furrowGain < 10) TRY(findFurrows());
         if (steps_ && (furrows_ || search_.furrowGain < 1)) cutEdges();
-        TRY(trimCores());
+        trimCores();
         TRY(numberCores(count));
         return growParts(count);
     }
 
 private:
-    static constexpr z16s trimmed = 2; // off the cores
-
     // Single pixels that lie far off count as gaps. Gaps with data nearly all around get the median of that:
     // at a wall it belongs to one side.
     zResult fillGaps() {
@@ -211,25 +209,11 @@ private:
             }
     }
 
-    // Steps may have gaps of a few pixels. Of thin parts something remains, which counts with what was
-    // trimmed off.
-    zResult trimCores() {
-        constexpr z64f narrow = 0.6, // of the widest place of all that holds together
-            most = 2;
-        Owned<zArray2> numbers;
-        Buffer<ConnectedArea> areas;
-        TRY(findAreas(queue_, candidates_, numbers, areas));
-        const Map<z32s> areaOf = mapOf<z32s>(numbers);
+    // Steps may have gaps of a few pixels.
+    void trimCores() {
+        constexpr z16s most = 2;
         measureDepths();
-        Buffer<z16s> widest;
-        TRY(widest.allocate(areas.size()));
-        for (z64s i = 0; i < core_.count(); ++i)
-            widest[areaOf.data[i]] = std::max(widest[areaOf.data[i]], core_.data[i]);
-        return runInBands(queue_, core_.count(), [&](z64s i) {
-            z16s& depth = core_.data[i];
-            const z64f thin = narrow * widest[areaOf.data[i]];
-            depth = depth > std::min(thin, most) ? 1 : depth > 0 && thin < most ? trimmed : 0;
-        });
+        for (z16s& depth : Items<z16s>{core_.data, core_.count()}) depth = depth > most;
     }
     // Pixels of the cores become their distance from the outside, along rows and columns.
     void measureDepths() {
@@ -249,31 +233,17 @@ private:
     }
 
     zResult numberCores(z32s* count) {
-        constexpr z64s leastShare = 10; // one in as many pixels is left of a part
         Owned<zArray2> numbers;
         Buffer<ConnectedArea> areas;
         TRY(findAreas(queue_, core_, numbers, areas));
         Buffer<z16s> labelOf;
         TRY(labelOf.allocate(areas.size()));
-        z32s cores = 0;
         for (z64s i = 0; i < areas.size(); ++i)
-            if (areas[i].value == 1 && areas[i].pixels > search_.fewestPixels / leastShare &&
-                cores < search_.mostParts)
-                labelOf[i] = z16s(++cores);
+            if (areas[i].value && areas[i].pixels > search_.fewestPixels && *count < search_.mostParts)
+                labelOf[i] = z16s(++*count);
         const Map<z32s> areaOf = mapOf<z32s>(numbers);
-        TRY(runInBands(queue_, labels_.count(), [&](z64s i) { labels_.data[i] = labelOf[areaOf.data[i]]; }));
-        LabelGrowth growth{.passes = z32s(labels_.rows + labels_.columns)};
-        TRY(growLabels(queue_, labels_, growth, [&](z16s own, z16s near, z64s to, z64s) {
-            return own == 0 && near > 0 && core_.data[to] == trimmed;
-        }));
-        Buffer<z64s> pixels;
-        TRY(pixels.allocate(cores + 1));
-        for (z64s i = 0; i < labels_.count(); ++i) ++pixels[labels_.data[i]];
-        TRY(labelOf.allocate(cores + 1));
-        for (z32s i = 1; i <= cores; ++i)
-            labelOf[i] = pixels[i] > search_.fewestPixels ? z16s(++*count) : z16s(0);
         return runInBands(queue_, labels_.count(),
-                          [&](z64s i) { labels_.data[i] = labelOf[labels_.data[i]]; });
+                          [&](z64s i) { labels_.data[i] = labelOf[areaOf.data[i]]; });
     }
     // Small holes belong to the part around them. What is steep all over has lost its core, but it is a part.
     zResult growParts(z32s* count) {

@@ -436,29 +436,6 @@ TEST(PartsJob, RimsEndWhereShadowsBegin) {
     job.expect("Maximum Area", 361 * std::numbers::pi, 12);
 }
 
-// A plate that lies on the corner of another one hides some of it. Beside it, it doesn't.
-TEST(PartsJob, TellsOfPartsThatLieOnOthers) {
-    const struct {
-        const char* name;
-        Box lower, upper;
-        RvoCoordinate pose;
-        const char* hidden;
-    } cases[] = {{"on a corner", {20, 16, 11}, {12, 14, 16}, {.X = 3, .Y = 6, .Z = 8}, "by up to"},
-                 {"beside it", {20, 16, 11}, {12, 14, 16}, {.X = 8, .Y = 6, .Z = 8}, nullptr}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.name);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.add(Plane{});
-        scan.add(c.lower, {.X = -8, .Z = 5.5});
-        scan.add(c.upper, c.pose);
-        job.run(scan);
-        job.expect("Count", 2, 0);
-        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, c.hidden != nullptr);
-        EXPECT_NE(job.message().find(c.hidden ? c.hidden : ""), std::string::npos) << job.message();
-    }
-}
-
 // Parts count from 10 mm on, and noise takes a face at that height apart.
 TEST(PartsJob, TellsOfFacesAtTheLimit) {
     for (const z64f height : {9.9, 10., 10.1}) {
