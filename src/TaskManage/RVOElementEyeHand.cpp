@@ -77,8 +77,8 @@ zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementIt
     if (!RvoElementItem_IsMeasured(item)) return 1;
     if (!isNew)
         TRY(tellHint(element->GlobalParams,
-                     "The place is that of the %d scans from before; this one doesn't count. Choose the job "
-                     "again to align anew.",
+                     "The place is that of the %d scans from before, without this one: choose the job again "
+                     "to align anew",
                      frameCount));
     TRY(showResult(element));
     TRY(RvoGlobalParams_SetUpdated(element->GlobalParams, 1));

@@ -333,8 +333,8 @@ private:
                                 fit.deviation / fit.pixel);
         if (fit.uncertainty < mostUncertain * fit.lens.constant) return 1;
         return remarks_.add(camera, RvoMessageKind_Info,
-                            "The boards don't tell the camera constant: it follows from the focal length. "
-                            "Tilted boards do.");
+                            "Tilt the boards more: these don't tell the camera constant, which follows from "
+                            "the focal length.");
     }
 
     // Where an axis moves the board, a lost picture ends the calibration.

@@ -422,8 +422,8 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
     if (!transformItem::isFinalStep.of(item_) || tool_.sensorCount < 2) return 1;
     if (!records_[sensor].hasMovedPlate())
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
-                                               "Only sensor %d was aligned. To align all together, two scans "
-                                               "have to show the plate moved along Z.",
+                                               "Only sensor %d was aligned: to place all together, two scans "
+                                               "have to show the plate moved along Z",
                                                sensor + 1);
     z32s missing = -1;
     TRY(loadRecords(sensor, missing));
@@ -431,9 +431,8 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
     if (isAll) return alignAll();
     return RvoGlobalParams_SetErrorMessage(
         params, missing < sensor ? RvoMessageKind_Warning : RvoMessageKind_Info,
-        "Only sensor %d was aligned: sensor %d has no recent result. Once each has one, all are aligned "
-        "together.",
-        sensor + 1, missing + 1);
+        "Only sensor %d was aligned, as sensor %d has no recent result: align that one, too", sensor + 1,
+        missing + 1);
 }
 
 zResult SidePyramidCalibration::runOne(bool usesFiles) {
