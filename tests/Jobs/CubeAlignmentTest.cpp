@@ -347,16 +347,6 @@ void moveAmid(SimulatedScan& scan) {
     };
 }
 
-// One of the sensors sinks half way down the column.
-void sink(SimulatedScan& scan) {
-    scan.spoil = [number = 0](const SimulatedSensor& sensor, std::vector<z64f>& heights) mutable {
-        constexpr z64f fall = 0.05; // mm
-        if (number++ != 1) return;
-        for (z64u i = z64u(0.45 * sensor.rows) * z64u(sensor.columns); i < heights.size(); ++i)
-            if (heights[i] > missed / 2) heights[i] += fall;
-    };
-}
-
 TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
     const struct {
         const char* name;
@@ -368,11 +358,6 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"flatter plate", plate,
          [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }},
         {"longer plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.wider = 8}); },
-         true},
-        {"a label that covers a side", plate,
-         [](SimulatedScan& scan) {
-             scan.add(Box{24, 95, 0.2}, {.X = 41, .Z = 16, .A = 45}); // 0.1 mm above it
-         },
          true},
         {"swapped sensors", plate,
          [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }},
@@ -393,7 +378,6 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
          [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }, true},
         {"swapped sensors, as clouds", plate,
          [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }, true},
-        {"a sensor that sinks", column, sink, true},
         {"a blind sensor", plate, [](SimulatedScan& scan) { scan.sensors[1].isBlind = true; }, true},
         {"swapped sensors, steep ends lost", plate,
          [](SimulatedScan& scan) {
