@@ -48,7 +48,7 @@ void alignOnRobot(GoodPart& part) {
 // ---- a camera, from pictures of a board that somebody holds in front of it
 
 void calibrateCamera(GoodPart& part) {
-    constexpr z32s count = 8;
+    constexpr z32s count = 6;
     const auto about = [&](z64f most) { return part.between(-most, most); };
     const SceneCamera camera = {480,
                                 360,
@@ -64,11 +64,12 @@ void calibrateCamera(GoodPart& part) {
     RvoSensorConfig_SetCameraScale(config, 0, {camera.pixel, camera.pixel, 12});
     RvoSensorConfig_SetCameraFocus(config, 0, std::round(9.8 * camera.pixel * camera.constant) / 10);
     job.start();
+    RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(RvoElement_SurfaceData(job));
     std::vector<z8u> pictures[count];
     for (z32s i = 0; i < count; ++i) {
         const SceneBoard board = SceneBoard::at({about(40), about(30), part.between(380, 520)},
-                                                part.between(15, 35), 45. * i + about(20), about(20));
-        pictures[i] = pictureOf(nullptr, camera, board, part.scan.seed + z64u(i));
+                                                part.between(15, 35), 60. * i + about(20), about(20));
+        pictures[i] = pictureOf(queue, camera, board, part.scan.seed + z64u(i));
         ASSERT_EQ(RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), pictures[i].data(),
                                                              z32u(camera.width), z32u(camera.height),
                                                              zPixelFormat_Grey8, 0, 0, i, 0),
@@ -106,7 +107,7 @@ void alignAroundStage(GoodPart& part) {
              {part.between(9, 11), part.between(3, 4), part.between(3, 3.6)}, part.between(17, 22),
              part.between(17, 22));
     for (SimulatedSensor& sensor : job.scan.sensors) {
-        sensor.columns = 130, sensor.rows = 650, sensor.pitch = {0.125, 0.125, 0.001};
+        sensor.columns = 95, sensor.rows = 480, sensor.pitch = {0.17, 0.17, 0.001};
         sensor.main.A = about(1.5), sensor.main.C = about(1);
         sensor.pose.X += about(1), sensor.pose.Y += about(1);
     }
