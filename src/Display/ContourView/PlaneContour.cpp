@@ -55,7 +55,6 @@ zResult PlaneContour::read(RvoElementItem* contour, bool& isNew) {
 // across. The very ends may be strays, and there may be a corner soon: one look from near or from far has to
 // do.
 bool PlaneContour::isAhead(const ContourSegment& segment, const ContourSegment& next) const {
-    constexpr z64f ahead = 0.3; // cosine
     struct End {
         zPoint64f place, way;
     };
@@ -67,8 +66,7 @@ bool PlaneContour::isAhead(const ContourSegment& segment, const ContourSegment& 
     return std::ranges::any_of(std::array{5, 20, 50}, [&](z32s back) { // samples
         const End from = endOf(segment, true, back), to = endOf(next, false, back);
         const zPoint64f gap = to.place - from.place;
-        return dot(from.way, gap) > ahead * lengthOf(from.way) * lengthOf(gap) &&
-               dot(to.way, gap) > ahead * lengthOf(to.way) * lengthOf(gap);
+        return dot(from.way, gap) > 0 && dot(to.way, gap) > 0;
     });
 }
 
