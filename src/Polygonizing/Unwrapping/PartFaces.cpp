@@ -2,7 +2,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "Utilities/NoHeight.h"
-#include "Utilities/PlaneFit.h"
+#include "Utilities/RobustFit.h"
 
 namespace {
 
@@ -14,30 +14,15 @@ template <class Visit> void forEachFacePoint(const PartMap& part, Visit&& visit)
     }
 }
 
-// Points beyond a few deviations belong to what lies beside the face.
+// Some points belong to what lies beside the face.
 bool fitFace(const Buffer<zPoint3d64f>& points, z64f finest, PartFace& face) {
-    constexpr z32s rounds = 6;
-    constexpr z64f rate = 3;
-    z64f limit = std::numeric_limits<z64f>::max();
-    FittedPlane plane;
-    for (z32s round = 0; round < rounds; ++round) {
-        PlaneSums sums;
-        const zPoint3d64f origin = {0, 0, points[0].z};
-        for (const zPoint3d64f& point : points)
-            if (round == 0 || std::abs(point.z - plane.at(point.x, point.y)) <= limit)
-                sums.add(point - origin);
-        FittedPlane next;
-        if (!sums.solve(origin, &next)) return false;
-        plane = next;
-        z64f squares = 0, count = 0;
-        for (const zPoint3d64f& point : points) {
-            const z64f off = std::abs(point.z - plane.at(point.x, point.y));
-            if (round == 0 || off <= limit) squares += off * off, ++count;
-        }
-        limit = std::max(rate * std::sqrt(squares / count), finest);
-    }
-    face = {plane.at(0, 0), normalized({-plane.slopeX, -plane.slopeY, 1})};
-    return true;
+    RobustFit<3> plane = {.accuracy = finest};
+    const bool isFound = plane.run([&](auto&& add) {
+        for (const zPoint3d64f& p : points) add({1, p.x, p.y}, p.z);
+    });
+    const auto& [height, slopeX, slopeY] = plane.values;
+    face = {height, normalized({-slopeX, -slopeY, 1})};
+    return isFound;
 }
 
 }
