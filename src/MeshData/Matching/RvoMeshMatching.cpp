@@ -299,61 +299,26 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     return 1;
 }
 
-// Whether what looks like the table lies on the template, as far as it lies in its box. Some of what stands
-// above it has to, too: a flat side fits any table.
-zResult isTablePart(RvoGeomBcd* mesh, const ScanTable& table, const MatchTemplate& reference,
-                    const MatchSettings& settings, const RvoTransform3D& moved, bool& isPart) {
-    constexpr z64f leastOfTable = 0.5, leastAbove = 0.1;
-    struct Share {
-        z64s all = 0, on = 0;
-    } ofTable, above;
-    Buffer<SurfacePoint> points;
-    TRY(takePoints(mesh, settings.stepMode, points));
-    for (const SurfacePoint& p : points) {
-        const zPoint3d64f at = pointToOuter(moved, toDouble(p.point));
-        const bool isTable = table.has(toDouble(p.point));
-        if (isTable && !reference.surface.hasInBox(at, 0)) continue;
-        Share& share = isTable ? ofTable : above;
-        NearestPoint nearest;
-        ++share.all;
-        share.on += reference.surface.find(at, vectorToOuter(moved, toDouble(p.normal)),
-                                           near * reference.size, &nearest);
-    }
-    isPart = z64f(ofTable.on) >= leastOfTable * z64f(ofTable.all) &&
-             z64f(above.on) >= leastAbove * z64f(above.all);
-    return 1;
-}
-
-// Without the table, which may pass for a face of the part. But what looks like one may be the part itself.
+// Without the table, which may pass for a face of the part. But what looks like one may be the part itself,
+// or its nest; and where the ground isn't flat, only the small pieces are.
 zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
                   const MatchSettings& settings, PartMatch& found) {
+    constexpr z32s openOnPlane = 3;
     ScanTable table;
     TRY(table.find(mesh, reference.size));
-    constexpr z32s openOnPlane = 3;
-    constexpr z64f mostMissing = 0.5; // a nest may be as high as the part, whose top goes with it then
-    const auto isThere = [](const PartMatch& match) {
-        return match.isFound && match.check.missing <= mostMissing;
-    };
     TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
     if (found.isFound && found.fit.open.count >= openOnPlane && !table.isFound()) {
         bool isTable = false; // where no part lies
         TRY(reachesFarther(mesh, reference.size, isTable));
         found.isFound = !isTable;
-        if (isTable) return 1;
+        return 1;
     }
-    PartMatch other;
-    if (isThere(found)) return 1;
-    if (table.isFound()) {
-        TRY(tryMatch(mesh, {}, templateMesh, reference, settings, other));
-        if (other.isFound) TRY(isTablePart(mesh, table, reference, settings, other.moved, other.isFound));
-        if (other.isFound && (!found.isFound || other.check.missing < found.check.missing)) found = other;
-    }
+    if (found.isFound) return 1;
+    if (table.isFound()) TRY(tryMatch(mesh, {}, templateMesh, reference, settings, found));
     if (found.isFound) return 1;
     Owned<RvoGeomBcd> small;
     TRY(takeSmallPieces(mesh, table, reference.size, small));
-    if (small) TRY(tryMatch(small, {}, templateMesh, reference, settings, found));
-    found.isFound = isThere(found);
-    return 1;
+    return small ? tryMatch(small, {}, templateMesh, reference, settings, found) : 1;
 }
 
 // The part may have been scanned with its table when it became the template. Tables fit in many places: what
