@@ -9,7 +9,6 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "DataManage/Strays.h"
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
@@ -206,7 +205,6 @@ zResult correctSensor(RVOElementSurfaceData* surface, RvoElementItem* item, z32s
     TRY(makeMap<z32s>(run.total, rows, columns));
     run.correction = mapOf<z32s>(run.total);
 
-    TRY(leaveOutStrays(run.queue, run.heights, run.mask, run.scale));
     TRY(findData(run));
     if (run.box.isLarge()) TRY(chooseRegions(run, item));
     if (run.box.isLarge()) {
