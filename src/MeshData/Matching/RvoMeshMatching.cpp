@@ -327,7 +327,7 @@ zResult findOnTemplate(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTe
                        const MatchSettings& settings, PartMatch& found) {
     found.isFound = false;
     Owned<RvoGeomBcd> part;
-    if (whole.spacing > 0) TRY(takeFromTable(templateMesh, whole.size, part));
+    if (whole.spacing > 0) TRY(takeFromTable(templateMesh, whole.size, settings.searches, part));
     if (part) {
         MatchTemplate reference;
         TRY(reference.take(part));

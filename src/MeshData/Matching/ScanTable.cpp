@@ -284,12 +284,12 @@ zResult reachesFarther(RvoGeomBcd* mesh, z64f size, bool& does) {
     return 1;
 }
 
-zResult takeFromTable(RvoGeomBcd* scan, z64f size, Owned<RvoGeomBcd>& part) {
+zResult takeFromTable(RvoGeomBcd* scan, z64f size, bool mayBeNest, Owned<RvoGeomBcd>& part) {
     constexpr z64f largest = 0.75; // a table reaches farther than what lies on it
     const Items<zPoint3d32f> vertices = verticesOf(scan);
     ScanTable table;
     TRY(table.find(scan, largest * size));
-    if (!table.isFound()) return 1;
+    if (!table.isLowest() && !(mayBeNest && table.isFound())) return 1;
     Buffer<RvoBcdFacet> kept;
     for (const RvoBcdFacet& f : facetsOf(scan))
         if (isValid(f, z32s(vertices.count)) && !table.has(toDouble(vertices[f.a])) &&

@@ -65,4 +65,5 @@ zResult takeSmallPieces(RvoGeomBcd* mesh, const ScanTable& table, z64f size, Own
 zResult reachesFarther(RvoGeomBcd* mesh, z64f size, bool& does);
 
 // A mesh of what lies on the table, of a scan with half the diagonal `size`. Null when it shows no table.
-zResult takeFromTable(RvoGeomBcd* scan, z64f size, Owned<RvoGeomBcd>& part);
+// That of a nest has ground below it, as waves of the part itself have, too.
+zResult takeFromTable(RvoGeomBcd* scan, z64f size, bool mayBeNest, Owned<RvoGeomBcd>& part);
