@@ -165,17 +165,15 @@ zResult findSlopes(CircleRun& run) {
 }
 
 // The ground of a drilled hole is a cone, not a level: half way down is that to its rim, the highest of it.
-// Chamfers hang together with the level above them, and the flanks of threads end above the ground.
+// Chamfers hang together with the level above them.
 zResult findCones(const CircleRun& run, Buffer<z32s>& halfWay) {
-    constexpr z64f steepest = 2, highest = 0.9, mostEnds = 0.15; // the latter two as shares
-    constexpr z64s fewest = 20, widest = 20;                     // pixels
+    constexpr z64f steepest = 2, highest = 0.9; // the latter as a share
+    constexpr z64s fewest = 20;                 // pixels
     const Map<z16s> labels = mapOf<z16s>(run.levels.labels), mask = run.maps.mask(),
                     slopes = mapOf<z16s>(run.slopes);
     const Map<z32s> heights = run.maps.heights();
     const z64f most = steepest * run.maps.scale.x / run.maps.scale.z;
     Buffer<zPoint32s> found; // the level above, and the height
-    Buffer<z64s> ends;       // for the level above, pixels beside a lower level or a wide shadow
-    TRY(ends.allocate(run.means.size()));
     for (z64s y = 1; y + 1 < heights.rows; ++y) {
         const HeightLevels::Row plane = run.levels.row(y);
         for (z64s x = 1; x + 1 < heights.columns; ++x) {
@@ -186,19 +184,6 @@ zResult findCones(const CircleRun& run, Buffer<z32s>& halfWay) {
                    (run.means[above] == noLevel || run.levels.ranges[above - 1].x <= height))
                 ++above;
             if (above == run.means.size()) continue;
-            const auto endsAlong = [&](z64s stepY, z64s stepX) { // perhaps behind a shadow
-                z64s row = y + stepY, column = x + stepX;
-                for (z64s i = 0; i < widest; ++i, row += stepY, column += stepX) {
-                    if (row < 0 || column < 0 || row >= heights.rows || column >= heights.columns)
-                        return false;
-                    const z16s label = labels.at(row, column);
-                    if (mask.at(row, column) > 0)
-                        return label > 0 && run.means[label] != noLevel &&
-                               run.levels.ranges[label - 1].y <= height;
-                }
-                return true;
-            };
-            ends[above] += endsAlong(-1, 0) || endsAlong(1, 0) || endsAlong(0, -1) || endsAlong(0, 1);
             const auto isOnCone = [&](z64s row, z64s column) {
                 return mask.at(row, column) > 0 && std::abs(z64f(own) - heights.at(row, column)) < most;
             };
@@ -213,9 +198,7 @@ zResult findCones(const CircleRun& run, Buffer<z32s>& halfWay) {
         const z32s level = found[first].x;
         for (end = first; end < found.size() && found[end].x == level;) ++end;
         const z32s rim = found[first + toInt64(highest * z64f(end - first))].y;
-        const bool isGround = z64f(ends[level]) < mostEnds * z64f(end - first);
-        if (isGround && end - first >= fewest && rim > halfWay[level])
-            halfWay[level] = (run.means[level] + rim) / 2;
+        if (end - first >= fewest && rim > halfWay[level]) halfWay[level] = (run.means[level] + rim) / 2;
     }
     return 1;
 }
