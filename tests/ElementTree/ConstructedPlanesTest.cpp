@@ -18,6 +18,23 @@ constexpr Drawn ball = {RvoItemType_Sphere, {1, 2, 3}, {0, 0, 1}, 10},
                 noisyAlongX = {RvoItemType_Line, {0, 9, 5}, {1, 0.003, 0.004}},
                 alongY = {RvoItemType_Line, {7, 0, 0}, {0, 1, 0}};
 
+RvoElementItem* construct(Job& job, z32s type, z32s command, const std::vector<Drawn>& elements) {
+    RvoElementItem* const constructed = job.add(type, command);
+    for (const Drawn& drawn : elements) {
+        constexpr z32s commands[] = {RvoCommand_PointManual, RvoCommand_LineManual, RvoCommand_CircleManual,
+                                     RvoCommand_SphereManual, RvoCommand_PlaneDrawn};
+        RvoElementItem* const item = job.add(drawn.type, *std::ranges::find_if(commands, [&](z32s candidate) {
+                                                 return candidate / 500 == drawn.type;
+                                             }));
+        const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(drawn.axis.x, drawn.axis.y, drawn.axis.z);
+        RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(transformOf(
+                                               axisX(tilt), axisY(tilt), axisZ(tilt), drawn.point)));
+        RvoElementItem_SetDimension(item, {drawn.diameter, drawn.diameter, 0});
+        EXPECT_EQ(RvoElementItem_AddChildItem(constructed, item), 1);
+    }
+    return constructed;
+}
+
 }
 
 TEST(ConstructedPlanesTest, LieByTheirElements) {
@@ -43,21 +60,7 @@ TEST(ConstructedPlanesTest, LieByTheirElements) {
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.command << " from " << c.elements[0].type);
         Job job;
-        RvoElementItem* const plane = job.add(RvoItemType_Plane, c.command);
-        for (const Drawn& drawn : c.elements) {
-            constexpr z32s commands[] = {RvoCommand_PointManual, RvoCommand_LineManual,
-                                         RvoCommand_CircleManual, RvoCommand_SphereManual,
-                                         RvoCommand_PlaneDrawn};
-            const z32s command = *std::ranges::find_if(
-                commands, [&](z32s candidate) { return candidate / 500 == drawn.type; });
-            RvoElementItem* const item = job.add(drawn.type, command);
-            const RvoTransform3D tilt =
-                RvoGeomCommon_TiltTransform3D(drawn.axis.x, drawn.axis.y, drawn.axis.z);
-            RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(transformOf(
-                                                   axisX(tilt), axisY(tilt), axisZ(tilt), drawn.point)));
-            RvoElementItem_SetDimension(item, {drawn.diameter, drawn.diameter, 0});
-            ASSERT_EQ(RvoElementItem_AddChildItem(plane, item), 1);
-        }
+        RvoElementItem* const plane = construct(job, RvoItemType_Plane, c.command, c.elements);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         const bool isOpen = lengthOf(c.normal) == 0;
         EXPECT_EQ(RvoElementItem_IsMeasured(plane) == 0, isOpen);
@@ -68,4 +71,18 @@ TEST(ConstructedPlanesTest, LieByTheirElements) {
         EXPECT_LT(lengthOf(cross(axisZ(found), normalized(c.normal))), 1e-9);
         EXPECT_NEAR(dot(axisZ(found), originOf(found) - c.point), 0, 1e-9);
     }
+}
+
+// The others are measured all the same.
+TEST(ConstructedPointsTest, ParallelLinesHaveNone) {
+    Job job;
+    const Drawn besideX = {RvoItemType_Line, {0, 9, 5}, {1, 0, 0}};
+    RvoElementItem* const section =
+        construct(job, RvoItemType_Point, RvoCommand_PointLineLine, {alongX, besideX});
+    RvoElementItem* const foot = construct(job, RvoItemType_Point, RvoCommand_PointOnLine, {corner, alongX});
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(section));
+    EXPECT_TRUE(RvoElementItem_IsMeasured(foot));
+    const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+    EXPECT_NE(message.find("leave it open"), message.npos) << message;
 }

@@ -608,38 +608,6 @@ TEST(HeightMapSweep, CornersOfEdges) {
     });
 }
 
-// Both sides of a bar that hardly narrows. Without a corner the other items are measured all the same.
-TEST(HeightMapSweep, CornersFarAway) {
-    const struct {
-        z64f slope; // of one side
-        bool isFound;
-        const char* message;
-    } cases[] = {{0.6, true, ""},
-                 {0.12, true, "\" is uncertain: 0.01 mm at the ends of"},
-                 {0.02, false, "\" hardly tell where it is"}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.slope);
-        const auto bar = [&](z64f x, z64f y) { // aslant, as edges along the pixels are doubtful themselves
-            const z64f across = x - 0.15 * y;
-            return across > -4 && across < 4 - c.slope * y ? 2 : 0;
-        };
-        const Hardship asItIs{.name = "as it is"};
-        SweptJob job(asItIs, scanOf(Relief{bar}), nullptr);
-        RvoElementItem* const left =
-            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(-4, 0, 4, 9)});
-        RvoElementItem* const right =
-            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(4, 0, 5, 9)});
-        for (RvoElementItem* edge : {left, right}) RvoElementItem_SetDetectionMode(edge, 1);
-        RvoElementItem* const corner = job.add(RvoItemType_Point, RvoCommand_PointLineLine, {left, right});
-        RvoElementItem* const foot = job.add(RvoItemType_Point, RvoCommand_PointOnLine, {left, right});
-        job.apply();
-        EXPECT_EQ(RvoElementItem_IsMeasured(corner) != 0, c.isFound) << job.message;
-        EXPECT_TRUE(RvoElementItem_IsMeasured(foot)) << job.message;
-        EXPECT_TRUE(*c.message ? job.message.find(c.message) != std::string::npos : job.message.empty())
-            << job.message;
-    }
-}
-
 // Through a punched hole, a leaning sensor sees the table far below, and no wall that leads down to it.
 TEST(HeightMapSweep, HolesInSheetsOverATable) {
     for (const z64f lean : {0, 3}) {

@@ -139,24 +139,6 @@ zResult setMeasured(RvoElementItem* item, const RvoCoordinate& coordinate) {
     return RvoElementItem_SetMeasureStatus(item, 1);
 }
 
-// From its middle to where it ends, mm. 0 for what has no direction.
-z64f reachOf(const RvoElementItem& item) {
-    const zPoint3d64f& size = item.block.Dimension;
-    switch (item.block.Type) {
-    case RvoItemType_Line:
-        return lineOf(item).length / 2;
-    case RvoItemType_Plane:
-        return std::min(size.x, size.y) / 2;
-    case RvoItemType_Circle:
-        return size.x / 2;
-    case RvoItemType_Cylinder:
-    case RvoItemType_Cone:
-        return size.z / 2;
-    default:
-        return 0;
-    }
-}
-
 }
 
 zResult constructPointAt(RvoElementItem* item, RvoElementItem* second, const RvoCoordinate& firstPlace,
@@ -171,43 +153,6 @@ zResult constructPointAt(RvoElementItem* item, RvoElementItem* second, const Rvo
     if (second && command == RvoCommand_PointCirclePlane) TRY(setMeasured(second, results[1]));
     if (isProjection) item->block.Dimension = first.dimension;
     return setMeasured(item, results[0]);
-}
-
-bool findConstructedPoint(const RvoElementItem& item, const RvoCoordinate& firstPlace,
-                          const RvoCoordinate& otherPlace, zPoint3d64f* point) {
-    const Items<RvoElementItem*> references = referencesOf(item);
-    RvoCoordinate results[2];
-    if (!findPlaces(item.block.Command, {*references[0], firstPlace}, {*references[1], otherPlace}, results))
-        return false;
-    *point = positionOf(results[0]);
-    return true;
-}
-
-z64f loosenessOf(const RvoElementItem& item, const RvoCoordinate& firstPlace,
-                 const RvoCoordinate& otherPlace) {
-    constexpr z64f little = 1e-4; // mm
-    const Items<RvoElementItem*> references = referencesOf(item);
-    const RvoCoordinate places[] = {firstPlace, otherPlace};
-    zPoint3d64f point, moved;
-    if (!findConstructedPoint(item, places[0], places[1], &point)) return HUGE_VAL;
-    z64f sum = 0;
-    for (const z32s i : {0, 1}) {
-        const RvoTransform3D frame = RvoGeomCommon_Transform3d(places[i]);
-        const auto add = [&](const RvoTransform3D& change) {
-            const RvoCoordinate place = RvoGeomCommon_CoordinateParams(frame * change);
-            const bool exists =
-                findConstructedPoint(item, i ? places[0] : place, i ? place : places[1], &moved);
-            const z64f away = exists ? lengthOf(moved - point) / little : HUGE_VAL;
-            sum += away * away;
-        };
-        for (const zPoint3d64f by : {zPoint3d64f{little, 0, 0}, {0, little, 0}, {0, 0, little}})
-            add(transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, by));
-        const z64f reach = reachOf(*references[i]);
-        if (!(reach > 0)) continue;
-        add(aboutX(little / reach));
-        add(aboutY(little / reach));
-    }
-    return std::sqrt(sum);
 }
 
 zResult RvoElementItem_UpdateItemCoordinate(RvoElementItem* item, RvoElementItem* second) {
