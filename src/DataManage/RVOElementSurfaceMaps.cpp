@@ -1,7 +1,6 @@
 // The working maps of a frame: how they are made and how they are finished after heights have been filled in.
 #include "DataManage/RVOElementSurfaceData.x.h"
 
-#include "DataManage/Strays.h"
 #include "Filtering/EdgeMeans.h"
 #include "Filtering/GapBridges.h"
 #include "Filtering/SurfaceOutliers.h"
@@ -120,14 +119,15 @@ zResult filterInput(RVOElementSurfaceData* surface) {
     if (!settings.OutlierEliminatingUsed && !settings.SmoothingUsed && !settings.GapsFillingUsed) return 1;
     if (!haveSameSize(frame.HeightMap, frame.MaskMap)) return zFailure_BadArgument;
     frame.NormalMap.reset(); // it belongs to the old heights
-    if (settings.SmoothingUsed && !settings.OutlierEliminatingUsed)
-        TRY(leaveOutStrays(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
-                           frame.Scale)); // smoothed, they would spread over their neighbours
+    // Smoothed, single reflections would spread over their neighbours.
+    constexpr z32s ofSmoothing = 1;
+    const z32s outlierWidth =
+        settings.OutlierEliminatingUsed ? settings.OutlierEliminatingWidth : ofSmoothing;
     Owned<zArray2> spare;
     const auto filterHeights = [&]() -> zResult {
-        if (settings.OutlierEliminatingUsed)
+        if (settings.OutlierEliminatingUsed || settings.SmoothingUsed)
             TRY(replaceOutliers(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
-                                settings.OutlierEliminatingWidth));
+                                outlierWidth));
         return settings.SmoothingUsed ? smoothInput(surface->JobQueue, frame, settings.SmoothingWidth, spare)
                                       : 1;
     };

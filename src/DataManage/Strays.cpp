@@ -86,32 +86,18 @@ private:
     Buffer<z64s> strays_[bands];
 };
 
-// `values` are those of all pixels.
-zResult replaceStrays(RvoJobQueue* queue, SensorPoints& points, const Map<z16s>& values, z16s missing,
-                      zPoint3d64f scale) {
-    points.columns = points.stride = values.columns;
-    points.rows = values.rows;
-    points.scale = scale;
-    StrayFinder strays;
-    TRY(strays.find(queue, points));
-    strays.replace(values.data, missing);
-    return 1;
-}
-
 }
 
 zResult leaveOutStrays(RvoJobQueue* queue, const Map<z16s>& heights, zPoint3d64f scale) {
     SensorPoints points;
     points.heights = heights.data;
-    return replaceStrays(queue, points, heights, noHeight, scale);
-}
-
-zResult leaveOutStrays(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                       zPoint3d64f scale) {
-    SensorPoints points;
-    points.workingHeights = heights.data;
-    points.mask = mask.data;
-    return replaceStrays(queue, points, mask, 0, scale);
+    points.columns = points.stride = heights.columns;
+    points.rows = heights.rows;
+    points.scale = scale;
+    StrayFinder strays;
+    TRY(strays.find(queue, points));
+    strays.replace(heights.data, noHeight);
+    return 1;
 }
 
 zResult leaveOutStrays(RvoJobQueue* queue, SensorPoints& map, Buffer<z16s>& copy) {

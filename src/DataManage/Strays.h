@@ -7,9 +7,6 @@
 
 // `scale` is that of the map. Nothing else changes.
 zResult leaveOutStrays(RvoJobQueue* queue, const Map<z16s>& heights, zPoint3d64f scale);
-// Takes them out of the mask of a working map.
-zResult leaveOutStrays(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask,
-                       zPoint3d64f scale);
 
 // For a whole map that stays as it is: `copy` gets its heights or its mask without them, and the map has
 // these. Without strays it keeps its own.
