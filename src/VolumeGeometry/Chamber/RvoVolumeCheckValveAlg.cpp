@@ -42,15 +42,14 @@ public:
         constexpr z64f fewest = 5;
         while (first_ < heights_.size() && !(heights_[first_] >= height)) ++first_;
         if (first_ == heights_.size()) return unknown;
-        z64f n = 0, x = 0, z = 0, xx = 0, xz = 0, lowest = HUGE_VAL;
+        z64f n = 0, x = 0, z = 0, xx = 0, xz = 0;
         for (z64s i = std::max<z64s>(first_ - near, 0); i < std::min(first_ + near, heights_.size()); ++i) {
             if (std::isnan(heights_[i])) continue;
             const z64f at = z64f(i - first_), h = heights_[i] - height;
-            lowest = std::min(lowest, h);
             n += 1, x += at, z += h, xx += at * at, xz += at * h;
         }
         const z64f slope = (n * xz - x * z) / (n * xx - x * x), at = (x - z / slope) / n;
-        if (n < fewest || lowest >= 0 || !(slope > 0) || !(std::abs(at) <= near)) return unknown;
+        if (n < fewest || !(slope > 0) || !(std::abs(at) <= near)) return unknown;
         return from_ + z64f(first_) + at;
     }
 

@@ -174,6 +174,11 @@ TEST_F(ChamberCheck, RefusesWhatItDoesNotSee) {
     EXPECT_EQ(RvoVolumeCheckAlg_Volume(alg), 0);
     EXPECT_NE(RvoVolumeCheckAlg_ReplaceTemplateData(alg), 1) << "the map of the chamber before";
 
+    // It lies half outside the scan, and a hole in the deck doesn't.
+    scan.spoil = nullptr;
+    see([&](z64f x, z64f y) { return std::hypot(x + 30, y) < 3 ? -5 : chamber.height(x - 25, y, false); });
+    EXPECT_NE(run(), 1);
+
     // One side of the roof is the largest plane.
     loseWhere([](z64f, z64f y) { return std::abs(y) > 32; });
     see(chamber);
