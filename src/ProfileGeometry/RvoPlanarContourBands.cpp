@@ -3,12 +3,15 @@
 // chosen.
 #include "ProfileGeometry/RvoPlanarContour.x.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/LabelGrowth.h"
 #include "Filtering/RawHeights.h"
-#include "SurfaceGeometry/FrameNormals.h"
+#include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/ConnectedAreas.h"
+#include "Utilities/PlaneFit.h"
+#include "Utilities/Vector.h"
 
 namespace planarContour {
 
@@ -75,14 +78,11 @@ zResult Maps::findAreas() {
     const z64s rows = heights.rows, columns = heights.columns;
     const z32u step = z32u(std::clamp<z64s>(largestStep(tool), 0, std::numeric_limits<z32s>::max()));
     const z32f most = steepest * z32f(tool->scale.x / tool->scale.z);
-    Owned<zArray2> regular, made;
-    z64f noise = 0;
-    TRY(leaveOutOutliers(queue, heights, marks, regular, &noise));
+    Owned<zArray2> made;
     TRY(makeMap<z8u>(made, rows, columns));
-    const Map<z16s> mask = mapOf<z16s>(regular);
     const Map<z8u> isSmooth = mapOf<z8u>(made);
     TRY(runInBands(queue, margin, rows - margin, [&](z64s row) {
-        const z16s* const valid = mask.row(row);
+        const z16s* const valid = marks.row(row);
         const z32s* const height = heights.row(row);
         z8u* const smooth = isSmooth.row(row);
         for (z64s x = margin; x < columns - margin; ++x)
