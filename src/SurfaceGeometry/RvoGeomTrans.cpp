@@ -254,23 +254,27 @@ void turnToReference(Frames& frames, const Elements& elements) {
     if (std::abs(turn) > least) frames.measured = frames.measured * aboutZ(-std::arg(turn));
 }
 
-// The shift that brings points nearest to planes, by least squares.
-class ShiftFit {
+// Least squares for the three numbers of a motion.
+class MotionFit {
 public:
-    void add(zPoint3d64f normal, zPoint3d64f distance, z64f weight) {
-        const z64f n[] = {normal.x, normal.y, normal.z};
-        for (z32s i = 0; i < 9; ++i) matrix_[i] += weight * n[i / 3] * n[i % 3];
-        right_ += weight * dot(normal, distance) * normal;
+    void add(zPoint3d64f terms, z64f value, z64f weight) {
+        const z64f t[] = {terms.x, terms.y, terms.z};
+        for (z32s i = 0; i < 9; ++i) matrix_[i] += weight * t[i / 3] * t[i % 3];
+        right_ += weight * value * terms;
     }
-    // Leaves out directions that only noise would tell.
-    zResult solve(zPoint3d64f& shift) {
+    // Leaves out the directions that only noise would tell, and counts them.
+    zResult solve(zPoint3d64f& motion, z32s& open) {
         constexpr z64f leastWeight = 0.003; // of an element that is inclined by 3 degrees
         z64f v[9];
         TRY(RvoGeomMath_JacobiEigen(matrix_, v, 1e-15, 3, 1000));
-        shift = {};
+        motion = {};
+        open = 0;
         for (z32s i = 0; i < 3; ++i) {
             const zPoint3d64f direction = {v[i], v[3 + i], v[6 + i]};
-            if (matrix_[4 * i] > leastWeight) shift += dot(direction, right_) / matrix_[4 * i] * direction;
+            if (matrix_[4 * i] > leastWeight)
+                motion += dot(direction, right_) / matrix_[4 * i] * direction;
+            else
+                ++open;
         }
         return 1;
     }
@@ -285,62 +289,28 @@ zResult shiftToReference(Frames& frames, const Elements& elements) {
         const Pair position = frames.pointInside(positionOf(item));
         return position.reference - position.measured;
     };
-    ShiftFit fit;
+    MotionFit fit;
+    const auto bringNearer = [&](const RvoElementItem* item, zPoint3d64f along, z64f weight) {
+        fit.add(along, dot(along, distanceOf(item)), weight);
+    };
     for (const RvoElementItem* plane : elements.planes)
-        fit.add(frames.vectorInside(normalOf(plane)).reference, distanceOf(plane), 1);
+        bringNearer(plane, frames.vectorInside(normalOf(plane)).reference, 1);
     for (const RvoElementItem* line : elements.lines) {
         const zPoint3d64f direction = directionInside(frames, line).reference;
-        fit.add({-direction.y, direction.x, 0}, distanceOf(line), lineWeight);
+        bringNearer(line, {-direction.y, direction.x, 0}, lineWeight);
     }
     for (const RvoElementItem* circle : elements.circles)
         for (const zPoint3d64f axis : {zPoint3d64f{1, 0, 0}, zPoint3d64f{0, 1, 0}})
-            fit.add(axis, distanceOf(circle), 1);
+            bringNearer(circle, axis, 1);
     zPoint3d64f shift;
-    TRY(fit.solve(shift));
+    z32s open = 0;
+    TRY(fit.solve(shift, open));
     frames.moveBy({-shift, {}});
     return 1;
 }
 
 // The turn and the shift in the plane that lay the ends of the lines on their references, and the circles,
 // too. The directions of short lines are rough: two that lie apart tell more by where they are.
-class InPlaneFit {
-public:
-    // `measured` moves along `normal` by the distance from its reference.
-    void add(zPoint3d64f measured, zPoint3d64f reference, zPoint3d64f normal, z64f weight) {
-        const z64f terms[] = {normal.x, normal.y, (measured.x * normal.y - measured.y * normal.x) / size_};
-        const z64f distance = dot(normal, reference - measured);
-        for (z32s i = 0; i < 3; ++i) {
-            right_[i] += weight * terms[i] * distance;
-            for (z32s k = 0; k < 3; ++k) matrix_[3 * i + k] += weight * terms[i] * terms[k];
-        }
-    }
-    // Leaves out the directions that the elements leave open, and counts them.
-    zResult solve(RvoTransform3D& motion, z32s& open) {
-        constexpr z64f leastWeight = 0.003;
-        z64f v[9], x[3] = {};
-        TRY(RvoGeomMath_JacobiEigen(matrix_, v, 1e-15, 3, 1000));
-        open = 0;
-        for (z32s i = 0; i < 3; ++i) {
-            if (!(matrix_[4 * i] > leastWeight)) {
-                ++open;
-                continue;
-            }
-            const z64f way =
-                (v[i] * right_[0] + v[3 + i] * right_[1] + v[6 + i] * right_[2]) / matrix_[4 * i];
-            for (z32s k = 0; k < 3; ++k) x[k] += way * v[3 * k + i];
-        }
-        motion = aboutZ(x[2] / size_);
-        motion.tx = x[0];
-        motion.ty = x[1];
-        return 1;
-    }
-    explicit InPlaneFit(z64f size) : size_(size) {}
-
-private:
-    z64f size_; // by which turns count as lengths
-    z64f matrix_[9] = {}, right_[3] = {};
-};
-
 zResult fitInPlane(Frames& frames, const Elements& elements, z32s& open) {
     constexpr z32s rounds = 3;
     z64f size = 1e-3;
@@ -349,21 +319,28 @@ zResult fitInPlane(Frames& frames, const Elements& elements, z32s& open) {
             size = std::max(size, lengthOf(frames.pointInside(positionOf(item)).measured));
     for (const RvoElementItem* line : elements.lines) size = std::max(size, 0.5 * lineOf(*line).length);
     for (z32s round = 0; round < rounds; ++round) {
-        InPlaneFit fit(size);
+        MotionFit fit;
+        const auto add = [&](zPoint3d64f measured, zPoint3d64f reference, zPoint3d64f normal, z64f weight) {
+            const z64f byTurn = (measured.x * normal.y - measured.y * normal.x) / size; // counts as a length
+            fit.add({normal.x, normal.y, byTurn}, dot(normal, reference - measured), weight);
+        };
         for (const RvoElementItem* line : elements.lines) {
             const Pair position = frames.pointInside(positionOf(line)), along = directionInside(frames, line);
             const zPoint3d64f normal = {-along.reference.y, along.reference.x, 0};
             for (const z64f half : {-0.5, 0.5})
-                fit.add(position.measured + half * lineOf(*line).length * along.measured, position.reference,
-                        normal, 0.5 * lineWeight);
+                add(position.measured + half * lineOf(*line).length * along.measured, position.reference,
+                    normal, 0.5 * lineWeight);
         }
         for (const RvoElementItem* circle : elements.circles) {
             const Pair position = frames.pointInside(positionOf(circle));
             for (const zPoint3d64f axis : {zPoint3d64f{1, 0, 0}, zPoint3d64f{0, 1, 0}})
-                fit.add(position.measured, position.reference, axis, 1);
+                add(position.measured, position.reference, axis, 1);
         }
-        RvoTransform3D motion;
-        TRY(fit.solve(motion, open));
+        zPoint3d64f by;
+        TRY(fit.solve(by, open));
+        RvoTransform3D motion = aboutZ(by.z / size);
+        motion.tx = by.x;
+        motion.ty = by.y;
         frames.measured = frames.measured * rigidInverse(motion);
     }
     return 1;
