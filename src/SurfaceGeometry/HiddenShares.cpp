@@ -19,8 +19,8 @@ public:
           heights_(run.heights()) {}
 
     zResult find(Buffer<HiddenShare>& hidden) {
-        constexpr z64f tolerated = 0.08, toleratedGap = 0.03; // of a part
-        for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_, &shadows_})
+        constexpr z64f tolerated = 0.08; // of a part
+        for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_})
             TRY(counts->allocate(run_.parts.size()));
         countFilled();
         Buffer<z64s> lastAbove; // in each column
@@ -36,9 +36,8 @@ public:
         for (z64s i = 0; i < run_.parts.size(); ++i) {
             if (run_.parts[i].pixels <= 0) continue; // it was the side of another one
             const z64f pixels = run_.parts[i].pixels, beside = std::max(alongRows_[i], alongColumns_[i]),
-                       face = (filled_[i] + beside) / (pixels + beside);
-            if (face > tolerated || beside > toleratedGap * pixels)
-                TRY(hidden.append({z32s(i), face, shadows_[i] > narrow}));
+                       share = (filled_[i] + beside) / (pixels + beside);
+            if (share > tolerated) TRY(hidden.append({z32s(i), share}));
         }
         std::stable_sort(hidden.begin(), hidden.end(),
                          [](const HiddenShare& a, const HiddenShare& b) { return a.share > b.share; });
@@ -71,16 +70,13 @@ private:
         const z64f pitch = stride == 1 ? run_.scale.x : run_.scale.y,
                    rise = (z64f(heights_.data[pixel]) - heights_.data[before]) * run_.scale.z;
         if (z64f(width) * pitch >= longest * std::abs(rise)) return;
-        const z32s lower = labels_.data[rise > 0 ? before : pixel] - 1;
-        hidden[lower] += z32s(width);
-        shadows_[lower] += labels_.data[before] != labels_.data[pixel];
+        hidden[labels_.data[rise > 0 ? before : pixel] - 1] += z32s(width);
     }
 
     const Segmentation& run_;
     Map<z16s> labels_, seen_;
     Map<z32s> heights_;
     Buffer<z32s> filled_, alongRows_, alongColumns_;
-    Buffer<z32s> shadows_; // lines through one, up to another part
 };
 
 }

@@ -5,8 +5,7 @@
 
 struct HiddenShare {
     z32s part;
-    z64f share;      // by which its area may be off
-    bool mayBePiece; // of the part beyond a shadow
+    z64f share; // by which its area may be off
 };
 
 // Only what matters, the most first.

@@ -359,11 +359,8 @@ zResult tellHidden(const Segmentation& run) {
         TRY(zStrPrintf(next, sizeof next, " and %d more", z32s(hidden.size() - mostNames)));
         TRY(zStrCat(list, sizeof list, next));
     }
-    if (std::ranges::any_of(hidden, &HiddenShare::mayBePiece))
-        return warn(run.item,
-                    "\"%s\": some parts can't be seen whole. Their count, areas and volumes may be off: %s.",
-                    list);
-    return warn(run.item, "\"%s\": some parts can't be seen whole. Their areas and volumes may be off: %s.",
+    return warn(run.item,
+                "\"%s\": some parts can't be seen whole. Their count, areas and volumes may be off: %s.",
                 list);
 }
 
