@@ -65,6 +65,11 @@ struct Hole {
     Buffer<HolePoint> points; // below it; of large holes a part, evenly spread
     Wall mouth, cone, cylinder;
 
+    // How far the points of a wall lie off it.
+    z64f limitFor(z64f deviation) const {
+        constexpr z64f deviations = 3, exact = 0.02; // the latter in pixels: simulated scans have no noise
+        return std::max(deviations * deviation, exact * pixel);
+    }
     HolePoint pointAt(z64s row, z64s column) const {
         const zPoint3d64f p =
             pointToInner(frame, {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
@@ -223,10 +228,9 @@ struct WallSums {
 // Fits the wall to the points between two depths that lie near it.
 zResult fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
     constexpr z32s mostRounds = 40;
-    constexpr z64f start = 2, deviations = 3, exact = 0.02,
-                   roughest = 0.3; // but for `deviations`, of a pixel
+    constexpr z64f roughest = 0.3; // pixels
     constexpr z64s fewest = 100;
-    z64f limit = start * hole.pixel;
+    z64f limit = 2 * hole.pixel;
     z64s last = 0;
     wall.isFound = false;
     for (z32s round = 0; round < mostRounds; ++round) {
@@ -260,7 +264,7 @@ zResult fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
         const bool isSettled =
             std::abs(total.count - last) <= total.count / 1000 && std::abs(by[0]) < 1e-5 * hole.pixel;
         last = total.count;
-        limit = std::max(deviations * wall.deviation, exact * hole.pixel);
+        limit = hole.limitFor(wall.deviation);
         if (isSettled) break;
     }
     const z64f across = wall.deviation / std::sqrt(1 + wall.slope * wall.slope); // the wall
@@ -270,8 +274,7 @@ zResult fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
 
 // How many points each layer has near the wall, from depth 0 down. Layers are a pixel thick.
 zResult countLayers(const Hole& hole, const Wall& wall, Buffer<z64f>& counts) {
-    constexpr z64f deviations = 4, exact = 0.05;
-    const z64f limit = std::max(deviations * wall.deviation, exact * hole.pixel);
+    const z64f limit = hole.limitFor(wall.deviation);
     z64f deepest = 0;
     for (const HolePoint& p : hole.points)
         if (std::abs(wall.residual(p)) <= limit) deepest = std::min(deepest, p.z);
@@ -283,7 +286,7 @@ zResult countLayers(const Hole& hole, const Wall& wall, Buffer<z64f>& counts) {
 
 // The depth at which the layers below the middle of the fullest ones end. `least` is the share of a full
 // layer that a wall still has.
-zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least, z64s fewestLayers) {
+zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
     Buffer<z64f> counts, sorted;
     TRY(countLayers(hole, wall, counts));
     for (const z64f count : counts)
@@ -295,41 +298,34 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least, z64s fewestLayers
     z64f* const median = sorted.begin() + sorted.size() * 3 / 4;
     std::nth_element(sorted.begin(), median, sorted.end());
     const z64f full = *median;
-    z64s layer = 0, filled = 0;
+    z64s layer = 0;
     while (layer < counts.size() && counts[layer] < full / 2) ++layer;
-    const z64s first = layer;
     while (layer + 1 < counts.size() && counts[layer + 1] >= full * least) ++layer;
     const auto share = [&](z64s of) { return of < counts.size() ? std::min(counts[of] / full, 1.0) : 0.0; };
-    filled = layer - first + 1;
     wall.lower = -hole.pixel * (z64f(layer) + (least < 0.5 ? 1 : share(layer) + share(layer + 1)));
-    wall.isFound = wall.isFound && filled >= fewestLayers;
     return 1;
 }
 
-// Fits a cone to the points near the lines from the mouth that most of them lie on. One that doesn't begin at
-// the mouth is the tip that a drill has left: then the next line is tried.
+// Fits a cone to the points near the line from the mouth that most of them lie on. One that doesn't begin at
+// the mouth is the tip that a drill has left.
 zResult findCone(Hole& hole) {
     constexpr z32s steepest = 15, flattest = 80, step = 3; // degrees from the axis
-    constexpr z32s lines = (flattest - steepest) / step + 1, tries = 6;
-    constexpr z64f near = 1.5, atMouth = 2, leastSlope = 0.25; // the first two in pixels
+    constexpr z32s lines = (flattest - steepest) / step + 1;
+    constexpr z64f near = 1.5, leastSlope = 0.25; // the first in pixels
     constexpr z64f broken = 0.12; // of the mouth's radius: edges are rounded, chamfered or have a burr
-    const z64f reach = std::max(atMouth * hole.pixel, broken * hole.mouth.radius);
     Wall guesses[lines];
-    z64s counts[lines] = {};
+    z64f counts[lines] = {}; // the flatter a line, the fewer points of an upright wall lie near it
     TRY(runInBands(hole.queue, lines, [&](z64s i) {
         guesses[i] = hole.mouth;
         guesses[i].slope = std::tan(z64f(steepest + i * step) * std::numbers::pi / 180);
         for (const HolePoint& p : hole.points)
-            counts[i] += p.z < -2 * hole.pixel && std::abs(guesses[i].residual(p)) < near * hole.pixel;
+            if (std::abs(guesses[i].residual(p)) < near * hole.pixel) counts[i] += guesses[i].slope;
     }));
-    for (z32s i = 0; i < tries && !hole.cone.isFound; ++i) {
-        z64s* const most = std::max_element(counts, counts + lines);
-        hole.cone = guesses[most - counts];
-        *most = -1;
-        TRY(fitWall(hole, hole.cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel));
-        hole.cone.isFound = hole.cone.isFound && hole.cone.slope > leastSlope &&
-                            std::abs(hole.cone.radius - hole.mouth.radius) < reach;
-    }
+    Wall& cone = hole.cone;
+    cone = guesses[std::max_element(counts, counts + lines) - counts];
+    TRY(fitWall(hole, cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel));
+    cone.isFound = cone.isFound && cone.slope > leastSlope &&
+                   std::abs(cone.radius - hole.mouth.radius) < broken * hole.mouth.radius;
     return 1;
 }
 
@@ -358,7 +354,6 @@ zResult guessCylinder(const Hole& hole, z64f upper, Wall& cylinder) {
 // One axis for both walls.
 void joinAxes(Hole& hole) {
     constexpr z32s rounds = 10;
-    constexpr z64f deviations = 3, exact = 0.02;
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
     if (!cone.isFound || !cylinder.isFound) return;
     cone.x = cylinder.x, cone.y = cylinder.y, cone.leanX = cylinder.leanX, cone.leanY = cylinder.leanY;
@@ -387,24 +382,22 @@ void joinAxes(Hole& hole) {
             wall->x += by[3], wall->y += by[4], wall->leanX += by[5], wall->leanY += by[6];
         }
         for (const z32s i : {0, 1})
-            limits[i] =
-                std::max(deviations * std::sqrt(squares[i] / std::max(counts[i], 1.0)), exact * hole.pixel);
+            limits[i] = hole.limitFor(std::sqrt(squares[i] / std::max(counts[i], 1.0)));
     }
 }
 
 zResult findWalls(Hole& hole) {
     constexpr z64f everywhere = std::numeric_limits<z64f>::max(), whole = 0.5, partly = 0.05;
-    constexpr z64s coneLayers = 6, boreLayers = 10; // at least
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
     TRY(findCone(hole));
-    if (cone.isFound) TRY(findLowerEnd(hole, cone, whole, coneLayers));
+    if (cone.isFound) TRY(findLowerEnd(hole, cone, whole));
 
     cylinder = cone.isFound ? cone : hole.mouth;
     cylinder.slope = cylinder.leanX = cylinder.leanY = 0;
     const z64f upper = cone.isFound ? cone.lower - hole.pixel : -hole.pixel;
     TRY(guessCylinder(hole, upper, cylinder));
     TRY(fitWall(hole, cylinder, false, -everywhere, upper));
-    if (cylinder.isFound) TRY(findLowerEnd(hole, cylinder, partly, boreLayers));
+    if (cylinder.isFound) TRY(findLowerEnd(hole, cylinder, partly));
     if (hole.mode == RvoDrilledHoleMode_CommonAxis) joinAxes(hole);
     if (cone.isFound && cylinder.isFound) cone.lower = (cylinder.radius - cone.radius) / cone.slope;
     cylinder.upper = cone.isFound ? cone.lower : 0;
