@@ -5,7 +5,6 @@
 #include "ProfileGeometry/RvoBandContour.x.h"
 
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 #include "Utilities/AngleTable.h"
@@ -99,12 +98,11 @@ zResult Outline::findRegions(bool& found) {
     const z64s rows = run.mask.rows, columns = run.mask.columns;
     found = rows > 2 && columns > 2;
     if (!found) return 1;
-    z64f noise = 0;
-    TRY(leaveOutOutliers(run.queue, run.heights, run.mask, regular, &noise));
     HeightLevels levels;
     TRY(findHeightLevels(run.queue, run.heights, run.mask, levels));
     found = levels.count > 0;
     if (!found) return 1;
+    regular = std::move(levels.regular);
     const Map<z16s> labels = mapOf<z16s>(levels.labels);
     TRY(runInBands(run.queue, rows, [&](z64s row) {
         for (z64s column = 0; column < columns; ++column) {
@@ -116,7 +114,7 @@ zResult Outline::findRegions(bool& found) {
         }
     }));
     TRY(keepPart(run, labels, &field));
-    TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, noise, labels));
+    TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, levels.noise, labels));
     TRY(regions.find(labels, partHole));
     struct Middle {
         z64f x = 0, y = 0, count = 0;

@@ -183,9 +183,8 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     levels.plane = main.plane;
     levels.deviation = main.deviation;
 
-    Owned<zArray2> regular; // stray heights would fill the valleys
-    TRY(findRegularPixels(queue, heights, mask, 0, regular, nullptr));
-    const Map<z16s> counted = mapOf<z16s>(regular);
+    TRY(findRegularPixels(queue, heights, mask, 0, levels.regular, &levels.noise));
+    const Map<z16s> counted = mapOf<z16s>(levels.regular); // stray heights would fill the valleys
     const Bins bins{std::max(toInt32(main.deviation / 6), 1)};
     Buffer<Histogram> histogram;
     TRY(histogram.allocate(1));

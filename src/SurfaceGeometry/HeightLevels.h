@@ -18,7 +18,9 @@ struct HeightLevels {
     FittedPlane plane;  // the main plane: heights in steps over columns and rows
     z64f deviation = 0; // of the heights on it, steps
     z64f stair = 1;     // what the sensor rounds heights to, steps
+    z64f noise = 0;     // of single heights, steps
     z32s count = 0;
+    Owned<zArray2> regular;   // z16s: 1 in the valid pixels without strays
     Owned<zArray2> labels;    // z16s: 1 for the lowest level to `count`; 0 without data, and where few lie
     Buffer<zPoint32s> ranges; // of each level: heights above the plane from x to y - 1, steps
 
