@@ -66,8 +66,6 @@ struct SegmentRun {
 
 // Finds connected areas with one direction of their normals. Without any, the mask shows the directions.
 zResult findSegments(SegmentRun& run, z32s smoothWidth, bool& found);
-// Makes segments of the large areas that others have rejected: beyond a low step or a shallow edge.
-zResult splitSegments(SegmentRun& run, bool& found);
 
 // All of it: finds the segments and their planes. These functions leave no valid segment when there is no
 // plane.

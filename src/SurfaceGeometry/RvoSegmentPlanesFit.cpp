@@ -402,16 +402,11 @@ zResult spreadPlanes(SegmentRun& run) {
 }
 
 zResult findPlanes(SegmentRun& run, z32s smoothWidth) {
-    constexpr z32s mostRounds = 8;
     bool found = false;
     TRY(findSegments(run, smoothWidth, found));
-    for (z32s round = 1; found; ++round) {
-        TRY(refinePlanes(run));
-        TRY(spreadPlanes(run));
-        found = false;
-        if (round < mostRounds) TRY(splitSegments(run, found));
-    }
-    return 1;
+    if (!found) return 1;
+    TRY(refinePlanes(run));
+    return spreadPlanes(run);
 }
 
 zResult describeAreas(SegmentRun& run) {

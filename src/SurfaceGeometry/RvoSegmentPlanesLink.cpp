@@ -135,12 +135,14 @@ zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
 
 // ---- areas
 
-template <class ClassOf> zResult addSegments(SegmentRun& run, bool& found, ClassOf&& classOf) {
+}
+
+zResult findSegments(SegmentRun& run, z32s smoothWidth, bool& found) {
+    TRY(classifyPixels(run, smoothWidth));
     const Map<z16s>& labels = run.labels;
     ConnectedAreas areas;
-    TRY(areas.find(labels.rows, labels.columns, [&](z64s y, z64s x) { return classOf(labels.at(y, x)); }));
-    const z64s first = std::max<z64s>(run.segments.size(), 1);
-    z64s end = first;
+    TRY(areas.find(labels.rows, labels.columns, [&](z64s y, z64s x) { return labels.at(y, x); }));
+    z64s end = 1;
     const z64s fewest = run.fewestInside();
     Buffer<z16s> numbers;
     TRY(numbers.allocate(areas.count()));
@@ -148,26 +150,14 @@ template <class ClassOf> zResult addSegments(SegmentRun& run, bool& found, Class
         const bool isLarge = areas.classOf(i) > 0 && areas.size(i) > fewest && end <= mostSegments;
         numbers[i] = isLarge ? z16s(end++) : noSegment;
     }
-    found = end > first;
+    found = end > 1;
     if (!found) return 1;
     TRY(run.segments.resize(end));
-    for (z64s i = first; i < end; ++i) run.segments[i].valid = true;
+    for (z64s i = 1; i < end; ++i) run.segments[i].valid = true;
     return runInBands(run.queue, run.heights.rows, [&](z64s firstRow, z64s lastRow) -> zResult {
         areas.forEachStretch(firstRow, lastRow, [&](z64s y, z64s from, z64s to, z64s area) {
             std::fill(labels.row(y) + from, labels.row(y) + to, numbers[area]);
         });
         return 1;
     });
-}
-
-}
-
-zResult findSegments(SegmentRun& run, z32s smoothWidth, bool& found) {
-    TRY(classifyPixels(run, smoothWidth));
-    return addSegments(run, found, [](z16s label) { return label; });
-}
-
-zResult splitSegments(SegmentRun& run, bool& found) {
-    return addSegments(run, found,
-                       [](z16s label) { return label < 0 && label != noSegment ? z16s(-label) : z16s(0); });
 }
