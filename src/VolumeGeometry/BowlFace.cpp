@@ -1,6 +1,5 @@
 #include "VolumeGeometry/BowlFace.x.h"
 
-#include "Filtering/PixelNoise.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/SurfaceFit.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
@@ -19,27 +18,16 @@ struct FaceForm {
 };
 
 // The plane through a bowed face lies above or below it at the rim of a bowl. Takes the form of the face off
-// all heights, unless it would go far up or down where no face is.
+// all heights.
 zResult straightenFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks,
                        z64f& deviation) {
-    constexpr z32s rounds = 10;
-    constexpr z64f rough = 2, deep = 20, beside = 5, outlier = 3, honest = 0.7;
-    constexpr z64s fewest = 100; // pixels
-    z64f noise = deviation;
-    TRY(findPixelNoise(heights, marks, {0, 0, z32s(heights.columns), z32s(heights.rows)}, 1, &noise));
-    z64s below = 0;
-    for (z64s i = 0; i < heights.count(); ++i) below += marks.data[i] && heights.data[i] < -deep * deviation;
-    if (deviation < rough * noise || below < fewest)
-        return 1; // beside a shallow bowl its slope does the same
-    const PixelGrid grid = centredGrid(heights.rows, heights.columns, 1, 1);
+    constexpr z32s rounds = 6;
+    constexpr z64f beside = 5, outlier = 3;
+    constexpr z64s enough = 200000; // pixels
+    PixelGrid grid = centredGrid(heights.rows, heights.columns, 1, 1);
+    grid.stepY = heights.count() / enough + 1;
     FaceForm form;
-    z64f spread = deviation, limit = beside * deviation, highestOn = 0, highestOff = 0;
-    const auto visit = [&](auto&& work) { // work(distance from the form, height of the form)
-        for (z64s y = 0; y < heights.rows; ++y)
-            for (z64s x = 0; x < heights.columns; ++x)
-                if (const z64f height = form.at(grid.x(x), grid.y(y)); marks.at(y, x))
-                    work(heights.at(y, x) - height, height);
-    };
+    z64f limit = beside * deviation;
     for (z32s round = 0; round < rounds; ++round) {
         SurfaceFit fit(2);
         TRY(fit.sumGrid(queue, grid, [&](z64s y, z64s first, z64s count, SampleBlock& block) {
@@ -52,18 +40,14 @@ zResult straightenFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z
         }));
         if (!fit.solve(0, form.terms)) return 1;
         z64f squares = 0, count = 0;
-        visit([&](z64f distance, z64f) {
-            if (std::abs(distance) < limit) squares += distance * distance, ++count;
-        });
-        spread = std::sqrt(squares / std::max(count, 1.0));
-        limit = std::max(outlier * spread, 1.0);
+        for (z64s y = 0; y < heights.rows; y += grid.stepY)
+            for (z64s x = 0; x < heights.columns; ++x)
+                if (const z64f distance = heights.at(y, x) - form.at(grid.x(x), grid.y(y));
+                    marks.at(y, x) && std::abs(distance) < limit)
+                    squares += distance * distance, ++count;
+        deviation = std::sqrt(squares / std::max(count, 1.0));
+        limit = std::max(outlier * deviation, 1.0);
     }
-    visit([&](z64f distance, z64f height) {
-        z64f& highest = std::abs(distance) < 2 * limit ? highestOn : highestOff;
-        highest = std::max(highest, std::abs(height));
-    });
-    if (spread > honest * deviation || highestOff > highestOn) return 1;
-    deviation = spread;
     return runInBands(queue, heights.rows, [&](z64s y) {
         for (z64s x = 0; x < heights.columns; ++x)
             heights.at(y, x) = roundHeight(heights.at(y, x) - form.at(grid.x(x), grid.y(y)));
@@ -75,7 +59,6 @@ zResult straightenFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z
 // frequent one. `deviation`, in steps, becomes theirs, and heights count from the face.
 zResult findFaceBeside(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation) {
     constexpr z32s rounds = 4, bins = 160, window = 8;
-    constexpr z64f honest = 0.7;
     for (z32s round = 0; round < rounds && deviation > 1; ++round) {
         const z64f reach = 4 * deviation, width = 2 * reach / bins;
         z64s counts[bins] = {};
@@ -95,7 +78,6 @@ zResult findFaceBeside(const Map<z32s>& heights, const Map<z16s>& marks, z64f& d
             squares += z64f(counts[i]) * off * off, above += z64f(counts[i]);
         }
         const z64f spread = std::sqrt(squares / std::max(above, 1.0));
-        if (round == 0 && spread > honest * deviation) return 1;
         PlaneSums sums;
         FittedPlane face;
         for (z64s y = 0; y < heights.rows; ++y)
@@ -113,9 +95,14 @@ zResult findFaceBeside(const Map<z32s>& heights, const Map<z16s>& marks, z64f& d
 
 }
 
+// Beside a shallow bowl its slope looks like the form of a bowed face.
 zResult levelFace(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation) {
-    TRY(straightenFace(queue, heights, marks, deviation));
-    return findFaceBeside(heights, marks, deviation);
+    constexpr z64f deep = 20;
+    constexpr z64s fewest = 100; // pixels
+    z64s below = 0;
+    for (z64s i = 0; i < heights.count(); ++i) below += marks.data[i] && heights.data[i] < -deep * deviation;
+    return below < fewest ? findFaceBeside(heights, marks, deviation)
+                          : straightenFace(queue, heights, marks, deviation);
 }
 
 zResult findFaceAbove(const Map<z32s>& heights, const Map<z16s>& marks, z64f& deviation, bool& isFound) {
