@@ -59,8 +59,10 @@ public:
 
     // Leaves the line's points before *end, and those too close to it for another one before *next.
     zResult find(EdgeLine* line, z64s* end, z64s* next, bool& isFound) {
+        bool isTried = false;
         isFound = false;
-        if (!try_(line)) return 1;
+        TRY(tryLines(line, isTried));
+        if (!isTried) return 1;
         bool isValid = fit(*line, 3);
         z64s before = -1;
         for (z32s pass = 0; pass < 20 && isValid && count_ != before; ++pass) {
@@ -114,15 +116,18 @@ private:
     }
 
     // Through the two points with most weight beside their line.
-    bool try_(EdgeLine* line) {
+    zResult tryLines(EdgeLine* line, bool& isTried) {
         constexpr z64s sampleSize = 1500, trials = 4000, draws = 100000;
         constexpr z64f closest = 5, reach = 1.5;
         const z64s count = points_.size() - first_;
-        if (count < shortest) return false;
+        if (count < shortest) return 1;
+        Buffer<EdgePoint> sample;
+        const z64f step = std::max(z64f(count) / sampleSize, 1.0);
+        for (z64f place = 0; place < z64f(count); place += step)
+            TRY(sample.append(points_[first_ + z64s(place)]));
         Draw draw;
         z64f most = 0;
         z64s tried = 0;
-        const z64f step = std::max(z64f(count) / sampleSize, 1.0);
         for (z64s i = 0; i < draws && tried < trials; ++i) {
             const EdgePoint &a = points_[first_ + draw(count)], &b = points_[first_ + draw(count)];
             const z64f dx = b.x - a.x, dy = b.y - a.y, length = std::hypot(dx, dy);
@@ -132,8 +137,7 @@ private:
             if (!isAlong(a, normal) || !isAlong(b, normal)) continue;
             ++tried;
             z64f weight = 0;
-            for (z64f place = 0; place < z64f(count); place += step) {
-                const EdgePoint& p = points_[first_ + z64s(place)];
+            for (const EdgePoint& p : sample) {
                 const bool isNear = std::abs((p.x - a.x) * normal.x + (p.y - a.y) * normal.y) < reach;
                 weight += isNear && isAlong(p, normal) ? p.weight : 0;
             }
@@ -144,7 +148,8 @@ private:
             line->slope = line->alongX ? dy / dx : dx / dy;
             line->start = line->alongX ? a.y - line->slope * a.x : a.x - line->slope * a.y;
         }
-        return most > 0;
+        isTried = most > 0;
+        return 1;
     }
 
     bool belongs(const EdgeLine& line, const EdgePoint& p) const {

@@ -5,6 +5,7 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InfoManage/ToolParams/RvoEdgeParams.h"
 #include "Platform/Accessors.h"
+#include "Platform/Numbers.h"
 #include "ProfileGeometry/EdgeCourse.h"
 #include "ProfileGeometry/EdgeRim.h"
 #include "ProfileGeometry/StepPlace.h"
@@ -54,9 +55,9 @@ struct EdgeRun {
                 .x0 = maps.x0,
                 .y0 = maps.y0};
     }
-    zResult add(z64f x, z64f y, z64f directionX, z64f directionY, z64f weight) {
-        const z64f length = std::hypot(directionX, directionY), unit = length > 0 ? 1 / length : 0;
-        return points.append({x, y * maps.rowPitch(), directionX * unit, directionY * unit, weight});
+    EdgePoint pointAt(zPoint64f pixel, zPoint64f direction, z64f weight, z64f height = 0) const {
+        const z64f length = std::hypot(direction.x, direction.y), unit = length > 0 ? 1 / length : 0;
+        return {pixel.x, pixel.y * maps.rowPitch(), direction.x * unit, direction.y * unit, weight, height};
     }
 };
 
@@ -71,10 +72,19 @@ zResult fillLostLines(EdgeRun& run) {
     return 1;
 }
 
-// Calls work(y, x) for the pixels that may hold an edge.
-template <class Work> zResult visitPixels(const Map<z32s>& map, z64s away, Work&& work) {
-    for (z64s y = away; y < map.rows - away; ++y)
-        for (z64s x = away; x < map.columns - away; ++x) TRY(work(y, x));
+// Collects what find(y, x, points) adds for the pixels that may hold an edge, row by row.
+template <class Find> zResult collectPoints(EdgeRun& run, z64s away, Find&& find) {
+    constexpr z64s bandCount = 16;
+    const Map<z32s> heights = run.maps.heights();
+    Buffer<EdgePoint> found[bandCount];
+    TRY(runInBands(run.maps.queue, bandCount, away, std::max(heights.rows - away, away),
+                   [&](z64s begin, z64s end, z64s band) -> zResult {
+                       for (z64s y = begin; y < end; ++y)
+                           for (z64s x = away; x < heights.columns - away; ++x) TRY(find(y, x, found[band]));
+                       return 1;
+                   }));
+    for (const Buffer<EdgePoint>& points : found)
+        for (const EdgePoint& point : points) TRY(run.points.append(point));
     return 1;
 }
 
@@ -105,12 +115,12 @@ zResult findBorder(EdgeRun& run) {
     const Map<z16s> valid = mapOf<z16s>(cleaned);
     bridgeLostLines(valid, valid);
     TRY(keepMajority(run.maps.queue, valid, 2));
-    return visitPixels(heights, margin, [&](z64s y, z64s x) -> zResult {
+    return collectPoints(run, margin, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const z16s own = valid.at(y, x), right = valid.at(y, x + 1), below = valid.at(y + 1, x);
         if (own == right && own == below) return 1;
         const zPoint64f outwards = outwardsAt(valid, y, x);
-        if (own != right) TRY(run.add(z64f(x) + 0.5, z64f(y), outwards.x, outwards.y, 1));
-        if (own != below) TRY(run.add(z64f(x), z64f(y) + 0.5, outwards.x, outwards.y, 1));
+        if (own != right) TRY(points.append(run.pointAt({z64f(x) + 0.5, z64f(y)}, outwards, 1)));
+        if (own != below) TRY(points.append(run.pointAt({z64f(x), z64f(y) + 0.5}, outwards, 1)));
         return 1;
     });
 }
@@ -205,8 +215,8 @@ Gap findGap(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64s farthe
     const auto isMissing = [&](z64s step, z64s least) { // of five pixels along the edge
         z64s missing = 0;
         for (z64s i = -2; i <= 2; ++i) {
-            const z64s v = y + std::lround(ahead.y * z64f(step) + aside.y * z64f(i)),
-                       u = x + std::lround(ahead.x * z64f(step) + aside.x * z64f(i));
+            const z64s v = y + roundInt32(ahead.y * z64f(step) + aside.y * z64f(i)),
+                       u = x + roundInt32(ahead.x * z64f(step) + aside.x * z64f(i));
             if (v < 0 || u < 0 || v >= mask.rows || u >= mask.columns) return false;
             missing += mask.at(v, u) <= 0;
         }
@@ -276,7 +286,7 @@ zResult findShadowedSteps(EdgeRun& run, z64f slope, const z64f* templateAngle) {
     constexpr z64f wallWidth = 3;                        // that slopes see: pixels
     const Map<z16s> mask = run.mask();
     const zPoint3d64f& scale = run.maps.scale;
-    return visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult {
+    return collectPoints(run, 2 * margin, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const z16s* const at = &mask.at(y, x);
         const auto ends = [&](z64s step) {
             for (z64s i = 1; i <= least; ++i)
@@ -296,10 +306,9 @@ zResult findShadowedSteps(EdgeRun& run, z64f slope, const z64f* templateAngle) {
         if (drop < slope * reach * pitch) return 1;
         const zPoint64f step = run.edgeMaps().pixelStep(outwards);
         const z64f away = gap.begin - 0.5;
-        TRY(run.add(z64f(x) + away * step.x, z64f(y) + away * step.y, -outwards.x, -outwards.y,
-                    std::min(51.2 * steepness * steepness, 32767.0)));
-        run.points[run.points.size() - 1].height = drop;
-        return 1;
+        return points.append(run.pointAt({z64f(x) + away * step.x, z64f(y) + away * step.y},
+                                         {-outwards.x, -outwards.y},
+                                         std::min(51.2 * steepness * steepness, 32767.0), drop));
     });
 }
 
@@ -324,7 +333,8 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
     const Map<zPoint3d16s> steps = mapOf<zPoint3d16s>(made);
     const z64f slope = std::sqrt(threshold / 51.2); // the map has their squares
     const Map<z16s> mask = run.mask();
-    TRY(visitPixels(run.maps.heights(), 2 * margin, [&](z64s y, z64s x) -> zResult { // slopes are means
+    // Slopes are means.
+    TRY(collectPoints(run, 2 * margin, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const zPoint3d16s& step = steps.at(y, x);
         if (mask.at(y, x) <= 0 || step.z <= nearly * threshold / (aslant * aslant)) return 1;
         if (isTurned(step.x, templateAngle)) return 1;
@@ -335,9 +345,8 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
         if (step.z <= least) return 1;
         zPoint64f place;
         if (!rises(run, y, x, direction, slope) || !moveIntoGap(run, direction, y, x, &place)) return 1;
-        TRY(run.add(place.x, place.y, direction.x, direction.y, step.z - least));
-        run.points[run.points.size() - 1].height = heightOfStep(run, y, x, direction);
-        return 1;
+        return points.append(
+            run.pointAt(place, direction, step.z - least, heightOfStep(run, y, x, direction)));
     }));
     TRY(findShadowedSteps(run, slope, templateAngle));
     constexpr z64s most = 2'000'000; // more of them are a rough surface
@@ -399,7 +408,7 @@ zResult findRidges(EdgeRun& run, z32s sign) {
     // The crest: higher than beside it, along the line of pixels where it falls most.
     const z64s columns = heights.columns;
     const z32s least = toInt32(std::max(leastNoise * run.noise, leastStrength));
-    TRY(visitPixels(heights, halfWindow + 1 + away, [&](z64s y, z64s x) -> zResult {
+    TRY(collectPoints(run, halfWindow + 1 + away, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const z32s* const strength = &strengths.at(y, x);
         if (*strength <= least) return 1;
         const z32s left = strength[-away], right = strength[away], above = strength[-away * columns],
@@ -407,7 +416,7 @@ zResult findRidges(EdgeRun& run, z32s sign) {
         if (std::max({left, right, above, below}) / 2 > *strength) return 1; // on the slope of a crest nearby
         const z64s step = z64s(left) + right <= z64s(above) + below ? 1 : columns;
         if (*strength < strength[-step] || *strength < strength[step]) return 1;
-        return run.add(z64f(x), z64f(y), 0, 0, *strength);
+        return points.append(run.pointAt({z64f(x), z64f(y)}, {}, *strength));
     }));
 
     // The strongest ones: those of a line have half a side's pixels at least, and what is much weaker is

@@ -12,8 +12,6 @@ namespace {
 
 constexpr z16s noClass = -1000;
 
-// ---- classes
-
 constexpr z32s border = 8, side = 128 + 2 * border; // of the histogram, bins
 constexpr z64s bins = side * side;
 constexpr z32s noBin = -1;
@@ -132,8 +130,6 @@ zResult classifyPixels(SegmentRun& run, z32s smoothWidth) {
         return 1;
     });
 }
-
-// ---- areas
 
 }
 
