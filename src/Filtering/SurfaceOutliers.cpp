@@ -44,6 +44,16 @@ struct Outlier {
     z32s height; // instead of its own
 };
 
+// From one side of a ring to the other, through a pixel inside it. Beside edges, the line that rises less
+// runs along them.
+struct Line {
+    z64s from, to, place;
+
+    bool exists() const { return from != missing && to != missing; }
+    z64s rise() const { return exists() ? std::abs(to - from) : std::numeric_limits<z64s>::max(); }
+    z32s height(z64s length) const { return z32s(from + (to - from) * place / length); }
+};
+
 class OutlierFinder {
 public:
     OutlierFinder(const Map<z32s>& heights, const Map<z16s>& mask, z64s width, z32s limit)
@@ -105,10 +115,31 @@ private:
             TRY(lookAround(y, x, radius + 1, next));
             TRY(lookAround(y, x, radius, ring));
             if (values_.size() < fewest) continue;
-            if (own - ring.highest > limit_ + std::max<z64s>(ring.highest - next.highest, 0) ||
-                ring.lowest - own > limit_ + std::max<z64s>(next.lowest - ring.lowest, 0))
-                return outliers.append({y * heights_.columns + x, medianOf(values_)});
+            const z64s highest = ring.highest + std::max<z64s>(ring.highest - next.highest, 0) + limit_,
+                       lowest = ring.lowest - std::max<z64s>(next.lowest - ring.lowest, 0) - limit_;
+            if (own > highest)
+                return replaceCluster(
+                    y, x, radius, [=](z64s height) { return height > highest; }, outliers);
+            if (own < lowest)
+                return replaceCluster(
+                    y, x, radius, [=](z64s height) { return height < lowest; }, outliers);
         }
+        return 1;
+    }
+
+    // All that isIn(height) of what the ring surrounds, which `values_` holds.
+    template <class IsIn>
+    zResult replaceCluster(z64s y, z64s x, z64s radius, IsIn&& isIn, Buffer<Outlier>& outliers) {
+        const z32s usual = medianOf(values_);
+        for (z64s v = 1 - radius; v < radius; ++v)
+            for (z64s u = 1 - radius; u < radius; ++u) {
+                if (const z32s height = row(y + v)[x + u]; height == missing || !isIn(height)) continue;
+                const Line along = {row(y + v)[x - radius], row(y + v)[x + radius], u + radius},
+                           down = {row(y - radius)[x + u], row(y + radius)[x + u], v + radius};
+                const Line& line = along.rise() < down.rise() ? along : down;
+                TRY(outliers.append(
+                    {(y + v) * heights_.columns + x + u, line.exists() ? line.height(2 * radius) : usual}));
+            }
         return 1;
     }
 

@@ -53,9 +53,9 @@ TEST(SurfaceOutliers, AreReplacedAndNothingElseIs) {
                             std::abs(heights.at(y, x) - before) > 250;
                 }
             }
-        EXPECT_LT(changed, 5); // on crests between a stray and a lost pixel
+        EXPECT_LT(changed, 15); // on crests between a stray and a lost pixel
         EXPECT_GT(strays, 1000);
-        EXPECT_LT(left, strays / 20); // those beside steps
+        EXPECT_LT(left, strays / 40); // those beside steps
     }
 }
 
