@@ -1,5 +1,5 @@
 // A gap is bridged along its row and its column by straight lines between the heights at both ends. Where
-// both lead to a pixel, the shorter one counts more.
+// both lead to a pixel, the shorter and the flatter one count more.
 #include "Filtering/GapBridges.h"
 
 #include "Filtering/PixelNoise.h"
@@ -21,9 +21,8 @@ struct FilledPixel {
 struct Bridge {
     z64s before = 0, behind = 0; // pixels away; 0 when there is none near enough
     bool isStep = false;
-    z64f height = 0;
+    z64f height = 0, rise = 0;
 
-    z64s width() const { return before + behind - 1; }
     bool isComplete() const { return before > 0 && behind > 0; }
 };
 
@@ -41,8 +40,7 @@ public:
             const bool usesAlong = leads(along, across, y, x, true),
                        usesAcross = leads(across, along, y, x, false);
             if (!usesAlong && !usesAcross) continue;
-            const z64f a = usesAlong ? 1 / z64f(along.width()) : 0,
-                       b = usesAcross ? 1 / z64f(across.width()) : 0;
+            const z64f a = usesAlong ? weightOf(along) : 0, b = usesAcross ? weightOf(across) : 0;
             TRY(filled.append(
                 {y * mask_.columns + x, roundHeight((a * along.height + b * across.height) / (a + b))}));
         }
@@ -67,8 +65,14 @@ private:
                    length = z64f(bridge.before + bridge.behind);
         bridge.isStep = std::abs(to - from) >
                         std::max(steepest * length * (isDown ? scale_.y : scale_.x) / scale_.z, leastStep_);
+        bridge.rise = to - from;
         bridge.height = from + (to - from) * z64f(bridge.before) / length;
         return bridge;
+    }
+    // Beside an edge, the bridge that rises less leads along it.
+    z64f weightOf(const Bridge& bridge) const {
+        return 1 / (z64f(bridge.before + bridge.behind - 1) *
+                    (std::pow(bridge.rise, 2) + std::pow(leastStep_, 2)));
     }
     // Whether a bridge tells the height. Where there is none the other way, a row may end in the cap of a
     // bore.
@@ -104,7 +108,7 @@ private:
 zResult bridgeGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, zPoint3d64f scale,
                    z64s width) {
     constexpr z64s bands = 64, widest = 100;
-    z64f noise = 0;
+    z64f noise = 1; // where gaps are everywhere
     TRY(findPixelNoise(heights, mask, &noise));
     const GapBridges bridges(heights, mask, scale, std::clamp<z64s>(width, 0, widest), noise);
     Buffer<FilledPixel> filled[bands]; // all are found before the first one is filled
