@@ -96,14 +96,13 @@ static bool filtersItself(z32s task) {
            task == RvoCommand_AxesCorrection || task == RvoCommand_AxesCorrectionExternal;
 }
 
-// `spare` is a map for the heights as they were measured, which is made when it is needed first.
-static zResult smoothInput(RvoJobQueue* queue, RvoSurfaceDataFrame& frame, z32s width,
-                           Owned<zArray2>& spare) {
+static zResult smoothInput(RvoJobQueue* queue, RvoSurfaceDataFrame& frame, z32s width) {
     const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
-    if (!spare) TRY(makeMap<z32s>(spare, mask.rows, mask.columns));
-    std::swap(spare, frame.HeightMap);
+    Owned<zArray2> before;
+    TRY(makeMap<z32s>(before, mask.rows, mask.columns));
+    std::swap(before, frame.HeightMap);
     const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
-    const z32s* const measured = mapOf<z32s>(spare).data;
+    const z32s* const measured = mapOf<z32s>(before).data;
     TRY(smoothSurface(queue, heights, mask, measured, width));
     return keepEdges(queue, heights, mask, measured, width);
 }
@@ -119,24 +118,15 @@ zResult filterInput(RVOElementSurfaceData* surface) {
     if (!settings.OutlierEliminatingUsed && !settings.SmoothingUsed && !settings.GapsFillingUsed) return 1;
     if (!haveSameSize(frame.HeightMap, frame.MaskMap)) return zFailure_BadArgument;
     frame.NormalMap.reset(); // it belongs to the old heights
-    // Smoothed, single reflections would spread over their neighbours.
-    constexpr z32s ofSmoothing = 1;
-    const z32s outlierWidth =
-        settings.OutlierEliminatingUsed ? settings.OutlierEliminatingWidth : ofSmoothing;
-    Owned<zArray2> spare;
-    const auto filterHeights = [&]() -> zResult {
-        if (settings.OutlierEliminatingUsed || settings.SmoothingUsed)
-            TRY(replaceOutliers(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
-                                outlierWidth));
-        return settings.SmoothingUsed ? smoothInput(surface->JobQueue, frame, settings.SmoothingWidth, spare)
-                                      : 1;
-    };
-    TRY(filterHeights());
-    if (settings.GapsFillingUsed) {
-        TRY(bridgeGaps(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mapOf<z16s>(frame.MaskMap),
-                       frame.Scale, settings.GapsFillingWidth));
-        TRY(filterHeights());
-    }
+    const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
+    constexpr z32s single = 1; // smoothed, reflections would spread over their neighbours
+    if (settings.OutlierEliminatingUsed || settings.SmoothingUsed)
+        TRY(replaceOutliers(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mask,
+                            settings.OutlierEliminatingUsed ? settings.OutlierEliminatingWidth : single));
+    if (settings.SmoothingUsed) TRY(smoothInput(surface->JobQueue, frame, settings.SmoothingWidth));
+    if (settings.GapsFillingUsed) // between smooth heights, so nothing is left to filter
+        TRY(bridgeGaps(surface->JobQueue, mapOf<z32s>(frame.HeightMap), mask, frame.Scale,
+                       settings.GapsFillingWidth));
     TRY(frame.measureHeights(surface->JobQueue));
     ++frame.ValidMinZ; // the next step takes it from the lowest height
     TRY(RVOElementSurfaceData_MarkInvalidPixels(surface));

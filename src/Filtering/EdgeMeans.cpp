@@ -62,7 +62,7 @@ struct EdgeMeans {
 
 zResult keepEdges(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, const z32s* measured,
                   z64s radius) {
-    constexpr z64f moved = 1.5; // times the noise: the root mean square of a cell
+    constexpr z64f moved = 1.4; // times the noise: the root mean square of a cell
     constexpr z64f usual = 6;   // times the noise: a pair and twice the height between them
     constexpr z64s widest = 8;  // more pixels hardly smooth more
     const z64s columns = mask.columns, cells = (columns - 1) / cellSize + 1;
