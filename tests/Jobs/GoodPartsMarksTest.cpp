@@ -106,4 +106,66 @@ TEST(GoodParts, DrawnMarks) {
     });
 }
 
+// Plates and discs on a table, seen aslant: an outline for each.
+TEST(GoodParts, OutlinesInPhotographs) {
+    struct Plate {
+        z64f x, y, halfWidth, halfHeight, corner; // pixels
+
+        z64f distance(z64f u, z64f v) const { // beyond its edge
+            const z64f a = std::abs(u - x) - halfWidth + corner, b = std::abs(v - y) - halfHeight + corner;
+            return std::hypot(std::max(a, 0.0), std::max(b, 0.0)) + std::min(std::max(a, b), 0.0) - corner;
+        }
+    };
+    measureGoodParts([](GoodPart& part) {
+        const ImageScene scene = {.rows = 440,
+                                  .columns = 440,
+                                  .blur = part.between(0.5, 2),
+                                  .noise = part.between(0, 4),
+                                  .gamma = part.happens(0.5) ? 1 : 2.2,
+                                  .falloff = part.between(0, 0.4),
+                                  .isOneSided = part.happens(0.5),
+                                  .samples = 3,
+                                  .seed = z32u(part.number)};
+        const z64f turn = part.between(-3, 3), squeeze = std::cos(part.between(0, 0.6)),
+                   ground = part.between(15, 70), bright = part.between(150, 230), cell = 150;
+        const bool isNegative = part.happens(0.3);
+        std::vector<Plate> plates;
+        for (z32s i = 0; i < 4; ++i) {
+            if (i > 0 && part.happens(0.3)) continue;
+            const z64f width = part.between(15, 55),
+                       height = part.happens(0.4) ? width : part.between(15, 55);
+            plates.push_back({(i % 2 - 0.5) * cell + part.between(-8, 8),
+                              (i / 2 - 0.5) * cell + part.between(-8, 8), width, height,
+                              std::min(width, height) * (part.happens(0.4) ? 1 : part.between(0.2, 0.6))});
+        }
+        const auto distanceAt = [&](z64f x, z64f y) {
+            x -= 0.5 * z64f(scene.columns), y -= 0.5 * z64f(scene.rows);
+            const z64f u = x * std::cos(turn) + y * std::sin(turn),
+                       v = (y * std::cos(turn) - x * std::sin(turn)) / squeeze;
+            z64f least = 1e9;
+            for (const Plate& plate : plates) least = std::min(least, plate.distance(u, v));
+            return least;
+        };
+        const auto image = scene.render(
+            [&](z64f x, z64f y) { return (distanceAt(x, y) < 0) != isNegative ? bright : ground; });
+
+        Owned<RvoMarksDetection> detector;
+        Owned<zArray1> points;
+        z32s count = 0;
+        ASSERT_EQ(RvoMarksDetection_Construct(detector.out(), nullptr), 1);
+        ASSERT_EQ(RvoMarksDetection_RunImageContour(detector, image, points.out(), &count), 1);
+        z64f farthest = 0, sum = 0, all = 0;
+        for (const zPoint3d32f& point : itemsOf<zPoint3d32f>(points.get())) {
+            if (point.z < 0) continue; // between two
+            const z64f off = std::abs(distanceAt(point.x - 0.5, point.y - 0.5));
+            farthest = std::max(farthest, off);
+            sum += off, ++all;
+        }
+        part.expect("outlines", count, z64f(plates.size()), 0);
+        part.expect("usually off by, pixels", sum / all, 0,
+                    scene.gamma == 1 ? 0.15 : 0.9); // gamma moves soft edges
+        part.expect("off by, pixels", farthest, 0, 2);
+    });
+}
+
 }
