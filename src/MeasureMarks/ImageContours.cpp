@@ -170,18 +170,16 @@ zResult joinContours(const Map<z8u>& image, Buffer<ContourPoint>& points, Buffer
 // Where an edge bends, blur moves its steepest place inwards: by half the variance of the blur times the
 // curvature. This moves the points back.
 void moveOutwards(ContourPoint* points, const Contour& contour) {
-    constexpr z64s reach = 3;               // points to each side; the contour between them is an arc
-    constexpr z64f widest = 20, nearby = 8; // variance of a blur that is believed; pixels between the ends
+    constexpr z64s reach = 3;     // points to each side; the contour between them is an arc
+    constexpr z64f widest = 20;   // variance of a blur that is believed
     constexpr z64f window = -0.7; // the gradient's window blurs less along the edge than across; from discs
     const z64s count = contour.count;
     if (count <= 2 * reach) return;
     z64f sharpness = 0;
     for (z64s i = 0; i < count; ++i) sharpness += points[i].sharpness / z64f(count);
     const z64f variance = 1 / std::max(sharpness, 1 / widest) + window;
-    const ContourPoint &first = points[0], &last = points[count - 1];
-    const bool isClosed = std::hypot(last.x - first.x, last.y - first.y) < nearby;
     for (z64s i = 0; i < count; ++i) {
-        const z64s at = isClosed ? i : std::clamp(i, reach, count - 1 - reach);
+        const z64s at = contour.isClosed ? i : std::clamp(i, reach, count - 1 - reach);
         const ContourPoint &a = points[(at + count - reach) % count], &b = points[(at + reach) % count];
         // The height of the arc from a to b. Its curvature is 2 height / (height^2 + half chord^2).
         const z64f x = points[at].x - (a.x + b.x) / 2, y = points[at].y - (a.y + b.y) / 2;
@@ -197,25 +195,17 @@ void moveOutwards(ContourPoint* points, const Contour& contour) {
 
 // Outlines and arcs. Outlines end where they began.
 void findCurve(ContourPoint* points, Contour& contour) {
-    constexpr z64f flattest = 5.5, roundest = 1.3; // major by minor axis: what is flatter is two lines
-    constexpr z64f mostOff = 4, nearby = 8;        // pixels: off a round outline; between the ends of one
-    constexpr z64f mostOpen = 0.01;                // of the length of others, which corners may interrupt
+    constexpr z64f flattest = 5.5;  // major by minor axis: what is flatter is two lines
+    constexpr z64f nearby = 8;      // pixels between the ends of an outline
+    constexpr z64f mostOpen = 0.01; // of the length of long ones, which corners may interrupt
     ConicSums sums;
     for (z64s i = 0; i < contour.count; ++i) sums.add(points[i].x - contour.x, points[i].y - contour.y);
     FittedConic ellipse;
     if (!sums.solve(&ellipse) || !(ellipse.major < flattest * ellipse.minor)) return;
-    const EllipseFrame frame(ellipse);
-    z64f squares = 0;
-    for (z64s i = 0; i < contour.count; ++i) {
-        const z64f distance = frame.distance(frame.place(points[i].x - contour.x, points[i].y - contour.y));
-        squares += distance * distance;
-    }
-    const ContourPoint &first = points[0], &last = points[contour.count - 1];
-    const bool isRound =
-        ellipse.major < roundest * ellipse.minor && std::sqrt(squares / z64f(contour.count)) < mostOff;
-    const z64f gap = isRound ? nearby : std::max(nearby, mostOpen * contour.length);
     contour.isCurve = true;
-    if (std::hypot(last.x - first.x, last.y - first.y) < gap) points[contour.count++] = first;
+    const ContourPoint &first = points[0], &last = points[contour.count - 1];
+    if (std::hypot(last.x - first.x, last.y - first.y) < std::max(nearby, mostOpen * contour.length))
+        points[contour.count++] = first;
 }
 
 // How ragged a contour is: by how many degrees its turns from one point to the next usually differ. The
