@@ -213,12 +213,11 @@ void findCurve(ContourPoint* points, Contour& contour) {
 namespace raggedness {
 constexpr z64f none = 6;    // as much counts as none, and the limits below count from here
 constexpr z64f halfWay = 4; // leaves a quarter of the score
-constexpr z64f most = 20;   // of what isn't an outline
 // Noise turns to and fro. A contour as ragged as this has to turn by more in all than its points do.
 constexpr z64f noisy = 12, leastTurns = 4; // times the deviation
 // Outlines turn on and on, small ones by much from point to point: for each corner that they have turned
 // around, they may be more ragged.
-constexpr z64f corner = 90, outline = 270; // degrees in all
+constexpr z64f corner = 90; // degrees in all
 }
 
 // Drops ragged contours. The others have the higher a score, the longer, stronger and smoother they are.
@@ -248,8 +247,7 @@ zResult judge(ContourPoint* points, Contour& contour) {
     const z64f deviation = deviationFromMedian * medianOf(turns);
     z64f ragged = std::max(deviation - raggedness::none, 0.0);
     contour.strength = magnitudes / z64f(contour.count);
-    contour.isKept = !(ragged > raggedness::most && turned < raggedness::outline) &&
-                     !(ragged > raggedness::noisy && raggedness::leastTurns * deviation > turned);
+    contour.isKept = !(ragged > raggedness::noisy && raggedness::leastTurns * deviation > turned);
     if (!contour.isKept) return 1;
     ragged /= std::sqrt(std::max(turned / raggedness::corner, 1.0));
     constexpr z64f square = raggedness::halfWay * raggedness::halfWay;
