@@ -215,9 +215,6 @@ constexpr z64f none = 6;    // as much counts as none, and the limits below coun
 constexpr z64f halfWay = 4; // leaves a quarter of the score
 // Noise turns to and fro. A contour as ragged as this has to turn by more in all than its points do.
 constexpr z64f noisy = 12, leastTurns = 4; // times the deviation
-// Outlines turn on and on, small ones by much from point to point: for each corner that they have turned
-// around, they may be more ragged.
-constexpr z64f corner = 90; // degrees in all
 }
 
 // Drops ragged contours. The others have the higher a score, the longer, stronger and smoother they are.
@@ -249,7 +246,6 @@ zResult judge(ContourPoint* points, Contour& contour) {
     contour.strength = magnitudes / z64f(contour.count);
     contour.isKept = !(ragged > raggedness::noisy && raggedness::leastTurns * deviation > turned);
     if (!contour.isKept) return 1;
-    ragged /= std::sqrt(std::max(turned / raggedness::corner, 1.0));
     constexpr z64f square = raggedness::halfWay * raggedness::halfWay;
     const z64f smooth = square / (ragged * ragged + square);
     // A long or strong contour must not outweigh a smooth one: 16 times the length doubles the score.
