@@ -8,16 +8,14 @@
 
 #include "Polygonizing/StitchedSensor.h"
 
-// The two scans that show the same surface farthest apart. Gaps that noise and pixels explain don't count,
-// nor those that no motion of a scan mends.
+// The two scans that show the same surface farthest apart. Gaps that noise and pixels explain don't count.
 struct WidestGap {
     z64f width = 0;             // mm; 0 when all agree
     z32s first = 0, second = 0; // numbers of the scans
-    z32s odd = -1;              // number of the scan that contradicts several others, which agree
 
     zResult compare(const StitchedSensor& scan, const StitchedSensor& other);
-    z32s decimals() const { return width < 0.1 ? 3 : 2; } // of the width in messages
-    // Each with each other, or of many with those beside it.
+    // Each with the four before it and behind it, which share most with it. The last ones may end a round.
     zResult compare(RvoJobQueue* queue, Items<const StitchedSensor> scans);
     zResult tellOfSensors(RvoGlobalParams* params) const;
+    z32s decimals() const { return width < 0.1 ? 3 : 2; } // of the width in messages
 };

@@ -122,12 +122,17 @@ struct JoinedScan {
             }
         return p.z < low ? p.z - low : std::max(p.z - high, 0.);
     }
-    void run(MadeJob& job, z32s command) const {
+    // The last sensor may stand higher than the job knows.
+    void run(MadeJob& job, z32s command, z64f lifted = 0) const {
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
         job.start();
         scan.feed(job, areClouds);
-        for (z32s s = 0; s < z32s(scan.sensors.size()); ++s)
-            RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s, {});
+        RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+        const z32s last = z32s(scan.sensors.size()) - 1;
+        for (z32s s = 0; s <= last; ++s) RvoSensorConfig_SetSensorCoordinate(config, s, {});
+        RvoCoordinate pose = scan.sensors[z64u(last)].pose;
+        pose.Z -= lifted;
+        if (lifted != 0) RvoSensorConfig_SetSensorPoseCoordinate(config, last, pose);
         ASSERT_EQ(RvoElement_Apply(job), 1);
     }
 
@@ -180,6 +185,19 @@ TEST(GoodParts, JoinedMaps) {
                 shown.filled += height != SimulatedScan::noHeight;
             }
         shown.check(part);
+    });
+}
+
+// A sensor that was bumped after its calibration bends the map.
+TEST(GoodParts, JoinedMapsOfABumpedSensor) {
+    measureGoodParts([](GoodPart& part) {
+        const JoinedScan joined(part);
+        MadeJob job;
+        const z64f lifted = part.between(0.1, 0.5) * (part.happens(0.5) ? 1 : -1);
+        joined.run(job, RvoCommand_MergeWide, lifted);
+        const size_t told = job.message().find(" mm apart");
+        part.expect("told of", told == std::string::npos ? 0 : std::strtod(&job.message()[told - 5], nullptr),
+                    std::abs(lifted), 0.05);
     });
 }
 

@@ -426,14 +426,11 @@ void joinAt(MadeJob& job, SimulatedScan& scan, const RvoCoordinate& second) {
     ASSERT_EQ(RvoElement_Apply(job), 1);
 }
 
-// Of three sensors in a row, the middle one is told by both neighbours, an outer one by a single one.
-TEST(JoinJobsTest, TellWhichSensorContradictsTheOthers) {
+TEST(JoinJobsTest, TellWhichSensorsLieApart) {
     const struct {
         z32s moved;
         const char* told;
-    } cases[] = {{-1, ""},
-                 {1, "Sensor 2 sees the same surface up to 0.30 mm apart from its neighbours"},
-                 {2, "Sensors 2 and 3 see the same surface 0.30 mm apart"}};
+    } cases[] = {{-1, ""}, {2, "Sensors 2 and 3 see the same surface 0.30 mm apart"}};
     for (const auto& [moved, told] : cases) {
         SimulatedScan scan;
         scan.add(Relief{wavy});
