@@ -96,10 +96,8 @@ struct JoinedScan {
         scan.part = scan.part * aboutZ(-std::atan2(scan.part.r10, scan.part.r00) + turned * radiansPerDegree);
         areClouds = part.happens(0.5);
     }
-    z64f heightAt(z64f x, z64f y) const {
-        constexpr SimulatedSensor above = {.pitch = {1, 1, 0.001}, .startX = 0, .startY = 0};
-        return scan.heightAt(above, x, y);
-    }
+    static constexpr SimulatedSensor above = {.pitch = {1, 1, 0.001}, .startX = 0, .startY = 0};
+    z64f heightAt(z64f x, z64f y) const { return scan.heightAt(above, x, y); }
     // Whether a sensor sees this place of the surface, and not from its very border.
     bool isSeen(zPoint3d64f place) const {
         return std::ranges::any_of(scan.sensors, [&](const SimulatedSensor& sensor) {
@@ -109,18 +107,31 @@ struct JoinedScan {
                    std::abs(scan.heightAt(sensor, column, row) - p.z) < 0.02;
         });
     }
-    // How far a point lies above or below everything that the surface has within a pixel, or a cell of a map.
-    z64f offSurface(zPoint3d64f p, z64f cell = 0) const {
-        const z64f reach = std::max(pitch, cell);
-        const z64f middle = heightAt(p.x, p.y);
+    // How far a point lies before or behind everything that a sensor sees within `reach` mm of it.
+    z64f offSurface(zPoint3d64f place, z64f reach, const SimulatedSensor& sensor = above) const {
+        const zPoint3d64f p = pointToInner(RvoGeomCommon_Transform3d(sensor.pose), place),
+                          start = sensor.offset();
+        const auto heightAt = [&](z64f x, z64f y) {
+            return scan.heightAt(sensor, (p.x + x - start.x) / sensor.pitch.x,
+                                 (p.y + y - start.y) / sensor.pitch.y);
+        };
+        const z64f middle = heightAt(0, 0);
         z64f low = middle, high = middle;
         if (std::abs(p.z - middle) < 4 * scan.noise) return p.z - middle;
         for (const z64f x : {-reach, 0., reach})
             for (const z64f y : {-reach, 0., reach}) {
-                const z64f beside = heightAt(p.x + x, p.y + y);
+                const z64f beside = heightAt(x, y);
                 low = std::min(low, beside), high = std::max(high, beside);
             }
         return p.z < low ? p.z - low : std::max(p.z - high, 0.);
+    }
+    // The same for what any sensor sees, such as the sides of the part.
+    z64f offScans(zPoint3d64f place) const {
+        z64f least = HUGE_VAL;
+        for (const SimulatedSensor& sensor : scan.sensors)
+            if (const z64f off = offSurface(place, pitch, sensor); std::abs(off) < std::abs(least))
+                least = off;
+        return least;
     }
     // The last sensor may stand higher than the job knows.
     void run(MadeJob& job, z32s command, z64f lifted = 0) const {
@@ -177,7 +188,7 @@ TEST(GoodParts, JoinedMaps) {
                 const z16s height = map.at(y, x);
                 if (height != SimulatedScan::noHeight) {
                     place.z = height * scale.z + offset.z;
-                    shown.add(joined.offSurface(place, scale.x), part.scan.noise);
+                    shown.add(joined.offSurface(place, std::max(joined.pitch, scale.x)), part.scan.noise);
                 }
                 place.z = joined.heightAt(place.x, place.y);
                 if (!joined.isSeen(place)) continue;
@@ -202,33 +213,31 @@ TEST(GoodParts, JoinedMapsOfABumpedSensor) {
 }
 
 TEST(GoodParts, JoinedMeshes) {
-    measureGoodParts(
-        [](GoodPart& part) {
-            const JoinedScan joined(part);
-            MadeJob job;
-            joined.run(job, RvoCommand_MeshStitching);
-            part.expectNoMessage(job.message());
-            const z64f cell = 2 * joined.pitch;
-            const auto cellAt = [&](z64f x, z64f y) {
-                return std::pair(std::floor(x / cell), std::floor(y / cell));
-            };
-            std::set<std::pair<z64f, z64f>> held;
-            Shown shown;
-            const Items<zPoint3d32f> vertices = verticesOf(RvoElement_MeasuredBcdFile(job));
-            for (z64s i = 0; i < vertices.count; ++i) {
-                const zPoint3d64f p = toDouble(vertices[i]);
-                held.insert(cellAt(p.x, p.y));
-                if (i % 7 == 0) shown.add(joined.offSurface(p), part.scan.noise);
+    measureGoodParts([](GoodPart& part) {
+        const JoinedScan joined(part);
+        MadeJob job;
+        joined.run(job, RvoCommand_MeshStitching);
+        part.expectNoMessage(job.message());
+        const z64f cell = 2 * joined.pitch;
+        const auto cellAt = [&](z64f x, z64f y) {
+            return std::pair(std::floor(x / cell), std::floor(y / cell));
+        };
+        std::set<std::pair<z64f, z64f>> held;
+        Shown shown;
+        const Items<zPoint3d32f> vertices = verticesOf(RvoElement_MeasuredBcdFile(job));
+        for (z64s i = 0; i < vertices.count; ++i) {
+            const zPoint3d64f p = toDouble(vertices[i]);
+            held.insert(cellAt(p.x, p.y));
+            if (i % 7 == 0) shown.add(joined.offScans(p), part.scan.noise);
+        }
+        for (z64f y = -5; y < 5; y += 0.5)
+            for (z64f x = -25; x < 25; x += 0.5) {
+                if (!joined.isSeen({x, y, joined.heightAt(x, y)})) continue;
+                ++shown.places;
+                shown.filled += held.contains(cellAt(x, y));
             }
-            for (z64f y = -5; y < 5; y += 0.5)
-                for (z64f x = -25; x < 25; x += 0.5) {
-                    if (!joined.isSeen({x, y, joined.heightAt(x, y)})) continue;
-                    ++shown.places;
-                    shown.filled += held.contains(cellAt(x, y));
-                }
-            shown.check(part);
-        },
-        1); // up to 2 % of the vertices lie beside the sides of fins that leaning sensors see
+        shown.check(part);
+    });
 }
 
 // Between three or four sensors, with a shoulder, a groove or a keyway.
