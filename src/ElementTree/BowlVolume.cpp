@@ -20,7 +20,7 @@
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "VolumeGeometry/BowlFace.x.h"
-#include "VolumeGeometry/HiddenVolume.h"
+#include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 
 namespace {
 
@@ -225,15 +225,21 @@ zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, BowlMap& map
 }
 
 // Whether the volume is a guess, as too much of the bowl wasn't seen.
-bool isGuess(const BowlMap& map, z64f volume) {
-    constexpr z64f mostBehindWalls = 0.05, mostBelowBends = 0.02; // of the volume
-    if (!map.regular) return false;
+zResult findGuess(const BowlMap& map, z64f volume, bool& isGuess) {
+    constexpr z64f mostHidden = 0.033; // of the volume, which is mostly nearer to the truth
+    isGuess = false;
+    if (!map.regular) return 1;
     const Map<z16s> marks = mapOf<z16s>(map.mask.get()), regular = mapOf<z16s>(map.regular.get());
-    const HiddenVolume hidden = hiddenVolume(
-        mapOf<z32s>(map.heights.get()), [&](z64s i) { return regular.data[i] && marks.data[i]; },
-        [&](z64s i) { return marks.data[i] == 1; });
-    const z64f all = volume / (map.scale.x * map.scale.y * map.scale.z);
-    return hidden.behindWalls > mostBehindWalls * all || hidden.belowBends > mostBelowBends * all;
+    Buffer<z8u> isSeen, isInside;
+    TRY(isSeen.allocate(marks.count()));
+    TRY(isInside.allocate(marks.count()));
+    for (z64s i = 0; i < marks.count(); ++i)
+        isSeen[i] = regular.data[i] && marks.data[i], isInside[i] = marks.data[i] == 1;
+    z64f hidden = 0;
+    TRY(measureHiddenPlaces(mapOf<z32s>(map.heights.get()), {isSeen.data(), marks.rows, marks.columns},
+                            isInside, hidden));
+    isGuess = hidden * map.scale.x * map.scale.y * map.scale.z > mostHidden * volume;
+    return 1;
 }
 
 // Where the depths of the bowl count from.
@@ -271,7 +277,7 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace
     if (!levels.count || levels[0].x > -noiseAlone * deviation ||
         !(openingOf(levels, deviation) > fewest * scale.x * scale.y))
         return 1;
-    isRefused = isGuess(map, levels[levels.count - 1].z);
+    TRY(findGuess(map, levels[levels.count - 1].z, isRefused));
     if (isRefused) return warn(item, "\"%s\" was not measured: too much of its walls wasn't seen.");
     profile = std::move(found);
     return 1;

@@ -1,4 +1,4 @@
-// Places of a chamber that the sensor didn't see.
+// Places of a chamber or bowl that the sensor didn't see.
 #pragma once
 
 #include "VolumeGeometry/Chamber/ChamberMap.x.h"
