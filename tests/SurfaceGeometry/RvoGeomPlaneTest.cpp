@@ -346,8 +346,30 @@ TEST(GeomPlane, NeedsMoreThanTwoColumns) {
     }
 }
 
-// A pad in the middle of a face with waves, or whose heights are rounded to steps
-// wider than the noise.
+// Least squares find a plane across a ball or a shaft, too.
+TEST(GeomPlane, FindsNoneOnRoundBodies) {
+    for (const bool isBall : {true, false})
+        for (const z64f radius : {100.0, 180.0, 300.0}) // pixels; the last one is cut off by the border
+            for (const z32s mode : {0, 1, 2}) {
+                SCOPED_TRACE(testing::Message() << isBall << ", " << radius << ", mode " << mode);
+                const Level level = {};
+                const auto away = [=](z64s y, z64s x) {
+                    return std::hypot(isBall ? z64f(x - 300) : 0.0, z64f(y - 200));
+                };
+                Scene scene(400, 600, 2,
+                            [&](z64s y, z64s x) { return away(y, x) < 0.95 * radius ? &level : nullptr; });
+                for (z64s y = 0; y < 400; ++y)
+                    for (z64s x = 0; x < 600; ++x)
+                        if (const z64f r = away(y, x); r < 0.95 * radius)
+                            scene.heights().at(y, x) +=
+                                z32s(std::sqrt(radius * radius - r * r) * scale.x / scale.z);
+                RvoElementItem* const plane = scene.addPlane(mode);
+                ASSERT_EQ(scene.run(plane), 1);
+                EXPECT_FALSE(RvoElementItem_IsMeasured(plane));
+            }
+}
+
+// A pad in the middle of a face with waves, or whose heights are rounded to steps wider than the noise.
 TEST(GeomPlane, FindsLowPads) {
     struct Case {
         const char* name;
