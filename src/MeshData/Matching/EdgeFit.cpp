@@ -70,6 +70,15 @@ public:
                std::abs(dot(next.point - beyond, normal)) < level * spacing + 4 * fit_.deviation;
     }
 
+    // Whether the scan shows anything beyond the edge, however far above or below.
+    bool showsBeyond(const EdgePoint& edge, z64f spacing, zPoint3d64f view) const {
+        constexpr z64f way = 3, clear = 0.015; // spacings; of the size: else fine scans meet the edge itself
+        const zPoint3d64f above = edge.point +
+                                  std::max(way * spacing, clear * settings_.size) * edge.outwards +
+                                  settings_.size * view;
+        return lengthOf(view) > 0 && scan_.isMet(above, -view, 3 * settings_.size);
+    }
+
     Buffer<RvoBcdFacet> facets;
 
 private:
@@ -181,7 +190,8 @@ public:
     bool haveEnds() const { return !ends_.empty(); }
     // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
     // Then none of the ends tell for sure.
-    void leaveOutEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z64f reach, const Edges& edges) {
+    void leaveOutEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const ShownFaces& faces, z64f reach,
+                             const Edges& edges) {
         if (ends_.empty()) return;
         constexpr z64f same = 0.75, most = 0.05; // spacings; share of the edges
         const RvoTransform3D place = rigidInverse(RvoGeomBcd_CurrentTransformation(templateMesh)) *
@@ -191,7 +201,8 @@ public:
                               at = pointToOuter(place, edge.point) + 0.5 * edges.spacing * own;
             NearestPoint nearest;
             return edge.isOuter && ends_.find(at, own, reach, &nearest) &&
-                   std::abs(dot(at - nearest.point, own)) < same * edges.spacing && edges.endAlongLine(edge);
+                   std::abs(dot(at - nearest.point, own)) < same * edges.spacing &&
+                   !faces.showsBeyond(edge, edges.spacing, edges.seenFrom) && edges.endAlongLine(edge);
         };
         const z64s count = std::count_if(edges.points.begin(), edges.points.end(), isOfField);
         if (z64f(count) > most * z64f(edges.points.size())) ends_ = {};
@@ -340,7 +351,7 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templat
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     Sides sides(surface);
     TRY(sides.addEndsOf(templateMesh, settings, fit));
-    sides.leaveOutEndsOfField(mesh, templateMesh, settings.reach, edges);
+    sides.leaveOutEndsOfField(mesh, templateMesh, faces, settings.reach, edges);
     Slide slide(sides, edges, settings.size, fit);
     Slide::Result best = {moved, fit.open.count};
     TRY(slide.run(settings.reach, moved, best));
