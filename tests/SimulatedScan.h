@@ -251,7 +251,9 @@ public:
                 const zPoint3d64f from =
                     pointToOuter(frame, {sensor.offset().x + column * sensor.pitch.x, 0, 0});
                 z64f height = highest(from, axisZ(frame));
-                if (steps && steps[i] != std::numeric_limits<z32s>::min())
+                if (steps && steps[i] == tooSteep)
+                    height = missed;
+                else if (steps && steps[i] != nothing)
                     height = std::max<z64f>(height, steps[i] * sensor.pitch.z);
                 const z64u pixel = z64u(index) << 40 | i;
                 if (sensor.isBlind || height < missed / 2 || randomAt(seed, 4 * pixel) < missing) continue;
@@ -368,16 +370,18 @@ private:
         return std::sqrt(-2 * std::log(1 - randomAt(seed, 2 * index))) *
                std::cos(2 * std::numbers::pi * randomAt(seed, 2 * index + 1));
     }
-    // z32s steps; the lowest number where there is nothing. Null without meshes.
+    static constexpr z32s nothing = std::numeric_limits<z32s>::min(), tooSteep = nothing + 1; // to be seen
+
+    // z32s steps, or one of these. Null without meshes.
     Owned<zArray2> drawMeshes(const SimulatedSensor& sensor) const {
         Owned<zArray2> result, heights, mask;
         if (meshes_.empty()) return result;
-        constexpr z32s nothing = std::numeric_limits<z32s>::min();
         for (Owned<zArray2>* map : {&result, &heights})
             EXPECT_EQ(makeMap<z32s>(*map, sensor.rows, sensor.columns), 1);
         EXPECT_EQ(makeMap<z16s>(mask, sensor.rows, sensor.columns), 1);
         const Items<z32s> all = itemsOf<z32s>(result.get()), one = itemsOf<z32s>(heights.get());
         std::fill(all.begin(), all.end(), nothing);
+        std::vector<bool> isSteep(z64u(all.count)); // walls hide what is below them
         for (const PlacedMesh& placed : meshes_) {
             const RvoTransform3D view = rigidInverse(sensor.frameOf(0)) * part * placed.frame;
             const zPoint3d64f p = sensor.pitch;
@@ -390,8 +394,10 @@ private:
             EXPECT_EQ(RvoGeomBcd_DrawMeshHeightMap(placed.mesh, heights, mask, &view, 0.18, 0), 1);
             const z16s* const seen = itemsOf<z16s>(mask.get()).data;
             for (z64s i = 0; i < all.count; ++i)
-                if (seen[i] > 0) all[i] = std::max(all[i], one[i]);
+                if (seen[i] != 0 && one[i] > all[i]) all[i] = one[i], isSteep[z64u(i)] = seen[i] < 0;
         }
+        for (z64s i = 0; i < all.count; ++i)
+            if (isSteep[z64u(i)]) all[i] = tooSteep;
         return result;
     }
 
