@@ -1,4 +1,5 @@
-// How far a scanned part differs from its template, on which it lies.
+// How far a scanned part differs from its template, on which it lies. The job's deviation map comes here once
+// the part has been laid there (ElementTree/CommandDispatch, RvoMeshMatching).
 //
 // What stands on the table is the part, and the table has no deviation (ScanTable). Each vertex looks for the
 // nearest point of the template among the faces that look the same way (SurfaceIndex). Its deviation is the
@@ -6,7 +7,8 @@
 // the vertex, as beside the part, the nearest side tells how far it lies outside. What differs clearly and
 // hangs together is then judged as one thing (OtherThings): a boss, a dent or flash is the part's, while
 // jaws, posts and floors of nests have no deviation. Facets take the mean of their vertices, and vertices
-// without a value that of their neighbours (RvoGeomBcdDeviation, which also makes the statistics).
+// without a value that of their neighbours (RvoGeomBcdDeviation). The percentiles of the vertices go into the
+// item, where features read them (ElementTree/RvoFeatureEvaluation).
 #include "MeshData/Matching/RvoMeshDifference.h"
 
 #include "InfoManage/Items/MatchingItem.h"
