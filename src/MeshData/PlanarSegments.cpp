@@ -7,7 +7,6 @@
 // coarse copy of the mesh is searched as well (CoarseMesh).
 #include "MeshData/PlanarSegments.x.h"
 
-#include "MeshData/MeshParts.x.h"
 #include "Utilities/DigitSort.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
@@ -122,130 +121,6 @@ zResult PlanarSegments::findStrays(z64f farthest, Buffer<z8u>& facets) const {
             for (const auto corner : facetCorners)
                 facets[i] |= !(distanceTo(vertices[smooth_.facets[i].*corner]) <= most);
     return 1;
-}
-
-// Sensors that tell depths in whole steps turn slopes into terraces: exactly flat, and all of them one step
-// apart from their neighbours. Those that lie on one slope become a plane; round surfaces lose theirs.
-zResult PlanarSegments::joinTerraces() {
-    constexpr z64f highest = 2.5, low = 0.25; // distances between vertices
-    constexpr z64f parallel = 1 - 1e-7;
-    struct Pair {
-        z32s a, b;
-        z64f step;
-    };
-    Buffer<z8u> isExact;
-    TRY(findExact(isExact));
-    if (std::count(isExact.begin(), isExact.end(), 1) < 2) return 1;
-    Buffer<Pair> pairs;
-    zResult status = 1;
-    for (z64s i = 0; i < labels_.size(); ++i) {
-        if (!(smooth_.areas[i] > 0) || isInside(i)) continue;
-        z32s first = none;
-        smooth_.forEachNeighbour(i, [&](z32s neighbour) {
-            if (!isInside(neighbour) || !isExact[labels_[neighbour]] || labels_[neighbour] == first) return;
-            if (const z32s other = std::exchange(first, labels_[neighbour]); other != none) {
-                const MeshPlane &a = segments[first].plane, &b = segments[other].plane;
-                const z64f step = std::abs(a.above(b.centre));
-                if (status == 1 && dot(a.normal, b.normal) > parallel && step < highest * smooth_.spacing)
-                    status = pairs.append({first, other, step});
-            }
-        });
-    }
-    TRY(status);
-    if (pairs.empty()) return 1;
-    std::sort(pairs.begin(), pairs.end(), [](const Pair& a, const Pair& b) { return a.step < b.step; });
-    const z64f step = pairs[pairs.size() / 2].step;
-    MeshParts terraces;
-    TRY(terraces.setUp(z32s(segments.size())));
-    for (const Pair& pair : pairs)
-        if (std::abs(pair.step - step) < 0.05 * step) terraces.join({pair.a, pair.b, pair.b});
-    terraces.count();
-    const bool isLow = step < low * smooth_.spacing;
-    const z32s fewest = isLow ? 2 : 3, sure = isLow ? 2 : 5; // fewer high ones may be real
-    Buffer<z32s> members;
-    for (z32s root = 0, count = z32s(segments.size()); root < count; ++root) {
-        if (terraces.sizeOf(root) < fewest) continue;
-        members.clear();
-        for (z32s i = 0; i < count; ++i)
-            if (terraces.rootOf(i) == root) TRY(members.append(i));
-        bool isCut = true;
-        if (members.size() < sure) TRY(isCutSlope(members, isCut));
-        if (isCut) TRY(joinTerrace(members, step));
-    }
-    return 1;
-}
-
-// Which segments have their points in one plane, as far as coordinates tell. A few may be turned by noise.
-zResult PlanarSegments::findExact(Buffer<z8u>& isExact) const {
-    Buffer<z32s> inside, off;
-    TRY(inside.allocate(segments.size()));
-    TRY(off.allocate(segments.size()));
-    TRY(isExact.allocate(segments.size()));
-    for (z64s i = 0; i < labels_.size(); ++i) {
-        if (!isInside(i)) continue;
-        const MeshPlane& plane = segments[labels_[i]].plane;
-        ++inside[labels_[i]];
-        off[labels_[i]] += std::ranges::any_of(facetCorners, [&](auto corner) {
-            const zPoint3d64f p = toDouble(smooth_.vertices[smooth_.facets[i].*corner]);
-            return std::abs(plane.above(p)) > 1e-3 * smooth_.spacing + 1e-6 * lengthOf(p);
-        });
-    }
-    for (z64s i = 0; i < segments.size(); ++i) isExact[i] = inside[i] > 0 && 50 * off[i] < inside[i];
-    return 1;
-}
-
-// Terraces of a slope are equally wide, but for the first and the last one: these end where the slope does,
-// while stairs begin and end with a whole step.
-zResult PlanarSegments::isCutSlope(const Buffer<z32s>& members, bool& isCut) {
-    struct Span {
-        z64f first = HUGE_VAL, last = -HUGE_VAL;
-        z64f width() const { return last - first; }
-    };
-    isCut = false;
-    region_.clear();
-    for (z32s i = 0; i < labels_.size(); ++i)
-        if (labels_[i] >= 0 && std::binary_search(members.begin(), members.end(), labels_[i]))
-            TRY(region_.append(i));
-    const zPoint3d64f level = segments[members[0]].plane.normal;
-    MeshPlane slope = {toDouble(smooth_.middles[region_[0]]), level};
-    if (!fit(slope) || !fit(slope)) return 1;
-    const zPoint3d64f across = slope.normal - dot(slope.normal, level) * level;
-    if (!(lengthOf(across) > 1e-6)) return 1;
-    Buffer<Span> spans;
-    TRY(spans.allocate(members.size()));
-    std::fill(spans.begin(), spans.end(), Span{});
-    for (const z32s facet : region_) {
-        Span& span =
-            spans[std::lower_bound(members.begin(), members.end(), labels_[facet]) - members.begin()];
-        const z64f place = dot(normalized(across), toDouble(smooth_.middles[facet]) - slope.centre);
-        span = {std::min(span.first, place), std::max(span.last, place)};
-    }
-    std::sort(spans.begin(), spans.end(), [](const Span& a, const Span& b) { return a.first < b.first; });
-    const Span *const inner = spans.begin() + 1, *const last = spans.end() - 1;
-    const auto [narrow, wide] =
-        std::minmax_element(inner, last, [](const Span& a, const Span& b) { return a.width() < b.width(); });
-    const z64f slack = 3 * smooth_.spacing + 0.05 * wide->width(),
-               shortest = std::min(spans[0].width(), last->width()),
-               longest = std::max(spans[0].width(), last->width());
-    isCut = wide->width() - narrow->width() < slack && longest < wide->width() + slack &&
-            shortest < narrow->width() - slack;
-    return 1;
-}
-
-zResult PlanarSegments::joinTerrace(const Buffer<z32s>& members, z64f step) {
-    region_.clear();
-    for (z32s i = 0; i < labels_.size(); ++i)
-        if (labels_[i] >= 0 && std::binary_search(members.begin(), members.end(), labels_[i])) {
-            labels_[i] = none;
-            if (!std::exchange(isBorder_[i], z8u(0))) TRY(region_.append(i));
-        }
-    for (const z32s member : members) segments[member].facetCount = 0;
-    MeshPlane plane = {toDouble(smooth_.middles[region_[0]]), toDouble(smooth_.normals[region_[0]])};
-    const auto isOff = [&](z32s facet) {
-        return std::abs(plane.above(toDouble(smooth_.middles[facet]))) > 0.75 * step;
-    };
-    if (!fit(plane) || !fit(plane) || std::any_of(region_.begin(), region_.end(), isOff)) return 1;
-    return add(plane, step, true);
 }
 
 bool PlanarSegments::isMissingMuch() const {

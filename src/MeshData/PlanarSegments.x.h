@@ -57,7 +57,6 @@ public:
         if (steps_.exist()) TRY(findRounded(isUsed));
         TRY(search(mesh->JobQueue));
         if (steps_.exist()) TRY(checkOthers());
-        TRY(joinTerraces());
         if (isMissingMuch()) {
             CoarseMesh coarse;
             PlanarSegments rough;
@@ -137,10 +136,6 @@ private:
 
     zResult search(RvoJobQueue* queue);
     zResult findStrays(z64f farthest, Buffer<z8u>& facets) const;
-    zResult joinTerraces();
-    zResult findExact(Buffer<z8u>& isExact) const;
-    zResult isCutSlope(const Buffer<z32s>& members, bool& isCut);
-    zResult joinTerrace(const Buffer<z32s>& members, z64f step);
     bool isMissingMuch() const;
     zResult take(const ModelFaces& model);
     zResult take(const PlanarSegments& rough, const CoarseMesh& coarse);

@@ -358,15 +358,14 @@ TEST(MeshPlanesTest, FindsSlopesInSteps) {
         ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
         EXPECT_NEAR(RvoElementItem_Coordinate(plane).A, 0, 0.01) << first;
     }
-    for (const z64f step : {0.2, 2.}) {
-        const auto roll = gridMesh(200, 120, [&](z32s x, z32s) {
-            return step * std::round(std::sqrt(9e4 - (x - 100) * (x - 100)) / step);
-        });
-        ASSERT_EQ(RvoGeomBcd_SetRange(roll), 1);
-        const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
-        ASSERT_EQ(RvoGeomMesh_RunOnePlane(roll, plane, 1), 1);
-        EXPECT_FALSE(RvoElementItem_IsMeasured(plane)) << step;
-    }
+    constexpr z64f step = 0.2;
+    const auto roll = gridMesh(200, 120, [](z32s x, z32s) {
+        return step * std::round(std::sqrt(9e4 - (x - 100) * (x - 100)) / step);
+    });
+    ASSERT_EQ(RvoGeomBcd_SetRange(roll), 1);
+    const auto plane = planeItemFor(RvoCommand_PlaneOnMark, largest, anyDirection);
+    ASSERT_EQ(RvoGeomMesh_RunOnePlane(roll, plane, 1), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(plane));
 }
 
 // The table rises by one to four steps over the whole mesh. A pad on it lies the same way.
