@@ -122,7 +122,7 @@ struct Candidate {
 void findMark(const Map<z8u>& image, const Square& square, z64f colour, z64f otherColour,
               Candidate& candidate) {
     constexpr z32s steps = 24;
-    constexpr z64f margin = 0.12, leastContrast = 20, leastRadius = 0.06, mostRadius = 0.4, leastPixels = 1.5;
+    constexpr z64f margin = 0.12, leastContrast = 20, leastRadius = 0.06; // of the square; less is dirt
     const z64f contrast = otherColour - colour, middle = colour + 0.5 * contrast;
     if (std::abs(contrast) < leastContrast) return;
     z64f u = 0, v = 0;
@@ -140,7 +140,7 @@ void findMark(const Map<z8u>& image, const Square& square, z64f colour, z64f oth
     FittedConic outline;
     if (!fitOutline(image, square, square.at(u / count, v / count), middle, contrast > 0, outline)) return;
     const z64f radius = std::sqrt(outline.major * outline.minor / square.area());
-    if (radius < leastRadius || radius > mostRadius || outline.minor < leastPixels) return;
+    if (radius < leastRadius) return;
     candidate.outline = outline;
     candidate.size = radius;
 }

@@ -482,7 +482,7 @@ bool isNear(const Map<z16s>& area, z16s value, z64f x, z64f y) {
 
 // Leaves out corners next to something that covers the board, and those that noise hides.
 zResult dropDisturbed(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& grid) {
-    constexpr z64f usual = 3, slight = 0.01, most = 0.5;
+    constexpr z64f usual = 3, slight = 0.01;
     Buffer<CornerSymmetry> symmetries;
     Buffer<z64f> sorted;
     TRY(symmetries.allocate(grid.corners.size()));
@@ -498,8 +498,7 @@ zResult dropDisturbed(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& gr
     const z64f median = medianOf(sorted);
     for (z64s i = 0; i < symmetries.size(); ++i) {
         const CornerSymmetry& symmetry = symmetries[i];
-        if (symmetry.difference > usual * median + slight * symmetry.strength ||
-            symmetry.difference > most * symmetry.strength)
+        if (symmetry.difference > usual * median + slight * symmetry.strength)
             grid.corners[i].isFound = false;
     }
     return 1;
