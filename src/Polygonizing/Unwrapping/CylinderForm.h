@@ -17,15 +17,9 @@ public:
     bool hasRim = false;   // at an end, higher than the cylindricity, which doesn't contain it
 
     zResult measure(z64f strays);
-    // Whether that cell belongs to the cylinder, and lies at least `reach` rows from where it ends.
-    bool isPartOf(z64s row, z64s column, z64s reach) const;
+    bool isPartOf(z64s row, z64s column) const { return isOnCylinder(row) && part_.radiiOf(row)[column] > 0; }
 
 private:
-    struct Span {
-        z64s first, last;
-    };
-    zResult findEnds();
-    z64s withoutFace(z64s end, z64s way, z64s column) const;
     zResult findHidden();
     bool isOnCylinder(z64s row) const {
         return row >= cylinder_.firstRow && row < cylinder_.firstRow + cylinder_.rowCount &&
@@ -38,5 +32,4 @@ private:
     const PartMap& part_;
     const PartCylinder& cylinder_;
     Buffer<z8u> isHidden_;
-    Buffer<Span> ends_; // of each column: its outermost cells on the cylinder
 };

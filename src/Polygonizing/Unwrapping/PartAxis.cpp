@@ -251,10 +251,9 @@ private:
     // end that isn't square to the axis hold fewer points than the others.
     zResult choose() {
         constexpr z64s around = 10;
-        constexpr z64f leastShare = 0.02, fullShare = 0.95, widest = 50;
+        constexpr z64f fullShare = 0.95;
         const z64s count = rows_.size();
-        for (RowCircle& row : rows_)
-            row.isUsed = row.isFitted && weightOf(row) > leastShare * z64f(part_.map.columnCount);
+        for (RowCircle& row : rows_) row.isUsed = row.isFitted;
         Buffer<z8u> isMixed;
         TRY(isMixed.allocate(count));
         TRY(radii_.reserve(count));
@@ -271,17 +270,7 @@ private:
             isMixed[i] = rows_[i].limit > std::max(3 * limit, 3.2 * finest()) ||
                          weightOf(rows_[i]) < fullShare * medianAround(weightOf);
         }
-        z64f x = 0, y = 0, weight = 0;
         for (z64s i = 0; i < count; ++i) rows_[i].isUsed = rows_[i].isUsed && !isMixed[i];
-        forEachUsed([&](const RowCircle& row) {
-            x += weightOf(row) * row.x, y += weightOf(row) * row.y, weight += weightOf(row);
-        });
-        if (!(weight > 0)) return 1;
-        const z64f least = part_.spacing.y;
-        const z64f mostX = widest * std::max(std::abs(x / weight), least),
-                   mostY = widest * std::max(std::abs(y / weight), least);
-        for (RowCircle& row : rows_)
-            row.isUsed = row.isUsed && std::abs(row.x) < mostX && std::abs(row.y) < mostY;
         return 1;
     }
 
@@ -327,9 +316,7 @@ private:
             row.isOther = row.isFitted && offOf(row) > reach_;
             row.isUsed = row.isUsed && !row.isOther;
         }
-        // A chamfer widens the spread, until its outer rows have gone.
-        while (trimEnds([&](const RowCircle& row) { return offOf(row) > std::max(4 * spread, finest()); }))
-            if (!findMainRadius(radius, spread)) return;
+        trimEnds([&](const RowCircle& row) { return offOf(row) > std::max(4 * spread, finest()); });
         leaveOutShoulders();
         while (isCut && first_ < last_ && height() > search_.height + part_.spacing.y / 2) {
             const z64s end = offOf(rows_[last_]) > offOf(rows_[first_]) ? last_-- : first_++;
@@ -371,15 +358,14 @@ private:
     bool findMainRadius(z64f& radius, z64f& spread) {
         const auto measure = [&](z64f about) {
             reach_ = reachAround(about);
-            z64f sum = 0, squares = 0, weight = 0;
+            radii_.clear();
             forEachUsed([&](const RowCircle& row) {
-                const z64f off = row.radii[0] - about;
-                if (std::abs(off) > reach_) return;
-                sum += weightOf(row) * off, squares += weightOf(row) * off * off, weight += weightOf(row);
+                if (std::abs(row.radii[0] - about) <= reach_) radii_.appendReserved(row.radii[0]);
             });
-            if (!(weight > 0)) return false;
-            radius = about + sum / weight;
-            spread = std::sqrt(std::max(squares / weight - sum / weight * (sum / weight), 0.0));
+            if (radii_.empty()) return false;
+            radius = medianOf(radii_);
+            for (z64f& own : radii_) own = std::abs(own - radius);
+            spread = deviationFromMedian * medianOf(radii_);
             return true;
         };
         if (search_.radius > 0 && measure(search_.radius)) return true;

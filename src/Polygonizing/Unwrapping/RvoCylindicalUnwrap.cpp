@@ -229,7 +229,7 @@ private:
             const z32f* const radii = part_.radiiOf(row);
             for (z64s column = 0; column < map.columnCount; ++column)
                 heights.at(row, column) =
-                    radii[column] > 0 && shape_.isPartOf(row, column, 2)
+                    radii[column] > 0 && shape_.isPartOf(row, column)
                         ? z16s(clampAround0(roundInt32((radii[column] - shape_.radius) / part_.spacing.z),
                                             most))
                         : noHeight;
