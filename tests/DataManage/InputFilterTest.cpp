@@ -210,6 +210,21 @@ TEST_F(InputFilterTest, FillsGaps) {
     EXPECT_EQ(RVOElementSurfaceData_ValidPixelCount(surface(), 0), job.rows * job.columns);
 }
 
+// Low steps might be slopes, but the rows above and below show what they are.
+TEST_F(InputFilterTest, FillsGapsAlongEdges) {
+    const auto level = [](z64s x) { return x % 25 < 6 ? 1080 : 1000; };
+    RvoGlobalParams_SetGapsFilling(job.params(), 1, 4, 1);
+    ASSERT_EQ(job.scan(), 1);
+    for (z64s y = 0; y < job.rows; ++y)
+        for (z64s x = 0; x < job.columns; ++x)
+            job.heights()[z64u(y * job.columns + x)] =
+                y % 3 == 0 && (x % 25 == 5 || x % 25 == 6) ? noHeight : z16s(level(x) + (x + 2 * y) % 3);
+    ASSERT_EQ(job.feed(), 1);
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface()));
+    for (z64s y = 10; y < job.rows - 10; ++y)
+        for (z64s x = 10; x < job.columns - 10; ++x) ASSERT_NEAR(heights.at(y, x), level(x), 4) << x;
+}
+
 // Ribs are thinner than the window that takes outliers away, and corners are taken for some. Bores are gaps
 // as well, and so is what lies beside the part. Heights that were lost beside a step may belong to either
 // side.
