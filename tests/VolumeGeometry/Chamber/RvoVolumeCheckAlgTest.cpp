@@ -403,9 +403,10 @@ TEST_F(ChamberCheck, MeasuresBetweenValvesInTheirSeats) {
 TEST_F(ChamberCheck, MeasuresTheMiddleOneOfSeveralChambers) {
     setUpCoarse({});
     scan.sensors[0].columns = 560;
-    const auto row = [](z64f pitch, z64f radius) { // their depths differ
+    const auto row = [](z64f pitch, z64f radius) { // their depths differ, and the others are a bit larger
         return [=](z64f x, z64f y) {
-            const z64f place = std::round(x / pitch), far = std::hypot(x - place * pitch, y);
+            const z64f place = std::round(x / pitch),
+                       far = std::hypot(x - place * pitch, y) - 0.3 * std::abs(place);
             return std::abs(place) > 1 ? 0 : std::min(std::max(-3 - place / 4, 5 * (far - radius)), 0.0);
         };
     };
