@@ -280,14 +280,14 @@ zResult PlanarSegments::grow(z32s seed) {
         if (region_.size() < fewestFacets || !fit(plane)) return 1;
         TRY(collect(seed, plane, false));
     }
-    if (region_.size() < fewestFacets || !fit(plane) || isRounding(plane) || isCurved(plane, 6)) return 1;
+    if (region_.size() < fewestFacets || !fit(plane) || isCurved(plane)) return 1;
     z64f open = openShare([&](z32s facet, z32s neighbour) {
         return sheets_[neighbour] != none && sheets_[neighbour] == sheets_[facet];
     });
     if (smooth_.isNoisy && open < 1) TRY(findShareInNoise(plane, open));
     // Sheets with a slight fold are two planes all the same, if both are large.
     const bool isLarge = region_.size() > searched_ / 5;
-    if (open > (isLarge ? 0.5 : 0.1) || (open > 0.1 && isCurved(plane, 10))) return 1;
+    if (open > (isLarge ? 0.5 : 0.1)) return 1;
     return add(plane, 0, false);
 }
 
@@ -369,42 +369,26 @@ bool PlanarSegments::fit(MeshPlane& plane) const {
     return true;
 }
 
-// Whether there is a plane only because normals and middles are smooth: a strip along an edge.
-bool PlanarSegments::isRounding(const MeshPlane& plane) const {
-    zPoint3d64f sum = {};
-    for (const z32s facet : region_) {
-        const RvoBcdFacet& f = smooth_.facets[facet];
-        const zPoint3d64f a = toDouble(smooth_.vertices[f.a]);
-        sum += cross(toDouble(smooth_.vertices[f.b]) - a, toDouble(smooth_.vertices[f.c]) - a);
-    }
-    return dot(normalized(sum), plane.normal) < 0.996;
-}
-
-// Whether the region bends as a whole: the side of a cylinder is flat for a while. 6 terms tell bows, 10 also
-// waves.
-bool PlanarSegments::isCurved(const MeshPlane& plane, z32s terms) const {
+// Whether the region bends as a whole: the side of a cylinder is flat for a while.
+bool PlanarSegments::isCurved(const MeshPlane& plane) const {
     constexpr z64f leastTurn = 0.15 * radiansPerDegree; // RMS of the slopes
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
-    LinearFit<10> fit(terms);
+    LinearFit<6> fit;
     const auto localOf = [&](z32s facet) {
         return vectorToInner(tilt, toDouble(smooth_.middles[facet]) - plane.centre);
     };
     for (const z32s facet : region_) {
         const auto [x, y, z] = localOf(facet);
-        fit.add({1, x, y, x * x, x * y, y * y, x * x * x, x * x * y, x * y * y, y * y * y}, z);
+        fit.add({1, x, y, x * x, x * y, y * y}, z);
     }
-    z64f form[10] = {};
+    z64f form[6] = {};
     if (!fit.solve(form)) return false;
     z64f turns = 0, rest = 0, all = 0;
     for (const z32s facet : region_) {
         const auto [x, y, z] = localOf(facet);
-        const z64f slopeX = 2 * form[3] * x + form[4] * y + 3 * form[6] * x * x + 2 * form[7] * x * y +
-                            form[8] * y * y + (terms > 6 ? form[1] : 0);
-        const z64f slopeY = form[4] * x + 2 * form[5] * y + form[7] * x * x + 2 * form[8] * x * y +
-                            3 * form[9] * y * y + (terms > 6 ? form[2] : 0);
-        const z64f misses = z - form[0] - form[1] * x - form[2] * y - form[3] * x * x - form[4] * x * y -
-                            form[5] * y * y - form[6] * x * x * x - form[7] * x * x * y -
-                            form[8] * x * y * y - form[9] * y * y * y;
+        const z64f slopeX = 2 * form[3] * x + form[4] * y, slopeY = form[4] * x + 2 * form[5] * y;
+        const z64f misses =
+            z - form[0] - form[1] * x - form[2] * y - form[3] * x * x - form[4] * x * y - form[5] * y * y;
         turns += slopeX * slopeX + slopeY * slopeY;
         rest += misses * misses;
         all += z * z;

@@ -146,8 +146,7 @@ private:
     zResult grow(z32s seed);
     zResult collect(z32s seed, MeshPlane& plane, bool refines);
     bool fit(MeshPlane& plane) const;
-    bool isRounding(const MeshPlane& plane) const;
-    bool isCurved(const MeshPlane& plane, z32s terms) const;
+    bool isCurved(const MeshPlane& plane) const;
     template <class GoesOn> z64f openShare(GoesOn&& goesOn);
     zResult findShareInNoise(const MeshPlane& plane, z64f& share);
     zResult sort(z64f leastShare);
