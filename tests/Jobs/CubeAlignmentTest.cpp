@@ -122,6 +122,22 @@ RigResult alignAnyRing(Chance& chance) {
 }
 TEST(CubeAlignment, AmongOtherThings) { tryRigs(alignAnyRing); }
 
+// Three faces of it fit as well as those of the right one, but not all that a sensor sees.
+TEST(CubeAlignment, RefusesPlatesOfOtherSizesOfWhichSensorsSeeBothEnds) {
+    for (const GaugePlate& other :
+         {GaugePlate{.size = 110, .half = 7.7, .height = 19.8}, GaugePlate{.wider = 0.8}})
+        for (const z64u seed : {2, 3, 5}) {
+            SCOPED_TRACE(testing::Message() << other.size << ", " << seed);
+            Calibration calibration;
+            calibration.run(plate, 5, unspoilt, seed, true, [&](SimulatedScan& scan) {
+                arrangeRing(scan, {2, -178});
+                scan.clear();
+                scan.add(other);
+            });
+            EXPECT_FALSE(calibration.isMeasured()) << errorOf(calibration.job, plate.size);
+        }
+}
+
 // The plate's top is steep for both sensors, and half of its pixels are missing.
 TEST(CubeAlignment, FindsSteepAndDarkFaces) {
     for (const z64u seed : {17, 31}) {
@@ -357,6 +373,10 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"larger plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 101}); }},
         {"flatter plate", plate,
          [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.height = 17.5}); }},
+        {"much smaller plate", plate,
+         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 90}); }, true},
+        {"smaller and flatter plate", plate,
+         [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 90, .height = 16}); }, true},
         {"longer plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.wider = 8}); },
          true},
         {"swapped sensors", plate,

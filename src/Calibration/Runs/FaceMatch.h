@@ -28,11 +28,15 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
     z64f distanceBeside(zPoint3d64f place) const; // 0 within its borders
 };
 
+struct FacesWanted {
+    bool areAlike = false; // some lie in one plane, as those of pyramids do: their middles tell them apart
+    bool isNear = false;   // the body lies near its expected place
+};
+
 // Finds the body, which may lie up to 20 degrees beside its expected place, anywhere in the scan, and gives
-// the scan's records the numbers of their faces (planeId), or -1. Returns how many have one. A body on which
-// much looks alike is only looked for near its expected place.
+// the scan's records the numbers of their faces (planeId), or -1. Returns how many have one.
 z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody,
-                bool isNear = false);
+                FacesWanted wanted = {});
 
 // Whether the faces that were found tell where the body lies: three of them meet in a point.
 bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);

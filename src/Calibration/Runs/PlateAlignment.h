@@ -1,7 +1,7 @@
 // Aligns sensors that look from several sides at a gauge plate while it moves along Y.
 //
 // 1. The job has found planes in each sensor's scan. Which faces of the plate they are tells roughly how
-//    the sensor stands to it (searchBody in BodySearch.cpp).
+//    the sensor stands to it (matchFaces).
 // 2. A sensor that sees no face inclined along Y has its place there from where the faces end
 //    (findPlaceOnWay in PlateFaces.cpp), or from marks that others see, too (PlateMarks).
 // 3. All points that lie well within a face go into one fit (PoseFit): it moves all sensors, and tilts the

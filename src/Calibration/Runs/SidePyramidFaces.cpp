@@ -126,7 +126,7 @@ bool SidePyramidFaces::search(const SensorScan& scan, RvoTransform3D& toPlate) c
                 RvoGeomCommon_RotationAroundAxis(base->normal, turn * radiansPerDegree) * tilted;
             const zPoint3d64f shift = start - pointToOuter(found, largest->point);
             found.tx += shift.x, found.ty += shift.y, found.tz += shift.z;
-            const z32s count = matchFaces(scan, all(), found, isNear);
+            const z32s count = matchFaces(scan, all(), found, {.areAlike = true, .isNear = isNear});
             const z64f distance = lengthOf(pointToOuter(found, largest->point) - start);
             if (count < most || (count == most && !(distance < nearest))) continue;
             most = count, nearest = distance;
@@ -137,7 +137,7 @@ bool SidePyramidFaces::search(const SensorScan& scan, RvoTransform3D& toPlate) c
 }
 
 z32s SidePyramidFaces::match(const SensorScan& scan, RvoTransform3D& toPlate) const {
-    matchFaces(scan, all(), toPlate, true);
+    matchFaces(scan, all(), toPlate, {.areAlike = true, .isNear = true});
     if (const RvoPlaneRecord* const largest = largestOf(scan.records())) {
         // Whichever part of it the sensor sees; a pyramid may be nearer to its middle.
         const z16s base = z16s(baseLike(vectorToOuter(toPlate, largest->normal)));

@@ -1,4 +1,4 @@
-#include "Calibration/Runs/BodySearch.h"
+#include "Calibration/Runs/FaceMatch.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Utilities/GeomChecks.h"
@@ -139,7 +139,7 @@ TEST_F(FaceMatchTest, TakesNoJawForTheSideOfAPlate) {
     seePlane(plate[1].normal, plate[1].middle, 1000);
     ASSERT_EQ(RvoElementItem_SetExtraParams(item, records.release()), 1);
     RvoTransform3D toBody = truth;
-    ASSERT_EQ(searchBody(scan, plate, toBody, Shear::AlongWay), 1);
+    matchFaces(scan, plate, toBody);
     const Items<RvoPlaneRecord> seen = scan.records();
     EXPECT_EQ((std::vector<z32s>{seen[0].planeId, seen[1].planeId, seen[2].planeId}),
               (std::vector<z32s>{-1, 0, 1}));
