@@ -121,24 +121,10 @@ private:
                                180); // a rod has no front
         return 1;
     }
-    // Nor has a long axis. The lobes tell which sides belong together, or else the halves are about where
-    // they should be.
+    // Nor has a long axis: the halves are about where they should be.
     void findFront() {
-        constexpr z64f clear = 0.5;
-        const Outline& upper = memory_[0].upper;
         Outline& lower = memory_[0].lower;
-        const auto differenceAt = [&](z64s shift) {
-            z64f sum = 0, squares = 0;
-            for (z64s i = 0; i < columns; ++i) {
-                const z64f gap = upper.radii[i] - lower.radii[(i + shift) % columns];
-                sum += gap, squares += gap * gap;
-            }
-            return squares - sum * sum / columns;
-        };
-        const z64f here = differenceAt(0), opposite = differenceAt(columns / 2);
-        const bool isClear = std::min(here, opposite) < clear * std::max(here, opposite);
-        const bool isFar = std::cos(upper.angle - lower.angle) < 0;
-        if (!(isClear ? opposite < here : isFar)) return;
+        if (std::cos(memory_[0].upper.angle - lower.angle) >= 0) return;
         lower.angle += std::numbers::pi;
         for (z64f* const radii : {lower.radii, lower.seen, lower.leftOut})
             std::rotate(radii, radii + columns / 2, radii + columns);
