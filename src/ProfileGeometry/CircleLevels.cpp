@@ -38,17 +38,12 @@ bool isSlanting(const CircleRun& run, z64s y, z64s x) {
 }
 
 struct LevelSize {
-    z64f pixels = 0, heights = 0, squares = 0;
+    z64f pixels = 0, heights = 0;
     z64s tested = 0, slanting = 0;
-    z64f mean() const { return pixels > 0 ? heights / pixels : 0; }
-    z64f deviation() const {
-        return std::sqrt(std::max(pixels > 0 ? squares / pixels - mean() * mean() : 0, 0.0));
-    }
-    z64f perHeight() const { return pixels / (1 + deviation()); }
 };
 
-// The heights half way between levels that aren't thin.
-zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffer<z8u>& isThin) {
+// The heights half way between levels.
+zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffer<z8u>& isSlope) {
     const z64s count = sizes.size();
     TRY(run.means.allocate(count));
     TRY(run.halfWay.allocate(count));
@@ -59,8 +54,8 @@ zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffe
     z64f last = noLevel;
     z64s lower = 0;
     for (z64s i = 1; i < count; ++i) {
-        if (isThin[i] || !(sizes[i].pixels > 0)) continue;
-        const z64f mean = sizes[i].mean();
+        if (isSlope[i] || !(sizes[i].pixels > 0)) continue;
+        const z64f mean = sizes[i].heights / sizes[i].pixels;
         run.means[i] = toInt32(mean);
         run.halfWay[i] = toInt32((mean + last) / 2);
         if (lower == 0 && run.mode == RvoCircleKind_Hole) // nothing else is seen below but the wall
@@ -71,53 +66,29 @@ zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffe
     return 1;
 }
 
-// Where sensors smear an edge, on walls that they see and on chamfers, heights lie between two levels that
-// have far more pixels, or far more at each height: these are no levels. Where nothing is seen below a
-// chamfer, its slope tells.
-zResult dropThinLevels(CircleRun& run) {
-    constexpr z64f few = 5, sparse = 20;
+// Walls that the sensor sees or smears, and chamfers, slant: these are no levels.
+zResult dropSlopes(CircleRun& run) {
     constexpr z64s enough = 4'000'000, enoughTests = 200'000; // pixels
-    const HeightLevels& levels = run.levels;
-    const Map<z16s> labels = mapOf<z16s>(levels.labels), mask = run.maps.mask();
-    const z64s count = levels.count + 1, testStep = labels.count() / enoughTests + 1;
-    Buffer<LevelSize> sizes, all;
-    Buffer<zPoint64f> below; // the largest ones below each level: pixels, and those at a height
-    Buffer<z8u> isThin;
+    const Map<z16s> labels = mapOf<z16s>(run.levels.labels), mask = run.maps.mask();
+    const z64s count = run.levels.count + 1, testStep = labels.count() / enoughTests + 1;
+    Buffer<LevelSize> sizes;
+    Buffer<z8u> isSlope;
     TRY(sizes.allocate(count));
-    TRY(below.allocate(count));
-    TRY(isThin.allocate(count));
-    for (const bool isFirst : {true, false}) { // then without the tails that belong to no level
-        if (!isFirst) std::swap(sizes, all);
-        TRY(sizes.allocate(count));
-        for (z64s y = 0; y < labels.rows; y += labels.count() / enough + 1) {
-            const HeightLevels::Row plane = levels.row(y);
-            for (z64s x = 0; x < labels.columns; ++x) {
-                if (mask.at(y, x) <= 0) continue; // such pixels may have the label of their neighbours
-                const z16s label = labels.at(y, x);
-                const z64f height = plane.levelled(z32s(x), run.maps.heights().at(y, x));
-                if (!isFirst && std::abs(height - all[label].mean()) > 3 * all[label].deviation() + 1)
-                    continue;
-                LevelSize& size = sizes[label];
-                size.pixels += 1, size.heights += height, size.squares += height * height;
-                if (isFirst && (x + 7 * y) % testStep == 0)
-                    ++size.tested, size.slanting += isSlanting(run, y, x);
-            }
+    TRY(isSlope.allocate(count));
+    for (z64s y = 0; y < labels.rows; y += labels.count() / enough + 1) {
+        const HeightLevels::Row plane = run.levels.row(y);
+        for (z64s x = 0; x < labels.columns; ++x) {
+            if (mask.at(y, x) <= 0) continue; // such pixels may have the label of their neighbours
+            LevelSize& size = sizes[labels.at(y, x)];
+            size.pixels += 1, size.heights += plane.levelled(z32s(x), run.maps.heights().at(y, x));
+            if ((x + 7 * y) % testStep == 0) ++size.tested, size.slanting += isSlanting(run, y, x);
         }
     }
-    for (z64s i = 2; i < count; ++i)
-        below[i] = {std::max(below[i - 1].x, sizes[i - 1].pixels),
-                    std::max(below[i - 1].y, sizes[i - 1].perHeight())};
-    zPoint64f above = {};
-    for (z64s i = count - 1; i > 0; --i) {
-        isThin[i] = 2 * all[i].slanting > all[i].tested ||
-                    few * sizes[i].pixels < std::min(below[i].x, above.x) ||
-                    sparse * sizes[i].perHeight() < std::min(below[i].y, above.y);
-        above = {std::max(above.x, sizes[i].pixels), std::max(above.y, sizes[i].perHeight())};
-    }
+    for (z64s i = 1; i < count; ++i) isSlope[i] = 2 * sizes[i].slanting > sizes[i].tested;
     TRY(runInBands(run.maps.queue, labels.count(), [&](z64s i) {
-        if (isThin[labels.data[i]]) labels.data[i] = 0;
+        if (isSlope[labels.data[i]]) labels.data[i] = 0;
     }));
-    return findHalfWays(run, sizes, isThin);
+    return findHalfWays(run, sizes, isSlope);
 }
 
 // Chamfers and rounded edges belong to the level above them.
@@ -207,7 +178,7 @@ zResult findCones(const CircleRun& run, Buffer<z32s>& halfWay) {
 
 zResult sortLevels(CircleRun& run) {
     Buffer<z32s> halfWay;
-    TRY(dropThinLevels(run));
+    TRY(dropSlopes(run));
     TRY(findSlopes(run));
     for (const z32s height : run.halfWay) TRY(halfWay.append(height));
     if (run.mode != RvoCircleKind_Stud) TRY(findCones(run, halfWay));

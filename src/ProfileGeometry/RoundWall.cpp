@@ -1,15 +1,14 @@
-// How large a hole or a stud is, and where: the circle on which its wall stands.
+// How large a hole or a stud is, and where: a rough outline and the heights on both sides of its wall are
+// known.
 //
-// The surface, what lies beyond the wall and a rough outline are known.
-// 1. Lines of pixels are followed across the outline. Where the heights fall through a level, the wall
-//    crosses them: between the last pixel above it and the first one below (PixelLine, RimFinder::cross).
-// 2. All is seen along the normal of the surface: there an upright wall is one line, at whatever depth its
-//    points lie. Where the sensor sees the wall itself, its points count alone.
-// 3. Gaps between both pixels are single lost ones, or those that a sensor loses at every rim: the wall
-//    stands in their middle. Else they are shadows, which begin at the wall (RimFinder::place).
-// 4. Chamfers, threads and drill tips lie where the radius changes with the depth. The level is taken where
-//    it changes least; narrow sides may only be smeared: half way down (findStand).
-// 5. A circle is fitted to the points at that level, or an ellipse (RimFit).
+// Seen along the normal of the surface, an upright wall is one line, whatever its depth. Lines of pixels are
+// followed across it. It stands between the last pixel above a level and the first one below, or where a
+// pixel shows the wall itself; beside a shadow, half a pixel from the last one that is seen.
+//
+// The level is that where the radius changes least with the depth: chamfers, threads and drill tips lie
+// elsewhere. Sides of a few pixels may only be smeared: half way down. Through open holes nothing is seen
+// below: then it lies deeper than a thread's first turn. A circle is fitted to the points, or an ellipse
+// where more of them lie on one.
 #include "ProfileGeometry/RoundWall.h"
 
 #include "Utilities/Median.h"
@@ -173,17 +172,16 @@ private:
     // Between both pixels, or where a shadow begins. Sensors that lose pixels at every rim lose them on both
     // sides.
     zResult place(Buffer<zPoint64f>& points) const {
-        constexpr z64f fewSharp = 0.2, clear = 15; // of the crossings; deviations of the heights
-        constexpr z64s widestLost = 4;             // pixels: what is wider is a shadow
+        constexpr z64f clear = 15;     // deviations of the heights
+        constexpr z64s widestLost = 4; // pixels: what is wider is a shadow
         const RoundWall& wall = line_.wall;
         Buffer<z64s> gaps;
         for (const Crossing& one : crossings_)
             if (one.gap >= 0) TRY(gaps.append(one.gap));
-        const z64s sharp = std::ranges::count(gaps, 0), usual = medianOf(gaps);
-        const bool losesRims = z64f(sharp) < fewSharp * z64f(gaps.size()) && usual <= widestLost,
-                   isWallSeen = 2 * found_ > expected_ &&
+        const z64s usual = medianOf(gaps);
+        const bool isWallSeen = 2 * found_ > expected_ &&
                                 clear * line_.levels.deviation < (wall.surface - wall.beyond) * stepsUp_;
-        const z64s widest = losesRims ? usual + 1 : 1;
+        const z64s widest = usual <= widestLost ? usual + 1 : 1;
         points.clear();
         for (const Crossing& one : crossings_) {
             const bool isBetween = one.gap >= 0 && one.gap <= widest;

@@ -1,8 +1,4 @@
 // Where the wall of a hole or a stud stands, whatever its edge is like: sharp, with a chamfer, rounded.
-//
-// All points on its sides count, each at its own depth, seen along the normal of the surface. Sensors that
-// lean see the wall on one side, and on the other one only what the edge leaves of it: points at the same
-// depth lie on one ellipse all the same, about the same axis.
 #pragma once
 
 #include "ProfileGeometry/PlaneView.h"

@@ -75,10 +75,7 @@ public:
             if (!solve(ellipse)) return 1;
             window = 3 + toInt64(std::min({3 * deviation_, 0.1 * ellipse.minor, widest}));
         }
-        const z64f expected =
-            spacing_ * std::sqrt(0.1 + walk_.gapVariance()); // 0.1 is that of the pixels' grid
-        isRound = deviation_ < 1.4 * expected + 0.02 * ellipse.minor && isClosed(ellipse) &&
-                  !hasCorners(ellipse) && !isSlot(ellipse);
+        isRound = isClosed(ellipse) && !hasCorners(ellipse) && !isSlot(ellipse);
         return 1;
     }
     // Whether part of the outline lies at gaps, and the rest isn't seen all round.
@@ -101,7 +98,6 @@ private:
     zResult collect(const Ellipse& e, z64s window) {
         points_.clear();
         std::ranges::fill(expected_, 0);
-        z64f squares = 0; // of the distances between the pixels that the outline lies between
         walk_.start();
         const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
                    b = 1 / (e.minor * e.minor);
@@ -136,7 +132,6 @@ private:
                 const bool isEdge = trustsGaps_ || !walk_.isUnsure();
                 if (!isSeen && isEdge) continue;
                 const z64f onEdge = (isSeen ? edge : expected) * along.pitch - along.centre;
-                squares += along.pitch * along.pitch;
                 const Sight sight = isEdge ? Sight::Edge : isSeen ? Sight::EndOfData : Sight::Nothing;
                 TRY(points_.append({alongRow ? onEdge : v, alongRow ? v : onEdge, sight, walk_.isInside()}));
             }
@@ -150,7 +145,6 @@ private:
         };
         TRY(collectAll(inRow, inColumn, e.halfHeight()));
         TRY(collectAll(inColumn, inRow, e.halfWidth()));
-        if (!points_.empty()) spacing_ = std::max(std::sqrt(squares / z64f(points_.size())), 1.0);
         return 1;
     }
 
@@ -319,7 +313,7 @@ private:
     static constexpr z32s sectors = 12;
     z64s expected_[sectors] = {}; // lines that cross the outline there
     EdgeWalk walk_;
-    z64f deviation_ = 0, limit_ = 0, spacing_ = 1;
+    z64f deviation_ = 0, limit_ = 0;
 };
 
 // Whether it is a circle on the surface, seen from above: a circle obeys x^2 + y^2 + (slope . (x, y))^2 =
