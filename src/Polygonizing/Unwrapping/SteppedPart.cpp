@@ -27,30 +27,6 @@ zResult findProfile(const PartMap& part, z64s first, z64s last, Buffer<z64f>& pr
     });
 }
 
-// A burr, a chamfer or a round edge at the step shapes the part as far as that, in the direction `way` along
-// the axis. Farther away it goes on evenly.
-z64f findEdge(const PartMap& part, const Buffer<z64f>& profile, z64s first, z64s way, z64f least) {
-    constexpr z64f farthest = 0.4, even = 0.02, rate = 3; // of the depth; mm; times what the rest is off
-    constexpr z64f fewest = 6;                            // rows
-    const auto heightAt = [&](z64s row) { return z64f(way) * part.heightOf(z64f(first + row)); };
-    const z64f inner = farthest * std::max(heightAt(0), heightAt(profile.size() - 1));
-    LinearFit<3> fit;
-    for (z64s row = 0; row < profile.size(); ++row)
-        if (const z64f z = heightAt(row); z > inner && profile[row] > 0) fit.add({1, z, z * z}, profile[row]);
-    z64f shape[3], edge = least;
-    if (fit.weight() < fewest || !fit.solve(shape)) return least;
-    const auto offAt = [&](z64s row) {
-        const z64f z = heightAt(row);
-        return profile[row] > 0 ? std::abs(profile[row] - (shape[0] + z * (shape[1] + z * shape[2]))) : 0;
-    };
-    z64f limit = even / rate;
-    for (z64s row = 0; row < profile.size(); ++row)
-        if (heightAt(row) > inner) limit = std::max(limit, offAt(row));
-    for (z64s row = 0; row < profile.size(); ++row)
-        if (heightAt(row) <= inner && offAt(row) > rate * limit) edge = std::max(edge, heightAt(row));
-    return edge;
-}
-
 // A column, but for what lies far outside the rest of it on that side of the step: jaws that hold the part
 // there, which may cover most of it.
 class Samples {
@@ -144,7 +120,7 @@ zResult SteppedPart::fit(const PartMap& part, const RvoElementItem* item) {
     const z64f pitch = part.spacing.y, edge = std::max(leastEdge, 1.01 * pitch);
     Buffer<z64f> profile;
     TRY(findProfile(part, first, last, profile));
-    above = findEdge(part, profile, first, 1, edge), below = -findEdge(part, profile, first, -1, edge);
+    above = edge, below = -edge;
     Buffer<zPoint64f> edges;
     TRY(edges.allocate(columns));
     TRY(runInBands(part.queue, columns, [&](z64s column) {
