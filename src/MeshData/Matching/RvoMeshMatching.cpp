@@ -114,17 +114,11 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         bool isAtEdges = false;
         TRY(fitToEdges(mesh, table, templateMesh, reference.surface, ofEdges, moved, fit, isAtEdges));
         const StepEquations::Open loose = fit.open;
-        const RvoTransform3D before = moved;
         settings.leavesLoose = false;
-        // The few points that may hold the part there are less sure than its edges: strays are among them.
-        if (!isAtEdges) TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-        if (isAtEdges || !fit.isHeld) {
-            moved = before;
-            settings.fixed = &loose;
-            if (isAtEdges) settings.reach = near * reference.size;
-            TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
-            fit.open.count = isAtEdges ? loose.count : loose.loose;
-        }
+        settings.fixed = &loose;
+        if (isAtEdges) settings.reach = near * reference.size;
+        TRY(fitToSurface(mesh->JobQueue, reference.surface, points, settings, moved, fit));
+        fit.open.count = isAtEdges ? loose.count : loose.loose;
     }
     if (fit.isFitted && settings.fixed) TRY(fitLoosePoints(mesh, reference, settings, points, match));
     constexpr z64f leastShare = 0.25, worst = 0.02;

@@ -153,11 +153,7 @@ private:
         }
         StepEquations::Open& open = result.open;
         for (z32s k = open.loose; k < 6; ++k)
-            if (on[k] < leastShare * all[k]) {
-                result.isHeld = false;
-                std::swap(open.directions[open.loose++], open.directions[k]);
-            }
-        for (z32s k = 0; k < open.loose; ++k) result.isHeld &= on[k] >= leastShare * all[k];
+            if (on[k] < leastShare * all[k]) std::swap(open.directions[open.loose++], open.directions[k]);
         return 1;
     }
 

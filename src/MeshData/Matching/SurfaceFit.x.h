@@ -29,7 +29,6 @@ struct SurfaceFitResult {
     z64f share = 0;     // of the points that lie near the surface
     z32s rounds = 0;
     StepEquations::Open open; // directions in which the points can slide or turn about this middle
-    bool isHeld = true;       // in the loose directions that aren't open, too
     zPoint3d64f middle = {};
     bool isFitted = false;
 };
