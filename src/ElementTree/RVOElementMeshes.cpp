@@ -2,8 +2,7 @@
 //
 // Whose the measured mesh is:
 // - Tools know no job. One that makes a mesh leaves it to the surface data; behind the tool the job takes it
-// over
-//   (RvoElement_AttachElementMapToBcdFile), and the surface data only go on naming it.
+//   over (RvoElement_AttachElementMapToBcdFile), and the surface data only go on naming it.
 // - What was loaded, made or copied is the job's, too, until RvoElement_ResetMeasuredBcdFile hands it out.
 // - A mesh that a host lends stays the host's.
 // A job must not show the mesh of the part before: who makes a mesh or a surface of the next scan calls

@@ -4,9 +4,8 @@
 //         tryRigs([](Chance& chance) -> RigResult { ... });
 //     }
 //
-// None may be stored wrong, and nearly all have to be accepted. A test tries a few of them; RIGS=100
-// scripts/check
-// ... tries as many and prints how they went, RIGS=7-9 prints these three.
+// None may be stored wrong, and nearly all have to be accepted. A test tries a few of them.
+// RIGS=100 scripts/check ... tries as many and prints how they went, RIGS=7-9 prints these three.
 #pragma once
 
 #include "Jobs/JobTruth.h"

@@ -3,10 +3,9 @@
 // 1. Polynomials lead from the grid to the pixels and back.
 // 2. With them every point of the disparity grid has its place in both pictures: that calibrates the cameras.
 // 3. The sensor's frame has its x axis along the cameras, its z axis upwards, and lies at height 0 between
-// them.
-// 4. Rays of both cameras meet the plane z = 0 in two places, whose distance tells the height. What that
-// leaves
-//    over, polynomials for eleven heights correct.
+//    them.
+// 4. Rays of both cameras meet the plane z = 0 in two places, whose distance tells the height. Polynomials
+//    for eleven heights correct what that leaves over.
 // 5. So they do for heights by the phase, which is a simple function of them in each cell.
 #include "Calibration/Sensors/CameraProtocol.h"
 #include "Calibration/Sensors/StereoCalibration.h"
