@@ -379,6 +379,11 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
          [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.size = 90, .height = 16}); }, true},
         {"longer plate", plate, [](SimulatedScan& scan) { scan.clear(), scan.add(GaugePlate{.wider = 8}); },
          true},
+        {"a label that covers a side", plate,
+         [](SimulatedScan& scan) {
+             scan.add(Box{24, 95, 0.2}, {.X = 41, .Z = 16, .A = 45}); // 0.1 mm above it
+         },
+         true},
         {"swapped sensors", plate,
          [](SimulatedScan& scan) { std::swap(scan.sensors[0].pose, scan.sensors[1].pose); }},
         {"a sensor that looks elsewhere", plate,

@@ -366,7 +366,8 @@ void CubeScene::printStep() const {
 
 // One bad sensor could hide among good ones.
 const PointGroup* CubeScene::findMisfit() const {
-    constexpr z64f mostOutliers = 0.4; // of the points of a group
+    constexpr z64f mostOutliers =
+        0.1; // of a group's points: a label on a face, or a body that slips, makes more
     z64f limit = bodySize_ / 500, pitch = 0;
     for (const SensorScan& scan : scans_) {
         limit = std::min(limit, 3 * (scan.scale.x + scan.scale.y));
