@@ -52,11 +52,13 @@ struct Votes {
     bool hasNormal(z64s index) const { return mask.data[index] > 0 && normals.data[index].z > 0; }
 
     // `before` and `after` are the pixels on either side up to the map's border, `step` leads from one to the
-    // next. Pairs without a normal are passed over; several of them in a row end the run.
+    // next. Pairs without a normal are passed over; several of them in a row end the run. So does an edge,
+    // where normals turn faster or slower than before: balls on tilted plates would get hardly any votes.
     template <z16s zPoint3d16s::*component>
     Turn turnAt(z64s index, z64s step, z64s before, z64s after) const {
         constexpr z64s farthest = 40;
         constexpr z32s fewest = 5;
+        constexpr z64f edge = 50; // of normalLength: 3 degrees
         z64f squares = 0, moment = 0, sum = normals.data[index].*component;
         z32s pairs = 0, failures = 0;
         const z64s last = std::min(farthest, std::min(before, after));
@@ -68,6 +70,7 @@ struct Votes {
             }
             failures = 0;
             const z64f from = normals.data[low].*component, to = normals.data[high].*component;
+            if (pairs >= fewest && std::abs((to - from) - z64f(d) * moment / squares) > edge) break;
             moment += z64f(d) * (to - from);
             squares += z64f(d * d);
             sum += from + to;
