@@ -21,8 +21,9 @@ public:
 
 private:
     zResult findHidden();
+    // Without the outermost rows, which may hold something of the faces at the ends.
     bool isOnCylinder(z64s row) const {
-        return row >= cylinder_.firstRow && row < cylinder_.firstRow + cylinder_.rowCount &&
+        return row > cylinder_.firstRow && row < cylinder_.firstRow + cylinder_.rowCount - 1 &&
                cylinder_.rows[row].isFitted && !cylinder_.rows[row].isOther;
     }
     bool isCounted(z64s row, z64s column) const;
