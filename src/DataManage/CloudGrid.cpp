@@ -1,7 +1,7 @@
 #include "DataManage/CloudGrid.x.h"
 
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
-#include "DataManage/SensorPoints.h"
+#include "DataManage/Strays.h"
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -177,8 +177,8 @@ zResult cutCloud(RVOElementSurfaceData* surface, Cloud& cloud) {
             piece.count = std::min(pieceLength, right - column);
             findLimits(cloud.points + piece.first, piece);
             if (hasStrays)
-                neighbours.forEachStray(row, column - left, column - left + piece.count,
-                                        [&](z64s point) { piece.addStray(point); });
+                forEachStray(neighbours, row, column - left, column - left + piece.count,
+                             [&](z64s point) { piece.addStray(point); });
             cloud.pieces[i] = piece;
         }
         return 1;

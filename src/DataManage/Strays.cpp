@@ -1,6 +1,5 @@
 #include "DataManage/Strays.h"
 
-#include "DataManage/SensorPoints.h"
 #include "Platform/WideLoops.h"
 #include "Utilities/NoHeight.h"
 
@@ -25,13 +24,19 @@ template <class Height>
     }
     return isAny != 0;
 }
-constexpr z64s blockSize = 128;
 
 WIDE_LOOPS bool hasLonelyOnes(const z16s* heights, z64s stride, z64s count, z32s steepest) {
     return hasLonely(heights, stride, count, steepest);
 }
+WIDE_LOOPS bool hasLonelyOnes(const zPoint3d16s* points, z64s stride, z64s count, z32s steepest) {
+    constexpr z64s width = strayBlock + 2;
+    z16s heights[3 * width];
+    for (z64s row = 0; row < 3; ++row)
+        for (z64s i = 0; i < count + 2; ++i) heights[row * width + i] = points[(row - 1) * stride + i - 1].z;
+    return hasLonely(heights + width + 1, width, count, steepest);
+}
 WIDE_LOOPS bool hasLonelyOnes(const z32s* heights, const z16s* mask, z64s stride, z64s count, z32s steepest) {
-    constexpr z64s width = blockSize + 2;
+    constexpr z64s width = strayBlock + 2;
     z32s valid[3 * width];
     for (z64s row = 0; row < 3; ++row)
         for (z64s i = 0; i < count + 2; ++i) {
@@ -50,7 +55,7 @@ public:
             for (z64s band = begin; band < end; ++band)
                 for (z64s y = band * points.rows / bands; y < (band + 1) * points.rows / bands; ++y) {
                     zResult status = 1;
-                    forEachStray(points, y, [&](z64s i) {
+                    forEachStray(points, y, 0, points.columns, [&](z64s i) {
                         if (status == 1) status = strays_[band].append(i);
                     });
                     TRY(status);
@@ -67,25 +72,19 @@ public:
     }
 
 private:
-    template <class Visit> static void forEachStray(const SensorPoints& points, z64s y, Visit&& visit) {
-        const z64s last = points.columns - 1, stride = points.stride;
-        const auto mayHaveStrays = [&](z64s x, z64s end) {
-            if (y == 0 || y == points.rows - 1 || x == 0 || end > last) return true;
-            const z64s first = (points.firstRow + y) * stride + points.firstColumn + x;
-            return points.heights ? hasLonelyOnes(points.heights + first, stride, end - x, points.steepest)
-                                  : hasLonelyOnes(points.workingHeights + first, points.mask + first, stride,
-                                                  end - x, points.steepest);
-        };
-        for (z64s x = 0, end = 1; x <= last; x = end) {
-            end = x == 0 ? 1 : x == last ? last + 1 : std::min(x + blockSize, last);
-            if (mayHaveStrays(x, end)) points.forEachStray(y, x, end, visit);
-        }
-    }
-
     static constexpr z64s bands = 64;
     Buffer<z64s> strays_[bands];
 };
 
+}
+
+bool mayHaveStrays(const SensorPoints& points, z64s y, z64s begin, z64s end) {
+    if (y == 0 || y == points.rows - 1 || begin == 0 || end == points.columns) return true;
+    const z64s stride = points.stride, count = end - begin;
+    const z64s first = (points.firstRow + y) * stride + points.firstColumn + begin;
+    if (points.points) return hasLonelyOnes(points.points + first, stride, count, points.steepest);
+    if (points.heights) return hasLonelyOnes(points.heights + first, stride, count, points.steepest);
+    return hasLonelyOnes(points.workingHeights + first, points.mask + first, stride, count, points.steepest);
 }
 
 zResult leaveOutStrays(RvoJobQueue* queue, const Map<z16s>& heights, zPoint3d64f scale) {
