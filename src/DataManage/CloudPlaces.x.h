@@ -16,7 +16,7 @@ struct CloudKernels {
     z64s reachX = 0, reachY = 0; // pixels beside the middle one
 
     Buffer<z32s> totals; // of each kernel
-    Buffer<z32s> wide;   // the weights of 3 x 3 kernels, each row with a 0 behind it
+    Buffer<z32s> wide;   // the weights of 3 x 3 kernels, each column with a 0 behind it
 
     z64s size() const { return (2 * reachX + 1) * (2 * reachY + 1); } // row by row
     zResult make(z64f ratioX, z64f ratioY); // of the points' distance to the pixels'
@@ -40,7 +40,7 @@ inline zResult CloudKernels::make(z64f ratioX, z64f ratioY) {
         totals[i] = std::accumulate(weights + i * size(), weights + (i + 1) * size(), 0);
     if (size() != 9) return 1;
     TRY(wide.allocate(12 * totals.size()));
-    for (z64s i = 0; i < 9 * totals.size(); ++i) wide[i / 3 * 4 + i % 3] = weights[i];
+    for (z64s i = 0; i < 9 * totals.size(); ++i) wide[i / 9 * 12 + i % 3 * 4 + i / 3 % 3] = weights[i];
     return 1;
 }
 

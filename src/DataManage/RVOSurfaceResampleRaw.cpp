@@ -61,51 +61,54 @@ template <class Height, class Weight> struct Grid {
 };
 
 // Adds samples with kernels of 3 x 3. The points of a row follow one another, mostly a pixel apart: the sums
-// around the last one stay in registers, and with each step only the column that is left behind goes to the
-// grid.
+// around the last one stay in registers, a column in each, and with each step only the column that is left
+// behind goes to the grid.
 template <class Height, class Weight> class Window {
 public:
     Window(const Grid<Height, Weight>& grid, const z32s* kernels) : grid_(grid), kernels_(kernels) {}
-    ~Window() { leave(3); }
+    ~Window() { leaveAll(); }
 
     void add(const CloudSample& sample) {
         const z64s first = (sample.row - 1) * grid_.columns + sample.column - 1;
-        if (first != first_) {
-            leave(first == first_ + 1 ? 1 : 3);
-            first_ = first;
-        }
-        Kernel kernel[3];
-        std::memcpy(kernel, kernels_ + 12 * sample.kernel, sizeof kernel);
+        if (first == first_ + 1)
+            leaveColumn();
+        else if (first != first_)
+            leaveAll();
+        first_ = first;
 #pragma GCC unroll 3
-        for (z64s y = 0; y < 3; ++y) {
-            const Row weights = __builtin_convertvector(kernel[y], Row);
-            heights_[y] += weights * Sum(sample.height);
-            weights_[y] += weights;
+        for (z64s x = 0; x < 3; ++x) {
+            Kernel kernel;
+            std::memcpy(&kernel, kernels_ + 12 * sample.kernel + 4 * x, sizeof kernel);
+            const Column weights = __builtin_convertvector(kernel, Column);
+            heights_[x] += weights * Sum(sample.height);
+            weights_[x] += weights;
         }
     }
 
 private:
     using Sum = typename Grid<Height, Weight>::Sum;
     typedef z32s Kernel __attribute__((vector_size(16)));
-    typedef Sum Row __attribute__((vector_size(4 * sizeof(Sum)))); // the fourth one is 0
+    typedef Sum Column __attribute__((vector_size(4 * sizeof(Sum)))); // the fourth one is 0
 
-    void leave(z64s count) {
-        if (first_ < 0) return;
-        for (z64s x = 0; x < count; ++x)
+    void leaveColumn() {
 #pragma GCC unroll 3
-            for (z64s y = 0; y < 3; ++y) {
-                const z64s pixel = first_ + y * grid_.columns + x;
-                grid_.heights[pixel] += heights_[y][0];
-                grid_.weights[pixel] = Weight(grid_.weights[pixel] + Weight(weights_[y][0]));
-                heights_[y] = __builtin_shufflevector(heights_[y], heights_[y], 1, 2, 3, 3);
-                weights_[y] = __builtin_shufflevector(weights_[y], weights_[y], 1, 2, 3, 3);
-            }
+        for (z64s y = 0; y < 3; ++y) {
+            const z64s pixel = first_ + y * grid_.columns;
+            grid_.heights[pixel] += heights_[0][y];
+            grid_.weights[pixel] = Weight(grid_.weights[pixel] + Weight(weights_[0][y]));
+        }
+        heights_[0] = heights_[1], heights_[1] = heights_[2], heights_[2] = Column{};
+        weights_[0] = weights_[1], weights_[1] = weights_[2], weights_[2] = Column{};
+        ++first_;
+    }
+    void leaveAll() {
+        for (z64s x = 0; first_ >= 0 && x < 3; ++x) leaveColumn();
     }
 
     const Grid<Height, Weight> grid_;
     const z32s* const kernels_;
     z64s first_ = -1; // the pixel of the first sum
-    Row heights_[3] = {}, weights_[3] = {};
+    Column heights_[3] = {}, weights_[3] = {};
 };
 
 template <class Height, class Weight> class Sums {
@@ -144,17 +147,21 @@ private:
     // Calls work(sample, point) for the points whose weights may lie in the rows `begin` to `end` - 1.
     template <class Work> void forEachSample(z64s begin, z64s end, Work&& work) const {
         const CloudPlacer placer = projection_.placer();
-        CloudSample sample;
         for (z64s i = 0; i < boxes_.size(); ++i) {
             const PixelBox& box = boxes_[i];
             if (box.isEmpty() || box.bottom + kernels_.reachY < begin || box.top - kernels_.reachY >= end)
                 continue;
-            const CloudPiece& piece = cloud_.pieces[i];
-            const bool hasStrays = piece.hasStrays();
-            for (z64s p = piece.first; p < piece.first + piece.count; ++p)
-                if (!(hasStrays && piece.isStray(p)) && placer.place(cloud_.points[p], sample))
-                    work(sample, p);
+            forEachSampleOf(cloud_.pieces[i], placer, work);
         }
+    }
+    template <class Work>
+    void forEachSampleOf(const CloudPiece& piece, const CloudPlacer& placer, Work&& work) const {
+        const zPoint3d16s* const points = cloud_.points;
+        const z64s end = piece.first + piece.count;
+        const bool hasStrays = piece.hasStrays();
+        CloudSample sample;
+        for (z64s p = piece.first; p < end; ++p)
+            if (!(hasStrays && piece.isStray(p)) && placer.place(points[p], sample)) work(sample, p);
     }
     void findGaps(z64s y, Buffer<Weight>& column, Weight* least) const;
     static constexpr z16s inner = 1, rim = 2; // in the mask, until the rims are levelled
@@ -218,19 +225,14 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fi
 template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutliers(z64s mostDistance) {
     const Grid<Height, Weight> grid = this->grid();
     const CloudPlacer placer = projection_.placer();
-    const auto isOutlier = [&](const CloudPiece& piece, z64s point, CloudSample& sample) {
-        return !piece.isStray(point) && placer.place(cloud_.points[point], sample) &&
-               grid.isOutlier(sample, mostDistance);
-    };
     Buffer<z8u> hasOutliers;
     TRY(hasOutliers.allocate(cloud_.pieces.size()));
     TRY(runInBands(surface_->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
-        CloudSample sample;
         for (z64s i = begin; i < end; ++i) {
-            const CloudPiece& piece = cloud_.pieces[i];
             bool found = false;
-            for (z64s p = piece.first; p < piece.first + piece.count && !found; ++p)
-                found = isOutlier(piece, p, sample);
+            forEachSampleOf(cloud_.pieces[i], placer, [&](const CloudSample& sample, z64s) {
+                found |= grid.isOutlier(sample, mostDistance);
+            });
             hasOutliers[i] = found;
         }
         return 1;
@@ -238,19 +240,18 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
 
     ChangedTiles changed;
     TRY(changed.allocate(map_.rows, map_.columns));
-    CloudSample sample;
+    zResult status = 1;
     for (z64s i = 0; i < cloud_.pieces.size(); ++i) {
         if (boxes_[i].isEmpty() || (!hasOutliers[i] && !changed.touch(boxes_[i]))) continue;
-        const CloudPiece& piece = cloud_.pieces[i];
-        for (z64s p = piece.first; p < piece.first + piece.count; ++p) {
-            if (!isOutlier(piece, p, sample)) continue;
-            grid.template splat<-1>(sample, intensityOf(p), 0, map_.rows);
-            TRY(removed_.append(sample));
+        forEachSampleOf(cloud_.pieces[i], placer, [&](const CloudSample& sample, z64s point) {
+            if (status != 1 || !grid.isOutlier(sample, mostDistance)) return;
+            grid.template splat<-1>(sample, intensityOf(point), 0, map_.rows);
+            status = removed_.append(sample);
             changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
                          sample.row - kernels_.reachY, sample.row + kernels_.reachY});
-        }
+        });
     }
-    return 1;
+    return status;
 }
 
 // The least weight within reach of each pixel of a row. `column` is that along the columns alone.
@@ -367,13 +368,15 @@ WIDEST_LOOPS HeightRange divideRow(const Sum* sums, const Weight* weights, const
     };
     z32s lowest = 32767, highest = -32767;
     for (z64s x = 0; x < count; ++x) {
-        const bool counts = valid[x] != 0;
-        const z64f weight = counts ? z64f(weights[x]) : 1; // exact: sums are below 2^53
+        // Without branches, so that it is vectorised.
+        const z32s counts = valid[x] != 0;
+        const z64f weight = 1 + counts * (z64f(weights[x]) - 1); // exact: sums are below 2^53
         const z64f mean = sign * (sumAt(x) + shift * weight) / weight;
         const z32s height = clampToInt32(mean + std::copysign(0.5, mean));
         heights[x] = height;
-        lowest = std::min(lowest, counts ? height : 32767);
-        highest = std::max(highest, counts ? height : -32767);
+        const z32s low = counts ? height : 32767, high = counts ? height : -32767;
+        lowest = low < lowest ? low : lowest;
+        highest = high > highest ? high : highest;
     }
     return {lowest, highest};
 }
@@ -398,7 +401,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
         for (z64s y = begin; y < end; ++y) {
             findGapsOf(y + 1);
             const Weight *const above = gapsOf(y - 1), *const least = gapsOf(y), *const below = gapsOf(y + 1);
-            for (z64s x = 0; x < columns; ++x) column[x] = std::min({above[x], least[x], below[x]});
+            for (z64s x = 0; x < columns; ++x) column[x] = std::min(std::min(above[x], below[x]), least[x]);
             const Weight* const weights = weights_.data() + y * columns;
             z16s* const valid = mask.row(y);
             for (z64s x = 0; x < columns; ++x) valid[x] = weights[x] > 1;
