@@ -115,6 +115,9 @@ private:
             TRY(lookAround(y, x, radius + 1, next));
             TRY(lookAround(y, x, radius, ring));
             if (values_.size() < fewest) continue;
+            // Where some are missing, a slope may go on behind them.
+            if (values_.size() < 8 * radius)
+                ring = {std::min(ring.lowest, next.lowest), std::max(ring.highest, next.highest)};
             const z64s highest = ring.highest + std::max<z64s>(ring.highest - next.highest, 0) + limit_,
                        lowest = ring.lowest - std::max<z64s>(next.lowest - ring.lowest, 0) - limit_;
             if (own > highest)

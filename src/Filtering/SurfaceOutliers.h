@@ -3,6 +3,6 @@
 #include "Platform/Class.h"
 #include "Utilities/RvoJobQueue.h"
 
-// Replaces heights that stand out alone by the median of those around them: up to `width` pixels side by
+// Replaces heights that stand out alone by what those around them lead to: up to `width` pixels side by
 // side. All others stay as they are.
 zResult replaceOutliers(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64s width);

@@ -53,7 +53,7 @@ TEST(SurfaceOutliers, AreReplacedAndNothingElseIs) {
                             std::abs(heights.at(y, x) - before) > 250;
                 }
             }
-        EXPECT_LT(changed, 15); // on crests between a stray and a lost pixel
+        EXPECT_EQ(changed, 0);
         EXPECT_GT(strays, 1000);
         EXPECT_LT(left, strays / 40); // those beside steps
     }
