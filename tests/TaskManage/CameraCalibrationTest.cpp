@@ -70,7 +70,7 @@ TEST_F(CameraJob, SaysThatOneBoardHardlyTellsTheConstant) {
     useCameras(1, 4.3);
     show(0, &board);
     EXPECT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_NE(message().find("The boards don't tell the camera constant"), std::string::npos) << message();
+    EXPECT_NE(message().find("these don't tell the camera constant"), std::string::npos) << message();
     EXPECT_FALSE(std::filesystem::is_empty(scratch.path()));
 }
 
@@ -88,7 +88,7 @@ TEST_F(CameraJob, TellsWhichPicturesAreThere) {
     EXPECT_TRUE(std::filesystem::is_empty(scratch.path()));
     show(0, &boards[1]);
     EXPECT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_NE(message().find("The boards reach"), std::string::npos) << message();
+    EXPECT_NE(message().find("has been saved"), std::string::npos) << message();
     EXPECT_FALSE(std::filesystem::is_empty(scratch.path()));
     EXPECT_NEAR(RvoSensorConfig_CameraScale(config(), 0).z, 4.5, 0.02);
 }

@@ -321,17 +321,25 @@ private:
         CameraResult result(view, fit, all, mode == TiltedBoards);
         TRY(keep(result, camera));
         TRY(tellOfForeign(camera, all));
-        return judge(camera, fit, result.isVerified());
+        return judge(camera, fit, boards[0].planeDistance(), result.isVerified());
     }
 
-    zResult judge(z32s camera, const CameraFit& fit, bool isVerified) {
-        constexpr z64f mostUncertain = 0.01;
-        if (!isVerified)
-            return remarks_.add(camera, RvoMessageKind_Error,
-                                "Error: Not calibrated, as the corners lie %.2f pixels beside their places: "
-                                "use a flat board, and sharp pictures.",
-                                fit.deviation / fit.pixel);
-        if (fit.uncertainty < mostUncertain * fit.lens.constant) return 1;
+    zResult judge(z32s camera, const CameraFit& fit, z64f distance, bool isVerified) {
+        constexpr z64f mostUncertain = 0.01, mostBeside = 0.3; // of the constant and of the focal length
+        constexpr z64f mostPixels = 0.35;                      // good pictures have up to 0.15
+        if (const z64f pixels = fit.deviation / fit.pixel; pixels > mostPixels || !isVerified)
+            return remarks_.add(camera, isVerified ? RvoMessageKind_Warning : RvoMessageKind_Error,
+                                "%sThe corners lie %.2f pixels beside their places: use a flat board, and "
+                                "sharp pictures of one camera.",
+                                isVerified ? "" : "Error: Not calibrated. ", pixels);
+        const z64f constant = fit.lens.constant, focalLength = 1 / (1 / constant + 1 / distance);
+        if (fit.travel > 0 && fit.focalLength > 0 &&
+            std::abs(focalLength - fit.focalLength) > mostBeside * fit.focalLength)
+            return remarks_.add(camera, RvoMessageKind_Warning,
+                                "Check the way of the axis and the focal length: by the way it is %.1f mm, "
+                                "not %.1f.",
+                                focalLength, fit.focalLength);
+        if (fit.uncertainty < mostUncertain * constant) return 1;
         return remarks_.add(camera, RvoMessageKind_Info,
                             "Tilt the boards more: these don't tell the camera constant, which follows from "
                             "the focal length.");
