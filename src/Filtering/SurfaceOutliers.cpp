@@ -130,8 +130,7 @@ private:
         return 1;
     }
 
-    // All that isIn(height) of what the ring surrounds, which `values_` holds. Its median stands for the
-    // middle only: beside that, a slope is higher or lower.
+    // All that isIn(height) of what the ring surrounds, which `values_` holds.
     template <class IsIn>
     zResult replaceCluster(z64s y, z64s x, z64s radius, IsIn&& isIn, Buffer<Outlier>& outliers) {
         const z32s usual = medianOf(values_);
@@ -141,7 +140,6 @@ private:
                 const Line along = {row(y + v)[x - radius], row(y + v)[x + radius], u + radius},
                            down = {row(y - radius)[x + u], row(y + radius)[x + u], v + radius};
                 const Line& line = along.rise() < down.rise() ? along : down;
-                if (!line.exists() && (u != 0 || v != 0)) continue;
                 TRY(outliers.append(
                     {(y + v) * heights_.columns + x + u, line.exists() ? line.height(2 * radius) : usual}));
             }
