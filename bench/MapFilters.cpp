@@ -1,4 +1,6 @@
 // The map filters on 4096 x 4096 heights with eight workers, beside a plain copy of the map.
+#include "Shared.h"
+
 #include "ElementTree/SxlLib.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Filtering/RvoFftGauss.h"
@@ -33,10 +35,7 @@ struct Maps {
     Owned<zArray2> heights, copy, mask, image;
 };
 
-Maps& maps() {
-    static Maps* made = new Maps;
-    return *made;
-}
+Maps& maps() { return shared<Maps>(); }
 
 void Copy(benchmark::State& state) {
     const Items<z32s> from = itemsOf<z32s>(maps().heights), to = itemsOf<z32s>(maps().copy);

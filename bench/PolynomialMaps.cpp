@@ -1,5 +1,7 @@
 // Fits of 4096 x 4096 heights and what is drawn with them, with eight workers, beside a plain copy of the
 // map.
+#include "Shared.h"
+
 #include "ElementTree/SxlLib.h"
 #include "Filtering/RvoInhomogenPolyn.h"
 #include "Filtering/RvoPolynomMap.h"
@@ -35,10 +37,7 @@ struct Maps {
     Owned<zArray2> heights, copy, mask;
 };
 
-Maps& maps() {
-    static Maps* made = new Maps;
-    return *made;
-}
+Maps& maps() { return shared<Maps>(); }
 
 void Copy(benchmark::State& state) {
     const Items<z32s> from = itemsOf<z32s>(maps().heights), to = itemsOf<z32s>(maps().copy);

@@ -1,5 +1,7 @@
 // A scan of 50 megapixels on its way through a job's filters, and through the correction of vibration: ribs
 // and bosses with noise, lost pixels and reflections.
+#include "Shared.h"
+
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
@@ -55,10 +57,7 @@ struct Scan {
     Owned<zArray2> heights;
 };
 
-Scan& scan() {
-    static Scan* made = new Scan;
-    return *made;
-}
+Scan& scan() { return shared<Scan>(); }
 
 // Calls run() on the map of a new scan, which `filters` have gone over.
 template <class Run> void measure(benchmark::State& state, z32s filters, Run&& run) {
@@ -76,32 +75,14 @@ template <class Run> void measure(benchmark::State& state, z32s filters, Run&& r
 void filterScan(benchmark::State& state, z32s filters) {
     measure(state, filters, [](benchmark::State&) { scan().feed(); });
 }
-BENCHMARK_CAPTURE(filterScan, none, 0)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->MeasureProcessCPUTime();
-BENCHMARK_CAPTURE(filterScan, outliers, 1)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->MeasureProcessCPUTime();
-BENCHMARK_CAPTURE(filterScan, smoothing, 2)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->MeasureProcessCPUTime();
-BENCHMARK_CAPTURE(filterScan, gaps, 4)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->MeasureProcessCPUTime();
-BENCHMARK_CAPTURE(filterScan, all, 7)
-    ->Arg(1)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->MeasureProcessCPUTime();
+void inMilliseconds(benchmark::internal::Benchmark* all) {
+    all->Unit(benchmark::kMillisecond)->UseRealTime()->MeasureProcessCPUTime();
+}
+BENCHMARK_CAPTURE(filterScan, none, 0)->Arg(8)->Apply(inMilliseconds);
+BENCHMARK_CAPTURE(filterScan, outliers, 1)->Arg(8)->Apply(inMilliseconds);
+BENCHMARK_CAPTURE(filterScan, smoothing, 2)->Arg(8)->Apply(inMilliseconds);
+BENCHMARK_CAPTURE(filterScan, gaps, 4)->Arg(8)->Apply(inMilliseconds);
+BENCHMARK_CAPTURE(filterScan, all, 7)->Arg(1)->Arg(8)->Apply(inMilliseconds);
 
 void CorrectVibration(benchmark::State& state) {
     Owned<RvoGeomVibration> tool;
@@ -118,11 +99,6 @@ void CorrectVibration(benchmark::State& state) {
         RvoGeomVibration_Run(tool, item);
     });
 }
-BENCHMARK(CorrectVibration)
-    ->Arg(1)
-    ->Arg(8)
-    ->Unit(benchmark::kMillisecond)
-    ->UseRealTime()
-    ->MeasureProcessCPUTime();
+BENCHMARK(CorrectVibration)->Arg(1)->Arg(8)->Apply(inMilliseconds);
 
 }

@@ -1,4 +1,7 @@
 // Planes in 16 million heights: a plate with rows of pads and some dirt, beside a plain copy of the map.
+#include "MapCopy.h"
+#include "Shared.h"
+
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
@@ -6,11 +9,7 @@
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.h"
 
-#include <benchmark/benchmark.h>
-
 namespace {
-
-constexpr z64s side = 4096;
 
 struct Scene {
     Scene() {
@@ -39,7 +38,6 @@ struct Scene {
         RvoElementItem_SetSurface(item, surface);
         RvoElementItem_SetGlobalParams(item, job);
         RvoElementItem_SetSensorIndex(item, 0);
-        makeMap<z32s>(copy, side, side);
     }
     void resetMask() {
         std::fill_n(itemsOf<z16s>(RVOElementSurfaceData_MaskMap(surface)).data, side * side, z16s(1));
@@ -50,18 +48,9 @@ struct Scene {
     Owned<RvoGlobalParams> job;
     Owned<RVOElementSurfaceData> surface;
     Owned<RvoElementItem> item;
-    Owned<zArray2> copy;
 };
 
-Scene& scene() {
-    static Scene* made = new Scene;
-    return *made;
-}
-
-void Copy(benchmark::State& state) {
-    for (auto _ : state) zArray2_Assign(scene().copy, RVOElementSurfaceData_HeightMap(scene().surface));
-}
-BENCHMARK(Copy)->Unit(benchmark::kMillisecond)->UseRealTime();
+Scene& scene() { return shared<Scene>(); }
 
 template <zResult run(RvoSegmentPlanes*, RvoElementItem*)> void Segment(benchmark::State& state) {
     for (auto _ : state) {

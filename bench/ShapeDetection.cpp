@@ -1,5 +1,8 @@
 // Balls and planes, a drilled hole, a learned mark, circles, edges and parts in 16 million heights, beside a
 // plain copy of the map.
+#include "MapCopy.h"
+#include "Shared.h"
+
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
@@ -14,13 +17,10 @@
 #include "SurfaceGeometry/RvoSurfaceDrilledHole.h"
 #include "Utilities/RvoCommand.h"
 
-#include <benchmark/benchmark.h>
-
 #include <cmath>
 
 namespace {
 
-constexpr z64s side = 4096;
 constexpr z64f pitch = 0.02; // mm; the map is 82 mm wide
 
 using Height = z64f (*)(z64f x, z64f y); // mm
@@ -50,7 +50,6 @@ struct Scene {
         RvoGlobalParams_SetSensorCount(job, 1);
         RVOElementSurfaceData_SetGlobalParams(surface, job);
         RVOElementSurfaceData_SetJobQueue(surface, queue);
-        makeMap<z32s>(copy, side, side);
     }
     void scan(Height height) {
         Owned<zArray2> heights, mask;
@@ -83,19 +82,9 @@ struct Scene {
     Owned<RvoJobQueue> queue;
     Owned<RvoGlobalParams> job;
     Owned<RVOElementSurfaceData> surface;
-    Owned<zArray2> copy;
 };
 
-Scene& scene() {
-    static Scene* made = new Scene;
-    return *made;
-}
-
-void Copy(benchmark::State& state) {
-    scene().scan(boss);
-    for (auto _ : state) zArray2_Assign(scene().copy, RVOElementSurfaceData_HeightMap(scene().surface));
-}
-BENCHMARK(Copy)->Unit(benchmark::kMillisecond)->UseRealTime();
+Scene& scene() { return shared<Scene>(); }
 
 void PlanesAndSpheres(benchmark::State& state) {
     const Owned<RvoElementItem> item = scene().makeItem(RvoItemType_Plane, RvoCommand_PlaneDetect);

@@ -1,5 +1,7 @@
 // 16 sensors around one part, each with a map of 4096 x 4096 heights, stitched with eight workers, beside a
 // plain copy of one map.
+#include "Shared.h"
+
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
@@ -53,10 +55,7 @@ struct Scan {
     Owned<zArray2> heights, copy;
 };
 
-Scan& scan() {
-    static Scan* made = new Scan;
-    return *made;
-}
+Scan& scan() { return shared<Scan>(); }
 
 void CopyOneMap(benchmark::State& state) {
     const Items<z16s> from = itemsOf<z16s>(scan().heights.get()), to = itemsOf<z16s>(scan().copy.get());

@@ -1,4 +1,6 @@
 // Planes and normals on a million heights, of which a fifth are outliers, beside a plain copy of the map.
+#include "Shared.h"
+
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RVONormalMap.h"
@@ -38,10 +40,7 @@ struct Maps {
     Owned<zArray1> points;
 };
 
-Maps& maps() {
-    static Maps* made = new Maps;
-    return *made;
-}
+Maps& maps() { return shared<Maps>(); }
 
 void Copy(benchmark::State& state) {
     for (auto _ : state) zArray2_Assign(maps().copy, maps().heights);

@@ -1,4 +1,6 @@
 // Outputs of 4096 x 4096 heights with eight workers.
+#include "Shared.h"
+
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
@@ -42,10 +44,7 @@ struct Scan {
     Owned<RVOElementSurfaceData> surface;
 };
 
-Scan& scan() {
-    static Scan* made = new Scan;
-    return *made;
-}
+Scan& scan() { return shared<Scan>(); }
 
 void Copy(benchmark::State& state) {
     for (auto _ : state)

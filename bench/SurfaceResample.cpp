@@ -1,5 +1,7 @@
 // Inputs of 4096 x 4096 heights or points on the working grid with eight workers, beside plain copies of
 // them.
+#include "Shared.h"
+
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
@@ -47,10 +49,7 @@ struct Scan {
     Owned<zArray2> heights, copy, points, pointCopy;
 };
 
-Scan& scan() {
-    static Scan* made = new Scan;
-    return *made;
-}
+Scan& scan() { return shared<Scan>(); }
 
 template <class T> void copyMap(benchmark::State& state, const zArray2* source, zArray2* target) {
     const Items<T> from = itemsOf<T>(source), to = itemsOf<T>(target);

@@ -33,6 +33,17 @@ struct Picture {
     }
 };
 
+// As any camera sees the scene.
+ImageScene photograph(GoodPart& part, ImageScene scene) {
+    scene.blur = part.between(0.5, 2);
+    scene.noise = part.between(0, 4);
+    scene.gamma = part.happens(0.5) ? 1 : 2.2;
+    scene.falloff = part.between(0, 0.4);
+    scene.isOneSided = part.happens(0.5);
+    scene.seed = z32u(part.number);
+    return scene;
+}
+
 Picture drawPicture(GoodPart& part, const ImageScene& scene) {
     Picture picture = {.radius = part.between(6, 20),
                        .pitch = 0,
@@ -76,13 +87,7 @@ void expectMarks(GoodPart& part, const Picture& picture, zArray2* image, z64f to
 // On negatives, the ground is as uneven as the light was.
 TEST(GoodParts, MarksInPhotographs) {
     measureGoodParts([](GoodPart& part) {
-        const ImageScene scene = {.blur = part.between(0.5, 2),
-                                  .noise = part.between(0, 4),
-                                  .gamma = part.happens(0.5) ? 1 : 2.2,
-                                  .falloff = part.between(0, 0.4),
-                                  .isOneSided = part.happens(0.5),
-                                  .samples = 4,
-                                  .seed = z32u(part.number)};
+        const ImageScene scene = photograph(part, {.samples = 4});
         const Picture picture = drawPicture(part, scene);
         const bool isNegative = part.happens(0.3);
         const auto image = scene.render([&](z64f x, z64f y) {
@@ -117,15 +122,7 @@ TEST(GoodParts, OutlinesInPhotographs) {
         }
     };
     measureGoodParts([](GoodPart& part) {
-        const ImageScene scene = {.rows = 440,
-                                  .columns = 440,
-                                  .blur = part.between(0.5, 2),
-                                  .noise = part.between(0, 4),
-                                  .gamma = part.happens(0.5) ? 1 : 2.2,
-                                  .falloff = part.between(0, 0.4),
-                                  .isOneSided = part.happens(0.5),
-                                  .samples = 3,
-                                  .seed = z32u(part.number)};
+        const ImageScene scene = photograph(part, {.rows = 440, .columns = 440, .samples = 3});
         const z64f turn = part.between(-3, 3), squeeze = std::cos(part.between(0, 0.6)),
                    ground = part.between(15, 70), bright = part.between(150, 230), cell = 150;
         const bool isNegative = part.happens(0.3);
