@@ -45,6 +45,7 @@ zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
         slot.Exists = 0;
     }
     frame.TimeStamp = timeStampNow();
+    frame.IsFiltered = 0;
     frame.OwnGrid = 0;
     frame.WorkingDataExists = 1;
     surface->OutputTransformed = 0;
@@ -110,7 +111,6 @@ static zResult smoothInput(RvoJobQueue* queue, RvoSurfaceDataFrame& frame, z32s 
 zResult filterInput(RVOElementSurfaceData* surface) {
     RvoGlobalParams* const job = surface->GlobalParams;
     RvoSurfaceDataFrame& frame = surface->frame();
-    frame.IsFiltered = 0;
     if (!job || !RvoGlobalParams_FilteringUsed(job) ||
         filtersItself(RvoGlobalParams_ProfileRecordingMode(job)))
         return 1;

@@ -2,6 +2,7 @@
 #include "ElementTree/StepsJob.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
+#include "Polygonizing/RvoQbPolygonizing.h"
 
 namespace {
 
@@ -47,6 +48,22 @@ TEST_F(InputFilterTest, SmoothsTheScan) {
     RvoGlobalParams_SetProfileRecordingMode(job.params(), 7026); // filters its own maps
     scan();
     EXPECT_NEAR(noise(), 0.020, 0.001);
+}
+
+// A host may put a scan into the working maps itself. Meshes of it are filtered, whatever came before it.
+TEST_F(InputFilterTest, SmoothsCopiesForMeshes) {
+    RvoGlobalParams_SetSmoothing(job.params(), 1, 5, 1);
+    ASSERT_EQ(job.scan(job.scale, 0, {1}, 20), 1);
+    RVOElementSurfaceData_SetInputHeight16S(surface(), job.heights().data());
+    ASSERT_EQ(RVOElementSurfaceData_CopyInputHeightmap(surface()), 1);
+    for (z16s& mark : itemsOf<z16s>(RVOElementSurfaceData_MaskMap(surface()))) mark = 1;
+    EXPECT_NEAR(noise(), 0.020, 0.001);
+    Owned<RvoQbPolygonizing> tool;
+    ASSERT_EQ(RvoQbPolygonizing_Construct(tool.out(), nullptr), 1);
+    RvoQbPolygonizing_SetSurface(tool, surface());
+    RvoQbPolygonizing_RepairMode(tool, 1);
+    ASSERT_EQ(RvoQbPolygonizing_Run(tool, nullptr), 1);
+    EXPECT_LT(noise(), 0.0016);
 }
 
 // The mean of the valid ones among `reach` neighbours at either side, along the rows and then down the
