@@ -27,12 +27,8 @@ public:
         width_ = map.width;
         height_ = map.height;
         stride_ = width_ + 1;
-        if (sums_.size() < stride_ * (height_ + 1)) { // else the memory is used again
-            TRY(sums_.allocate(stride_ * (height_ + 1)));
-            TRY(counts_.allocate(stride_ * (height_ + 1)));
-        }
-        std::fill_n(sums_.data(), stride_, 0);
-        std::fill_n(counts_.data(), stride_, 0);
+        TRY(sums_.allocate(stride_ * (height_ + 1)));
+        TRY(counts_.allocate(stride_ * (height_ + 1)));
         const z64s jobs = RvoJobQueue_ThreadCount(queue);
         TRY(runInBands(queue, jobs, 0, height_, [&](z64s begin, z64s end) -> zResult {
             for (z64s y = begin; y < end; ++y) addAlongRow(map, y);
@@ -61,8 +57,7 @@ public:
     }
     // The mean of all valid heights. Means of windows are rounded toward it.
     z64s offset() const {
-        const z64s last = stride_ * (height_ + 1) - 1;
-        const WindowSum all{sums_[last], counts_[last]};
+        const WindowSum all{sums_[sums_.size() - 1], counts_[counts_.size() - 1]};
         return all.count ? all.sum / all.count : 0;
     }
 
@@ -70,8 +65,8 @@ private:
     void addAlongRow(const Heights& map, z64s y) {
         const z32s* heights = map.heights + y * map.stride;
         const z16s* mask = map.mask + y * map.stride;
-        z64s sum = sums_[(y + 1) * stride_] = 0;
-        z32s count = counts_[(y + 1) * stride_] = 0;
+        z64s sum = 0;
+        z32s count = 0;
         for (z64s x = 0; x < width_; ++x) {
             const bool valid = mask[x] >= map.lowestValid;
             sum += valid ? heights[x] : 0;

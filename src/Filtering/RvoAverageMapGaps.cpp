@@ -30,31 +30,13 @@ bool hasGaps(const Heights& map) {
     return false;
 }
 
-// What is valid of a map, or of a row.
-struct Content {
-    z64s sum = 0, count = 0;
-    z32s lowest = std::numeric_limits<z32s>::max();
-
-    z64s mean() const { return count ? sum / count : 0; }
-    z32s belowLowest() const { return lowest - (lowest > std::numeric_limits<z32s>::min()); }
-};
-
-zResult findContent(RvoJobQueue* queue, const Heights& map, Content& all) {
-    Buffer<Content> rows;
-    TRY(rows.allocate(map.height));
-    TRY(runInBands(queue, map.height, [&](z64s y) {
-        Content row;
-        for (z64s x = y * map.stride; x < y * map.stride + map.width; ++x) {
-            const bool isValid = map.mask[x] >= map.lowestValid;
-            row.sum += isValid ? map.heights[x] : 0;
-            row.count += isValid;
-            row.lowest = std::min(row.lowest, isValid ? map.heights[x] : row.lowest);
-        }
-        rows[y] = row;
-    }));
-    for (const Content& row : rows)
-        all = {all.sum + row.sum, all.count + row.count, std::min(all.lowest, row.lowest)};
-    return 1;
+z32s belowLowestHeight(const Heights& map) {
+    constexpr z32s none = std::numeric_limits<z32s>::max();
+    z32s lowest = none;
+    for (z64s y = 0; y < map.height; ++y)
+        for (z64s x = y * map.stride; x < y * map.stride + map.width; ++x)
+            lowest = std::min(lowest, map.mask[x] >= map.lowestValid ? map.heights[x] : none);
+    return lowest - (lowest > std::numeric_limits<z32s>::min());
 }
 
 // The valid pixels that a window needs to count: half of them, and fewer the closer it comes to the largest
@@ -88,72 +70,20 @@ bool extrapolate(const HeightSums& sums, const FillThresholds& thresholds, z64s 
     return false;
 }
 
-struct FilledPixel {
-    z64s index;
-    z32s height;
-};
-
-// Fills all gaps at once, when all heights for them are known.
-class GapFilling {
-public:
-    GapFilling(const Heights& map, const Content& content, z32s radiusX, z32s radiusY)
-        : map_(map),
-          offset_(content.mean()),
-          noData_(content.belowLowest()),
-          radii_(std::min(radiusX, radiusY) - 1),
-          rows_(std::max(4 * radii_, fewestRows)),
-          thresholds_(std::max(radiusX, radiusY)) {}
-
-    zResult run(RvoJobQueue* queue) {
-        const z64s bands = std::clamp<z64s>(map_.height / rows_, 1, mostBands);
-        const auto firstOf = [&](z64s band) { return band * map_.height / bands; };
-        TRY(runInBands(queue, bands, [&](z64s band, z64s end) -> zResult {
-            HeightSums sums;
-            for (; band < end; ++band)
-                for (z64s y = firstOf(band); y < firstOf(band + 1); y += rows_)
-                    TRY(findHeights(y, std::min(y + rows_, firstOf(band + 1)), sums, filled_[band]));
-            return 1;
-        }));
-        return runInBands(queue, bands, [&](z64s band) {
-            for (z64s y = firstOf(band); y < firstOf(band + 1); ++y)
-                for (z64s i = y * map_.stride; i < y * map_.stride + map_.width; ++i)
-                    map_.heights[i] = map_.mask[i] == 0 ? noData_ : map_.heights[i];
-            for (const auto& [index, height] : filled_[band]) {
-                map_.heights[index] = height;
-                map_.mask[index] = 1;
-            }
-        });
-    }
-
-private:
-    static constexpr z64s mostBands = 64, fewestRows = 64;
-
-    // The sums of a few rows and of those around them stay in the cache.
-    zResult findHeights(z64s begin, z64s end, HeightSums& sums, Buffer<FilledPixel>& filled) const {
-        const z64s first = std::max<z64s>(begin - std::max<z64s>(radii_, 0), 0),
-                   last = std::min(end + std::max<z64s>(radii_, 0), map_.height);
-        Heights rows = map_;
-        rows.heights += first * map_.stride;
-        rows.mask += first * map_.stride;
-        rows.height = last - first;
-        TRY(sums.build(nullptr, rows));
-        for (z64s y = begin; y < end; ++y)
-            for (z64s x = 0; x < map_.width; ++x) {
-                FilledPixel pixel = {.index = y * map_.stride + x};
-                if (map_.mask[pixel.index] == 0 &&
-                    extrapolate(sums, thresholds_, radii_, y - first, x, offset_, &pixel.height))
-                    TRY(filled.append(pixel));
-            }
-        return 1;
-    }
-
-    const Heights& map_;
-    z64s offset_;
-    z32s noData_;
-    z64s radii_, rows_;
-    FillThresholds thresholds_;
-    Buffer<FilledPixel> filled_[mostBands];
-};
+zResult fillGaps(RvoJobQueue* queue, const Heights& map, z32s radiusX, z32s radiusY) {
+    HeightSums sums;
+    TRY(sums.build(queue, map));
+    const z64s offset = sums.offset();
+    const z32s noData = belowLowestHeight(map);
+    const FillThresholds thresholds(std::max(radiusX, radiusY));
+    return forEachPixel(queue, map, [&](z64s y, z64s x) {
+        z16s& mark = map.mask[y * map.stride + x];
+        if (mark != 0) return;
+        z32s& height = map.heights[y * map.stride + x];
+        height = noData;
+        if (extrapolate(sums, thresholds, std::min(radiusX, radiusY) - 1, y, x, offset, &height)) mark = 1;
+    });
+}
 
 // ---- the semi-plane: the pixels marked with the mask value
 
@@ -209,12 +139,9 @@ zResult RvoAverageMap_FillInvalidMap(RvoAverageMap* filter, zArray2* map, zArray
     TRY(RvoAverageMap_SetMaskMap(filter, mask, maskValue));
     clampToMap(filter, map);
     const Heights heights = heightsOf(filter, map);
-    for (z32s pass = 0; pass < filter->repeat && hasGaps(heights); ++pass) {
-        Content content;
-        TRY(findContent(filter->queue, heights, content));
-        TRY(GapFilling(heights, content, std::min(radiusX, largestRadius), std::min(radiusY, largestRadius))
-                .run(filter->queue));
-    }
+    for (z32s pass = 0; pass < filter->repeat && hasGaps(heights); ++pass)
+        TRY(fillGaps(filter->queue, heights, std::min(radiusX, largestRadius),
+                     std::min(radiusY, largestRadius)));
     return 1;
 }
 
