@@ -37,10 +37,10 @@ public:
     z64f width() const { return z64f(input_.columns) * std::abs(input_.scale.x / column_[1]); }
     zPoint3d64f placeOf(zPoint3d32s point) const { return pointToOuter(toCommon_, sensor_.correct(point)); }
 
-    // Calls visit(pixel, point) for up to 80 rows and columns. They aren't quite straight: every fifth row
+    // Calls visit(pixel, point) for up to 40 rows and columns. They aren't quite straight: every fifth row
     // may be missing.
     template <class Visit> void forSamples(Visit&& visit) const {
-        constexpr z64s most = 80, bend = 3;
+        constexpr z64s most = 40, bend = 3;
         const z64s rows = std::min(most, input_.rows), columns = std::min(most, input_.columns);
         for (z64s y = 0; y < rows; ++y)
             for (z64s x = 0; x < columns; ++x) {
@@ -119,7 +119,7 @@ private:
 }
 
 zResult WidestGap::compare(const StitchedSensor& scan, const StitchedSensor& other) {
-    constexpr z64s fewest = 50;
+    constexpr z64s fewest = 13;
     constexpr z64f usual = 0.03, ofWidth = 1. / 700; // mm: calibrated sensors bend a little
     constexpr z64f ofPixel = 1. / 6;
     constexpr z64f leastFacing = 0.5; // cosine: what lies steeper is unsure
