@@ -173,29 +173,36 @@ struct Shown {
     }
 };
 
-TEST(GoodParts, JoinedMaps) {
-    measureGoodParts([](GoodPart& part) {
+// Calls look(joined, job, shown) for each joined scan.
+template <class Look> void joinGoodParts(z32s command, Look&& look) {
+    measureGoodParts([&](GoodPart& part) {
         const JoinedScan joined(part);
         MadeJob job;
-        joined.run(job, RvoCommand_MergeWide);
+        joined.run(job, command);
         part.expectNoMessage(job.message());
+        Shown shown;
+        look(joined, job, shown);
+        shown.check(part);
+    });
+}
+
+TEST(GoodParts, JoinedMaps) {
+    joinGoodParts(RvoCommand_MergeWide, [](const JoinedScan& joined, MadeJob& job, Shown& shown) {
         const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
         const zPoint3d64f offset = RvoElement_OutputOffset(job, 0), scale = RvoElement_OutputScale(job, 0);
-        Shown shown;
         for (z64s y = 1; y < map.rows; y += 3)
             for (z64s x = y % 3; x < map.columns; x += 3) {
                 zPoint3d64f place = {offset.x + z64f(x) * scale.x, offset.y + z64f(y) * scale.y, 0};
                 const z16s height = map.at(y, x);
                 if (height != SimulatedScan::noHeight) {
                     place.z = height * scale.z + offset.z;
-                    shown.add(joined.offSurface(place, std::max(joined.pitch, scale.x)), part.scan.noise);
+                    shown.add(joined.offSurface(place, std::max(joined.pitch, scale.x)), joined.scan.noise);
                 }
                 place.z = joined.heightAt(place.x, place.y);
                 if (!joined.isSeen(place)) continue;
                 ++shown.places;
                 shown.filled += height != SimulatedScan::noHeight;
             }
-        shown.check(part);
     });
 }
 
@@ -213,22 +220,17 @@ TEST(GoodParts, JoinedMapsOfABumpedSensor) {
 }
 
 TEST(GoodParts, JoinedMeshes) {
-    measureGoodParts([](GoodPart& part) {
-        const JoinedScan joined(part);
-        MadeJob job;
-        joined.run(job, RvoCommand_MeshStitching);
-        part.expectNoMessage(job.message());
+    joinGoodParts(RvoCommand_MeshStitching, [](const JoinedScan& joined, MadeJob& job, Shown& shown) {
         const z64f cell = 2 * joined.pitch;
         const auto cellAt = [&](z64f x, z64f y) {
             return std::pair(std::floor(x / cell), std::floor(y / cell));
         };
         std::set<std::pair<z64f, z64f>> held;
-        Shown shown;
         const Items<zPoint3d32f> vertices = verticesOf(RvoElement_MeasuredBcdFile(job));
         for (z64s i = 0; i < vertices.count; ++i) {
             const zPoint3d64f p = toDouble(vertices[i]);
             held.insert(cellAt(p.x, p.y));
-            if (i % 7 == 0) shown.add(joined.offScans(p), part.scan.noise);
+            if (i % 7 == 0) shown.add(joined.offScans(p), joined.scan.noise);
         }
         for (z64f y = -5; y < 5; y += 0.5)
             for (z64f x = -25; x < 25; x += 0.5) {
@@ -236,7 +238,6 @@ TEST(GoodParts, JoinedMeshes) {
                 ++shown.places;
                 shown.filled += held.contains(cellAt(x, y));
             }
-        shown.check(part);
     });
 }
 

@@ -34,6 +34,13 @@ void arrangeRuns(MadeJob& job, SimulatedScan& scan) {
     addPlate(scan);
     transformItem::isFinalStep.offer(job.item(RvoItemType_Transform), 1);
 }
+// Each run leaves its results in a folder.
+void startRuns(MadeJob& job, SimulatedScan& scan, const Scratch& results) {
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
+    arrangeRuns(job, scan);
+    job.start();
+    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), results.path().c_str()), 1);
+}
 void feedRuns(MadeJob& job, SimulatedScan& scan) {
     for (z32s s = 0; s < 3; ++s) {
         RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
@@ -269,11 +276,8 @@ TEST(SidePyramids, TakeOnlySoundResultsOfOtherRuns) {
     MadeJob job;
     SimulatedScan scan;
     scan.noise = 0.001;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
-    arrangeRuns(job, scan);
-    job.start();
+    startRuns(job, scan, scratch);
     RvoSensorConfig* const config = RvoElement_SensorConfig(job);
-    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(config, scratch.path().c_str()), 1);
     feedRuns(job, scan);
     EXPECT_EQ(RvoElement_Apply(job), 1);
     checkStage(job);
@@ -317,10 +321,7 @@ TEST(SidePyramids, NoticeAPlateThatIsPushedBetweenRuns) {
     MadeJob job;
     SimulatedScan scan;
     scan.noise = 0.001;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
-    arrangeRuns(job, scan);
-    job.start();
-    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str()), 1);
+    startRuns(job, scan, scratch);
     for (z32s s = 0; s < 3; ++s) {
         RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
         feedSensor(job, scan, s, 1, s == 1 ? pushed : unitTransform);
@@ -336,10 +337,7 @@ TEST(SidePyramids, TellWhichSensorHasNoResult) {
     const Scratch scratch;
     MadeJob job;
     SimulatedScan scan;
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlign), 1);
-    arrangeRuns(job, scan);
-    job.start();
-    ASSERT_EQ(RvoSensorConfig_SetDefaultTempName(RvoElement_SensorConfig(job), scratch.path().c_str()), 1);
+    startRuns(job, scan, scratch);
     for (const z32s s : {1, 0, 1, 2}) {
         RvoGlobalParams_SetActiveSensor(job.params(), s, 0);
         RvoGlobalParams_SetStoreConfigFile(job.params(), RvoFileRequest_Store, 1);
