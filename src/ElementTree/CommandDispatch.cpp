@@ -65,7 +65,7 @@ bool hasLostReference(const RvoElementItem* item) {
 }
 
 zResult cutAnew(RvoElement* element, RvoGeomBcd* mesh, RvoElementItem* item, MeshRun* cut) {
-    TRY(element->UncutMesh.keep(mesh, item));
+    TRY(element->UncutMesh.keep(mesh, element->MeshMoves.SystemsLeft));
     const zResult status = cut(mesh, item);
     element->UncutMesh.endCut(mesh);
     return status;

@@ -97,13 +97,14 @@ struct RvoElement : zObject {
         // Before another run of the whole job: lays the mesh where the first run has found it, but for what
         // its host has moved since.
         zResult takeBack(RvoGeomBcd* mesh);
-        // The first item that has moved the mesh, which may be gone. null: it lies as it came in.
-        const RvoElementItem* first() const { return moves_.empty() ? nullptr : moves_[0].item; }
+        RvoTransform3D wayBack(const RvoGeomBcd* mesh) const;
         // Of a mesh that has just come in. Another run starts where it lies now, or where it lay at `start`.
         zResult takeOver(RvoGeomBcd* mesh, const RvoTransform3D& start);
         // Whether it, or what it is a copy of, has come in before.
         bool know(const RvoGeomBcd* mesh) const;
         void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
+
+        RvoTransform3D SystemsLeft = unitTransform; // from the mesh into the last system, during a run
 
     private:
         // How many moves belong to items that the job has before this one.
@@ -111,32 +112,28 @@ struct RvoElement : zObject {
 
         struct Move {
             const RvoElementItem* item; // may be gone
-            RvoTransform3D start;       // the mesh's own transform
+            RvoTransform3D start;       // the mesh's own transform, in the last system
         };
         static inline std::atomic<z32u> jobs = 0; // that there ever were
         const z32u job_ = ++jobs;
         Buffer<Move> moves_;               // in the order of the job
         const RvoGeomBcd* mesh_ = nullptr; // may be gone
     } MeshMoves;
-    RvoTransform3D SystemsLeft = unitTransform; // from the mesh into the last coordinate system, during a run
-    class UncutMesh {                           // cuts change the mesh, and another run needs it as it was
+    class UncutMesh { // cuts change the mesh, and another run needs it as it was
     public:
-        zResult keep(RvoGeomBcd* mesh, const RvoElementItem* item); // before a cut
-        void endCut(RvoGeomBcd* mesh);                              // after it
+        zResult keep(RvoGeomBcd* mesh, const RvoTransform3D& systemsLeft); // before a cut
+        void endCut(RvoGeomBcd* mesh);                                     // after it
         // Before a run, unless the host has changed the mesh since.
         zResult restore(RvoGeomBcd* mesh);
-        const RvoElementItem* first() const {
-            return copy_ ? item_ : nullptr;
-        } // that has cut it; may be gone
         void forget() { copy_.reset(); }
         bool isOf(RvoGeomBcd* mesh) const; // as the cuts have left it, but for moves
         void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
     private:
         Owned<RvoGeomBcd> copy_;
-        const RvoElementItem* item_ = nullptr;
-        const RvoGeomBcd* mesh_ = nullptr; // may be gone
-        z32s vertices_ = 0, facets_ = 0;   // that the cuts have left
+        RvoTransform3D systemsLeft_ = unitTransform; // when it was copied
+        const RvoGeomBcd* mesh_ = nullptr;           // may be gone
+        z32s vertices_ = 0, facets_ = 0;             // that the cuts have left
         z64f area_ = 0;
     } UncutMesh;
 
@@ -173,6 +170,11 @@ zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 
 // Lays a mesh that is new in the job, or was filled since it came in, in the job's coordinate systems.
 zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh);
+// From in front of all of the job's coordinate systems into the last one.
+RvoTransform3D systemsOf(const RvoElement* element);
+// The job has got other items, or none, in place of those that had these systems. Its mesh then lies as the
+// next one will.
+zResult layAnew(RvoElement* element, const RvoTransform3D& lastSystems);
 // Each item runs where it was made: the mesh leaves the systems behind it, and all items go along. null: it
 // comes back into all of them.
 zResult leaveSystemsBehind(RvoElement* element, const RvoElementItem* item);

@@ -210,11 +210,8 @@ zResult RvoElement_RunProcess(RvoElement* element) {
         if (item) TRY(selectSource(element->GlobalParams, item));
     TRY(leavingSettings(element, [=]() -> zResult { // as the items have found the mesh in the last run
         RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
-        TRY(leaveSystemsBehind(element, element->UncutMesh.first()));
         TRY(element->UncutMesh.restore(mesh));
-        TRY(leaveSystemsBehind(element, element->MeshMoves.first()));
         TRY(element->MeshMoves.takeBack(mesh));
-        TRY(leaveSystemsBehind(element, nullptr));
         return layInSystems(element, mesh);
     }));
     const bool hasSystems = std::ranges::any_of(itemsIn(map), systemItem::isSystem);

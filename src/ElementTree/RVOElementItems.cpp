@@ -94,7 +94,9 @@ zResult RvoElement_AddElementItem(RvoElement* element, RvoElementItem** item, co
 
 zResult RvoElement_ResetAll(RvoElement* element) {
     CHECK(element);
-    return RvoElementMapIO_Clear(element->ElementMapIO);
+    const RvoTransform3D systems = systemsOf(element);
+    TRY(RvoElementMapIO_Clear(element->ElementMapIO));
+    return layAnew(element, systems);
 }
 
 zResult RvoElement_Clean(RvoElement* element) {
