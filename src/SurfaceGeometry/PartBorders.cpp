@@ -113,9 +113,16 @@ private:
         const z32s area = areaOf_.at(y, x);
         return areas_[area].touchesBorder(labels_) ? outside : -1 - area;
     }
+    // Most pixels lie in the middle of an area.
+    bool isInside(z64s y, z64s x) const {
+        if (y < 0 || x < 0 || y + 1 >= labels_.rows || x + 1 >= labels_.columns) return false;
+        const z32s* const area = &areaOf_.at(y, x);
+        return area[0] == area[1] && area[0] == area[labels_.columns];
+    }
     template <class Work> zResult visitSides(Work&& work) const { // work(own, next, y, x, alongY, alongX)
         for (z64s y = -1; y < labels_.rows; ++y)
             for (z64s x = -1; x < labels_.columns; ++x) {
+                if (isInside(y, x)) continue;
                 const z32s own = ownerAt(y, x);
                 for (const auto& [nextY, nextX] : {std::pair(y, x + 1), std::pair(y + 1, x)})
                     if (const z32s next = ownerAt(nextY, nextX); own != next)

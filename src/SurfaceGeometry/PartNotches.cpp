@@ -2,6 +2,7 @@
 
 #include "Filtering/ConnectedAreas.h"
 #include "Filtering/LabelGrowth.h"
+#include "Filtering/LabelRuns.h"
 #include "SurfaceGeometry/PieceGroups.h"
 
 #include <algorithm>
@@ -62,21 +63,26 @@ public:
     zResult find(z32s count) {
         TRY(pixels_.allocate(count + 1));
         TRY(outlines_.allocate(count + 1));
-        for (z64s y = 0; y < labels_.rows; ++y)
-            for (z64s x = 0; x < labels_.columns; ++x)
-                if (const z16s label = labels_.at(y, x); label > 0) {
-                    ++pixels_[label];
-                    outlines_[label] +=
-                        (labelAt(y - 1, x) != label) + (labelAt(y + 1, x) != label) +
-                        rowPitch_ * ((labelAt(y, x - 1) != label) + (labelAt(y, x + 1) != label));
-                }
         Owned<zArray2> map;
         TRY(makeMap<z16s>(map, labels_.rows, labels_.columns));
+        Buffer<z16s> nothing; // is above the map, and below it
+        TRY(nothing.allocate(labels_.columns));
+        const auto rowAt = [&](z64s y) {
+            return y < 0 || y >= labels_.rows ? nothing.data() : labels_.row(y);
+        };
+        forEachRun(labels_, [&](z16s label, z64s y, z64s begin, z64s end) {
+            const z16s *const above = rowAt(y - 1), *const below = rowAt(y + 1);
+            z64s sides = 0;
+            for (z64s x = begin; x < end; ++x) sides += (above[x] != label) + (below[x] != label);
+            pixels_[label] += end - begin;
+            outlines_[label] += z64f(sides) + 2 * rowPitch_;
+        });
         const Map<z16s> isDone = mapOf<z16s>(map);
-        for (z64s y = 0; y < labels_.rows; ++y)
+        for (z64s y = 0; y < labels_.rows; ++y) {
+            const z16s *const row = labels_.row(y), *const above = rowAt(y - 1);
             for (z64s x = 0; x < labels_.columns; ++x)
-                if (labels_.at(y, x) > 0 && !isDone.at(y, x) && labelAt(y - 1, x) != labels_.at(y, x))
-                    TRY(followOutline(y, x, isDone));
+                if (row[x] != above[x] && row[x] > 0 && !isDone.at(y, x)) TRY(followOutline(y, x, isDone));
+        }
         std::sort(notches_.begin(), notches_.end(), [](const Notch& a, const Notch& b) {
             return a.label != b.label       ? a.label < b.label
                    : a.filled != b.filled   ? a.filled > b.filled

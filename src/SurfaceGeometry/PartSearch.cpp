@@ -64,7 +64,7 @@ public:
         if (search_.stepGain < 10) TRY(findSteps());
         if (search_.furrowGain >= 1 && search_.furrowGain < 10) TRY(findFurrows());
         if (steps_ && (furrows_ || search_.furrowGain < 1)) cutEdges();
-        trimCores();
+        TRY(trimCores());
         TRY(numberCores(count));
         return growParts(count);
     }
@@ -209,27 +209,26 @@ private:
             }
     }
 
-    // Steps may have gaps of a few pixels.
-    void trimCores() {
-        constexpr z16s most = 2;
-        measureDepths();
-        for (z16s& depth : Items<z16s>{core_.data, core_.count()}) depth = depth > most;
-    }
-    // Pixels of the cores become their distance from the outside, along rows and columns.
-    void measureDepths() {
-        constexpr z32s deepest = 16'000;
-        const z64s rows = core_.rows, columns = core_.columns;
-        const auto depthAt = [&](z64s y, z64s x) {
-            return y < 0 || x < 0 || y >= rows || x >= columns ? deepest : z32s(core_.at(y, x));
-        };
-        const auto measure = [&](z64s y, z64s x, z64s step, z32s most) {
-            z16s& own = core_.at(y, x);
-            if (own) own = z16s(std::min({most, depthAt(y + step, x) + 1, depthAt(y, x + step) + 1}));
-        };
-        for (z64s y = 0; y < rows; ++y)
-            for (z64s x = 0; x < columns; ++x) measure(y, x, -1, deepest);
-        for (z64s y = rows - 1; y >= 0; --y)
-            for (z64s x = columns - 1; x >= 0; --x) measure(y, x, 1, core_.at(y, x));
+    // Steps may have gaps of a few pixels: what lies less than 3 from the outside goes, along rows and
+    // columns.
+    zResult trimCores() {
+        constexpr z64s reach = 2;
+        Owned<zArray2> copy;
+        TRY(makeMap<z16s>(copy, core_.rows, core_.columns));
+        TRY(zArray2_Assign(copy, coreMap_));
+        const Map<z16s> before = mapOf<z16s>(copy);
+        return runInBands(queue_, core_.rows, [&](z64s y) {
+            for (z64s v = std::max<z64s>(y - reach, 0); v <= std::min(y + reach, core_.rows - 1); ++v) {
+                const z64s wide = reach - std::abs(v - y);
+                for (z64s away = -wide; away <= wide; ++away) {
+                    const z64s first = std::max<z64s>(-away, 0),
+                               last = core_.columns - std::max<z64s>(away, 0);
+                    const z16s* const near = before.row(v) + away;
+                    z16s* const own = core_.row(y);
+                    for (z64s x = first; x < last; ++x) own[x] = z16s(own[x] & near[x]);
+                }
+            }
+        });
     }
 
     zResult numberCores(z32s* count) {

@@ -198,16 +198,6 @@ zResult trimBoxes(Segmentation& run) {
     return 1;
 }
 
-// Where a part touches a higher one, some pixels of that may count with it.
-bool isBesideOther(const Map<z16s>& labels, z64s y, z64s x) {
-    constexpr z64s away = 2;
-    const auto isOther = [&](z64s v, z64s u) {
-        return v >= 0 && u >= 0 && v < labels.rows && u < labels.columns && labels.at(v, u) > 0 &&
-               labels.at(v, u) != labels.at(y, x);
-    };
-    return isOther(y - away, x) || isOther(y + away, x) || isOther(y, x - away) || isOther(y, x + away);
-}
-
 zResult measureTops(Segmentation& run) {
     constexpr z64f share = 0.995;
     struct Range { // of a part's heights: those beside others fill it from its end
@@ -224,45 +214,62 @@ zResult measureTops(Segmentation& run) {
     TRY(all.allocate(total));
     const Map<z32s> heights = run.heights();
     const Map<z16s> labels = run.labels();
-    run.forEachPixel([&](SegmentPart& part, z64s y, z64s x) {
-        Range& range = ranges[&part - run.parts.data()];
-        if (const z32s height = heights.at(y, x); height != 0)
-            all[isBesideOther(labels, y, x) ? --range.end : range.inside++] = height;
+    forEachRun(labels, [&](z16s label, z64s y, z64s begin, z64s end) {
+        constexpr z64s away = 2; // where a part touches a higher one, some pixels of that may count with it
+        const z16s *const row = labels.row(y), *const above = labels.row(std::max<z64s>(y - away, 0)),
+                          *const below = labels.row(std::min(y + away, labels.rows - 1));
+        const auto isOther = [&](z16s near) { return near > 0 && near != label; };
+        Range& range = ranges[label - 1];
+        for (z64s x = begin; x < end; ++x) {
+            const z32s height = heights.at(y, x);
+            if (height == 0) continue;
+            const bool isBesideOther = isOther(above[x]) || isOther(below[x]) ||
+                                       isOther(row[std::max<z64s>(x - away, 0)]) ||
+                                       isOther(row[std::min(x + away, labels.columns - 1)]);
+            all[isBesideOther ? --range.end : range.inside++] = height;
+        }
     });
-    for (z64s i = 0; i < run.parts.size(); ++i) {
+    return runInBands(run.queue, run.parts.size(), [&](z64s i) {
         const auto& [begin, inside, end] = ranges[i];
         const z64s count = inside > begin ? inside - begin : z64s(run.parts[i].counted);
-        if (count < 1) continue;
+        if (count < 1) return;
         z32s* const first = &all[begin];
         z32s* const top = first + z64s(z64f(count - 1) * share);
         std::nth_element(first, top, first + count);
         run.parts[i].top = *top;
-    }
-    return 1;
+    });
 }
 
 zResult measureParts(Segmentation& run) {
     const z64f pitch = run.rowPitch();
     const Map<z32s> heights = run.heights();
-    run.forEachPixel([&](SegmentPart& part, z64s row, z64s column) {
-        const z64f x = z64f(column), y = z64f(row) * pitch, height = heights.at(row, column);
-        part.pixels += 1;
+    forEachRun(run.labels(), [&](z16s label, z64s row, z64s begin, z64s end) {
+        SegmentPart& part = run.parts[label - 1];
+        const z32s* const height = heights.row(row);
+        z64s sum = 0, counted = 0; // filled holes have no height
+        for (z64s x = begin; x < end; ++x) sum += height[x], counted += height[x] != 0;
+        const auto squaresBelow = [](z64s x) { return z64f((x - 1) * x * (2 * x - 1) / 6); };
+        const z64f pixels = z64f(end - begin), x = pixels * z64f(begin + end - 1) / 2, y = z64f(row) * pitch;
+        part.pixels += pixels;
         part.x += x;
-        part.y += y;
-        part.xx += x * x;
+        part.y += pixels * y;
+        part.xx += squaresBelow(end) - squaresBelow(begin);
         part.xy += x * y;
-        part.yy += y * y;
-        part.heights += height;
-        part.counted += height != 0; // filled holes have none
+        part.yy += pixels * y * y;
+        part.heights += z64f(sum);
+        part.counted += z64f(counted);
     });
     for (SegmentPart& part : run.parts) part.findEllipse();
     TRY(turnSquares(run));
-    run.forEachPixel([&](SegmentPart& part, z64s row, z64s column) {
-        const zPoint64f place = part.placeOf(z64f(column), z64f(row) * pitch);
-        part.left = std::min(part.left, place.x);
-        part.right = std::max(part.right, place.x);
-        part.low = std::min(part.low, place.y);
-        part.high = std::max(part.high, place.y);
+    forEachRun(run.labels(), [&](z16s label, z64s row, z64s begin, z64s end) {
+        SegmentPart& part = run.parts[label - 1];
+        for (const z64s column : {begin, end - 1}) {
+            const zPoint64f place = part.placeOf(z64f(column), z64f(row) * pitch);
+            part.left = std::min(part.left, place.x);
+            part.right = std::max(part.right, place.x);
+            part.low = std::min(part.low, place.y);
+            part.high = std::max(part.high, place.y);
+        }
     });
     TRY(trimBoxes(run));
     return measureTops(run);

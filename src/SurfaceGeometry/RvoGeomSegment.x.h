@@ -1,6 +1,7 @@
 // Parts of a height map, as the segmentation measures them.
 #pragma once
 
+#include "Filtering/LabelRuns.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Utilities/PlaneFit.h"
 
@@ -74,25 +75,22 @@ struct Segmentation {
     z64f slope() const { return std::hypot(lean.slopeX / scale.x, lean.slopeY / scale.y) * scale.z; }
 
     template <class Work> void forEachPixel(Work&& work) { // work(part, y, x)
-        const Map<z16s> map = labels();
-        for (z64s y = 0; y < map.rows; ++y)
-            for (z64s x = 0; x < map.columns; ++x)
-                if (map.at(y, x) > 0) work(parts[map.at(y, x) - 1], y, x);
+        forEachRun(labels(), [&](z16s label, z64s y, z64s begin, z64s end) {
+            for (z64s x = begin; x < end; ++x) work(parts[label - 1], y, x);
+        });
     }
 };
 
 // Where parts end or touch.
 template <class Work> void visitBorder(Segmentation& run, Work&& work) { // work(part, y, x)
     const Map<z16s> labels = run.labels();
-    const z64s columns = labels.columns;
-    run.forEachPixel([&](SegmentPart& part, z64s y, z64s x) {
-        if (y < 1 || x < 1 || y >= labels.rows - 1 || x >= columns - 1) return;
-        const z16s* const label = &labels.at(y, x);
-        const z64s around[] = {-columns - 1, -columns, -columns + 1, -1, 1,
-                               columns - 1,  columns,  columns + 1};
-        if (!std::all_of(std::begin(around), std::end(around),
-                         [&](z64s step) { return label[step] == *label; }))
-            work(part, y, x);
+    forEachRun(labels, [&](z16s label, z64s y, z64s begin, z64s end) {
+        if (y < 1 || y >= labels.rows - 1) return;
+        const z16s *const above = labels.row(y - 1), *const below = labels.row(y + 1);
+        const auto isInside = [&](z64s x) { return above[x] == label && below[x] == label; };
+        for (z64s x = std::max<z64s>(begin, 1); x < std::min(end, labels.columns - 1); ++x)
+            if (x == begin || x == end - 1 || !isInside(x - 1) || !isInside(x) || !isInside(x + 1))
+                work(run.parts[label - 1], y, x);
     });
 }
 

@@ -45,8 +45,10 @@ public:
         : queue_(queue), heights_(heights), mask_(mask), lowest_(lowest), scale_(scale) {}
 
     zResult fill() {
+        if (!hasGaps()) return 1;
         TRY(fillings_.allocate(mask_.count()));
         TRY(fillGaps(&Shadows::fillNarrow));
+        if (!hasGaps()) return 1;
         Owned<zArray2> highMap, numbers;
         TRY(makeMap<z16s>(highMap, mask_.rows, mask_.columns));
         const Map<z16s> isHigh = mapOf<z16s>(highMap);
@@ -65,6 +67,10 @@ private:
         z32s height = 0;
     };
     using Fill = void (Shadows::*)(const Line& line, z64s begin, z64s end);
+
+    bool hasGaps() const {
+        return std::find(mask_.data, mask_.data + mask_.count(), 0) != mask_.data + mask_.count();
+    }
 
     zResult fillGaps(Fill fill) {
         const z64f diagonal = std::hypot(scale_.x, scale_.y);
