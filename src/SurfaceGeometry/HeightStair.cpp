@@ -10,7 +10,7 @@ namespace {
 // Where there is hardly any noise, slanting faces are terraces of one height each: the heights have the same
 // gap between them again and again, and none is smaller.
 zResult findGapOfTerraces(const Buffer<z32s>& found, z64f* stair) {
-    constexpr z64s enough = 10'000, fewestGaps = 3, fewestOnHeight = 5;
+    constexpr z64s enough = 2000, fewestGaps = 3, fewestOnHeight = 5;
     Buffer<z32s> sorted;
     for (z64s i = 0; i < found.size(); i += found.size() / enough + 1) TRY(sorted.append(found[i]));
     std::sort(sorted.begin(), sorted.end());

@@ -40,6 +40,10 @@ struct PlaneShare {
 };
 constexpr PlaneShare majority = {0.4, 0.524, 200}, minority = {0.2, 0.253, 1600};
 
+// How many of `size` points lie closer to the plane, above or below it.
+z64s countCloser(const FittedPlane& plane, const z64f* x, const z64f* y, const z64f* z, z64s size,
+                 z64f distance);
+
 // pointAt(place, &point) tells for each place below `places` whether there is a point. `found` is false when
 // there are few, or when they lie on a line.
 template <class PointAt>
@@ -48,34 +52,38 @@ zResult findMainPlane(z64s places, PointAt&& pointAt, MainPlane* best, bool& fou
     constexpr z64s sampleSize = 1000, fewest = 50;
     found = false;
     Draw draw;
-    Buffer<zPoint3d64f> sample;
-    Buffer<z64f> distances;
-    TRY(sample.reserve(sampleSize));
-    for (z64s i = 0; i < 20 * sampleSize && sample.size() < sampleSize && places > 0; ++i) {
+    Buffer<z64f> x, y, z, distances;
+    for (Buffer<z64f>* const all : {&x, &y, &z}) TRY(all->reserve(sampleSize));
+    for (z64s i = 0; i < 20 * sampleSize && x.size() < sampleSize && places > 0; ++i) {
         zPoint3d64f point;
-        if (pointAt(draw(places), &point)) TRY(sample.append(point));
+        if (!pointAt(draw(places), &point)) continue;
+        x.appendReserved(point.x);
+        y.appendReserved(point.y);
+        z.appendReserved(point.z);
     }
-    if (sample.size() < fewest) return 1;
+    const z64s size = x.size();
+    if (size < fewest) return 1;
 
-    TRY(distances.allocate(sample.size()));
-    const z64s rank = z64s(share.part * z64f(sample.size()));
+    TRY(distances.allocate(size));
+    const z64s rank = z64s(share.part * z64f(size));
     constexpr z64f farthest = std::numeric_limits<z64f>::max();
     z64f least = farthest; // distance within which the part lies
+    const auto drawPoint = [&] {
+        const z64s i = draw(size);
+        return zPoint3d64f{x[i], y[i], z[i]};
+    };
     for (z64s trial = 0; trial < share.trials; ++trial) {
-        const zPoint3d64f& first = sample[draw(sample.size())];
+        const zPoint3d64f first = drawPoint();
         PlaneSums sums;
         sums.add({0, 0, 0});
-        for (z32s i = 0; i < 2; ++i) sums.add(sample[draw(sample.size())] - first);
+        for (z32s i = 0; i < 2; ++i) sums.add(drawPoint() - first);
         FittedPlane plane;
         if (!sums.solve(first, &plane)) continue;
-        z64s closer = 0;
-        for (z64s i = 0; i < sample.size(); ++i) {
-            const zPoint3d64f& p = sample[i];
-            const z64f distance = std::abs(p.z - plane.at(p.x, p.y));
+        if (countCloser(plane, x.data(), y.data(), z.data(), size, least) <= rank) continue;
+        for (z64s i = 0; i < size; ++i) {
+            const z64f distance = std::abs(z[i] - plane.at(x[i], y[i]));
             distances[i] = distance >= 0 ? distance : farthest; // or it is no number
-            closer += distances[i] < least;
         }
-        if (closer <= rank) continue;
         std::nth_element(distances.begin(), distances.begin() + rank, distances.end());
         least = distances[rank];
         *best = {plane, least / share.deviations};
