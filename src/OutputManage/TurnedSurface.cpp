@@ -6,8 +6,8 @@
 // rows and columns change places. Where the surface lies above itself, the highest part is seen.
 //
 // Neighbours that are far apart lie at both ends of a flank that nobody has seen, or at an edge that hides
-// what is behind it: they aren't joined, and what lies below the flank isn't shown. Nor is what would be seen
-// through pixels without data. Where a surface ends, it goes on for half a pixel, as in the old map.
+// what is behind it: they aren't joined. Where a surface ends, it goes on for half a pixel, as in the old
+// map.
 #include "OutputManage/TurnedSurface.x.h"
 
 #include "DataManage/Smears.h"
@@ -170,15 +170,10 @@ template <class Put> void span(z32f a, z32f b, const Axis& axis, Put&& put) {
         put(pixel, (z32f(pixel) - a) / (b - a));
 }
 
-// Where the joined points of an old row cross a line of the new grid, or the flank between others.
+// Where the joined points of an old row cross a line of the new grid.
 struct Crossing {
-    z32f position; // along that line, in pixels; below 0 it is no surface's
+    z32f position; // along that line, in pixels; negative for none
     z32f height;
-
-    bool isSurface() const { return position >= 0; }
-    bool exists() const { return height != nowhere; }
-    static Crossing ofFlank(z32f position, z32f height) { return {-1 - position, height}; }
-    z32f place() const { return isSurface() ? position : -1 - position; }
 };
 
 struct Crossings {
@@ -188,7 +183,7 @@ struct Crossings {
 };
 
 zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const MapWindow& window,
-                   const Grid& grid, bool isSwapped, z32f steepest, Crossings& result) {
+                   const Grid& grid, bool isSwapped, Crossings& result) {
     const auto intensity = mapOf<z8u>(surface->frame().IntensityMap);
     const Axis &across = isSwapped ? grid.y : grid.x, &along = isSwapped ? grid.x : grid.y;
     const z32f farthestX = grid.x.farthest(), farthestY = grid.y.farthest(); // of joined points
@@ -214,14 +209,6 @@ zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const M
                     if (greys) greys[line] = z8u(between<z32f>(grey[greyA], grey[greyB], share));
                 });
             };
-            const auto drawFlank = [&](zPoint3d32f a, zPoint3d32f b) {
-                span(positionOf(a), positionOf(b), across, [&](z64s line, z32f share) {
-                    const z32f height = z32f((between(a.z, b.z, share) - grid.offset.z) / grid.scale.z);
-                    if (!(height - steepest > crossings[line].height)) return;
-                    const z32f position = isSwapped ? between(a.x, b.x, share) : between(a.y, b.y, share);
-                    crossings[line] = Crossing::ofFlank(along.position(position), height - steepest);
-                });
-            };
             const auto extend = [&](z64s x, z64s inside, z32f half) {
                 const zPoint3d64f p = toDouble(row[x]), step = p - toDouble(row[inside]);
                 if (std::abs(step.z) < std::hypot(step.x, step.y))
@@ -229,113 +216,60 @@ zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const M
             };
             const auto isKnown = [&](z64s x) { return x < row.size() && row[x].x != nowhere; };
             bool goesOn = false; // from the last point to this one
-            z64s last = -1;
             for (z64s x = 0; x < row.size(); ++x) {
-                const bool cameHere = std::exchange(goesOn, false);
-                if (!isKnown(x)) continue;
-                if (last >= 0 && last + 1 < x) drawFlank(row[last], row[x]);
-                last = x;
-                goesOn = isKnown(x + 1) && std::abs(row[x + 1].x - row[x].x) < farthestX &&
+                const bool cameHere = goesOn;
+                goesOn = isKnown(x) && isKnown(x + 1) && std::abs(row[x + 1].x - row[x].x) < farthestX &&
                          std::abs(row[x + 1].y - row[x].y) < farthestY;
-                if (goesOn) {
-                    if (!cameHere) extend(x, x + 1, halfBefore);
-                    draw(row[x], row[x + 1], x, x + 1);
-                    continue;
-                }
-                if (cameHere) extend(x, x - 1, halfBehind);
-                if (isKnown(x + 1)) drawFlank(row[x], row[x + 1]);
+                if (goesOn && !cameHere) extend(x, x + 1, halfBefore);
+                if (goesOn) draw(row[x], row[x + 1], x, x + 1);
+                if (cameHere && !goesOn) extend(x, x - 1, halfBehind);
             }
         }
         return 1;
     });
 }
 
-// How many old columns lie between two crossings of a line. Next to each other in neighbouring rows, only
-// flanks have many.
-struct ColumnsBetween {
-    z32f perPixel, perHeight, usual;
-
-    ColumnsBetween(const RvoTransform3D& turned, const Grid& grid, zPoint3d64f scale, bool isSwapped) {
-        const Axis& along = isSwapped ? grid.x : grid.y;
-        const z64f column = isSwapped ? turned.r01 : turned.r00, row = isSwapped ? turned.r11 : turned.r10;
-        perPixel = z32f((isSwapped ? turned.r00 : turned.r01) * along.pitch / scale.x);
-        perHeight = z32f(turned.r02 * grid.scale.z / scale.x);
-        usual = z32f(std::abs(row * scale.y / (column * scale.x)) + 1);
-    }
-    bool areFew(Crossing a, Crossing b) const {
-        return std::abs(perPixel * (b.position - a.position) + perHeight * (b.height - a.height)) < 3 * usual;
-    }
-};
-
 // Each worker has lines of its own. It goes through the old rows for some of them at a time, so that what it
-// reads and writes lies together. What rises by more than `steepest` from pixel to pixel is a flank.
+// reads and writes lies together.
 zResult joinCrossings(RVOElementSurfaceData* surface, const Crossings& source, const Axis& across,
-                      const Axis& along, const ColumnsBetween& columns, z32f steepest, z16s* heights,
-                      z8u* texture) {
+                      const Axis& along, z32f steepest, z16s* heights, z8u* texture) {
     constexpr z64s linesAtATime = 64;
     const z64s rows = source.crossings.size() / source.width;
+    // From crossing i to b, which has the intensity of crossing `next`.
+    const auto draw = [&](z64s line, z64s i, Crossing b, z64s next) {
+        const Crossing a = source.crossings[i];
+        span(a.position, b.position, along, [&](z64s pixel, z32f share) {
+            const z16s height = outputHeight(roundInt32(between(a.height, b.height, share)));
+            const z64s target = line * across.step + pixel * along.step;
+            if (height <= heights[target]) return;
+            heights[target] = height;
+            if (texture)
+                texture[target] =
+                    z8u(roundInt32(between<z32f>(source.intensities[i], source.intensities[next], share)));
+        });
+    };
+    const auto areJoined = [&](z64s i, z64s next) {
+        const Crossing a = source.crossings[i], b = source.crossings[next];
+        return a.position >= 0 && b.position >= 0 && along.areJoined(a.position, b.position);
+    };
+    const auto extend = [&](z64s line, z64s i, z64s inside, z32f half) {
+        const Crossing last = source.crossings[i], before = source.crossings[inside];
+        const z32f way = last.position - before.position, rise = last.height - before.height;
+        if (std::abs(rise) < steepest * std::abs(way))
+            draw(line, i, {last.position + half * way, last.height + half * rise}, i);
+    };
     return runInBands(surface->JobQueue, source.width, [&](z64s begin, z64s end) -> zResult {
-        // From crossing i to b, which has the intensity of crossing `next`.
-        const auto draw = [&](z64s line, z64s i, Crossing b, z64s next) {
-            const Crossing a = source.crossings[i];
-            span(a.position, b.position, along, [&](z64s pixel, z32f share) {
-                const z16s height = outputHeight(roundInt32(between(a.height, b.height, share)));
-                const z64s target = line * across.step + pixel * along.step;
-                if (height <= heights[target]) return;
-                heights[target] = height;
-                if (texture)
-                    texture[target] = z8u(
-                        roundInt32(between<z32f>(source.intensities[i], source.intensities[next], share)));
-            });
-        };
-        struct Flank {
-            z64s line;
-            Crossing a, b;
-        };
-        Buffer<Flank> flanks;
-        const auto hideBelow = [&](const Flank& flank) {
-            span(flank.a.place(), flank.b.place(), along, [&](z64s pixel, z32f share) {
-                z16s& height = heights[flank.line * across.step + pixel * along.step];
-                if (z32f(height) < between(flank.a.height, flank.b.height, share) - steepest)
-                    height = noHeight;
-            });
-        };
-        const auto areJoined = [&](z64s i, z64s next) {
-            const Crossing a = source.crossings[i], b = source.crossings[next];
-            return a.isSurface() && b.isSurface() && along.areJoined(a.position, b.position) &&
-                   columns.areFew(a, b);
-        };
-        const auto extend = [&](z64s line, z64s i, z64s inside, z32f half) {
-            const Crossing last = source.crossings[i], before = source.crossings[inside];
-            const z32f way = last.position - before.position, rise = last.height - before.height;
-            if (std::abs(rise) < steepest * std::abs(way))
-                draw(line, i, {last.position + half * way, last.height + half * rise}, i);
-        };
         for (z64s first = begin; first < end; first += linesAtATime) {
             bool goOn[linesAtATime] = {}; // from the last row to this one
-            z64s last[linesAtATime];      // crossing
-            std::fill_n(last, linesAtATime, -1);
             for (z64s y = 0; y < rows; ++y)
                 for (z64s line = first; line < std::min(first + linesAtATime, end); ++line) {
                     const z64s i = y * source.width + line, next = i + source.width;
-                    const bool isLast = y + 1 == rows, goesOn = !isLast && areJoined(i, next);
+                    const bool goesOn = y + 1 < rows && areJoined(i, next);
                     const bool cameHere = std::exchange(goOn[line - first], goesOn);
-                    if (source.crossings[i].exists()) {
-                        const z64s before = std::exchange(last[line - first], i);
-                        if (before >= 0 && before + source.width < i)
-                            TRY(flanks.append({line, source.crossings[before], source.crossings[i]}));
-                    }
-                    if (goesOn) {
-                        if (!cameHere) extend(line, i, next, halfBefore);
-                        draw(line, i, source.crossings[next], next);
-                        continue;
-                    }
-                    if (cameHere) extend(line, i, i - source.width, halfBehind);
-                    if (!isLast && source.crossings[i].exists() && source.crossings[next].exists())
-                        TRY(flanks.append({line, source.crossings[i], source.crossings[next]}));
+                    if (goesOn && !cameHere) extend(line, i, next, halfBefore);
+                    if (goesOn) draw(line, i, source.crossings[next], next);
+                    if (cameHere && !goesOn) extend(line, i, i - source.width, halfBehind);
                 }
-            for (const Flank& flank : flanks) hideBelow(flank);
-            flanks.clear();
         }
         return 1;
     });
@@ -389,17 +323,15 @@ zResult outputTurned(RVOElementSurfaceData* surface, const MapWindow& window, co
     const bool isSwapped =
         std::abs(frame.r00) + std::abs(frame.r11) < std::abs(frame.r01) + std::abs(frame.r10);
     Crossings crossings;
-    const z32f steepest = z32f(std::max(grid.scale.x, grid.scale.y) / grid.scale.z);
-    TRY(crossLines(surface, points, window, grid, isSwapped, steepest, crossings));
+    TRY(crossLines(surface, points, window, grid, isSwapped, crossings));
     Owned<zArray2> output, texture;
     TRY(blankOutput(surface, output, grid.y.size, grid.x.size));
     if (surface->IntensityUsed && surface->frame().IntensityMap)
         TRY(makeMap<z8u>(texture, grid.y.size, grid.x.size));
     const auto heights = mapOf<z16s>(output);
     const Axis &across = isSwapped ? grid.y : grid.x, &along = isSwapped ? grid.x : grid.y;
-    const ColumnsBetween columns(frame, grid, surface->frame().Scale, isSwapped);
-    TRY(joinCrossings(surface, crossings, across, along, columns, z32f(along.pitch / grid.scale.z),
-                      heights.data, mapOf<z8u>(texture).data));
+    TRY(joinCrossings(surface, crossings, across, along, z32f(along.pitch / grid.scale.z), heights.data,
+                      mapOf<z8u>(texture).data));
     TRY(evenOut(surface, heights, roundInt32((grid.scale.x + grid.scale.y) / grid.scale.z)));
 
     TRY(RVOElementSurfaceData_SetSurfaceOutputMap(surface, output.release(), slot));

@@ -179,41 +179,6 @@ TEST_F(TransOutMapTest, NothingIsShownInTheAirBesideABoss) {
     }
 }
 
-// A step leans over the ground beside it. What it hides isn't seen through pixels without data.
-TEST_F(TransOutMapTest, NothingIsShownThroughMissingPixels) {
-    constexpr z64f height = 3;
-    const auto isHigh = [](z64f x, z64f y) { return x + y > 12; };
-    fillFrame(120, 50, [&](z32s x, z32s y) {
-        return isHigh(x * scale.x + offset.x, y * scale.y + offset.y) ? height / scale.z : 0;
-    });
-    const Map<z16s> mask = mapOf<z16s>(surface->frame().MaskMap);
-    for (z64s i = 0; i < mask.count(); ++i)
-        if (i * 7919 % 101 < 20 || i / mask.columns % 6 == 3) mask.data[i] = 0;
-    for (const z64f turn : {0., 45., 100.}) {
-        const RvoTransform3D frame =
-            aboutZ(45 * radiansPerDegree) * aboutY(25 * radiansPerDegree) * aboutZ(turn * radiansPerDegree);
-        ASSERT_EQ(run(frame), 1);
-        const zPoint3d64f up = axisZ(frame);
-        z64s hidden = 0, shown = 0;
-        for (z64s y = 0; y < output().rows; ++y)
-            for (z64s x = 0; x < output().columns; ++x) {
-                if (output().at(y, x) == none) continue;
-                const zPoint3d64f p =
-                    pointToOuter(frame, {z64f(x) * slot().Scale.x + slot().Offset.x,
-                                         z64f(y) * slot().Scale.y + slot().Offset.y,
-                                         output().at(y, x) * slot().Scale.z + slot().Offset.z});
-                const z64f rise = height + offset.z - p.z;
-                const zPoint3d64f above = p + rise / up.z * up;
-                constexpr z64f edge = 1; // where pixels are missing, it may lie there
-                const bool isInMap = above.x < 119 * scale.x + offset.x && above.y < 49 * scale.y + offset.y;
-                hidden += rise > 0.5 && isInMap && isHigh(above.x - edge, above.y);
-                ++shown;
-            }
-        EXPECT_LE(hidden, 1) << turn; // in a corner of the map
-        EXPECT_GT(shown, 2000) << turn;
-    }
-}
-
 TEST_F(TransOutMapTest, ShiftedOutputsOnlyGetAnotherOffset) {
     fillWithSurface();
     surface->IntensityOutputMode = 1;
