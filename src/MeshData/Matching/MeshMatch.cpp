@@ -5,6 +5,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/BandSums.h"
 #include "Utilities/Median.h"
 
 #include <array>
@@ -19,16 +20,23 @@ z64f sizeOf(RvoGeomBcd* mesh) {
 zPoint3d64f viewOfOpen(RvoGeomBcd* mesh) {
     constexpr z64f least = 0.1;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    zPoint3d64f sum = {};
-    z64f whole = 0;
-    for (const RvoBcdFacet& f : facetsOf(mesh)) {
-        if (!isValid(f, z32s(vertices.count))) continue;
-        const zPoint3d64f a = toDouble(vertices[f.a]);
-        const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
-        sum += area;
-        whole += lengthOf(area);
-    }
-    return lengthOf(sum) > least * whole ? normalized(sum) : zPoint3d64f{};
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    struct Sums {
+        zPoint3d64f area = {};
+        z64f size = 0;
+        void operator+=(const Sums& other) { area += other.area, size += other.size; }
+    } all;
+    const zResult status =
+        sumInBands(mesh->JobQueue, facets.count, all, [=](z64s begin, z64s end, Sums& sums) {
+            for (z64s i = begin; i < end; ++i) {
+                const RvoBcdFacet& f = facets[i];
+                if (!isValid(f, z32s(vertices.count))) continue;
+                const zPoint3d64f a = toDouble(vertices[f.a]);
+                const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+                sums += {area, lengthOf(area)};
+            }
+        });
+    return status == 1 && lengthOf(all.area) > least * all.size ? normalized(all.area) : zPoint3d64f{};
 }
 
 zResult findSpacing(RvoGeomBcd* mesh, z64f& spacing) {

@@ -24,7 +24,7 @@ public:
 
     zResult run(SurfaceFitResult& result) {
         const z64s all = points_.size();
-        step_ = std::max<z64s>(all / std::max<z64s>(settings_.samples, 1), 1);
+        const z64s some = step_ = std::max<z64s>(all / std::max<z64s>(settings_.samples, 1), 1);
         TRY(distances_.allocate(all));
         TRY(sorted_.reserve(all));
         middle_ = {};
@@ -47,6 +47,7 @@ public:
             const z64f known = noise / deviations / std::sqrt(z64f(all / step_));
             const bool isStill = way <= std::max(still * settings_.size, known) || limit < settled * noise;
             limit = isStill ? std::min(limit * nearer, noise) : limit * nearer;
+            if (step_ < some) break;
             if (!isNear || !isStill) continue;
             if (step_ == 1) break;
             step_ = 1; // once more, with all points

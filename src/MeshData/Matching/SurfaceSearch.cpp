@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 namespace {
 
@@ -288,20 +289,22 @@ zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points)
         const zPoint3d64f a = toDouble(vertices[f.a]);
         return 0.5 * cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
     };
-    z64f whole = 0, passed = 0;
-    for (const RvoBcdFacet& f : facets) whole += lengthOf(areaOf(f));
+    Buffer<z64f> sizes;
+    TRY(sizes.allocate(facets.count));
+    TRY(runInBands(mesh->JobQueue, facets.count, [&](z64s i) { sizes[i] = lengthOf(areaOf(facets[i])); }));
+    const z64f whole = std::accumulate(sizes.begin(), sizes.end(), 0.0);
+    z64f passed = 0;
     points.clear();
     if (!(whole > 0)) return 1;
     const z64f share = whole / z64f(count);
-    for (const RvoBcdFacet& f : facets) {
-        const zPoint3d64f area = areaOf(f);
-        const z64f size = lengthOf(area);
-        for (passed += size; passed > (z64f(points.size()) + 0.5) * share && points.size() < count;) {
+    for (z64s i = 0; i < facets.count && points.size() < count; ++i) {
+        const RvoBcdFacet& f = facets[i];
+        for (passed += sizes[i]; passed > (z64f(points.size()) + 0.5) * share && points.size() < count;) {
             z64f u = randomAt(1, 2 * z64u(points.size())), v = randomAt(1, 2 * z64u(points.size()) + 1);
             if (u + v > 1) u = 1 - u, v = 1 - v;
             const zPoint3d64f a = toDouble(vertices[f.a]);
             const zPoint3d64f p = a + u * (toDouble(vertices[f.b]) - a) + v * (toDouble(vertices[f.c]) - a);
-            TRY(points.append({toFloat(p), toFloat(1 / size * area)}));
+            TRY(points.append({toFloat(p), toFloat(1 / sizes[i] * areaOf(f))}));
         }
     }
     return 1;
