@@ -74,6 +74,12 @@ struct MapPair {
     Map<z32s> heights;
     Map<z16s> mask;
     explicit operator bool() const { return heights && mask; }
+    // Unless the pixel has a height already, over which this one doesn't win.
+    template <class Wins> void put(z32s y, z32s x, z32s value, z16s mark, Wins&& wins) const {
+        if (mask.at(y, x) != 0 && !wins(heights.at(y, x))) return;
+        heights.at(y, x) = value;
+        mask.at(y, x) = mark;
+    }
 };
 
 zResult makePair(Owned<zArray2>& heights, Owned<zArray2>& mask, bool isWanted, zPoint32s size,
@@ -131,22 +137,17 @@ zResult drawFacets(RvoGeomBcd* mesh, const RvoTransform3D& transform, const Buff
             for (; x < end; ++x) {
                 const z32s h = roundInt32(std::clamp(height.at(x, y), low, high));
                 const z16s mark = isColoured ? z16s(std::clamp(grey.at(x, y), 1.0, 255.0) + 0.5) : z16s(1);
-                const auto put = [&](const MapPair& map, z32s value, bool isFront, auto&& wins) {
-                    z32s& stored = map.heights.at(y, x);
-                    z16s& mask = map.mask.at(y, x);
-                    if (mask != 0 && !wins(stored)) return;
-                    stored = value;
-                    mask = isFront ? mark : z16s(-1);
-                };
+                const auto markOf = [=](bool isFront) { return isFront || !isSplit ? mark : z16s(-1); };
                 if (drawsAbove)
-                    put(above, h, facing > 0 || !isSplit,
-                        [&](z32s old) { return isColoured ? old < h : old <= h; });
+                    above.put(y, x, h, markOf(facing > 0),
+                              [&](z32s old) { return isColoured ? old < h : old <= h; });
                 if (drawsBelow)
-                    put(below, h, facing < 0 || !isSplit,
-                        [&](z32s old) { return isColoured ? old > h : old >= h; });
+                    below.put(y, x, h, markOf(facing < 0),
+                              [&](z32s old) { return isColoured ? old > h : old >= h; });
                 if (drawsValue)
-                    put(values, records[i].Value, true,
-                        [&](z32s old) { return std::abs(z64s(records[i].Value)) > std::abs(z64s(old)); });
+                    values.put(y, x, records[i].Value, mark, [&](z32s old) {
+                        return std::abs(z64s(records[i].Value)) > std::abs(z64s(old));
+                    });
             }
         });
     };

@@ -546,11 +546,8 @@ TEST(MeshPlanesTest, FitsTheWholeOfARegion) {
     RvoElementItem_SetDecision(region, 1);
     region->block.Coordinate = {.X = 10, .Y = 15};
     region->block.Dimension = {19, 40, 10};
-    Owned<RvoGlobalParams> params;
-    ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
     for (const Choice choice : {withoutOutliers, withAll}) {
         const auto plane = planeItemFor(RvoCommand_PlaneOnMark, choice, anyDirection);
-        ASSERT_EQ(RvoElementItem_SetGlobalParams(plane, params), 1);
         ASSERT_EQ(RvoElementItem_AddChildItem(plane, region), 1);
         ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
         ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
@@ -558,7 +555,6 @@ TEST(MeshPlanesTest, FitsTheWholeOfARegion) {
                     choice == withAll ? 0.01 : 0.001);
         EXPECT_NEAR(RvoElementItem_Deviation(plane), choice == withAll ? 0.17 : 0.01,
                     choice == withAll ? 0.02 : 0.0005);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params) != 0, choice == withAll); // a hint
     }
 }
 
