@@ -1,7 +1,6 @@
 // The factory's files about line sensors: what is read of them becomes a table of points.
 #include "Calibration/Sensors/RvoQaSensorParams.x.h"
 #include "Platform/Numbers.h"
-#include "Utilities/Median.h"
 #include "Utilities/PolynomialFit.h"
 
 #include <cmath>
@@ -76,53 +75,6 @@ struct RowPolynomial {
     }
 };
 
-// Along a row of the table both coordinates are smooth. A damaged column lies beside them, and would bend
-// what is fitted around it: it counts as not seen.
-zResult dropDamagedColumns(const Map<zPoint3d32f>& points, const Map<z16s>& seen) {
-    constexpr z64s testedRows = 16;
-    constexpr z32s order = 8, mostRounds = 8;
-    constexpr z64f outlierRate = 10, leastDamage = 0.1; // medians of all misses; ways from column to column
-    Buffer<z32s> columns;
-    Buffer<z64f> misses, sorted;
-    for (z64s i = 0; i < testedRows; ++i) {
-        const z64s row = (2 * i + 1) * points.rows / (2 * testedRows);
-        for (z32s round = 0; round < mostRounds; ++round) {
-            columns.clear(), sorted.clear();
-            for (z32s column = 0; column < points.columns; ++column)
-                if (seen.at(row, column)) TRY(columns.append(column));
-            for (z64s k = 1; k < columns.size(); ++k)
-                TRY(sorted.append(std::abs(points.at(row, columns[k]).x - points.at(row, columns[k - 1]).x)));
-            const z64f pitch = medianOf(sorted);
-            PolynomialFit<2> fit;
-            if (!fit.run(
-                    z32s(columns.size()), order, [&](z32s k) { return z64f(columns[k]); },
-                    [&](z32s k, z32s series) {
-                        const zPoint3d32f& point = points.at(row, columns[k]);
-                        return z64f(series == 0 ? point.x : point.z);
-                    }))
-                break;
-            misses.clear();
-            for (const z32s column : columns) {
-                z64f smooth[2];
-                fit.evaluate(column, smooth);
-                const zPoint3d32f& point = points.at(row, column);
-                TRY(misses.append(std::hypot(point.x - smooth[0], point.z - smooth[1])));
-            }
-            sorted.clear();
-            for (const z64f miss : misses) TRY(sorted.append(miss));
-            const z64f limit = std::max(outlierRate * medianOf(sorted), leastDamage * pitch);
-            bool isChanged = false;
-            for (z64s k = 0; k < columns.size(); ++k) {
-                if (misses[k] <= limit) continue;
-                for (z64s y = 0; y < seen.rows; ++y) seen.at(y, columns[k]) = 0;
-                isChanged = true;
-            }
-            if (!isChanged) break;
-        }
-    }
-    return 1;
-}
-
 zResult makeTable(RvoQaSensorParams& params, RvoQaCalibParams& block, const LaserLine& line) {
     constexpr z64s mostPixels = z64s(1) << 25, fewestColumns = 2;
     const z64s rows = block.Height, columns = block.SliceCount;
@@ -150,7 +102,6 @@ zResult makeTable(RvoQaSensorParams& params, RvoQaCalibParams& block, const Lase
             seen.at(row, column) = 1;
         }
     }));
-    TRY(dropDamagedColumns(points, seen));
     block.MinZ = std::numeric_limits<z32f>::max(), block.MaxZ = -block.MinZ;
     for (z64s i = 0; i < points.count(); ++i) {
         if (!seen.data[i]) continue;

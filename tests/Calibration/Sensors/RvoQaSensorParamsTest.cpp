@@ -88,9 +88,7 @@ protected:
     std::string path(const char* name = "factory.zdat") { return scratch.path(name); }
 
     // The line covers rows 10 to 120, a little less to the right.
-    void writeFactoryFile(
-        const LineScene& scene, const char* time = "2024.03.01",
-        const std::function<void(FactoryLine&)>& spoil = [](FactoryLine&) {}) {
+    void writeFactoryFile(const LineScene& scene, const char* time = "2024.03.01") {
         FactoryLine line;
         for (StoredArray<z64f>* array : {&line.begin, &line.end}) ASSERT_EQ(array->make(columns), 1);
         for (StoredMap<z64f>* map : {&line.toX, &line.toY, &line.toZ}) ASSERT_EQ(map->make(columns, 10), 1);
@@ -109,7 +107,6 @@ protected:
             fit.coefficients(0, line.toX.map().row(column) + 1);
             fit.coefficients(1, line.toZ.map().row(column) + 1);
         }
-        spoil(line);
         ASSERT_EQ(saveRecord(path().c_str(), "SensorCal", line,
                              [&](auto& tree, FactoryLine& record) {
                                  tree.value("Attributes\\Version", z32u(3));
@@ -195,30 +192,6 @@ TEST_F(LineSensor, EveryPixelComesBackToItsPoint) {
     writeFactoryFile({30});
     ASSERT_EQ(registerSensor(), 1);
     EXPECT_LT(worstOfExport({30}), heightStep / 2);
-}
-
-TEST_F(LineSensor, DamagedColumnsBendNothing) {
-    struct Damage {
-        const char* name;
-        std::vector<z32s> columns;
-        z64f up = 0, factor = 1; // mm
-    };
-    for (const Damage& damage : {Damage{"one", {120}, 3},
-                                 {"neighbours", {60, 61, 62, 63}, 0.5},
-                                 {"here and there", {0, 16, 80, 144, 208}, 0.5},
-                                 {"a wild factor", {33}, 0, 1e9},
-                                 {"no number", {33}, std::numeric_limits<z64f>::quiet_NaN()}}) {
-        SCOPED_TRACE(damage.name);
-        std::filesystem::remove(scratch.path("TeModel.sys"));
-        writeFactoryFile({30}, "2024.03.01", [&](FactoryLine& line) {
-            for (const z32s column : damage.columns) {
-                z64f* const z = line.toZ.map().row(column);
-                z[1] = (z[1] - damage.up) * damage.factor;
-            }
-        });
-        ASSERT_EQ(registerSensor(), 1);
-        EXPECT_LT(worstOfExport({30}), 0.0003);
-    }
 }
 
 // The tilt of its image sensor is an unknown of its own then.

@@ -180,8 +180,7 @@ protected:
             grid.z.items()[z64s(i)] = z32f(points[i].z);
         }
     }
-    void writeFactoryFile(
-        const StereoScene& scene, const std::function<void(File&)>& spoil = [](File&) {}) {
+    void writeFactoryFile(const StereoScene& scene) {
         File file;
         for (z32s i = 0; i < 4; ++i) {
             ASSERT_EQ(file.projection[i].make(file.projectionRows, file.projectionColumns), 1);
@@ -197,7 +196,6 @@ protected:
             fill(file.phase[i], [&](z64s row, z64s column, z32s phase) {
                 return StereoScene::pointOfPhase(i, row, column, phase);
             });
-        spoil(file);
         ASSERT_EQ(saveRecord(path().c_str(), "StereoCal", file, describe), 1);
     }
 
@@ -274,33 +272,6 @@ TEST_F(StereoSensor, EveryCellComesBackToItsPoints) {
     std::filesystem::rename(path("export.zdat"), path());
     std::filesystem::remove(path("TeModel.sys"));
     EXPECT_EQ(registerSensor(), 1);
-}
-
-TEST_F(StereoSensor, DamagedPointsBendNothing) {
-    for (const z32f deeper : {1000.0f, 30.0f}) {
-        SCOPED_TRACE(deeper);
-        std::filesystem::remove(path("TeModel.sys"));
-        writeFactoryFile({}, [=](File& file) {
-            for (StoredMap<z32s>& map : file.projection)
-                for (const z64s i : {200, 2500, 4900}) map.map().data[i] += z32s(deeper) * StereoScene::step;
-            for (Grid* grid : {&file.disparity, &file.phase[0], &file.phase[1]})
-                for (z32s i = 1; i <= 10; ++i) grid->z.items()[grid->z.items().count / 11 * i] += deeper;
-        });
-        ASSERT_EQ(registerSensor(), 1);
-        ASSERT_EQ(RvoQbSensorParams_Export(sensor, path("export.zdat").c_str(), model, 5), 1);
-        File file;
-        ASSERT_EQ(loadRecord(path("export.zdat").c_str(), "StereoCal", file, describe), 1);
-        const Off off = offOf(file.disparity, StereoScene::pointAt);
-        EXPECT_LT(off.most, 0.0025); // as without damage
-        EXPECT_GT(off.count, 200'000);
-        for (z32s i = 0; i < 2; ++i) {
-            const Off phase = offOf(file.phase[i], [&](z64s row, z64s column, z32s value) {
-                return StereoScene::pointOfPhase(i, row, column, value);
-            });
-            EXPECT_LT(phase.most, 0.0025);
-            EXPECT_GT(phase.count, 200'000);
-        }
-    }
 }
 
 TEST_F(StereoSensor, DamagedFilesLeaveTheOldCalibration) {
