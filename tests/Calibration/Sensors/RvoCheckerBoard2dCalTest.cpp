@@ -26,7 +26,6 @@ struct TableScene {
     z64f noise = 0.02, tolerance = 0.03;         // mm
     z64f lean = 0;                               // of the board, degrees
     z64f factor = 1;                             // of what the table turns
-    z64f oblong = 1;                             // the board's squares
 };
 
 class TableTest : public testing::Test {
@@ -69,8 +68,7 @@ protected:
                                   centre.y + scene.radius * std::sin(table) + x * std::sin(line)};
             const z64f onBoard = at.x / std::cos(scene.lean * degree);
             itemsOf<zPoint3d32f>(points[0].get())[i] = {z32f(x), z32f(y), z32f(onBoard + noise(random))};
-            itemsOf<zPoint3d32f>(points[1].get())[i] = {z32f(x), z32f(y),
-                                                        z32f(at.y / scene.oblong + noise(random))};
+            itemsOf<zPoint3d32f>(points[1].get())[i] = {z32f(x), z32f(y), z32f(at.y + noise(random))};
             itemsOf<zPoint3d32f>(points[2].get())[i] = {z32f(x), z32f(y),
                                                         z32f(at.x * std::tan(scene.lean * degree))};
         }
@@ -111,33 +109,19 @@ TEST_F(TableTest, FindsWhereTheSensorIs) {
                                     {"the other way round", 100, 80, -15, -20, 7, -1},
                                     {"a board that leans", 100, 30, -15, -20, 0, 1, 0.02, 0.03, 8},
                                     {"turns 1 % more", 100, 30, -15, -20, 0, 1, 0.02, 0.03, 0, 1.01},
-                                    {"oblong squares", 100, 30, -15, -20, 0, 1, 0.02, 0.05, 0, 1, 1.01},
-                                    {"both", 100, 60, -15, -20, 0, 1, 0.02, 0.1, 0, 1.01, 1.01},
                                     {"5 degrees", 100, 5, 0, -20, 0, 1, 0.02, 0.03}}) {
         SCOPED_TRACE(scene.name);
-        RvoGlobalParams_ResetErrorMessage(params);
+        const bool tellsTurn = scene.sector > 5; // how far the table turns for what it says
+        RvoSensorConfig_SetFitAxisPosition(config, 3, tellsTurn);
         run(scene);
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
         const RvoCoordinate place = RvoSensorConfig_SensorCoordinate(config, 0);
         EXPECT_NEAR(place.X, scene.radius, scene.tolerance);
         EXPECT_NEAR(std::remainder(place.C - (scene.sense > 0 ? -1 : 1) * scene.lineAngle, 360), 0, 0.02);
-        EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, 3), scene.factor, 0.001);
-        const std::string message = RvoGlobalParams_ErrorMessage(params);
-        EXPECT_EQ(message.find("oblong") != message.npos, scene.oblong != 1) << message;
-    }
-}
-
-// A board looks the same in a mirror.
-TEST_F(TableTest, AsksOnceWhichWayTheTableTurns) {
-    const struct {
-        z64f sense, lineAngle;
-        bool isAsked;
-    } alignments[] = {{1, 3, true}, {1, 3, false}, {-1, 3, true}, {-1, 3, false}};
-    for (const auto& [sense, lineAngle, isAsked] : alignments) {
-        RvoGlobalParams_ResetErrorMessage(params);
-        run({"", 100, 80, -15, -20, lineAngle, sense});
-        const std::string message = RvoGlobalParams_ErrorMessage(params);
-        EXPECT_EQ(message.find("the same mirrored") != message.npos, isAsked) << message;
+        if (tellsTurn) {
+            EXPECT_NEAR(RvoSensorConfig_AxisScaling(config, 3), scene.factor, 0.001);
+        }
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(params), "");
     }
 }
 
