@@ -68,6 +68,71 @@ zResult sortHeights(std::span<BoardPicture> pictures) {
     return 1;
 }
 
+// The unknown poses of the pictures that have a part in the lens.
+class BoardPoses {
+public:
+    BoardPoses(std::span<BoardPicture> pictures, bool isOneBoard)
+        : pictures_(pictures),
+          ends_(outermostOf(pictures)),
+          isOneBoard_(isOneBoard),
+          boardStart_(pictures[0].pose * raisedBy(-pictures[0].height)) {}
+
+    // With `hasWay`, the way between the outermost boards is one more measurement: place.z of wayPoint.
+    zResult addTo(PoseFit& fit, Unknowns lens, bool hasWay) {
+        if (isOneBoard_) board_ = fit.add({0, 0, 0, 0, 0, 0});
+        for (z64s i = 0; i < z64s(pictures_.size()); ++i) {
+            if (!pictures_[z64u(i)].counts()) continue;
+            const Unknowns pose = isOneBoard_ ? board_ : fit.add({0, 0, 0, 0, 0, 0});
+            if (i == ends_.nearest) nearest_ = pose;
+            if (i == ends_.farthest) farthest_ = pose;
+            TRY(fit.groups.append(
+                {.points = pictures_[z64u(i)].corners, .frame = z32s(i), .movedBy = {lens, pose}}));
+        }
+        return hasWay ? fit.groups.append(
+                            {.points = {&wayPoint, 1}, .frame = way, .movedBy = {nearest_, farthest_}})
+                      : 1;
+    }
+    RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const {
+        if (group.frame == way) {
+            const BoardPicture near = {.pose = poseOf(ends_.nearest, values, nearest_)},
+                               far = {.pose = poseOf(ends_.farthest, values, farthest_)};
+            RvoTransform3D apart = unitTransform;
+            apart.tz = (far.planeDistance() - near.planeDistance()) * near.pose.r22;
+            return apart;
+        }
+        if (isOneBoard_)
+            return movedBy(boardStart_, values, board_) * raisedBy(pictures_[z64u(group.frame)].height);
+        return poseOf(group.frame, values, group.movedBy[1]);
+    }
+    // Gives the pictures what was found.
+    zResult store(const PoseFit& fit) {
+        Buffer<RvoTransform3D> poses; // none may change before the last one is known
+        for (const PointGroup& group : fit.groups) TRY(poses.append(placeOf(group, fit.values)));
+        for (z64s i = 0; i < poses.size(); ++i) {
+            const PointGroup& group = fit.groups[i];
+            if (group.frame == way) continue;
+            pictures_[z64u(group.frame)].pose = poses[i];
+            pictures_[z64u(group.frame)].deviation = std::sqrt(group.squares / group.count);
+        }
+        return 1;
+    }
+
+    BodyPoint wayPoint;
+
+private:
+    static constexpr z32s way = -1; // in place of a picture
+
+    RvoTransform3D poseOf(z64s picture, const z64f* values, Unknowns motion) const {
+        return movedBy(pictures_[z64u(picture)].pose, values, motion);
+    }
+
+    std::span<BoardPicture> pictures_;
+    Outermost ends_;
+    bool isOneBoard_;
+    RvoTransform3D boardStart_;
+    Unknowns board_, nearest_, farthest_;
+};
+
 }
 
 // ---- the lens
@@ -161,65 +226,28 @@ zResult CameraFit::fitPictures(RvoJobQueue* queue, std::span<BoardPicture> pictu
     fit.spread[unknowns.own.first] = start.spread;
     fit.noise = cornerNoise * pixel;
 
-    const Outermost ends = outermostOf(pictures);
-    const Unknowns board = isOneBoard ? fit.add({0, 0, 0, 0, 0, 0}) : Unknowns{};
-    const RvoTransform3D boardStart = pictures[0].pose * raisedBy(-pictures[0].height);
-    Unknowns nearest, farthest;
-    for (z64s i = 0; i < z64s(pictures.size()); ++i) {
-        if (!pictures[z64u(i)].counts()) continue;
-        const Unknowns pose = isOneBoard ? board : fit.add({0, 0, 0, 0, 0, 0});
-        if (i == ends.nearest) nearest = pose;
-        if (i == ends.farthest) farthest = pose;
-        TRY(fit.groups.append(
-            {.points = pictures[z64u(i)].corners, .frame = z32s(i), .movedBy = {unknowns.own, pose}}));
-    }
-    // The way between the outermost boards is one more measurement: place.z of this point.
-    constexpr z32s way = -1;
-    BodyPoint wayPoint;
-    if (travel > 0)
-        TRY(fit.groups.append({.points = {&wayPoint, 1}, .frame = way, .movedBy = {nearest, farthest}}));
-
-    const auto place = [&](const PointGroup& group, const z64f* values) {
-        const auto poseOf = [&](z64s picture, Unknowns motion) {
-            return movedBy(pictures[z64u(picture)].pose, values, motion);
-        };
-        if (group.frame == way) {
-            const BoardPicture near = {.pose = poseOf(ends.nearest, nearest)},
-                               far = {.pose = poseOf(ends.farthest, farthest)};
-            RvoTransform3D apart = unitTransform;
-            apart.tz = (far.planeDistance() - near.planeDistance()) * near.pose.r22;
-            return apart;
-        }
-        if (isOneBoard)
-            return movedBy(boardStart, values, board) * raisedBy(pictures[z64u(group.frame)].height);
-        return poseOf(group.frame, group.movedBy[1]);
+    BoardPoses poses(pictures, isOneBoard);
+    TRY(poses.addTo(fit, unknowns.own, travel > 0));
+    const auto placeOf = [&](const PointGroup& group, const z64f* values) {
+        return poses.placeOf(group, values);
     };
     constexpr z64f wayNoise = 0.01; // mm
     const auto missOf = [&](const BodyPoint& point, zPoint3d64f at, Miss* misses) {
-        if (&point != &wayPoint) return unknowns.missOf(fit.values, point, at, misses);
+        if (&point != &poses.wayPoint) return unknowns.missOf(fit.values, point, at, misses);
         const z64f weight = fit.noise / wayNoise;
         misses[0] = {.distance = at.z - travel, .away = {0, 0, 1}, .weight = weight * weight};
         return 1;
     };
-    const zResult status = fit.run(queue, place, missOf);
+    const zResult status = fit.run(queue, placeOf, missOf);
     if (status != 1) return status == 0 ? refuse(CameraProblem::BadStart) : status;
-    constexpr z64f mostUncertain = 0.03;
+    constexpr z64f mostUncertain = 0.03; // of the constant
     if (focalLength <= 0 && fit.uncertainty[unknowns.own.first] > mostUncertain * fit.values[0])
         return refuse(CameraProblem::BadStart);
 
     lens = unknowns.lensAt(fit.values);
     deviation = fit.deviation;
     uncertainty = fit.uncertainty[unknowns.own.first];
-    Buffer<RvoTransform3D> poses; // none may change before the last one is known
-    TRY(poses.allocate(z64s(pictures.size())));
-    for (const PointGroup& group : fit.groups)
-        if (group.frame != way) poses[group.frame] = place(group, fit.values);
-    for (const PointGroup& group : fit.groups) {
-        if (group.frame == way) continue;
-        pictures[z64u(group.frame)].pose = poses[group.frame];
-        pictures[z64u(group.frame)].deviation = std::sqrt(group.squares / group.count);
-    }
-    return 1;
+    return poses.store(fit);
 }
 
 // A fit holds only so many pictures.
