@@ -6,7 +6,6 @@
 #include "OutputManage/TurnedSurface.x.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
-#include "Utilities/PointBox.h"
 
 #include <cmath>
 
@@ -291,42 +290,6 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
     });
 }
 
-// Each sensor is drawn around its own middle, pixel for pixel. So the corners have to be the same places for
-// all of them: some lean, are turned, or have other pixels.
-zResult comparePlaces(RVOElementSurfaceData* surface, z32s sensors, const TopView& view) {
-    constexpr z64f mostPixels = 1.5;
-    const auto placeOf = [&](z32s s, z64f x, z64f y) { // in pixels from the middle
-        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
-        const auto heights = mapOf<z32s>(frame.HeightMap);
-        return pointToOuter(fromSensor(surface, s),
-                            {frame.Offset.x + (x + z64f(heights.columns) / 2) * frame.Scale.x,
-                             frame.Offset.y + (y + z64f(heights.rows) / 2) * frame.Scale.y, 0});
-    };
-    z32s first = -1;
-    for (z32s s = 0; s < sensors; ++s) {
-        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
-        if (!hasMaps(frame) || frame.ValidPixelCount == 0) continue;
-        if (first < 0) first = s;
-        const auto heights = mapOf<z32s>(frame.HeightMap);
-        PointBox ways; // from the first sensor's corners to those of this one
-        for (const z64f x : {-0.5, 0.5})
-            for (const z64f y : {-0.5, 0.5}) {
-                const z64f column = x * z64f(heights.columns), row = y * z64f(heights.rows);
-                ways.include(placeOf(s, column, row) - placeOf(first, column, row));
-            }
-        const zPoint3d64f middle = ways.middle(), half = 0.5 * ways.size();
-        const z64f apart =
-            std::hypot(std::abs(middle.x) + half.x, std::abs(middle.y) + half.y, half.z); // at any height
-        if (apart > mostPixels * std::max(view.scale.x, view.scale.y))
-            return RvoGlobalParams_SetErrorMessage(
-                surface->GlobalParams, RvoMessageKind_Warning,
-                "Sensors %d and %d look at places that lie up to %.3f mm apart. The top view draws them over "
-                "one another, so it shows no real surface.",
-                first + 1, s + 1, apart);
-    }
-    return 1;
-}
-
 }
 
 zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
@@ -353,5 +316,5 @@ zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
         TRY(giveOutput(surface, i, map, intensity, view.scale, offset));
         TRY(RVOElementSurfaceData_SetOutputTransformed(surface, 1, i));
     }
-    return comparePlaces(surface, sensors, view);
+    return 1;
 }

@@ -355,34 +355,6 @@ TEST_F(TransOutMapTest, TopViewOfAllSensors) {
     EXPECT_DOUBLE_EQ(slot().Offset.z, 40);
 }
 
-// Each sensor is drawn around its own middle.
-TEST(TopView, SaysWhenSensorsLookAtOtherPlaces) {
-    const struct {
-        const char* name;
-        SimulatedSensor second;
-        bool isReal;
-    } cases[] = {{"stacked", {.pose = {.Z = 5}}, true},
-                 {"upright", {.pose = {.B = 20}}, true}, // a tilt's direction without a tilt
-                 {"reversed", {.isXReversed = true, .isYReversed = true}, true},
-                 {"beside", {.pose = {.X = 0.5}}, false},
-                 {"behind", {.pose = {.Y = -8}}, false},
-                 {"leaning", {.pose = {.A = 5}}, false},
-                 {"turned", {.pose = {.C = 90}}, false},
-                 {"with other pixels", {.pitch = {0.05, 0.05, 0.001}}, false}};
-    for (auto [name, second, isReal] : cases) {
-        MadeJob job;
-        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample), 1);
-        SimulatedScan scan;
-        scan.add(Plane{});
-        second.columns = 60, second.rows = 40;
-        scan.sensors = {{.columns = 60, .rows = 40}, second};
-        job.start();
-        scan.feed(job);
-        ASSERT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_EQ(job.message().empty(), isReal) << name << ": " << job.message();
-    }
-}
-
 TEST(TopView, SaysWhichSensorsSeeNothing) {
     const struct {
         std::vector<z32s> blind;
