@@ -47,33 +47,41 @@ MapRegion fieldOf(const BandRun& run) {
 
 constexpr z16s surroundings = -1; // a label
 
-// How many pixels of each area lie on the border of the field.
-zResult countBorders(const ConnectedAreas& areas, const MapRegion& field, z64s rows, Buffer<z64s>& borders) {
-    TRY(borders.allocate(areas.count()));
-    areas.forEachStretch(0, rows, [&](z64s row, z64s begin, z64s end, z64s area) {
-        const bool isEdge = row == field.y0 || row == field.y1 - 1;
-        borders[area] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
-    });
-    return 1;
-}
+// The connected areas of one level, and how many pixels of each lie on the border of the field.
+struct LevelAreas {
+    ConnectedAreas areas;
+    Buffer<z64s> borders;
+
+    zResult find(const BandRun& run, const MapRegion& field, const Map<z16s>& labels) {
+        TRY(areas.find(
+            labels.rows, labels.columns, [&](z64s row, z64s column) { return labels.at(row, column); },
+            run.queue));
+        TRY(borders.allocate(areas.count()));
+        areas.forEachStretch(0, labels.rows, [&](z64s row, z64s begin, z64s end, z64s area) {
+            const bool isEdge = row == field.y0 || row == field.y1 - 1;
+            borders[area] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
+        });
+        return 1;
+    }
+};
 bool isMuchOf(const MapRegion& field, z64s border) {
     constexpr z64s quarter = 4;
     return border * quarter > 2 * (field.width() + field.height());
 }
 
 // Belts and tables may have a texture, whose hills and dales are levels of their own, in many small areas.
-zResult joinGround(const BandRun& run, const MapRegion& field, const Map<z16s>& labels) {
-    ConnectedAreas areas;
-    Buffer<z64s> borders, ofLabel;
-    TRY(areas.find(labels.rows, labels.columns,
-                   [&](z64s row, z64s column) { return labels.at(row, column); }));
-    TRY(countBorders(areas, field, labels.rows, borders));
+zResult joinGround(const BandRun& run, const MapRegion& field, const LevelAreas& levels,
+                   const Map<z16s>& labels, bool& isJoined) {
+    const ConnectedAreas& areas = levels.areas;
+    Buffer<z64s> ofLabel;
     z32s last = 0;
     for (z64s area = 0; area < areas.count(); ++area) last = std::max(last, areas.classOf(area));
     TRY(ofLabel.allocate(last + 1));
     for (z64s area = 0; area < areas.count(); ++area)
-        if (areas.classOf(area) > 0) ofLabel[areas.classOf(area)] += borders[area];
+        if (areas.classOf(area) > 0) ofLabel[areas.classOf(area)] += levels.borders[area];
     const auto isGround = [&](z64s border) { return isMuchOf(field, border); };
+    isJoined = std::ranges::count_if(ofLabel, isGround) > 1;
+    if (!isJoined) return 1;
     const z16s first = z16s(std::ranges::find_if(ofLabel, isGround) - ofLabel.begin());
     return runInBands(run.queue, labels.rows, [&](z64s row) {
         for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
@@ -84,17 +92,17 @@ zResult joinGround(const BandRun& run, const MapRegion& field, const Map<z16s>& 
 // A level that most of the map's border lies on is no part, but what parts stand on. `ground` is its label.
 zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const Map<z16s>& labels,
                              z16s& ground) {
-    const z64s rows = labels.rows, columns = labels.columns;
-    ConnectedAreas levels;
-    Buffer<z64s> borders; // pixels of each level
-    TRY(levels.find(rows, columns, [&](z64s row, z64s column) { return labels.at(row, column); }));
-    TRY(countBorders(levels, field, rows, borders));
-    const auto isGround = [&](z64s level) { return isMuchOf(field, borders[level]); };
-    for (z64s level = 0; level < levels.count(); ++level)
-        if (isGround(level)) ground = z16s(levels.classOf(level));
-    return runInBands(run.queue, rows, [&](z64s first, z64s last) -> zResult {
-        levels.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s level) {
-            if (isGround(level)) std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
+    LevelAreas levels;
+    bool isJoined = false;
+    TRY(levels.find(run, field, labels));
+    TRY(joinGround(run, field, levels, labels, isJoined));
+    if (isJoined) TRY(levels.find(run, field, labels));
+    const auto isGround = [&](z64s area) { return isMuchOf(field, levels.borders[area]); };
+    for (z64s area = 0; area < levels.areas.count(); ++area)
+        if (isGround(area)) ground = z16s(levels.areas.classOf(area));
+    return runInBands(run.queue, labels.rows, [&](z64s first, z64s last) -> zResult {
+        levels.areas.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s area) {
+            if (isGround(area)) std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
         });
         return 1;
     });
@@ -139,7 +147,6 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) 
     constexpr z32s closings = 2; // twice each
     z16s ground = 0;
     *field = fieldOf(run);
-    TRY(joinGround(run, *field, labels));
     TRY(setSurroundingsApart(run, *field, labels, ground));
     TRY(keepLargestPart(run, labels));
     // Missing pixels would shift the radii: they belong to the area around them.
@@ -183,33 +190,4 @@ zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const Fit
             if (isSeen && highest - heightAt(row, column) > leastWall) label = 0;
         }
     });
-}
-
-// Beside a part lies what it stands on, or a shadow that is about as long as the part is high.
-PartSide lookBeside(const BandRun& run, const Map<z8u>& isPart, const MapRegion& field, zPoint64f middle,
-                    zPoint64f direction) {
-    constexpr z64f shadow = 2, rim = 8; // of the height; pixels that may be missing at any edge
-    direction.y *= run.scale.x / run.scale.y;
-    const auto placeAt = [&](z64f steps) {
-        return zPoint64f{middle.x + steps * direction.x, middle.y + steps * direction.y};
-    };
-    const auto isInField = [&](const zPoint64f& place) {
-        return place.x >= field.x0 && place.x <= field.x1 - 1 && place.y >= field.y0 &&
-               place.y <= field.y1 - 1;
-    };
-    z64f steps = 0, beside = -1, height = 0;
-    while (isInField(placeAt(steps + 1))) ++steps;
-    const z64f end = steps;
-    for (; steps > 0; --steps) {
-        const zPoint64f place = placeAt(steps);
-        const z64s column = std::lround(place.x), row = std::lround(place.y);
-        if (run.mask.at(row, column) <= 0) continue;
-        if (isPart.at(row, column)) {
-            if (beside < 0) return end - steps > rim ? besideIsNothing : besideIsGround;
-            const z64f above = (run.heights.at(row, column) - height) * run.scale.z / run.scale.x;
-            return beside - steps > rim + shadow * std::max(above, 0.0) ? besideIsGap : besideIsGround;
-        }
-        beside = steps, height = run.heights.at(row, column);
-    }
-    return besideIsGround;
 }

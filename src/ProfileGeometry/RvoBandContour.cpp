@@ -9,12 +9,13 @@ struct RvoBandContour : zObject {
 };
 DEFINE_CLASS(RvoBandContour)
 
-zResult BandRegions::find(const Map<z16s>& labels, z16s aboveLabel) {
+zResult BandRegions::find(RvoJobQueue* queue, const Map<z16s>& labels, z16s aboveLabel) {
     constexpr z64s fewest = 200;
-    TRY(areas.find(labels.rows, labels.columns, [&](z64s y, z64s x) {
+    const auto labelAt = [&](z64s y, z64s x) {
         const z16s label = labels.at(y, x);
         return label > aboveLabel ? label : 0;
-    }));
+    };
+    TRY(areas.find(labels.rows, labels.columns, labelAt, queue));
     TRY(areas.rank(fewest, ranks));
     count = ranks.empty() ? 0 : *std::max_element(ranks.begin(), ranks.end());
     return 1;
@@ -82,8 +83,9 @@ zResult findRoof(const BandRun& run, const RvoCoordinate& plane, Buffer<RvoConto
             isAbove.at(row, column) = run.mask.at(row, column) > 0 && pointAt(row, column).z > threshold;
     }));
     ConnectedAreas areas;
-    TRY(areas.find(isAbove.rows, isAbove.columns,
-                   [&](z64s row, z64s column) { return isAbove.at(row, column); }));
+    TRY(areas.find(
+        isAbove.rows, isAbove.columns, [&](z64s row, z64s column) { return isAbove.at(row, column); },
+        run.queue));
     zResult status = 1;
     areas.forEachStretch(0, run.heights.rows, [&](z64s row, z64s begin, z64s end, z64s area) {
         if (areas.size(area) < fewest) return;

@@ -23,7 +23,7 @@ struct BandRegions {
     Buffer<z32s> ranks;
     z32s count = 0;
 
-    zResult find(const Map<z16s>& labels, z16s aboveLabel);
+    zResult find(RvoJobQueue* queue, const Map<z16s>& labels, z16s aboveLabel);
     // In rows `first` to `last - 1`.
     template <class Visit> void forEachStretch(z64s first, z64s last, Visit&& visit) const {
         areas.forEachStretch(first, last, [&](z64s y, z64s begin, z64s end, z64s area) {
@@ -58,15 +58,6 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field);
 // Its slopes against the plane. Walls are left out: only sensors that look at them askew see them.
 zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane, z64f noise,
                        const Map<z16s>& labels);
-
-// What is seen beside a part, in a direction from its middle in columns and rows.
-enum PartSide : z8u {
-    besideIsGround,
-    besideIsGap,    // it may go on there
-    besideIsNothing // or it may end above what is too far away
-};
-PartSide lookBeside(const BandRun& run, const Map<z8u>& isPart, const MapRegion& field, zPoint64f middle,
-                    zPoint64f direction);
 
 // Marks the item as measured, and makes that its template when the job creates one.
 zResult finishContour(RvoElementItem* item);

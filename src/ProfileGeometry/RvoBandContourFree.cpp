@@ -19,7 +19,7 @@
 namespace {
 
 constexpr z32s directionCount = 1024, mostRegions = 19, valuesPerHarmonic = 4;
-constexpr z64f mostHidden = 0.1, mostOpen = 0.02; // share of the directions
+constexpr z64f mostHidden = 0.1; // share of the directions
 
 // What lies in a direction: sums, then means. The heights are those of one region.
 struct Sector {
@@ -49,7 +49,6 @@ struct Outline {
     RvoCoordinate plane;    // the height of the middle and the tilt; level, unless that is wanted
     bool isTilted = false;
     z64f hidden = 0; // share of the directions in which it isn't seen
-    z64f open = 0;   // and in which nothing is seen beside it
     z64f moved = -1; // by the last step to the middle, mm; below 0 before the first one
 
     Items<z64f> radii() const { return itemsOf<z64f>(profile.get()); }
@@ -66,17 +65,10 @@ struct Outline {
     void findLevel(const Buffer<Sector>& sums, const z32s (&outermost)[mostRegions + 1],
                    bool (&isLevel)[mostRegions + 1]) const;
     zResult sample(z64s step, bool& found);
-    void countHidden() {
-        hidden =
-            z64f(std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return !s.count; })) /
-            directionCount;
-    }
     void fillNarrowGaps();
     void leaveOutCuts();
     zResult leaveOutGaps();
-    zResult leaveOutHidden(bool& found);
     void bridgeGaps();
-    z64f uncertainty() const;
     void fitPlane();
     void straighten();
     bool centre();
@@ -115,7 +107,7 @@ zResult Outline::findRegions(bool& found) {
     }));
     TRY(keepPart(run, labels, &field));
     TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, levels.noise, labels));
-    TRY(regions.find(labels, partHole));
+    TRY(regions.find(run.queue, labels, partHole));
     struct Middle {
         z64f x = 0, y = 0, count = 0;
         void operator+=(const Middle& other) { x += other.x, y += other.y, count += other.count; }
@@ -280,9 +272,8 @@ zResult Outline::sample(z64s step, bool& found) {
     fillNarrowGaps();
     leaveOutCuts();
     TRY(leaveOutGaps());
-    countHidden();
-    const z64s levelled =
-        std::count_if(sectors.begin(), sectors.end(), [](const Sector& s) { return s.heightCount > 0; });
+    hidden = z64f(std::ranges::count(sectors, 0, &Sector::count)) / directionCount;
+    const z64s levelled = std::ranges::count_if(sectors, [](const Sector& s) { return s.heightCount > 0; });
     found = hidden <= mostHidden && 2 * levelled > directionCount;
     for (z32s i = 0; i < directionCount; ++i) seen[i] = sectors[i].radius * run.scale.x;
     if (hidden > 0) bridgeGaps();
@@ -329,30 +320,6 @@ zResult Outline::leaveOutGaps() {
     return 1;
 }
 
-// Where something is missing beside a part, it may go on. Parts that lie alone have nothing on any side.
-zResult Outline::leaveOutHidden(bool& found) {
-    if (field.x0 < 0 || field.y0 < 0 || field.x1 > run.mask.columns || field.y1 > run.mask.rows)
-        return 1; // the map ends within it
-    Owned<zArray2> made;
-    TRY(makeMap<z8u>(made, run.mask.rows, run.mask.columns));
-    const Map<z8u> isPart = mapOf<z8u>(made);
-    regions.areas.forEachStretch(0, isPart.rows, [&](z64s row, z64s begin, z64s end, z64s) {
-        std::fill(isPart.row(row) + begin, isPart.row(row) + end, z8u(1));
-    });
-    Buffer<z8u> sides;
-    TRY(sides.allocate(directionCount));
-    TRY(runInBands(run.queue, directionCount, [&](z64s i) {
-        sides[i] = lookBeside(run, isPart, field, {x, y}, directions[i]);
-    }));
-    if (2 * std::ranges::count(sides, besideIsGround) < directionCount) return 1;
-    open = z64f(std::ranges::count(sides, besideIsNothing)) / directionCount;
-    for (z32s i = 0; i < directionCount; ++i)
-        if (sides[i] == besideIsGap) sectors[i] = {};
-    countHidden();
-    found = found && hidden <= mostHidden;
-    return 1;
-}
-
 // The outline goes on as its first harmonics do, which the others tell.
 void Outline::bridgeGaps() {
     constexpr z32s harmonics = 4, terms = 2 * harmonics + 1;
@@ -380,20 +347,6 @@ void Outline::bridgeGaps() {
         directionCount, [&](z64s i) -> z64f& { return seen[i]; },
         [&](z64s i) { return sectors[i].count > 0; });
     addShape(1);
-}
-
-// By how much the middle is off, in mm, if the widest gap hides a corner.
-z64f Outline::uncertainty() const {
-    z32s gap = 0, widest = 0;
-    z64f radius = 0;
-    for (z32s i = 0; i < 2 * directionCount; ++i) {
-        const Sector& sector = sectors[i % directionCount];
-        gap = sector.count > 0 ? 0 : gap + 1;
-        widest = std::max(widest, gap);
-        radius = std::max(radius, sector.radius * run.scale.x);
-    }
-    const z64f angle = 2 * std::numbers::pi * std::min(widest, directionCount) / directionCount;
-    return radius * angle * angle / (4 * std::numbers::pi);
 }
 
 // The plane through the outline. Parts may be domed or warped: the tilt is that in their middle.
@@ -450,35 +403,13 @@ bool Outline::centre() {
 
 // ---- the turn
 
-// Outlines of one part differ by the pixels' grid, up to 3 % of the shape. A mirrored part, a longer one or
-// one with a large chip would be turned by some angle that fits least badly. So would one that is partly
-// hidden, which may still be good enough.
-zResult compare(const Outline& outline, z64f apart, z64f shape, bool& found) {
-    constexpr z64f most = 0.15, leastMost = 0.5; // of the template's shape; pixels
-    constexpr z64f usual = 0.045, leastUsual = 0.6;
-    const z64f pixel = std::max(outline.run.scale.x, outline.run.scale.y);
-    const auto isAbove = [&](z64f share, z64f pixels) {
-        return apart > pixels * pixel && apart > share * shape;
-    };
-    found = found && !isAbove(most, leastMost);
-    if (!found)
-        return warn(
-            outline.run.item,
-            "\"%s\" was not measured: its outline lies %.2g mm off that of its template, in the mean.",
-            apart);
-    return isAbove(usual, leastUsual)
-               ? warn(outline.run.item,
-                      "The outline of \"%s\" lies %.2g mm off that of its template, in the mean. It may be "
-                      "another part, or partly hidden.",
-                      apart)
-               : 1;
-}
-
 // Degrees from the template's spectrum to the outline's, whose place the correlation takes. Round outlines
-// have no turn: 0.
+// have no turn: 0. Another part, or one that is half hidden, would be turned by some angle that fits least
+// badly.
 zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> kept, z64f* turn,
                  bool& found) {
     constexpr z64f leastLikeness = 0.8, leastShape = 0.2; // the latter in pixels
+    constexpr z64f mostApart = 0.045, mostPixels = 0.6;   // of the template's shape
     constexpr z64f asHigh = 0.999;
     const Items<z64f> values = outline.radii();
     const z32s harmonics = z32s(kept.count / valuesPerHarmonic);
@@ -498,9 +429,15 @@ zResult findTurn(RVOGeomFftLine* fft, const Outline& outline, Items<zPoint64f> k
     const z64f likeness = highest * std::sqrt(directionCount) / std::sqrt(own * reference);
     const z64f squares = own + reference - 2 * highest * std::sqrt(directionCount),
                apart = std::sqrt(std::max(squares, 0.0) / directionCount);
-    found = likeness > leastLikeness;
-    TRY(compare(outline, apart, std::sqrt(reference / directionCount), found));
-    if (!found) return 1;
+    const z64f shape = std::sqrt(reference / directionCount);
+    found =
+        likeness > leastLikeness &&
+        apart <= std::max(mostApart * shape, mostPixels * std::max(outline.run.scale.x, outline.run.scale.y));
+    if (!found)
+        return warn(
+            outline.run.item,
+            "\"%s\" was not measured: its outline lies %.2g mm off that of its template, in the mean.",
+            apart);
     // Symmetric outlines match in several places, of which the nearest counts.
     z64s peak = directionCount;
     for (z64s i = -directionCount / 2; i < directionCount / 2; ++i)
@@ -536,23 +473,11 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
             TRY(outline.sample(step, found));
             isDone = harmonics == 0 || outline.centre();
         }
-    if (found) TRY(outline.leaveOutHidden(found));
     if (!found && outline.hidden > mostHidden)
         TRY(warn(outline.run.item,
                  "\"%s\" was not measured: seen from its middle, %.0f %% of its outline is missing.",
                  100 * outline.hidden));
     if (!found) return 1;
-    if (2 * outline.uncertainty() > run.scale.x)
-        TRY(tellHint(item->links.GlobalParams,
-                     "The middle of \"%s\" is uncertain: %.0f %% of its outline is missing.",
-                     item->block.Label, 100 * outline.hidden));
-    else if (outline.open > mostOpen)
-        TRY(tellHint(
-            item->links.GlobalParams,
-            "Nothing is seen beside %.0f %% of the outline of \"%s\". If it goes on there, its middle "
-            "lies elsewhere.",
-            100 * outline.open, item->block.Label));
-
     Owned<RVOGeomFftLine> fft;
     TRY(RVOGeomFftLine_Construct(fft.out(), nullptr));
     TRY(RVOGeomFftLine_RunFFTForward(fft, outline.profile, harmonics));

@@ -244,7 +244,7 @@ void Ridge::clearOthers() const {
 zResult keepRidge(const BandRun& run) {
     constexpr z32s shortGap = binCount / 100; // bins
     Ridge ridge{run, {}};
-    TRY(ridge.regions.find(run.mask, run.maskValue));
+    TRY(ridge.regions.find(run.queue, run.mask, run.maskValue));
     if (!ridge.regions.count) return 1;
     TRY(ridge.findCentre());
     TRY(ridge.measure());

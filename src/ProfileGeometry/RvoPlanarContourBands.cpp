@@ -90,7 +90,8 @@ zResult Maps::findAreas() {
         for (z64s x = margin; x < columns - margin; ++x)
             smooth[x] &= std::abs(slopeAt(valid + x, height + x)) <= most;
     }));
-    return areas.find(rows, columns, [&](z64s row, z64s column) { return isSmooth.at(row, column); });
+    return areas.find(
+        rows, columns, [&](z64s row, z64s column) { return isSmooth.at(row, column); }, queue);
 }
 
 // ---- planes and lines

@@ -9,7 +9,6 @@
 #include "ProfileGeometry/RvoPlanarContour.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/NormalEquations.h"
 
@@ -168,8 +167,7 @@ struct Residual {
 // Steps until the motion stays as it is. False when it doesn't, or the points don't tell it.
 bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& shifts, bool fitsDistance) {
     constexpr z32s mostSteps = 50;
-    constexpr z64f exact = 1e-10, enough = 1e-3; // mm and radians
-    z64f change = 0;
+    constexpr z64f exact = 1e-8; // mm and radians
     Motion& motion = tool->motion;
     for (z32s step = 0; step < mostSteps; ++step) {
         LinearFit<4> fit(1 + shifts.count + fitsDistance);
@@ -194,47 +192,9 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
             motion.y += by[1 + i] * shifts.along[i].y;
         }
         if (fitsDistance) motion.distance += by[1 + shifts.count];
-        change = std::abs(by[0]) + std::abs(by[1]) + std::abs(by[2]) + std::abs(by[3]);
-        if (change < exact) break;
+        if (std::abs(by[0]) + std::abs(by[1]) + std::abs(by[2]) + std::abs(by[3]) < exact) return true;
     }
-    return change < enough;
-}
-
-constexpr z64f leastMiss = 0.1; // mm; parts differ by less
-
-// From one side, a wrong distance looks the same as a motion.
-zResult tellTrustedDistance(const RvoPlanarContour* tool) {
-    const z64f way = std::hypot(tool->motion.x, tool->motion.y);
-    if (way < leastMiss) return 1;
-    return tellHint(
-        RVOElementSurfaceData_GlobalParams(tool->surface),
-        "The motion of %.2f mm rests on \"Offset\" %.2f mm as set: the bands lie as much beside it, "
-        "and a sensor on one side can't tell which of both is wrong.",
-        way, planarContourItem::distance.of(tool->item));
-}
-
-// Three sensors tell the motion and one distance, but not whether a band has slipped, or two sensors have
-// changed places. Then their bands don't come to lie as far apart as they are to.
-zResult compareDistances(const RvoPlanarContour* tool) {
-    constexpr z64f pixels = 1.5; // from above, no band's place is surer
-    const z64f distance = planarContourItem::distance.of(tool->item);
-    z64f largest = 0;
-    z32s worst = 0;
-    for (z32s s = 0; s < tool->sensorCount; ++s) {
-        const Sensor& sensor = tool->sensors[s];
-        if (!sensor.measured) continue;
-        const z64f fitted = s == fixedSensor ? distance : tool->motion.distance;
-        const z64f miss = Residual(tool, s).at(sensor.middle.x, sensor.middle.y) + fitted - distance;
-        if (std::abs(miss) > std::abs(largest)) largest = miss, worst = s;
-    }
-    const z64f most =
-        isSeenFromSide(tool->sensors[worst]) ? leastMiss : std::max(leastMiss, pixels * tool->scale.x);
-    if (std::abs(largest) < most) return 1;
-    return tellHint(
-        RVOElementSurfaceData_GlobalParams(tool->surface),
-        "The bands that sensor %d sees lie %.2f mm apart, and \"Offset\" is %.2f mm: the motion may be "
-        "wrong by as much as these differ.",
-        worst + 1, distance + largest, distance);
+    return false;
 }
 
 constexpr z64f leastWeight = 0.001;
@@ -344,8 +304,7 @@ zResult fitMotion(RvoPlanarContour* tool, bool& found) {
         if (!found) return 1;
         TRY(reweigh(tool));
     }
-    if (!shifts.tellsDistance) TRY(tellTrustedDistance(tool));
-    return compareDistances(tool);
+    return 1;
 }
 
 }

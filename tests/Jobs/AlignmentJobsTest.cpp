@@ -162,16 +162,16 @@ TEST(FreeContourJob, TellsThatAPartGoesOnWhereACloudEnds) {
         }
 }
 
-// Where data is missing beside a plate or a frame, it may go on, and its middle may lie elsewhere. Shadows
-// hide nothing.
-TEST(FreeContourJob, TellsWhereAPartMayGoOn) {
+// Shadows hide nothing of a plate or a frame. Where much of one isn't seen, its middle would lie elsewhere.
+TEST(FreeContourJob, RefusesPartsThatAreHalfHidden) {
     enum Hidden { nothing, aShadow, aSpot, aCorner, aSide, aStrip };
-    for (const bool isFrame : {false, true})
+    for (const bool isFrame : {false, true}) {
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
+        job.start();
+        RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_CreateTemplate, 1);
         for (const Hidden hidden : {nothing, aShadow, aSpot, aCorner, aSide, aStrip}) {
             SCOPED_TRACE(testing::Message() << (isFrame ? "frame, " : "plate, ") << hidden);
-            MadeJob job;
-            ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
-            job.start();
             SimulatedScan scan;
             scan.noise = 0.002;
             scan.sensors[0].pitch = {0.15, 0.15, 0.001};
@@ -188,17 +188,14 @@ TEST(FreeContourJob, TellsWhereAPartMayGoOn) {
             EXPECT_EQ(RvoElement_Apply(job), 1);
             RvoElementItem* const found = job.item(RvoItemType_Transform);
             const std::string message = job.message();
-            if (hidden > aSpot) {
-                EXPECT_TRUE(message.find("of its outline is missing") != message.npos ||
-                            message.find("If it goes on there") != message.npos)
-                    << message;
-                continue;
-            }
-            ASSERT_TRUE(RvoElementItem_IsMeasured(found)) << message;
-            EXPECT_EQ(message, "");
+            EXPECT_EQ(message.find("was not measured") != message.npos, hidden > aSpot) << message;
+            ASSERT_EQ(RvoElementItem_IsMeasured(found) != 0, hidden <= aSpot);
+            if (hidden > aSpot) continue;
             EXPECT_NEAR(found->block.Coordinate.X, 1, 0.1);
             EXPECT_NEAR(found->block.Coordinate.Y, 2, 0.1);
+            RvoGlobalParams_SetMatchingOption(job.params(), RvoMatchingOption_ReferToTemplate, 1);
         }
+    }
 }
 
 // Curved panes, walls that a leaning part shows, bores half in shadow, nests and strips.

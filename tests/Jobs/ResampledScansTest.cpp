@@ -212,23 +212,6 @@ const bool added = add({
 
 }
 
-// It sees the same when the bands are made otherwise.
-TEST(ResampledScansTest, OneSensorSaysThatAMotionRestsOnTheOffset) {
-    for (const z64f moved : {0.3, 0.}) {
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AffineMaps), 1);
-        placeBands<1>(job, scan);
-        selectBands(job, apart + 0.3 - moved);
-        EXPECT_EQ(transformItem::isFinalStep.offer(job.item(RvoItemType_Transform), 1), 1);
-        job.start();
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        job.expect("X Movement", moved, 0.02);
-        EXPECT_EQ(job.message().find("rests on \"Offset\"") != std::string::npos, moved > 0) << job.message();
-    }
-}
-
 TEST(ResampledScansTest, ARobotsMeshHasNoFrameOfTheMapBefore) {
     MadeJob job;
     SimulatedScan scan;
@@ -362,21 +345,6 @@ TEST(ResampledScansTest, BandsAreMeasuredWithTheSensorsWhereTheJobHasThem) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     checkMotion(job);
     EXPECT_EQ(job.message(), "");
-}
-
-TEST(ResampledScansTest, BandsThatAreFartherApartThanSetAreTold) {
-    for (const z64f offset : {apart, apart + 0.2}) {
-        MadeJob job;
-        SimulatedScan scan;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AffineMapsExternal), 1);
-        placeBands<3>(job, scan);
-        EXPECT_EQ(planarContourItem::distance.offer(job.item(RvoItemType_Transform), offset), 1);
-        job.start();
-        scan.feed(job);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_EQ(job.message().find("\"Offset\" is 16.20 mm") != std::string::npos, offset > apart)
-            << job.message();
-    }
 }
 
 TEST(ResampledScansTest, SensorsThatAreGoneShowNothing) {

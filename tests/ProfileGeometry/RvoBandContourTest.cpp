@@ -86,13 +86,11 @@ TEST(FreeContourLimits, GiveNoFalseValues) {
 TEST(FreeContourLimits, SlenderPartsKeepTheirTurn) {
     Owned<RvoGlobalParams> params;
     ASSERT_EQ(RvoGlobalParams_Construct(params.out(), nullptr), 1);
-    // A T of 16 x 14 mm, `longer` than its template.
-    const auto scan = [](z64f turn, z64f longer, const HeightScan& how) {
+    const auto scan = [](z64f turn, const HeightScan& how) { // a T of 16 x 14 mm
         return std::make_unique<HeightScene>(
             [=](z64f x, z64f y) {
                 const z64f c = std::cos(turn * perDegree), s = std::sin(turn * perDegree);
-                const z64f along = std::abs((x - 16) * c + (y - 15) * s) / longer,
-                           up = (y - 15) * c - (x - 16) * s;
+                const z64f along = std::abs((x - 16) * c + (y - 15) * s), up = (y - 15) * c - (x - 16) * s;
                 const bool isPart = (along < 8 && up > 3 && up < 6) || (along < 1.5 && up > -8 && up <= 3);
                 return isPart ? 5 : noHeight;
             },
@@ -108,15 +106,13 @@ TEST(FreeContourLimits, SlenderPartsKeepTheirTurn) {
     };
     const Owned<RvoElementItem> item = makeContourItem(20);
     item->links.GlobalParams = params;
-    measure(item, *scan(0, 1, clean));
+    measure(item, *scan(0, clean));
     RvoElementItem_SetReferenceStatus(item, 1);
     for (const z64f turn : {3, 47, -130}) {
-        measure(item, *scan(turn, 1, noisy));
+        measure(item, *scan(turn, noisy));
         EXPECT_NEAR(RvoElementItem_Coordinate(item).C, turn, 0.1);
     }
     EXPECT_FALSE(RvoGlobalParams_HasErrorMessage(params));
-    measure(item, *scan(47, 1.06, clean));
-    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(params)).find("another part"), std::string::npos);
 }
 
 // ---- ridges
