@@ -39,7 +39,7 @@ bool readProfile(const Map<z8u>& image, const Stretch& edge, z64f shift, z32s re
 // edges of any blur. Gives the step of the grey values, 0 when there is no edge.
 z64f centreEdge(const Map<z8u>& image, const Stretch& edge, z32s reach, z64f& shift) {
     constexpr z32s mostSteps = 6;
-    constexpr z64f closeEnough = 0.01, leastStep = 4;
+    constexpr z64f closeEnough = 0.01, leastStep = 4; // pixels; grey levels
     z64f profile[2 * longestReach + 1];
     const z32s last = 2 * reach;
     for (z32s step = 0; step < mostSteps; ++step) {
@@ -59,7 +59,7 @@ z64f centreEdge(const Map<z8u>& image, const Stretch& edge, z32s reach, z64f& sh
 // Measures the edge that leads from a corner by `along`, with the next line by `across` beside it.
 void measureEdge(const Map<z8u>& image, const CheckerCorner& corner, zPoint64f along, zPoint64f across,
                  bool isOutward, const LinePlace& line, LinePlace* places) {
-    constexpr z64f margin = 0.15, leastShare = 0.6;
+    constexpr z64f margin = 0.15; // of the edge, beside each corner
     const z32s reach = std::clamp(z32s(0.3 * line.width + 0.5), 2, longestReach);
     const z64f length = std::hypot(along.x, along.y);
     Stretch edge;
@@ -69,17 +69,15 @@ void measureEdge(const Map<z8u>& image, const CheckerCorner& corner, zPoint64f a
     edge.normalX = sign * edge.alongY;
     edge.normalY = -sign * edge.alongX;
     edge.length = (1 - 2 * margin) * length / partsOfEdge;
-    z64f contrast = 0, shift = 0;
+    z64f shift = 0;
     for (z32s i = 0; i < partsOfEdge; ++i) {
         const z64f t = margin + (1 - 2 * margin) * (i + 0.5) / partsOfEdge;
         edge.x = corner.x + t * along.x;
         edge.y = corner.y + t * along.y;
         if (!isOutward) shift = 0;
-        const z64f step = centreEdge(image, edge, reach, shift) * line.side;
-        const bool isEdge = step > 0 && step > leastShare * contrast;
+        const bool isEdge = centreEdge(image, edge, reach, shift) * line.side > 0;
         if (!isEdge && isOutward) return;
         if (!isEdge) continue;
-        contrast = std::max(contrast, step);
         places[i] = line;
         places[i].x = edge.x + shift * edge.normalX;
         places[i].y = edge.y + shift * edge.normalY;

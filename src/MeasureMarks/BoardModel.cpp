@@ -12,15 +12,14 @@
 #include <cmath>
 
 bool BoardModel::boardAt(const z64f* v, zPoint64f pixel, zPoint64f& board) const {
-    constexpr z64f flattest = 0.05, leastGrowth = 0.4;
     const z64f x = (pixel.x - middle_.x) / size_, y = (pixel.y - middle_.y) / size_;
     const z64f r = x * x + y * y, aside = x * v[tangent] + y * v[tangent + 1];
     const z64f growthOfRadius = 1 + r * (3 * v[bend] + r * (5 * v[farBend] + 7 * r * v[farBend + 1]));
-    if (growthOfRadius < leastGrowth) return false; // farther out than the lens is known
+    if (!(growthOfRadius > 0)) return false; // farther out than the lens is known
     const z64f factor = 1 + r * (v[bend] + r * (v[farBend] + r * v[farBend + 1])) + 2 * aside;
     const z64f px = x * factor + r * v[tangent] - origin_.x, py = y * factor + r * v[tangent + 1] - origin_.y;
     const z64f depth = v[6] * px + v[7] * py + 1;
-    if (!(depth > flattest)) return false;
+    if (!(depth > 0)) return false;
     board = {(v[0] * px + v[1] * py + v[2]) / depth, (v[3] * px + v[4] * py + v[5]) / depth};
     return true;
 }

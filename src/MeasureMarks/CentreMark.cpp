@@ -52,7 +52,7 @@ z64f greyAt(const Map<z8u>& image, zPoint64f at) {
 // The colour of a square near its sides, where no mark reaches.
 z64f colourOf(const Map<z8u>& image, const Square& square) {
     constexpr z32s steps = 4;
-    constexpr z64f margin = 0.14;
+    constexpr z64f margin = 0.14; // of the square
     z64f sum = 0;
     for (z32s i = 0; i < steps; ++i) {
         const z64f t = margin + (1 - 2 * margin) * i / steps;
@@ -66,7 +66,7 @@ z64f colourOf(const Map<z8u>& image, const Square& square) {
 bool fitOutline(const Map<z8u>& image, const Square& square, zPoint64f inside, z64f middle, bool isBright,
                 FittedConic& outline) {
     constexpr z32s rays = 48, fewest = 40;
-    constexpr z64f longest = 0.48, step = 0.5;
+    constexpr z64f longest = 0.48, step = 0.5; // of the square; pixels
     const z64f size = std::sqrt(square.area());
     zPoint64f points[rays];
     z32s count = 0;
@@ -148,7 +148,7 @@ void findMark(const Map<z8u>& image, const Square& square, z64f colour, z64f oth
 }
 
 zResult findCentreMark(RvoJobQueue* queue, const Map<z8u>& image, const CheckerGrid& grid, CentreMark& mark) {
-    constexpr z64f similar = 0.75;
+    constexpr z64f similar = 0.75; // of the largest one's size: then nobody can tell which is the mark
     mark = {};
     if (image.rows < 8 || image.columns < 8 || grid.found == 0) return 1;
     Buffer<Candidate> candidates; // for each corner, of the square behind it

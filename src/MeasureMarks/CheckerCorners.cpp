@@ -23,6 +23,7 @@ namespace {
 
 constexpr z64s ringRadius = 5;
 constexpr z32s sides = 4;
+constexpr z64f leastContrast = 8; // grey levels between bright and dark squares
 
 struct Corner {
     z64f x, y;               // pixels of the copy
@@ -113,7 +114,7 @@ WIDE_LOOPS z16s highestOf(const z16s* ratings, z64s count) {
 // The values on a circle around a corner: two bright and two dark arcs that lie opposite to each other.
 bool findEdges(const Map<z8u>& image, Corner& corner) {
     constexpr z32s samples = 32;
-    constexpr z64f radius = ringRadius, leastContrast = 8;
+    constexpr z64f radius = ringRadius;
     static const auto circle = [] {
         std::array<std::array<z64f, 2>, samples> points;
         for (z32s i = 0; i < samples; ++i) {
@@ -269,7 +270,7 @@ zResult linkCorners(RvoJobQueue* queue, const Map<z8u>& image, Buffer<Corner>& c
     CornerMap map;
     TRY(map.make(image, corners));
     TRY(runInBands(queue, corners.size(), [&](z64s i) {
-        constexpr z64f widest = 0.2, leastAlignment = 0.96;
+        constexpr z64f widest = 0.2, leastAlignment = 0.96; // sine and cosine, between edges and the way
         Corner& corner = corners[i];
         z64f nearest[4];
         std::fill_n(nearest, 4, longestEdge);
@@ -446,7 +447,7 @@ zResult findGrid(Buffer<Corner>& corners, z64f size, z64f aspect, CheckerGrid& g
 
 // As far as the pattern around a corner goes on, but not where the lens bends the edges.
 z64f radiusIn(const EdgeDirection (&steps)[2]) {
-    constexpr z64f least = 3, most = 20, share = 0.45;
+    constexpr z64f least = 3, most = 20, share = 0.45; // pixels; of a square's width
     const z64f longer = std::max(std::hypot(steps[0].x, steps[0].y), std::hypot(steps[1].x, steps[1].y));
     const z64f width = std::abs(steps[0].x * steps[1].y - steps[1].x * steps[0].y) / longer; // of the squares
     return std::clamp(share * width, least, most);
@@ -482,7 +483,7 @@ bool isNear(const Map<z16s>& area, z16s value, z64f x, z64f y) {
 
 // Leaves out corners next to something that covers the board, and those that noise hides.
 zResult dropDisturbed(RvoJobQueue* queue, const Map<z8u>& image, CheckerGrid& grid) {
-    constexpr z64f usual = 3, slight = 0.01;
+    constexpr z64f usual = 3, slight = 0.01; // of the median difference; of what the corner itself shows
     Buffer<CornerSymmetry> symmetries;
     Buffer<z64f> sorted;
     TRY(symmetries.allocate(grid.corners.size()));
@@ -574,7 +575,7 @@ public:
     }
 
     bool find(const Map<z8u>& image, CheckerCorner& found) {
-        constexpr z64f farthest = 0.15, leastContrast = 0.5;
+        constexpr z64f farthest = 0.15, leastShare = 0.5; // of a square's side; of the contrast beside it
         if (!hasStep_[0] || !hasStep_[1]) return false;
         EdgeDirection edges[2];
         z64f lengths[2];
@@ -586,7 +587,7 @@ public:
         const z64f away = std::min(farthest * std::min(lengths[0], lengths[1]) + 0.5, 12.0);
         if (!refineCorner(image, radius, corner_.x, corner_.y, away, &edges)) return false;
         const bool isBright = grid_.firstIsBright != ((row_ + column_) % 2 != 0);
-        if (contrastAt(image, corner_, steps_, isBright) < leastContrast * contrastBeside(image, isBright))
+        if (contrastAt(image, corner_, steps_, isBright) < leastShare * contrastBeside(image, isBright))
             return false;
         found = corner_;
         return true;
@@ -611,8 +612,7 @@ private:
         });
     }
     z64f contrastBeside(const Map<z8u>& image, bool isBright) const {
-        constexpr z64f least = 8;
-        z64f contrast = least;
+        z64f contrast = leastContrast;
         eachNeighbour([&](z32s r, z32s c) {
             contrast = std::max(contrast, contrastAt(image, grid_.at(r, c), steps_, !isBright));
         });

@@ -282,7 +282,7 @@ private:
 
 // Pixels belong to the board when they lie in squares with at least three corners, or next to one.
 zResult BoardSearch::labelPixels() {
-    constexpr z64f margin = 0.05;
+    constexpr z64f margin = 0.05; // squares
     const z64s columns = grid_.columns - 1, rows = grid_.rows - 1;
     Buffer<bool> isSeen;
     TRY(isSeen.allocate(columns * rows));

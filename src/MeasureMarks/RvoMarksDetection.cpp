@@ -123,9 +123,10 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
     TRY(removeSpikes(detector.jobQueue, images.clean, passes));
 
     const MarkSettings settings = settingsOf(detector, images.seen);
-    constexpr z64f print = 12; // fingerprints, uneven ink and the blocks of compressed pictures stay below it
-    const BrightLimits limits{.contrast = std::clamp(detector.threshold, 0, 127),
-                              .leastStep = z32s(std::min(print + 3.5 * settings.noise, 90.0)),
+    const z32s contrast = std::clamp(detector.threshold, 0, 127);
+    // Fingerprints, uneven ink and the blocks of compressed pictures make steps of half the contrast.
+    const BrightLimits limits{.contrast = contrast,
+                              .leastStep = contrast / 2 + z32s(3.5 * settings.noise),
                               .minimumArea = settings.minimumArea,
                               .maximumArea = settings.maximumArea};
     BrightRegions found;

@@ -1,3 +1,5 @@
+#include "GoodParts.h"
+
 #include "MeasureMarks/RvoCheckerBoardLine.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
@@ -145,6 +147,35 @@ TEST_F(CheckerBoardLineTest, LeadsFromTheImageToTheBoardAndBack) {
         EXPECT_LT(miss.mean, scene.mean);
         EXPECT_LT(miss.worst, scene.worst);
     }
+}
+
+// As somebody holds them in front of a camera.
+TEST_F(CheckerBoardLineTest, MeasuresGoodBoards) {
+    measureGoodParts([&](GoodPart& part) {
+        BoardView view = {.rows = 360,
+                          .columns = 480,
+                          .squaresX = z64f(6 + part.oneOf(7)),
+                          .squaresY = z64f(6 + part.oneOf(7)),
+                          .turn = part.between(-40, 40),
+                          .tilt = part.between(0, 40),
+                          .tiltAxis = part.between(0, 180),
+                          .distance = part.between(1000, 3000),
+                          .barrel = part.between(0, 0.05),
+                          .blur = part.between(0.5, 1.5),
+                          .noise = part.between(0, 4),
+                          .gamma = part.happens(0.5) ? 1 : 0.45,
+                          .fall = part.between(0, 0.4),
+                          .clutter = part.oneOf(20),
+                          .seed = z32u(part.number)};
+        view.square = part.between(0.6, 0.85) * z64f(view.rows) / std::hypot(view.squaresX, view.squaresY);
+        const bool isFound = run(view) == 1;
+        part.expect("corners", isFound ? linesX() * linesY() : std::numeric_limits<z64f>::lowest(),
+                    (view.squaresX - 1) * (view.squaresY - 1), 0);
+        if (!isFound) return;
+        const Miss miss = missOf(view);
+        part.expect("off by, pixels", miss.mean, 0, 0.1);
+        part.expect("at most", miss.worst, 0, 0.4);
+    });
 }
 
 TEST_F(CheckerBoardLineTest, FindsNoBoardWhereNoneIs) {
