@@ -66,6 +66,21 @@ zResult makeContour(const Segmentation& run, const SegmentPart& part, Ray* rays,
     return 1;
 }
 
+// How far apart the sides of a part's box lie, in columns. The outermost pixels of a side that runs along the
+// pixels lie up to one of them before it; where it runs aslant across some, the outermost lie on it.
+zPoint64f sidesOf(const Segmentation& run, const SegmentPart& part) {
+    const z64f cosine = std::abs(part.cosine), sine = std::abs(part.sine),
+               slope = std::min(cosine, sine) / std::max(cosine, sine), along = part.right - part.left,
+               across = part.high - part.low;
+    const auto add = [&](z64f distance, z64f length, z64f pixel) {
+        const z64f same = std::max(1 - slope * length / pixel, 0.0);
+        return distance + same * same * pixel;
+    };
+    const bool isAlongX = cosine > sine;
+    return {add(along, across, isAlongX ? 1 : run.rowPitch()),
+            add(across, along, isAlongX ? run.rowPitch() : 1)};
+}
+
 zResult addItem(RvoElement* element, RvoElementItem* parent, const char* name, z32s number, z32s type,
                 RvoElementItem** item) {
     char label[64];
@@ -111,8 +126,8 @@ zResult addVolume(const Segmentation& run, const SegmentPart& part, RvoElement* 
         .Y = (part.centreY + part.sine * along + part.cosine * across) * scale.x + offset.y,
         .Z = offset.z,
         .C = part.boxAngle * 180 / std::numbers::pi};
-    region->block.Dimension = {(part.right - part.left + 1) * scale.x, (part.high - part.low + 1) * scale.x,
-                               part.top * scale.z};
+    const zPoint64f sides = sidesOf(run, part);
+    region->block.Dimension = {sides.x * scale.x, sides.y * scale.x, part.top * scale.z};
     TRY(RvoElementItem_SetMeasureStatus(region, 1));
     TRY(RvoElementItem_AddChildItem(volume, region));
     TRY(RvoElementItem_SetRefItemCount(volume, 1));
