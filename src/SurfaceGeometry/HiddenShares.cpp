@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/HiddenShares.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "SurfaceGeometry/ShadowFill.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,7 +20,7 @@ public:
           heights_(run.heights()) {}
 
     zResult find(Buffer<HiddenShare>& hidden) {
-        constexpr z64f tolerated = 0.08; // of a part
+        constexpr z64f tolerated = 0.25; // of a part: what less of it hides is mostly filled in right
         for (Buffer<z32s>* const counts : {&filled_, &alongRows_, &alongColumns_})
             TRY(counts->allocate(run_.parts.size()));
         countFilled();
@@ -59,7 +60,6 @@ private:
     // Counts the pixels from the last place on a part along a row or column, when nothing is seen between
     // them and their heights differ: the lower part may go on up to the higher one.
     void countBetween(z64s pixel, z64s stride, z64s& last, Buffer<z32s>& hidden) {
-        constexpr z64f longest = 2; // shadow for each mm that a wall is high
         if (labels_.data[pixel] <= 0) {
             if (seen_.data[pixel] > 0) last = -1;
             return;
@@ -69,7 +69,7 @@ private:
         if (width <= narrow) return;
         const z64f pitch = stride == 1 ? run_.scale.x : run_.scale.y,
                    rise = (z64f(heights_.data[pixel]) - heights_.data[before]) * run_.scale.z;
-        if (z64f(width) * pitch >= longest * std::abs(rise)) return;
+        if (z64f(width) * pitch >= longestShadow * std::abs(rise)) return;
         hidden[labels_.data[rise > 0 ? before : pixel] - 1] += z32s(width);
     }
 

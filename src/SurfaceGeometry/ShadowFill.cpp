@@ -179,9 +179,8 @@ private:
         return areAlike(falls_[0], falls_[1]) && areAlike(falls_[2], falls_[3]);
     }
     bool isSide(z32s first, z32s last, z64f width) const {
-        constexpr z64f longest = 2; // shadow for each mm that the wall is high
         const z64f drop = std::abs(z64f(first) - last) * scale_.z;
-        return drop > 2 * scale_.x && width <= longest * drop;
+        return drop > 2 * scale_.x && width <= longestShadow * drop;
     }
     void countFall(const Line& line, z64s begin, z64s end) {
         const z32s before = heights_.data[line.pixelAt(begin - 1)], behind = heights_.data[line.pixelAt(end)];

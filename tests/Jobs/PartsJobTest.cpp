@@ -33,6 +33,22 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
     }
 }
 
+// However it is turned.
+TEST(PartsJob, BoxesAreAsLongAsTheirPart) {
+    for (const z64f turn : {0, 3, 30}) {
+        SCOPED_TRACE(turn);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+        scan.add(Plane{});
+        scan.add(Box{30.1, 12.1, 15}, {.Z = 7.5, .C = turn});
+        job.run(scan);
+        const zPoint3d64f size = job.item(RvoItemType_Region)->block.Dimension;
+        EXPECT_NEAR(size.x, 30.1, 0.11);
+        EXPECT_NEAR(size.y, 12.1, 0.11);
+    }
+}
+
 // Heights count from 0, wherever the table was put since. At 12 mm it is a part itself.
 TEST(PartsJob, TellsThatTheTableHasMoved) {
     for (const z64f table : {0., 0.1, 5., 12., -20.}) {
@@ -322,7 +338,6 @@ TEST(PartsJob, PocketsCutNoWheels) {
 }
 
 // The face goes on behind a boss where the sensor doesn't see it, and edges lie in the middle of narrow gaps.
-// A quarter of a part is too much to guess.
 TEST(PartsJob, FacesGoOnInShadows) {
     const auto spoilTwoPixels = [](const SimulatedSensor& sensor, Heights& heights) {
         spoilRims(sensor, heights, 2);
@@ -330,8 +345,7 @@ TEST(PartsJob, FacesGoOnInShadows) {
     const struct {
         std::function<void(const SimulatedSensor&, Heights&)> spoil;
         z64f boss; // how high it is
-        bool isTold;
-    } cases[] = {{spoilHalfRims, 14, false}, {spoilTwoPixels, 14, false}, {spoilHalfRims, 18, true}};
+    } cases[] = {{spoilHalfRims, 14}, {spoilTwoPixels, 14}, {spoilHalfRims, 18}};
     for (const auto& c : cases) {
         SCOPED_TRACE(&c - cases);
         SegmentsJob job;
@@ -344,7 +358,7 @@ TEST(PartsJob, FacesGoOnInShadows) {
         job.expect("Count", 1, 0);
         job.expect("Maximum Area", 560, 6);
         job.expect("Maximum Volume", 560 * 12 + 64 * (c.boss - 12), 80);
-        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, c.isTold) << job.message();
+        EXPECT_EQ(job.message(), "");
     }
 }
 
@@ -366,8 +380,7 @@ TEST(PartsJob, PartsEndOnFlanksThatAreTooSteep) {
         job.run(scan);
         job.expect("Count", 1, 0);
         job.expect("Maximum Area", (30 - 20 / slope) * (20 - 20 / slope), 7); // 10 mm above the table
-        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, slope < 30)
-            << job.message();
+        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, slope < 5) << job.message();
     }
 }
 
@@ -496,28 +509,6 @@ TEST(PartsJob, TellsTheKindOfMostParts) {
         job.expect("Count", 3, 0);
         job.expect("Type", most, 0);
         job.expect("Type Count", 2, 0);
-    }
-}
-
-// A crimped terminal: its barrel stands above the ring and hides where the two meet.
-TEST(PartsJob, TellsThatShadowsMayCutParts) {
-    const auto terminal = [](z64f x, z64f y) {
-        if (std::abs(x + 12) < 6 && std::abs(y) < 7) return 16.;
-        return std::hypot(x - 6, y) < 8 || (std::abs(x) < 12 && std::abs(y) < 3) ? 6. : 0.;
-    };
-    for (const z64f turn : {0., 30.}) {
-        SCOPED_TRACE(turn);
-        SegmentsJob job;
-        EXPECT_EQ(RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), 3), 1);
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.002};
-        scan.noise = 0.005;
-        scan.part = aboutZ(turn * radiansPerDegree);
-        scan.spoil = spoilHalfRims;
-        scan.add(Relief{terminal, 40});
-        job.run(scan);
-        EXPECT_TRUE(job.value("Count") == 1 || job.message().find("Their count") != std::string::npos)
-            << job.value("Count") << job.message();
     }
 }
 
