@@ -17,12 +17,22 @@ public:
           run_(run),
           heights_(mapOf<z32s>(run.heightMap)),
           mask_(mapOf<z16s>(run.mask)),
+          seen_(mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface))),
           residuals_(mapOf<z32s>(run.residuals)),
           region_(plane.region) {}
 
     zResult takeIn(bool& hasDents) {
-        constexpr z64s fewest = 20; // pixels; strays lie together, too
-        if (countUnused() < fewest) return 1;
+        if (countUnused() >= fewest) TRY(takePlaces(hasDents));
+        return leaveEnds();
+    }
+
+private:
+    static constexpr z64s fewest = 20; // pixels; strays lie together, too
+    struct Pixel {
+        z32s y, x;
+    };
+
+    zResult takePlaces(bool& hasDents) {
         TRY(findLeftOut());
         for (z32s y = region_.y0; y < region_.y1; ++y)
             for (z32s x = region_.x0; x < region_.x1; ++x) {
@@ -31,7 +41,7 @@ public:
                 bool isDent = false;
                 z64f depth = 0;
                 if (place_.size() < fewest) continue;
-                TRY(judge(isDent, depth));
+                TRY(measurePlace(isDent, depth));
                 hasDents |= isDent;
                 if (isDent)
                     take(1.5 * depth); // not the strays in it
@@ -40,11 +50,6 @@ public:
             }
         return 1;
     }
-
-private:
-    struct Pixel {
-        z32s y, x;
-    };
 
     bool isUnused(z16s mark) const {
         return mark == rejectedBy(plane_.mark) || mark == leftOutBy(plane_.mark);
@@ -98,7 +103,7 @@ private:
         return 1;
     }
 
-    zResult judge(bool& isDent, z64f& depth) const {
+    zResult measurePlace(bool& isDent, z64f& depth) const {
         constexpr z64f most = 0.2;    // of the rim's length
         constexpr z64s enough = 2000; // pixels that tell
         const z64s step = place_.size() / enough + 1;
@@ -136,11 +141,20 @@ private:
                     if (z16s& mark = mask_.at(y, x); mark == plane_.mark) mark = rejectedBy(mark);
     }
 
+    // Nor do the last pixels of a part count: its edges are never quite sharp.
+    zResult leaveEnds() {
+        return runInBands(run_.queue, region_.y0, region_.y1, [&](z64s y) {
+            for (z32s x = region_.x0; x < region_.x1; ++x)
+                if (z16s& mark = mask_.at(y, x); mark == plane_.mark && isAtEnd({z32s(y), x}))
+                    mark = rejectedBy(mark);
+        });
+    }
+
     // ---- single pixels
 
     bool isOnMap(z64s y, z64s x) const { return y >= 0 && x >= 0 && y < mask_.rows && x < mask_.columns; }
-    bool isSeen(z64s y, z64s x) const { return isOnMap(y, x) && mask_.at(y, x) != 0; }
-    bool isMissing(z64s y, z64s x) const { return isOnMap(y, x) && mask_.at(y, x) == 0; }
+    bool isSeen(z64s y, z64s x) const { return isOnMap(y, x) && seen_.at(y, x) != 0; }
+    bool isMissing(z64s y, z64s x) const { return isOnMap(y, x) && seen_.at(y, x) == 0; }
     z64f heightAt(z64s y, z64s x) const { // above the plane
         return heights_.at(y, x) - plane_.fitter->plane.at(z64f(x), z64f(y));
     }
@@ -185,7 +199,7 @@ private:
     const PlaneSearch& plane_;
     const PlaneRun& run_;
     Map<z32s> heights_;
-    Map<z16s> mask_;
+    Map<z16s> mask_, seen_;
     Map<z32s> residuals_;
     MapRegion region_, view_;
     Buffer<z8u> leftOut_; // and not collected yet
