@@ -75,7 +75,7 @@ public:
         TRY(findStretch(*line, isFound));
         isFound = fit(*line, limit_) && isFound && line->deviation < search_.mostDeviation &&
                   isWanted(search_, line->alongX ? 1 : line->slope, line->alongX ? line->slope : 1);
-        measureBow(*line);
+        const bool mayBeRim = isBent(*line);
         const auto moveUp = [&](z64s from) {
             return std::partition(points_.begin() + from, points_.end(),
                                   [&](const EdgePoint& p) { return belongs(*line, p); }) -
@@ -85,16 +85,14 @@ public:
         limit_ = 2 * limit_ + 2;
         from_ = -1e30, to_ = 1e30;
         *next = moveUp(*end);
-        leaveOutRim(*line, *end, next, isFound);
+        if (mayBeRim) leaveOutRim(*end, next, isFound);
         return 1;
     }
 
 private:
     // A piece of a rim lies near a line, too, but the circle through it goes on: none of it is an edge.
-    void leaveOutRim(const EdgeLine& line, z64s end, z64s* next, bool& isFound) {
-        constexpr z64f leastBow = 0.5, more = 1.5;
+    void leaveOutRim(z64s end, z64s* next, bool& isFound) {
         constexpr z64f mostStraightened = 3; // its radius by that with which the line is bent
-        if (line.bow < leastBow) return;
         Rim rim = rim_;
         z64s count = 0, own = 0; // points on it, and those of the line
         for (z64s before = -1, pass = 0; pass < 20 && count != before; ++pass) {
@@ -106,9 +104,7 @@ private:
                 return isNear;
             });
         }
-        if (!(rim_.radius < mostStraightened * rim.radius) || 2 * own < end - first_ ||
-            (line.bow < 1 && z64f(count) < more * z64f(*next - first_)))
-            return;
+        if (!(rim_.radius < mostStraightened * rim.radius) || 2 * own < end - first_) return;
         isFound = false;
         *next = std::partition(points_.begin() + *next, points_.end(),
                                [&](const EdgePoint& p) { return rim.holds(p); }) -
@@ -118,7 +114,7 @@ private:
     // Through the two points with most weight beside their line.
     zResult tryLines(EdgeLine* line, bool& isTried) {
         constexpr z64s sampleSize = 1500, trials = 4000, draws = 100000;
-        constexpr z64f closest = 5, reach = 1.5;
+        constexpr z64f reach = 1.5; // columns that points scatter by
         const z64s count = points_.size() - first_;
         if (count < shortest) return 1;
         Buffer<EdgePoint> sample;
@@ -131,7 +127,7 @@ private:
         for (z64s i = 0; i < draws && tried < trials; ++i) {
             const EdgePoint &a = points_[first_ + draw(count)], &b = points_[first_ + draw(count)];
             const z64f dx = b.x - a.x, dy = b.y - a.y, length = std::hypot(dx, dy);
-            if (length < closest || !isWanted(search_, dx, dy)) continue;
+            if (length == 0 || !isWanted(search_, dx, dy)) continue;
             const z64f side = a.directionY * dx - a.directionX * dy < 0 ? -1 : 1;
             const zPoint64f normal = {-side * dy / length, side * dx / length};
             if (!isAlong(a, normal) || !isAlong(b, normal)) continue;
@@ -195,14 +191,11 @@ private:
         return true;
     }
 
-    // A part of a circle lies near a line, too, but it is bowed. So are the pixels of an edge that runs
-    // aslant over a single column or row: where it steps to the next one, it seems off by half of it.
-    void measureBow(EdgeLine& line) {
-        constexpr z64f even = 0.4, stepped = 0.75, share = 0.01; // columns, pixels, of the length
+    // A part of a circle lies near a line, too, but it is bent, by more than an edge that steps from one row
+    // of pixels to the next, and than the side of a sheet, which may be bent by 1 % of its length.
+    bool isBent(const EdgeLine& line) {
+        constexpr z64f stepped = 0.75, share = 0.01; // pixels; of the length
         const z64f middle = (from_ + to_) / 2, half = (to_ - from_) / 2;
-        const z64f acrossPitch = line.alongX ? search_.rowPitch : 1,
-                   steps = 2 * half * std::abs(line.slope) / acrossPitch;
-        const z64f least = steps > 0.3 && steps < 2.5 ? std::max(stepped * acrossPitch, even) : even;
         z64f weights = 0, squares = 0, fourths = 0, offsets = 0, products = 0;
         for (z64s i = first_; i < points_.size(); ++i) {
             const EdgePoint& p = points_[i];
@@ -215,14 +208,14 @@ private:
             products += p.weight * square * line.offset(p);
         }
         const z64f determinant = weights * fourths - squares * squares;
-        if (!(determinant > 0)) return;
-        const z64f bend = (weights * products - squares * offsets) / determinant, bow = std::abs(bend);
+        if (!(determinant > 0)) return false;
+        const z64f bend = (weights * products - squares * offsets) / determinant;
         rim_ = rimAt(line, middle, (offsets - bend * squares) / weights, 2 * bend / half / half);
-        const z64f places =
-            2 * half / (line.alongX ? 1 : search_.rowPitch); // points at one place err together
-        constexpr z64f ofBow = 4 / 45.;                      // its square's share in that of the deviation
-        const z64f noise = std::sqrt(std::max(line.deviation * line.deviation - ofBow * bow * bow, 0.0));
-        line.bow = bow / std::max(least + 3 * noise / std::sqrt(places), 2 * share * half);
+        const z64f alongPitch = line.alongX ? 1 : search_.rowPitch,
+                   acrossPitch = line.alongX ? search_.rowPitch : 1,
+                   places = 2 * half / alongPitch; // points at one of them err together
+        return std::abs(bend) >
+               std::max(stepped * acrossPitch + 3 * line.deviation / std::sqrt(places), 2 * share * half);
     }
 
     // The circle that has this bend where the line is off by `offset`.
@@ -273,15 +266,6 @@ private:
 }
 
 z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * slope); }
-
-// The pixels of a sharp edge form stairs. A single step may lie anywhere: the line seems to cross up to 1.5
-// rows.
-z64f EdgeLine::slopeDoubt(z64f rowPitch) const {
-    constexpr z64f ofOneStep = 0.8, ofMore = 0.6, fewest = 1.7; // pixels, from end to end
-    const z64f whole = std::max(last - first, followed), acrossPitch = alongX ? rowPitch : 1,
-               steps = std::abs(slope) * whole / acrossPitch;
-    return sharpness * (steps < fewest ? ofOneStep : ofMore / steps) * acrossPitch / whole;
-}
 
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount) {

@@ -17,18 +17,13 @@ struct EdgeLine {
     z64f deviation = 0;       // of the points, columns
     z64f weight = 0;          // their mean one
     z64f height = 0;          // the same
-    z64f bow = 0;             // 1: it is hardly straight
     z64f first = 0, last = 0; // where it begins and ends, along x or y
-    z64f sharpness = 1;       // 0: heights between both sides tell where it lies within a pixel
-    z64f followed = 0;        // how far it was, along x or y, to tell how it runs
 
     z64f along(const EdgePoint& p) const { return alongX ? p.x : p.y; }
     z64f at(z64f place) const { return slope * place + start; }
     // Across x or y, not at right angles.
     z64f offset(const EdgePoint& p) const { return (alongX ? p.y : p.x) - at(along(p)); }
     z64f length() const;
-    // By how much its slope may be off.
-    z64f slopeDoubt(z64f rowPitch) const;
     zPoint64f pointAt(z64f place) const {
         return alongX ? zPoint64f{place, at(place)} : zPoint64f{at(place), place};
     }

@@ -138,15 +138,17 @@ zResult refineBorder(const EdgeRun& run, const StepMap& whole, z32s inwards, Edg
     constexpr z64s reach = 6; // pixels that are looked at
     const z64f pitch = run.maps.rowPitch(), alongPitch = line.alongX ? 1 : pitch,
                acrossPitch = line.alongX ? pitch : 1;
+    const auto isOnSurface = [&](z64s y, z64s x) { // stray pixels beyond the border don't count
+        if (!whole.isSeen(y, x)) return 0;
+        z32s around = 0;
+        for (z64s v = -1; v <= 1; ++v)
+            for (z64s u = -1; u <= 1; ++u) around += whole.isSeen(y + v, x + u);
+        return around > 2 ? 1 : 0;
+    };
     EdgeWalk walk;
     const auto crossAt = [&](z64s place, z64f near, z64f* edge) {
-        const auto sampleAt = [&](z64s at) { // stray pixels beyond the border don't count
-            const z64s y = line.alongX ? at : place, x = line.alongX ? place : at;
-            if (!whole.isSeen(y, x)) return 0;
-            z32s around = 0;
-            for (z64s v = -1; v <= 1; ++v)
-                for (z64s u = -1; u <= 1; ++u) around += whole.isSeen(y + v, x + u);
-            return around > 2 ? 1 : 0;
+        const auto sampleAt = [&](z64s at) {
+            return line.alongX ? isOnSurface(at, place) : isOnSurface(place, at);
         };
         return walk.cross(near, inwards, reach, sampleAt, edge);
     };
@@ -175,7 +177,7 @@ zResult refineBorder(const EdgeRun& run, const StepMap& whole, z32s inwards, Edg
 
 // Whether the heights rise along a direction, by half of what they would on a slope: a step is narrower. The
 // contour map also has lines of its own 3 to 4 pixels beside a high step, where nothing rises.
-bool rises(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) {
+bool risesAlong(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) {
     constexpr z64f reach = 2;
     const Map<z32s> heights = run.maps.heights();
     const zPoint3d64f& scale = run.maps.scale;
@@ -186,18 +188,15 @@ bool rises(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) 
     return rise * scale.z > slope * std::hypot(z64f(dx) * scale.x, z64f(dy) * scale.y);
 }
 
-// The heights in steps along a direction from a pixel.
-auto heightsAlong(const EdgeRun& run, z64s y, z64s x, zPoint64f direction) {
-    return [heights = run.maps.heights(), step = run.edgeMaps().pixelStep(direction), y, x](z64f steps) {
+// From some pixels below to some above, mm.
+z64f heightOfStep(const EdgeRun& run, z64s y, z64s x, zPoint64f uphill) {
+    constexpr z64f reach = 5; // pixels
+    const Map<z32s> heights = run.maps.heights();
+    const zPoint64f step = run.edgeMaps().pixelStep(uphill);
+    const auto heightAt = [&](z64f steps) {
         return z64f(heights.at(std::clamp<z64s>(y + std::lround(step.y * steps), 0, heights.rows - 1),
                                std::clamp<z64s>(x + std::lround(step.x * steps), 0, heights.columns - 1)));
     };
-}
-
-// From some pixels below to some above, mm.
-z64f heightOfStep(const EdgeRun& run, z64s y, z64s x, zPoint64f uphill) {
-    constexpr z64f reach = 5;
-    const auto heightAt = heightsAlong(run, y, x, uphill);
     return std::max(heightAt(reach) - heightAt(-reach), 0.0) * run.maps.scale.z;
 }
 
@@ -253,10 +252,10 @@ bool isTurned(z64f direction, const z64f* templateAngle) {
     return templateAngle && std::abs(std::remainder(direction - *templateAngle, 360.0)) >= most;
 }
 
-// How far the surface lies lower beyond a gap than if it went on as before, in steps. 0 when that isn't sure.
+// How far the surface lies lower beyond a gap than if it went on as before, in steps. 0 when too little is
+// seen.
 z64f dropBeyond(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, const Gap& gap) {
-    constexpr z64s length = 4;
-    constexpr z64f deviations = 4;
+    constexpr z64s length = 4; // pixels whose mean counts
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.mask();
     const zPoint64f ahead = run.edgeMaps().pixelStep(direction);
@@ -276,14 +275,12 @@ z64f dropBeyond(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, const G
         !meanFrom(gap.end, 1, &next) || !meanFrom(gap.end + length, 1, &beyond))
         return 0;
     const z64f half = (gap.end - gap.begin + length) / 2 / length; // both sides go on to the middle
-    const z64f drop = near + half * (near - before) - next - half * (next - beyond);
-    return std::max(drop - deviations * run.noise * (1 + half), 0.0);
+    return near + half * (near - before) - next - half * (next - beyond);
 }
 
 // Steps whose lower side begins in their shadow: the edge is where the one that casts it ends.
 zResult findShadowedSteps(EdgeRun& run, z64f slope, const z64f* templateAngle) {
     constexpr z64s least = 4, farthest = 300, reach = 2; // pixels
-    constexpr z64f wallWidth = 3;                        // that slopes see: pixels
     const Map<z16s> mask = run.mask();
     const zPoint3d64f& scale = run.maps.scale;
     return collectPoints(run, 2 * margin, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
@@ -301,9 +298,9 @@ zResult findShadowedSteps(EdgeRun& run, z64f slope, const z64f* templateAngle) {
         if (isTurned(std::atan2(-outwards.y, -outwards.x) / radian, templateAngle)) return 1;
         const Gap gap = findGap(run, y, x, outwards, farthest);
         if (!gap.exists() || gap.isNarrow() || gap.begin > reach || gap.end >= farthest) return 1;
-        const z64f drop = dropBeyond(run, y, x, outwards, gap) * scale.z, pitch = std::min(scale.x, scale.y),
-                   steepness = drop / (wallWidth * pitch);
-        if (drop < slope * reach * pitch) return 1;
+        const z64f drop = dropBeyond(run, y, x, outwards, gap) * scale.z,
+                   steepness = drop / (z64f(reach) * std::min(scale.x, scale.y));
+        if (steepness < slope) return 1;
         const zPoint64f step = run.edgeMaps().pixelStep(outwards);
         const z64f away = gap.begin - 0.5;
         return points.append(run.pointAt({z64f(x) + away * step.x, z64f(y) + away * step.y},
@@ -344,7 +341,7 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
                    least = nearly * threshold / (loss * loss);
         if (step.z <= least) return 1;
         zPoint64f place;
-        if (!rises(run, y, x, direction, slope) || !moveIntoGap(run, direction, y, x, &place)) return 1;
+        if (!risesAlong(run, y, x, direction, slope) || !moveIntoGap(run, direction, y, x, &place)) return 1;
         return points.append(
             run.pointAt(place, direction, step.z - least, heightOfStep(run, y, x, direction)));
     }));

@@ -316,7 +316,7 @@ TEST(RvoGeomEdgeTest, RowsThatStandOutAreNoEdge) {
                           {.shaking = 20, .rows = 400, .columns = 500});
         ASSERT_TRUE(measure(scene, mode));
         EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 9.525, pitch);
-        EXPECT_NEAR(std::remainder(RvoElementItem_Coordinate(scene.item).C, 180), 90, 0.1);
+        EXPECT_NEAR(std::remainder(RvoElementItem_Coordinate(scene.item).C - 90, 180), 0, 0.1);
     }
 }
 
