@@ -192,12 +192,14 @@ RvoTransform3D tiltedTo(zPoint3d64f normal) {
     return RvoGeomCommon_TiltTransform3D(normal.x, normal.y, normal.z);
 }
 
+// What is inclined by less than 3 degrees hardly tells a direction.
+constexpr z64f leastSine = 0.05, leastWeight = leastSine * leastSine;
+
 // ---- in the frames of planes
 
 // The unit direction in the frame's x-y plane; 0 for a line across it. The angle of a line that was found on
 // a surface is the one that is seen from above, and the line lies in the plane.
 zPoint3d64f directionInside(const RvoTransform3D& frame, const RvoCoordinate& record, bool isSeenFromAbove) {
-    constexpr z64f leastSine = 0.05;
     zPoint3d64f direction = RvoGeomCommon_Normale(record);
     if (isSeenFromAbove) {
         const z64f angle = record.C * radiansPerDegree;
@@ -239,7 +241,6 @@ Turn turnOfCircles(const Frames& frames, const ElementItems& circles) {
 constexpr z64f lineWeight = 3;
 
 void turnToReference(Frames& frames, const Elements& elements) {
-    constexpr z64f leastWeight = 0.01; // of a plane: nearly level ones tell nothing
     Turn turn;
     for (const RvoElementItem* plane : elements.planes) turn += turnOf(frames.vectorInside(normalOf(plane)));
     if (elements.circles.size() > 1) turn += turnOfCircles(frames, elements.circles);
@@ -264,7 +265,6 @@ public:
     }
     // Leaves out the directions that only noise would tell, and counts them.
     zResult solve(zPoint3d64f& motion, z32s& open) {
-        constexpr z64f leastWeight = 0.003; // of an element that is inclined by 3 degrees
         z64f v[9];
         TRY(RvoGeomMath_JacobiEigen(matrix_, v, 1e-15, 3, 1000));
         motion = {};
@@ -436,9 +436,8 @@ bool findRow(const ElementItems& points, Pair& row) {
 // A row of points can't tell how the part is turned about it. The part keeps its tilt about a row that lies;
 // one that stands only tilts the frame.
 void alignRow(Frames& frames, Pair row) {
-    constexpr z64f standing = 0.1; // the sine of the angle to the vertical
     const Pair direction = normalized(row);
-    const auto stands = [](zPoint3d64f d) { return std::hypot(d.x, d.y) < standing; };
+    const auto stands = [](zPoint3d64f d) { return std::hypot(d.x, d.y) < leastSine; };
     if (stands(direction.measured) || stands(direction.reference)) {
         const z64f sense = direction.reference.z < 0 ? -1 : 1;
         frames = {tiltedTo(sense * direction.measured), tiltedTo(sense * direction.reference)};

@@ -1,8 +1,6 @@
 #include "SurfaceGeometry/RawPlanes/PaneFit.h"
 
-#include "Utilities/NormalEquations.h"
-
-#include <numeric>
+#include "Utilities/RobustFit.h"
 
 namespace {
 
@@ -109,18 +107,11 @@ bool fitPane(Buffer<EdgePair>& pairs, z32s sides, z64f gapX, z64f gapY, PlaneMot
 // x + k y + shift.x = -+ half the width on the left and right, y - k x + shift.y = +- half the length on top
 // and bottom, k being the tilt.
 FittedRectangle fitRectangle(const EdgeContours& contours, z32s firstEdge) {
-    constexpr z32s rounds = 6;
-    constexpr z64f deviations = 3; // farther off are chips, burrs and corners
-    z64f found[5] = {};            // half width, half length, k, shift.x, shift.y
-    z64f limit = std::numeric_limits<z64f>::max();
-    for (z32s round = 0; round < rounds; ++round) {
-        LinearFit<5> fit;
-        const auto add = [&](const z64f(&terms)[5], z64f value) {
-            const z64f miss = value - std::inner_product(terms, terms + 5, found, 0.0);
-            if (std::abs(miss) <= limit) fit.add(&terms[0], miss);
-        };
+    for (z32s side = 0; side < sideCount; ++side)
+        if (contours.runs(firstEdge + side) == 0) return {};
+    RobustFit<5> fit; // half width, half length, k, shift.x, shift.y
+    const bool isFound = fit.run([&](auto&& add) {
         for (z32s side = 0; side < sideCount; ++side) {
-            if (contours.runs(firstEdge + side) == 0) return {};
             const z64f outwards = side == 1 || side == 2 ? 1 : -1;
             for (z32s column = 0; column < contours.columns(); ++column)
                 forEachRun(contours, firstEdge + side, column, [&](const ContourCell& cell, z64f) {
@@ -131,11 +122,9 @@ FittedRectangle fitRectangle(const EdgeContours& contours, z32s firstEdge) {
                         add({outwards, 0, -p.y, -1, 0}, p.x);
                 });
         }
-        z64f change[5];
-        if (!fit.solve(change)) return {};
-        for (z32s i = 0; i < 5; ++i) found[i] += change[i];
-        if (round > 0) limit = deviations * fit.rms() + 1e-6;
-    }
+    });
+    if (!isFound) return {};
+    const z64f(&found)[5] = fit.values;
     const z64f c = 1 / std::sqrt(1 + found[2] * found[2]);
     return {true, 2 * c * found[0], 2 * c * found[1], {c, c * found[2]}, {c * found[3], c * found[4]}};
 }

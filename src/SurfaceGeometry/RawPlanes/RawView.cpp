@@ -10,6 +10,7 @@ namespace {
 
 constexpr z32f nothing = std::numeric_limits<z32f>::quiet_NaN();
 constexpr z64s fewestPixels = 500, fewestRows = 20, fewestPoints = 100;
+constexpr z64f accuracy = 0.001; // of heights, mm: what misses by less isn't damaged
 
 // ---- a polynomial along the edge, through most of the values
 
@@ -19,9 +20,9 @@ struct Sample {
 
 class Course {
 public:
-    // Drops samples that lie farther off than they do usually, and than their accuracy. Nothing is found when
+    // Drops samples that lie farther off than they do usually, and than `tolerance`. Nothing is found when
     // few are left.
-    zResult run(Buffer<Sample>& samples, z32s degree, z64f accuracy, bool& isFound) {
+    zResult run(Buffer<Sample>& samples, z32s degree, z64f tolerance, bool& isFound) {
         constexpr z64s rounds = 5;
         constexpr z64f deviations = 3;
         const z64s all = samples.size();
@@ -37,7 +38,8 @@ public:
             for (const Sample& sample : samples) TRY(misses.append(std::abs(sample.value - at(sample.y))));
             deviation = medianOf(misses) / medianFromDeviation;
             const auto isFar = [&](const Sample& sample) {
-                return !(std::abs(sample.value - at(sample.y)) <= std::max(deviations * deviation, accuracy));
+                return !(std::abs(sample.value - at(sample.y)) <=
+                         std::max(deviations * deviation, tolerance));
             };
             const z64s kept = std::remove_if(samples.begin(), samples.end(), isFar) - samples.begin();
             if (kept == samples.size()) break;
@@ -62,7 +64,7 @@ private:
 
 // A plane whose tilt the points hardly tell isn't sure.
 void fitPlane(const Buffer<zPoint3d64f>& points, SeenPlane* seen) {
-    constexpr z64f accuracy = 0.0005, loosest = 0.0175; // a degree
+    constexpr z64f loosest = 0.0175; // a degree
     if (points.size() < fewestPoints) return;
     const zPoint3d64f origin = points[points.size() / 2];
     RobustFit<3> fit = {.deviations = 2.5, .accuracy = accuracy};
@@ -199,8 +201,8 @@ zResult RawView::findAreas(z64f step) {
 
 // Long ones that may pass for a band, those first whose width comes closest.
 zResult RawView::findBands(const BandKind& kind, Buffer<const Area*>& bands) const {
-    constexpr z64f narrowest = 0.08, shortest = 0.12, aboutAsLong = 0.8;
-    z64f longest = shortest * kind.length;
+    constexpr z64f narrowest = 0.08, aboutAsLong = 0.8; // of the width; of the longest
+    z64f longest = 0;
     const auto isNarrow = [&](const Area& area) { // what the view cuts off may be wider
         return area.openRows < area.rows / 2 && area.width > narrowest * kind.width &&
                area.width < kind.widest * kind.width;
@@ -245,8 +247,6 @@ zResult RawView::joinBand(const BandKind& kind, Area& band, Buffer<z8u>& isOwn) 
 
 // Where its middle lies in each row: a line across, a smooth course in height.
 zResult RawView::followBand(Area area, const BandKind& kind, bool& isFound) {
-    constexpr z32s heightDegree = 5;
-    constexpr z64f accuracy = 0.002;
     Buffer<z8u> isOwn;
     TRY(joinBand(kind, area, isOwn));
     const z64f middle = (area.low + area.high) / 2;
@@ -284,13 +284,14 @@ zResult RawView::followBand(Area area, const BandKind& kind, bool& isFound) {
     TRY(status);
     TRY(finishRow());
 
+    constexpr z32s heightDegree = 5;
     Course place, across, height;
     bool areFound[3];
     TRY(place.run(places, 1, pitch_.y / 2, areFound[0]));
     TRY(across.run(lines, 1, kind.width / 10, areFound[1]));
     TRY(height.run(heights, heightDegree, accuracy, areFound[2]));
-    if (!(areFound[0] && areFound[1] && areFound[2])) return 1;
-    isFound = true;
+    isFound = areFound[0] && areFound[1] && areFound[2];
+    if (!isFound) return 1;
     TRY(course_.allocate(rows_));
     for (z64s r = 0; r < rows_; ++r) {
         const z64f at = place.at(z64f(r));
@@ -304,19 +305,9 @@ zResult RawView::followBand(Area area, const BandKind& kind, bool& isFound) {
     return 1;
 }
 
-// Edges are rounded, and least squares would follow them. The mean of all rows shows where that begins: its
-// noise is a hundredth of the points'.
-zResult RawView::findFlat(const BandKind& kind, z64f bandWidth, bool& isFound) {
-    constexpr z64f accuracy = 0.001, deviations = 4;
-    struct Bin {
-        z64f count, sum, squares;
-        z64f mean() const { return sum / count; }
-    };
-    isFound = false;
-    const z64f half = std::min(bandWidth / 2 + 5 * pitch_.x, kind.widest * kind.width);
-    const z64s middle = z64s(half / pitch_.x) + 1;
-    Buffer<Bin> bins;
-    TRY(bins.allocate(2 * middle + 1));
+// The band's middle lies in the middle one.
+void RawView::collectBins(const BandKind& kind, Buffer<Bin>& bins) const {
+    const z64s middle = bins.size() / 2;
     for (z64s r = 0; r < rows_; ++r) {
         const Row& row = course_[r];
         if (!row.isInside) continue;
@@ -329,6 +320,18 @@ zResult RawView::findFlat(const BandKind& kind, z64f bandWidth, bool& isFound) {
             bin.squares += height * height;
         }
     }
+}
+
+// Edges are rounded, and least squares would follow them. The mean of all rows shows where that begins: its
+// noise is a hundredth of the points'.
+zResult RawView::findFlat(const BandKind& kind, z64f bandWidth, bool& isFound) {
+    constexpr z64f deviations = 4;
+    isFound = false;
+    const z64f half = std::min(bandWidth / 2 + 5 * pitch_.x, kind.widest * kind.width);
+    const z64s middle = z64s(half / pitch_.x) + 1;
+    Buffer<Bin> bins;
+    TRY(bins.allocate(2 * middle + 1));
+    collectBins(kind, bins);
     const auto xOf = [&](z64s bin) { return z64f(bin - middle) * pitch_.x; };
     const z64s core = std::max<z64s>(z64s(bandWidth / 4 / pitch_.x), 1);
     LinearFit<2> fit;
@@ -494,7 +497,6 @@ zResult RawView::findWall(const BandKind& kind) {
 }
 
 zResult RawView::findFromSide(const BandKind& kind) {
-    constexpr z64f accuracy = 0.002;
     TRY(findAreas(kind.depth / 4));
     TRY(findWall(kind));
     bool isFound = false;
@@ -512,8 +514,8 @@ zResult RawView::findFromSide(const BandKind& kind) {
 // ---- the edge
 
 // Leaves out rows that lie off their neighbours, and the ends where they leave the course of the middle:
-// there the corners begin. `accuracy` is that of a row.
-zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f accuracy) {
+// there the corners begin. Rows may lie off by `tolerance`.
+zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f tolerance) {
     constexpr z64f middlePart = 0.7, strayDeviations = 3, endDeviations = 1.8;
     const z64s reach = std::max(roundInt32(kind.smoothing / pitch_.y), 3); // rows
     const auto offset = [&](const Row& row) {
@@ -530,7 +532,7 @@ zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f 
         TRY(sorted.append(misses[r]));
     }
     if (sorted.size() <= 10 * reach) return 1;
-    const z64f farthest = std::max(strayDeviations * medianOf(sorted) / medianFromDeviation, accuracy);
+    const z64f farthest = std::max(strayDeviations * medianOf(sorted) / medianFromDeviation, tolerance);
     Buffer<z64s> kept;
     for (z64s r = 0; r < rows_; ++r)
         if (course_[r].isSeen && misses[r] <= farthest) TRY(kept.append(r));
@@ -546,17 +548,17 @@ zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f 
     for (const Sample& sample : samples) TRY(near.append(sample.value));
     const z64f usual = medianOf(near);
     for (z64f& value : near) value = std::abs(value - usual);
-    const z64f limit = std::max(strayDeviations * medianOf(near) / medianFromDeviation, accuracy);
+    const z64f limit = std::max(strayDeviations * medianOf(near) / medianFromDeviation, tolerance);
     const auto isDamaged = [&](const Sample& sample) { return std::abs(sample.value - usual) > limit; };
     TRY(samples.resize(std::remove_if(samples.begin(), samples.end(), isDamaged) - samples.begin()));
     Course middle;
     bool isFound;
-    TRY(middle.run(samples, 2, accuracy, isFound));
+    TRY(middle.run(samples, 2, tolerance, isFound));
     if (!isFound) return 1;
     const auto isOff = [&](z64s i) {
         const Row& row = course_[kept[i]];
         return std::abs(offset(row) - middle.at(row.edge.y)) >=
-               std::max(endDeviations * middle.deviation, accuracy);
+               std::max(endDeviations * middle.deviation, tolerance);
     };
     while (begin < cut && isOff(begin)) ++begin;
     while (end > kept.size() - cut && isOff(end - 1)) --end;

@@ -59,16 +59,22 @@ private:
         zPoint3d64f edge;
     };
 
+    struct Bin { // heights over the band's course, in one column across it
+        z64f count, sum, squares;
+        z64f mean() const { return sum / count; }
+    };
+
     zResult markFlat(z32f limit); // of a step
     zResult findAreas(z64f step);
     zResult findBands(const BandKind& kind, Buffer<const Area*>& bands) const;
     zResult joinBand(const BandKind& kind, Area& band, Buffer<z8u>& isOwn) const;
     zResult followBand(Area area, const BandKind& kind, bool& isFound);
+    void collectBins(const BandKind& kind, Buffer<Bin>& bins) const;
     zResult findFlat(const BandKind& kind, z64f bandWidth, bool& isFound);
     zResult fitBand();
     zResult findRimEdge(const BandKind& kind);
     zResult findWall(const BandKind& kind);
-    zResult keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f accuracy);
+    zResult keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f tolerance);
     zResult forget(); // the points
 
     bool isSeen(z64s i) const { return z_[i] == z_[i]; }
