@@ -134,7 +134,7 @@ zResult BentSurface::collect(z64s i, Samples& samples) const {
 void BentSurface::fit(Samples& samples, Piece& piece) const {
     constexpr z32s orders[] = {0, 1, 1, 1, 2, 2, 2, 4, 4, 4, 4, 4, 4};
     constexpr z32s fromHalves = 9; // passes
-    constexpr z64f deviations = 3, perMedian = 1.48;
+    constexpr z64f deviations = 3;
     const z64s count = samples.heights.size();
     const auto medianIn = [&](const Buffer<z64f>& values) {
         std::copy(values.begin(), values.end(), samples.sorted.begin());
@@ -158,7 +158,7 @@ void BentSurface::fit(Samples& samples, Piece& piece) const {
                 std::abs(samples.heights[i] - std::inner_product(powers, powers + terms, piece.factors, 0.0));
         }
         const z64f median = medianIn(samples.distances);
-        piece.deviation = perMedian * median;
+        piece.deviation = deviationFromMedian * median;
         limit = pass < fromHalves ? median : deviations * std::max(piece.deviation, marked_.noise) + 1;
     }
 }

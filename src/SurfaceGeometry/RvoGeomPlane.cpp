@@ -180,8 +180,8 @@ zResult dropScatter(const PlaneRun& run, PlaneSearch& plane) {
 // Where a face is missing or in a shadow, a strip of its edge may be left in the region. It tells neither the
 // face's height nor its tilt. Small parts do, which lie in the region as a whole.
 zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
-    constexpr z64f mostSeen = 0.08, widest = 0.12; // of the area, and of the side of a square as large
-    const z64f most = mostSeen * plane.area / run.scale.x / run.scale.y;
+    constexpr z64f widest = 0.08; // of the side of a square as large as the region, and so of its area
+    const z64f most = widest * plane.area / run.scale.x / run.scale.y;
     if (plane.fitter->pixelCount > most) return 1;
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const MapRegion& region = plane.drawn;

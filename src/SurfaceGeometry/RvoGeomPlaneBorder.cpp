@@ -30,7 +30,7 @@ struct BorderPoint {
 // ---- segments
 
 // Gaps at the rim would hang together with what lies beside the plane, and move its border inwards.
-zResult fillGaps(const PlaneRun& run, const Owned<zArray2>& members) {
+zResult fillGapsAtRim(const PlaneRun& run, const Owned<zArray2>& members) {
     constexpr z32s most = 4; // neighbours that a pixel beside the rim has in the plane
     const Map<z16s> data = mapOf<z16s>(run.mask), plane = mapOf<z16s>(members);
     Owned<zArray2> copy;
@@ -52,7 +52,7 @@ zResult fillGaps(const PlaneRun& run, const Owned<zArray2>& members) {
 zResult findSegments(const PlaneRun& run, z16s mark, const Owned<zArray2>& labelMap, z32s* mainSegment) {
     Owned<zArray2> mask;
     TRY(maskOfPlane(run, mark, 0, mask));
-    TRY(fillGaps(run, mask));
+    TRY(fillGapsAtRim(run, mask));
     const Map<z32s> labels = mapOf<z32s>(labelMap);
     const z16s* const members = mapOf<z16s>(mask).data;
     for (z64s i = 0; i < labels.count(); ++i) labels.data[i] = z32s(members[i] ? i + 1 : -i - 1);
@@ -154,8 +154,8 @@ bool isSeenAround(const Items<BorderPoint>& points, const BorderCircle& circle) 
 // Other outlines have circles through a part of them. On either side of the border pixels lie up to one
 // beside the edge.
 bool isRound(const Items<BorderPoint>& points, const BorderCircle& circle, z64f pixel) {
-    constexpr z64f scatter = 0.75, uneven = 0.01, most = 0.7; // of a pixel; of the radius; of the points
-    const z64f limit = scatter * pixel + uneven * circle.radius;
+    constexpr z64f uneven = 0.01, most = 0.7; // of the radius; of the points
+    const z64f limit = pixel + uneven * circle.radius;
     const z64f sides[] = {meanDistance(points, circle, false), meanDistance(points, circle, true)};
     const z64s near = std::count_if(points.begin(), points.end(), [&](const BorderPoint& p) {
         return std::abs(distanceOf(p, circle) - sides[p.isInside]) < limit;

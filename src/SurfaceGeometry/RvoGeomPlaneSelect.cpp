@@ -172,10 +172,11 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
     return 1;
 }
 
+constexpr z64f few = 0.05; // of a face's points: what lies off is no other face
+
 // Whether a level above or below the main one is a plane as well, and no scatter of outliers.
 bool standsOut(const Level& other, const Level& main) {
-    constexpr z64f leastShare = 0.05;
-    return z64f(other.count) > leastShare * z64f(main.count) &&
+    return z64f(other.count) > few * z64f(main.count) &&
            std::abs(main.heightOf(other.main.plane.centre)) > other.limit();
 }
 
@@ -299,7 +300,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     if (plane.choice == RvoPlaneChoice_WithoutOutliers) {
         // A region that reaches over the edge of its face was meant for that face. Of two that are nearly as
         // large, either may be meant, and a plane through both is none of them.
-        constexpr z64f nearlyAll = 0.95, nearlyAsLarge = 0.4;
+        constexpr z64f nearlyAll = 1 - few, nearlyAsLarge = 0.4;
         bool isBeside = !isFlatnessAsked(*plane.item) && z64f(level.count) < nearlyAll * z64f(sample.size());
         for (const z64f side : {1, -1}) {
             if (z64f(level.count) > nearlyAll * z64f(sample.size())) continue;

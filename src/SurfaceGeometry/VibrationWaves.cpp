@@ -78,10 +78,10 @@ zResult removeLongWaves(Items<z64f> line, z64s profileLength) {
 constexpr z32s none = std::numeric_limits<z32s>::min(); // instead of a rise
 
 // What most pixels of a line do. `values` are lost.
-struct Usual {
+struct CommonRise {
     z64s middle = 0, reach = 0;
 
-    Usual(z32s* values, z64s count) {
+    CommonRise(z32s* values, z64s count) {
         if (count == 0) return;
         z32s *const half = values + count / 2, *const end = values + count;
         std::nth_element(values, half, end);
@@ -148,9 +148,9 @@ zResult findRises(const Vibration& run, const WaveDirection& direction, const Ba
                 z64s count = 0;
                 for (z64s j = 0; j < extent; j += extent / enough + 1)
                     if (line[j] != none) sorted[count++] = line[j];
-                const Usual usual(sorted.data(), count);
+                const CommonRise common(sorted.data(), count);
                 for (z64s band = 0; band < 3; ++band)
-                    profiles[band][i + k] = usual.meanOf(line + bands[band].first, line + bands[band].end);
+                    profiles[band][i + k] = common.meanOf(line + bands[band].first, line + bands[band].end);
             }
         }
         return 1;
