@@ -1,15 +1,9 @@
-// The search works in pixels: row y lies at y times `pitchY`, height h at h times `stepZ`.
-//
-// The normals of a cylinder are perpendicular to its axis. So a block of pixels that lies on one tells its
-// axis and its radius. From the best blocks, large ones first, the fit grows over the map as far as the
-// surface goes on. What grew must look like a cylinder then: no waves along or around it, no bend along the
-// axis, no holes.
+// The normals of a cylinder are perpendicular to its axis, and seen along the axis it is a circle: so a block
+// of pixels that lies on one tells both. What grew from there must look like a cylinder: no waves along or
+// around it, no bend along the axis, no holes.
 #include "SurfaceGeometry/CylinderSearch.h"
 
-#include "Filtering/MapRegion.h"
-#include "Platform/Numbers.h"
-#include "SurfaceGeometry/RadiusDoubt.h"
-#include "Utilities/BandSums.h"
+#include "SurfaceGeometry/ShapeSearch.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomTransform.h"
 
@@ -17,55 +11,20 @@
 
 namespace {
 
-struct Surface {
-    RvoJobQueue* queue;
-    Map<z32s> heights;
-    Map<zPoint3d16s> normals; // of length 1024; none where z is 0
-    Map<z16s> mask, labels;   // what may be used, and what belongs to a cylinder already
-    z64f pitchY, stepZ;
-    z16s label = 0; // of the pixels to look at
-    z64f stair = 0; // the height of the sensor's steps, where they are coarse
+using Surface = SearchedSurface;
 
-    // Depth cameras round to steps as wide as pixels: many neighbours then are equal, and the others a step
-    // apart.
-    zResult findStair() {
-        constexpr z64s enough = 20000;
-        constexpr z64f equal = 0.3, usual = 0.2; // shares: of all pairs, of those that aren't equal
-        const z64s step = heights.count() / enough + 1;
-        Buffer<z32s> steps;
-        z64s pairs = 0;
-        for (z64s i = 0; i + heights.columns < heights.count(); i += step)
-            for (const z64s other : {i + 1, i + heights.columns}) {
-                if (mask.data[i] <= 0 || mask.data[other] <= 0) continue;
-                ++pairs;
-                if (heights.data[i] != heights.data[other])
-                    TRY(steps.append(clampToInt32(std::abs(z64f(heights.data[i]) - heights.data[other]))));
-            }
-        if (steps.empty() || z64f(pairs - steps.size()) < equal * z64f(pairs)) return 1;
-        z32s* const place = steps.begin() + z64s(usual * z64f(steps.size()));
-        std::nth_element(steps.begin(), place, steps.end());
-        stair = *place * stepZ;
-        return 1;
-    }
-
-    bool isFree(z64s y, z64s x) const { return mask.at(y, x) > 0 && labels.at(y, x) == label; }
-    // No other surface begins within `reach` columns: pixels next to an edge may lie on this one by chance.
-    bool isInside(z64s y, z64s x, z64s reach) const {
-        const auto isOwn = [&](z64s row, z64s column) {
-            return row < 0 || row >= mask.rows || column < 0 || column >= mask.columns ||
-                   mask.at(row, column) <= 0 || labels.at(row, column) == label;
-        };
-        const z64s rows = std::max<z64s>(2, z64s(std::ceil(z64f(reach) / pitchY)));
-        return isOwn(y - rows, x) && isOwn(y + rows, x) && isOwn(y, x - reach) && isOwn(y, x + reach);
-    }
-    zPoint3d64f pointAt(z64s y, z64s x) const {
-        return {z64f(x), z64f(y) * pitchY, heights.at(y, x) * stepZ};
-    }
-    zPoint3d64f normalAt(z64s y, z64s x) const {
-        const zPoint3d16s n = normals.at(y, x);
-        return {n.x / 1024.0, n.y / 1024.0, n.z / 1024.0};
-    }
-};
+// Depth cameras round to steps as wide as pixels: the smallest difference of neighbours.
+z64f findStair(const Surface& surface) {
+    constexpr z64s enough = 20000; // pixels
+    const auto& [queue, heights, normals, mask, labels, pitchY, stepZ, label] = surface;
+    const z64s step = heights.count() / enough + 1;
+    z64f least = HUGE_VAL;
+    for (z64s i = 0; i + heights.columns < heights.count(); i += step)
+        for (const z64s other : {i + 1, i + heights.columns})
+            if (mask.data[i] > 0 && mask.data[other] > 0 && heights.data[i] != heights.data[other])
+                least = std::min(least, std::abs(z64f(heights.data[i]) - heights.data[other]));
+    return least < HUGE_VAL ? least * stepZ : 0;
+}
 
 // Where a point lies as seen from a cylinder.
 struct Place {
@@ -79,12 +38,11 @@ struct Cylinder {
     z64f radius = 0, side = 1; // -1 for a hollow one
     z64f low = 0, high = 0;    // its ends along the axis
 
-    // Axes are close to vertical when they have no direction seen from above.
+    // False for a vertical one.
     bool turnTo(const zPoint3d64f& direction) {
         axis = normalized(direction);
         const z64f flat = std::hypot(axis.x, axis.y);
-        constexpr z64f leastFlat = 0.1;
-        if (!(flat > leastFlat)) return false;
+        if (!(flat > 0)) return false;
         sideways = {-axis.y / flat, axis.x / flat, 0};
         up = cross(axis, sideways);
         return true;
@@ -102,15 +60,9 @@ struct Cylinder {
     }
     // The part of the map that may show it.
     MapRegion box(const Surface& surface, z64f margin) const {
-        const z64f halfX = radius * std::hypot(axis.y, axis.z) + margin;
-        const z64f halfY = radius * std::hypot(axis.x, axis.z) + margin;
-        const zPoint3d64f a = point + low * axis, b = point + high * axis;
-        const auto whole = [](z64f value, z64s most) { return z32s(std::clamp(value, 0.0, z64f(most))); };
-        const z64s rows = surface.heights.rows, columns = surface.heights.columns;
-        return {whole(std::min(a.x, b.x) - halfX, columns),
-                whole((std::min(a.y, b.y) - halfY) / surface.pitchY, rows),
-                whole(std::max(a.x, b.x) + halfX + 1, columns),
-                whole((std::max(a.y, b.y) + halfY) / surface.pitchY + 1, rows)};
+        return surface.boxAround(point + low * axis, point + high * axis,
+                                 radius * std::hypot(axis.y, axis.z) + margin,
+                                 radius * std::hypot(axis.x, axis.z) + margin);
     }
 };
 
@@ -118,48 +70,11 @@ struct Cylinder {
 
 struct Seed {
     Cylinder cylinder;
-    z64f misfit = 0; // deviation by height of the arc
-    z64f deviation = 0;
-    z32s x = 0, y = 0, width = 0, height = 0; // of the block
+    z64f deviation;
 };
 
-constexpr z64s mostSamples = 144; // of a block
-struct Samples {
-    zPoint3d64f points[mostSamples], normals[mostSamples];
-    z64s count = 0, places = 0;
-};
-
-void takeSamples(const Surface& surface, const Seed& block, Samples& samples) {
-    constexpr z32s most = 12;
-    const z64s stepX = std::max(block.width / most, 1), stepY = std::max(block.height / most, 1);
-    const z64s columns = std::min(block.width, most), rows = std::min(block.height, most);
-    samples.places = columns * rows;
-    for (z64s i = 0; i < rows; ++i)
-        for (z64s j = 0; j < columns; ++j) {
-            const z64s y = block.y + i * stepY, x = block.x + j * stepX;
-            if (!surface.isFree(y, x) || surface.normals.at(y, x).z <= 0) continue;
-            samples.points[samples.count] = surface.pointAt(y, x);
-            samples.normals[samples.count++] = surface.normalAt(y, x);
-        }
-}
-
-// Most blocks of most maps are plane: a few normals tell.
-bool isFlat(const Surface& surface, const Seed& block) {
-    constexpr z32s alike = 20; // of 1024
-    z32s low[2] = {1024, 1024}, high[2] = {-1024, -1024};
-    for (z32s i = 0; i < 4; ++i)
-        for (z32s j = 0; j < 4; ++j) {
-            const zPoint3d16s& n =
-                surface.normals.at(block.y + (block.height - 1) * i / 3, block.x + (block.width - 1) * j / 3);
-            if (n.z <= 0) continue;
-            low[0] = std::min<z32s>(low[0], n.x), high[0] = std::max<z32s>(high[0], n.x);
-            low[1] = std::min<z32s>(low[1], n.y), high[1] = std::max<z32s>(high[1], n.y);
-        }
-    return high[0] - low[0] < alike && high[1] - low[1] < alike;
-}
-
-// The axis is what all normals avoid. False when they avoid a second direction as well: a plane; or none.
-bool findAxis(const Samples& samples, Cylinder& cylinder) {
+// The axis is what all normals avoid.
+bool findAxis(const BlockSamples& samples, Cylinder& cylinder) {
     z64f m[9] = {}, vectors[9];
     for (z64s i = 0; i < samples.count; ++i) {
         const zPoint3d64f& n = samples.normals[i];
@@ -168,87 +83,33 @@ bool findAxis(const Samples& samples, Cylinder& cylinder) {
             for (z32s c = 0; c < 3; ++c) m[3 * r + c] += row[r] * row[c] / z64f(samples.count);
     }
     if (RvoGeomMath_JacobiEigen(m, vectors, 1e-12, 3, 100) != 1) return false;
-    std::array<z32s, 3> order = {0, 1, 2};
-    std::sort(order.begin(), order.end(), [&](z32s a, z32s b) { return m[4 * a] < m[4 * b]; });
-    const z64f least = m[4 * order[0]], second = m[4 * order[1]];
-    constexpr z64f flat = 1e-4, ratio = 4;
-    if (!(second > flat && second > ratio * least)) return false;
-    const z32s column = order[0];
-    return cylinder.turnTo({vectors[column], vectors[3 + column], vectors[6 + column]});
+    const z32s least = m[0] < m[4] ? (m[0] < m[8] ? 0 : 2) : (m[4] < m[8] ? 1 : 2);
+    return cylinder.turnTo({vectors[least], vectors[3 + least], vectors[6 + least]});
 }
 
-// Across the axis, points p and normals n obey  p = centre + radius n.
-bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Seed& block) {
-    if (isFlat(surface, block)) return false;
-    Samples samples;
-    takeSamples(surface, block, samples);
-    if (samples.count * 2 < samples.places || samples.count < 20) return false;
-    Cylinder& cylinder = block.cylinder;
-    if (!findAxis(samples, cylinder)) return false;
-    const bool isAlongY = std::abs(cylinder.axis.y) > std::abs(cylinder.axis.x);
+bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Block& block, Seed& seed) {
+    BlockSamples samples;
+    Cylinder& cylinder = seed.cylinder;
+    if (!takeSamples(surface, block, samples) || !findAxis(samples, cylinder)) return false;
+    const zPoint3d64f axis = cylinder.axis;
+    const bool isAlongY = std::abs(axis.y) > std::abs(axis.x);
     if (wanted.axis != CylinderAxis::Any && isAlongY != (wanted.axis == CylinderAxis::AlongY)) return false;
 
-    z64f x = 0, y = 0, nx = 0, ny = 0, products = 0, squares = 0, spread = 0;
-    const z64f count = z64f(samples.count);
-    zPoint3d64f mean = {};
-    for (z64s i = 0; i < samples.count; ++i) mean += 1 / count * samples.points[i];
-    for (z64s i = 0; i < samples.count; ++i) {
-        const zPoint3d64f p = samples.points[i] - mean, n = samples.normals[i];
-        const z64f px = dot(p, cylinder.sideways), py = dot(p, cylinder.up);
-        const z64f mx = dot(n, cylinder.sideways), my = dot(n, cylinder.up);
-        x += px, y += py, nx += mx, ny += my;
-        products += px * mx + py * my;
-        squares += mx * mx + my * my;
-        spread += px * px;
+    z64f middle = 0, low = HUGE_VAL, high = -HUGE_VAL;
+    for (z64s i = 0; i < samples.count; ++i) { // seen along the axis
+        const z64f along = dot(samples.points[i], axis);
+        middle += along / z64f(samples.count), low = std::min(low, along), high = std::max(high, along);
+        samples.points[i] += -along * axis;
+        samples.normals[i] += -dot(samples.normals[i], axis) * axis;
     }
-    products -= (x * nx + y * ny) / count, squares -= (nx * nx + ny * ny) / count;
-    if (!(squares > 0)) return false;
-    const z64f radius = products / squares; // below 0 for hollow ones
-    if (wanted.shape * radius < 0) return false;
-    cylinder.radius = std::abs(radius);
-    cylinder.side = radius > 0 ? 1 : -1;
-    cylinder.point =
-        mean + (x - radius * nx) / count * cylinder.sideways + (y - radius * ny) / count * cylinder.up;
-    if (!(cylinder.radius > 0.7 * wanted.minRadius && cylinder.radius < 1.4 * wanted.maxRadius)) return false;
-
-    z64f errors = 0;
-    cylinder.low = cylinder.high = 0;
-    for (z64s i = 0; i < samples.count; ++i) {
-        const Place place = cylinder.placeOf(samples.points[i]);
-        errors += place.distance * place.distance;
-        cylinder.low = std::min(cylinder.low, place.along);
-        cylinder.high = std::max(cylinder.high, place.along);
-    }
-    block.deviation = std::sqrt(errors / count);
-    block.misfit = block.deviation / (1.5 * spread / count / cylinder.radius);
-    constexpr z64f mostMisfit = 0.25;
-    return block.misfit < mostMisfit;
-}
-
-struct Block {
-    z32s x, y;
-    z32f misfit; // infinite for a block that lies on no cylinder
-};
-
-// The blocks of this size that may lie on a cylinder, the best ones first.
-zResult findBlocks(const Surface& surface, const CylinderSearch& wanted, z32s width, z32s height,
-                   Buffer<Block>& blocks) {
-    const z64s rows = std::max<z64s>((surface.heights.rows - height) / (height / 2) + 1, 0);
-    const z64s columns = std::max<z64s>((surface.heights.columns - width) / (width / 2) + 1, 0);
-    TRY(blocks.allocate(rows * columns));
-    TRY(runInBands(surface.queue, rows, [&](z64s row) {
-        for (z64s column = 0; column < columns; ++column) {
-            Seed seed;
-            seed.x = z32s(column * (width / 2)), seed.y = z32s(row * (height / 2));
-            seed.width = width, seed.height = height;
-            const bool isGood = fitBlock(surface, wanted, seed);
-            blocks[row * columns + column] = {seed.x, seed.y, isGood ? z32f(seed.misfit) : HUGE_VALF};
-        }
-    }));
-    Block* const end = std::remove_if(blocks.begin(), blocks.end(),
-                                      [](const Block& block) { return block.misfit == HUGE_VALF; });
-    std::stable_sort(blocks.begin(), end, [](const Block& a, const Block& b) { return a.misfit < b.misfit; });
-    return blocks.resize(end - blocks.begin());
+    const RoundBlock found = fitRound(samples, 1);
+    cylinder.point = found.centre + middle * axis;
+    cylinder.radius = std::abs(found.radius);
+    cylinder.side = found.radius > 0 ? 1 : -1;
+    cylinder.low = low - middle, cylinder.high = high - middle;
+    seed.deviation = found.deviation;
+    block.misfit = found.misfit;
+    return mayBeWanted(wanted, found);
 }
 
 // ---- growing
@@ -282,16 +143,11 @@ template <class Sums, class Visit>
 zResult visitNear(const Surface& surface, const Cylinder& cylinder, const MapRegion& box, z32s step,
                   z64f tolerance, z64f margin, Sums& sums, Visit&& visit) {
     const z64f low = cylinder.low - margin, high = cylinder.high + margin;
-    const z64s rows = (box.height() + step - 1) / step;
-    return sumInBands(surface.queue, rows, sums, [&](z64s begin, z64s end, Sums& band) {
-        for (z64s y = box.y0 + begin * step; y < box.y0 + end * step; y += step)
-            for (z64s x = box.x0; x < box.x1; x += step) {
-                if (!surface.isFree(y, x)) continue;
-                const Place place = cylinder.placeOf(surface.pointAt(y, x));
-                if (std::abs(place.distance) <= tolerance && place.along >= low && place.along <= high &&
-                    cylinder.side * place.above > 0)
-                    visit(y, x, place, band);
-            }
+    return surface.sumFree(box, step, sums, [&](z64s y, z64s x, Sums& band) {
+        const Place place = cylinder.placeOf(surface.pointAt(y, x));
+        if (std::abs(place.distance) <= tolerance && place.along >= low && place.along <= high &&
+            cylinder.side * place.above > 0)
+            visit(y, x, place, band);
     });
 }
 // Only those where the surface looks the right way, too. Near edges it doesn't: normals are smooth.
@@ -355,23 +211,11 @@ bool isWanted(const CylinderSearch& wanted, const Cylinder& cylinder) {
 struct Fit {
     Cylinder cylinder;
     z64f tolerance = 0, deviation = 0; // of distances
+    z64f stair = 0;                    // the height of the sensor's steps
     z64s pixels = 0;
-    z64f doubt = 0;    // of the radius, when the part isn't round
     bool holds = true; // it is a cylinder that is looked for
-
-    // How far a plane that begins where the cylinder ends, such as the flange of a bend, seems to belong to
-    // it, pixels.
-    z64s reach() const {
-        constexpr z64f least = 2, most = 5, ofRadius = 0.14;
-        const z64f beyond = std::min(std::sqrt(2 * cylinder.radius * tolerance), ofRadius * cylinder.radius);
-        return z64s(std::clamp(std::ceil(beyond), least, most));
-    }
 };
 
-// So that about `sampleCount` pixels of the box take part.
-z32s coarseStep(const MapRegion& box, z64f sampleCount) {
-    return z32s(std::max(std::sqrt(z64f(box.width()) * z64f(box.height()) / sampleCount), 1.0));
-}
 // Only the last fit, on labelled pixels, takes all of them, or those that the caller's step leaves.
 z32s stepFor(const Surface& surface, const CylinderSearch& wanted, const MapRegion& box) {
     return surface.label ? wanted.step : coarseStep(box, 200'000);
@@ -424,7 +268,7 @@ zResult refine(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     z64f count = 0, moved = HUGE_VAL;
     for (z32s round = 0; round < mostRounds && moved > 1e-5; ++round) {
         const MapRegion box = fit.cylinder.box(surface, 2);
-        const z64s reach = fit.reach();
+        const z64s reach = reachBeyond(fit.cylinder.radius, fit.tolerance);
         Pass pass;
         TRY(visitPixels(surface, fit.cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, pass,
                         [&](z64s y, z64s x, const Place& place, Pass& band) {
@@ -452,10 +296,9 @@ struct Form {
     Cell profile[around];                     // all along the cylinder
     Cell parts[along][around / wide];         // in parts of its length
     LinearFit<3> bend;                        // distance = a + b t + c t^2 along it
-    LinearFit<5> oval;                        // another radius and place, and two waves around the axis
     z64f count = 0, offsets = 0, squares = 0; // across the axis, in radii
 
-    void add(const Cylinder& cylinder, const Place& place, bool isInside) {
+    void add(const Cylinder& cylinder, const Place& place) {
         const auto cell = [](z64f share, z32s count) {
             return std::clamp(z32s(share * count), 0, count - 1);
         };
@@ -463,15 +306,13 @@ struct Form {
         const z32s i = cell(t, along), j = cell((place.sideways + 1) / 2, around);
         for (Cell* part : {&profile[j], &parts[i][j / wide]}) part->sum += place.distance, part->count += 1;
         bend.add({1, t, t * t}, place.distance);
-        const z64f x = place.sideways, y = place.above;
-        if (isInside) oval.add({1, x, y, x * x - y * y, x * y}, place.distance);
         count += 1, offsets += place.sideways, squares += place.sideways * place.sideways;
     }
     void operator+=(const Form& other) {
         for (z32s j = 0; j < around; ++j) merge(profile[j], other.profile[j]);
         for (z32s i = 0; i < along; ++i)
             for (z32s j = 0; j < around / wide; ++j) merge(parts[i][j], other.parts[i][j]);
-        bend += other.bend, oval += other.oval;
+        bend += other.bend;
         count += other.count, offsets += other.offsets, squares += other.squares;
     }
     z64f arcHeight(z64f radius) const {
@@ -481,10 +322,9 @@ struct Form {
     // The root mean square of the cells' means, without what noise gives them.
     z64f waves(z64f noise) const {
         const auto wavesOf = [=](const Cell* cells, z32s number) {
-            constexpr z64f enough = 10;
             z64f squares = 0, weight = 0;
             for (z32s i = 0; i < number; ++i) {
-                if (cells[i].count < enough) continue;
+                if (cells[i].count == 0) continue;
                 squares += cells[i].sum * cells[i].sum / cells[i].count - noise * noise;
                 weight += cells[i].count;
             }
@@ -505,19 +345,15 @@ zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     const Cylinder& cylinder = fit.cylinder;
     const z64f length = cylinder.high - cylinder.low, radius = cylinder.radius;
     const MapRegion box = cylinder.box(surface, 2);
-    const z64s reach = fit.reach();
     Form form;
     TRY(visitPixels(surface, cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, form,
-                    [&](z64s y, z64s x, const Place& place, Form& band) {
-                        band.add(cylinder, place, surface.label > 0 && surface.isInside(y, x, reach));
-                    }));
+                    [&](z64s, z64s, const Place& place, Form& band) { band.add(cylinder, place); }));
     z64f bend[3];
     fit.holds = form.bend.solve(bend) && std::abs(2 * bend[2] / (length * length)) * radius < mostBend;
     const z64f arcHeight = form.arcHeight(radius);
-    fit.doubt = doubtOfRadius(form.oval, std::max(fit.deviation, ofStairs * surface.stair));
     fit.holds = fit.holds && fit.deviation < std::min(mostDeviation * arcHeight, roughest * radius) &&
                 form.waves(fit.deviation) <
-                    std::max(mostWaves * std::min(arcHeight, radius / 2), ofStairs * surface.stair);
+                    std::max(mostWaves * std::min(arcHeight, radius / 2), ofStairs * fit.stair);
     return 1;
 }
 
@@ -588,12 +424,6 @@ zResult giveLabel(const Surface& surface, z16s label, Fit& fit) {
     fit.deviation = std::sqrt(count.squares / z64f(std::max<z64s>(count.pixels, 1)));
     return 1;
 }
-zResult takeLabel(const Surface& surface, z16s label) {
-    return runInBands(surface.queue, surface.labels.rows, [&](z64s y) {
-        std::replace(surface.labels.row(y), surface.labels.row(y + 1), label, z16s(0));
-    });
-}
-
 // Whether the block lies on a cylinder, which then has its pixels labelled.
 zResult measure(Surface& surface, const CylinderSearch& wanted, const Seed& seed, z16s label, Fit& fit) {
     using Step = zResult (*)(const Surface&, const CylinderSearch&, Fit&);
@@ -607,32 +437,11 @@ zResult measure(Surface& surface, const CylinderSearch& wanted, const Seed& seed
     for (const Step step : {Step(refine), Step(check)})
         if (fit.holds) TRY(step(surface, wanted, fit));
     surface.label = 0;
-    if (!fit.holds) return takeLabel(surface, label);
+    if (!fit.holds) return surface.takeLabel(label);
     if (!(wanted.tolerance > 0)) return 1;
     fit.tolerance = std::max(wanted.tolerance * fit.deviation, surface.stepZ);
-    TRY(takeLabel(surface, label));
+    TRY(surface.takeLabel(label));
     return giveLabel(surface, label, fit);
-}
-
-// The cylinders with the most pixels come first, and no others than those wanted stay.
-zResult sortBySize(const Surface& surface, z64s most, Buffer<FoundCylinder>& cylinders) {
-    Buffer<z64s> places;
-    Buffer<z16s> newLabels;
-    Buffer<FoundCylinder> sorted;
-    TRY(newLabels.allocate(cylinders.size() + 1));
-    for (z64s i = 0; i < cylinders.size(); ++i) TRY(places.append(i));
-    std::stable_sort(places.begin(), places.end(),
-                     [&](z64s a, z64s b) { return cylinders[a].pixels > cylinders[b].pixels; });
-    for (const z64s place : places) {
-        if (sorted.size() == most) break;
-        TRY(sorted.append(cylinders[place]));
-        newLabels[place + 1] = z16s(sorted.size());
-    }
-    cylinders = std::move(sorted);
-    return runInBands(surface.queue, surface.labels.rows, [&](z64s y) {
-        z16s* const row = surface.labels.row(y);
-        std::transform(row, row + surface.labels.columns, row, [&](z16s label) { return newLabels[label]; });
-    });
 }
 
 }
@@ -648,46 +457,27 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
     cylinders.clear();
     std::fill_n(labels.data, labels.count(), z16s(0));
     Surface surface = {queue, heights, normals, mask, labels, scale.y / scale.x, scale.z / scale.x};
-    TRY(surface.findStair());
-    CylinderSearch search = wanted; // in pixels
+    CylinderSearch search = wanted; // in columns
     search.minRadius /= scale.x, search.maxRadius /= scale.x;
     search.step = std::max(search.step, 1);
-
-    constexpr z32s smallestBlock = 12, mostFailures = 10; // of blocks of one size
-    const z64s mostFound = std::clamp<z64s>(wanted.most, 0, 1000) + 3;
-    Buffer<Block> blocks;
-    z32s width = smallestBlock;
-    while (4 * width <= std::min(heights.rows, heights.columns)) width *= 2;
-    for (; width >= smallestBlock; width /= 2) {
-        const z32s height = z32s(std::clamp(width / surface.pitchY, 6.0, std::max(heights.rows / 2.0, 6.0)));
-        TRY(findBlocks(surface, search, width, height, blocks));
-        z32s failures = 0;
-        for (const Block& block : blocks) {
-            if (failures >= mostFailures || cylinders.size() >= mostFound) break;
-            // Others of its pixels may belong to a cylinder by now.
-            Seed seed;
-            seed.x = block.x, seed.y = block.y, seed.width = width, seed.height = height;
-            if (block.misfit == HUGE_VALF || !fitBlock(surface, search, seed)) continue;
-            Fit fit;
-            TRY(measure(surface, search, seed, z16s(cylinders.size() + 1), fit));
-            if (!fit.holds) {
-                ++failures;
-                for (Block& other : blocks) // its neighbours would fail as well
-                    if (std::abs(other.x - seed.x) <= width && std::abs(other.y - seed.y) <= height)
-                        other.misfit = HUGE_VALF;
-                continue;
-            }
-            const Cylinder& found = fit.cylinder;
-            TRY(cylinders.append(
-                {.centre = scale.x * (found.point + (found.low + found.high) / 2 * found.axis),
-                 .axis = found.axis,
-                 .radius = found.radius * scale.x,
-                 .length = (found.high - found.low) * scale.x,
-                 .isHollow = found.side < 0,
-                 .deviation = fit.deviation * scale.x,
-                 .pixels = fit.pixels,
-                 .doubt = fit.doubt * scale.x}));
-        }
-    }
-    return sortBySize(surface, std::clamp<z64s>(wanted.most, 0, 1000), cylinders);
+    const z64f stair = findStair(surface);
+    const auto measureSeed = [&](const Seed& seed, z16s label, FoundCylinder& cylinder,
+                                 bool& isFound) -> zResult {
+        Fit fit = {.stair = stair};
+        TRY(measure(surface, search, seed, label, fit));
+        const Cylinder& found = fit.cylinder;
+        cylinder = {.centre = scale.x * (found.point + (found.low + found.high) / 2 * found.axis),
+                    .axis = found.axis,
+                    .radius = found.radius * scale.x,
+                    .length = (found.high - found.low) * scale.x,
+                    .isHollow = found.side < 0,
+                    .deviation = fit.deviation * scale.x,
+                    .pixels = fit.pixels};
+        isFound = fit.holds;
+        return 1;
+    };
+    return searchShapes<Seed>(
+        surface, 12, std::clamp<z64s>(wanted.most, 0, 1000),
+        [&](Block& block, Seed& seed) { return fitBlock(surface, search, block, seed); }, measureSeed,
+        cylinders);
 }

@@ -25,8 +25,6 @@ struct FoundCylinder {
     bool isHollow = false;
     z64f deviation = 0; // root mean square of its pixels' distances
     z64s pixels = 0;
-    // How far the radius would be off if what is seen belonged to an oval: one side of it can't tell.
-    z64f doubt = 0;
 
     // Above 0 outside of the cylinder.
     z64f distance(const zPoint3d64f& point) const { return lengthOf(cross(axis, point - centre)) - radius; }

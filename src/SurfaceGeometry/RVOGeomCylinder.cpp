@@ -5,7 +5,6 @@
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/CylinderSearch.h"
 #include "SurfaceGeometry/FrameNormals.h"
-#include "SurfaceGeometry/RadiusDoubt.h"
 #include "SurfaceGeometry/ShapeMaps.x.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/RvoCommand.h"
@@ -120,13 +119,6 @@ zResult writeCylinder(const RVOGeomCylinder* tool, z64s index, RvoElementItem* i
     return keepTemplate(item);
 }
 
-zResult writeOrRefuse(const RVOGeomCylinder* tool, z64s index, RvoElementItem* item) {
-    const FoundCylinder& cylinder = tool->cylinders[index];
-    bool isRefused = false;
-    TRY(tellOfDoubt(item, cylinder.radius, cylinder.doubt, isRefused));
-    return isRefused ? clearShape(item) : writeCylinder(tool, index, item);
-}
-
 // An item that lasts until the next run.
 zResult addCylinderItem(RvoElement* element, RvoElementItem* group, z64s index, RvoElementItem** item) {
     char label[64];
@@ -141,14 +133,12 @@ zResult addCylinderItem(RvoElement* element, RvoElementItem* group, z64s index, 
 
 zResult writeGroup(const RVOGeomCylinder* tool, RvoElement* element, RvoElementItem* group) {
     const Items<RvoElementItem*> members = referencesOf(*group);
-    bool isAnyMeasured = false;
     for (z64s i = 0; i < std::max(tool->cylinders.size(), members.count); ++i) {
         RvoElementItem* item = i < members.count ? members[i] : nullptr;
         if (i >= members.count && element) TRY(addCylinderItem(element, group, i, &item));
-        if (item) TRY(i < tool->cylinders.size() ? writeOrRefuse(tool, i, item) : clearShape(item));
-        isAnyMeasured |= item ? RvoElementItem_IsMeasured(item) != 0 : i < tool->cylinders.size();
+        if (item) TRY(i < tool->cylinders.size() ? writeCylinder(tool, i, item) : clearShape(item));
     }
-    return RvoElementItem_SetMeasureStatus(group, isAnyMeasured);
+    return RvoElementItem_SetMeasureStatus(group, !tool->cylinders.empty());
 }
 
 // Later tools find the cylinders in the surface's mask: 2 for the largest, 3 for the next, the start value in
@@ -212,7 +202,7 @@ zResult RVOGeomCylinder_Run(RVOGeomCylinder* tool, RvoElement* element, RvoEleme
     if (!isSingle)
         TRY(writeGroup(tool, element, item));
     else
-        TRY(tool->cylinders.empty() ? clearShape(item) : writeOrRefuse(tool, 0, item));
+        TRY(tool->cylinders.empty() ? clearShape(item) : writeCylinder(tool, 0, item));
     return exists ? maps.writeOutputs(tool->cylinders, false, heightOf) : 1;
 }
 

@@ -2,7 +2,6 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
-#include "SurfaceGeometry/RadiusDoubt.h"
 #include "SurfaceGeometry/ShapeMaps.x.h"
 #include "SurfaceGeometry/SphereSearch.h"
 #include "Utilities/RvoCommand.h"
@@ -127,14 +126,6 @@ zResult clearSphere(RvoElementItem* item) {
     return 1;
 }
 
-zResult writeOrRefuse(const RvoGeomSphere* tool, z64s index, const NominalRadii& nominal,
-                      RvoElementItem* item) {
-    const FoundSphere& sphere = tool->spheres[index];
-    bool isRefused = false;
-    TRY(tellOfDoubt(item, sphere.radius, sphere.doubt, isRefused));
-    return isRefused ? clearSphere(item) : writeSphere(tool, index, nominal, item);
-}
-
 // What is seen from above at (x, y); NaN beside the sphere.
 z64f heightOf(const FoundSphere& sphere, z64f x, z64f y) {
     const z64f u = x - sphere.centre.x, v = y - sphere.centre.y;
@@ -181,13 +172,11 @@ zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementI
         TRY(maps.measureResiduals(tool->spheres));
     }
     const Items<RvoElementItem*> targets = isSingle ? Items<RvoElementItem*>{&item, 1} : referencesOf(*item);
-    bool isAnyMeasured = tool->spheres.size() > targets.count;
-    for (z64s i = 0; i < targets.count; ++i) {
-        if (!targets[i]) continue;
-        TRY(i < tool->spheres.size() ? writeOrRefuse(tool, i, nominal, targets[i]) : clearSphere(targets[i]));
-        isAnyMeasured |= RvoElementItem_IsMeasured(targets[i]) != 0;
-    }
-    if (!isSingle) TRY(RvoElementItem_SetMeasureStatus(item, isAnyMeasured));
+    for (z64s i = 0; i < targets.count; ++i)
+        if (targets[i])
+            TRY(i < tool->spheres.size() ? writeSphere(tool, i, nominal, targets[i])
+                                         : clearSphere(targets[i]));
+    if (!isSingle) TRY(RvoElementItem_SetMeasureStatus(item, !tool->spheres.empty()));
     TRY(RVOElementSurfaceData_SetCurrentMask(maps.surface, z16u(item->block.ID + 2)));
     return exists ? maps.writeOutputs(tool->spheres, true, heightOf) : 1;
 }

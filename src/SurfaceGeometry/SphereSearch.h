@@ -24,7 +24,6 @@ struct FoundSphere {
     z64f deviation = 0; // root mean square of its pixels' distances, mm
     z64s pixels = 0;
     z64f coverage = 0; // measured share of the whole surface
-    z64f doubt = 0;    // how far the radius may be off when it isn't round, mm
 
     // Above 0 outside of the sphere.
     z64f distance(const zPoint3d64f& point) const {

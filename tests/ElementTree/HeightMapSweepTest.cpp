@@ -362,109 +362,18 @@ TEST(HeightMapSweep, Shafts) {
     });
 }
 
-// From one side, an oval looks like a cylinder of another radius: it has no value, or the message says how
-// far that may be off.
-TEST(HeightMapSweep, ShaftsThatAreNotRound) {
-    constexpr z64f radius = 6, top = std::numbers::pi / 2;
+// A punch ends in a cone, which begins where its round tip ends, without an edge.
+TEST(HeightMapSweep, RoundTips) {
     const Hardship asItIs{.name = "as it is"};
-    constexpr struct {
-        z64f outOfRound; // the share by which the diameters differ
-        z32s lobes;
-        z64f turn;
-        bool isMeasured;
-        const char* message;
-    } cases[] = {{0, 2, 0, true, ""},
-                 {0.01, 2, 0, true, "may be off by"},
-                 {0.01, 2, top, true, "may be off by"},
-                 {0.04, 2, top, false, "isn't round"},
-                 {0.02, 3, 0, false, "isn't round"}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(testing::Message() << c.outOfRound << ", " << c.lobes << ", " << c.turn);
-        const auto heightAt = [=](z64f x, z64f) {
-            z64f z = std::sqrt(std::max(radius * radius - x * x, 0.0));
-            for (z32s i = 0; i < 5; ++i) { // the radius depends on the place that it leads to
-                const z64f wave = std::cos(c.lobes * (std::atan2(x, z) - c.turn)) * c.outOfRound / 2;
-                z = std::sqrt(std::max(std::pow(radius * (1 + wave), 2) - x * x, 0.0));
-            }
-            return z;
-        };
-        SweptJob job(asItIs, scanOf(Relief{heightAt}), nullptr);
-        RvoElementItem* const shaft = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
-        job.apply();
-        EXPECT_EQ(RvoElementItem_IsMeasured(shaft), c.isMeasured);
-        EXPECT_EQ(job.message.empty(), c.outOfRound == 0) << job.message;
-        EXPECT_NE(job.message.find(c.message), std::string::npos) << job.message;
-        if (!c.isMeasured) continue;
-        EXPECT_NEAR(RvoElementItem_DimensionX(shaft), 2 * radius, 2.5 * c.outOfRound * radius + 0.005);
-    }
-    // The crown of a flattened bar alone looks like a cylinder.
-    const auto bar = [](z64f x, z64f) { return 4 * std::sqrt(std::max(1 - x * x / 25, 0.0)); };
-    SweptJob job(asItIs, scanOf(Relief{bar}), nullptr);
-    RvoElementItem* const shaft = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+    SweptJob job(asItIs, scanOf(Relief{[](z64f x, z64f y) {
+                     const z64f r = std::hypot(x, y), end = std::sqrt(2.0);
+                     return r < end ? std::sqrt(4 - r * r) : 2 * end - r;
+                 }}),
+                 nullptr);
+    RvoElementItem* const tip = job.add(RvoItemType_Sphere, RvoCommand_SphereDetect);
     job.apply();
-    EXPECT_FALSE(RvoElementItem_IsMeasured(shaft));
-    EXPECT_NE(job.message.find("isn't round"), std::string::npos) << job.message;
-}
-
-// A group whose only member was refused isn't measured either, and keeps nothing of the part before.
-TEST(HeightMapSweep, GroupsWithoutARoundMember) {
-    const Hardship asItIs{.name = "as it is"};
-    const struct {
-        z32s group, type, command;
-        z64f isBall;
-    } cases[] = {{RvoCommand_GroupSpheres, RvoItemType_Sphere, RvoCommand_SphereDetect, 1},
-                 {RvoCommand_GroupCylinders, RvoItemType_Cylinder, RvoCommand_CylinderDetect, 0}};
-    for (const auto& c : cases) {
-        SweptJob job(asItIs, scanOf(Relief{[](z64f, z64f) { return 0; }}), nullptr);
-        RvoElementItem* const member = job.Job::add(c.type, c.command);
-        RvoElementItem* const group = job.add(RvoItemType_Group, c.group, {member});
-        for (const z64f height : {5.0, 4.7}) {
-            SCOPED_TRACE(testing::Message() << c.isBall << ", " << height);
-            job.scan.clear();
-            job.scan.add(Relief{[=](z64f x, z64f y) {
-                return height / 5 * std::sqrt(std::max(25 - x * x - c.isBall * y * y, 0.0));
-            }});
-            job.apply();
-            EXPECT_EQ(RvoElementItem_IsMeasured(member) != 0, height == 5);
-            EXPECT_EQ(RvoElementItem_IsMeasured(group) != 0, height == 5);
-            EXPECT_EQ(RvoElementItem_OutputData(member) != nullptr, height == 5);
-        }
-    }
-}
-
-// Squashed balls look like larger ones from above. Some balls pass into another shape without an edge.
-TEST(HeightMapSweep, BallsThatAreNotRound) {
-    const Hardship asItIs{.name = "as it is"};
-    const auto squashed = [](z64f share) {
-        return [=](z64f x, z64f y) {
-            const z64f square = 25 - x * x - y * y;
-            return square > 0 ? 5 + (1 - share) * std::sqrt(square) : 0;
-        };
-    };
-    const auto punch = [](z64f x, z64f y) { // a cone of 90 degrees with a round tip
-        const z64f r = std::hypot(x, y), end = std::sqrt(2.0);
-        return r < end ? std::sqrt(4 - r * r) : 2 * end - r;
-    };
-    const struct {
-        std::function<z64f(z64f x, z64f y)> heightAt;
-        z64f diameter; // none for what isn't measured
-        const char* message;
-    } cases[] = {{squashed(0), 10, ""},
-                 {squashed(0.01), 10, "may be off by"},
-                 {squashed(0.03), 0, "isn't round"},
-                 {squashed(-0.03), 0, "isn't round"},
-                 {punch, 4, ""}};
-    for (const auto& c : cases) {
-        SweptJob job(asItIs, scanOf(Relief{c.heightAt}), nullptr);
-        RvoElementItem* const ball = job.add(RvoItemType_Sphere, RvoCommand_SphereDetect);
-        job.apply();
-        SCOPED_TRACE(job.message);
-        EXPECT_EQ(RvoElementItem_IsMeasured(ball), c.diameter > 0);
-        EXPECT_EQ(job.message.empty(), !*c.message);
-        EXPECT_NE(job.message.find(c.message), std::string::npos);
-        if (c.diameter == 0) continue;
-        EXPECT_NEAR(RvoElementItem_DimensionX(ball), c.diameter, *c.message ? 0.06 : 0.01);
-    }
+    ASSERT_TRUE(RvoElementItem_IsMeasured(tip));
+    EXPECT_NEAR(RvoElementItem_DimensionX(tip), 4, 0.01);
 }
 
 // The flanges of a bent sheet begin where the bend ends, without an edge.
