@@ -54,16 +54,22 @@ template <class ValueOf> zResult findCells(const SurfaceView& view, ValueOf&& va
     return 1;
 }
 
-// Two fifths of the cells lie nearer to the form: of two faces of one size, one is chosen.
+// So many of the cells tell how far they lie off a form: of two faces of one size, one is chosen.
+constexpr z64s usualOf(z64s cells) { return 2 * cells / 5; }
+
 zResult usualDistance(const Buffer<Cell>& cells, z64s step, const z64f* form, Buffer<z64f>& work,
                       z64f& distance) {
-    constexpr z64s share = 5, nearer = 2;
     work.clear();
     for (z64s i = 0; i < cells.size(); i += step) TRY(work.append(cells[i].off(form)));
-    z64f* const place = work.begin() + work.size() * nearer / share;
+    z64f* const place = work.begin() + usualOf(work.size());
     std::nth_element(work.begin(), place, work.end());
     distance = *place;
     return 1;
+}
+bool isNearer(const Buffer<Cell>& cells, z64s step, const z64f* form, z64f distance) {
+    z64s nearer = 0;
+    for (z64s i = 0; i < cells.size(); i += step) nearer += cells[i].off(form) < distance;
+    return nearer > usualOf((cells.size() - 1) / step + 1);
 }
 
 enum Kind : z8u { unknown, texture, other };
@@ -132,7 +138,7 @@ zResult subtractPlainForm(const SurfaceView& view) {
     TRY(work.reserve(cells.size()));
     LinearFit<unknowns> all;
     for (const Cell& cell : cells) cell.addTo(all);
-    z64f form[unknowns] = {}, nearest, distance;
+    z64f form[unknowns] = {}, nearest;
     all.solve(form);
     const z64s step = std::max<z64s>(cells.size() / looks | 1, 1);
     TRY(usualDistance(cells, step, form, work, nearest));
@@ -142,9 +148,8 @@ zResult subtractPlainForm(const SurfaceView& view) {
             cells[z64s(randomAt(1, z64u(i * unknowns + k)) * z64f(cells.size()))].addTo(fit);
         z64f tried[unknowns];
         fit.solve(tried); // a row has no slope across it: that stays 0
-        TRY(usualDistance(cells, step, tried, work, distance));
-        if (distance >= nearest) continue;
-        nearest = distance;
+        if (!isNearer(cells, step, tried, nearest)) continue;
+        TRY(usualDistance(cells, step, tried, work, nearest));
         std::copy_n(tried, unknowns, form);
     }
     return runInBands(view.queue, view.heights.rows, [&](z64s row) {
