@@ -18,7 +18,7 @@ zResult remarkOn(RvoElementItem* item, const char* remark) {
 }
 
 zResult tellOfSteps(RvoElementItem* item, z64f steps) {
-    constexpr z64f fewest = 0.6;
+    constexpr z64f fewest = 0.6; // rounding alone gives a mean roughness of a quarter
     return steps < fewest
                ? remarkOn(item, "is smoother than the sensor's height steps: its roughness is partly theirs.")
                : 1;

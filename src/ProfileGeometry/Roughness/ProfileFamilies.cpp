@@ -45,8 +45,8 @@ private:
     z32s count_ = 0;
 };
 
-// The five highest peaks above the five deepest valleys, as in JIS B 0601 of 1994. What stays near the mean
-// line is neither.
+// The five highest peaks above the five deepest valleys, as in JIS B 0601 of 1994. What stays within a
+// tenth of the height from the mean line is neither.
 zResult findTenPointHeight(const ProfileHeights& profile, SampleRange range, z64f& height) {
     constexpr z64s most = 5;
     constexpr z64f share = 0.1;
@@ -71,8 +71,7 @@ zResult findTenPointHeight(const ProfileHeights& profile, SampleRange range, z64
 
 zResult findHeights(const ProfileHeights& profile, const ProfileSettings& settings, const EvaluatedPart& part,
                     Heights& found) {
-    constexpr z64f leastMeasured = 0.1; // fewer heights don't stand for a sampling length
-    const z64f zero = 0;                // heights count from the mean line
+    const z64f zero = 0; // heights count from the mean line
     Buffer<z32f> measured;
     Mean average, square, skewness, kurtosis, tenPoint, peak, valley, height;
     const auto addAverages = [&](const HeightValues& values) {
@@ -85,8 +84,7 @@ zResult findHeights(const ProfileHeights& profile, const ProfileSettings& settin
     for (z32s i = 0; i < part.count; ++i) {
         const SampleRange range = part.at(i);
         TRY(takeMeasured(profile.evaluated, profile.mask, range, measured));
-        if (measured.empty() || z64f(measured.size()) < leastMeasured * z64f(range.end - range.begin))
-            continue;
+        if (measured.empty()) continue;
         const HeightValues values = heightValues(measured.data(), measured.size(), &zero);
         if (!settings.isWhole) addAverages(values);
         z64f found10 = unknown;

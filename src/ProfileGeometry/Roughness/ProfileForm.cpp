@@ -139,10 +139,9 @@ zResult findSurfaces(const ProfileRun& run, bool& areKnown) {
     ProfileRows& rows = run.rows;
     const zPoint3d64f scale = run.tool->scale;
     const z64f cutOff = roughnessItem::cutOff.of(run.contour);
-    constexpr z64f fewestSamples = 8; // in a cut-off: below, texture looks like steps
     areKnown = true;
     if (!roughnessItem::removesForm.of(run.contour) || !roughnessItem::removesWaviness.of(run.contour) ||
-        cutOff < fewestSamples * scale.x)
+        !(cutOff > 0)) // primary profiles have none
         return 1;
     const z64s seen = std::ranges::count(rows.mask, z16s(1));
     TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {

@@ -97,7 +97,7 @@ private:
 
 }
 
-// Gaps that lie apart are wrong by themselves, but a part of it is the same for all: where the rim is.
+// Gaps that lie apart are wrong by themselves.
 zResult measureHiddenPlaces(Map<z32s> heights, Map<z8u> known, const Buffer<z8u>& isInside, z64f& volume) {
     HiddenPlaces places(heights, known);
     ConnectedAreas gaps;
@@ -109,9 +109,8 @@ zResult measureHiddenPlaces(Map<z32s> heights, Map<z8u> known, const Buffer<z8u>
     gaps.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s gap) {
         for (z64s x = begin; x < end; ++x) doubts[gap] += places.doubtAt(y * heights.columns + x);
     });
-    constexpr z64f common = 0.4;
-    z64f sum = 0, squares = 0;
-    for (const z64f doubt : doubts) sum += doubt, squares += doubt * doubt;
-    volume = common * sum + (1 - common) * std::sqrt(squares);
+    z64f squares = 0;
+    for (const z64f doubt : doubts) squares += doubt * doubt;
+    volume = std::sqrt(squares);
     return 1;
 }
