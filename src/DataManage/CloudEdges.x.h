@@ -147,7 +147,7 @@ private:
             z32s isAny = isMarked_[y]; // all of a block at once: vectorised
             for (z64s x = first; x < end; ++x) isAny |= isSteep(x);
             for (z64s x = first; isAny && x < end; ++x) {
-                if (numbers[x] == 0 && isSteep(x)) numbers[x] = isJump(y, x);
+                if (numbers[x] == 0 && isSteep(x) && isJump(y, x)) numbers[x] = 1;
                 count += numbers[x];
             }
         }

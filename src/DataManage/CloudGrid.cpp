@@ -65,22 +65,29 @@ zResult findSpacing(RVOElementSurfaceData* surface, const Cloud& cloud, bool isA
         const auto pointAt = [&](z64s place) {
             return cloud.points[isAlongRows ? line * width + place : place * width + line];
         };
-        z64s before = -1, last = -1, steps = 0;
+        const auto isKnown = [&](z64s place) {
+            const zPoint3d16s point = pointAt(place);
+            return point.x != noHeight && point.y != noHeight;
+        };
+        const auto nextFrom = [&](z64s place) {
+            while (place < end && !isKnown(place)) ++place;
+            return place;
+        };
+        z64s before = nextFrom(begin), steps = 0;
         z64f length = 0;
         const auto addChord = [&](z64s to) {
             const zPoint3d16s a = pointAt(before), b = pointAt(to);
             length += std::hypot((b.x - a.x) * scale.x, (b.y - a.y) * scale.y);
             steps += to - before;
+            before = to;
         };
-        for (z64s place = begin; place < end; ++place) {
-            const zPoint3d16s point = pointAt(place);
-            if (point.x == noHeight || point.y == noHeight) continue;
-            last = place;
-            if (before >= 0 && place - before < (end - begin) / chords) continue;
-            if (before >= 0) addChord(place);
-            before = place;
+        const z64s chord = std::max<z64s>((end - begin) / chords, 1);
+        for (z64s next; (next = nextFrom(before + chord)) < end;) addChord(next);
+        if (steps == 0) { // a narrow part
+            z64s last = end - 1;
+            while (last > before && !isKnown(last)) --last;
+            if (last > before) addChord(last);
         }
-        if (steps == 0 && last > before) addChord(last); // a narrow part
         if (steps > 0) TRY(spacings.append(z32f(length / z64f(steps))));
     }
     spacing = medianOf(spacings);

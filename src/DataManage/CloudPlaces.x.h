@@ -53,23 +53,23 @@ public:
     };
 
     // `reversed` mirrors the axis at the origin. `step` leads from a kernel to that of the next part.
-    zResult make(z64f points, z64f offset, z64f grid, z64f gridOffset, bool reversed, z64s parts, z64s step,
-                 z64s reach, z64s size) {
+    zResult make(RvoJobQueue* queue, z64f points, z64f offset, z64f grid, z64f gridOffset, bool reversed,
+                 z64s parts, z64s step, z64s reach, z64s size) {
         shift_ = offset / points;
         factor_ = z32f(points) / z32f(grid);
         if (reversed) factor_ = -factor_;
         origin_ = -gridOffset / grid;
         last_ = size - 1;
         TRY(places_.allocate(65536));
-        for (Place& place : places_) place = {};
-        for (z32s count = noHeight + 1; count <= 32767; ++count) {
-            const z64f position = positionOf(count);
+        return runInBands(queue, places_.size(), [&](z64s i) {
+            const z64f position = positionOf(z32s(i + noHeight));
             const z64f pixel = std::round(position);
-            if (!(pixel > z64f(reach + 1) && pixel < z64f(size - reach - 1))) continue;
+            const bool isInside = pixel > z64f(reach + 1) && pixel < z64f(size - reach - 1);
+            places_[i] = {};
+            if (i == 0 || !isInside) return; // no height stands for a missing point
             const z64s part = std::llround((position - pixel) * z64f(parts)) + parts / 2;
-            places_[count - noHeight] = {z32s(pixel), z32s(std::clamp<z64s>(part, 0, parts - 1) * step)};
-        }
-        return 1;
+            places_[i] = {z32s(pixel), z32s(std::clamp<z64s>(part, 0, parts - 1) * step)};
+        });
     }
     const Place* ofZero() const { return places_.data() - noHeight; } // by counts
     // Pixels, both included, that hold all counts from `low` to `high`.
@@ -120,14 +120,14 @@ struct CloudProjection {
     z32s shiftZ = 0, signZ = 1;
 
     explicit CloudProjection(const CloudKernels& kernels_) : kernels(kernels_) {}
-    zResult make(const RvoSurfaceDataSensor& sensor, const RvoSurfaceDataFrame& frame) {
+    zResult make(RvoJobQueue* queue, const RvoSurfaceDataSensor& sensor, const RvoSurfaceDataFrame& frame) {
         const zPoint3d64f points = sensor.CloudScale, offset = sensor.CloudOffset;
         shiftZ = toInt32(std::round(offset.z / points.z));
         signZ = frame.ZReversed ? -1 : 1;
-        TRY(x.make(points.x, offset.x, frame.Scale.x, frame.Offset.x, frame.XReversed, kernels.positions, 1,
-                   kernels.reachX, frame.ImageSizeX));
-        return y.make(points.y, offset.y, frame.Scale.y, frame.Offset.y, frame.YReversed, kernels.positions,
-                      kernels.positions, kernels.reachY, frame.ImageSizeY);
+        TRY(x.make(queue, points.x, offset.x, frame.Scale.x, frame.Offset.x, frame.XReversed,
+                   kernels.positions, 1, kernels.reachX, frame.ImageSizeX));
+        return y.make(queue, points.y, offset.y, frame.Scale.y, frame.Offset.y, frame.YReversed,
+                      kernels.positions, kernels.positions, kernels.reachY, frame.ImageSizeY);
     }
     CloudPlacer placer() const { return {x.ofZero(), y.ofZero()}; }
     // The pixels on which the piece's samples lie.

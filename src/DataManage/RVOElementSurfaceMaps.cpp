@@ -6,6 +6,7 @@
 #include "Filtering/SurfaceOutliers.h"
 #include "Filtering/SurfaceSmoothing.h"
 #include "Platform/Class.h"
+#include "Platform/WideLoops.h"
 
 zResult emptyOutput(RVOElementSurfaceData* surface, z32s sensorIndex, z32s slotIndex) {
     RvoSurfaceDataSensor& sensor = surface->sensors[sensorIndex];
@@ -61,15 +62,19 @@ zResult RVOElementSurfaceData_CreateWorkingMaps(RVOElementSurfaceData* surface) 
     return fillMap<z8u>(surface, frame.IntensityMap, 0);
 }
 
-// Gives the pixels without data this height and counts the others.
-static z32s markRow(z32s* heights, const z16s* mask, z64s width, z32s below) {
-    z32s count = 0;
-    for (z64s x = 0; x < width; ++x) {
-        const z32s valid = mask[x] != 0;
-        heights[x] = (heights[x] & -valid) | (below & (valid - 1)); // no branch: vectorised
+// Gives the pixels without data this height and counts the others. Most blocks have none of them.
+WIDE_LOOPS static z32s markRow(z32s* heights, const z16s* mask, z64s width, z32s below) {
+    constexpr z64s blockSize = 256;
+    z64s count = 0;
+    for (z64s begin = 0; begin < width; begin += blockSize) {
+        const z64s end = std::min(begin + blockSize, width);
+        z16s valid = 0;
+        for (z64s x = begin; x < end; ++x) valid += mask[x] != 0;
         count += valid;
+        if (valid == end - begin) continue;
+        for (z64s x = begin; x < end; ++x) heights[x] = mask[x] != 0 ? heights[x] : below;
     }
-    return count;
+    return z32s(count);
 }
 
 zResult RVOElementSurfaceData_MarkInvalidPixels(RVOElementSurfaceData* surface) {

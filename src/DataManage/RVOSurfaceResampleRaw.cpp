@@ -12,104 +12,16 @@
 #include "DataManage/CloudEdges.x.h"
 #include "DataManage/CloudGrid.x.h"
 #include "DataManage/CloudPlaces.x.h"
+#include "DataManage/CloudSums.x.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"
 
 #include <atomic>
 #include <cmath>
-#include <cstring>
 #include <numeric>
 
 namespace {
-
-// The sums of all pixels, as plain values that loops keep in registers. `Height` is that of a height count
-// times the weights; it may wrap around on the way.
-template <class Height, class Weight> struct Grid {
-    using Sum = std::make_unsigned_t<Height>;
-
-    Sum* heights;
-    Weight* weights;
-    Sum* intensities; // or null
-    const z16s* kernels;
-    z64s shiftZ, signZ;
-    z64s columns, reachX, reachY;
-
-    // Adds a sample, or subtracts it, in the rows `begin` to `end` - 1.
-    template <z32s sign> void splat(const CloudSample& sample, z32s intensity, z64s begin, z64s end) const {
-        const z64s width = 2 * reachX + 1;
-        const z64s top = std::max(sample.row - reachY, begin),
-                   bottom = std::min(sample.row + reachY + 1, end);
-        const z16s* kernel = kernels + (sample.kernel * (2 * reachY + 1) + top - sample.row + reachY) * width;
-        const Sum height = Sum(sign * sample.height);
-        z64s first = top * columns + sample.column - reachX;
-        for (z64s y = top; y < bottom; ++y, kernel += width, first += columns) {
-            for (z64s x = 0; x < width; ++x) heights[first + x] += height * Sum(kernel[x]);
-            for (z64s x = 0; x < width; ++x)
-                weights[first + x] = Weight(weights[first + x] + sign * kernel[x]);
-            if (!intensities) continue;
-            for (z64s x = 0; x < width; ++x) intensities[first + x] += Sum(sign * intensity * kernel[x]);
-        }
-    }
-    bool isOutlier(const CloudSample& sample, z64s mostDistance) const {
-        const z64s pixel = sample.row * columns + sample.column, weight = weights[pixel];
-        const z64s sum = Height(heights[pixel]);
-        if (std::abs(sum - weight * sample.height) <= weight * mostDistance) return false; // most end here
-        const z64s mean = weight > 0 ? signZ * (sum + shiftZ * weight) / weight : 0;
-        return weight > 0 && std::abs(mean - signZ * (sample.height + shiftZ)) > mostDistance;
-    }
-};
-
-// Adds samples with kernels of 3 x 3. The points of a row follow one another, mostly a pixel apart: the sums
-// around the last one stay in registers, a column in each, and with each step only the column that is left
-// behind goes to the grid.
-template <class Height, class Weight> class Window {
-public:
-    Window(const Grid<Height, Weight>& grid, const z32s* kernels) : grid_(grid), kernels_(kernels) {}
-    ~Window() { leaveAll(); }
-
-    void add(const CloudSample& sample) {
-        const z64s first = (sample.row - 1) * grid_.columns + sample.column - 1;
-        if (first == first_ + 1)
-            leaveColumn();
-        else if (first != first_)
-            leaveAll();
-        first_ = first;
-#pragma GCC unroll 3
-        for (z64s x = 0; x < 3; ++x) {
-            Kernel kernel;
-            std::memcpy(&kernel, kernels_ + 12 * sample.kernel + 4 * x, sizeof kernel);
-            const Column weights = __builtin_convertvector(kernel, Column);
-            heights_[x] += weights * Sum(sample.height);
-            weights_[x] += weights;
-        }
-    }
-
-private:
-    using Sum = typename Grid<Height, Weight>::Sum;
-    typedef z32s Kernel __attribute__((vector_size(16)));
-    typedef Sum Column __attribute__((vector_size(4 * sizeof(Sum)))); // the fourth one is 0
-
-    void leaveColumn() {
-#pragma GCC unroll 3
-        for (z64s y = 0; y < 3; ++y) {
-            const z64s pixel = first_ + y * grid_.columns;
-            grid_.heights[pixel] += heights_[0][y];
-            grid_.weights[pixel] = Weight(grid_.weights[pixel] + Weight(weights_[0][y]));
-        }
-        heights_[0] = heights_[1], heights_[1] = heights_[2], heights_[2] = Column{};
-        weights_[0] = weights_[1], weights_[1] = weights_[2], weights_[2] = Column{};
-        ++first_;
-    }
-    void leaveAll() {
-        for (z64s x = 0; first_ >= 0 && x < 3; ++x) leaveColumn();
-    }
-
-    const Grid<Height, Weight> grid_;
-    const z32s* const kernels_;
-    z64s first_ = -1; // the pixel of the first sum
-    Column heights_[3] = {}, weights_[3] = {};
-};
 
 template <class Height, class Weight> class Sums {
 public:
@@ -122,7 +34,8 @@ public:
           map_(mapOf<z32s>(surface->frame().HeightMap)) {}
 
     // `fits` tells whether no sum was too large.
-    zResult add(bool* fits);
+    zResult add(z64s mostDistance, bool* fits);
+    // What lies further from the mean at its place.
     zResult removeOutliers(z64s mostDistance);
     // Writes heights, mask and intensities.
     zResult divide();
@@ -132,30 +45,32 @@ public:
     zResult takeNearest(z64s mostDistance);
 
 private:
-    using Sum = typename Grid<Height, Weight>::Sum;
+    using Sum = typename CloudSums<Height, Weight>::Sum;
     Sum* heights() {
         if constexpr (std::is_same_v<Height, z32s>)
             return reinterpret_cast<Sum*>(map_.data);
         else
             return heights_.data();
     }
-    Grid<Height, Weight> grid() {
+    CloudSums<Height, Weight> grid() {
         return {heights(),        weights_.data(),    cloud_.intensity ? intensities_.data() : nullptr,
                 kernels_.weights, projection_.shiftZ, projection_.signZ,
                 map_.columns,     kernels_.reachX,    kernels_.reachY};
     }
-    // Calls work(sample, point) for the points whose weights may lie in the rows `begin` to `end` - 1.
-    template <class Work> void forEachSample(z64s begin, z64s end, Work&& work) const {
-        const CloudPlacer placer = projection_.placer();
+    // The pieces whose weights may lie in the rows `begin` to `end` - 1.
+    template <class Visit> void forEachPiece(z64s begin, z64s end, Visit&& visit) const {
         for (z64s i = 0; i < boxes_.size(); ++i) {
             const PixelBox& box = boxes_[i];
-            if (box.isEmpty() || box.bottom + kernels_.reachY < begin || box.top - kernels_.reachY >= end)
-                continue;
-            forEachSampleOf(cloud_.pieces[i], placer, work);
+            if (!box.isEmpty() && box.bottom + kernels_.reachY >= begin && box.top - kernels_.reachY < end)
+                visit(i);
         }
     }
-    template <class Work>
-    void forEachSampleOf(const CloudPiece& piece, const CloudPlacer& placer, Work&& work) const {
+    // Calls work(sample, point) for their points.
+    template <class Work> void forEachSample(z64s begin, z64s end, Work&& work) const {
+        forEachPiece(begin, end, [&](z64s i) { forEachSampleOf(cloud_.pieces[i], work); });
+    }
+    template <class Work> void forEachSampleOf(const CloudPiece& piece, Work&& work) const {
+        const CloudPlacer placer = projection_.placer();
         const zPoint3d16s* const points = cloud_.points;
         const z64s end = piece.first + piece.count;
         const bool hasStrays = piece.hasStrays();
@@ -163,6 +78,9 @@ private:
         for (z64s p = piece.first; p < end; ++p)
             if (!(hasStrays && piece.isStray(p)) && placer.place(points[p], sample)) work(sample, p);
     }
+    void addQuickly(const CloudPiece& piece);
+    // Whether one of its points in the rows `begin` to `end` - 1 is an outlier. Adds up what they weigh.
+    bool checkPiece(const CloudPiece& piece, z64s begin, z64s end, z64s mostDistance, z64s& weight);
     void findGaps(z64s y, Buffer<Weight>& column, Weight* least) const;
     static constexpr z16s inner = 1, rim = 2; // in the mask, until the rims are levelled
     z64f coveredShare(z64s y, z64s x) const;
@@ -181,37 +99,60 @@ private:
     Buffer<Sum> heights_, intensities_; // times the weights
     Buffer<Weight> weights_;
     Buffer<PixelBox> boxes_;      // of the pieces
+    Buffer<z8u> hasOutliers_;     // the piece
     Buffer<CloudSample> removed_; // outliers
 };
 
-template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fits) {
+// Functions of their own have enough registers.
+template <class Height, class Weight>
+[[gnu::noinline]] bool Sums<Height, Weight>::checkPiece(const CloudPiece& piece, z64s begin, z64s end,
+                                                        z64s mostDistance, z64s& weight) {
+    const CloudSums<Height, Weight> grid = this->grid();
+    const z32s* const totals = kernels_.totals.data();
+    z64s added = 0;
+    bool hasOutliers = false;
+    forEachSampleOf(piece, [&](const CloudSample& sample, z64s) {
+        if (sample.row < begin || sample.row >= end) return;
+        added += totals[sample.kernel];
+        hasOutliers |= grid.isOutlier(sample, mostDistance);
+    });
+    weight += added;
+    return hasOutliers;
+}
+template <class Height, class Weight>
+[[gnu::noinline]] void Sums<Height, Weight>::addQuickly(const CloudPiece& piece) {
+    CloudWindow<Height, Weight> window(grid(), kernels_.wide.data());
+    forEachSampleOf(piece, [&](const CloudSample& sample, z64s) { window.add(sample); });
+}
+
+template <class Height, class Weight> zResult Sums<Height, Weight>::add(z64s mostDistance, bool* fits) {
     if (!std::is_same_v<Height, z32s>) TRY(heights_.allocate(map_.count()));
     if (cloud_.intensity) TRY(intensities_.allocate(map_.count()));
     TRY(weights_.allocate(map_.count()));
+    TRY(hasOutliers_.allocate(cloud_.pieces.size()));
     TRY(boxes_.allocate(cloud_.pieces.size()));
-    TRY(runInBands(surface_->JobQueue, boxes_.size(), [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i) boxes_[i] = projection_.boxOf(cloud_.pieces[i]);
-        return 1;
-    }));
+    TRY(runInBands(surface_->JobQueue, boxes_.size(),
+                   [&](z64s i) { boxes_[i] = projection_.boxOf(cloud_.pieces[i]); }));
 
     // Points are seldom spread evenly over the rows: more bands than workers share them better.
     const z64s bands = 4 * RvoJobQueue_ThreadCount(surface_->JobQueue);
     std::atomic<z64s> missing = 0; // weights that have left their sums
     TRY(runInBands(surface_->JobQueue, bands, 0, map_.rows, [&](z64s begin, z64s end) -> zResult {
-        const Grid<Height, Weight> grid = this->grid();
-        const z32s* const totals = kernels_.totals.data();
+        const CloudSums<Height, Weight> grid = this->grid();
         const bool isSmall = kernels_.size() == 9 && !cloud_.intensity;
-        z64s added = 0;
-        {
-            Window<Height, Weight> window(grid, kernels_.wide.data());
-            forEachSample(begin, end, [&](const CloudSample& sample, z64s point) {
-                if (sample.row >= begin && sample.row < end) added += totals[sample.kernel];
-                if (isSmall && sample.row > begin && sample.row < end - 1)
-                    window.add(sample);
-                else
-                    grid.template splat<1>(sample, intensityOf(point), begin, end);
+        std::fill(map_.row(begin), map_.row(end), 0);
+        forEachPiece(begin, end, [&](z64s i) {
+            const bool isInside = boxes_[i].top > begin && boxes_[i].bottom < end - 1;
+            if (isSmall && isInside) return addQuickly(cloud_.pieces[i]);
+            forEachSampleOf(cloud_.pieces[i], [&](const CloudSample& sample, z64s point) {
+                grid.template splat<1>(sample, intensityOf(point), begin, end);
             });
-        }
+        });
+        z64s added = 0;
+        forEachPiece(begin, end, [&](z64s i) {
+            if (checkPiece(cloud_.pieces[i], begin, end, mostDistance, added))
+                std::atomic_ref(hasOutliers_[i]).store(1, std::memory_order_relaxed);
+        });
         const Weight* const first = grid.weights + begin * map_.columns;
         missing += added - std::accumulate(first, first + (end - begin) * map_.columns, z64s(0));
         return 1;
@@ -220,30 +161,16 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::add(bool* fi
     return 1;
 }
 
-// Most points are no outliers, and what they are compared with stays as it is. Workers find the pieces that
-// have one; then these and the pieces where sums have changed are gone through in the points' order.
+// Most points are no outliers, and what they are compared with stays as it is. So only the pieces that have
+// one, and those where sums have changed, are gone through in the points' order.
 template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutliers(z64s mostDistance) {
-    const Grid<Height, Weight> grid = this->grid();
-    const CloudPlacer placer = projection_.placer();
-    Buffer<z8u> hasOutliers;
-    TRY(hasOutliers.allocate(cloud_.pieces.size()));
-    TRY(runInBands(surface_->JobQueue, cloud_.pieces.size(), [&](z64s begin, z64s end) -> zResult {
-        for (z64s i = begin; i < end; ++i) {
-            bool found = false;
-            forEachSampleOf(cloud_.pieces[i], placer, [&](const CloudSample& sample, z64s) {
-                found |= grid.isOutlier(sample, mostDistance);
-            });
-            hasOutliers[i] = found;
-        }
-        return 1;
-    }));
-
+    const CloudSums<Height, Weight> grid = this->grid();
     ChangedTiles changed;
     TRY(changed.allocate(map_.rows, map_.columns));
     zResult status = 1;
     for (z64s i = 0; i < cloud_.pieces.size(); ++i) {
-        if (boxes_[i].isEmpty() || (!hasOutliers[i] && !changed.touch(boxes_[i]))) continue;
-        forEachSampleOf(cloud_.pieces[i], placer, [&](const CloudSample& sample, z64s point) {
+        if (boxes_[i].isEmpty() || (!hasOutliers_[i] && !changed.touch(boxes_[i]))) continue;
+        forEachSampleOf(cloud_.pieces[i], [&](const CloudSample& sample, z64s point) {
             if (status != 1 || !grid.isOutlier(sample, mostDistance)) return;
             grid.template splat<-1>(sample, intensityOf(point), 0, map_.rows);
             status = removed_.append(sample);
@@ -412,10 +339,10 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
             ranges[y] = divideRow<Height>(heights() + y * columns, weights, valid, columns,
                                           projection_.shiftZ, projection_.signZ, map_.row(y));
             if (!intensity) continue;
-            for (z64s x = 0; x < columns; ++x)
-                if (valid[x])
-                    intensity.at(y, x) =
-                        z8u(std::clamp<z64s>(z64s(intensities_[y * columns + x]) / weights[x], 0, 255));
+            const auto greyAt = [&](z64s x) {
+                return z8u(std::clamp<z64s>(z64s(intensities_[y * columns + x]) / weights[x], 0, 255));
+            };
+            for (z64s x = 0; x < columns; ++x) intensity.at(y, x) = valid[x] ? greyAt(x) : z8u(0);
         }
         return 1;
     }));
@@ -545,9 +472,9 @@ zResult fillMaps(RVOElementSurfaceData* surface, const Cloud& cloud, const Cloud
     const zPoint3d64f& scale = surface->frame().Scale;
     const z64f tenPixels = std::max(scale.x, scale.y) / scale.z * 10;
     Sums<Height, Weight> sums(surface, cloud, kernels, projection);
-    TRY(sums.add(fits));
-    if (!*fits) return 1;
     const z64s mostDistance = z64s(std::min(tenPixels, 65536.0)); // heights have 16 bits
+    TRY(sums.add(mostDistance, fits));
+    if (!*fits) return 1;
     TRY(sums.removeOutliers(mostDistance));
     TRY(sums.divide());
     return measuresRoughness(surface) ? sums.takeNearest(mostDistance) : sums.sharpen();
@@ -580,12 +507,12 @@ zResult RVOElementSurfaceData_ResamplePointCloud(RVOElementSurfaceData* surface,
     CloudKernels kernels;
     TRY(kernels.make(std::abs(sensor.InputScale.x / frame.Scale.x),
                      std::abs(sensor.InputScale.y / frame.Scale.y)));
-    TRY(RVOElementSurfaceData_CreateWorkingMaps(surface));
+    TRY(fitWorkingMaps(surface));
     surface->orientFrame(surface->SensorIndex);
     checkPart(sensor);
 
     CloudProjection projection(kernels);
-    TRY(projection.make(sensor, frame));
+    TRY(projection.make(surface->JobQueue, sensor, frame));
     bool fits = false;
     TRY((fillMaps<z32s, z16u>(surface, cloud, kernels, projection, &fits)));
     if (!fits) TRY((fillMaps<z64s, z64s>(surface, cloud, kernels, projection, &fits)));
