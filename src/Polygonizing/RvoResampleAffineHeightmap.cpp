@@ -66,8 +66,8 @@ zResult readStream(const Resampling& run) {
     RvoSurfaceDataFrame& frame = surface->frame();
     const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
     const Map<z16s> mask = mapOf<z16s>(frame.MaskMap);
-    for (z64s i = 0; i < std::min(heights.count(), mask.count()); ++i)
-        mask.data[i] = heights.data[i] > SensorPoints::missing;
+    TRY(runInBands(run.queue, std::min(heights.count(), mask.count()),
+                   [&](z64s i) { mask.data[i] = heights.data[i] > SensorPoints::missing; }));
     const zBool yReversed = std::exchange(frame.YReversed, 0); // the copy has done that
     const zResult status = RVOElementSurfaceData_ReverseWorkingMaps(surface);
     frame.YReversed = yReversed;
@@ -88,10 +88,10 @@ zResult readWorkingMaps(Resampling& run) {
     TRY(makeMap<z16s>(run.mask, source.rows, source.columns));
     const Map<z32s> heights = mapOf<z32s>(run.heights);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    for (z64s i = 0; i < heights.count(); ++i) {
+    TRY(runInBands(run.queue, heights.count(), [&](z64s i) {
         heights.data[i] = source.data[i];
         mask.data[i] = marks.data[i] > 0;
-    }
+    }));
     SensorPoints& input = run.points.input;
     input.workingHeights = heights.data;
     input.columns = input.stride = heights.columns;
@@ -166,9 +166,8 @@ zResult removeOutliers(Resampling& run) {
     }
     const Map<z32s> heights = mapOf<z32s>(run.heights);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
-    for (z64s i = 0; i < heights.count(); ++i)
-        if (mask.data[i] <= 0) heights.data[i] = noHeight;
-    return 1;
+    return runInBands(run.queue, heights.count(),
+                      [&](z64s i) { heights.data[i] = mask.data[i] > 0 ? heights.data[i] : noHeight; });
 }
 
 // ---- the new grid
@@ -202,17 +201,12 @@ zResult layOut(Resampling& run) {
     StitchGrid& grid = run.grid;
     grid.scale = chooseScale(run);
     if (!(grid.scale.x > 0 && grid.scale.y > 0 && grid.scale.z > 0)) return zFailure_NoInput;
-    z32s low = 0, high = 0;
-    bool isFirst = true;
-    for (const z32s height : itemsOf<z32s>(run.heights.get())) {
-        if (height == noHeight) continue;
-        low = isFirst ? height : std::min(low, height);
-        high = isFirst ? height : std::max(high, height);
-        isFirst = false;
-    }
+    MeanRange range;
+    TRY(findRange(run.queue, mapOf<z32s>(run.heights), range));
     const RvoTransform3D corrected = run.points.pose * input.toMillimetres();
     PointBox box;
-    box.include({{0, 0, z64f(low)}, {z64f(input.columns), z64f(input.rows), z64f(high)}}, corrected);
+    box.include({{0, 0, z64f(range.low)}, {z64f(input.columns), z64f(input.rows), z64f(range.high)}},
+                corrected);
     grid.columns = roundInt32(box.size().x / grid.scale.x);
     grid.rows = roundInt32(box.size().y / grid.scale.y);
     grid.offset = {box.low.x, box.low.y, 0};
@@ -239,17 +233,15 @@ zResult writeMaps(Resampling& run, const SampleSpreader& spreader) {
     const Items<z32s> made = itemsOf<z32s>(maps.heights.get());
     const Items<z16s> marks = itemsOf<z16s>(maps.mask.get());
 
-    z32s low = std::numeric_limits<z32s>::max(), high = noHeight;
-    for (z64s i = 0; i < made.count; ++i) {
-        if (marks[i] <= 0) continue;
-        low = std::min(low, made[i]);
-        high = std::max(high, made[i]);
-    }
-    if (high < low) low = high = 0;
-    const z32s invalid = low - below;
-    for (z64s i = 0; i < made.count; ++i)
-        if (marks[i] <= 0) made[i] = invalid;
-    TRY(packHeights(run.queue, mapOf<z32s>(maps.heights), invalid, low, high, output));
+    const auto setMissing = [&](z32s height) {
+        return runInBands(run.queue, made.count, [&](z64s i) { made[i] = marks[i] > 0 ? made[i] : height; });
+    };
+    MeanRange range;
+    TRY(setMissing(noHeight));
+    TRY(findRange(run.queue, mapOf<z32s>(maps.heights), range));
+    const z32s invalid = range.low - below;
+    TRY(setMissing(invalid));
+    TRY(packHeights(run.queue, mapOf<z32s>(maps.heights), invalid, range.low, range.high, output));
     output.intensities = std::move(maps.intensities);
 
     RVOElementSurfaceData* const surface = run.surface;

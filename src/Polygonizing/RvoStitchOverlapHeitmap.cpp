@@ -304,13 +304,9 @@ zResult writeRows(RvoStitchOverlapHeitmap* tool, z64s first, z64s count, bool is
         heights = mapOf<z32s>(nothing);
         std::fill_n(heights.data, heights.count(), SampleSpreader::noMean);
     }
-    z32s low = std::numeric_limits<z32s>::max(), high = SampleSpreader::noMean;
-    for (const z32s height : Items<z32s>{heights.data, heights.count()}) {
-        low = height != SampleSpreader::noMean && height < low ? height : low;
-        high = std::max(high, height);
-    }
-    if (high < low) low = high = 0;
-    TRY(packHeights(tool->queue(), heights, SampleSpreader::noMean, low, high, output,
+    MeanRange range;
+    TRY(findRange(tool->queue(), heights, range));
+    TRY(packHeights(tool->queue(), heights, SampleSpreader::noMean, range.low, range.high, output,
                     StitchGrid::heightParts));
     if (tool->intensities) { // as in the first frame
         TRY(makeMap<z8u>(output.intensities, count, grid.columns));

@@ -127,6 +127,24 @@ zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<Stitch
     return 1;
 }
 
+zResult findRange(RvoJobQueue* queue, Map<z32s> heights, MeanRange& range) {
+    Buffer<MeanRange> rows;
+    TRY(rows.allocate(heights.rows));
+    TRY(runInBands(queue, heights.rows, [&](z64s y) {
+        MeanRange row = {.low = std::numeric_limits<z32s>::max(), .high = SampleSpreader::noMean};
+        for (const z32s height : Items<z32s>{heights.row(y), heights.columns}) {
+            const bool isKnown = height != SampleSpreader::noMean;
+            row.low = isKnown ? std::min(row.low, height) : row.low;
+            row.high = std::max(row.high, height);
+            row.count += isKnown;
+        }
+        rows[y] = row;
+    }));
+    range = {};
+    for (const MeanRange& row : rows) range.include(row);
+    return 1;
+}
+
 zResult makeOutput(RvoJobQueue* queue, const SampleSpreader& spreader, const StitchGrid& grid,
                    bool hasIntensity, OutputMap& output) {
     Owned<zArray2> heights;

@@ -151,6 +151,9 @@ enum class Layers {
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, Layers layers);
 
+// Of all heights but SampleSpreader::noMean.
+zResult findRange(RvoJobQueue* queue, Map<z32s> heights, MeanRange& range);
+
 // What was spread on the grid, for an output slot.
 zResult makeOutput(RvoJobQueue* queue, const SampleSpreader& spreader, const StitchGrid& grid,
                    bool hasIntensity, OutputMap& output);
