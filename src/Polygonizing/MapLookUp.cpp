@@ -2,8 +2,7 @@
 // high it is; what is left of the error goes away with one step along the slope between the four pixels
 // around.
 //
-// Rows are done in blocks whose size doesn't depend on the number of workers, so that the result doesn't
-// either.
+// Rows are done in blocks of one size, so that the number of workers doesn't change the result.
 #include "Polygonizing/MapLookUp.h"
 
 #include "Platform/WideLoops.h"
@@ -15,6 +14,7 @@
 namespace {
 
 constexpr z64s blockRows = 64, chunk = 128;
+constexpr z64f highest = 32768; // heights have 16 bits
 
 // Linear in column and row of the output and the raw height.
 struct Linear {
@@ -71,7 +71,6 @@ View viewOf(const StitchedSensor& sensor, const StitchGrid& grid) {
     view.row = y;
     view.meanHeight = meanOf(view);
 
-    constexpr z64f highest = 32768;
     PointBox seen;
     seen.include({{z64f(input.firstColumn - 1), z64f(input.firstRow - 1), -highest},
                   {z64f(input.firstColumn + input.columns), z64f(input.firstRow + input.rows), highest}},
@@ -569,7 +568,6 @@ zResult lookAtAll(RvoJobQueue* queue, Items<View> views, const Output& output, M
 bool canLookUp(Items<StitchedSensor> sensors, const StitchGrid& grid) {
     constexpr z64f mostTilt = 0.15, leastPixel = 0.7; // cells
     constexpr z64f farthest = 1 << 20;                // pixels: positions are exact in 32 bits up to there
-    constexpr z64f heights = 32768;
     for (const StitchedSensor& sensor : sensors) {
         const SensorPoints& input = sensor.input;
         if (!input.heights || input.columns < 2 || input.rows < 2) return false;
@@ -577,7 +575,7 @@ bool canLookUp(Items<StitchedSensor> sensors, const StitchGrid& grid) {
         if (input.stride * (input.firstRow + input.rows) > std::numeric_limits<z32s>::max()) return false;
         const RvoTransform3D& m = sensor.pose;
         const z64f pixel = std::min(input.scale.x, input.scale.y), tilt = std::hypot(m.r02, m.r12);
-        if (!(m.r22 > 0 && tilt <= mostTilt * m.r22) || !(tilt * heights * input.scale.z < farthest * pixel))
+        if (!(m.r22 > 0 && tilt <= mostTilt * m.r22) || !(tilt * highest * input.scale.z < farthest * pixel))
             return false;
         if (input.scale.x < leastPixel * grid.scale.x || input.scale.y < leastPixel * grid.scale.y)
             return false;

@@ -144,10 +144,9 @@ struct View {
     }
 
     // How far a point lies off the surface, in millimetres.
-    static constexpr z64f beside = 1e30;
-    z64f distance(zPoint3d64f p, zPoint3d64f viewer) const {
+    z64f distance(zPoint3d64f p, zPoint3d64f viewer) const { // infinite where there is none
         Patch patch;
-        return findPatch(p, patch) && isSeenFrom(viewer, patch) ? distance(p, patch) : beside;
+        return findPatch(p, patch) && isSeenFrom(viewer, patch) ? distance(p, patch) : HUGE_VAL;
     }
     z64f distance(zPoint3d64f p, const Patch& patch) const {
         return std::max(std::abs(p.z - patch.height) * facing(patch.normal), outside(p, patch)) *

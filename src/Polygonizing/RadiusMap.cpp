@@ -250,14 +250,10 @@ zResult setWeights(RvoSubPixEllipseLut* weights, z64f stepX, z64f stepY) {
 
 }
 
-zResult RadiusMap::fill(RvoJobQueue* queue) {
-    constexpr z64s leastWeight = 10;
+// The rows that the points need, and weights that reach as far as they lie apart.
+zResult RadiusMap::layRows(RvoJobQueue* queue, RvoSubPixEllipseLut* weights) {
     Extent extent;
-    bool hasIntensity = sensorCount > 0;
-    for (z32s s = 0; s < sensorCount; ++s) {
-        TRY(measure(queue, sensors[s], extent));
-        hasIntensity = hasIntensity && sensors[s].input.intensities;
-    }
+    for (z32s s = 0; s < sensorCount; ++s) TRY(measure(queue, sensors[s], extent));
     const z64f rows = closedRows > 0 ? z64f(closedRows)
                                      : std::floor(extent.highRow + 0.5) - std::floor(extent.lowRow + 0.5) + 1;
     if (extent.points == 0 || columnCount < 1 || !(rows * z64f(columnCount) <= mostCells))
@@ -274,34 +270,51 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
     if (z64f(extent.points) * step * stepAlong > mostCovered * rows * z64f(columnCount))
         return zFailure_NoInput;
     reach_ = std::clamp<z64s>(z64s(0.5 / std::max(step, 0.1)), 1, 4);
+    return setWeights(weights, std::max(meanOf(across.columns, across), meanOf(along.columns, along)),
+                      std::max(meanOf(across.rows, across), meanOf(along.rows, along)));
+}
+
+// Calls add(sample) for the points of a state in a part of a row. Those at the ends of a closed map come
+// again beyond its other end.
+template <class Add>
+void RadiusMap::addRow(const Sensor& sensor, PointState state, z64s row, z64s begin, z64s end,
+                       Add&& add) const {
+    const SensorPoints& input = sensor.input;
+    const z64s first = row * sensor.columns();
+    const z64s raw = (input.firstRow + row) * input.stride + input.firstColumn;
+    for (z64s column = begin; column < end; ++column) {
+        if (!(sensor.places[first + column].radius > 0) || sensor.states[first + column] != state) continue;
+        SampleSpreader::Sample sample = sampleAt(sensor, row, column);
+        if (!intensities.empty())
+            sample.intensity = std::max<z32s>(input.intensities[raw + pixelOf(sensor, row, column)], 2);
+        add(sample);
+        if (closedRows == 0) continue;
+        const z64f turn = z64f(closedRows), edge = 2 * z64f(margin());
+        if (sample.y < edge) sample.y += turn, add(sample), sample.y -= turn;
+        if (sample.y >= turn) sample.y -= turn, add(sample);
+    }
+}
+
+zResult RadiusMap::fill(RvoJobQueue* queue) {
+    constexpr z64s leastWeight = 10;
     Owned<RvoSubPixEllipseLut> weights;
     TRY(RvoSubPixEllipseLut_Construct(weights.out(), nullptr));
-    TRY(setWeights(weights, std::max(meanOf(across.columns, across), meanOf(along.columns, along)),
-                   std::max(meanOf(across.rows, across), meanOf(along.rows, along))));
+    TRY(layRows(queue, weights));
+    const z64s cells = rowCount * columnCount;
+    const bool hasIntensity = std::all_of(sensors, sensors + sensorCount,
+                                          [](const Sensor& sensor) { return sensor.input.intensities; });
+    TRY(radii.allocate(cells));
+    TRY(intensities.allocate(hasIntensity ? cells : 0));
+    TRY(isBeyondRim_.allocate(cells));
+
     SampleSpreader spreader;
-    const z64s spreadRows = rowCount + 2 * margin();
+    const z64s spreadRows = rowCount + 2 * margin(), skipped = margin() * columnCount;
     TRY(spreader.setUp(weights, columnCount, spreadRows,
                        {.hasIntensity = hasIntensity, .hasShares = true, .isRing = true}));
     spreader.setThreshold(leastWeight);
-
-    const auto samplesOf = [&](const Sensor& sensor, z8u state) {
-        return [this, &sensor, state, hasIntensity](z64s row, z64s begin, z64s end, auto&& add) {
-            const SensorPoints& input = sensor.input;
-            const z64s first = row * sensor.columns();
-            const z64s raw = (input.firstRow + row) * input.stride + input.firstColumn;
-            for (z64s column = begin; column < end; ++column) {
-                if (!(sensor.places[first + column].radius > 0) || sensor.states[first + column] != state)
-                    continue;
-                SampleSpreader::Sample sample = sampleAt(sensor, row, column);
-                if (hasIntensity)
-                    sample.intensity =
-                        std::max<z32s>(input.intensities[raw + pixelOf(sensor, row, column)], 2);
-                add(sample);
-                if (closedRows == 0) continue;
-                const z64f turn = z64f(closedRows), edge = 2 * z64f(margin());
-                if (sample.y < edge) sample.y += turn, add(sample), sample.y -= turn;
-                if (sample.y >= turn) sample.y -= turn, add(sample);
-            }
+    const auto samplesOf = [this](const Sensor& sensor, PointState state) {
+        return [this, &sensor, state](z64s row, z64s begin, z64s end, auto&& add) {
+            addRow(sensor, state, row, begin, end, add);
         };
     };
     for (z32s s = 0; s < sensorCount; ++s)
@@ -317,10 +330,6 @@ zResult RadiusMap::fill(RvoJobQueue* queue) {
             queue, sensors[s].input.rows, sensors[s].columns(), samplesOf(sensors[s], Contradicted),
             [](z32s, z32s) { return true; }, means.data()));
 
-    const z64s cells = rowCount * columnCount, skipped = margin() * columnCount;
-    TRY(radii.allocate(cells));
-    TRY(intensities.allocate(hasIntensity ? cells : 0));
-    TRY(isBeyondRim_.allocate(cells));
     return spreader.forEachMean(queue, [&](z64s cell, z32s radius, z32s intensity, bool isBeyondRim) {
         cell -= skipped;
         if (cell < 0 || cell >= cells) return;

@@ -144,6 +144,9 @@ private:
     zResult markStrays(RvoJobQueue* queue, Sensor& sensor);
     zResult markContradicted(RvoJobQueue* queue, Sensor& sensor, const z32s* means);
     zResult measure(RvoJobQueue* queue, const Sensor& sensor, Extent& extent) const;
+    zResult layRows(RvoJobQueue* queue, RvoSubPixEllipseLut* weights);
+    template <class Add>
+    void addRow(const Sensor& sensor, PointState state, z64s row, z64s begin, z64s end, Add&& add) const;
 
     // A closed map is filled with some rows of its other end on both sides.
     z64s margin() const { return closedRows > 0 ? 32 : 0; }

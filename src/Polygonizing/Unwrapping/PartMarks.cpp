@@ -73,19 +73,15 @@ zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
     return 1;
 }
 
-// Points on the rod lie at the distance r from a level line through (x0, y0, z0) in the direction a. Their
-// normals lead from that line to them, which tells where to start when one side of the rod is seen alone.
-zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod) {
-    constexpr z32s directions = 180, rounds = 20;
-    constexpr z64f leastLevel = 0.77; // of the squared normal: within 28 degrees of the level
-    constexpr z64f mostAlong = 0.2, rate = 3;
-    constexpr z64s fewest = 100;
-    rod = {};
-    struct SidePoint {
-        zPoint3d64f place, normal;
-    };
-    Buffer<SidePoint> points;
-    z64s counts[directions] = {};
+namespace {
+
+struct SidePoint {
+    zPoint3d64f place, normal; // outwards
+};
+
+// The points near a height whose normals are within 28 degrees of level.
+zResult findSides(const PartMap& part, z64f height, z64f reach, Buffer<SidePoint>& points) {
+    constexpr z64f steepest = 0.23; // of the squared normal
     for (z32s s = 0; s < part.map.sensorCount; ++s) {
         const RadiusMap::Sensor& sensor = part.map.sensors[s];
         const zPoint3d64f towardsSensor = axisZ(rigidInverse(part.axis) * sensor.pose);
@@ -99,49 +95,89 @@ zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod) {
                 const z64f angle = place.column * part.angleStep() * radiansPerDegree;
                 const z64f c = std::cos(angle), d = std::sin(angle);
                 zPoint3d64f normal = normalized({n.x * c - n.y * d, n.x * d + n.y * c, z64f(n.z)});
-                if (!(normal.z * normal.z < 1 - leastLevel)) continue;
+                if (!(normal.z * normal.z < steepest)) continue;
                 if (dot(normal, towardsSensor) < 0) normal = -1.0 * normal;
                 TRY(points.append({part.pointOf(place), normal}));
-                const z64f direction = std::atan2(-normal.x, normal.y) * degreesPerRadian;
-                ++counts[z64s(std::floor(direction + 360)) % directions];
             }
     }
+    return 1;
+}
+
+// A level rod: the direction of its middle line, how far that passes the axis, how high it lies, and the
+// radius.
+struct Rod {
+    z64f angle = 0, offset = 0, level = 0, radius = 0; // radians, mm
+
+    bool start(Buffer<SidePoint>& points);
+    bool improve(const Buffer<SidePoint>& points, z64f& limit, z64f finest);
+};
+
+constexpr z64s fewestOnRod = 100;
+
+// The direction that most normals are square to. Normals lead from the middle line to the points, which tells
+// it when one side of the rod is seen alone. Other points go.
+bool Rod::start(Buffer<SidePoint>& points) {
+    constexpr z32s directions = 180;
+    constexpr z64f mostAlong = 0.2; // of a normal
+    z64s counts[directions] = {};
+    for (const SidePoint& point : points) {
+        const z64f direction = std::atan2(-point.normal.x, point.normal.y) * degreesPerRadian;
+        ++counts[z64s(std::floor(direction + 360)) % directions];
+    }
     const z64s main = std::max_element(counts, counts + directions) - counts;
-    z64f angle = (z64f(main) + 0.5) * radiansPerDegree;
-    z64f c = std::cos(angle), d = std::sin(angle);
+    angle = (z64f(main) + 0.5) * radiansPerDegree;
+    const z64f c = std::cos(angle), d = std::sin(angle);
     z64s count = 0;
-    LinearFit<3> start;
+    LinearFit<3> fit;
     for (const SidePoint& point : points) {
         const zPoint3d64f &p = point.place, &n = point.normal;
         if (std::abs(n.x * c + n.y * d) > mostAlong) continue;
-        start.add({1, 0, n.y * c - n.x * d}, p.y * c - p.x * d);
-        start.add({0, 1, n.z}, p.z);
+        fit.add({1, 0, n.y * c - n.x * d}, p.y * c - p.x * d);
+        fit.add({0, 1, n.z}, p.z);
         points[count++] = point;
     }
+    points.shorten(count);
     z64f found[3];
-    if (count < fewest || !start.solve(found)) return 1;
-    z64f offset = found[0], level = found[1], radius = found[2], limit = reach;
-    for (z32s round = 0; round < rounds; ++round) {
-        LinearFit<4> fit;
-        c = std::cos(angle), d = std::sin(angle);
-        for (z64s i = 0; i < count; ++i) {
-            const zPoint3d64f& p = points[i].place;
-            const z64f across = p.y * c - p.x * d - offset, up = p.z - level,
-                       distance = std::hypot(across, up);
-            const z64f off = distance - radius;
-            if (!(distance > 0) || std::abs(off) > limit) continue;
-            const z64f along = p.x * c + p.y * d;
-            fit.add({across * along / distance, across / distance, up / distance, 1}, off);
-        }
-        z64f move[4];
-        if (z64s(fit.weight()) < fewest || !fit.solve(move, 1e-9)) return 1;
-        angle += move[0], offset += move[1], level += move[2], radius += move[3];
-        limit = std::max(rate * fit.rms(), part.spacing.z);
-        if (!(std::abs(level - height) < reach) || !(radius > 0)) return 1;
+    if (count < fewestOnRod || !fit.solve(found)) return false;
+    offset = found[0], level = found[1], radius = found[2];
+    return true;
+}
+
+// One step towards the cylinder through the points that lie within `limit` of it.
+bool Rod::improve(const Buffer<SidePoint>& points, z64f& limit, z64f finest) {
+    constexpr z64f rate = 3; // deviations
+    const z64f c = std::cos(angle), d = std::sin(angle);
+    LinearFit<4> fit;
+    for (const SidePoint& point : points) {
+        const zPoint3d64f& p = point.place;
+        const z64f across = p.y * c - p.x * d - offset, up = p.z - level, distance = std::hypot(across, up);
+        const z64f off = distance - radius;
+        if (!(distance > 0) || std::abs(off) > limit) continue;
+        const z64f along = p.x * c + p.y * d;
+        fit.add({across * along / distance, across / distance, up / distance, 1}, off);
     }
-    rod.height = level;
-    rod.angle = angle * degreesPerRadian;
-    rod.angle -= 180 * std::floor(rod.angle / 180);
-    rod.isFound = true;
+    z64f move[4];
+    if (z64s(fit.weight()) < fewestOnRod || !fit.solve(move, 1e-9)) return false;
+    angle += move[0], offset += move[1], level += move[2], radius += move[3];
+    limit = std::max(rate * fit.rms(), finest);
+    return radius > 0;
+}
+
+}
+
+zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& mark) {
+    constexpr z32s rounds = 20;
+    mark = {};
+    Buffer<SidePoint> points;
+    TRY(findSides(part, height, reach, points));
+    Rod rod;
+    if (!rod.start(points)) return 1;
+    z64f limit = reach;
+    for (z32s round = 0; round < rounds; ++round)
+        if (!rod.improve(points, limit, part.spacing.z) || !(std::abs(rod.level - height) < reach)) return 1;
+    mark.height = rod.level;
+    mark.angle = rod.angle * degreesPerRadian;
+    mark.angle -= 180 * std::floor(mark.angle / 180);
+    mark.isFound = true;
     return 1;
 }

@@ -11,4 +11,4 @@ struct PartMark {
 // The last height above `from` at which the part is seen all around, and the middle of the gap above it.
 zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge);
 // A round rod whose middle lies within `reach` of a height. Its angle is from 0 to 180.
-zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& rod);
+zResult findRod(const PartMap& part, z64f height, z64f reach, PartMark& mark);
