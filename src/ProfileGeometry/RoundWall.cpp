@@ -23,12 +23,11 @@ constexpr z64f nowhere = -1e30; // lower than all depths
 
 // Where a line of pixels crosses the wall, seen along the normal: mm.
 struct Crossing {
-    zPoint64f upper;  // the last point of the surface or the wall
-    zPoint64f next;   // the pixel beside it, as high
-    zPoint64f lower;  // the first pixel below it, as high
-    zPoint64f ground; // what that shows
-    z64s gap;         // pixels without data between both; -1 where nothing is seen below
-    bool isOnWall;    // the upper point, as it lies far below the one before it
+    zPoint64f upper; // the last point of the surface or the wall
+    zPoint64f next;  // the pixel beside it, as high
+    zPoint64f lower; // the first pixel below it, as high
+    z64s gap;        // pixels without data between both; -1 where nothing is seen below
+    bool isOnWall;   // the upper point, as it lies far below the one before it
 };
 
 // A circle, and how much longer than wide it is: r = radius + x cos 2a + y sin 2a.
@@ -98,7 +97,6 @@ public:
                  Buffer<zPoint64f>& points) {
         constexpr z64s fewest = 16;
         crossings_.clear();
-        expected_ = found_ = 0;
         const z64f around = 2 * std::numbers::pi * rim.radius / std::min(columnPitch_, rowPitch_);
         const z64s count = std::clamp<z64s>(toInt64(around), fewest, most);
         for (z64s i = 0; i < count; ++i) {
@@ -111,7 +109,6 @@ public:
 private:
     // Along the row where the rim is steep there, along the column where it is flat.
     zResult cross(const Rim& rim, z64f c, z64f s, z64f level, z64f inwards, z64f outwards) {
-        constexpr z64f toMiddle = 0.9; // of the radius
         const RoundWall& wall = line_.wall;
         const z64f radius = rim.at(c, s);
         const zPoint3d64f start =
@@ -121,21 +118,15 @@ private:
         const z64s way = ((alongRow ? c : s) > 0) == wall.isHole ? 1 : -1;
         line_.x0 = std::lround(start.x), line_.y0 = std::lround(start.y);
         line_.dx = alongRow ? way : 0, line_.dy = alongRow ? 0 : way;
-        const z64s in = toInt64(std::min(inwards, toMiddle * rim.radius) * pixels) + 1,
-                   out = toInt64(outwards * pixels) + 1;
+        const z64s in = toInt64(inwards * pixels) + 1, out = toInt64(outwards * pixels) + 1;
         z64s upper = 0, lower = 0;
         const z64s from = wall.isHole ? -in : -out, to = wall.isHole ? out : in;
         if (!line_.findSides(from, to, level, upper, lower)) return 1;
 
         const bool isOpen = lower < from;
         const z64f top = line_.heightAt(upper);
-        Crossing made = {line_.seeAt(upper, top), line_.seeAt(upper - 1, top), {}, {}, -1, false};
-        if (!isOpen) {
-            const z64f ground = line_.heightAt(lower);
-            made.lower = line_.seeAt(lower, top), made.ground = line_.seeAt(lower, ground);
-            made.gap = upper - lower - 1;
-            countWall(rim, made, upper, lower);
-        }
+        Crossing made = {line_.seeAt(upper, top), line_.seeAt(upper - 1, top), {}, -1, false};
+        if (!isOpen) made.lower = line_.seeAt(lower, top), made.gap = upper - lower - 1;
         for (const z64s t : {upper, lower})
             if (!made.isOnWall && (t == upper || !isOpen) && isOnWall(rim, t, isOpen))
                 made.upper = line_.seeAt(t, line_.heightAt(t)), made.isOnWall = true;
@@ -151,20 +142,6 @@ private:
                                   distance(rim, line_.seeAt(t + 1, before))) < alike * pixel();
     }
 
-    // How many pixels show the wall, and how many would if it stood at right angles to the surface.
-    void countWall(const Rim& rim, const Crossing& one, z64s upper, z64s lower) {
-        constexpr z64f least = 0.3, middle = 0.7; // pixels; of the wall's height
-        const z64f drop = line_.wall.surface * stepsUp_ - line_.heightAt(lower),
-                   width = distance(rim, one.ground) - distance(rim, one.lower),
-                   pixels = (line_.wall.isHole ? width : -width) / pixel();
-        if (pixels < least) return;
-        expected_ += middle * pixels;
-        for (z64s t = lower - toInt64(pixels) - 1; t <= upper + 2; ++t) {
-            const z64f depth = line_.wall.surface * stepsUp_ - line_.heightAt(t);
-            found_ += std::abs(depth - drop / 2) < middle / 2 * drop;
-        }
-    }
-
     static z64f distance(const Rim& rim, const zPoint64f& p) {
         return std::hypot(p.x - rim.centre.x, p.y - rim.centre.y);
     }
@@ -172,25 +149,14 @@ private:
     // Between both pixels, or where a shadow begins. Sensors that lose pixels at every rim lose them on both
     // sides.
     zResult place(Buffer<zPoint64f>& points) const {
-        constexpr z64f clear = 15;     // deviations of the heights
         constexpr z64s widestLost = 4; // pixels: what is wider is a shadow
-        const RoundWall& wall = line_.wall;
         Buffer<z64s> gaps;
         for (const Crossing& one : crossings_)
             if (one.gap >= 0) TRY(gaps.append(one.gap));
-        const z64s usual = medianOf(gaps);
-        const bool isWallSeen = 2 * found_ > expected_ &&
-                                clear * line_.levels.deviation < (wall.surface - wall.beyond) * stepsUp_;
-        const z64s widest = usual <= widestLost ? usual + 1 : 1;
+        const z64s usual = medianOf(gaps), widest = usual <= widestLost ? usual + 1 : 1;
         points.clear();
         for (const Crossing& one : crossings_) {
-            const bool isBetween = one.gap >= 0 && one.gap <= widest;
-            // All that the sensor looks through is free, from the surface down to the ground.
-            const auto away = [&](const zPoint64f& p) {
-                return std::hypot(p.x - one.upper.x, p.y - one.upper.y);
-            };
-            const bool isGroundNearer = isWallSeen && away(one.ground) < away(one.lower);
-            const zPoint64f& other = !isBetween ? one.next : isGroundNearer ? one.ground : one.lower;
+            const zPoint64f& other = one.gap >= 0 && one.gap <= widest ? one.lower : one.next;
             const z64f share = one.isOnWall ? 0 : 0.5;
             TRY(points.append(
                 {std::lerp(one.upper.x, other.x, share), std::lerp(one.upper.y, other.y, share)}));
@@ -202,7 +168,6 @@ private:
     z64f stepsUp_;                // for a mm
     z64f columnPitch_, rowPitch_; // mm
     Buffer<Crossing> crossings_;
-    z64f expected_ = 0, found_ = 0; // pixels on the wall
 };
 
 z64f meanDistance(const Buffer<zPoint64f>& points, const zPoint64f& centre) {
@@ -216,7 +181,7 @@ struct RimFit {
     const Buffer<zPoint64f>& points;
     const RoundWall& wall;
     const z64f pixel;
-    const z32s unknowns;
+    z32s unknowns;
     Rim rim;
     z64s near = 0; // points that lie within half a pixel of it
 
@@ -241,31 +206,54 @@ struct RimFit {
         return true;
     }
 
-    // Begins between the points, and goes on with those that lie near. Where nothing is seen beyond the wall,
-    // shadows move many to the surface's side, and nothing moves any to the free one: there it begins further
-    // on that side. What the points on it spread by tells how far the others may lie off.
+    // Shadows move points to the surface's side only, some of them by less than a pixel. Where nothing is
+    // seen beyond the wall, these may be many: so the rim begins as a plug that just fits in.
     bool run() {
         constexpr z32s rounds = 15;
-        constexpr z64f sharpest = 0.1; // pixels
-        // The points that lie on the free side at first. Pixels spread them evenly, up to 1.7 deviations.
-        const z64f free = wall.isOpen ? 0.2 : 0.5, deviations = wall.isOpen ? 2.1 : 2.3;
-        for (z32s round = 0; round < rounds; ++round)
-            if (!step([&](z64f off) {
-                    return (off > 0 ? free : 1 - free) / std::max(std::abs(off), sharpest * pixel);
-                }))
-                return false;
+        constexpr z64f between = 0.5, mostlyIn = 0.2, touching = 0.02; // of the points lie on the free side
+        const z32s all = unknowns;
+        if (wall.isOpen) {
+            if (!divide(mostlyIn, HUGE_VAL) || !divide(touching, pixel)) return false;
+            unknowns = 1;
+        } else if (!divide(between, HUGE_VAL)) {
+            return false;
+        }
         z64f limit = pixel;
         for (z32s round = 0; round < rounds; ++round) {
-            z64f squares = 0, count = 1;
-            if (!step([&](z64f off) {
-                    if (off > limit || off < (wall.isOpen ? -2 : -1) * limit) return 0;
-                    if (off < 0) squares += off * off, ++count;
-                    return 1;
-                }))
-                return false;
-            limit = std::max(deviations * std::sqrt(squares / count), pixel / 2);
+            if (round + 1 == rounds) unknowns = all;
+            if (!average(limit)) return false;
         }
         return rim.radius > 0 && std::hypot(rim.oval.x, rim.oval.y) < rim.radius / 3;
+    }
+
+private:
+    // Moves the rim until that share of the points lies on its free side. What lies farther off there is a
+    // stray.
+    bool divide(z64f free, z64f farthest) {
+        constexpr z32s rounds = 20;
+        constexpr z64f sharpest = 0.1; // pixels
+        for (z32s round = 0; round < rounds; ++round)
+            if (!step([&](z64f off) {
+                    return off < -farthest
+                               ? 0
+                               : (off > 0 ? free : 1 - free) / std::max(std::abs(off), sharpest * pixel);
+                }))
+                return false;
+        return true;
+    }
+    // Moves it to the mean of the points near it. What those on the free side spread by tells how far the
+    // others may lie off: pixels spread them evenly, up to 1.7 deviations.
+    bool average(z64f& limit) {
+        const z64f deviations = wall.isOpen ? 2.1 : 2.3;
+        z64f squares = 0, count = 1;
+        if (!step([&](z64f off) {
+                if (off > limit || off < (wall.isOpen ? -2 : -1) * limit) return 0;
+                if (off < 0) squares += off * off, ++count;
+                return 1;
+            }))
+            return false;
+        limit = std::max(deviations * std::sqrt(squares / count), pixel / 2);
+        return true;
     }
 };
 
