@@ -9,11 +9,10 @@ namespace {
 
 // Whether the surface slants against the main plane there. Those of levels don't, but for noise.
 bool isSlanting(const CircleRun& run, z64s y, z64s x) {
-    constexpr z64f steepest = 0.25, deviations = 4, stairs = 1.5;
+    constexpr z64f steepest = 0.25;
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.maps.mask();
     const zPoint3d64f& scale = run.maps.scale;
-    const z64f noise = std::max(deviations * run.levels.deviation, stairs * run.levels.stair);
     const auto isValid = [&](z64s v, z64s u) {
         return v >= 0 && u >= 0 && v < heights.rows && u < heights.columns && mask.at(v, u) > 0;
     };
@@ -23,16 +22,15 @@ bool isSlanting(const CircleRun& run, z64s y, z64s x) {
             const z64s v = y + steps * dy, u = x + steps * dx;
             return z64f(run.levels.row(v).levelled(z32s(u), heights.at(v, u)));
         };
-        const z64f least = std::max(steepest * pitch / scale.z, noise / 2);
-        z64s sides = 0;
+        const z64f least = steepest * pitch / scale.z;
         z64f sum = 0;
         for (const z64s side : {-1, 1}) {
             if (!isValid(y + side * dy, x + side * dx)) continue;
             const z64f rise = z64f(side) * (heightAt(side) - heightAt(0));
             if (std::abs(rise) < least) return false;
-            ++sides, sum += rise;
+            sum += rise;
         }
-        return std::abs(sum) >= std::max(z64f(sides) * least, noise) && sides > 0;
+        return std::abs(sum) >= least;
     };
     return rises(0, 1, scale.x) || rises(1, 0, scale.y);
 }

@@ -67,13 +67,12 @@ public:
         ellipse.major = z64f(box.width()) / 2;
         ellipse.minor = z64f(box.height()) * pitch_ / 2;
         isRound = false;
-        constexpr z64f widest = 200; // pixels to either side that the outline is looked for
-        z64s window = 3 + toInt64(std::min(0.15 * std::max(ellipse.major, ellipse.minor), widest));
+        z64s window = 3 + toInt64(0.15 * std::max(ellipse.major, ellipse.minor));
         constexpr z32s passes = 6;
         for (z32s pass = 0; pass < passes; ++pass) {
             TRY(collect(ellipse, window));
             if (!solve(ellipse)) return 1;
-            window = 3 + toInt64(std::min({3 * deviation_, 0.1 * ellipse.minor, widest}));
+            window = 3 + toInt64(std::min(3 * deviation_, 0.1 * ellipse.minor));
         }
         isRound = isClosed(ellipse) && !hasCorners(ellipse) && !isSlot(ellipse);
         return 1;
@@ -156,11 +155,11 @@ private:
     // How much of the wall the sensor may see there, in columns times the length of `outwards`: on one side
     // when the surface slants.
     z64f wallAt(const zPoint64f& outwards) const {
-        constexpr z64f margin = 0.1, level = 0.003;
+        constexpr z64f margin = 0.1;
         const z64f slope = std::hypot(slope_.x, slope_.y),
                    most = margin * slope * std::hypot(outwards.x, outwards.y),
                    along = (slope_.x * outwards.x + slope_.y * outwards.y) * (isSolidInside_ ? 1 : -1);
-        return slope > level && along > -most ? std::max(along, most) * wallDepth_ : 0;
+        return along > -most ? std::max(along, most) * wallDepth_ : 0;
     }
 
     z64f residual(const Ellipse& e, const OutlinePoint& p) const { // from the old centre
@@ -218,8 +217,6 @@ private:
             ellipse = made;
             deviation_ = std::sqrt(squares / z64f(count));
             limit = std::max(2.5 * deviation_, 0.5);
-            if (walk_.isOpen()) // then missing pixels move edges to the solid side only: a long tail there
-                limit = std::max(limit, 4 * std::sqrt(walk_.gapVariance()));
         }
         for (OutlinePoint& p : points_) p.x += centreX, p.y += centreY;
         ellipse.centreX += centreX;
@@ -234,6 +231,7 @@ private:
         zPoint64f height;
         z64f noise;
     };
+    static constexpr z64f deviations = 4; // by which waves are no noise
     Waves wavesOff(const Ellipse& e, z32s number) const {
         z64f cosines = 0, sines = 0, count = 0;
         for (const OutlinePoint& p : points_) {
@@ -248,7 +246,7 @@ private:
     // waves as they have sides, one of 6 % of the radius for a hexagon.
     bool hasCorners(const Ellipse& e) const {
         constexpr z32s fewest = 3, most = 8;
-        constexpr z64f least = 0.03, deviations = 4;
+        constexpr z64f least = 0.03;
         for (z32s number = fewest; number <= most; ++number) {
             const Waves waves = wavesOff(e, number);
             if (std::hypot(waves.height.x, waves.height.y) >
@@ -262,7 +260,7 @@ private:
     // to a tenth of a pixel of that, but no longer axis.
     bool isSlot(const Ellipse& e) const {
         constexpr z64f longer = 0.5; // pixels
-        constexpr z64f least = 0.07, deviations = 4, mostAskew = 0.25;
+        constexpr z64f least = 0.07, mostAskew = 0.25;
         const Waves waves = wavesOff(e, 4);
         const z64f inside = -waves.height.x;
         return !trustsGaps_ && e.major - e.minor > longer &&
@@ -381,7 +379,6 @@ private:
                 classes_.at(y, x) = isRing ? labels.at(y, x) == level : labels.at(y, x) >= level;
             search_.sampleRow(search_.scene, y, level, samples_.row(y));
         }));
-        raisedMap_.reset();
         bridgeLostLines(classes_, samples_);
         TRY(findAreas(queue_, classes_, numbers_, areas_));
         for (const ConnectedArea& area : areas_) {
@@ -407,55 +404,14 @@ private:
                z64f(area.pixels) > leastFilled * z64f(area.box.width() * area.box.height());
     }
 
-    // Whether what a ring borders on there is higher than the ring, as around a groove.
-    bool isSunk(const ConnectedArea& area, bool isSolid, z16s level) const {
-        constexpr z64s farthest = 30; // pixels
-        const Map<z16s>& labels = search_.labels;
-        const Map<z32s> numbers = mapOf<z32s>(numbers_);
-        const z32s own = numbers.data[area.first];
-        z64s votes = 0;
-        const auto vote = [&](z16s label) { votes += (label > level) - (label > 0 && label < level); };
-        for (z64s y = area.box.y0; y < area.box.y1; ++y) {
-            const z32s *const row = numbers.row(y), *const end = row + area.box.x1;
-            z64s x0 = std::find(row + area.box.x0, end, own) - row, x1 = area.box.x1;
-            while (x1 > x0 && row[x1 - 1] != own) --x1;
-            if (!isSolid)
-                for (z64s x = x0; x < x1; ++x) vote(row[x] == own ? labels.at(y, x) : z16s(0));
-            if (!isSolid || x0 == x1) continue;
-            const z64s first = std::max<z64s>(x0 - farthest, 0),
-                       last = std::min(x1 + farthest, labels.columns);
-            while (x0 > first && labels.at(y, x0 - 1) <= 0) --x0;
-            while (x1 < last && labels.at(y, x1) <= 0) ++x1;
-            if (x0 > first) vote(labels.at(y, x0 - 1));
-            if (x1 < last) vote(labels.at(y, x1));
-        }
-        return votes > 0;
-    }
-
-    // Shadows lie on the lower side of an edge: the higher one is solid.
-    zResult takeRaised() {
-        if (raisedMap_) return 1;
-        TRY(makeMap<z8s>(raisedMap_, samples_.rows, samples_.columns));
-        const Map<z8s> raised = mapOf<z8s>(raisedMap_);
-        return runInBands(queue_, raised.rows, [&](z64s y) {
-            std::transform(samples_.row(y), samples_.row(y) + samples_.columns, raised.row(y),
-                           [](z8s sample) {
-                               return z8s(sample == -1 ? 1 : sample == 0 ? 0 : -1);
-                           });
-        });
-    }
-
     // Where part of the outline lies at gaps, the rest tells it, unless that is too little, or so rough that
     // the ends of the data fit nearly as well.
-    zResult measure(const ConnectedArea& area, bool isInside, z16s level, FittedConic* outline,
+    zResult measure(const ConnectedArea& area, bool isSolid, z16s level, FittedConic* outline,
                     bool& isFound) {
         constexpr z64f nearly = 2.5;
-        const bool isRaised = search_.kind == RoundKind::Ring && isSunk(area, isInside, level);
-        if (isRaised) TRY(takeRaised());
-        const Map<z8s> samples = isRaised ? mapOf<z8s>(raisedMap_) : samples_;
-        const bool isSolid = isInside != isRaised;
         Ellipse ellipse, all;
-        Outline sure(samples, search_, level, isSolid, false), whole(samples, search_, level, isSolid, true);
+        Outline sure(samples_, search_, level, isSolid, false),
+            whole(samples_, search_, level, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
         if (sure.isHidden()) {
             bool isWholeRound = false;
@@ -485,7 +441,6 @@ private:
     const RoundSearch& search_;
     Buffer<RoundArea>& found_;
     Owned<zArray2> classMap_, sampleMap_, numbers_;
-    Owned<zArray2> raisedMap_; // the samples of what is higher than a ring; made when it is needed
     Map<z16s> classes_;
     Map<z8s> samples_;
     Buffer<ConnectedArea> areas_;
