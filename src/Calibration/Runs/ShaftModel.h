@@ -6,6 +6,7 @@
 #include "Utilities/PoseFit.h"
 
 struct RvoElementItem;
+struct RvoElementItemParams;
 
 struct ShaftElement {
     zPoint3d64f centre = {}, axis = {0, 1, 0};
@@ -35,7 +36,11 @@ struct ShaftModel {
     }
 
 private:
+    static constexpr z32s mostTeeth = 1000;
+
     zResult add(const ShaftElement& element);
+    zResult addRound(const RvoElementItemParams& item, z64f length, zPoint3d64f axis);
+    zResult readTeeth(const RvoElementItem& gear);
 };
 
 namespace shaftError {
