@@ -26,7 +26,7 @@ void arrange(MadeJob& job, SimulatedScan& scan) {
 }
 void check(MadeJob& job) {
     EXPECT_LT(distanceOf(mainOf(job), CylinderRig().main), 0.01) << job.message();
-    job.expect("Uncertainty", 0.007, 0.002); // by the usual play of the axes
+    job.expect("Uncertainty", 0.002, 0.0005);
     job.expect("Radius", radius, 0);
     job.expect("Center X", CylinderRig().body.X, 0.005);
     job.expect("Center Y", CylinderRig().body.Y, 0.005);

@@ -98,6 +98,8 @@ void alignBesideAxes(GoodPart& part) {
     CylinderRig rig;
     rig.body = {about(3), about(3), 0, part.between(0, 1.5), about(180)};
     rig.main = {about(10), about(2), 0, about(3), 90 + about(5), about(4)};
+    rig.errorFrame = 1 + part.oneOf(4), rig.xError = about(0.005);
+    part.scan.spoil = wobbling(0.002, part.number);
     job.start();
     feed(job, part.scan, rig);
     RvoElement_Apply(job);

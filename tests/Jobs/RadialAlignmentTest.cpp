@@ -535,8 +535,8 @@ TEST(RadialAlignment, SaysWhereACylinderHasToStand) {
     rig.scan.part = RvoGeomCommon_GetZYX_Trans({0.5, 0.3, 0, 0.2, 0.1, 0});
     feed(job, rig.scan);
     RvoElement_Apply(job);
-    EXPECT_FALSE(isMeasured(job)) << rig.errorOf(job);
-    EXPECT_NE(job.message().find("place the cylinder 7 mm beside the axis"), std::string::npos)
+    EXPECT_TRUE(isMeasured(job)) << job.message();
+    EXPECT_NE(job.message().find("beside the axis is as set: place the cylinder 7 mm"), std::string::npos)
         << job.message();
 }
 

@@ -27,8 +27,8 @@ namespace {
 
 constexpr z32s barWithJoinedBalls = 23; // RvoCalibrationBodyType_CubeSpheres once sensors have disagreed
 constexpr char noLink[] =               // the sensor's number
-    "Sensor %d sees too little of the boards to be placed beside the others: its direction and height are as "
-    "set";
+    "Sensor %d sees no board well that another sensor sees, so its direction and height are as set: let it "
+    "see both boards";
 constexpr char noHeights[] =
     "A bar doesn't tell the heights of several sensors, and their directions rest on those that are set: use "
     "balls";
@@ -40,8 +40,6 @@ constexpr char asSetBeside[] = // the sensor's number, and mm
 constexpr char acrossAxis[] =
     "Error: Alignment could not complete: the line through the balls passes close to the table's axis. Place "
     "it 5 mm beside";
-constexpr char tooNear[] = // mm
-    "Error: Alignment could not complete due to high uncertainty: place the cylinder %.0f mm beside the axis";
 
 class RadialAlignment {
 public:
@@ -85,12 +83,11 @@ private:
     zResult reject() const {
         const bool areAcross =
             balls_.distance > 0 && count_ > 1 && standAcrossAxis(sensors_[reference_].body);
+        const AlignedSensor* const bad =
+            std::find_if(sensors_, sensors_ + count_, [](const AlignedSensor& s) { return !s.isGood; });
         zText256 error;
-        TRY(zStrPrintf(error, sizeof error,
-                       standsTooWell_ ? tooNear
-                       : areAcross    ? acrossAxis
-                                      : calibrationError::uncertain,
-                       wellBeside()));
+        TRY(zStrPrintf(error, sizeof error, areAcross ? acrossAxis : calibrationError::misfit,
+                       bad->scan.sensor + 1));
         TRY(console_.refuse(error));
         return RvoElementItem_SetProcessStatus(item_, 1);
     }
@@ -193,7 +190,7 @@ private:
         const zResult found = find(sensor);
         if (found == 0) return refuse(RvoMessageKind_Error, sensor.body.missing, sensor.scan.sensor);
         TRY(found);
-        const zResult result = type_ == RvoCalibrationBodyType_Cylinder ? fitCylinder(sensor) : fit(sensor);
+        const zResult result = fit(sensor);
         if (result == 0) return refuse(RvoMessageKind_Error, calibrationError::badStart);
         TRY(result);
         protocol_.printSummary(sensor);
@@ -206,35 +203,6 @@ private:
             return RvoGeomCommon_SetAffineMatrix({.Z = configured.Z, .B = 90});
         const RvoTransform3D start = RvoGeomCommon_SetAffineMatrix(configured);
         return aboutZ(-directionOf(start)) * start * aboutZ(sensor.isUpsideDown() ? std::numbers::pi : 0);
-    }
-
-    // A cylinder shows how much a sensor is twisted, but hardly which way: only by how far it turns beside
-    // the axis. When it doesn't, the configuration has to tell.
-    zResult fitCylinder(AlignedSensor& sensor) {
-        constexpr z64f leastTwist = 0.5, tried = 2, sameTwist = 0.5; // degrees
-        constexpr z64f clearlyWorse = 1.05, sure = 0.05;             // mm, the latter
-        const auto twistOf = [](const AlignedSensor& s) {
-            return RvoGeomCommon_SetAffineCoordinate(s.body.sensor).C;
-        };
-        if (std::abs(twistOf(sensor)) >= leastTwist) return fit(sensor);
-        AlignedSensor other = sensor, asConfigured = sensor;
-        for (AlignedSensor* way : {&sensor, &other}) {
-            RvoCoordinate start = RvoGeomCommon_SetAffineCoordinate(way->body.sensor);
-            start.C = way == &sensor ? tried : -tried;
-            way->body.sensor = RvoGeomCommon_SetAffineMatrix(start);
-            const zResult result = fit(*way);
-            if (result != 0) TRY(result);
-            if (result == 0) way->deviation = 1e300;
-        }
-        const bool isSame = std::abs(twistOf(sensor) - twistOf(other)) < sameTwist;
-        if (other.deviation < sensor.deviation) std::swap(sensor, other);
-        if (sensor.deviation == 1e300) return 0;
-        sensor.isGood &= isSame || other.deviation > clearlyWorse * sensor.deviation;
-        if (sensor.isGood && sensor.uncertainty < sure) return 1;
-        const zResult result = fit(asConfigured, true);
-        if (result != 0) TRY(result);
-        if (result == 1 && asConfigured.isGood) sensor = asConfigured;
-        return 1;
     }
 
     zResult find(AlignedSensor& sensor) {
@@ -262,9 +230,8 @@ private:
     }
 
     // 0 when the scan doesn't tell where the sensor stands.
-    zResult fit(AlignedSensor& sensor, bool holdsTwist = false) {
+    zResult fit(AlignedSensor& sensor) {
         TurningFit fit(sensor.scan, tool_.step, queue_);
-        fit.holdsTwist = holdsTwist;
         fit.isCylinder = type_ == RvoCalibrationBodyType_Cylinder;
         protocol_.beginTable(sensor);
         TRY(fit.run(sensor.body, [&] {
@@ -272,37 +239,23 @@ private:
             return zResult(1);
         }));
         sensor.deviation = fit.quality.deviation;
-        sensor.uncertainty = fit.quality.place;
+        sensor.uncertainty = fit.quality.uncertainty;
         sensor.isAsSet = fit.quality.isAsSet;
         sensor.isGood = isGood(sensor, fit.quality);
-        standsTooWell_ = fit.isCylinder && !sensor.isGood && isNearAxis(sensor.body.parts[0].place);
         turnToX(sensor);
         return 1;
     }
 
-    bool isNearAxis(const RvoTransform3D& cylinder) const {
-        return std::hypot(cylinder.tx, cylinder.ty) < 0.8 * wellBeside();
-    }
     bool isGood(const AlignedSensor& sensor, const TurningFit::Quality& quality) const {
-        constexpr z64f leastOnBar = 1 / 3., leastFitting = 0.9, mostPitches = 5, farOff = 1;
-        // mm. Noise has no part in the first two, so even a little tells that the body slips or has another
-        // size. The corners of boards are seen less well.
+        // A body that slips, or has another size, in mm. The corners of boards are seen less well.
         constexpr struct {
-            z64f drift, growth, uncertainty;
-        } ofBoards = {0.025, 0.04, 0.025}, ofOthers = {0.01, 0.02, 0.015};
-        const auto& most = sensor.body.corners.empty() ? ofOthers : ofBoards;
-        const z64s fewestPoints = sensor.body.corners.empty() ? 50 : 12;
-        const z64f limit = std::max(tolerance_, mostPitches * std::abs(sensor.scan.scale.x));
-        const bool fillsView =
-            type_ == RvoCalibrationBodyType_SquareBar || type_ == RvoCalibrationBodyType_Cylinder;
-        for (z32s i = 0; i < sensor.body.surfaceCount; ++i)
-            if (quality.counts[i] < fewestPoints || !(quality.deviations[i] < limit)) return false;
-        const bool isPlaced = type_ == RvoCalibrationBodyType_Cylinder
-                                  ? quality.place < farOff
-                                  : quality.uncertainty < std::min(tolerance_, most.uncertainty);
-        return quality.deviation < limit && quality.fitting > leastFitting && isPlaced &&
-               std::abs(quality.growth) < std::min(tolerance_, most.growth) && quality.drift < most.drift &&
-               (!fillsView || quality.share > leastOnBar);
+            z64f drift, growth;
+            z64s fewestPoints;
+        } ofBoards = {0.02, 0.1, 12}, ofOthers = {0.01, 0.02, 50};
+        const auto& limits = sensor.body.corners.empty() ? ofOthers : ofBoards;
+        return quality.fewest >= limits.fewestPoints &&
+               quality.deviation < std::max(tolerance_, std::abs(sensor.scan.scale.x)) &&
+               std::abs(quality.growth) < limits.growth && quality.drift < limits.drift;
     }
 
     // A sensor by itself may stand anywhere about the axis. It keeps its Y; A follows. When its heights
@@ -428,7 +381,6 @@ private:
     TurningBoards boards_[CalibrationTool::mostSensors];
     z32s count_ = 0;
     z64s reference_ = 0;
-    bool standsTooWell_ = false; // the cylinder: its turn doesn't tell how the last sensor stands
 };
 
 }

@@ -22,12 +22,9 @@ struct SeenBall {
 z32s findBalls(const SensorScan& scan, const Buffer<RoundSurface>& surfaces, z64f radius,
                SeenBall (&balls)[2]) {
     constexpr z64f samePlace = 5; // degrees: a ball that the scan begins and ends with comes twice
-    constexpr z32s mostBroken = 4;
-    z32s count = 0, most = 0; // rows
+    z32s count = 0;
     for (const RoundSurface& surface : surfaces) {
-        const bool isBeyond = !(surface.bendZ < 0);
-        if (isBeyond || surface.arcs * mostBroken < most || !surface.isBall(radius, 0)) continue;
-        most = std::max(most, surface.arcs);
+        if (!surface.isBall(radius, 0)) continue;
         const z64f angle = scan.offset.y + surface.top * scan.scale.y;
         const SeenBall seen = {angle, surface.x, surface.z, {surface.bendX, surface.bendZ}};
         if (std::any_of(balls, balls + count, [=](const SeenBall& ball) {
@@ -45,7 +42,6 @@ z32s findBalls(const SensorScan& scan, const Buffer<RoundSurface>& surfaces, z64
 
 // Places the sensor, and the balls' common part with its z axis from the second ball to the first.
 zResult placeBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQueue* queue, TurningBody& body) {
-    constexpr z64f leastArc = 1; // degrees
     body.missing = noBalls;
     if (!(size.ballRadius > 0 && size.distance > 0)) return 0;
     Buffer<RowArc> arcs;
@@ -58,7 +54,6 @@ zResult placeBalls(const SensorScan& scan, const BallsOnBar& size, RvoJobQueue* 
     if (arc > 0)
         std::swap(balls[0], balls[1]); // all sensors number them alike: the table turns the other way
     arc = std::abs(arc);
-    if (arc < leastArc) return 0;
 
     const zPoint64f inwards = {balls[0].inwards.x + balls[1].inwards.x,
                                balls[0].inwards.y + balls[1].inwards.y};

@@ -62,12 +62,11 @@ bool findWaves(const Buffer<RowPoint>& points, z64f meanRadius, Start& start) {
 }
 
 z64f missOf(const Buffer<RowPoint>& points, const Outline& bar, const Start& start) {
-    constexpr z64f most = 4; // mm
     const z64f c = std::cos(start.turn), s = std::sin(start.turn);
     z64f sum = 0;
     for (const auto& [distance, cosine, sine] : points) {
         const z64f r = start.sensorX + distance, x = r * cosine - start.barX, y = -r * sine - start.barY;
-        sum += std::min(bar.distance(c * x + s * y, c * y - s * x), most);
+        sum += bar.distance(c * x + s * y, c * y - s * x);
     }
     return sum / z64f(points.size());
 }

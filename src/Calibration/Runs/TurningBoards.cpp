@@ -216,7 +216,6 @@ struct TurnedRows {
 zResult readBoard(const SensorScan& scan, const Map<z8u>& greys, const Map<z16s>& mask, zPoint3d64f normal,
                   z64f squareWidth, z64f reach, z32s board, RvoJobQueue* queue, TurningBoards& boards) {
     constexpr z32s fewestLines = 3;
-    constexpr z64f leastMark = 0.0841; // squares: smaller ones are specks
     const z64f aspect = std::abs(scan.scale.y) * radiansPerDegree * reach / std::abs(scan.scale.x);
     CheckerGrid grid;
     const TurnedRows rows(scan, normal);
@@ -233,7 +232,7 @@ zResult readBoard(const SensorScan& scan, const Map<z8u>& greys, const Map<z16s>
     if (grid.columns < fewestLines || grid.rows < fewestLines) return 0;
     CentreMark mark;
     TRY(findCentreMark(queue, image, grid, mark));
-    boards.hasMark[board] = mark.isFound && mark.radius > leastMark;
+    boards.hasMark[board] = mark.isFound;
     const zPoint64f origin =
         boards.hasMark[board] ? zPoint64f{mark.column + 0.5, mark.row + 0.5} : zPoint64f{0, 0};
     for (z32s row = 0; row < grid.rows; ++row)
@@ -342,7 +341,6 @@ zResult findBoards(const SensorScan& scan, const Map<z8u>& greys, z64f squareWid
         if (found == 0 || boards.corners.empty()) return 0;
         TRY(placeSensor(search.sensor, boards.corners, found, body));
     }
-    if (isOneBoard()) return 0;
     body.partCount = found;
     for (z32s board = 0; board < found; ++board) body.add(surfaceOf(boards.corners, board));
     body.corners = {boards.corners.data(), z64u(boards.corners.size())};

@@ -54,10 +54,12 @@ zResult TurningFit::start(const TurningBody& body) {
     const RvoCoordinate sensor = RvoGeomCommon_SetAffineCoordinate(body.sensor);
     sensor_ = fit_.add(sensor);
     for (const z32s held : {2, 3}) fit_.hold({sensor_.first + held, 1}); // Z and A
-    if (isCylinder) fit_.hold({sensor_.first + 1, 1});
-    if (holdsTwist) fit_.hold({sensor_.first + 5, 1});
     faults_ = fit_.add({0, 0}); // growth of the body, mm, and bend of the profiles, mm at 10 mm from x = 0
     fit_.hold(faults_);
+    if (isCylinder) { // a twist bends the profiles, too
+        fit_.hold({sensor_.first + 1, 1}), fit_.hold({sensor_.first + 5, 1});
+        fit_.isHeld[faults_.first + 1] = false;
+    }
     partCount_ = body.partCount;
     for (z32s i = 0; i < partCount_; ++i) {
         starts_[i] = body.parts[i].place;
@@ -77,12 +79,11 @@ zResult TurningFit::gather(const TurningBody& body, z64f reach, bool isRough) {
         z64s begin, end;
     };
     if (!body.corners.empty()) return gatherCorners(body);
-    z64s step = isFine_ ? finestStep() : step_;
+    z64s step = step_;
     if (isRough) step *= std::max<z64s>(z64s(std::sqrt(z64f(scan_.labels.count()) / roughly) / step_), 1);
     Buffer<Range> ranges;
     points_.clear();
     angles_.clear();
-    seen_ = 0;
     for (z64s row = 0; row < scan_.labels.rows; row += step) {
         const z64f angle = scan_.offset.y + z64f(row) * scan_.scale.y;
         RvoTransform3D toParts[TurningBody::mostParts];
@@ -90,7 +91,6 @@ zResult TurningFit::gather(const TurningBody& body, z64f reach, bool isRough) {
         row_.clear();
         for (z64s column = row / step * 3 % step; column < scan_.labels.columns; column += step) {
             if (scan_.labels.at(row, column) <= 0) continue;
-            ++seen_;
             zPoint3d64f place = scan_.pointAt(row, column);
             place.y = 0;
             const z32s surface = body.surfaceAt(toParts, place, reach);
@@ -119,7 +119,6 @@ zResult TurningFit::gather(const TurningBody& body, z64f reach, bool isRough) {
 zResult TurningFit::gatherCorners(const TurningBody& body) {
     points_.clear();
     angles_.clear();
-    seen_ = z64s(body.corners.size());
     for (const TurningCorner& corner : body.corners) {
         TRY(angles_.append(corner.angle));
         TRY(points_.append({toFloat(corner.seen), corner.board, corner.place}));
@@ -169,86 +168,38 @@ void TurningFit::takePlaces(TurningBody& body) const {
     for (z32s i = 0; i < partCount_; ++i) body.parts[i].place = partNow(i);
 }
 
-// More pixels than that tell no more.
-z64s TurningFit::finestStep() const {
-    constexpr z64f enough = 3e5;
-    return z64s(std::ceil(std::sqrt(z64f(scan_.labels.count()) / enough)));
-}
-
-// What the scan tells badly is only taken when it shows that the configured Y or twist is wrong.
-zResult TurningFit::refineCylinder(TurningBody& body) {
-    constexpr z64f surest = 0.03, surestTwist = 0.15; // mm, degrees
-    constexpr z64f sureEnough = 0.01, hopeless = 0.1; // mm, before all pixels count
-    constexpr z64f surelyWrong = 4;                   // uncertainties
-    const z32s y = sensor_.first + 1, twist = sensor_.first + 5, bend = faults_.first + 1;
-    bool isSettled = false;
-    const auto fit = [&]() -> zResult {
-        const zResult result = runFit(body, [] { return zResult(1); });
-        isSettled = result == 1; // else nothing is known of the uncertainties
-        return result == 0 ? 1 : result;
-    };
-    z64f held[PoseFit::mostUnknowns];
-    std::copy_n(fit_.values, fit_.count, held);
-    fit_.isHeld[y] = fit_.isHeld[bend] = false;
-    TRY(fit());
-    const z64f uncertain = std::max(fit_.uncertainty[y], halfField() * fit_.uncertainty[twist]);
-    if (isSettled && uncertain > sureEnough && uncertain < hopeless && finestStep() < step_) {
-        isFine_ = true;
-        takePlaces(body);
-        TRY(gather(body, closest, false));
-        TRY(fit());
-    }
-    if (isSettled && fit_.uncertainty[y] < surest && fit_.uncertainty[twist] < surestTwist) return 1;
-    for (const z32s unknown : {y, twist})
-        if (isSettled &&
-            std::abs(held[unknown] - fit_.values[unknown]) > surelyWrong * fit_.uncertainty[unknown])
-            return 1;
+// Y and the twist stay as they are set where the scan tells them worse than hands do.
+zResult TurningFit::findPlaceBeside(const TurningBody& body) {
+    constexpr z64f farOff = 1; // mm
+    const Unknowns beside[] = {{sensor_.first + 1, 1}, {sensor_.first + 5, 1}};
+    const auto fit = [&] { return runFit(body, [] { return zResult(1); }); };
+    z64f asSet[PoseFit::mostUnknowns];
+    std::copy_n(fit_.values, fit_.count, asSet);
+    for (const Unknowns unknown : beside) fit_.isHeld[unknown.first] = false;
+    const zResult result = fit();
+    if (result != 0) TRY(result);
+    findDrift(body);
+    if (result == 1 && uncertainty() < farOff) return 1;
     quality.isAsSet = true;
-    std::copy_n(held, fit_.count, fit_.values);
-    fit_.isHeld[y] = fit_.isHeld[bend] = true;
+    std::copy_n(asSet, fit_.count, fit_.values);
+    for (const Unknowns unknown : beside) fit_.hold(unknown);
     return fit();
 }
 
-// Whether the points would fit better if the sensor stood otherwise.
-zResult TurningFit::checkHeld(const TurningBody& body) {
-    constexpr z64f mostGain = 0.005; // of the squares
-    const z32s y = sensor_.first + 1, twist = sensor_.first + 5, bend = faults_.first + 1;
-    const z32s outlierRounds = std::exchange(fit_.outlierRounds, 0);
-    z64f held[PoseFit::mostUnknowns];
-    std::copy_n(fit_.values, fit_.count, held);
-    const auto fit = [&](z64f& deviation) -> zResult {
-        const zResult result = runFit(body, [] { return zResult(1); });
-        deviation = fit_.deviation;
-        return result == 0 ? 1 : result;
-    };
-    z64f asHeld, free;
-    fit_.isHeld[bend] = false;
-    TRY(fit(asHeld));
-    fit_.isHeld[y] = fit_.isHeld[twist] = false;
-    TRY(fit(free));
-    // Beside its middle a cylinder leans away, and the same noise lies less far off it.
-    const z64f lean = std::clamp(fit_.values[y] / body.surfaces[0].face.radius, -0.7, 0.7);
-    if (asHeld * asHeld * (1 - lean * lean) > (1 + mostGain) * free * free) contradiction_ = HUGE_VAL;
-    std::copy_n(held, fit_.count, fit_.values);
-    fit_.isHeld[y] = fit_.isHeld[twist] = fit_.isHeld[bend] = true;
-    fit_.outlierRounds = outlierRounds;
-    return fit(free);
+zResult TurningFit::check(const TurningBody& body) {
+    z64s counts[TurningBody::mostSurfaces] = {};
+    for (const BodyPoint& point : points_)
+        if (point.surface >= 0) ++counts[point.surface];
+    quality.fewest = *std::min_element(counts, counts + body.surfaceCount);
+    quality.deviation = fit_.deviation;
+    findDrift(body);
+    quality.uncertainty = uncertainty();
+    return findGrowth(body);
 }
 
-// A body of another size may fit well, with the sensor in a wrong place. So its size is found, too, where the
-// scan shows it.
-zResult TurningFit::check(const TurningBody& body) {
-    constexpr z64f besideBody = 2;
-    constexpr z64f chance = 3;            // standard deviations
-    constexpr z64f leastExplained = 0.75; // wobbles reach 0.7, other sizes 0.78 and more
-    const z64f alike = isFine_ ? 2 : 1;   // neighbouring pixels err alike, so all of them tell less
-    quality = {.deviation = fit_.deviation,
-               .uncertainty = contradiction_,
-               .isAsSet = quality.isAsSet || holdsTwist,
-               .share = z64f(points_.size()) / z64f(std::max<z64s>(seen_, 1))};
-    for (const auto& [unknown, arm] : {std::pair{0, 1.}, {1, 1.}, {4, halfField()}, {5, halfField()}})
-        if (const z32s i = sensor_.first + unknown; !fit_.isHeld[i])
-            quality.uncertainty = std::max(quality.uncertainty, arm * alike * fit_.uncertainty[i]);
+// What the points of a row have in common.
+void TurningFit::findDrift(const TurningBody& body) {
+    constexpr z64f least = 0.0005; // mm; no table runs truer
     z64f drifts = 0, all = 0, sums[3] = {}, count = 0;
     const auto endRow = [&](z32s numbers) {
         for (z32s i = 0; i < numbers && count > 0; ++i)
@@ -267,38 +218,42 @@ zResult TurningFit::check(const TurningBody& body) {
                                 (last->surface != point.surface || last->onBoard.y != point.onBoard.y);
             if (isNext) endRow(numbers);
             last = &point;
-            for (z32s i = 0; i < numbers; ++i) {
-                quality.deviations[point.surface] += misses[i].distance * misses[i].distance / numbers;
-                sums[i] += misses[i].distance;
-            }
-            ++quality.counts[point.surface];
+            for (z32s i = 0; i < numbers; ++i) sums[i] += misses[i].distance;
             ++count;
         }
         if (body.corners.empty()) endRow(1);
     }
     endRow(3);
-    quality.drift = std::sqrt(std::max(drifts, 0.) / std::max(all, 1.));
-    // A cylinder shows the place by little more than a table's wobble: as much as is seen may hide there.
-    const z64f rowsAlike = isCylinder ? std::sqrt(all) / alike * quality.drift / fit_.deviation : 0;
-    quality.place = quality.uncertainty * std::max(chance, rowsAlike);
-    for (z32s i = 0; i < body.surfaceCount; ++i)
-        if (quality.counts[i] > 0)
-            quality.deviations[i] = std::sqrt(quality.deviations[i] / z64f(quality.counts[i]));
+    quality.drift = std::max(std::sqrt(std::max(drifts, 0.) / std::max(all, 1.)), least);
+}
 
-    if (std::any_of(body.surfaces, body.surfaces + body.surfaceCount,
-                    [](const TurningSurface& surface) { return surface.showsSize; })) {
-        fit_.isHeld[faults_.first] = false;
-        const zResult result = runFit(body, [] { return zResult(1); });
-        if (result != 0) TRY(result);
-        const z64f growth = fit_.values[faults_.first], blur = chance * fit_.uncertainty[faults_.first];
-        // A table that wobbles looks like another size, too, but that leaves a part of how rows lie off.
-        const z64f explained = quality.deviation * quality.deviation - fit_.deviation * fit_.deviation;
-        const bool isSize = explained > leastExplained * quality.drift * quality.drift;
-        if (result == 1 && isSize && std::abs(growth) > blur)
-            quality.growth = growth - std::copysign(blur, growth);
-    }
-    const z64f onBody = z64f(points_.size());
-    TRY(gather(body, besideBody, false));
-    quality.fitting = onBody / z64f(points_.size());
+// How many standard deviations a value may be off. They suppose that each point errs by itself, but a table
+// that wobbles shifts whole rows: as much as is seen of that may also hide in the value.
+z64f TurningFit::chance() const {
+    return std::max(3., quality.drift / fit_.deviation * std::sqrt(z64f(points_.size())));
+}
+
+z64f TurningFit::uncertainty() const {
+    z64f worst = 0;
+    for (const auto& [unknown, arm] : {std::pair{0, 1.}, {1, 1.}, {4, halfField()}, {5, halfField()}})
+        if (const z32s i = sensor_.first + unknown; !fit_.isHeld[i])
+            worst = std::max(worst, arm * fit_.uncertainty[i]);
+    return chance() * worst;
+}
+
+// A body of another size may fit well, with the sensor in a wrong place. So its size is found, too, where the
+// scan shows it.
+zResult TurningFit::findGrowth(const TurningBody& body) {
+    constexpr z64f surely = 1.5;
+    const z32s size = faults_.first;
+    if (std::none_of(body.surfaces, body.surfaces + body.surfaceCount,
+                     [](const TurningSurface& surface) { return surface.showsSize; }))
+        return 1;
+    fit_.isHeld[size] = false;
+    const zResult result = runFit(body, [] { return zResult(1); });
+    if (result != 1) return result == 0 ? 1 : result; // nothing shows it
+    findDrift(body);
+    const z64f growth = fit_.values[size];
+    if (std::abs(growth) > surely * chance() * fit_.uncertainty[size]) quality.growth = growth;
     return 1;
 }

@@ -49,10 +49,9 @@ bool standAcrossAxis(const TurningBody& balls) {
 }
 
 void linkByBalls(std::span<AlignedSensor> sensors, z64s reference) {
-    constexpr z64f mostDeviations = 10, widestMiss = 0.1; // mm, for balls that move a little
     const AlignedSensor& fixed = sensors[z64u(reference)];
     for (AlignedSensor& sensor : sensors) {
-        z64f sine = 0, cosine = 0, lift = 0, miss = 0;
+        z64f sine = 0, cosine = 0, lift = 0;
         for (const z32s ball : {0, 1}) {
             const zPoint3d64f to = ballAt(fixed.body, ball), from = ballAt(sensor.body, ball);
             sine += from.x * to.y - from.y * to.x;
@@ -63,10 +62,7 @@ void linkByBalls(std::span<AlignedSensor> sensors, z64s reference) {
             sensor.isLinked = true;
         else
             sensor.link(turnAndLift(std::atan2(sine, cosine), lift));
-        for (const z32s ball : {0, 1})
-            miss = std::max(miss, lengthOf(ballAt(fixed.body, ball) - ballAt(sensor.body, ball)));
-        sensor.isGood &=
-            miss < mostDeviations * sensor.deviation + widestMiss && !standAcrossAxis(sensor.body);
+        sensor.isGood &= !standAcrossAxis(sensor.body);
     }
 }
 
@@ -93,53 +89,29 @@ zResult findMarks(RVOElementSurfaceData* surface, const AlignedSensor& sensor, B
     return 1;
 }
 
-// How a body along the axis shows the turn between two sensors: by its sides, and by which way it lies beside
-// the axis at the same height.
-struct BodyTurn {
-    z64f turn = 0, period = 0; // radians; a period of 0 tells nothing
-
-    BodyTurn(const TurningBody& fixed, z64f fixedHeight, const TurningBody& moved, z64f movedHeight,
-             z64f symmetry) {
-        constexpr z64f leastBeside = 2; // mm
-        const RvoTransform3D &to = fixed.parts[0].place, &from = moved.parts[0].place;
-        const zPoint3d64f a = axisAt(to, fixedHeight), b = axisAt(from, movedHeight);
-        if (symmetry > 0) {
-            turn = std::atan2(to.r10, to.r00) - std::atan2(from.r10, from.r00);
-            period = symmetry * radiansPerDegree;
-        }
-        if (std::min(std::hypot(a.x, a.y), std::hypot(b.x, b.y)) < leastBeside) return;
-        const z64f beside = std::atan2(a.y, a.x) - std::atan2(b.y, b.x);
-        turn = beside + missOf(beside);
-        period = 2 * std::numbers::pi;
-    }
-    z64f missOf(z64f other) const { return period > 0 ? std::remainder(turn - other, period) : 0; }
-
-private:
-    static zPoint3d64f axisAt(const RvoTransform3D& body, z64f height) {
-        const zPoint3d64f axis = axisZ(body);
-        return originOf(body) + (height - body.tz) / axis.z * axis;
-    }
-};
+// By how much the turn between two sensors, in radians, misses the one that the sides of a bar show.
+z64f missOfSides(z64f turn, const TurningBody& fixed, const TurningBody& moved, z64f symmetry) {
+    const RvoTransform3D &to = fixed.parts[0].place, &from = moved.parts[0].place;
+    const z64f shown = std::atan2(to.r10, to.r00) - std::atan2(from.r10, from.r00);
+    return symmetry > 0 ? std::remainder(shown - turn, symmetry * radiansPerDegree) : 0;
+}
 
 struct MarkLink {
     z64f turn = 0, lift = 0;
     z32s marks = 0;
 };
 
-// The motion that brings most marks onto each other. The body tells the turn better than they do, but not
-// which of its sides it is.
-template <class BodyTurnAt>
+// The motion that brings most marks onto each other. A bar tells the turn better than they do, but not which
+// of its sides it is.
+template <class MissOfTurn>
 MarkLink matchMarks(const Buffer<zPoint3d64f>& fixed, const Buffer<zPoint3d64f>& marks,
-                    const BodyTurnAt& bodyTurnAt) {
-    constexpr z64f widestMiss = 0.5;                 // mm
-    constexpr z64f worstTurn = 3 * radiansPerDegree; // of a mark beside the body
+                    const MissOfTurn& missOfTurn) {
+    constexpr z64f widestMiss = 0.5; // mm
     MarkLink best;
     for (const zPoint3d64f to : fixed)
         for (const zPoint3d64f from : marks) {
             MarkLink link = {std::atan2(to.y, to.x) - std::atan2(from.y, from.x), to.z - from.z};
-            const z64f miss = bodyTurnAt(to.z, from.z).missOf(link.turn);
-            if (std::abs(miss) > worstTurn) continue;
-            link.turn += miss;
+            link.turn += missOfTurn(link.turn);
             const RvoTransform3D motion = turnAndLift(link.turn, link.lift);
             for (const zPoint3d64f other : marks)
                 link.marks += std::any_of(fixed.begin(), fixed.end(), [&](zPoint3d64f place) {
@@ -158,8 +130,8 @@ zResult linkByMarks(RVOElementSurfaceData* surface, std::span<AlignedSensor> sen
     sensors[0].isLinked = true;
     for (AlignedSensor& sensor : sensors.subspan(1)) {
         TRY(findMarks(surface, sensor, marks));
-        const MarkLink link = matchMarks(fixed, marks, [&](z64f height, z64f movedHeight) {
-            return BodyTurn(sensors[0].body, height, sensor.body, movedHeight, symmetry);
+        const MarkLink link = matchMarks(fixed, marks, [&](z64f turn) {
+            return missOfSides(turn, sensors[0].body, sensor.body, symmetry);
         });
         if (link.marks > 0) sensor.link(turnAndLift(link.turn, link.lift));
     }
@@ -272,7 +244,7 @@ void placeOthers(RvoSensorConfig* config, std::span<AlignedSensor> sensors, z64s
     for (AlignedSensor& sensor : sensors) {
         if (sensor.isLinked || &sensor == &fixed) continue;
         z64f turn = turnTo(sensor) - fixedTurn;
-        if (symmetry) turn += BodyTurn(fixed.body, 0, sensor.body, 0, *symmetry).missOf(turn);
+        if (symmetry) turn += missOfSides(turn, fixed.body, sensor.body, *symmetry);
         sensor.body.move(aboutZ(turn));
     }
 }
