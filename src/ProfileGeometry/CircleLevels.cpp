@@ -43,22 +43,16 @@ struct LevelSize {
 // The heights half way between levels.
 zResult findHalfWays(CircleRun& run, const Buffer<LevelSize>& sizes, const Buffer<z8u>& isSlope) {
     const z64s count = sizes.size();
-    TRY(run.means.allocate(count));
     TRY(run.halfWay.allocate(count));
-    TRY(run.halfWayUp.allocate(count));
-    std::ranges::fill(run.means, noLevel);
-    std::ranges::fill(run.halfWayUp, std::numeric_limits<z32s>::max());
     constexpr z64f deepest = 5; // pixels that an edge may fall
-    z64f last = noLevel;
+    z64f last = -1e9; // none
     z64s lower = 0;
     for (z64s i = 1; i < count; ++i) {
         if (isSlope[i] || !(sizes[i].pixels > 0)) continue;
         const z64f mean = sizes[i].heights / sizes[i].pixels;
-        run.means[i] = toInt32(mean);
         run.halfWay[i] = toInt32((mean + last) / 2);
         if (lower == 0 && run.mode == RvoCircleKind_Hole) // nothing else is seen below but the wall
             run.halfWay[i] = toInt32(mean - deepest * run.maps.scale.x / run.maps.scale.z);
-        if (lower > 0) run.halfWayUp[lower] = run.halfWay[i];
         lower = i, last = mean;
     }
     return 1;
@@ -133,62 +127,18 @@ zResult findSlopes(CircleRun& run) {
     });
 }
 
-// The ground of a drilled hole is a cone, not a level: half way down is that to its rim, the highest of it.
-// Chamfers hang together with the level above them.
-zResult findCones(const CircleRun& run, Buffer<z32s>& halfWay) {
-    constexpr z64f steepest = 2, highest = 0.9; // the latter as a share
-    constexpr z64s fewest = 20;                 // pixels
-    const Map<z16s> labels = mapOf<z16s>(run.levels.labels), mask = run.maps.mask(),
-                    slopes = mapOf<z16s>(run.slopes);
-    const Map<z32s> heights = run.maps.heights();
-    const z64f most = steepest * run.maps.scale.x / run.maps.scale.z;
-    Buffer<zPoint32s> found; // the level above, and the height
-    for (z64s y = 1; y + 1 < heights.rows; ++y) {
-        const HeightLevels::Row plane = run.levels.row(y);
-        for (z64s x = 1; x + 1 < heights.columns; ++x) {
-            if (mask.at(y, x) <= 0 || labels.at(y, x) > 0 || slopes.at(y, x) > 0) continue;
-            const z32s own = heights.at(y, x), height = plane.levelled(z32s(x), own);
-            z64s above = 1;
-            while (above < run.means.size() &&
-                   (run.means[above] == noLevel || run.levels.ranges[above - 1].x <= height))
-                ++above;
-            if (above == run.means.size()) continue;
-            const auto isOnCone = [&](z64s row, z64s column) {
-                return mask.at(row, column) > 0 && std::abs(z64f(own) - heights.at(row, column)) < most;
-            };
-            if (!isOnCone(y - 1, x) || !isOnCone(y + 1, x) || !isOnCone(y, x - 1) || !isOnCone(y, x + 1))
-                continue;
-            TRY(found.append({z32s(above), height}));
-        }
-    }
-    std::ranges::sort(
-        found, [](const zPoint32s& a, const zPoint32s& b) { return a.x != b.x ? a.x < b.x : a.y < b.y; });
-    for (z64s first = 0, end; first < found.size(); first = end) {
-        const z32s level = found[first].x;
-        for (end = first; end < found.size() && found[end].x == level;) ++end;
-        const z32s rim = found[first + toInt64(highest * z64f(end - first))].y;
-        if (end - first >= fewest && rim > halfWay[level]) halfWay[level] = (run.means[level] + rim) / 2;
-    }
-    return 1;
-}
-
 }
 
 zResult sortLevels(CircleRun& run) {
-    Buffer<z32s> halfWay;
     TRY(dropSlopes(run));
     TRY(findSlopes(run));
-    for (const z32s height : run.halfWay) TRY(halfWay.append(height));
-    if (run.mode != RvoCircleKind_Stud) TRY(findCones(run, halfWay));
     const Map<z16s> slopes = mapOf<z16s>(run.slopes);
-    TRY(runInBands(run.maps.queue, slopes.rows, [&](z64s y) { // only down to half the way
+    return runInBands(run.maps.queue, slopes.rows, [&](z64s y) { // only down to half the way
         const HeightLevels::Row plane = run.levels.row(y);
         for (z64s x = 0; x < slopes.columns; ++x) {
             z16s& slope = slopes.at(y, x);
             if (slope > 0 && plane.levelled(z32s(x), run.maps.heights().at(y, x)) < run.halfWay[slope])
                 slope = 0;
         }
-    }));
-    run.halfWay = std::move(halfWay);
-    return 1;
+    });
 }

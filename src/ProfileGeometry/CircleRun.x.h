@@ -5,16 +5,12 @@
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 
-constexpr z32s noLevel = -1'000'000'000;
-
 struct CircleRun {
     RegionMaps maps;
     HeightLevels levels;
     z32s mode;              // RvoCircleKind
     Owned<zArray2> slopes;  // z16s: the level that a chamfer or a rounded edge belongs to; else 0 or less
-    Buffer<z32s> means;     // of each level, steps above the main plane; noLevel for what isn't one
     Buffer<z32s> halfWay;   // for each level down to the next one
-    Buffer<z32s> halfWayUp; // and up
 
     bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };

@@ -38,17 +38,6 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
                               ((slopes[x] > level) & (end > range.y));
         row[x] = z8s((2 * isInside - 1) * (mask[x] > 0));
     }
-    const z32s nearest = run.halfWay[level], farthest = run.isRing() ? run.halfWayUp[level] : end;
-    for (z32s x = 0; x < heights.columns; ++x) {
-        const z32s levelled = plane.levelled(x, height[x]);
-        row[x] = (row[x] < 0) & (levelled >= nearest) & (levelled < farthest) ? z8s(-2) : row[x];
-    }
-}
-
-z64f depthBetween(const void* scene, z16s level) {
-    const CircleRun& run = *static_cast<const CircleRun*>(scene);
-    const zPoint3d64f& scale = run.maps.scale;
-    return (z64f(run.means[level]) - run.halfWay[level]) * scale.z / scale.x;
 }
 
 RoundSearch searchFor(const CircleRun& run) {
@@ -58,7 +47,6 @@ RoundSearch searchFor(const CircleRun& run) {
     search.kind = run.isRing()                     ? RoundKind::Ring
                   : run.mode == RvoCircleKind_Hole ? RoundKind::Hole
                                                    : RoundKind::Stud;
-    if (search.kind == RoundKind::Stud) search.depthBetween = depthBetween;
     search.rowPitch = run.maps.rowPitch();
     search.slopeX = plane.slopeX * scale.z / scale.x;
     search.slopeY = plane.slopeY * scale.z / scale.y;

@@ -49,10 +49,9 @@ struct OutlinePoint {
 class Outline {
 public:
     // With `trustsGaps` the data ends on the outline, whatever the rest of it is like.
-    Outline(const Map<z8s>& samples, const RoundSearch& search, z16s level, bool isSolidInside,
+    Outline(const Map<z8s>& samples, const RoundSearch& search, bool isSolidInside,
             bool trustsGaps)
         : samples_(samples),
-          wallDepth_(search.depthBetween ? search.depthBetween(search.scene, level) : 1e30),
           pitch_(search.rowPitch),
           slope_{search.slopeX, search.slopeY},
           isSolidInside_(isSolidInside),
@@ -122,12 +121,8 @@ private:
                     return x >= 0 && y >= 0 && x < columns && y < rows ? samples_.at(y, x) : 0;
                 };
                 const z64f expected = (along.centre + u) / along.pitch;
-                const zPoint64f outwards = alongRow ? zPoint64f{xx * u + xy * v, xy * u + yy * v}
-                                                    : zPoint64f{xx * v + xy * u, xy * v + yy * u};
-                const z64f widestWall =
-                    wallAt(outwards) / std::abs(alongRow ? outwards.x : outwards.y) / along.pitch;
                 const bool isSeen =
-                    walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge, widestWall);
+                    walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge);
                 const bool isEdge = trustsGaps_ || !walk_.isUnsure();
                 if (!isSeen && isEdge) continue;
                 const z64f onEdge = (isSeen ? edge : expected) * along.pitch - along.centre;
@@ -150,16 +145,6 @@ private:
     static z32s sectorAt(z64f x, z64f y) {
         const z64f turn = std::atan2(y, x) / (2 * std::numbers::pi) + 0.5;
         return std::clamp(toInt32(turn * sectors), 0, sectors - 1);
-    }
-
-    // How much of the wall the sensor may see there, in columns times the length of `outwards`: on one side
-    // when the surface slants.
-    z64f wallAt(const zPoint64f& outwards) const {
-        constexpr z64f margin = 0.1;
-        const z64f slope = std::hypot(slope_.x, slope_.y),
-                   most = margin * slope * std::hypot(outwards.x, outwards.y),
-                   along = (slope_.x * outwards.x + slope_.y * outwards.y) * (isSolidInside_ ? 1 : -1);
-        return along > -most ? std::max(along, most) * wallDepth_ : 0;
     }
 
     z64f residual(const Ellipse& e, const OutlinePoint& p) const { // from the old centre
@@ -246,26 +231,23 @@ private:
     // waves as they have sides, one of 6 % of the radius for a hexagon.
     bool hasCorners(const Ellipse& e) const {
         constexpr z32s fewest = 3, most = 8;
-        constexpr z64f least = 0.03;
+        constexpr z64f least = 0.03, ofGrid = 0.35; // of the radius; pixels, for small circles
         for (z32s number = fewest; number <= most; ++number) {
             const Waves waves = wavesOff(e, number);
             if (std::hypot(waves.height.x, waves.height.y) >
-                std::max(least * e.minor, deviations * waves.noise))
+                std::max({least * e.minor, ofGrid, deviations * waves.noise}))
                 return true;
         }
         return false;
     }
     // Two half circles with something straight between them: inside the ellipse at the ends of both axes, by
-    // an eighth of what these differ by, and alike on both sides of each. The pixels' grid gives circles up
-    // to a tenth of a pixel of that, but no longer axis.
+    // an eighth of what these differ by. The pixels' grid gives circles up to a tenth of a pixel of that, but
+    // no longer axis.
     bool isSlot(const Ellipse& e) const {
-        constexpr z64f longer = 0.5; // pixels
-        constexpr z64f least = 0.07, mostAskew = 0.25;
+        constexpr z64f longer = 0.5, least = 0.07; // pixels; of the difference
         const Waves waves = wavesOff(e, 4);
-        const z64f inside = -waves.height.x;
         return !trustsGaps_ && e.major - e.minor > longer &&
-               inside > std::max(least * (e.major - e.minor), deviations * waves.noise) &&
-               std::abs(waves.height.y) < mostAskew * inside;
+               -waves.height.x > std::max(least * (e.major - e.minor), deviations * waves.noise);
     }
 
     // Whether points lie on it nearly all the way round, and all of it lies in the map. On half of it the
@@ -302,7 +284,6 @@ private:
     }
 
     Map<z8s> samples_;
-    z64f wallDepth_; // columns
     z64f pitch_;
     zPoint64f slope_;
     bool isSolidInside_, trustsGaps_;
@@ -410,8 +391,8 @@ private:
                     bool& isFound) {
         constexpr z64f nearly = 2.5;
         Ellipse ellipse, all;
-        Outline sure(samples_, search_, level, isSolid, false),
-            whole(samples_, search_, level, isSolid, true);
+        Outline sure(samples_, search_, isSolid, false),
+            whole(samples_, search_, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
         if (sure.isHidden()) {
             bool isWholeRound = false;
