@@ -290,7 +290,7 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
     while (change(best) > least + alike * pixel) ++best;
     const z64f all = std::abs(radii[depths - 1] - radii[0]);
     const bool isNarrow = all < smeared * pixel;
-    wall.isEven = !isNarrow && least >= 0.5 * all * window / (depths - 1);
+    wall.isEven = !isNarrow && least >= 0.3 * all * window / (depths - 1);
     if (wall.isEven) wall.top = radii[0], wall.bottom = radii[depths - 1];
     const z32s found = isNarrow || wall.isEven ? depths / 2 : best + window;
     stand = {levelOf(found), radii[found]};

@@ -1,13 +1,28 @@
+// The radius of a hole, a stud or a ring in a height map.
+//
+// 1. The map falls into levels: heights above its main plane that many pixels share (HeightLevels). What
+// slants,
+//    such as chamfers and walls, is none.
+// 2. Where a level ends all round, there may be a circle (RoundAreas). That outline is rough.
+// 3. Of several, the one next to the nominal radius, the template or the middle of the region counts.
+// 4. The heights on both sides of its outline are measured where the surface lies flat, beside chamfers and
+//    roundings.
+// 5. Between them stands the wall, which tells the radius and the place: lines of pixels are followed across
+// it,
+//    and a circle is fitted to where they cross it (RoundWall). A ring has two walls.
+// 6. The radius is that seen from above, in mm: where the surface leans, the mean of an ellipse's half axes.
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
 #include "InfoManage/Items/CircleItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
-#include "ProfileGeometry/CircleRun.x.h"
 #include "ProfileGeometry/RoundWall.h"
+#include "SurfaceGeometry/HeightLevels.h"
+#include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RoundAreas.h"
 #include "Utilities/Median.h"
+#include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
 #include <cmath>
@@ -23,6 +38,56 @@ DEFINE_CLASS(RvoGeomEllipse)
 
 namespace {
 
+struct CircleRun {
+    RegionMaps maps;
+    HeightLevels levels;
+    z32s mode; // RvoCircleKind
+
+    bool isRing() const { return mode >= RvoCircleKind_RingInside; }
+};
+
+// Whether the surface slants against the main plane there. Those of levels don't, but for noise.
+bool isSlanting(const CircleRun& run, z64s y, z64s x) {
+    constexpr z64f steepest = 0.25;
+    const Map<z32s> heights = run.maps.heights();
+    const Map<z16s> mask = run.maps.mask();
+    const zPoint3d64f& scale = run.maps.scale;
+    const auto isValid = [&](z64s v, z64s u) {
+        return v >= 0 && u >= 0 && v < heights.rows && u < heights.columns && mask.at(v, u) > 0;
+    };
+    // On both sides: pixels at the edge of a level have a wall on one.
+    const auto rises = [&](z64s dy, z64s dx, z64f pitch) {
+        const auto heightAt = [&](z64s steps) {
+            const z64s v = y + steps * dy, u = x + steps * dx;
+            return z64f(run.levels.row(v).levelled(z32s(u), heights.at(v, u)));
+        };
+        const z64f least = steepest * pitch / scale.z;
+        z64f sum = 0;
+        for (const z64s side : {-1, 1}) {
+            if (!isValid(y + side * dy, x + side * dx)) continue;
+            const z64f rise = z64f(side) * (heightAt(side) - heightAt(0));
+            if (std::abs(rise) < least) return false;
+            sum += rise;
+        }
+        return std::abs(sum) >= least;
+    };
+    return rises(0, 1, scale.x) || rises(1, 0, scale.y);
+}
+
+// Walls that the sensor sees or smears, and chamfers, slant: these are no levels.
+zResult dropSlopes(const CircleRun& run) {
+    constexpr z64s enough = 200'000; // pixels
+    const Map<z16s> labels = mapOf<z16s>(run.levels.labels), mask = run.maps.mask();
+    Buffer<z64s> slanting; // pixels of each level, less the others
+    TRY(slanting.allocate(run.levels.count + 1));
+    for (z64s i = 0; i < labels.count(); i += labels.count() / enough + 1)
+        if (mask.data[i] > 0) // others may have the label of their neighbours
+            slanting[labels.data[i]] += isSlanting(run, i / labels.columns, i % labels.columns) ? 1 : -1;
+    return runInBands(run.maps.queue, labels.count(), [&](z64s i) {
+        if (slanting[labels.data[i]] > 0) labels.data[i] = 0;
+    });
+}
+
 void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const CircleRun& run = *static_cast<const CircleRun*>(scene);
     const Map<z32s> heights = run.maps.heights();
@@ -31,11 +96,9 @@ void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
     const HeightLevels::Row plane = run.levels.row(y);
     const z32s* const height = heights.row(y);
-    const z16s* const slopes = mapOf<z16s>(run.slopes).row(y);
     for (z32s x = 0; x < heights.columns; ++x) {
         const z32s levelled = plane.levelled(x, height[x]);
-        const z32s isInside = ((levelled >= range.x) & (levelled < end)) | (slopes[x] == level) |
-                              ((slopes[x] > level) & (end > range.y));
+        const z32s isInside = (levelled >= range.x) & (levelled < end);
         row[x] = z8s((2 * isInside - 1) * (mask[x] > 0));
     }
 }
@@ -99,8 +162,7 @@ zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f 
 struct Flat {
     RingHeight ring;
     z64f from = 0, width = 0; // columns
-    bool exists = false;
-    bool isOpen = false; // nothing is seen further away
+    bool isOpen = false;      // nothing is seen further away
 };
 zResult findFlat(const CircleRun& run, const FittedConic& outline, z64f side, z64f farthest, Flat* flat,
                  z64f steepest = 0.15) {
@@ -120,7 +182,6 @@ zResult findFlat(const CircleRun& run, const FittedConic& outline, z64f side, z6
         flat->isOpen = far.pixels > 0 && !far.isSeen(); // those of small holes are seen, and few
         if (!near.exists() || !far.exists() || std::abs(far.median - near.median) < least) break;
     }
-    flat->exists = flat->from < farthest;
     return 1;
 }
 
@@ -163,22 +224,18 @@ zResult measureWall(const CircleRun& run, const Flat& surface, const Flat& groun
     return 1;
 }
 
-// Dimples and rounded tops have no wall: their sides are as steep everywhere.
+// Dimples and rivets have no wall: their sides slant all the way, nearly to the middle.
 zResult measureHoleOrStud(const CircleRun& run, RoundArea& circle, z64f* height, bool& exists,
                           zPoint64f& ends) {
-    const bool isHole = run.mode == RvoCircleKind_Hole;
-    constexpr z64f mostRounded = 0.7; // of the radius: a rivet's head is no stud
+    constexpr z64f narrowest = 0.5; // one end by the other
+    RoundWall wall{.isHole = run.mode == RvoCircleKind_Hole};
     Flat surface, ground;
-    TRY(findFlat(run, circle.outline, isHole ? 1 : -1, (isHole ? 1 : mostRounded) * circle.radius(),
-                 &surface));
+    TRY(findFlat(run, circle.outline, wall.isHole ? 1 : -1, circle.radius(), &surface));
+    TRY(findGround(run, circle.outline, wall.isHole, &ground));
     *height = surface.ring.median;
-    exists = isHole || surface.exists;
-    if (!exists) return 1;
-    RoundWall wall{.isHole = isHole};
-    TRY(findGround(run, circle.outline, isHole, &ground));
     TRY(measureWall(run, surface, ground, *height, circle.outline, wall));
-    exists = surface.exists || !wall.isEven;
     ends = {2 * wall.top, 2 * wall.bottom};
+    exists = !wall.isEven || std::min(ends.x, ends.y) > narrowest * std::max(ends.x, ends.y);
     return 1;
 }
 
@@ -321,7 +378,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findHeightLevels(run.maps.queue, run.maps.heights(), run.maps.mask(), run.levels,
                          std::clamp(tool->meanShiftWidth / 2, 1, 1000)));
     if (run.levels.count == 0) return 1;
-    TRY(sortLevels(run));
+    TRY(dropSlopes(run));
     const RoundSearch search = searchFor(run);
     Buffer<RoundArea> circles;
     TRY(findRoundAreas(run.maps.queue, search, circles));

@@ -49,8 +49,7 @@ struct OutlinePoint {
 class Outline {
 public:
     // With `trustsGaps` the data ends on the outline, whatever the rest of it is like.
-    Outline(const Map<z8s>& samples, const RoundSearch& search, bool isSolidInside,
-            bool trustsGaps)
+    Outline(const Map<z8s>& samples, const RoundSearch& search, bool isSolidInside, bool trustsGaps)
         : samples_(samples),
           pitch_(search.rowPitch),
           slope_{search.slopeX, search.slopeY},
@@ -391,8 +390,7 @@ private:
                     bool& isFound) {
         constexpr z64f nearly = 2.5;
         Ellipse ellipse, all;
-        Outline sure(samples_, search_, isSolid, false),
-            whole(samples_, search_, isSolid, true);
+        Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
         if (sure.isHidden()) {
             bool isWholeRound = false;
