@@ -54,7 +54,6 @@ template <class Pass>
             ++record.State;
             Pass::keep(record, {toCentre[0], toCentre[1], toCentre[2]}, offset);
         }
-        Pass::finish(record, v, mesh, i);
         v.records[i] = record;
     }
 }
@@ -85,22 +84,6 @@ struct ToCentres {
         return mesh->LateralSmoothWeight / (record.State & facetMask) *
                zPoint3d64f{record.X, record.Y, record.Z};
     }
-    // Sideways is along the surface. At an edge it isn't, and leads far off with the large facets of models:
-    // there vertices keep to their normals.
-    static void finish(RvoBcdVertexRecord& record, const Vertices& v, const MeshNormals& mesh, z64s vertex) {
-        if (!v.mesh->LateralCorrection || !(record.State & facetMask)) return;
-        const z64f farthest = std::max(v.mesh->MaxSmooth, 0.2);
-        const zPoint3d64f up = toDouble(v.normals[vertex]), toCentres = wayToCentres(v.mesh, record),
-                          way = toCentres - dot(toCentres, up) * up;
-        if (!(lengthOf(way) > farthest)) return;
-        for (const z32s facet : mesh.rounds.around.of(z32s(vertex))) {
-            const RvoBcdFacet& f = mesh.arrays.facets[facet];
-            const zPoint3d64f a = toDouble(v.positions[f.a]);
-            const zPoint3d64f normal =
-                normalized(cross(toDouble(v.positions[f.b]) - a, toDouble(v.positions[f.c]) - a));
-            if (std::abs(dot(way, normal)) > farthest) record.X = record.Y = record.Z = 0;
-        }
-    }
     static zResult prepare(RvoGeomBcd*, const Vertices&) { return 1; }
     static void move(const RvoGeomBcd* mesh, const Vertices& v, z64s begin, z64s end) {
         moveVertices(v, begin, end, [&](const RvoBcdVertexRecord& record, zPoint3d64f normal, z32s facets) {
@@ -117,7 +100,6 @@ struct AlongNormals {
     static void keep(RvoBcdVertexRecord& record, zPoint3d64f, z64f offset) {
         record.X += z32f(offset * offset);
     }
-    static void finish(RvoBcdVertexRecord&, const Vertices&, const MeshNormals&, z64s) {}
     static zResult prepare(RvoGeomBcd* mesh, const Vertices& v) { // the RMS of the offsets
         TRY(runInSlices(mesh->JobQueue, mesh, v.positions.count,
                         [&](z64s begin, z64s end, RvoGeomBcdJobRecord& record) {
@@ -202,28 +184,6 @@ zResult RvoGeomBcd_Smooth(RvoGeomBcd* mesh, z32s passes, z32s lateralCorrection,
     return finish(mesh, keepDeviations);
 }
 
-namespace {
-
-// Whether the points stick out of their surroundings, and all to the same side, as those of coarse models do:
-// that is their shape, and no noise.
-zResult isModel(RvoGeomBcd* mesh, bool& result) {
-    constexpr z64s mostFacets = 100000;
-    constexpr z64f leastHeight = 0.2; // of an edge
-    result = false;
-    if (facetsOf(mesh).count > mostFacets) return 1;
-    TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
-    TRY(RvoGeomBcd_NormalDeviationRms(mesh));
-    z64f heights = 0, count = 0;
-    for (const RvoBcdVertexRecord& record : itemsOf<RvoBcdVertexRecord>(RvoGeomBcd_VertexMap(mesh))) {
-        heights += record.Value;
-        count += record.State & facetMask;
-    }
-    result = std::abs(heights) > leastHeight * mesh->MeanEdgeLength * count;
-    return 1;
-}
-
-}
-
 zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s keepDeviations) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
@@ -233,9 +193,7 @@ zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s k
     TRY(start(mesh, keepDeviations));
     MeshNormals normals;
     TRY(normals.compute(mesh));
-    bool isShape = false;
-    TRY(isModel(mesh, isShape));
-    TRY(repeat<AlongNormals>(mesh, normals, isShape ? 0 : passes, passes > 3 ? 2 : 0));
+    TRY(repeat<AlongNormals>(mesh, normals, passes, passes > 3 ? 2 : 0));
     TRY(finish(mesh, keepDeviations));
     if (keepDeviations) TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
     return RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Transform, RvoCommand_MeshSmooth, 0, 0, 0, 0, 0);

@@ -83,32 +83,6 @@ TEST(MeshSmoothingTest, KeepsPlanesAndTheirBorders) {
     }
 }
 
-// The centres of a model's large facets lie far from its corners, but no way along the surface leads there.
-TEST(MeshSmoothingTest, KeepsCornersOfModelsNearTheirPlaces) {
-    const Owned<RvoGeomBcd> models[] = {boxMesh({20, 30, 8}), boxMesh({20, 30, 0.3}),
-                                        polygonMesh(24, 1, 200)};
-    for (const Owned<RvoGeomBcd>& mesh : models) {
-        const auto before = verticesOf(mesh);
-        ASSERT_EQ(RvoGeomBcd_Smooth(mesh, 5, 1, 0), 1);
-        const auto after = verticesOf(mesh);
-        for (size_t i = 0; i < after.size(); ++i)
-            EXPECT_TRUE(isAt(after[i], toDouble(before[i]), 1.5)) << before.size() << ' ' << i;
-    }
-}
-
-// They stick out of their surroundings as noise does, and all alike.
-TEST(MeshSmoothingTest, LeavesCoarseModelsToTheirShape) {
-    const Owned<RvoGeomBcd> models[] = {boxMesh({20, 30, 8}), boxMesh({20, 30, 0.3}), polygonMesh(24, 1, 200),
-                                        sphereMesh(12, {}, 1)};
-    for (const Owned<RvoGeomBcd>& mesh : models) {
-        const z64f volume = volumeInside(mesh);
-        for (const z32s passes : {1, 5}) {
-            ASSERT_EQ(RvoGeomBcd_SmoothFast(mesh, passes, 0.75, 0), 1);
-            EXPECT_NEAR(volumeInside(mesh), volume, 1e-3 * volume) << verticesOf(mesh).size();
-        }
-    }
-}
-
 TEST(MeshSmoothingTest, SmoothsScansThatAreAsRoughAsTheyAreFine) {
     std::mt19937 random(3);
     std::normal_distribution<z64f> noise(0, 1);
