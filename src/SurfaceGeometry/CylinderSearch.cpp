@@ -1,6 +1,6 @@
 // The normals of a cylinder are perpendicular to its axis, and seen along the axis it is a circle: so a block
 // of pixels that lies on one tells both. What grew from there must look like a cylinder: no waves along or
-// around it, no bend along the axis, no holes.
+// around it, no holes.
 #include "SurfaceGeometry/CylinderSearch.h"
 
 #include "SurfaceGeometry/ShapeSearch.h"
@@ -295,7 +295,6 @@ struct Form {
     static constexpr z32s around = 64, along = 8, wide = 4;
     Cell profile[around];                     // all along the cylinder
     Cell parts[along][around / wide];         // in parts of its length
-    LinearFit<3> bend;                        // distance = a + b t + c t^2 along it
     z64f count = 0, offsets = 0, squares = 0; // across the axis, in radii
 
     void add(const Cylinder& cylinder, const Place& place) {
@@ -305,14 +304,12 @@ struct Form {
         const z64f t = (place.along - cylinder.low) / (cylinder.high - cylinder.low);
         const z32s i = cell(t, along), j = cell((place.sideways + 1) / 2, around);
         for (Cell* part : {&profile[j], &parts[i][j / wide]}) part->sum += place.distance, part->count += 1;
-        bend.add({1, t, t * t}, place.distance);
         count += 1, offsets += place.sideways, squares += place.sideways * place.sideways;
     }
     void operator+=(const Form& other) {
         for (z32s j = 0; j < around; ++j) merge(profile[j], other.profile[j]);
         for (z32s i = 0; i < along; ++i)
             for (z32s j = 0; j < around / wide; ++j) merge(parts[i][j], other.parts[i][j]);
-        bend += other.bend;
         count += other.count, offsets += other.offsets, squares += other.squares;
     }
     z64f arcHeight(z64f radius) const {
@@ -340,18 +337,15 @@ private:
 // Edges, other round bodies and waves have stretches that lie near a cylinder.
 zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     constexpr z64f mostDeviation = 0.1, mostWaves = 0.02; // of the arc's height
-    constexpr z64f roughest = 0.02, mostBend = 0.1;       // of the radius; of the curvature
     constexpr z64f ofStairs = 0.3;                        // the deviation that rounding has
     const Cylinder& cylinder = fit.cylinder;
-    const z64f length = cylinder.high - cylinder.low, radius = cylinder.radius;
+    const z64f radius = cylinder.radius;
     const MapRegion box = cylinder.box(surface, 2);
     Form form;
     TRY(visitPixels(surface, cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, form,
                     [&](z64s, z64s, const Place& place, Form& band) { band.add(cylinder, place); }));
-    z64f bend[3];
-    fit.holds = form.bend.solve(bend) && std::abs(2 * bend[2] / (length * length)) * radius < mostBend;
     const z64f arcHeight = form.arcHeight(radius);
-    fit.holds = fit.holds && fit.deviation < std::min(mostDeviation * arcHeight, roughest * radius) &&
+    fit.holds = fit.deviation < mostDeviation * arcHeight &&
                 form.waves(fit.deviation) <
                     std::max(mostWaves * std::min(arcHeight, radius / 2), ofStairs * fit.stair);
     return 1;

@@ -362,6 +362,23 @@ TEST(HeightMapSweep, Shafts) {
     });
 }
 
+// They touch a ball all around.
+TEST(HeightMapSweep, ConesAndChamfersAreNoBalls) {
+    const Hardship asItIs{.name = "as it is"};
+    for (const z64f slope : {0.5, 1.0, 2.0})
+        for (const z64f top : {0.0, 1.5, 3.5}) { // radii, mm
+            SCOPED_TRACE(testing::Message() << "slope " << slope << ", top " << top);
+            SweptJob job(asItIs, scanOf(Relief{[=](z64f x, z64f y) {
+                             const z64f r = std::hypot(x, y);
+                             return r < 4.5 ? 8 - slope * std::max(r - top, 0.0) : 0;
+                         }}),
+                         nullptr);
+            RvoElementItem* const ball = job.add(RvoItemType_Sphere, RvoCommand_SphereDetect);
+            job.apply();
+            EXPECT_FALSE(RvoElementItem_IsMeasured(ball)) << RvoElementItem_DimensionX(ball);
+        }
+}
+
 // A punch ends in a cone, which begins where its round tip ends, without an edge.
 TEST(HeightMapSweep, RoundTips) {
     const Hardship asItIs{.name = "as it is"};
