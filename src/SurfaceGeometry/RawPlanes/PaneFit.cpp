@@ -67,21 +67,24 @@ bool fitPane(Buffer<EdgePair>& pairs, z32s sides, z64f gapX, z64f gapY, PlaneMot
     if (findsGapX) free[count++] = &gaps[0];
     if (findsGapY) free[count++] = &gaps[1];
 
-    const auto missOf = [&](const EdgePair& pair) { return motion->gapOf(pair) - gaps[pair.side % 2]; };
+    const auto missOf = [&](const PlaneMover& mover, const EdgePair& pair) {
+        return mover.gapOf(pair) - gaps[pair.side % 2];
+    };
     for (z32s round = 0; round < rounds; ++round) {
         z64f deviation = 0;
         for (z32s step = 0; step < steps; ++step) {
+            const PlaneMover mover(*motion);
             LinearFit<5> fit(count);
             for (const EdgePair& pair : pairs) {
                 if (!pair.isUsed) continue;
-                const zPoint64f normal = motion->turn(pair.normal), turned = motion->turn(pair.pane);
+                const zPoint64f normal = mover.turn(pair.normal), turned = mover.turn(pair.pane);
                 z64f terms[5] = {normal.y * turned.x - normal.x * turned.y};
                 z32s term = 1;
                 if (hasX) terms[term++] = -normal.x;
                 if (hasY) terms[term++] = -normal.y;
                 if (findsGapX) terms[term++] = pair.side % 2 == 0 ? -1 : 0;
                 if (findsGapY) terms[term++] = pair.side % 2 == 1 ? -1 : 0;
-                fit.add(terms, missOf(pair));
+                fit.add(terms, missOf(mover, pair));
             }
             z64f change[5], most = 0;
             if (fit.weight() < fewest || !fit.solve(change)) return false;
@@ -92,9 +95,10 @@ bool fitPane(Buffer<EdgePair>& pairs, z32s sides, z64f gapX, z64f gapY, PlaneMot
             deviation = fit.rms();
             if (most < enough) break;
         }
+        const PlaneMover mover(*motion);
         bool areAllNear = true;
         for (EdgePair& pair : pairs) {
-            if (!pair.isUsed || std::abs(missOf(pair)) <= deviations * deviation + 1e-6) continue;
+            if (!pair.isUsed || std::abs(missOf(mover, pair)) <= deviations * deviation + 1e-6) continue;
             pair.isUsed = areAllNear = false;
         }
         if (areAllNear) break;
@@ -109,11 +113,13 @@ bool fitPane(Buffer<EdgePair>& pairs, z32s sides, z64f gapX, z64f gapY, PlaneMot
 FittedRectangle fitRectangle(const EdgeContours& contours, z32s firstEdge) {
     for (z32s side = 0; side < sideCount; ++side)
         if (contours.runs(firstEdge + side) == 0) return {};
+    constexpr z32s enough = 200; // columns tell a side
+    const z32s step = contours.columns() / enough + 1;
     RobustFit<5> fit; // half width, half length, k, shift.x, shift.y
     const bool isFound = fit.run([&](auto&& add) {
         for (z32s side = 0; side < sideCount; ++side) {
             const z64f outwards = side == 1 || side == 2 ? 1 : -1;
-            for (z32s column = 0; column < contours.columns(); ++column)
+            for (z32s column = 0; column < contours.columns(); column += step)
                 forEachRun(contours, firstEdge + side, column, [&](const ContourCell& cell, z64f) {
                     const zPoint3d64f& p = cell.place;
                     if (runsAlongX(side))

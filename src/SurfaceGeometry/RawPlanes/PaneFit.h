@@ -17,22 +17,29 @@ struct EdgePair {
 // The later runs count more. `covered` is the length of each side that has pairs.
 zResult pairEdges(const EdgeContours& contours, Buffer<EdgePair>& pairs, z64f (&covered)[sideCount]);
 
-// Turns clockwise about the origin, then shifts.
 struct PlaneMotion {
     z64f angle = 0, x = 0, y = 0;
+};
 
-    zPoint64f turn(zPoint64f v) const {
-        const z64f c = std::cos(angle), s = std::sin(angle);
-        return {v.x * c + v.y * s, v.y * c - v.x * s};
-    }
+// Turns clockwise about the origin, then shifts.
+class PlaneMover {
+public:
+    explicit PlaneMover(const PlaneMotion& motion)
+        : motion_(motion), cosine_(std::cos(motion.angle)), sine_(std::sin(motion.angle)) {}
+
+    zPoint64f turn(zPoint64f v) const { return {v.x * cosine_ + v.y * sine_, v.y * cosine_ - v.x * sine_}; }
     zPoint64f move(zPoint64f p) const {
         const zPoint64f turned = turn(p);
-        return {turned.x + x, turned.y + y};
+        return {turned.x + motion_.x, turned.y + motion_.y};
     }
     z64f gapOf(const EdgePair& pair) const {
         const zPoint64f normal = turn(pair.normal), moved = move(pair.pane);
         return normal.x * (pair.housing.x - moved.x) + normal.y * (pair.housing.y - moved.y);
     }
+
+private:
+    const PlaneMotion motion_;
+    const z64f cosine_, sine_;
 };
 
 // The motion that makes the gaps even. Where both of two opposite sides are seen, so is their gap; else it

@@ -189,8 +189,9 @@ zResult writeContours(RvoElementItem* item, const char* name, const EdgeContours
                 if (cell.status == ContourCell_PointWithNormal) {
                     zPoint64f place = {cell.place.x, cell.place.y}, normal = cell.normal;
                     if (isPane && motion) {
-                        place = motion->move(place);
-                        normal = motion->turn(normal);
+                        const PlaneMover mover(*motion);
+                        place = mover.move(place);
+                        normal = mover.turn(normal);
                     }
                     point = {z32f(place.x), z32f(place.y), z32f(cell.place.z), z32f(normal.x),
                              z32f(normal.y)};
