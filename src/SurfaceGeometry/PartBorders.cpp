@@ -283,22 +283,16 @@ private:
         const z64f outline = std::min(pieces_[seam.part].outline, pieces_[seam.other].outline);
         return (seam.notch < smooth && seam.length > least * outline) || isNeck(seam);
     }
+    // Whether the seam is as wide as one of its pieces is there. That of a step also lies in the middle of
+    // both, or one part touches the side of another.
     bool isNeck(const Border& seam) const {
-        bool isCentred = false;
-        return isWhole(seam, isCentred) && (!seam.isStep() || isCentred);
-    }
-    // Whether the seam is as wide as one of its pieces is there, and lies in the middle of both. Two seams
-    // close a ring.
-    bool isWhole(const Border& seam, bool& isCentred) const {
-        constexpr z64f whole = 0.8, inMiddle = 0.05, straight = 0.15, closed = 0.9;
+        constexpr z64f whole = 0.8;
+        constexpr z64f inMiddle = 4; // columns
         const z64f x = seam.x / seam.length, y = seam.y / seam.length, a = seam.xx / seam.length - x * x,
                    b = seam.yy / seam.length - y * y, c = seam.xy / seam.length - x * y,
                    root = std::hypot(a - b, 2 * c), direction = std::atan2(2 * c, a - b) / 2;
         const z64f width = std::sqrt(6 * (a + b + root)),
                    bulge = std::sqrt(std::max(6 * (a + b - root), 0.0));
-        isCentred = true;
-        if (seam.isStep() && bulge > straight * width + 1) return false; // one lies on the other
-        if (seam.length < closed * width) return true;
         const zPoint64f along = {std::cos(direction), std::sin(direction)};
         const z64f away = 4 + bulge / 2 + (seam.isStep() ? 0 : width / 4);
         z64f narrowest = 1e30;
@@ -310,7 +304,7 @@ private:
                 if (there.x + there.y > reach.x + reach.y) reach = there;
             }
             narrowest = std::min(narrowest, reach.x + reach.y);
-            isCentred &= std::abs(reach.x - reach.y) < inMiddle * (reach.x + reach.y) + 2;
+            if (seam.isStep() && std::abs(reach.x - reach.y) >= inMiddle) return false;
         }
         return narrowest > 0 && width > whole * narrowest;
     }
