@@ -15,10 +15,12 @@ constexpr z64f mostTurned = 0.55; // sine of the angle to the wanted direction
 constexpr z64f rejected = 1.8;    // deviations
 constexpr z64s shortest = 15;     // columns or rows
 
-// Whether a point's edge could be one across this normal. Slopes are cut off at 10, which turns those of
-// steep walls by up to 31 degrees.
+// The cosine between a point's direction and that across its edge. Slopes are cut off at 10, which turns
+// those of steep walls by up to 31 degrees.
+constexpr z64f leastAligned = 0.75;
+
+// Whether a point's edge could be one across this normal.
 bool isAlong(const EdgePoint& p, const zPoint64f& normal) {
-    constexpr z64f leastAligned = 0.75;
     if (p.directionX == 0 && p.directionY == 0) return true;
     return p.directionX * normal.x + p.directionY * normal.y > leastAligned;
 }
@@ -32,7 +34,7 @@ struct Rim {
     z64f radius = 0, height = 0;
 
     bool holds(const EdgePoint& p) const {
-        constexpr z64f near = 2.5, leastAligned = 0.75; // columns; cosine
+        constexpr z64f near = 2.5; // columns
         const z64f x = p.x - centre.x, y = p.y - centre.y, away = std::hypot(x, y);
         return std::abs(away - radius) < near && p.height <= 2 * height && 2 * p.height >= height &&
                ((p.directionX == 0 && p.directionY == 0) ||
@@ -92,7 +94,6 @@ public:
 private:
     // A piece of a rim lies near a line, too, but the circle through it goes on: none of it is an edge.
     void leaveOutRim(z64s end, z64s* next, bool& isFound) {
-        constexpr z64f mostStraightened = 3; // its radius by that with which the line is bent
         Rim rim = rim_;
         z64s count = 0, own = 0; // points on it, and those of the line
         for (z64s before = -1, pass = 0; pass < 20 && count != before; ++pass) {
@@ -104,7 +105,7 @@ private:
                 return isNear;
             });
         }
-        if (!(rim_.radius < mostStraightened * rim.radius) || 2 * own < end - first_) return;
+        if (2 * own < end - first_) return;
         isFound = false;
         *next = std::partition(points_.begin() + *next, points_.end(),
                                [&](const EdgePoint& p) { return rim.holds(p); }) -
