@@ -395,7 +395,7 @@ zResult findStandingOut(const EdgeRun& run, z32s sign, const Map<z32s>& result) 
 
 zResult findRidges(EdgeRun& run, z32s sign) {
     constexpr z64s away = 3;
-    constexpr z64f leastNoise = 3, leastStrength = 5;
+    constexpr z64f deviations = 3;
     const Map<z32s> heights = run.maps.heights();
     Owned<zArray2> made;
     TRY(makeMap<z32s>(made, heights.rows, heights.columns));
@@ -404,7 +404,7 @@ zResult findRidges(EdgeRun& run, z32s sign) {
 
     // The crest: higher than beside it, along the line of pixels where it falls most.
     const z64s columns = heights.columns;
-    const z32s least = toInt32(std::max(leastNoise * run.noise, leastStrength));
+    const z32s least = toInt32(deviations * run.noise);
     TRY(collectPoints(run, halfWindow + 1 + away, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const z32s* const strength = &strengths.at(y, x);
         if (*strength <= least) return 1;
