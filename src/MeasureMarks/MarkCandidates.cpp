@@ -107,7 +107,7 @@ bool isWithin(const FittedConic& small, const FittedConic& large) {
 
 // Castings are full of blots, on grounds that rise and fall. Marks on such ones count beside enough others.
 void dropBlots(Buffer<MarkCandidate>& candidates) {
-    constexpr z64f even = 0.04, similar = 0.8;
+    constexpr z64f even = 0.04, similar = 0.8; // of the mark's step, for a pixel; of the other one's size
     constexpr z64s mostForEach = 3;
     const auto isEven = [&](const MarkCandidate& mark) { return mark.isValid && mark.unevenness < even; };
     const z64s evenCount = std::ranges::count_if(candidates, isEven);

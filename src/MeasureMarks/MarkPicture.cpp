@@ -401,6 +401,10 @@ zResult PictureFit::refine(FittedConic& outline, OutlineDoubts& doubts) {
     const EllipseFrame frame(outline);
     TRY(collect(outline, 5));
     if (pixels_.size() < 3 * unknownCount || !start(picture, frame)) return 1;
+    constexpr z64s enough = 800; // pixels, to come near
+    const z64s every = pixels_.size() / enough + 1, few = pixels_.size() / every;
+    for (z64s i = 0; i < few; ++i) pixels_[i] = pixels_[i * every];
+    pixels_.shorten(few);
     z64f spread = std::max(picture.step() / 4, 1.0);
     if (!settle(picture, &spread, 8, nearly)) return 1;
     TRY(collect(outline, std::clamp(4 * picture.blur + 1.5, 3.0, 16.0)));
