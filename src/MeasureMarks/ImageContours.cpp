@@ -2,7 +2,6 @@
 // likes.
 #include "MeasureMarks/ImageContours.x.h"
 
-#include "MeasureMarks/MarkOutline.x.h"
 #include "Utilities/Median.h"
 #include "Utilities/RvoGeomMath.h"
 
@@ -117,20 +116,15 @@ zResult appendAll(const Buffer<z64s>& next, z64s start, Buffer<ContourPoint>& po
 
 // Chains break at sharp corners. Those that go on where another one ends, with the bright on the same side,
 // are one contour.
-zResult joinContours(const Map<z8u>& image, Buffer<ContourPoint>& points, Buffer<Contour>& contours) {
-    constexpr z64f widest = 10;        // pixels
-    constexpr z64f leastBetween = 0.4; // of the ends' gradients: between two parts there is none
-    constexpr z64s most = 3000;        // rough surfaces have more, and nothing to join
+zResult joinContours(Buffer<ContourPoint>& points, Buffer<Contour>& contours) {
+    constexpr z64f widest = 10; // pixels
+    constexpr z64s most = 3000; // rough surfaces have more, and nothing to join
     if (contours.size() > most) return 1;
     const auto isOpen = [&](z64s i) { return !contours[i].isClosed; };
     const auto gapBetween = [&](z64s a, z64s b) {
         const ContourPoint &end = points[contours[a].first + contours[a].count - 1],
                            &start = points[contours[b].first];
-        const z64f gap = std::hypot(end.x - start.x, end.y - start.y);
-        if (gap >= widest) return gap;
-        const auto gradient = [&](z64f x, z64f y) { return gradientAt(image, z64s(x), z64s(y)); };
-        const z64f ends = std::max(gradient(end.x, end.y), gradient(start.x, start.y));
-        return gradient((end.x + start.x) / 2, (end.y + start.y) / 2) > leastBetween * ends ? gap : widest;
+        return std::hypot(end.x - start.x, end.y - start.y);
     };
     Buffer<z64s> next, last; // of each contour; itself for none
     for (z64s i = 0; i < contours.size(); ++i) {
@@ -193,21 +187,6 @@ void moveOutwards(ContourPoint* points, const Contour& contour) {
     }
 }
 
-// Outlines and arcs. Outlines end where they began.
-void findCurve(ContourPoint* points, Contour& contour) {
-    constexpr z64f flattest = 5.5;  // major by minor axis: what is flatter is two lines
-    constexpr z64f nearby = 8;      // pixels between the ends of an outline
-    constexpr z64f mostOpen = 0.01; // of the length of long ones, which corners may interrupt
-    ConicSums sums;
-    for (z64s i = 0; i < contour.count; ++i) sums.add(points[i].x - contour.x, points[i].y - contour.y);
-    FittedConic ellipse;
-    if (!sums.solve(&ellipse) || !(ellipse.major < flattest * ellipse.minor)) return;
-    contour.isCurve = true;
-    const ContourPoint &first = points[0], &last = points[contour.count - 1];
-    if (std::hypot(last.x - first.x, last.y - first.y) < std::max(nearby, mostOpen * contour.length))
-        points[contour.count++] = first;
-}
-
 // How ragged a contour is: by how many degrees its turns from one point to the next usually differ. The
 // corners of teeth and letters are few.
 namespace raggedness {
@@ -252,7 +231,11 @@ zResult judge(ContourPoint* points, Contour& contour) {
     contour.score = smooth * smooth * std::pow(contour.length * contour.strength, 0.25);
     constexpr z64s fewest = 25;    // points that tell an arc
     constexpr z64f leastTurn = 60; // degrees
-    if ((contour.count > fewest || contour.isClosed) && turned > leastTurn) findCurve(points, contour);
+    contour.isCurve = (contour.count > fewest || contour.isClosed) && turned > leastTurn;
+    constexpr z64f nearby = 8; // pixels between the ends of an outline, which ends where it began
+    const ContourPoint &first = points[0], &last = points[contour.count - 1];
+    if (contour.isCurve && std::hypot(last.x - first.x, last.y - first.y) < nearby)
+        points[contour.count++] = first;
     return 1;
 }
 
@@ -320,7 +303,7 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
     TRY(buildContours(image, edges, traced, points, contours));
     for (Contour& contour : contours) endAtStart(points.data() + contour.first, contour);
     turnAlike(points, contours);
-    TRY(joinContours(image, points, contours));
+    TRY(joinContours(points, contours));
     TRY(runInBands(settings.queue, contours.size(), [&](z64s begin, z64s end) -> zResult {
         for (Contour& contour : Items<Contour>{contours.data() + begin, end - begin}) {
             if (!contour.isClosed) endAtStart(points.data() + contour.first, contour);
