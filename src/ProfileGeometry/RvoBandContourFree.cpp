@@ -41,6 +41,7 @@ struct Outline {
     MapRegion field;   // that was seen
     BandRegions regions;
     Owned<zArray2> regular; // the mask without strays
+    Owned<zArray2> labels;  // of the part, above 0
     Buffer<Sector> sectors;
     Buffer<zPoint64f> directions;
     Buffer<z64f> seen;      // the radius in each of them, mm
@@ -67,6 +68,7 @@ struct Outline {
     zResult sample(z64s step, bool& found);
     void fillNarrowGaps();
     void leaveOutCuts();
+    bool isNotch(z32s direction, z64f radius) const;
     zResult leaveOutGaps();
     void bridgeGaps();
     void fitPlane();
@@ -108,6 +110,7 @@ zResult Outline::findRegions(bool& found) {
     TRY(keepPart(run, labels, &field));
     TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, levels.noise, labels));
     TRY(regions.find(run.queue, labels, partHole));
+    this->labels = std::move(levels.labels);
     struct Middle {
         z64f x = 0, y = 0, count = 0;
         void operator+=(const Middle& other) { x += other.x, y += other.y, count += other.count; }
@@ -295,6 +298,18 @@ void Outline::leaveOutCuts() {
     });
 }
 
+// Whether something else is seen there, nearer to the middle than the part's pixels usually are.
+bool Outline::isNotch(z32s direction, z64f radius) const {
+    const Map<z16s> part = mapOf<z16s>(labels);
+    const zPoint64f way = {directions[direction].x, directions[direction].y / stretch()};
+    for (z64f r = 1; r < radius / run.scale.x; ++r) {
+        const z64s row = std::lround(y + r * way.y), column = std::lround(x + r * way.x);
+        if (row < 0 || column < 0 || row >= part.rows || column >= part.columns) return false;
+        if (run.mask.at(row, column) > 0 && part.at(row, column) <= 0) return true;
+    }
+    return false;
+}
+
 // Where data is missing out to the border, a few pixels around the middle are seen. The directions beside a
 // gap see a part of what is there, the more of them the farther off the middle still is.
 zResult Outline::leaveOutGaps() {
@@ -306,9 +321,13 @@ zResult Outline::leaveOutGaps() {
     for (const Sector& sector : sectors) TRY(counts.append(sector.count));
     const z64f usual = medianOf(counts);
     z64f radius = 0, missing = 0;
+    for (const Sector& sector : sectors) radius += sector.radius * run.scale.x / directionCount;
     for (z32s i = 0; i < directionCount; ++i) {
         isGap[i] = !(sectors[i].count > (isGap[i] ? few : hardlyAny) * usual);
-        radius += sectors[i].radius * run.scale.x / directionCount;
+        if (isGap[i] && isNotch(i, radius)) {
+            sectors[i].count = std::max(sectors[i].count, 1.0);
+            isGap[i] = false;
+        }
         missing += isGap[i];
     }
     const z64f unsure = moved < 0 ? atFirst * missing

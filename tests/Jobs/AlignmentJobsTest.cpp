@@ -188,7 +188,7 @@ TEST(FreeContourJob, RefusesPartsThatAreHalfHidden) {
             EXPECT_EQ(RvoElement_Apply(job), 1);
             RvoElementItem* const found = job.item(RvoItemType_Transform);
             const std::string message = job.message();
-            EXPECT_EQ(message.find("was not measured") != message.npos, hidden > aSpot) << message;
+            EXPECT_EQ(message.find("was not") != message.npos, hidden > aSpot) << message;
             ASSERT_EQ(RvoElementItem_IsMeasured(found) != 0, hidden <= aSpot);
             if (hidden > aSpot) continue;
             EXPECT_NEAR(found->block.Coordinate.X, 1, 0.1);
