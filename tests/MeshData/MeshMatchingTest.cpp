@@ -424,8 +424,6 @@ TEST(MeshMatchingTest, FindsPartsOnPalletsAndInNests) {
              return std::hypot(std::remainder(x, 20), std::remainder(y, 20)) < 5 ? -12.0 : 0;
          }},
         {"nest", [](z64f x, z64f y) { return x < -2 || x > 82 || y < -2 || y > 37 ? 5 : -0.5; }},
-        {"foam",
-         [](z64f x, z64f y) { return 2 * (std::sin(x / 4) * std::cos(y / 4) + std::sin(x / 40)) - 4.1; }},
     };
     std::mt19937 random(11);
     for (const auto& [name, heightAt] : supports) {

@@ -8,8 +8,8 @@
 // 3. The points lie best in the right pose. Of poses that are alike, it is the one in which the scan lacks
 //    least of the template (PartCheck). Round parts are tried in all turns (PoseChoice).
 // 4. It is another part when much of it lies beside the template, or contradicts it.
-// 5. When none is found, what looked like the table may be the part, or the ground isn't flat: then the
-//    search is made once more with all of the scan, or with its small pieces.
+// 5. When none is found, what looked like the table may be the part: the search is made once more with all of
+//    the scan.
 #include "MeshData/Matching/RvoMeshMatching.h"
 
 #include "InfoManage/Items/MatchingItem.h"
@@ -261,7 +261,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
 }
 
 // Without the table, which may pass for a face of the part. But what looks like one may be the part itself,
-// or its nest; and where the ground isn't flat, only the small pieces are.
+// or its nest.
 zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
                   const MatchSettings& settings, PartMatch& found) {
     constexpr z32s openOnPlane = 3;
@@ -274,12 +274,8 @@ zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplat
         found.isFound = !isTable;
         return 1;
     }
-    if (found.isFound) return 1;
-    if (table.isFound()) TRY(tryMatch(mesh, {}, templateMesh, reference, settings, found));
-    if (found.isFound) return 1;
-    Owned<RvoGeomBcd> small;
-    TRY(takeSmallPieces(mesh, table, reference.size, small));
-    return small ? tryMatch(small, {}, templateMesh, reference, settings, found) : 1;
+    if (found.isFound || !table.isFound()) return 1;
+    return tryMatch(mesh, {}, templateMesh, reference, settings, found);
 }
 
 // The part may have been scanned with its table when it became the template. Tables fit in many places: what

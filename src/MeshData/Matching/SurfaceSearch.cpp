@@ -94,8 +94,6 @@ struct Candidate {
     z64f score;     // how much of the scan lies on the surface
     z64f share = 0; // of what lies in its box
 };
-const RvoTransform3D& movedOf(const Candidate& candidate) { return candidate.moved; }
-const RvoTransform3D& movedOf(const RvoTransform3D& moved) { return moved; }
 
 // The poses for one point of the part: it lies on a point of the surface, turned about the common normal.
 zResult vote(const PairTable& table, const Buffer<Oriented>& surface, const Buffer<Oriented>& part,
@@ -427,25 +425,6 @@ static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& on
     return 1;
 }
 
-// Round parts fit in any turn: these have to leave room for the other sides. Tells whether half of the poses
-// that are wanted show the same side already.
-template <class Pose>
-static bool isSideKnown(const Buffer<Pose>& known, const RvoTransform3D& moved,
-                        const Buffer<SurfacePoint>& onPart, z64f size, z64s wanted) {
-    zPoint3d64f view = {}, centre = {};
-    for (const SurfacePoint& p : onPart) {
-        view += toDouble(p.normal);
-        centre += 1 / z64f(onPart.size()) * toDouble(p.point);
-    }
-    view = normalized(view);
-    const auto isTurned = [&](const Pose& known) {
-        const RvoTransform3D& other = movedOf(known);
-        return dot(vectorToOuter(other, view), vectorToOuter(moved, view)) > facing &&
-               lengthOf(pointToOuter(other, centre) - pointToOuter(moved, centre)) < 0.1 * size;
-    };
-    return 2 * std::ranges::count_if(known, isTurned) >= wanted;
-}
-
 // Takes those that lay most of the part near the surface, each in another pose.
 static zResult chooseBest(RvoJobQueue* queue, const SurfaceIndex& surface, const Buffer<SurfacePoint>& onPart,
                           z64f size, Buffer<Candidate>& candidates, Buffer<Candidate>& best) {
@@ -458,8 +437,7 @@ static zResult chooseBest(RvoJobQueue* queue, const SurfaceIndex& surface, const
         const bool isNew = std::none_of(best.begin(), best.end(), [&](const Candidate& other) {
             return isSamePose(candidate.moved, other.moved, onPart, 0.1 * size);
         });
-        if (best.size() < most && isNew && !isSideKnown(best, candidate.moved, onPart, size, most))
-            TRY(best.append(candidate));
+        if (best.size() < most && isNew) TRY(best.append(candidate));
     }
     return 1;
 }
@@ -488,21 +466,9 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
     });
 }
 
-// Parts that are turned over may fit, too, with what points up on the scan reaching below the table.
-static bool isAboveTable(const ScanTable& table, const Buffer<SurfacePoint>& onSurface,
-                         const RvoTransform3D& moved, z64f size) {
-    constexpr z64f deepest = 0.04, most = 0.01; // the former of the size
-    if (!table.isLowest()) return true;
-    const z64s below = std::ranges::count_if(onSurface, [&](const SurfacePoint& p) {
-        return table.heightOf(pointToInner(moved, toDouble(p.point))) < -deepest * size;
-    });
-    return z64f(below) <= most * z64f(onSurface.size());
-}
-
 // Those that fit about as well as the best one.
-template <class MayBe>
 static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoint>& onPart, z64f size,
-                         z64f leastShare, Buffer<RvoTransform3D>& poses, MayBe&& mayBe) {
+                         z64f leastShare, Buffer<RvoTransform3D>& poses) {
     constexpr z64f leastScore = 0.15, alike = 0.8, same = 0.01;
     constexpr z64s most = 6;
     z64f least = leastScore;
@@ -511,9 +477,7 @@ static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoin
         const bool isKnown = std::ranges::any_of(poses, [&](const RvoTransform3D& known) {
             return isSamePose(known, pose.moved, onPart, same * size);
         });
-        if (isKnown || pose.share < leastShare || !mayBe(pose.moved) ||
-            isSideKnown(poses, pose.moved, onPart, size, most))
-            continue;
+        if (isKnown || pose.share < leastShare) continue;
         if (poses.empty()) least = std::max(leastScore, alike * pose.score);
         TRY(poses.append(pose.moved));
     }
@@ -553,10 +517,6 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
                      [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
     // What seems to be the table may be a nest around the part, whose ground lies in the surface's box, too.
     for (const z64f leastShare : {0.5, 0.25})
-        for (const bool isAbove : {true, false})
-            if (poses.empty())
-                TRY(takePoses(best, onPart, size, leastShare, poses, [&](const RvoTransform3D& moved) {
-                    return isAboveTable(table, onSurface, moved, size) == isAbove;
-                }));
+        if (poses.empty()) TRY(takePoses(best, onPart, size, leastShare, poses));
     return 1;
 }
