@@ -117,6 +117,11 @@ private:
             return 1;
         });
     }
+    zPoint64f positionOf(const CheckerCorner& corner) const {
+        return {board_.offset.x + corner.x * board_.scale.x, board_.offset.y + corner.y * board_.scale.y};
+    }
+    z64f missOf(z64s corner) const; // of the maps, squares
+    zResult fitCorners(z32s order, bool* isFound);
     zResult fitMaps(bool* isFound);
     zResult labelPixels();
     zResult fitHeights();
@@ -172,64 +177,60 @@ zResult BoardSearch::run(const Map<z16s>& area, bool* isFound) {
     return fitInverse();
 }
 
-// The maps in squares. Corners that don't fit in are left out.
+// The maps in squares, through all corners.
+zResult BoardSearch::fitCorners(z32s order, bool* isFound) {
+    const PixelGrid list = {.x0 = 0, .y0 = 0, .x1 = grid_.corners.size(), .y1 = 1};
+    SurfaceFit fit(order, 2);
+    const auto load = [&](z64s, z64s first, z64s count, SampleBlock& block) {
+        for (z64s k = 0; k < count; ++k) {
+            const CheckerCorner& corner = grid_.corners[first + k];
+            const zPoint64f position = positionOf(corner);
+            block.x[k] = position.x;
+            block.y[k] = position.y;
+            block.values[0][k] = z64f((first + k) % grid_.columns) + 0.5;
+            block.values[1][k] = z64f((first + k) / grid_.columns) + 0.5;
+            block.weight[k] = corner.isFound;
+        }
+    };
+    TRY(fit.sumScattered(nullptr, list, load));
+    for (const z32s series : {0, 1}) {
+        z64f coefficients[polynomialTerms] = {};
+        *isFound = fit.solve(series, coefficients);
+        if (!*isFound) return 1;
+        RvoPolynomial* const polynomial = series == 0 ? u_ : v_;
+        TRY(RvoPolynomial_SetOrder(polynomial, z16s(order)));
+        TRY(RvoPolynomial_SetCoefficients(polynomial, coefficients));
+    }
+    return 1;
+}
+
+z64f BoardSearch::missOf(z64s corner) const {
+    const zPoint64f at = positionOf(grid_.corners[corner]);
+    return std::hypot(RvoPolynomial_Value(u_, at.x, at.y) - z64f(corner % grid_.columns) - 0.5,
+                      RvoPolynomial_Value(v_, at.x, at.y) - z64f(corner / grid_.columns) - 0.5);
+}
+
+// Corners that don't fit in are left out.
 zResult BoardSearch::fitMaps(bool* isFound) {
     constexpr z32s mostFits = 5;
     constexpr z64f leastLimit = 0.03, mostDeviation = 0.05; // squares
     // Lines that are few say little about a curve.
     const z32s order = std::min(order_, std::min(grid_.columns, grid_.rows) - 2);
-    const PixelGrid list = {.x0 = 0, .y0 = 0, .x1 = grid_.corners.size(), .y1 = 1};
-    const auto positionOf = [&](const CheckerCorner& corner) {
-        return zPoint64f{board_.offset.x + corner.x * board_.scale.x,
-                         board_.offset.y + corner.y * board_.scale.y};
-    };
     for (z32s i = 0; i < mostFits; ++i) {
-        SurfaceFit fit(order, 2);
-        const auto load = [&](z64s, z64s first, z64s count, SampleBlock& block) {
-            for (z64s k = 0; k < count; ++k) {
-                const CheckerCorner& corner = grid_.corners[first + k];
-                const zPoint64f position = positionOf(corner);
-                block.x[k] = position.x;
-                block.y[k] = position.y;
-                block.values[0][k] = z64f((first + k) % grid_.columns) + 0.5;
-                block.values[1][k] = z64f((first + k) / grid_.columns) + 0.5;
-                block.weight[k] = corner.isFound;
-            }
-        };
-        TRY(fit.sumScattered(nullptr, list, load));
-        for (const z32s series : {0, 1}) {
-            z64f coefficients[polynomialTerms] = {};
-            if (!fit.solve(series, coefficients)) {
-                *isFound = false;
-                return 1;
-            }
-            RvoPolynomial* const polynomial = series == 0 ? u_ : v_;
-            TRY(RvoPolynomial_SetOrder(polynomial, z16s(order)));
-            TRY(RvoPolynomial_SetCoefficients(polynomial, coefficients));
-        }
-        const auto deviationOf = [&](z64s k) {
-            const zPoint64f position = positionOf(grid_.corners[k]);
-            return zPoint64f{RvoPolynomial_Value(u_, position.x, position.y) - z64f(k % grid_.columns) - 0.5,
-                             RvoPolynomial_Value(v_, position.x, position.y) - z64f(k / grid_.columns) - 0.5};
-        };
+        TRY(fitCorners(order, isFound));
+        if (!*isFound) return 1;
         z64f squares = 0, count = 0;
-        for (z64s k = 0; k < grid_.corners.size(); ++k) {
-            if (!grid_.corners[k].isFound) continue;
-            const zPoint64f deviation = deviationOf(k);
-            squares += deviation.x * deviation.x + deviation.y * deviation.y;
-            ++count;
-        }
+        for (z64s k = 0; k < grid_.corners.size(); ++k)
+            if (grid_.corners[k].isFound) squares += missOf(k) * missOf(k), ++count;
         quality.y = std::sqrt(squares / count / 2);
         const z64f limit = std::max(4 * quality.y, leastLimit);
-        z32s outliers = 0;
-        for (z64s k = 0; k < grid_.corners.size(); ++k) {
-            if (!grid_.corners[k].isFound) continue;
-            const zPoint64f deviation = deviationOf(k);
-            if (std::hypot(deviation.x, deviation.y) <= limit) continue;
-            grid_.corners[k].isFound = false;
-            ++outliers;
-        }
-        if (outliers == 0) break;
+        bool isChanged = false;
+        for (z64s k = 0; k < grid_.corners.size(); ++k)
+            if (grid_.corners[k].isFound && missOf(k) > limit) {
+                grid_.corners[k].isFound = false;
+                isChanged = true;
+            }
+        if (!isChanged) break;
     }
     *isFound = quality.y < mostDeviation;
     lowest = {0.5, 0.5};
