@@ -300,11 +300,16 @@ zResult findRange(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdF
                   RvoBcdRange& range) {
     Extent extent;
     TRY(sumInBands(queue, facets.count, extent, [=](z64s begin, z64s end, Extent& band) {
+        Extent own; // stays in registers
         for (z64s i = begin; i < end; ++i) {
             const RvoBcdFacet f = facets[i];
             if (!isValid(f, z32s(vertices.count))) continue;
-            for (const z32s corner : {f.a, f.b, f.c}) widen(band.range, rangeOf(vertices.data + corner, 1));
+            for (const z32s corner : {f.a, f.b, f.c}) {
+                const zPoint3d32f p = vertices[corner];
+                widen(own.range, {p.x, p.x, p.y, p.y, p.z, p.z});
+            }
         }
+        band = own;
     }));
     if (!extent.isEmpty())
         range = extent.range;
