@@ -51,7 +51,7 @@ zResult nameCircle(zText64& name, const CutCircle& circle) {
 // In the unit of the tables, which later runs append to. For concave circles they hold the limit beyond which
 // points were left out.
 static z64f reportedDeviation(const CutCircle& circle) {
-    constexpr z64f divisor = 1.8;
+    constexpr z64f divisor = 1.8; // of that unit
     const bool isConcave = circle.kind == CutCircle::Concave;
     return (isConcave ? flutePointLimit(circle.deviation) : circle.deviation) / divisor;
 }

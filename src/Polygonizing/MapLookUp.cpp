@@ -239,7 +239,7 @@ Pixel findPixel(const View& view, z64f x, z64f y) {
 
 // The surface that the cell belongs to, continued to it. False when there is none, or none within a pixel.
 bool findHeight(const View& view, z64f u, z64f v, z32f& height) {
-    constexpr z64f farthest = 1.01, settled = 0.3;
+    constexpr z64f farthest = 1.01, settled = 0.3; // pixels
     const SensorPoints& input = *view.input;
     const z64f column = view.column.at(u, v), row = view.row.at(u, v);
     const z64f shift = std::max(std::abs(view.column.h), std::abs(view.row.h));
@@ -354,7 +354,7 @@ WIDEST_LOOPS z32s lookAlong(const View& view, z64f u, z64f v, z32s count, const 
 }
 
 WIDEST_LOOPS void findPixels(const View& view, z64f u, z64f v, z32s count, Seen& seen) {
-    constexpr z32f border = 0.5;
+    constexpr z32f border = 0.5; // pixels: half of one stands beyond its middle
     const z64f column = view.column.at(u, v), row = view.row.at(u, v);
     const z64f firstX = std::floor(column), firstY = std::floor(row);
     const z32f x0 = z32f(column - firstX), xu = z32f(view.column.u), xh = z32f(view.column.h);

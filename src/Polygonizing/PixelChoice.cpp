@@ -193,7 +193,7 @@ struct Projection {
         : toOther(view.map->toGrid * map.toWorld), viewer(map.up), other(&view), tolerance(given) {}
     // Whether a part of a row can lie in the other map.
     bool mayShow(zPoint3d64f from, zPoint3d64f to) const {
-        constexpr z64f margin = 8;
+        constexpr z64f margin = 8; // pixels, as below
         const Map<z32s>& heights = other->map->heights;
         const zPoint3d64f corners[] = {
             pointToOuter(toOther, from), pointToOuter(toOther, {from.x, from.y, to.z}),
@@ -284,8 +284,8 @@ private:
     // How far apart two maps usually are where they show the same surface. What lies much further apart is a
     // step of the part. The given tolerance is the most that is allowed.
     zResult findTolerances(z64s i) {
-        constexpr z64f mostTolerances = 5, usual = 8;
-        constexpr z64s samples = 48, fewest = 20; // along each axis; that meet the other map
+        constexpr z64f mostTolerances = 5, usual = 8; // x the given one; x the median distance
+        constexpr z64s samples = 48, fewest = 20;     // along each axis; that meet the other map
         const MeshedMap& map = maps_[i];
         Buffer<z64f> distances;
         TRY(distances.reserve(samples * samples));

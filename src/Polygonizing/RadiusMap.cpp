@@ -42,9 +42,8 @@ struct RadiusMap::Extent {
 };
 
 zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* params, zPoint3d64f& scale) {
-    constexpr z64f smallest = 1e-9;
     scale = RVOElementSurfaceData_RawSensorInputScale(surface, 0);
-    if (!(scale.x >= smallest && scale.y >= smallest && scale.z >= smallest)) {
+    if (!(scale.x > 0 && scale.y > 0 && scale.z > 0)) {
         TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongInput));
         return zFailure_NoInput;
     }
@@ -239,7 +238,7 @@ namespace {
 
 // Weights reach to the next samples, and over a missing one in between.
 zResult setWeights(RvoSubPixEllipseLut* weights, z64f stepX, z64f stepY) {
-    constexpr z64f widest = 12;
+    constexpr z64f widest = 12; // cells: wider ones would blur the map
     const auto widthOf = [&](z64f step) { return std::clamp(0.45 * step, 0.5, widest); };
     const auto reachOf = [&](z64f width) { return z16u(2.6 * width + 0.5); };
     TRY(RvoSubPixEllipseLut_SetSigmaX(weights, z32f(widthOf(stepX))));

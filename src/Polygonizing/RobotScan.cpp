@@ -15,7 +15,8 @@
 
 namespace {
 
-constexpr z64f margin = 0.1; // mm, around the points
+constexpr z64f margin = 0.1;                    // mm, around the points
+constexpr z64f steps = 32000, allSteps = 65535; // of outputs, whose numbers have 16 bits
 
 struct RobotScan {
     RVOElementSurfaceData* surface;
@@ -276,7 +277,7 @@ zResult drawHeights(const RobotScan& scan, OutputMap& output) {
 }
 
 zResult writeHeightMap(const RobotScan& scan, z32s slot) {
-    constexpr z64f steps = 32000, allSteps = 65535, mostCells = 60000;
+    constexpr z32s mostCells = 60000; // along each axis
     const zPoint3d64f size = scan.box.size();
     const z64f cells = z64f(std::max(scan.columns, scan.rows));
     const z64f pitch = std::sqrt((size.x + margin) * (size.y + margin)) / cells;
@@ -297,7 +298,6 @@ zResult writeHeightMap(const RobotScan& scan, z32s slot) {
 // ---- points
 
 zResult writePoints(const RobotScan& scan, z32s slot) {
-    constexpr z64f steps = 32000, allSteps = 65535;
     const zPoint3d64f size = scan.box.size();
     OutputMap output = {
         .scale = {(size.x + margin) / steps, (size.y + margin) / steps, (size.z + margin) / steps},

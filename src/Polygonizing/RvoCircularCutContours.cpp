@@ -53,7 +53,7 @@ struct CutRun {
 
 // 0.1 degrees when the user wants less than 0.05. Quarters of a turn have the same number of sections.
 z64s sectionsOf(z64f width) {
-    constexpr z64f finest = 0.05;
+    constexpr z64f finest = 0.05; // degrees
     if (!(width > finest)) return 3600;
     return 4 * std::max<z64s>(toInt32(90 / width + 0.5), 1);
 }
@@ -129,7 +129,7 @@ z64f slopeAt(Items<const SectionCircle*> circles, z64s row, z64f rowStep) {
 // Of a part that leans against the map's axis by a, a section whose radius r grows by k has its centre off by
 // a k r more than the part's axis: it is where that axis lies k r further on.
 zResult findCentres(const CutRun& run, const Buffer<SectionCircles>& rows, Buffer<AxisCentre>& centres) {
-    constexpr z64f steepest = 0.5;
+    constexpr z64f steepest = 0.5; // growth of the radius per length
     Buffer<const SectionCircle*> circles;
     TRY(circles.allocate(rows.size()));
     TRY(centres.allocate(rows.size()));
@@ -160,7 +160,7 @@ struct AxisLine {
 bool fitAxis(Buffer<AxisCentre>& centres, AxisLine& line) {
     constexpr z32s passes = 10;
     constexpr z64s fewest = 10;
-    constexpr z64f leastLimit = 0.0005;
+    constexpr z64f leastLimit = 0.0005; // mm
     for (z32s pass = 0; pass < passes; ++pass) {
         LinearFit<2> x, z;
         z64s count = 0;

@@ -86,7 +86,7 @@ zResult checkSize(RvoHeightMapMerge* tool, z64s columns, z64s rows) {
 
 // The map begins where the poses let the part stay, else its middle is that of all frames.
 zResult layOutMap(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames, zPoint3d64f spacing) {
-    constexpr z64f finest = 0.001, fewPixels = 40;
+    constexpr z64f finest = 0.001, fewPixels = 40; // mm; of the input, by which the part may stand off
     if (sensors.isEmpty()) return zFailure_NoInput;
     PointBox all;
     for (z32s frame = 0; frame < frames; ++frame) all.include(sensors, poseOf(tool, frame));

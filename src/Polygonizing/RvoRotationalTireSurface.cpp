@@ -160,7 +160,7 @@ struct ProfileHistogram {
 
 // A few strays pass for good points, and would stretch the box.
 zResult leaveOutStrays(TireRun& run, ProfileBox& box) {
-    constexpr z64f strays = 0.001;
+    constexpr z64f strays = 0.001; // of all points, at each end
     ProfileHistogram histogram;
     TRY(sumPoints(run, true, histogram, [&](ProfileHistogram& band, const TurnedPoints::Point& point) {
         band.r.add(point.r, box.lowR, box.highR);

@@ -23,7 +23,7 @@ bool hasStraightSeams(RvoSensorConfig* config, z32s sensor) {
 }
 
 zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset) {
-    constexpr z64f finest = 0.0001;
+    constexpr z64f finest = 0.0001; // mm
     const zPoint3d64f wanted = RvoGlobalParams_WorkingScale(params);
     zPoint3d64f scale = input;
     if (wanted.x > unset) scale.x = std::max(wanted.x, finest);
@@ -175,8 +175,6 @@ zResult makeWorkingMaps(RvoJobQueue* queue, const SampleSpreader& spreader, cons
 
 namespace {
 
-constexpr z64f noWeight = 1e-12;
-
 struct Columns {
     z64s begin, end;
 };
@@ -197,7 +195,7 @@ void drawTent(z64f* weights, Columns sensor, z64s columns) {
 void drawRamps(z64f* weights, Columns sensor, Columns alone, z64s columns) {
     const auto raise = [&](z64s begin, z64s end, z64s top, z64s length) {
         for (z64s c = std::max<z64s>(begin, 0); c < std::min(end, columns); ++c)
-            if (weights[c] > noWeight && weights[c] < 1)
+            if (weights[c] > 0 && weights[c] < 1)
                 weights[c] = std::max(weights[c], 1 - z64f(std::abs(c - top)) / z64f(length));
     };
     if (alone.begin >= alone.end) return;
@@ -209,7 +207,7 @@ void drawRamps(z64f* weights, Columns sensor, Columns alone, z64s columns) {
 
 zResult shareColumns(Items<StitchedSensor> sensors, const StitchGrid& grid, bool ownColumnsRise,
                      bool& isShared) {
-    constexpr z64f leastShare = 0.01;
+    constexpr z64f leastShare = 0.01; // so that cells which one sensor barely sees have a height
     const z64s columns = grid.columns;
     Buffer<z64f> weights; // a row for each sensor
     TRY(weights.allocate(sensors.count * columns));
@@ -223,7 +221,7 @@ zResult shareColumns(Items<StitchedSensor> sensors, const StitchGrid& grid, bool
     for (z64s c = 0; c < columns; ++c) {
         z64s count = 0, only = 0;
         for (z64s s = 0; s < sensors.count; ++s)
-            if (weightsOf(s)[c] > noWeight) {
+            if (weightsOf(s)[c] > 0) {
                 ++count;
                 only = s;
             }
@@ -251,8 +249,8 @@ zResult shareColumns(Items<StitchedSensor> sensors, const StitchGrid& grid, bool
         z64f most = 0;
         for (z64s s = 0; s < sensors.count; ++s) most = std::max(most, weightsOf(s)[c]);
         for (z64s s = 0; s < sensors.count; ++s) {
-            const z64f part = most > noWeight ? weightsOf(s)[c] / most : 1;
-            const z64f share = part > noWeight ? least + part * part * (1 - least) : 0;
+            const z64f part = most > 0 ? weightsOf(s)[c] / most : 1;
+            const z64f share = part > 0 ? least + part * part * (1 - least) : 0;
             sensors[s].shares[c] = roundInt32(std::max(share, leastShare) * SampleSpreader::fullShare);
         }
     }

@@ -57,7 +57,8 @@ struct StitchedSensor {
     // theirs would be in its pixel. Lengths are mm.
     void fillPixels(zPoint3d64f spacing, zPoint3d64f usual) {
         const auto fill = [](auto& parts, z64f spacing, z64f usual, z64f scale) {
-            constexpr z64f tolerated = 0.2, most = 50;
+            constexpr z64f tolerated = 0.2; // of a pixel: weights reach over that
+            constexpr z64f most = 50;       // a bound for what hosts set
             const z64f ratio = spacing / usual - tolerated;
             parts = {ratio > 1 ? toInt32(std::ceil(std::min(ratio, most))) : 1, spacing / std::abs(scale)};
         };

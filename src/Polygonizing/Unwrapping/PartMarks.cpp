@@ -21,7 +21,7 @@ z64s longestGap(const z32f* radii, z64s columns, z64f& middle) {
 
 zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
     constexpr z64s mostMissing = 20, firstAbove = 10, endAbove = 40;
-    constexpr z64f leastSeen = 0.6, rate = 1.7;
+    constexpr z64f leastSeen = 0.6, rate = 1.7; // of a turn; deviations of the middles
     constexpr z32s rounds = 3, fewest = 10;
     const z64s columns = part.map.columnCount, rows = part.map.rowCount;
     const auto seenIn = [&](z64s row) {

@@ -90,7 +90,7 @@ zResult PartTemplate::read(RvoGlobalParams* params, bool& isFound) {
     isFound = RvoGlobalParams_DistortionCorrectionUsed(params) && stored.exist() &&
               stored.coefficients[0][ranges + 2] > 0;
     if (!isFound) return 1;
-    constexpr z64f largest = 1e6;
+    constexpr z64f largest = 1e6; // a bound for what files hold
     const z64f* const own = stored.coefficients[0] + ranges;
     isFound = std::all_of(own, own + 7, [](z64f value) { return std::abs(value) < largest; });
     if (!isFound) return 1;

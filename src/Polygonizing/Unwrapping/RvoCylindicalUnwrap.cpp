@@ -185,7 +185,7 @@ private:
     // Sensors beside their places see another radius together than each by itself. How they bend what they
     // see matters more once they are calibrated.
     z64f tuningRadius() const {
-        constexpr z64f tolerance = 0.005;
+        constexpr z64f tolerance = 0.005; // of the radius: else it is another part
         const z64f nominal = cylinderUnwrapItem::nominalRadius.of(item_),
                    seen = radiusOfArcs(part_, cylinder_);
         if (nominal > 0 && std::abs(nominal - seen) < tolerance * nominal) return nominal;
@@ -306,7 +306,7 @@ private:
     // Spreads the greys from 1 to 255, but for the darkest and the brightest twentieth, if these lie far off.
     void spreadIntensities() {
         constexpr z32s greys = 256;
-        constexpr z64f share = 0.05, margin = 1.2;
+        constexpr z64f share = 0.05, margin = 1.2; // of the cells; x the greys of the others
         RadiusMap& map = part_.map;
         z64s counts[greys] = {}, all = 0;
         for (z64s i = 0; i < map.intensities.size(); ++i)

@@ -177,7 +177,7 @@ void holdTogether(TuningFit& fit, z32s sensors) {
 
 // What only the noise of the slopes tells, such as a turn about a round bar, stays as it is.
 void holdLoose(TuningFit& fit, z32s sensors, z64f meanRadius, const z64f* moved) {
-    constexpr z64f noSlope = 0.01;
+    constexpr z64f noSlope = 0.01; // rise over run
     const z64f weight = noSlope * noSlope * fit.weight();
     for (z32s i = 0; i < motionTerms * sensors; ++i) {
         const z64f term = i % motionTerms < 3 ? meanRadius : 1;

@@ -45,7 +45,7 @@ public:
         for (const z32s side : {0, 1}) usual_[side] = lowerQuartile(shares[side], counts[side]);
     }
     template <class Visit> void forEach(Visit&& visit) const {
-        constexpr z64f farthest = 1.05;
+        constexpr z64f farthest = 1.05; // x the usual radius at that height
         for (z64s row = 0; row < profile_.size(); ++row)
             if (const z64f radius = radiusAt(row), z = heightAt(row);
                 radius > 0 && radius <= farthest * usual_[z < 0] * profile_[row])
@@ -66,8 +66,8 @@ private:
 // Strays elsewhere don't count.
 bool fitColumn(const Samples& samples, z64f pitch, z64f finest, z64f& above, z64f& below, z64f* factors) {
     constexpr z32s rounds = 4;
-    constexpr z64f edgeRate = 1.6, strayRate = 3.2;
-    z64f most = std::numeric_limits<z64f>::max(); // off the last fit
+    constexpr z64f edgeRate = 1.6, strayRate = 3.2; // deviations from the fit
+    z64f most = std::numeric_limits<z64f>::max();   // off the last fit
     for (z32s round = 0; round < rounds; ++round) {
         z64f last[terms] = {};
         std::copy_n(factors, round > 0 ? terms : 0, last);
