@@ -369,9 +369,21 @@ private:
             return true;
         };
         if (search_.radius > 0 && measure(search_.radius)) return true;
+        return measure(middleRadius());
+    }
+    // Between two steps of a length, the middle row may hold something of both.
+    z64f middleRadius() {
+        constexpr z64f beside = 0.1, closer = 0.5; // of the rows; how far the others may lie off then
         radii_.clear();
         forEachUsed([&](const RowCircle& row) { radii_.appendReserved(row.radii[0]); });
-        return !radii_.empty() && measure(medianOf(radii_));
+        if (radii_.empty()) return 0;
+        std::ranges::sort(radii_);
+        const auto at = [&](z64f share) { return radii_[z64s(share * z64f(radii_.size() - 1))]; };
+        const z64f others[] = {at(0.5 - beside), at(0.5 + beside)};
+        z64f middle = at(0.5), reach = reachAround(middle);
+        for (const z64f other : others)
+            if (const z64f own = reachAround(other); own < closer * reach) middle = other, reach = own;
+        return middle;
     }
 
     const PartMap& part_;
