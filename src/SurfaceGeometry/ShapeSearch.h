@@ -138,8 +138,10 @@ zResult searchShapes(const SearchedSurface& surface, z32s smallestBlock, z64s mo
     for (; width >= smallestBlock; width /= 2) {
         const z32s height = z32s(std::clamp(width / surface.pitchY, smallestBlock / 2.0,
                                             std::max(rows, z64s(smallestBlock)) / 2.0));
-        const z64s down = std::max<z64s>((rows - height) / (height / 2) + 1, 0),
-                   across = std::max<z64s>((columns - width) / (width / 2) + 1, 0);
+        const auto blocksIn = [](z64s pixels, z64s size) {
+            return pixels < size ? 0 : (pixels - size) / (size / 2) + 1;
+        };
+        const z64s down = blocksIn(rows, height), across = blocksIn(columns, width);
         TRY(blocks.allocate(down * across));
         TRY(runInBands(surface.queue, down, [&](z64s row) {
             for (z64s column = 0; column < across; ++column) {

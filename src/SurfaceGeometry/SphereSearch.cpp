@@ -133,7 +133,7 @@ zResult findSpheres(RvoJobQueue* queue, zArray2* heights, const Map<z16s>& mask,
     if (!given || labels.rows != given.rows || labels.columns != given.columns) return zFailure_BadArgument;
     spheres.clear();
     std::fill_n(labels.data, labels.count(), z16s(0));
-    if (wanted.most < 1 || !(wanted.maxRadius > 0)) return 1;
+    if (wanted.most < 1 || !(wanted.maxRadius > 0) || !(scale.x > 0 && scale.y > 0 && scale.z > 0)) return 1;
     SurfaceNormals normals{.wanted = smoothing};
     TRY(findNormals(queue, heights, mask, scale, normals));
     const SearchedSurface surface = {

@@ -296,6 +296,18 @@ TEST(GeomSphere, CutsItsHeightsOutOfTheMap) {
 
 // ---- both
 
+TEST(RoundTools, FindNothingInMapsOfAFewPixels) {
+    for (const z64s size : {3, 5, 11, 14}) {
+        SCOPED_TRACE(size);
+        const HeightScan scan = {.rows = size, .columns = 17 - size};
+        const Heights top = [](z64f x, z64f y) { return ballAt(x, y, {0.3, 0.3, 0}, 0.6); };
+        EXPECT_FALSE(SphereRun(
+                         top, [](RvoElementItem*) {}, scan)
+                         .isMeasured());
+        EXPECT_FALSE(RvoElementItem_IsMeasured(CylinderRun(top, scan).item()));
+    }
+}
+
 // A strip lies six deviations of the noise too high. The tolerance says whether it belongs to the shape,
 // whose size stays the same.
 TEST(RoundTools, TakeThePixelsThatTheToleranceAllows) {
