@@ -76,52 +76,37 @@ zResult ShaftFit::findMisfit(bool& isFine) const {
     return 1;
 }
 
-// By how much the ball and the bearings differ from what the job says, and heights of each sensor from what
-// they are by its width. All else stays as it was found.
-zResult ShaftFit::findSizeError(z64f* error) {
+// Heights that don't fit a sensor's widths place it elsewhere. All else stays as it was found.
+zResult ShaftFit::findStretch(bool& isFine) {
+    constexpr z64f most = 0.1; // per cent: 0.01 mm at the depth of a shaft of 10 mm radius
     constexpr z64f certain = 4;
-    constexpr z64f depth = 0.5; // of the largest radius, that a sensor sees of the shaft
-    constexpr z64s fewest = 100;
     z64f found[PoseFit::mostUnknowns];
     std::copy_n(fit_.values, fit_.count, found);
     const z64f deviation = fit_.deviation;
-    *error = 0;
-    const auto check = [&](Buffer<Unknowns>& ranges, z64f effect) -> zResult {
-        for (const Unknowns range : ranges) setHeld(range, false);
-        const zResult result = solve();
-        for (const Unknowns range : ranges) {
-            const z64f value = std::abs(fit_.values[range.first]);
-            if (result == 1 && value > certain * fit_.uncertainty[range.first])
-                *error = std::max(*error, effect * value);
-            setHeld(range, true);
-        }
-        std::copy_n(found, fit_.count, fit_.values);
-        fit_.deviation = deviation;
-        return result == 0 ? 1 : result; // narrow views don't tell any size
-    };
-    Buffer<Unknowns> sizes, stretches;
-    for (z64s i = 0; i < shaft_.elements.size(); ++i) {
-        const z64s seen = std::count_if(points_.begin(), points_.end(),
-                                        [=](const BodyPoint& point) { return point.surface == i; });
-        if (sizeOf_[i] >= 0 && seen >= fewest) TRY(sizes.append({sizes_.first + sizeOf_[i], 1}));
+    for (z64s s = 0; s < scans.size(); ++s) setHeld(sensorValue(s, SensorStretch), false);
+    const zResult result = solve();
+    if (result != 0) TRY(result); // 0: narrow views don't tell it
+    for (z64s s = 0; s < scans.size(); ++s) {
+        const Unknowns stretch = sensorValue(s, SensorStretch);
+        const z64f value = std::abs(fit_.values[stretch.first]);
+        if (result == 1 && value > std::max(most, certain * fit_.uncertainty[stretch.first])) isFine = false;
+        setHeld(stretch, true);
     }
-    for (z64s s = 0; s < scans.size(); ++s) TRY(stretches.append(sensorValue(s, SensorStretch)));
-    TRY(check(sizes, 1));
-    return check(stretches, depth * shaft_.largest / 100);
+    std::copy_n(found, fit_.count, fit_.values);
+    fit_.deviation = deviation;
+    return 1;
 }
 
 zResult ShaftFit::judge(const char** error) {
     constexpr z64f mostUncertain = 0.02; // mm
-    constexpr z64f mostError = 0.0005;   // of the largest radius
     *error = nullptr;
     const z64f uncertain = uncertainty();
     bool isFine;
-    z64f sizeError;
     TRY(findMisfit(isFine));
-    TRY(findSizeError(&sizeError));
+    TRY(findStretch(isFine));
     if (!(uncertain < mostUncertain) || hasLostSurfaces())
         *error = calibrationError::badStart;
-    else if (!isFine || !(sizeError < mostError * shaft_.largest))
-        *error = shaft_.shape == TemplateTeeth ? shaftError::otherTemplate : calibrationError::uncertain;
+    else if (!isFine)
+        *error = shaft_.shape == TemplateTeeth ? shaftError::otherTemplate : shaftError::otherShaft;
     return 1;
 }

@@ -136,17 +136,6 @@ zResult ShaftFit::collect(z32s step) {
     constexpr z64f ballShare = 0.05;
     firstShaftValue_ = fit_.add({0, 0, 0, 0, 0, 0}).first;
     const Unknowns shaft = {firstShaftValue_, shaftValues};
-    sizes_ = {fit_.count, 0};
-    TRY(sizeOf_.allocate(shaft_.elements.size() + 1));
-    for (z64s i = 0; i < shaft_.elements.size(); ++i) {
-        const z32s command = shaft_.elements[i].command;
-        const bool hasSize =
-            i == shaft_.ball || (command == RvoCommand_CylinderManual && sizes_.count < mostSizes);
-        sizeOf_[i] = hasSize ? sizes_.count++ : -1;
-    }
-    sizeOf_[shaft_.elements.size()] = sizes_.count++; // of the rough cylinder
-    for (z32s i = 0; i < sizes_.count; ++i) fit_.add({0});
-    fit_.hold(sizes_);
 
     Buffer<BodyPoint> onBall;
     Buffer<z64s> ends;
@@ -174,8 +163,8 @@ zResult ShaftFit::collect(z32s step) {
         PointGroup group = {.points = {points_.data() + begin, z64u(ends[i] - begin)},
                             .sensor = z32s(i / 2),
                             .body = isOnBall,
-                            .movedBy = {sensors_[i / 2], sizes_}};
-        if (!isOnBall) group.movedBy[2] = shaft;
+                            .movedBy = {sensors_[i / 2]}};
+        if (!isOnBall) group.movedBy[1] = shaft;
         TRY(fit_.groups.append(group));
     }
     return 1;
@@ -203,17 +192,10 @@ RvoTransform3D ShaftFit::placeOf(const PointGroup& group, const z64f* values) co
 }
 
 Miss ShaftFit::missOf(z32s surface, zPoint3d64f place) const {
+    if (surface != shaft_.teeth)
+        return (surface < shaft_.elements.size() ? shaft_.elements[surface] : rough_).missOf(place);
     Miss miss = {.distance = tolerance_}; // of a point that a step takes off the known surface
-    if (surface == shaft_.teeth) {
-        teeth.missOf(place, &miss);
-        return miss;
-    }
-    miss = (surface < shaft_.elements.size() ? shaft_.elements[surface] : rough_).missOf(place);
-    if (const z32s size = sizeOf_[surface]; size >= 0) {
-        miss.own = {sizes_.first + size, 1};
-        miss.slopes[0] = -1;
-        miss.distance -= fit_.values[miss.own.first];
-    }
+    teeth.missOf(place, &miss);
     return miss;
 }
 
@@ -255,9 +237,7 @@ z32s ShaftFit::surfaceAt(zPoint3d64f place, z64f tolerance) const {
     if (!showsTeeth_) return -1;
     if (const z32s cone = coneAt(place); cone >= 0 && isNear(cone, tolerance)) return cone;
     const bool isInTeeth = usesWholeTemplate_ || (place.y > firstTooth_ && place.y < lastTooth_);
-    return shaft_.teeth >= 0 && isInTeeth && !teeth.isSteepAt(place) && isNear(shaft_.teeth, tolerance)
-               ? shaft_.teeth
-               : -1;
+    return shaft_.teeth >= 0 && isInTeeth && isNear(shaft_.teeth, tolerance) ? shaft_.teeth : -1;
 }
 
 zResult ShaftFit::label(z64f tolerance) {
@@ -298,7 +278,6 @@ zResult ShaftFit::solve(z32s* line) {
 zResult ShaftFit::refine(z64f tolerance) {
     constexpr z32s mostRounds = 25;
     constexpr z64f settled = 1e-4; // degrees
-    constexpr z64f pixels = 0.1;   // by which known teeth may be off where there is hardly any noise
     report_.print("\n\t   No.\tDeviation\tAngleX(Deg)\tAngleY(Deg)\tCenterX(mm)\tCenterY(mm)\tCenterZ(mm)"
                   "\tCount\n");
     z32s line = 0;
@@ -311,8 +290,7 @@ zResult ShaftFit::refine(z64f tolerance) {
             const z32s b = sensors_[s].first + SensorB;
             moved = std::max(moved, std::abs(fit_.values[b] - before[b]));
         }
-        const z64f least = std::max(tolerance / 4, pixels * widestPixel());
-        const z64f next = std::clamp(noises * fit_.deviation, std::min(least, tolerance), tolerance);
+        const z64f next = std::clamp(noises * fit_.deviation, tolerance / 4, tolerance);
         const bool isDone = next > 0.9 * tolerance && moved < settled;
         tolerance = next;
         if (isDone) break;
@@ -349,14 +327,10 @@ zResult ShaftFit::findAxis(z32s step) {
               .radius = middle,
               .length = lastTooth_ - firstTooth_,
               .command = RvoCommand_CylinderManual};
-    const Unknowns size = {sizes_.first + sizeOf_[shaft_.elements.size()], 1};
-    setHeld(size, false);
     for (const z64f share : {1.0, 0.8, 0.8}) {
         TRY(label(share * farthest * shaft_.largest));
         TRY(solve());
     }
-    setHeld(size, true);
-    fit_.values[size.first] = 0;
     rough_ = {};
     return 1;
 }
@@ -380,21 +354,7 @@ zResult ShaftFit::run() {
         showsBorders_ = true;
     }
     if (showsBorders_) TRY(refine(noises * fit_.deviation));
-    return shaft_.shape == TemplateTeeth ? findPlaceAlong() : 1;
-}
-
-// Straight teeth don't tell where the shaft lies along its axis. Then it is where the ball is.
-zResult ShaftFit::findPlaceAlong() {
-    constexpr z64f mostUncertain = 0.01; // mm
-    const Unknowns along = shaftValue(PlaceY);
-    z64f found[PoseFit::mostUnknowns];
-    std::copy_n(fit_.values, fit_.count, found);
-    setHeld(along, false);
-    const zResult result = solve();
-    if (result == 1 && fit_.uncertainty[along.first] < mostUncertain) return 1;
-    setHeld(along, true);
-    std::copy_n(found, fit_.count, fit_.values);
-    return result == 0 || result == 1 ? solve() : result;
+    return 1;
 }
 
 // ---- for pictures

@@ -56,7 +56,7 @@ public:
 private:
     enum ShaftValue { AngleA, AngleB, PlaceX, PlaceY, PlaceZ, Turn, shaftValues };
     enum SensorValue { SensorB = 4, SensorStretch = 6 }; // per cent by which heights are too small
-    static constexpr z32s mostSensors = 16, mostSizes = 8;
+    static constexpr z32s mostSensors = 16;
 
     const ShaftElement& ball() const { return shaft_.elements[shaft_.ball]; }
     Unknowns shaftValue(ShaftValue which) const { return {firstShaftValue_ + which, 1}; }
@@ -74,11 +74,10 @@ private:
     zResult label(z64f tolerance);
     zResult solve(z32s* line = nullptr);
     zResult refine(z64f tolerance);
-    zResult findPlaceAlong();
     z64f uncertainty() const; // mm
     bool hasLostSurfaces() const;
     zResult findMisfit(bool& isFine) const;
-    zResult findSizeError(z64f* error);
+    zResult findStretch(bool& isFine);
 
     zResult listTeeth(Buffer<ShaftPlace> (&places)[mostSensors]) const;
     static zResult radiusOf(const Buffer<ShaftPlace> (&places)[mostSensors], z64f share, z64f* radius);
@@ -99,8 +98,7 @@ private:
     Buffer<BodyPoint> points_;
     PoseFit fit_;
     z32s firstShaftValue_ = 0;
-    Unknowns sizes_ = {}, sensors_[mostSensors] = {};
-    Buffer<z32s> sizeOf_; // of each element: its number among the sizes, or -1
+    Unknowns sensors_[mostSensors] = {};
     RvoCoordinate starts_[mostSensors] = {};
     ShaftElement rough_;        // what the teeth are taken for at first, or without a radius
     bool showsTeeth_ = false;   // else only the ball and the bearings count

@@ -48,6 +48,9 @@ namespace shaftError {
 constexpr char noTemplate[] = "Error: No required template is found.";
 constexpr char otherTemplate[] =
     "Error: Alignment could not complete due to high uncertainty: does the template show this shaft?";
+constexpr char otherShaft[] =
+    "Error: Alignment could not complete due to high uncertainty: check the shaft's sizes, and that it moves "
+    "evenly";
 constexpr char fewTeeth[] = "Error: The number of teeth must be at least 3.";
 constexpr char noBall[] = "Error: The routines for alignment without a ball is not yet implemented";
 constexpr char notBuilt[] = "Error: This function is not yet implemented";

@@ -100,7 +100,6 @@ void ShaftFit::turnSensor(z64s scan, z64f turns) {
 
 zResult ShaftFit::findTurns() {
     constexpr z64s steps = 64; // to each side, for a pitch
-    constexpr z64f mostApart = 0.35;
     const z64f pitch = 1. / std::max(shaft_.toothCount, 1);
     const bool isFree = shaft_.shape == FreeTeeth;
     Buffer<ShaftPlace> places[mostSensors];
@@ -115,7 +114,6 @@ zResult ShaftFit::findTurns() {
     if (isFree) {
         constexpr z64f pixels = 2;
         TRY(foldTeeth(1, pixels * widestPixel(), depth));
-        TRY(foldTeeth(1, pixels * widestPixel(), depth / 4));
     }
     const ToothProfile& profile = shaft_.shape == RoundTeeth ? round : teeth;
 
@@ -132,15 +130,12 @@ zResult ShaftFit::findTurns() {
         }
         one[s] = all;
         TRY(one[s].set(queue_, profile, places[s], depth));
-        if (shaft_.shape != RoundTeeth && !one[s].showTeeth()) return 0;
     }
     for (z64s s = 0; s < scans.size(); ++s)
         for (z64s i = 0; i < all.count; ++i) all.costs[i] += one[s].costs[i];
     const z64f common = all.bestAround(0, pitch / 2);
     for (z64s s = isFree; s < scans.size(); ++s) {
-        const z64f turn = one[s].showTeeth() ? one[s].bestAround(common, pitch / 2) : common;
-        if (std::abs(turn - common) > mostApart * pitch) return 0; // is it this tooth or the next one?
-        turnSensor(s, turn);
+        turnSensor(s, one[s].bestAround(common, pitch / 2));
     }
     return 1;
 }

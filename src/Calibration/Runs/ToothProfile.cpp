@@ -12,39 +12,6 @@ ShaftPlace placeOnShaft(zPoint3d64f place) {
 
 namespace {
 
-// What a plane across the axis cuts out of a facet, or of several that lie in one plane.
-struct Chord {
-    z64s begin, end; // columns; those beyond the last one are the first ones again
-    zPoint64f out;   // the normal, away from the axis
-    z64f distance;   // from the axis, mm
-    zPoint64f from;
-    z64f length;
-
-    z64f turnTo(const Chord& next) const { // radians; positive where the surface bulges
-        return std::atan2(out.x * next.out.y - out.y * next.out.x, out.x * next.out.x + out.y * next.out.y);
-    }
-    bool isInPlaneOf(const Chord& other) const {
-        constexpr z64f angle = 2e-3, shift = 2e-3; // mm
-        return std::abs(turnTo(other)) < angle && std::abs(distance - other.distance) < shift;
-    }
-};
-
-// Models have few facets for what is round. Where chords next to each other are about as long and turn a
-// little, they stand for an arc: returns how it bends, in 1 / mm.
-z64f bendOf(const Chord& last, const Chord& chord, const Chord& next) {
-    constexpr z64f sharpest = 20 * radiansPerDegree, unlike = 2;
-    z64f sum = 0, count = 0;
-    for (const auto& [a, b] : {std::pair(&last, &chord), {&chord, &next}}) {
-        const z64f turn = a->turnTo(*b);
-        if (std::abs(turn) > sharpest) continue;
-        if (std::max(a->length, b->length) > unlike * std::min(a->length, b->length)) return 0;
-        const z64f bend = 2 * turn / (a->length + b->length);
-        if (sum * bend < 0) return 0;
-        sum += bend, ++count;
-    }
-    return count > 0 ? sum / count : 0;
-}
-
 // The planes of the facets, as normals divided by their distances from the origin: a point p of a facet has
 // dot(plane, p) = 1. Drawn in place of the normals, they tell what each cell shows.
 zResult findPlanes(RvoGeomBcd* mesh, Owned<zArray1>& planes) {
@@ -64,55 +31,16 @@ zResult findPlanes(RvoGeomBcd* mesh, Owned<zArray1>& planes) {
     return 1;
 }
 
-// Gives a row of radii that were drawn as if they changed evenly with the angle their true form.
-zResult roundFacets(const zPoint3d32f* planes, z64f along, Items<zPoint32f> directions, z32f* radii) {
-    constexpr z64s fewest = 8; // columns; in shorter chords nothing of this shows
-    constexpr z64f leastFacing = 0.2;
-    const z64s columns = directions.count;
-    const auto placeAt = [&](z64s column) -> zPoint64f {
-        const z64s i = column % columns;
-        return {radii[i] * directions[i].x, radii[i] * directions[i].y};
-    };
-    const auto chordAt = [&](z64s column) {
-        const zPoint3d32f plane = planes[column % columns];
-        const z64f slope = std::hypot(plane.x, plane.z), rest = (1 - plane.y * along) / slope;
-        const z64f sign = rest < 0 ? -1 : 1;
-        return Chord{.begin = column,
-                     .out = {sign * plane.x / slope, -sign * plane.z / slope},
-                     .distance = std::abs(rest)};
-    };
-    const auto isSame = [&](z64s a, z64s b) { // or unknown
-        return radii[a % columns] > 0 && radii[b % columns] > 0 && chordAt(a).isInPlaneOf(chordAt(b));
-    };
-    z64s first = 0;
-    while (first < columns && isSame(first, first + columns - 1)) ++first;
-    Buffer<Chord> chords;
-    for (z64s begin = first, column = first + 1; column <= first + columns && first < columns; ++column) {
-        if (column < first + columns && isSame(column, column - 1)) continue;
-        Chord chord = chordAt(begin);
-        const zPoint64f to = placeAt(column - 1);
-        chord.end = column;
-        chord.from = placeAt(begin);
-        chord.length = std::hypot(to.x - chord.from.x, to.y - chord.from.y);
-        if (std::isfinite(chord.distance)) TRY(chords.append(chord));
-        begin = column;
+// Radii are drawn as if they changed evenly with the angle across a facet, which is flat.
+void flattenFacets(const zPoint3d32f* planes, z64f along, Items<zPoint32f> directions, z32f* radii) {
+    constexpr z64f leastFacing = 0.2; // cosine: steeper sides tell their radius badly
+    for (z64s i = 0; i < directions.count; ++i) {
+        const zPoint3d32f plane = planes[i];
+        const z64f facing = plane.x * directions[i].x - plane.z * directions[i].y,
+                   radius = (1 - plane.y * along) / facing;
+        if (radii[i] > 0 && radius > 0 && std::abs(facing) > leastFacing * std::hypot(plane.x, plane.z))
+            radii[i] = z32f(radius);
     }
-    for (z64s i = 0; i < chords.size(); ++i) {
-        const Chord& chord = chords[i];
-        if (chord.end - chord.begin < fewest) continue;
-        const z64f bend =
-            bendOf(chords[(i + chords.size() - 1) % chords.size()], chord, chords[(i + 1) % chords.size()]);
-        for (z64s column = chord.begin; column < chord.end; ++column) {
-            const zPoint32f ray = directions[column % columns];
-            const z64f facing = chord.out.x * ray.x + chord.out.y * ray.y;
-            if (facing < leastFacing) continue;
-            const z64f radius = chord.distance / facing;
-            const z64f way = std::min(
-                std::hypot(radius * ray.x - chord.from.x, radius * ray.y - chord.from.y), chord.length);
-            radii[column % columns] = z32f(radius + bend * way * (chord.length - way) / 2 / facing);
-        }
-    }
-    return 1;
 }
 
 }
@@ -156,8 +84,8 @@ zResult ToothProfile::readMesh(RvoGeomBcd* mesh, z64f step) {
     const Items<zPoint3d32f> drawn = itemsOf<zPoint3d32f>(points.get());
     for (z64s i = 0; i < radii_.size(); ++i) radii_[i] = drawn[i].z;
     for (z64s row = 0; row < rows; ++row)
-        TRY(roundFacets(mapOf<zPoint3d32f>(planes).row(row), firstAlong + z64f(row) * rowStep,
-                        itemsOf<zPoint32f>(directions.get()), radii_.data() + row * columns));
+        flattenFacets(mapOf<zPoint3d32f>(planes).row(row), firstAlong + z64f(row) * rowStep,
+                      itemsOf<zPoint32f>(directions.get()), radii_.data() + row * columns);
     return 1;
 }
 
@@ -205,13 +133,6 @@ bool ToothProfile::missOf(zPoint3d64f place, Miss* miss) const {
     miss->distance = (radius - surface) / stretch;
     miss->away = 1 / stretch * zPoint3d64f{x - around * z, -along, z + around * x};
     return true;
-}
-
-bool ToothProfile::isSteepAt(zPoint3d64f place) const {
-    constexpr z64f steepest = 0.2; // cosine
-    const z64f radius = std::hypot(place.x, place.z);
-    Miss miss;
-    return !missOf(place, &miss) || miss.away.x * place.x + miss.away.z * place.z < steepest * radius;
 }
 
 ToothProfile::Section ToothProfile::findTeeth() const {
@@ -304,11 +225,4 @@ z64f TurnCosts::bestAround(z64f turn, z64f half) const {
             std::abs(turnAt(i) - turn) < std::abs(turnAt(nearest) - turn))
             nearest = i;
     return turnAt(bestOf(nearest - valley, nearest + valley + 1));
-}
-
-bool TurnCosts::showTeeth() const {
-    constexpr z64f leastGain = 0.1; // of the depth of the teeth
-    z64f sum = 0, least = HUGE_VAL;
-    for (z64s i = 0; i < count; ++i) sum += costs[i], least = std::min(least, costs[i]);
-    return count > 0 && sum / z64f(count) - least > leastGain * depth;
 }

@@ -36,7 +36,6 @@ public:
     z64f radiusAt(z64f turns, z64f along) const;
     // How far off the surface a place lies; false where that isn't known.
     bool missOf(zPoint3d64f place, Miss* miss) const;
-    bool isSteepAt(zPoint3d64f place) const; // as steps and their edges are; or unknown
 
     // The longest part along the axis where the radius changes around a turn: that has the teeth.
     struct Section {
@@ -86,7 +85,6 @@ struct TurnCosts {
 
     zResult set(RvoJobQueue* queue, const ToothProfile& profile, const Buffer<ShaftPlace>& places,
                 z64f depth);
-    // The best turn within half a pitch around a turn, and whether it is much better than the others.
+    // The best turn within half a pitch around a turn.
     z64f bestAround(z64f turn, z64f half) const;
-    bool showTeeth() const;
 };
