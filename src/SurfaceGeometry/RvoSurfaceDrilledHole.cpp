@@ -16,20 +16,19 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Median.h"
-#include "Utilities/NormalEquations.h"
-#include "Utilities/RoundFit.h"
+#include "Utilities/RobustFit.h"
 #include "Utilities/RvoCommand.h"
 #include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoGeomTransform.h"
 
-#include <bit>
 #include <numbers>
 
 struct RvoSurfaceDrilledHole : zObject {};
 DEFINE_CLASS(RvoSurfaceDrilledHole)
 
 namespace {
+
+constexpr z64f deviations = 3; // by which a wall's points may lie off it
 
 struct HolePoint {
     z64f x, y, z; // mm
@@ -65,11 +64,6 @@ struct Hole {
     Buffer<HolePoint> points; // below it; of large holes a part, evenly spread
     Wall mouth, cone, cylinder;
 
-    // How far the points of a wall lie off it.
-    z64f limitFor(z64f deviation) const {
-        constexpr z64f deviations = 3, exact = 0.02; // the latter in pixels: simulated scans have no noise
-        return std::max(deviations * deviation, exact * pixel);
-    }
     HolePoint pointAt(z64s row, z64s column) const {
         const zPoint3d64f p =
             pointToInner(frame, {offset.x + z64f(column) * scale.x, offset.y + z64f(row) * scale.y,
@@ -113,7 +107,6 @@ zResult findEdges(const Map<z16s>& mask, z16s plane, Edges& edges) {
 
 // The circle that the plane ends at, around the largest area that it encloses.
 zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool& found) {
-    constexpr z32s rounds = 8;
     constexpr z64s fewest = 20;
     const MapRegion& box = edges.box;
     found = false;
@@ -134,27 +127,21 @@ zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool& found) {
                 TRY(edge.append(hole.pointAt(box.y0 + y, box.x0 + x)));
     if (edge.size() < fewest) return 1;
 
-    // Missing pixels beside the circle reach outwards.
-    Buffer<z64f> distances, sorted;
-    TRY(distances.allocate(edge.size()));
-    TRY(sorted.allocate(edge.size()));
+    // x^2 + y^2 = a x + b y + c. Missing pixels beside the circle reach outwards.
     const HolePoint origin = edge[0];
-    FittedRound<2> circle;
-    z64f limit = std::numeric_limits<z64f>::max();
-    for (z32s round = 0; round < rounds; ++round) {
-        RoundSums<2> sums;
-        for (z64s i = 0; i < edge.size(); ++i)
-            if (distances[i] <= limit) sums.add({edge[i].x - origin.x, edge[i].y - origin.y});
-        if (!sums.solve(&circle)) return 1;
-        for (z64s i = 0; i < edge.size(); ++i)
-            distances[i] = std::abs(
-                std::hypot(edge[i].x - origin.x - circle.centre[0], edge[i].y - origin.y - circle.centre[1]) -
-                circle.radius);
-        std::copy(distances.begin(), distances.end(), sorted.begin());
-        limit = std::max(2 * medianOf(sorted), hole.pixel);
-    }
-    hole.mouth = {
-        .x = origin.x + circle.centre[0], .y = origin.y + circle.centre[1], .radius = circle.radius};
+    const auto squareOf = [](z64f x, z64f y) { return x * x + y * y; };
+    z64f widest = 0;
+    for (const HolePoint& p : edge) widest = std::max(widest, squareOf(p.x - origin.x, p.y - origin.y));
+    RobustFit<3> fit{.accuracy = std::sqrt(widest) * hole.pixel};
+    if (!fit.run([&](auto&& add) {
+            for (const HolePoint& p : edge) {
+                const z64f x = p.x - origin.x, y = p.y - origin.y;
+                add({x, y, 1}, squareOf(x, y));
+            }
+        }))
+        return 1;
+    const z64f x = fit.values[0] / 2, y = fit.values[1] / 2;
+    hole.mouth = {.x = origin.x + x, .y = origin.y + y, .radius = std::sqrt(fit.values[2] + squareOf(x, y))};
     found = true;
     return 1;
 }
@@ -163,7 +150,7 @@ zResult findMouth(Hole& hole, z16s plane, const Edges& edges, bool& found) {
 // other data around it.
 zResult findInterior(Hole& hole, bool& found) {
     constexpr z64s fewest = 100;
-    constexpr z64f beside = 2, enough = 1000; // pixels; the latter along the diameter
+    constexpr z64f enough = 1000; // pixels along the diameter: more only take time
     const z16s plane = z16s(RVOElementSurfaceData_CurrentMask(hole.surface));
     hole.inside = z16s(plane + 1);
     Edges edges;
@@ -176,7 +163,7 @@ zResult findInterior(Hole& hole, bool& found) {
 
     // The sensor looks in through the mouth: what it sees of the hole lies within its outline.
     const zPoint3d64f centre = pointToOuter(hole.frame, {hole.mouth.x, hole.mouth.y, 0}) - hole.offset;
-    const z64f reach = hole.mouth.radius + beside * hole.pixel;
+    const z64f reach = hole.mouth.radius;
     const auto lineAt = [](z64f position, z64f pitch, z64s count) {
         return std::clamp(toInt32(position / pitch), 0, z32s(count));
     };
@@ -200,28 +187,16 @@ zResult findInterior(Hole& hole, bool& found) {
 
 // ---- walls
 
-constexpr z32s sectors = 36;
-
 // What the points near a wall say about it.
 struct WallSums {
-    static constexpr z32s fewestSectors = 6; // an arc of 60 degrees
-
     LinearFit<6> fit;
     z64f squares = 0;
     z64s count = 0;
-    z64u sectorsSeen = 0; // one bit each, until there are enough
 
     void operator+=(const WallSums& other) {
         fit += other.fit;
         squares += other.squares;
         count += other.count;
-        sectorsSeen |= other.sectorsSeen;
-    }
-    bool isArc() const { return std::popcount(sectorsSeen) >= fewestSectors; }
-    void see(z64f x, z64f y) {
-        if (isArc()) return;
-        const z64f turns = (std::atan2(y, x) / std::numbers::pi + 1) / 2;
-        sectorsSeen |= z64u(1) << std::min(z32s(turns * sectors), sectors - 1);
     }
 };
 
@@ -250,11 +225,10 @@ zResult fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
                 sums.fit.add(terms, residual);
                 sums.squares += residual * residual;
                 ++sums.count;
-                sums.see(dx, dy);
             }
         }));
         z64f by[6] = {};
-        if (total.count < fewest || !total.isArc() || !total.fit.solve(by)) return 1;
+        if (total.count < fewest || !total.fit.solve(by)) return 1;
         wall.deviation = std::sqrt(total.squares / z64f(total.count));
         wall.radius += by[0];
         wall.x += by[1];
@@ -264,7 +238,7 @@ zResult fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
         const bool isSettled =
             std::abs(total.count - last) <= total.count / 1000 && std::abs(by[0]) < 1e-5 * hole.pixel;
         last = total.count;
-        limit = hole.limitFor(wall.deviation);
+        limit = deviations * wall.deviation;
         if (isSettled) break;
     }
     const z64f across = wall.deviation / std::sqrt(1 + wall.slope * wall.slope); // the wall
@@ -274,7 +248,7 @@ zResult fitWall(const Hole& hole, Wall& wall, bool isCone, z64f from, z64f to) {
 
 // How many points each layer has near the wall, from depth 0 down. Layers are a pixel thick.
 zResult countLayers(const Hole& hole, const Wall& wall, Buffer<z64f>& counts) {
-    const z64f limit = hole.limitFor(wall.deviation);
+    const z64f limit = deviations * wall.deviation;
     z64f deepest = 0;
     for (const HolePoint& p : hole.points)
         if (std::abs(wall.residual(p)) <= limit) deepest = std::min(deepest, p.z);
@@ -311,7 +285,7 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
 zResult findCone(Hole& hole) {
     constexpr z32s steepest = 15, flattest = 80, step = 3; // degrees from the axis
     constexpr z32s lines = (flattest - steepest) / step + 1;
-    constexpr z64f near = 1.5, leastSlope = 0.25; // the first in pixels
+    constexpr z64f near = 1.5;    // pixels
     constexpr z64f broken = 0.12; // of the mouth's radius: edges are rounded, chamfered or have a burr
     Wall guesses[lines];
     z64f counts[lines] = {}; // the flatter a line, the fewer points of an upright wall lie near it
@@ -324,8 +298,7 @@ zResult findCone(Hole& hole) {
     Wall& cone = hole.cone;
     cone = guesses[std::max_element(counts, counts + lines) - counts];
     TRY(fitWall(hole, cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel));
-    cone.isFound = cone.isFound && cone.slope > leastSlope &&
-                   std::abs(cone.radius - hole.mouth.radius) < broken * hole.mouth.radius;
+    cone.isFound = cone.isFound && std::abs(cone.radius - hole.mouth.radius) < broken * hole.mouth.radius;
     return 1;
 }
 
@@ -381,8 +354,7 @@ void joinAxes(Hole& hole) {
         for (Wall* wall : {&cone, &cylinder}) {
             wall->x += by[3], wall->y += by[4], wall->leanX += by[5], wall->leanY += by[6];
         }
-        for (const z32s i : {0, 1})
-            limits[i] = hole.limitFor(std::sqrt(squares[i] / std::max(counts[i], 1.0)));
+        for (const z32s i : {0, 1}) limits[i] = deviations * std::sqrt(squares[i] / std::max(counts[i], 1.0));
     }
 }
 
@@ -428,7 +400,6 @@ zResult placeCircle(const Hole& hole, const Wall& wall, z64f z, bool isShown, Rv
 
 // How far the walls' points lie off them, in height steps.
 zResult writeDifferences(const Hole& hole) {
-    constexpr z64f farthest = 0.1; // of the radius: what lies farther off is something else
     const z32s slot = findOutput(hole.surface, RvoSurfaceOutputType_Difference);
     if (slot < 0) return 1;
     const Map<z16s> output = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(hole.surface, slot));
@@ -441,9 +412,7 @@ zResult writeDifferences(const Hole& hole) {
             const HolePoint p = hole.pointAt(y, x);
             const Wall& wall = p.z > hole.cylinder.upper && hole.cone.isFound ? hole.cone : hole.cylinder;
             const z64f residual = wall.residual(p);
-            if (!wall.isFound || !isShown[&wall == &hole.cylinder] || p.z >= 0 || p.z < wall.lower ||
-                std::abs(residual) > farthest * wall.radius)
-                continue;
+            if (!wall.isFound || !isShown[&wall == &hole.cylinder] || p.z >= 0 || p.z < wall.lower) continue;
             const z64f across = residual / std::sqrt(1 + wall.slope * wall.slope);
             output.at(y, x) = z16s(clampAround0(roundInt32(across / hole.scale.z), 32767));
         }
