@@ -49,7 +49,7 @@ void fitTrimmed(Items<SectionPoint> points, Kind kind, Spread spread, SectionCir
 }
 
 z64f leaveOutNeighbours(Items<SectionPoint> points, z64f noise) {
-    constexpr z64s sectors = 24, widest = 10, leastPart = 3;
+    constexpr z64s sectors = 24, widest = 10;
     constexpr z64f clear = 0.1; // of the radius: less may be the part's own shape
     const auto isIn = [&](z64s first, z64s i) {
         return (i * sectors / points.count - first + sectors) % sectors < widest;
@@ -64,7 +64,7 @@ z64f leaveOutNeighbours(Items<SectionPoint> points, z64f noise) {
                 points[i].uses = isIn(first, i) ? allUses & ~useOf(SectionCircle::All) : allUses;
         SectionCircle circle;
         const z64f deviation = fitCircle(points, SectionCircle::All, {}, circle);
-        if (deviation < 0 || circle.count * leastPart < points.count || deviation >= least) continue;
+        if (deviation < 0 || deviation >= least) continue;
         best = circle, least = deviation, side = first;
     }
     if (!best.isValid) return 0;
@@ -153,7 +153,6 @@ constexpr z32s inFlute = useOf(SectionCircle::kindCount);
 // Takes off the ends that lie outside the circle, then outliers.
 void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
     constexpr z32s passes = 10, endPasses = 3;
-    constexpr z64f fewest = 30;
     const auto at = [&](z64s i) -> SectionPoint& { return points[(run.first + i) % points.count]; };
     z64s seen = 0;
     for (z64s i = 0; i < run.count; ++i)
@@ -183,7 +182,6 @@ void fitFlute(Items<SectionPoint> points, Run run, Flute& flute) {
         }
         flute.deviation = std::sqrt(squares / count);
         const z64f limit = flutePointLimit(flute.deviation);
-        if (count <= fewest) return;
 
         bool hasChanged = false;
         const auto drop = [&](z64s i) { // false at a point that stays
