@@ -7,8 +7,10 @@
 //
 // The level is that where the radius changes least with the depth: chamfers, threads and drill tips lie
 // elsewhere. Sides of a few pixels may only be smeared: half way down. Through open holes nothing is seen
-// below: then it lies deeper than a thread's first turn. A circle is fitted to the points, or an ellipse
-// where more of them lie on one.
+// below: then it lies deeper than a thread's first turn.
+//
+// A circle is fitted to the points, or an ellipse where more of them lie on one. Shadows only make holes look
+// wider: where nothing is seen below, it lies where a plug would.
 #include "ProfileGeometry/RoundWall.h"
 
 #include "Utilities/Median.h"
@@ -290,9 +292,9 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
     while (change(best) > least + alike * pixel) ++best;
     const z64f all = std::abs(radii[depths - 1] - radii[0]);
     const bool isNarrow = all < smeared * pixel;
-    wall.isEven = !isNarrow && least >= 0.3 * all * window / (depths - 1);
-    if (wall.isEven) wall.top = radii[0], wall.bottom = radii[depths - 1];
-    const z32s found = isNarrow || wall.isEven ? depths / 2 : best + window;
+    wall.isUpright = isNarrow || least < 0.3 * all * window / (depths - 1);
+    if (!wall.isUpright) wall.top = radii[0], wall.bottom = radii[depths - 1];
+    const z32s found = isNarrow || !wall.isUpright ? depths / 2 : best + window;
     stand = {levelOf(found), radii[found]};
     return 1;
 }
@@ -322,5 +324,6 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
         if (!fit(points, pixel, *this, rim)) return 1;
     }
     outline = rim.conic();
+    isFound = true;
     return 1;
 }

@@ -11,7 +11,8 @@ struct RoundWall {
     bool isOpen = false;          // nothing is seen beyond: pixels without data lie there
     z64f inner = 0, outer = 0;    // the sides lie between these distances from the axis, mm
     // Found.
-    bool isEven = false;      // the sides are nowhere steeper than elsewhere
+    bool isFound = false;     // else the outline stays as it was
+    bool isUpright = true;    // somewhere; else the sides slant all the way
     z64f top = 0, bottom = 0; // the radius at both ends of sides that stand upright nowhere, mm
 
     // Improves the outline: its size and, for sensors that lean, its place.

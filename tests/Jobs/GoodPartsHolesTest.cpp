@@ -1,6 +1,7 @@
 // Holes, studs and rings of good parts, each with the edge that its tool has left.
 #include "GoodParts.h"
 #include "Jobs/JobTruth.h"
+#include "Sweep.h"
 
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 
@@ -84,21 +85,31 @@ TEST(GoodParts, Holes) {
     });
 }
 
-TEST(GoodParts, TappedHoles) {
-    measureGoodParts([](GoodPart& part) {
-        constexpr zPoint64f sizes[] = {{3, 0.5},  {4, 0.7},  {5, 0.8},  {6, 1},
-                                       {8, 1.25}, {10, 1.5}, {12, 1.75}};
-        const auto [size, lead] = sizes[part.oneOf(7)];
-        const Thread thread = {(size - 1.08 * lead) / 2, size / 2, lead, lead * part.between(0.1, 0.6)};
-        const z64f depth = size * part.between(1, 3), pitch = size * part.between(0.01, 0.025);
-        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
-        part.scan.add(Relief{[=](z64f x, z64f y) {
-                                 const z64f in = std::max(thread.inner - std::hypot(x, y), 0.0);
-                                 return thread.heightAt(x, y, -depth - 0.6 * in);
-                             },
-                             size, 0.02 * pitch});
-        measureCircle(part, RvoCircleKind_Hole, thread.inner, 0.9 * size);
-    });
+void measureTappedHole(GoodPart& part) {
+    constexpr zPoint64f sizes[] = {{3, 0.5}, {4, 0.7}, {5, 0.8}, {6, 1}, {8, 1.25}, {10, 1.5}, {12, 1.75}};
+    const auto [size, lead] = sizes[part.oneOf(7)];
+    const Thread thread = {(size - 1.08 * lead) / 2, size / 2, lead, lead * part.between(0.1, 0.6)};
+    const z64f depth = size * part.between(1, 3), pitch = size * part.between(0.01, 0.025);
+    part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+    part.scan.add(Relief{[=](z64f x, z64f y) {
+                             const z64f in = std::max(thread.inner - std::hypot(x, y), 0.0);
+                             return thread.heightAt(x, y, -depth - 0.6 * in);
+                         },
+                         size, 0.02 * pitch});
+    measureCircle(part, RvoCircleKind_Hole, thread.inner, 0.9 * size);
+}
+TEST(GoodParts, TappedHoles) { measureGoodParts(measureTappedHole); }
+
+// Light from one side leaves half of the first turn dark: some rims are seen on little more than the other
+// half.
+TEST(GoodParts, TappedHolesInShadow) {
+    constexpr z32s known = 4;
+    measureGoodParts(
+        [](GoodPart& part) {
+            part.scan.spoil = spoilShadows;
+            measureTappedHole(part);
+        },
+        known);
 }
 
 TEST(GoodParts, Studs) {
