@@ -149,16 +149,23 @@ private:
     }
 
     // Between both pixels, or where a shadow begins. Sensors that lose pixels at every rim lose them on both
-    // sides.
+    // sides. One more may be lost by chance, but not on several lines beside each other.
     zResult place(Buffer<zPoint64f>& points) const {
         constexpr z64s widestLost = 4; // pixels: what is wider is a shadow
+        constexpr z64s near = 3;       // lines to either side
+        const z64s count = crossings_.size();
         Buffer<z64s> gaps;
         for (const Crossing& one : crossings_)
             if (one.gap >= 0) TRY(gaps.append(one.gap));
-        const z64s usual = medianOf(gaps), widest = usual <= widestLost ? usual + 1 : 1;
+        const z64s median = medianOf(gaps), usual = median <= widestLost ? median : 0;
         points.clear();
-        for (const Crossing& one : crossings_) {
-            const zPoint64f& other = one.gap >= 0 && one.gap <= widest ? one.lower : one.next;
+        for (z64s i = 0; i < count; ++i) {
+            const Crossing& one = crossings_[i];
+            bool isShadow = true;
+            for (z64s j = i - near; j <= i + near; ++j)
+                isShadow &= crossings_[(j + near * count) % count].gap > usual;
+            const bool isBetween = one.gap >= 0 && one.gap <= usual + !isShadow;
+            const zPoint64f& other = isBetween ? one.lower : one.next;
             const z64f share = one.isOnWall ? 0 : 0.5;
             TRY(points.append(
                 {std::lerp(one.upper.x, other.x, share), std::lerp(one.upper.y, other.y, share)}));

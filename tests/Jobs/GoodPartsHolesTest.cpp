@@ -81,6 +81,7 @@ TEST(GoodParts, Holes) {
                                                     : -depth + tip * std::max(away, -radius);
                              },
                              3 * radius, 0.02 * pitch});
+        if (part.happens(0.3)) part.scan.spoil = spoilShadows;
         measureCircle(part, RvoCircleKind_Hole, radius, 1.5 * radius);
     });
 }
@@ -123,6 +124,7 @@ TEST(GoodParts, Studs) {
                                  return away > 0 ? 0 : height + rim.above(-away);
                              },
                              3 * radius, 0.02 * pitch});
+        if (part.happens(0.3)) part.scan.spoil = spoilShadows;
         measureCircle(part, RvoCircleKind_Stud, radius, 1.5 * radius, height);
     });
 }
@@ -138,6 +140,7 @@ TEST(GoodParts, Washers) {
                                  return away > inner && away < outer ? height : 0;
                              },
                              3 * outer, 0.02 * pitch});
+        if (part.happens(0.3)) part.scan.spoil = spoilShadows;
         measureCircle(part, isInside ? RvoCircleKind_RingInside : RvoCircleKind_RingOutside,
                       isInside ? inner : outer, 1.5 * outer, height);
     });
