@@ -45,7 +45,8 @@ public:
             if (!isValid(all[i], z32s(vertices.count))) return;
             const zPoint3d64f a = toDouble(vertices[all[i].a]), b = toDouble(vertices[all[i].b]),
                               c = toDouble(vertices[all[i].c]);
-            if (table_.has(a) || table_.has(b) || table_.has(c)) return;
+            // What lies lower, in the gap around a part in its nest and in its holes, is ground.
+            if (table_.has(a) || table_.has(b) || table_.has(c) || table_.isAbove(a)) return;
             const zPoint3d64f normal = vectorToOuter(moved_, normalized(cross(b - a, c - a)));
             const bool isSide = lengthOf(view) > 0
                                     ? dot(normal, view) < upright
@@ -157,7 +158,9 @@ class Sides {
 public:
     explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
 
-    zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit) {
+    // `table` is that of the scan, which `moved` maps onto the template.
+    zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit,
+                      const ScanTable& table, const RvoTransform3D& moved) {
         if (lengthOf(viewOfOpen(mesh)) == 0) return 1;
         const ScanTable none;
         ShownFaces faces(none, surface_, settings, unitTransform, fit);
@@ -167,7 +170,8 @@ public:
         // Round faces end where they turn away from the sensor, however the part is turned.
         constexpr z64f steep = 0.7;
         for (const EdgePoint& end : ends.points) {
-            if (dot(end.normal, ends.seenFrom) < steep) continue;
+            if (dot(end.normal, ends.seenFrom) < steep || table.isAbove(pointToInner(moved, end.point)))
+                continue;
             const zPoint3d64f up = ends.spacing * end.normal, along = cross(up, end.outwards),
                               middle = end.point + 0.5 * ends.spacing * end.outwards;
             const z32s first = z32s(corners_.size());
@@ -350,7 +354,7 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templat
     TRY(edges.find(mesh, faces));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     Sides sides(surface);
-    TRY(sides.addEndsOf(templateMesh, settings, fit));
+    TRY(sides.addEndsOf(templateMesh, settings, fit, table, moved));
     sides.leaveOutEndsOfField(mesh, templateMesh, faces, settings.reach, edges);
     Slide slide(sides, edges, settings.size, fit);
     Slide::Result best = {moved, fit.open.count};

@@ -94,6 +94,8 @@ struct Candidate {
     z64f score;     // how much of the scan lies on the surface
     z64f share = 0; // of what lies in its box
 };
+const RvoTransform3D& movedOf(const Candidate& candidate) { return candidate.moved; }
+const RvoTransform3D& movedOf(const RvoTransform3D& moved) { return moved; }
 
 // The poses for one point of the part: it lies on a point of the surface, turned about the common normal.
 zResult vote(const PairTable& table, const Buffer<Oriented>& surface, const Buffer<Oriented>& part,
@@ -425,6 +427,25 @@ static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& on
     return 1;
 }
 
+// Round parts fit in any turn: these have to leave room for the other sides. Tells whether half of the poses
+// that are wanted show the same side already.
+template <class Pose>
+static bool isSideKnown(const Buffer<Pose>& known, const RvoTransform3D& moved,
+                        const Buffer<SurfacePoint>& onPart, z64f size, z64s wanted) {
+    zPoint3d64f view = {}, centre = {};
+    for (const SurfacePoint& p : onPart) {
+        view += toDouble(p.normal);
+        centre += 1 / z64f(onPart.size()) * toDouble(p.point);
+    }
+    view = normalized(view);
+    const auto isTurned = [&](const Pose& known) {
+        const RvoTransform3D& other = movedOf(known);
+        return dot(vectorToOuter(other, view), vectorToOuter(moved, view)) > facing &&
+               lengthOf(pointToOuter(other, centre) - pointToOuter(moved, centre)) < 0.1 * size;
+    };
+    return 2 * std::ranges::count_if(known, isTurned) >= wanted;
+}
+
 // Takes those that lay most of the part near the surface, each in another pose.
 static zResult chooseBest(RvoJobQueue* queue, const SurfaceIndex& surface, const Buffer<SurfacePoint>& onPart,
                           z64f size, Buffer<Candidate>& candidates, Buffer<Candidate>& best) {
@@ -437,7 +458,8 @@ static zResult chooseBest(RvoJobQueue* queue, const SurfaceIndex& surface, const
         const bool isNew = std::none_of(best.begin(), best.end(), [&](const Candidate& other) {
             return isSamePose(candidate.moved, other.moved, onPart, 0.1 * size);
         });
-        if (best.size() < most && isNew) TRY(best.append(candidate));
+        if (best.size() < most && isNew && !isSideKnown(best, candidate.moved, onPart, size, most))
+            TRY(best.append(candidate));
     }
     return 1;
 }
@@ -477,7 +499,8 @@ static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoin
         const bool isKnown = std::ranges::any_of(poses, [&](const RvoTransform3D& known) {
             return isSamePose(known, pose.moved, onPart, same * size);
         });
-        if (isKnown || pose.share < leastShare) continue;
+        if (isKnown || pose.share < leastShare || isSideKnown(poses, pose.moved, onPart, size, most))
+            continue;
         if (poses.empty()) least = std::max(leastScore, alike * pose.score);
         TRY(poses.append(pose.moved));
     }
