@@ -2,7 +2,6 @@
 #include "Sweep.h"
 
 #include "ElementTree/RVOElementGroups.h"
-#include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
@@ -448,10 +447,7 @@ TEST(HeightMapSweep, HolesBesideEdges) {
         RvoElementItem* const edge =
             job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(4, 0, 6, 12)});
         RvoElementItem_SetDetectionMode(edge, 1);
-        RvoElemFeature* distance = nullptr;
-        ASSERT_EQ(RvoElement_AddElementFeature(job, &distance, nullptr, RvoFeatureType_PointToLine, 0, 0, 0),
-                  1);
-        for (RvoElementItem* item : {hole, edge}) zArrayList_Add(RvoElemFeature_RefTab(distance), &item);
+        RvoElemFeature* const distance = job.addFeatureOver({hole, edge}, RvoFeatureType_PointToLine);
         job.apply();
         EXPECT_NEAR(RvoElemFeature_Value(distance), 8, 0.01) << height;
     }

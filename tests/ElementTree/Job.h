@@ -4,6 +4,7 @@
 #include "InfoManage/Items/MapStore.h"
 
 #include "ElementTree/RVOElement.h"
+#include "InfoManage/Features/RVOElementFeature.h"
 
 class Job : public Owned<RvoElement> {
 public:
@@ -18,6 +19,13 @@ public:
     }
     RvoElemFeature* addFeature(RvoElementItem* from, z32s type = 1) {
         return addFeatureTo(RvoElement_ElementMapIO(get()), from, type);
+    }
+    RvoElemFeature* addFeatureOver(std::initializer_list<RvoElementItem*> items, z32s type, z64f value = 0) {
+        RvoElemFeature* feature = nullptr;
+        EXPECT_EQ(RvoElement_AddElementFeature(get(), &feature, nullptr, type, 0, value, 0), 1);
+        for (RvoElementItem* item : items)
+            EXPECT_EQ(zArrayList_Add(RvoElemFeature_RefTab(feature), &item), 1);
+        return feature;
     }
     RvoElemDefine* addDefinition(z32s key, const char* name) {
         return addDefinitionTo(RvoElement_ElementMapIO(get()), key, name);

@@ -2,7 +2,6 @@
 #include "ElementTree/Job.h"
 #include "SimulatedScan.h"
 
-#include "InfoManage/Features/RVOElementFeature.h"
 #include "Utilities/RvoCommand.h"
 
 namespace {
@@ -37,12 +36,6 @@ protected:
         scan.feed(job);
         ASSERT_EQ(RvoElement_Apply(job), 1);
     }
-    RvoElemFeature* addFeature(z32s type, std::initializer_list<RvoElementItem*> items) {
-        RvoElemFeature* feature = nullptr;
-        EXPECT_EQ(RvoElement_AddElementFeature(job, &feature, nullptr, type, 0, 0, 0), 1);
-        for (RvoElementItem* item : items) zArrayList_Add(RvoElemFeature_RefTab(feature), &item);
-        return feature;
-    }
 
     SimulatedScan scan;
     Job job;
@@ -51,10 +44,10 @@ protected:
 
 TEST_F(LostItemsTest, HaveNoDistances) {
     RvoElementItem* const foot = job.add(RvoItemType_Point, RvoCommand_PointOnLine, {balls[0], shafts[1]});
-    RvoElemFeature* const toBall = addFeature(RvoFeatureType_PointToPoint, {balls[0], balls[1]});
-    RvoElemFeature* const toAxis = addFeature(RvoFeatureType_PointToLine, {balls[0], shafts[1]});
-    RvoElemFeature* const toFoot = addFeature(RvoFeatureType_Distance3D, {balls[0], foot});
-    RvoElemFeature* const besideFoot = addFeature(RvoFeatureType_Distance3D, {balls[1], foot});
+    RvoElemFeature* const toBall = job.addFeatureOver({balls[0], balls[1]}, RvoFeatureType_PointToPoint);
+    RvoElemFeature* const toAxis = job.addFeatureOver({balls[0], shafts[1]}, RvoFeatureType_PointToLine);
+    RvoElemFeature* const toFoot = job.addFeatureOver({balls[0], foot}, RvoFeatureType_Distance3D);
+    RvoElemFeature* const besideFoot = job.addFeatureOver({balls[1], foot}, RvoFeatureType_Distance3D);
     run(true);
 
     const RvoTransform3D first = RvoGeomCommon_Transform3d(poses[0]),
@@ -84,7 +77,7 @@ TEST_F(LostItemsTest, CentresFollowAndItemsWithoutAToolHaveNoPlace) {
         centres[i] = job.add(RvoItemType_Point, RvoCommand_PointCenterOfElement, {balls[i]});
     RvoElementItem* const line =
         job.add(RvoItemType_Line, RvoCommand_LineTwoPoints, {centres[0], centres[1]});
-    RvoElemFeature* const toCentre = addFeature(RvoFeatureType_PointToPoint, {balls[0], centres[1]});
+    RvoElemFeature* const toCentre = job.addFeatureOver({balls[0], centres[1]}, RvoFeatureType_PointToPoint);
     run(true);
     const zPoint3d64f ball = pointToOuter(RvoGeomCommon_Transform3d(poses[0]), {-9, 5, 1}),
                       other = pointToOuter(RvoGeomCommon_Transform3d(poses[1]), {-9, 5, 1});
@@ -97,7 +90,7 @@ TEST_F(LostItemsTest, CentresFollowAndItemsWithoutAToolHaveNoPlace) {
     EXPECT_FALSE(RvoElementItem_IsMeasured(line));
 
     RvoElementItem* const region = job.add(RvoItemType_Region, RvoCommand_RegionSingle);
-    RvoElemFeature* const toItem = addFeature(RvoFeatureType_PointToPoint, {balls[0], nullptr});
+    RvoElemFeature* const toItem = job.addFeatureOver({balls[0], nullptr}, RvoFeatureType_PointToPoint);
     for (const z32s command :
          {RvoCommand_PointMaximumOfMark, RvoCommand_PointCircleInscribed, RvoCommand_LineOnMark,
           RvoCommand_CircleOnMark, RvoCommand_ContourHeightGradient, RvoCommand_SphereOnMark}) {

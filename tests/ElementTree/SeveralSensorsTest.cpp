@@ -2,7 +2,6 @@
 #include "ElementTree/StepsJob.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
-#include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/RvoElementItem.h"
 
 namespace {
@@ -41,14 +40,9 @@ TEST_F(SeveralSensorsTest, HeightDifferencesHaveNamesOfTheirOwn) {
 TEST_F(SeveralSensorsTest, FeaturesKnowWhereTheSensorsStand) {
     const RvoCoordinate pose{.Z = 10, .A = 5};
     const zPoint3d64f up = vectorToInner(RvoGeomCommon_Transform3d(pose), {0, 0, 1});
-    RvoElementItem* const planes[] = {addPlanes(1, 0), addPlanes(1, 1)};
-    RvoElemFeature* distance = nullptr;
-    RvoElemFeature* angle = nullptr;
-    ASSERT_EQ(RvoElement_AddElementFeature(job, &distance, "Distance", RvoFeatureType_PlaneToPlane, 0, 0, 0),
-              1);
-    ASSERT_EQ(RvoElement_AddElementFeature(job, &angle, "Angle", RvoFeatureType_PlanePlaneAngle, 0, 0, 0), 1);
-    for (RvoElemFeature* feature : {distance, angle})
-        for (RvoElementItem* plane : planes) zArrayList_Add(RvoElemFeature_RefTab(feature), &plane);
+    RvoElementItem *const first = addPlanes(1, 0), *const second = addPlanes(1, 1);
+    RvoElemFeature* const distance = job.addFeatureOver({first, second}, RvoFeatureType_PlaneToPlane);
+    RvoElemFeature* const angle = job.addFeatureOver({first, second}, RvoFeatureType_PlanePlaneAngle);
     ASSERT_EQ(job.scanForm([](z64f, z64f) { return 0; }, 0, 0), 1);
     ASSERT_EQ(job.scanForm([=](z64f x, z64f y) { return (2 - up.x * x - up.y * y) / up.z; }, 0, 1), 1);
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);

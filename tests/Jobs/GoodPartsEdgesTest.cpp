@@ -2,8 +2,6 @@
 #include "GoodParts.h"
 #include "Sweep.h"
 
-#include "InfoManage/Features/RVOElementFeature.h"
-
 namespace {
 
 const Hardship usual{.name = "usual"};
@@ -84,10 +82,7 @@ TEST(GoodParts, BoresBesideEdges) {
         RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
                                              {job.region(0, 0, 30 * pitch, 80 * pitch, thickness)});
         RvoElementItem_SetDetectionMode(edge, 1);
-        RvoElemFeature* distance = nullptr;
-        ASSERT_EQ(RvoElement_AddElementFeature(job, &distance, nullptr, RvoFeatureType_PointToLine, 0, 0, 0),
-                  1);
-        for (RvoElementItem* item : {bore, edge}) zArrayList_Add(RvoElemFeature_RefTab(distance), &item);
+        RvoElemFeature* const distance = job.addFeatureOver({bore, edge}, RvoFeatureType_PointToLine);
         job.apply();
         part.expect("distance",
                     RvoElemFeature_IsMeasured(distance) ? RvoElemFeature_Value(distance)
