@@ -53,7 +53,6 @@ private:
     void leaveOutNeighbours() {
         constexpr z64s tries = 30, samples = 150, strides[] = {1, 7, 11};
         constexpr z64f rate = 6, leastPart = 0.05; // times the median distance; of the radius
-        constexpr z64f beside = 0.2;               // of the limit
         const z64s count = points_.size(), step = count / samples + 1;
         FittedRound<2> best;
         z64f least = std::numeric_limits<z64f>::max(), distances[samples + 1];
@@ -77,15 +76,8 @@ private:
         }
         const z64f limit = std::max(rate * least, leastPart * best.radius);
         if (!(best.radius > 0)) return;
-        for (z64s i = 0, begin = 0; i < count; ++i) { // the slopes beside a far place belong to it
-            const z64f distance = distanceTo(best, i);
-            if (distance <= beside * limit)
-                begin = i + 1;
-            else if (distance > limit)
-                while (begin <= i) labels_[begin++] = none;
-            else if (i > 0 && begin == i && labels_[i - 1] == none)
-                labels_[i] = none, ++begin;
-        }
+        for (z64s i = 0; i < count; ++i)
+            if (distanceTo(best, i) > limit) labels_[i] = none;
     }
 
     z64f distanceOf(const RowCircle& circle, z64s i) const { // from its centre
