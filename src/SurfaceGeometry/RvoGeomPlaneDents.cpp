@@ -182,16 +182,12 @@ private:
     }
     // Whether nothing is seen on one side. Single pixels are missing anywhere.
     bool isAtEnd(const Pixel& p) const {
-        constexpr z64s reach = 2;
         for (const auto& [dy, dx] : {std::pair{0, 1}, {0, -1}, {1, 0}, {-1, 0}}) {
-            z64s missing = 0; // lines across the way, one after the other
-            for (z64s away = 1; away <= reach + 1 && missing < 2; ++away) {
+            const auto isLost = [&](z64s away) { // a line of pixels across the way
                 const z64s y = p.y + away * dy, x = p.x + away * dx;
-                missing = isMissing(y - dx, x - dy) && isMissing(y, x) && isMissing(y + dx, x + dy)
-                              ? missing + 1
-                              : 0;
-            }
-            if (missing == 2) return true;
+                return isMissing(y, x) && isMissing(y - dx, x - dy) && isMissing(y + dx, x + dy);
+            };
+            if (isLost(2) && (isLost(1) || isLost(3))) return true;
         }
         return false;
     }
