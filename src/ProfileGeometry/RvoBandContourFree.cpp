@@ -45,7 +45,6 @@ struct Outline {
     Buffer<Sector> sectors;
     Buffer<zPoint64f> directions;
     Buffer<z64f> seen;      // the radius in each of them, mm
-    Buffer<z8u> isGap;      // for each, in the last round
     Owned<zArray1> profile; // z64f: the same in the part's plane, and then its spectrum
     RvoCoordinate plane;    // the height of the middle and the tilt; level, unless that is wanted
     bool isTilted = false;
@@ -129,7 +128,6 @@ zResult Outline::findRegions(bool& found) {
     fillDirections(directions.data(), directionCount);
     TRY(sectors.allocate(directionCount));
     TRY(seen.allocate(directionCount));
-    TRY(isGap.allocate(directionCount));
     return makeArray<z64f>(profile, directionCount);
 }
 
@@ -314,16 +312,17 @@ bool Outline::isNotch(z32s direction, z64f radius) const {
 // gap see a part of what is there, the more of them the farther off the middle still is.
 zResult Outline::leaveOutGaps() {
     constexpr z64f hardlyAny = 0.02; // slender parts have few where the middle lies in their waist
-    constexpr z64f few = 0.15;       // as a gap shows when the middle has moved away from it
     constexpr z32s leastBeside = 10, mostBeside = directionCount / 12;
     constexpr z64f atFirst = 0.35; // of the gap: without it, the middle of the pixels lies so far off
     Buffer<z64f> counts;
+    Buffer<z8u> isGap;
+    TRY(isGap.allocate(directionCount));
     for (const Sector& sector : sectors) TRY(counts.append(sector.count));
     const z64f usual = medianOf(counts);
     z64f radius = 0, missing = 0;
     for (const Sector& sector : sectors) radius += sector.radius * run.scale.x / directionCount;
     for (z32s i = 0; i < directionCount; ++i) {
-        isGap[i] = !(sectors[i].count > (isGap[i] ? few : hardlyAny) * usual);
+        isGap[i] = !(sectors[i].count > hardlyAny * usual);
         if (isGap[i] && isNotch(i, radius)) {
             sectors[i].count = std::max(sectors[i].count, 1.0);
             isGap[i] = false;
