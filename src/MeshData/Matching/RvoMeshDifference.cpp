@@ -45,8 +45,7 @@ bool deviationOf(const MatchTemplate& reference, zPoint3d64f p, const NearestPoi
     const bool isClose = distance <= 1e-3 * reference.size;
     const z32s side = reference.surface.sideOf(p, on); // beside an edge the way to it counts
     if (side != 0) *deviation = side * distance;
-    // Where a scan ends, its last facets may face anywhere.
-    return isClose || (side != 0 && !reference.surface.isBeyondEnd(p, on));
+    return isClose || side != 0;
 }
 
 // Whether the point lies beside the face that is nearest to it.

@@ -418,7 +418,7 @@ bool SurfaceIndex::collect(const PointBatch& batch, z64f limit, NearFacets& near
 
 // ---- sides
 
-// Visits the facets that meet in a point of the surface, with their normals.
+// Visits the normals of the facets that meet in a point of the surface.
 template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) const {
     const z64f extent = extent_ + lengthOf(p);
     const z64f least = 1e-6 * extent; // floats are that exact
@@ -427,7 +427,7 @@ template <class Visit> void SurfaceIndex::eachAt(zPoint3d64f p, Visit&& visit) c
         const auto [a, b, c, area] = triangleOf(facet);
         if (!(dot(area, area) > 0)) return;
         const zPoint3d64f normal = toDouble(normalOf(area)), on = nearestOnTriangle(p, a, b, c, normal);
-        if (dot(on - p, on - p) <= least * least) visit(normal, facet);
+        if (dot(on - p, on - p) <= least * least) visit(normal);
     });
 }
 
@@ -439,7 +439,7 @@ z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
     z32s count = 0;
     const zPoint3d64f way = normalized(p - nearest.point);
     zPoint3d64f best = nearest.normal;
-    eachAt(nearest.point, [&](zPoint3d64f normal, z32s) {
+    eachAt(nearest.point, [&](zPoint3d64f normal) {
         if (std::abs(dot(normal, way)) > std::abs(dot(best, way))) best = normal;
         if (count < most) around[count] = normal;
         ++count;
@@ -454,8 +454,7 @@ z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
         return lean > 0 && lean * along >= 0.999 * dot(normal, best) * dot(aside, aside);
     };
     bool isAcross = std::any_of(around, around + std::min(count, most), leansEnough);
-    if (count > most)
-        eachAt(nearest.point, [&](zPoint3d64f normal, z32s) { isAcross |= leansEnough(normal); });
+    if (count > most) eachAt(nearest.point, [&](zPoint3d64f normal) { isAcross |= leansEnough(normal); });
     return isAcross ? side : 0;
 }
 
@@ -474,36 +473,4 @@ bool SurfaceIndex::isMet(zPoint3d64f start, zPoint3d64f way, z64f length) const 
 bool SurfaceIndex::hides(zPoint3d64f p, zPoint3d64f normal, zPoint3d64f view) const {
     constexpr z64f above = 0.005, farther = 0.01; // of the extent
     return lengthOf(view) > 0 && isMet(p + extent_ * (above * normal + farther * view), view, extent_);
-}
-
-// An edge through the nearest point has a facet on one side only. Facets may have corners of their own.
-bool SurfaceIndex::isBeyondEnd(zPoint3d64f p, const NearestPoint& nearest) const {
-    struct Edge {
-        zPoint3d64f from, to;
-    };
-    constexpr z32s most = 64;
-    Edge open[most];
-    z32s count = 0;
-    const zPoint3d64f on = nearest.point, way = normalized(p - on);
-    const z64f least = 1e-6 * (extent_ + lengthOf(on)); // as exact as floats are
-    const auto isSame = [=](zPoint3d64f a, zPoint3d64f b) { return lengthOf(a - b) <= least; };
-    eachAt(on, [&](zPoint3d64f, z32s facet) {
-        const auto [a, b, c, area] = triangleOf(facet);
-        for (const Edge& edge : {Edge{a, b}, {b, c}, {c, a}}) {
-            const zPoint3d64f along = edge.to - edge.from;
-            const z64f share = std::clamp(dot(on - edge.from, along) / dot(along, along), 0.0, 1.0);
-            if (!isSame(edge.from + share * along, on)) continue;
-            Edge* const other = std::find_if(open, open + count, [&](const Edge& known) {
-                return isSame(known.from, edge.to) && isSame(known.to, edge.from);
-            });
-            if (other != open + count)
-                *other = open[--count];
-            else if (count < most)
-                open[count++] = edge;
-        }
-    });
-    constexpr z64f beside = 0.7; // cosine: not at the edge's own end
-    return std::any_of(open, open + count, [=](const Edge& edge) {
-        return std::abs(dot(normalized(edge.to - edge.from), way)) < beside;
-    });
 }

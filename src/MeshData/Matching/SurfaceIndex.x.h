@@ -66,8 +66,6 @@ public:
     // Whether it hides a place of its own from a sensor that looks from `view`, which may be 0: from all
     // sides.
     bool hides(zPoint3d64f p, zPoint3d64f normal, zPoint3d64f view) const;
-    // Whether the point lies beside an edge where the surface ends.
-    bool isBeyondEnd(zPoint3d64f p, const NearestPoint& nearest) const;
 
 private:
     static constexpr z32s lanes = 8, mostLevels = 12;
