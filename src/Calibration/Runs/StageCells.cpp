@@ -60,6 +60,61 @@ zResult makePicture(ScanMosaic& mosaic, const PlatePicture& picture, z64s frames
     return 1;
 }
 
+zResult findForms(const StageView& view, const PlatePicture& picture, const SensorScan& scan,
+                  Buffer<FaceForms>& forms) {
+    const RvoTransform3D toPlate = view.stage.toPlate(view.stage.sensors[0], view.frames[scan.frame]);
+    for (const BodyFace& face : view.faces.all()) {
+        const zPoint3d64f middle = view.faces[view.faces.baseOf(z32s(forms.size()))].middle;
+        TRY(forms.append({{scan, toPlate, 1 / picture.scale.x * axisX(picture.view), middle},
+                          {scan, toPlate, 1 / picture.scale.y * axisY(picture.view), middle},
+                          {scan, toPlate, face.normal, face.middle}}));
+    }
+    return 1;
+}
+
+FaceCell emptyCell(const StageView& view, z32s frame, z32s face) {
+    const StageFrame& stood = view.frames[frame];
+    return {.facePoint = view.faces[face].middle,
+            .faceNormal = view.faces[face].normal,
+            .clamping = z8s(stood.clamping),
+            .frame = z16s(frame),
+            .face = z16s(face - view.faces.baseOf(face)),
+            .axes = {stood.moved.x, stood.moved.y, stood.moved.z, stood.turn}};
+}
+
+// Puts the scan's deviations into the mosaic, and adds its points to their cells.
+zResult addScan(const StageView& view, const PlatePicture& picture, const SensorScan& scan,
+                ScanMosaic& mosaic, FaceCell* cells) {
+    constexpr z64s largeMap = 1'000'000; // of which a quarter is enough
+    const bool isLarge = scan.heights.count() > largeMap;
+    FaceLabels labels;
+    TRY(labels.read(scan));
+    Buffer<FaceForms> forms;
+    TRY(findForms(view, picture, scan, forms));
+    for (z64s y = 0; y < scan.heights.rows; ++y)
+        for (z64s x = 0; x < scan.heights.columns; ++x) {
+            const z32s face = labels.at(y, x);
+            if (face < 0) continue;
+            const FaceForms& form = forms[face];
+            const z32s height = scan.heights.at(y, x);
+            const z64s column = z64s(std::floor(form.column.at(y, x, height))) + picture.columns / 2,
+                       row = z64s(std::floor(form.row.at(y, x, height))) + picture.rows / 2;
+            if (!picture.has(row, column)) continue;
+            const z64f distance = form.distance.at(y, x, height);
+            mosaic.put(row, scan.frame * picture.columns + column, roundInt32(distance / scan.scale.z));
+
+            if ((isLarge && (x % 2 || y % 2)) || labels.within(y, x) < 0) continue;
+            FaceCell& cell = cells[picture.cellOf(row, column)];
+            if (cell.count == 0) cell = emptyCell(view, scan.frame, face);
+            if (lengthOf(cell.facePoint - view.faces[face].middle) > 0)
+                continue; // of another face, perhaps at the other side of the plate
+            cell.place += scan.pointAt(y, x);
+            cell.distance += distance;
+            ++cell.count;
+        }
+    return 1;
+}
+
 // Only the non-empty ones are kept.
 zResult takeMeans(Buffer<FaceCell>& sums, const StageSensor& sensor, StoredArray<FaceCell>& cells) {
     const RvoTransform3D straight = RvoGeomCommon_SetAffineMatrix(sensor.main());
@@ -89,57 +144,10 @@ zResult StageView::keepCells(StageRecord& record) const {
     Buffer<FaceCell> sums;
     TRY(sums.allocate(picture.cells() * scans.size()));
 
-    const auto addScan = [&](z64s i) -> zResult {
-        const SensorScan& scan = scans[i];
-        const StageFrame& frame = frames[scan.frame];
-        const RvoTransform3D toPlate = stage.toPlate(stage.sensors[0], frame);
-        FaceCell* const cells = sums.data() + i * picture.cells();
-        FaceLabels labels;
-        TRY(labels.read(scan));
-        constexpr z64s largeMap = 1'000'000; // of which a quarter is enough
-        const bool isLarge = scan.heights.count() > largeMap;
-        Buffer<FaceForms> forms;
-        for (const BodyFace& face : faces.all()) {
-            const zPoint3d64f middle = faces[faces.baseOf(z32s(forms.size()))].middle;
-            TRY(forms.append({{scan, toPlate, 1 / picture.scale.x * axisX(picture.view), middle},
-                              {scan, toPlate, 1 / picture.scale.y * axisY(picture.view), middle},
-                              {scan, toPlate, face.normal, face.middle}}));
-        }
-        for (z64s y = 0; y < scan.heights.rows; ++y)
-            for (z64s x = 0; x < scan.heights.columns; ++x) {
-                const z32s number = labels.at(y, x);
-                if (number < 0) continue;
-                const FaceForms& form = forms[number];
-                const z32s height = scan.heights.at(y, x);
-                const z64s column = z64s(std::floor(form.column.at(y, x, height))) + picture.columns / 2,
-                           row = z64s(std::floor(form.row.at(y, x, height))) + picture.rows / 2;
-                if (!picture.has(row, column)) continue;
-                const z64f distance = form.distance.at(y, x, height);
-                mosaic.put(row, scan.frame * picture.columns + column, roundInt32(distance / scale.z));
-
-                if ((isLarge && (x % 2 || y % 2)) || labels.within(y, x) < 0) continue;
-                const z32s base = faces.baseOf(number);
-                FaceCell& cell = cells[picture.cellOf(row, column)];
-                if (cell.count == 0) {
-                    const zPoint3d64f way = frame.moved;
-                    cell = {.facePoint = faces[number].middle,
-                            .faceNormal = faces[number].normal,
-                            .clamping = z8s(frame.clamping),
-                            .frame = z16s(scan.frame),
-                            .face = z16s(number - base),
-                            .axes = {way.x, way.y, way.z, frame.turn}};
-                }
-                if (const zPoint3d64f apart = cell.facePoint - faces[number].middle; dot(apart, apart) > 0)
-                    continue; // of another face, perhaps at the other side of the plate
-                cell.place += scan.pointAt(y, x);
-                cell.distance += distance;
-                ++cell.count;
-            }
-        return 1;
-    };
     TRY(runInBands(RVOElementSurfaceData_JobQueue(surface), scans.size(),
                    [&](z64s begin, z64s end) -> zResult {
-                       for (z64s i = begin; i < end; ++i) TRY(addScan(i));
+                       for (z64s i = begin; i < end; ++i)
+                           TRY(addScan(*this, picture, scans[i], mosaic, sums.data() + i * picture.cells()));
                        return 1;
                    }));
     TRY(takeMeans(sums, stage.sensors[0], record.cells));
