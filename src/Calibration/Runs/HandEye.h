@@ -36,9 +36,8 @@ private:
     void matchEnds();
     zResult fit();
     zResult leaveOutWorst();
-    z64f improve(z64s movedAt, RvoTransform3D& place, z64f& looseness) const;
+    void improve();
     void compare();
-    bool isBodyMoved() const;
     const char* findError() const;
 
     Buffer<zPoint3d64f> turns_, seenTurns_;

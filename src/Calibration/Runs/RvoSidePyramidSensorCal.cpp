@@ -76,7 +76,7 @@ private:
     zResult finishAll();
     zResult refuse();
 
-    // One that is off by more isn't this plate. It holds for each sensor and each face, too.
+    // One that is off by more isn't this plate. It holds for each sensor, too.
     z64f mostDeviation() const { return RvoSidePyramid_PyramidBottomWidth(tool_.plate) / 60; }
     z64f milliseconds() const { return z64f(zTimer_Now() - begin_) / 1000; }
 

@@ -49,7 +49,7 @@ public:
 
     // Starts with the stage as it is, and improves it. Returns 0 when the points don't determine it.
     zResult run(RvoJobQueue* queue);
-    // Whether all sensors see the plate where it is: the limit in mm holds for each, and for each face.
+    // Whether all sensors see the plate where it is: the limit in mm holds for each.
     bool isGood(z64f limit, RvoJobQueue* queue);
 
 private:
@@ -66,7 +66,6 @@ private:
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
     bool isOnePlate(RvoJobQueue* queue);
     Unknowns shiftOf(z32s sensor) const;
-    void moveToNeighbours(PointGroup& group, const RvoTransform3D& toPlate, z64f limit) const;
 
     Stage& stage_;
     const SidePyramidFaces& faces_;

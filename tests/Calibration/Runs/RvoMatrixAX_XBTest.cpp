@@ -277,12 +277,6 @@ TEST_F(HandEyeTest, RefusesWhatCannotBeTold) {
              moveBody(frames, 5, 3);
          },
          uncertain},
-        {"one that was hardly moved",
-         [&](Frames& frames) {
-             frames.addMany(6, 30);
-             moveBody(frames, 3, 1.2);
-         },
-         uncertain},
     };
     for (const auto& scene : scenes)
         for (z64u seed = 1; seed < 100; seed += 10) {
