@@ -122,7 +122,7 @@ zResult dropEarlierResults(RvoElementItem* item) {
     return isOurs ? zArrayList_Clear(earlier) : 1;
 }
 
-// Widths of the normal map's smoothing.
+// Widths of the normal map's smoothing. Wide windows reach beyond the sides of small pyramids.
 constexpr z32s dominantWidth = 6, finestWidth = -2, pyramidWidth = 2;
 
 enum class Keep { All, Dominant, Pyramids };
@@ -164,7 +164,8 @@ DEFINE_SETTER(RvoSegmentPlanes, Offset, const zPoint3d64f*, offset);
 DEFINE_SETTER(RvoSegmentPlanes, Scale, const zPoint3d64f*, scale);
 
 zResult RvoSegmentPlanes_Run(RvoSegmentPlanes* planes, RvoElementItem* item) {
-    return runSegmentation(planes, item, dominantWidth, Keep::Dominant,
+    const z32s width = belongsToAlignment(item) ? pyramidWidth : dominantWidth;
+    return runSegmentation(planes, item, width, Keep::Dominant,
                            [=](SegmentRun& run) { return writePlanes(run, item, false); });
 }
 zResult RvoSegmentPlanes_RunAll(RvoSegmentPlanes* planes, RvoElementItem* item) {
