@@ -108,7 +108,6 @@ private:
     void printStep() const;
 
     const PointGroup* findMisfit() const; // or null
-    bool isRadiusRight(const PointGroup& group, z64f limit) const;
     zResult store();
     void printResult(zPoint3d64f middle);
     zResult showResult() const;

@@ -28,15 +28,11 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
     z64f distanceBeside(zPoint3d64f place) const; // 0 within its borders
 };
 
-struct FacesWanted {
-    bool areAlike = false; // some lie in one plane, as those of pyramids do: their middles tell them apart
-    bool isNear = false;   // the body lies near its expected place
-};
-
 // Finds the body, which may lie up to 20 degrees beside its expected place, anywhere in the scan, and gives
-// the scan's records the numbers of their faces (planeId), or -1. Returns how many have one.
+// the scan's records the numbers of their faces (planeId), or -1. Returns how many have one. Some faces may
+// lie in one plane, as those of pyramids do: then their middles tell them apart, and the body has to be near.
 z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody,
-                FacesWanted wanted = {});
+                bool areAlike = false);
 
 // Whether the faces that were found tell where the body lies: three of them meet in a point.
 bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);
@@ -46,30 +42,25 @@ bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);
 // limit, in mm. distanceOf(point, place) tells how far off its face a point is.
 class FaceCheck {
 public:
-    FaceCheck(std::span<const BodyFace> faces, z64f limit);
-    // Stricter, for scans with that pitch of bodies that lie still but for their way: no face may go on
-    // beyond its borders, and patches of a face have to lie within `mostUneven` mm on average. Noise hardly
-    // moves these, but a body of another size does, or one that slips.
+    // `pitch` is that of the scans. Patches of a face have to lie within `mostUneven` mm on average: noise
+    // hardly moves these, but a body of another size does, or one that slips.
     FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch, z64f mostUneven);
 
     template <class DistanceOf>
     bool fits(const PointGroup& group, const RvoTransform3D& toBody, DistanceOf&& distanceOf) {
         if (sums_.allocate(z64s(faces_.size())) != 1) return false;
-        if (patches_.allocate(isStrict_ ? sums_.size() * patchesOfFace : 0) != 1) return false;
+        if (patches_.allocate(sums_.size() * patchesOfFace) != 1) return false;
         z64f outside = 0, count = 0;
         for (const BodyPoint& point : group.points) {
             if (point.surface < 0) continue;
             const zPoint3d64f place = pointToOuter(toBody, toDouble(point.place));
             const z64f distance = distanceOf(point, place);
-            const bool isOutside = faces_[z64u(point.surface)].distanceBeside(place) > margin_;
-            for (Sum* sum : {&sums_[point.surface], patchOf(point)})
-                if (sum) {
-                    sum->squares += distance * distance;
-                    sum->distances += distance;
-                    sum->outside += isOutside;
-                    ++sum->count;
-                }
-            outside += isOutside;
+            for (Sum* sum : {&sums_[point.surface], &patchOf(point)}) {
+                sum->squares += distance * distance;
+                sum->distances += distance;
+                ++sum->count;
+            }
+            outside += faces_[z64u(point.surface)].distanceBeside(place) > margin_;
             ++count;
         }
         return outside <= mostOutside * count && isEachFaceGood();
@@ -79,22 +70,20 @@ private:
     static constexpr z64f mostOutside = 0.02; // of the points
     static constexpr z64s patchesAcross = 16, patchesOfFace = patchesAcross * patchesAcross;
     struct Sum {
-        z64f squares, distances, outside, count;
+        z64f squares, distances, count;
     };
-    Sum* patchOf(const BodyPoint& point) { // squares as the sensor sees them
-        if (!isStrict_) return nullptr;
+    Sum& patchOf(const BodyPoint& point) { // squares as the sensor sees them
         const auto number = [&](z64f place) {
             return patch_ > 0 ? z64s(std::floor(place / patch_)) & (patchesAcross - 1) : 0;
         };
-        return &patches_[point.surface * patchesOfFace + number(point.place.y) * patchesAcross +
-                         number(point.place.x)];
+        return patches_[point.surface * patchesOfFace + number(point.place.y) * patchesAcross +
+                        number(point.place.x)];
     }
     bool isEachFaceGood() const;
     bool isFlat(z64s face) const; // but for noise
 
     std::span<const BodyFace> faces_;
-    z64f limit_, mostUneven_ = 0, margin_ = 0; // mm
-    z64f patch_ = 0;                           // mm; 0 for boards, whose few corners are one patch
-    bool isStrict_ = false;
+    z64f limit_, mostUneven_, margin_; // mm
+    z64f patch_ = 0;                   // mm; 0 for boards, whose few corners are one patch
     Buffer<Sum> sums_, patches_;
 };

@@ -141,35 +141,27 @@ public:
     // False when they don't tell.
     bool run() {
         z64f found[unknowns] = {};
-        solve(found, 0, 0);
+        solve(found);
         z64s good = 0;
         for (LineEnd& end : ends)
             if (std::abs(missOf(end, found)) < mostMiss * pitch)
                 ++good;
             else
                 end.weight = 0;
-        for (z64s part = 0; part < parts; ++part) {
-            z64f without[unknowns] = {};
-            solve(without, ends.size() * part / parts, ends.size() * (part + 1) / parts);
-            for (const z32s i : {0, 1, 2}) changes_[part][i] = without[i] - found[i];
-        }
         std::tie(shift, perX, perZ) = std::tuple(found[0], found[1], found[2]);
         return good > 0 && std::isfinite(shift + perX + perZ);
     }
 
-    // Of the shift where the sensor sees x and z. Rows alone would let it be less than it is: things before
-    // the ends and gaps beside them are no noise. So it is also how much depends on a part of the ends.
+    // Of the shift where the sensor sees x and z: an end lies anywhere between two rows.
     z64f uncertaintyAt(z64f x, z64f z) const {
         Fit fit;
         for (LineEnd end : ends) {
             end.x -= x, end.z -= z;
             add(fit, end, 0, end.weight);
         }
-        z64f none[unknowns], squares = 0;
+        z64f none[unknowns];
         fit.solve(none, damping);
-        for (const auto& [shift, perX, perZ] : changes_) squares += std::pow(shift + x * perX + z * perZ, 2);
-        return std::max(pitch / std::sqrt(12) * std::sqrt(fit.looseness(0) / fit.squareOf(0)),
-                        std::sqrt(squares * (parts - 1) / parts));
+        return pitch / std::sqrt(12) * std::sqrt(fit.looseness(0) / fit.squareOf(0));
     }
 
 private:
@@ -177,11 +169,9 @@ private:
     // lie close to its plane.
     static constexpr z32s unknowns = 3 + mostRecords;
     static constexpr z64f damping = 1e-9, mostMiss = 0.7; // the latter in pixels
-    static constexpr z64s parts = 12;
     using Fit = LinearFit<unknowns>;
 
-    // Without the ends from `first` on.
-    void solve(z64f (&found)[unknowns], z64s first, z64s last) const {
+    void solve(z64f (&found)[unknowns]) const {
         constexpr z32s rounds = 60;
         constexpr z64f step = 0.2, widest = 1.2; // pixels
         z64f next[unknowns];
@@ -192,7 +182,6 @@ private:
                 fit.add(&askew, &one, 1, 0);
             }
             for (const LineEnd& end : ends) {
-                if (const z64s i = &end - ends.data(); i >= first && i < last) continue;
                 const z64f miss = std::abs(missOf(end, found)) / pitch;
                 const z64f weight = round == 0 ? 1
                                     : miss > (round < rounds / 2 ? widest : mostMiss)
@@ -214,8 +203,6 @@ private:
         return end.beyond - found[3 + end.record] -
                end.sign * (found[0] + end.x * found[1] + end.z * found[2]);
     }
-
-    z64f changes_[parts][3] = {}; // of the shift, perX and perZ without each part of the ends
 };
 
 zResult addEnds(const SensorPoints& cloud, const SensorScan& scan, z32s index, const BodyFace& face,

@@ -98,11 +98,7 @@ zResult PlateScan::run(PlateStep& step) {
         return 0;
     }
     if (pixelStep_ < roughStep_) TRY(fit(step, pixelStep_));
-    if (!keepsBalls()) return 0;
-    FaceCheck check(faces_, limit);
-    return check.fits(fit_.groups[0], step.toPlate(), [&](const BodyPoint& point, zPoint3d64f place) {
-        return missOf(faces_[z64u(point.surface)], place).distance;
-    });
+    return step.deviation < limit;
 }
 
 // A row of balls looks the same in a mirror, but the faces around it lie on the wrong side then.
@@ -176,26 +172,6 @@ bool PlateScan::dropStrays(const PlateStep& step) {
         any = true;
     }
     return any;
-}
-
-// A ball that stands elsewhere is made of strays, and what is left fits well.
-bool PlateScan::keepsBalls() const {
-    constexpr z64f mostStrays = 0.3, few = 3;
-    struct Count {
-        z64s points, strays;
-    };
-    Buffer<Count> counts;
-    if (counts.allocate(z64s(faces_.size())) != 1) return false;
-    for (const BodyPoint& point : points_) {
-        const bool isStray = point.surface < 0;
-        const z32s face = isStray ? -1 - point.surface : point.surface;
-        if (!(faces_[z64u(face)].radius > 0)) continue;
-        ++counts[face].points;
-        counts[face].strays += isStray;
-    }
-    return std::all_of(counts.begin(), counts.end(), [](const Count& count) {
-        return z64f(count.strays) <= few + mostStrays * z64f(count.points);
-    });
 }
 
 void PlateScan::measure(PlateStep& step) const {

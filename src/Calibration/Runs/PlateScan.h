@@ -113,7 +113,6 @@ private:
     zResult fit(PlateStep& step, z32s pixelStep);
     bool dropStrays(const PlateStep& step); // says whether there were any
     bool seesOtherPlanes() const;
-    bool keepsBalls() const;
     void measure(PlateStep& step) const;
 
     const SensorScan& scan_;

@@ -41,8 +41,8 @@ private:
 // A rectangular face as a sensor sees it.
 struct SeenFace {
     z32s face;
-    zPoint3d64f up, low, high; // to the sensor, and where the face ends: mm from its middle
-    z64f pixel;                // mm between two points, at most
+    zPoint3d64f low, high; // where the face ends: mm from its middle
+    z64f pixel;            // mm between two points, at most
 };
 
 // The half length of a face whose edges lie across that axis, or 0.
@@ -51,18 +51,6 @@ z64f halfAlong(const BodyFace& face, z32s axis) {
     for (z32s e = 0; e < face.edges; ++e)
         if (std::abs(face.outwards[e].*along[axis]) > parallel) half = std::max(half, face.reach[e]);
     return half;
-}
-
-// Sensors lose up to a few pixels where a face ends before the air, as it does on the side that is turned
-// away from them. How many shows along the way, where the plate's length is known.
-void addLostRim(const BodyFace& face, SeenFace& seen) {
-    constexpr z64f most = 4; // pixels
-    const z64f length = seen.high.y - seen.low.y;
-    const z64f lost = std::clamp(halfAlong(face, way) - length / 2, 0., most * seen.pixel);
-    for (const z32s axis : {0, 2}) {
-        const z64f up = seen.up.*along[axis];
-        (up > 0 ? seen.low.*along[axis] : seen.high.*along[axis]) += up > 0 ? -lost : lost;
-    }
 }
 
 // Calls work(point, isAlongWay) for all valid points of some columns, which lie along the way, and of some
@@ -77,26 +65,15 @@ template <class Work> void forSomeLines(const SensorPoints& input, Work&& work) 
                     work(zPoint3d64f{z64f(p.x), z64f(p.y), z64f(p.z)}, isAlongWay);
 }
 
-// The lowest place on a face that the sensor has seen, in mm: what lies deeper may be out of its range.
-z64f lowestIn(const SensorScan& scan) {
-    constexpr z64s samples = 100'000;
-    const z64s step = z64s(std::sqrt(z64f(scan.labels.count()) / samples)) + 1;
-    z64f lowest = HUGE_VAL;
-    for (z64s row = 0; row < scan.labels.rows; row += step)
-        for (z64s column = 0; column < scan.labels.columns; column += step)
-            if (scan.labels.at(row, column) > 0) lowest = std::min(lowest, scan.pointAt(row, column).z);
-    return lowest;
-}
-
 // Whatever was found in the scan: once the plate's place is known, all that lies on a face belongs to it.
 zResult readFaces(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
                   const RvoTransform3D& toPlate, z64f noise, Buffer<SeenFace>& found) {
     constexpr z64f leastSlope = 0.4, fewestPixels = 8; // steep faces end nowhere in particular
     SensorPoints input;
     TRY(readUnfilled(surface, scan, &input));
-    const RvoTransform3D toBody = toPlate * input.toMillimetres(), toSensor = RvoGeomCommon_Affine_T(toPlate);
+    const RvoTransform3D toBody = toPlate * input.toMillimetres();
     const zPoint3d64f up = normalized(axisZ(toPlate));
-    const z64f pitch = std::max(scan.scale.x, scan.scale.y), lowest = lowestIn(scan);
+    const z64f pitch = std::max(scan.scale.x, scan.scale.y);
     const z64f tolerance = std::max(pitch / 8, 3 * noise);
     StripEnds ends[axes];
     for (const BodyFace& face : faces) {
@@ -106,15 +83,8 @@ zResult readFaces(RVOElementSurfaceData* surface, const SensorScan& scan, std::s
         if (across == axes || face.edges == 0 || slope < leastSlope) continue;
         const z32s first = (across + 1) % axes, second = (across + 2) % axes;
         const z64f halves[] = {halfAlong(face, first), halfAlong(face, second)};
-        SeenFace seen = {.face = z32s(&face - faces.data()), .up = up, .pixel = pitch / slope};
-        const auto isOutOfRange = [&](z32s axis) {
-            zPoint3d64f end = face.middle;
-            end.*along[axis] -= std::copysign(halfAlong(face, axis), up.*along[axis]);
-            return pointToOuter(toSensor, end).z < lowest + 3 * pitch;
-        };
-        if (std::min(halves[0], halves[1]) < fewestPixels / 2 * seen.pixel || isOutOfRange(first) ||
-            isOutOfRange(second))
-            continue;
+        SeenFace seen = {.face = z32s(&face - faces.data()), .pixel = pitch / slope};
+        if (std::min(halves[0], halves[1]) < fewestPixels / 2 * seen.pixel) continue;
         for (StripEnds& end : ends) TRY(end.clear());
         forSomeLines(input, [&](zPoint3d64f raw, bool isAlongWay) {
             const zPoint3d64f from = pointToOuter(toBody, raw) - face.middle;
@@ -127,7 +97,6 @@ zResult readFaces(RVOElementSurfaceData* surface, const SensorScan& scan, std::s
         if (!ends[first].find(seen.low.*along[first], seen.high.*along[first]) ||
             !ends[second].find(seen.low.*along[second], seen.high.*along[second]))
             continue;
-        addLostRim(face, seen);
         TRY(found.append(seen));
     }
     return 1;

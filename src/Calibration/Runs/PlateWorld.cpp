@@ -153,15 +153,7 @@ bool PlateWorld::isGood() {
         const z64f* const motion = fit_.uncertainty + sensor.motion.first;
         return sensor.deviations.all() < limit && std::max({motion[0], motion[1], motion[2]}) < limit;
     };
-    if (!(deviations_.all() < limit) || !std::all_of(sensors_.begin(), sensors_.end(), isCertain) ||
-        !(slipError() < 1.5 * limit))
-        return false;
-    FaceCheck check(faces_, limit);
-    return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
-        return check.fits(group, placeOf(group, fit_.values), [&](const BodyPoint& point, zPoint3d64f place) {
-            return missOf(faces_[z64u(point.surface)], place).distance;
-        });
-    });
+    return deviations_.all() < limit && std::ranges::all_of(sensors_, isCertain) && slipError() < 1.5 * limit;
 }
 
 // What all points of a frame miss in common is how far the plate lay beside where the stage had brought it.

@@ -368,14 +368,8 @@ private:
         if (!(slip() < 0.1 * limit)) return false; // up to ten times that is wrong then
         for (z32s i = 0; i < fit_.count; ++i)
             if (!(fit_.uncertainty[i] * lever * radiansPerDegree < limit)) return false;
-        FaceCheck check(spanOf(faces_), limit);
-        return hasAllParts(limit) &&
-               std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
-                   return group.count > 0 && std::sqrt(group.squares / group.count) < limit &&
-                          check.fits(group, placeOf(group, fit_.values),
-                                     [&](const BodyPoint& point, zPoint3d64f place) {
-                                         return missAt(point.surface, place).distance;
-                                     });
+        return hasAllParts(limit) && std::ranges::all_of(fit_.groups, [=](const PointGroup& group) {
+                   return group.count > 0 && std::sqrt(group.squares / group.count) < limit;
                });
     }
     // What the points miss because the plate lay beside where the machine had brought it, a root mean square.

@@ -120,24 +120,23 @@ bool SidePyramidFaces::search(const SensorScan& scan, RvoTransform3D& toPlate) c
         tilted = RvoGeomCommon_RotationAroundAxis(normalized(axis), std::asin(std::min(sine, 1.))) * tilted;
     z32s most = 0;
     z64f nearest = 0;
-    for (z64f turn = -widestTurn; turn <= widestTurn; turn += turnStep)
-        for (const bool isNear : {true, false}) {
-            RvoTransform3D found =
-                RvoGeomCommon_RotationAroundAxis(base->normal, turn * radiansPerDegree) * tilted;
-            const zPoint3d64f shift = start - pointToOuter(found, largest->point);
-            found.tx += shift.x, found.ty += shift.y, found.tz += shift.z;
-            const z32s count = matchFaces(scan, all(), found, {.areAlike = true, .isNear = isNear});
-            const z64f distance = lengthOf(pointToOuter(found, largest->point) - start);
-            if (count < most || (count == most && !(distance < nearest))) continue;
-            most = count, nearest = distance;
-            toPlate = found;
-        }
+    for (z64f turn = -widestTurn; turn <= widestTurn; turn += turnStep) {
+        RvoTransform3D found =
+            RvoGeomCommon_RotationAroundAxis(base->normal, turn * radiansPerDegree) * tilted;
+        const zPoint3d64f shift = start - pointToOuter(found, largest->point);
+        found.tx += shift.x, found.ty += shift.y, found.tz += shift.z;
+        const z32s count = matchFaces(scan, all(), found, true);
+        const z64f distance = lengthOf(pointToOuter(found, largest->point) - start);
+        if (count < most || (count == most && !(distance < nearest))) continue;
+        most = count, nearest = distance;
+        toPlate = found;
+    }
     match(scan, toPlate);
     return showsPlace(scan, all());
 }
 
 z32s SidePyramidFaces::match(const SensorScan& scan, RvoTransform3D& toPlate) const {
-    matchFaces(scan, all(), toPlate, {.areAlike = true, .isNear = true});
+    matchFaces(scan, all(), toPlate, true);
     if (const RvoPlaneRecord* const largest = largestOf(scan.records())) {
         // Whichever part of it the sensor sees; a pyramid may be nearer to its middle.
         const z16s base = z16s(baseLike(vectorToOuter(toPlate, largest->normal)));
