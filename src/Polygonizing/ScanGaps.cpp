@@ -119,7 +119,7 @@ private:
 }
 
 zResult WidestGap::compare(const StitchedSensor& scan, const StitchedSensor& other) {
-    constexpr z64s fewest = 13;
+    constexpr z64s fewest = 50;
     constexpr z64f usual = 0.03, ofWidth = 1. / 700; // mm: calibrated sensors bend a little
     constexpr z64f ofPixel = 1. / 6;
     constexpr z64f leastFacing = 0.5; // cosine: what lies steeper is unsure
