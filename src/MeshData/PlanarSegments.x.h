@@ -10,6 +10,7 @@
 #pragma once
 
 #include "MeshData/CoarseMesh.x.h"
+#include "MeshData/DepthSteps.x.h"
 #include "MeshData/ModelFaces.x.h"
 #include "MeshData/SmoothFacets.x.h"
 
@@ -17,7 +18,9 @@ struct PlanarSegment {
     MeshPlane plane;
     z64f area = 0; // without its border, mm2
     z32s facetCount = 0;
-    bool isWhole = false; // it ends at edges and at the mesh's border all around
+    bool isWhole = false;   // it ends at edges and at the mesh's border all around
+    bool isRounded = false; // the vertices lie in whole steps around it
+    bool isVague = false;   // the steps hide how it lies
 };
 
 class PlanarSegments {
@@ -45,7 +48,10 @@ public:
             return sort(leastShare);
         }
         TRY(useSound(isUsed));
+        TRY(steps_.find(smooth_));
+        if (steps_.exist()) TRY(findRounded(isUsed));
         TRY(search(mesh->JobQueue));
+        if (steps_.exist()) TRY(checkOthers());
         if (isMissingMuch()) {
             CoarseMesh coarse;
             PlanarSegments rough;
@@ -65,7 +71,7 @@ public:
     // Not near the border, where other surfaces may have a share in a facet.
     bool isInside(z64s facet) const { return labels_[facet] >= 0 && !isBorder_[facet]; }
     // Of the vertices along their normals, mm.
-    z64f noise() const { return smooth_.noise; }
+    z64f noise() const { return std::max(smooth_.noise, steps_.deviation()); }
     bool isModel() const { return isModel_; } // from CAD: exact
 
     Buffer<PlanarSegment> segments;
@@ -84,6 +90,43 @@ private:
         use([&](z64s i, zPoint3d64f normal) { return !isStray[i] && isUsed(i, normal); });
         return 1;
     }
+    // ---- depths in steps. The neighbours of terraces are steep: what counts is how the terraces lie, and
+    // then the plane.
+    template <class Test> zResult findRounded(Test&& isUsed) {
+        Buffer<z8u> isSteep;
+        TRY(isSteep.allocate(labels_.size()));
+        for (z64s i = 0; i < labels_.size(); ++i) {
+            isSteep[i] = labels_[i] == unused && smooth_.areas[i] > 0 && isUsed(i, steps_.direction);
+            if (isSteep[i]) labels_[i] = none;
+        }
+        TRY(growFromTerraces());
+        for (z64s i = 0; i < labels_.size(); ++i) {
+            if (labels_[i] >= 0 && !isUsed(i, segments[labels_[i]].plane.normal)) {
+                segments[labels_[i]].facetCount = 0;
+                labels_[i] = unused;
+            }
+            if (isSteep[i] && labels_[i] == none) labels_[i] = unused;
+        }
+        return 1;
+    }
+    struct RoundedRegion {
+        LevelFrame frame;
+        RoundedSurface surface;
+        z64f band = 1.3;             // how far the mean levels around a vertex may lie off, levels
+        Buffer<z32s> corners;        // vertices
+        Buffer<RoundedPoint> points; // many of them
+        z64s levels = 0;             // how many there are
+        bool isDetermined = false;
+    };
+    enum class RoundedGrowth { Unclear, Found, Bent };
+    zResult growFromTerraces();
+    zResult checkOthers();
+    zResult growRounded(Items<z32s> seeds, const MeshPlane& start, RoundedGrowth& growth);
+    zResult fitRounded(Items<z32s> seeds, RoundedRegion& region, bool& isFitted);
+    zResult collect(Items<z32s> seeds, RoundedRegion& region);
+    z64f openShareOf(const RoundedRegion& region);
+    // ----
+
     zResult search(RvoJobQueue* queue);
     zResult findStrays(z64f farthest, Buffer<z8u>& facets) const;
     bool isMissingMuch() const;
@@ -102,6 +145,7 @@ private:
     zResult sort(z64f leastShare);
 
     SmoothFacets smooth_;
+    DepthSteps steps_;
     Buffer<z32s> labels_;
     Buffer<z32s> sheets_; // the smooth piece of surface that the facet belongs to, or none
     Buffer<z8u> isBorder_;

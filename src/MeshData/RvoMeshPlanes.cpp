@@ -26,8 +26,9 @@ constexpr z64f everything = std::numeric_limits<z64f>::infinity();
 
 struct MeasuredPlane {
     MeshPlane plane;
-    z64f deviation = 0; // RMS of the vertices, mm
-    z32s count = 0;     // vertices; 0: there is no plane
+    z64f deviation = 0;   // RMS of the vertices, mm
+    z32s count = 0;       // vertices; 0: there is no plane
+    bool isVague = false; // the depths are too coarse to tell how it lies
 };
 
 struct Selection {
@@ -279,7 +280,7 @@ zResult chooseGroup(RvoGeomBcd* mesh, const PlanarSegments& planes, const PlaneG
     }
     const z64f side = choice == highest ? 1 : -1;
     TRY(findOutermost(planes, counts, side * outwards, best));
-    if (best < 0 || planes.isModel()) return 1;
+    if (best < 0 || planes.segments[best].isVague || planes.isModel()) return 1;
     bool isHidden = false;
     TRY(hidesFace(
         mesh, planes, [&](z32s segment) { return counts(groups.firsts[segment]); }, area,
@@ -301,17 +302,27 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
     TRY(groups.find(planes));
     TRY(chooseGroup(mesh, planes, groups, choice, outwards, area, best));
     if (best < 0) return 1;
+    const PlanarSegment& segment = planes.segments[best];
+    found.isVague = segment.isVague;
+    if (found.isVague) return 1;
 
     for (z64s i = 0; i < area.facets.size(); ++i)
         area.facets[i] = planes.segmentOf(i) >= 0 && groups.firsts[planes.segmentOf(i)] == best;
     TRY(selectVertices(mesh, area, [&](z64s i) { return planes.isInside(i); }));
-    found.plane = planes.segments[best].plane;
-    if (!planes.isModel()) {
+    found.plane = segment.plane;
+    if (planes.isModel()) {
+        found.count = z32s(std::count(area.vertices.begin(), area.vertices.end(), 1));
+        fitBentFace(mesh, area, std::sqrt(segment.area), found);
+        return 1;
+    }
+    if (!segment.isRounded) {
         fitWithoutOutliers(mesh, area, everything, 3, found);
         return 1;
     }
-    found.count = z32s(std::count(area.vertices.begin(), area.vertices.end(), 1));
-    fitBentFace(mesh, area, std::sqrt(planes.segments[best].area), found);
+    MeasuredPlane fitted = found; // through the terraces
+    if (!fitStep(mesh, area, everything, fitted)) return 1;
+    found.deviation = fitted.deviation;
+    found.count = fitted.count;
     return 1;
 }
 
@@ -363,6 +374,8 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
     } else if (item->block.ProfileMode == RvoPlaneProfile_Histogram) {
         item->ProfileData.reset();
     }
+    if (found.isVague)
+        TRY(warn(item, "\"%s\" was not measured: the depths come in steps, which hide how the plane lies."));
     TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
