@@ -68,13 +68,13 @@ TEST(GoodParts, Chambers) {
     });
 }
 
-// Depths below a face with a bowl, a dish with a flat ground or a tray of 1 to 8 mm. Some faces are bowed,
+// Depths below a face with a bowl, a dish with a flat ground or a tray of 0.3 to 8 mm. Some faces are bowed,
 // some parts smaller than the scan, which shows the table below them or nothing.
 TEST(GoodParts, Bowls) {
     measureGoodParts([](GoodPart& part) {
         const z32s kind = part.oneOf(3);
         const z64f radius = part.between(8, 18),
-                   depth = part.happens(0.3) ? part.between(1, 2) : part.between(2, 8),
+                   depth = part.happens(0.3) ? part.between(0.3, 2) : part.between(2, 8),
                    wall = std::tan(part.between(30, 80) * radiansPerDegree), length = part.between(0, 8);
         const z64f bow = part.happens(0.3) ? part.between(0.02, 0.1) : 0,
                    rim = part.happens(0.3) ? part.between(2, 8) : HUGE_VAL, below = part.between(1, 4),

@@ -453,7 +453,7 @@ TEST(BowlJob, MeasuresShallowDishes) {
     const struct {
         z64f depth, noise;
         bool isMeasured;
-    } cases[] = {{0.5, 0.01, true}, {0.2, 0.015, false}};
+    } cases[] = {{0.5, 0.01, true}, {0.5, 0.02, true}, {0.2, 0.015, false}};
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.depth << ", " << c.noise);
         SimulatedScan scan;
