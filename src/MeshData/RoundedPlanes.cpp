@@ -173,8 +173,8 @@ zResult PlanarSegments::fitRounded(Items<z32s> seeds, RoundedRegion& region, boo
     return 1;
 }
 
-// Around which share of the region the surface goes on, a little off the plane. All of it for strips: bent
-// surfaces have them where they touch a plane.
+// Around which share of the region the surface goes on, a little off the plane: the area that is searched
+// ends it, too. All of it for strips: bent surfaces have them where they touch a plane.
 z64f PlanarSegments::openShareOf(const RoundedRegion& region) {
     constexpr z64f smooth = 0.7; // levels from one vertex to the next but one
     const auto missOf = [&](z32s vertex) {
@@ -198,7 +198,7 @@ z64f PlanarSegments::openShareOf(const RoundedRegion& region) {
                 const z32s next = smooth_.facets[facet].*corner;
                 if (cornerVisits_[next] >= inside) continue;
                 cornerVisits_[next] = outside;
-                ++(goesOn(next) ? open : ends);
+                ++(labels_[facet] != unused && goesOn(next) ? open : ends);
             }
     }
     const bool isStrip = 3 * (open + ends) > region.corners.size();
