@@ -52,26 +52,41 @@ zResult prepare(RvoHistogram* histogram, zArray2* map, zArray2* mask, Surface& s
 
 // ---- connected areas
 
-// Which areas reach all sides of a part of the region.
-zResult findGround(const ConnectedAreas& areas, const MapRegion& region, const MapRegion& part,
+// Which areas are what the part lies on. That reaches all sides of `part`, the measured part of the region,
+// or some, when it lies deeper than the largest hollow with a rim all around.
+zResult findGround(const Surface& surface, const ConnectedAreas& areas, const MapRegion& part,
                    Buffer<z8u>& isGround) {
-    constexpr z64s margin = 2; // pixels
+    constexpr z64s margin = 2, mostTimesLarger = 5; // pixels; else the hollow is a dent beside an open bowl
     constexpr z8u left = 1, right = 2, top = 4, bottom = 8, all = 15;
+    const MapRegion& region = surface.region;
+    Buffer<z64f> sums, lowest; // heights
     TRY(isGround.allocate(areas.count()));
+    TRY(sums.allocate(areas.count()));
+    TRY(lowest.allocate(areas.count()));
     areas.forEachStretch(0, region.height(), [&](z64s y, z64s begin, z64s end, z64s area) {
         z8u& sides = isGround[area];
         if (region.x0 + begin <= part.x0 + margin) sides |= left;
         if (region.x0 + end >= part.x1 - margin) sides |= right;
         if (region.y0 + y <= part.y0 + margin) sides |= top;
         if (region.y0 + y + 1 >= part.y1 - margin) sides |= bottom;
+        for (z64s x = begin; x < end; ++x) {
+            const z64f height = surface.heights.at(region.y0 + y, region.x0 + x);
+            sums[area] += height, lowest[area] = std::min(lowest[area], height);
+        }
     });
-    for (z8u& sides : isGround) sides = sides == all;
+    z64s size = 0;
+    z64f depth = 0; // of the largest hollow
+    for (z64s i = 0; i < areas.count(); ++i)
+        if (!isGround[i] && areas.size(i) > size) size = areas.size(i), depth = lowest[i];
+    for (z64s i = 0; i < areas.count(); ++i)
+        isGround[i] = isGround[i] == all || (isGround[i] && areas.size(i) <= mostTimesLarger * size &&
+                                             sums[i] < depth * z64f(areas.size(i)));
     return 1;
 }
 
 // Numbers the connected areas of labelled pixels from 1 that have at least a fifth of the largest one's
 // pixels; the others lose their label. With a count below 10 the labels stay as they are, and there are no
-// areas. What reaches all sides of `whole`, if given, is what the part lies on.
+// areas. With `whole`, what that part of the region lies on isn't one of them.
 zResult keepLargeAreas(const Surface& surface, z32s labelCount, z32s* areas,
                        const MapRegion* whole = nullptr) {
     const MapRegion& region = surface.region;
@@ -83,7 +98,7 @@ zResult keepLargeAreas(const Surface& surface, z32s labelCount, z32s* areas,
                    [&](z64s y, z64s x) { return z32s(labels.at(region.y0 + y, region.x0 + x) > 0); }));
     Buffer<z8u> isGround;
     if (whole)
-        TRY(findGround(found, region, *whole, isGround));
+        TRY(findGround(surface, found, *whole, isGround));
     else
         TRY(isGround.allocate(found.count()));
     z64s largest = 0;

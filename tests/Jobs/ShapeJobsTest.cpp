@@ -537,12 +537,13 @@ TEST(BowlJob, KnowsWhatShiningGroundsHide) {
     }
 }
 
-// A bowl that the field of view cuts off, and a clamp whose top is taken for the face: as a map, and as a
-// cloud, whose map has a border without points.
+// A bowl that the field of view cuts off, also beside a dent, and a clamp whose top is taken for the face: as
+// a map, and as a cloud, whose map has a border without points.
 TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
     const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
     const Relief parts[] = {
         Relief{[=](z64f x, z64f y) { return bowl(x - 22, y); }},
+        Relief{[=](z64f x, z64f y) { return std::hypot(x + 15, y) < 3 ? -0.5 : bowl(x - 22, y); }},
         Relief{[=](z64f x, z64f y) { return x > 20 && std::abs(y) < 8 ? 8 : bowl(x, y); }}};
     for (const Relief& part : parts)
         for (const bool asPoints : {false, true}) {
@@ -573,6 +574,7 @@ TEST(BowlJob, MeasuresTraysBelowTheirFace) {
         z64f volume, depth = -6;
     } cases[] = {
         {"on a table", [=](z64f x, z64f y) { return isBeyond(x, y, 19) ? -7 : tray(x, y); }, whole},
+        {"on a plate that ends aslant", [=](z64f x, z64f y) { return x + y > 27 ? -7 : tray(x, y); }, whole},
         {"a clamp",
          [=](z64f x, z64f y) {
              return isAt(x, y, {17, 12}, 1.5) ? 3 : tray(x, y);
