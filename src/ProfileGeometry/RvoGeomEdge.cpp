@@ -14,7 +14,6 @@
 #include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RegularPixels.h"
-#include "Utilities/Median.h"
 #include "Utilities/RvoArrayValue.h"
 #include "Utilities/RvoGeomMath.h"
 #include "Utilities/RvoJobQueue.h"

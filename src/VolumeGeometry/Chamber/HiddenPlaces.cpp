@@ -97,7 +97,7 @@ private:
 
 }
 
-// Gaps that lie apart are wrong by themselves.
+// Gaps that lie apart are wrong independently of each other.
 zResult measureHiddenPlaces(Map<z32s> heights, Map<z8u> known, const Buffer<z8u>& isInside, z64f& volume) {
     HiddenPlaces places(heights, known);
     ConnectedAreas gaps;
