@@ -45,13 +45,13 @@ public:
         const z64s y = window_.y0 + row;
         const z32s* heights = heights_.row(y);
         const z16s* mask = mask_.row(y);
-        for (z64s x = window_.x0; x < window_.x1; ++x) {
-            const zPoint3d64f pixel = {z64f(x), z64f(y), z64f(heights[x])};
-            const zPoint3d64f point = pointToInner(turned_, {pixel.x * frame_.Scale.x + frame_.Offset.x,
-                                                             pixel.y * frame_.Scale.y + frame_.Offset.y,
-                                                             pixel.z * frame_.Scale.z + frame_.Offset.z});
-            points[x - window_.x0] = mask[x] ? toFloat(point) : none;
-        }
+        const zPoint3d64f scale = frame_.Scale, offset = frame_.Offset;
+        const zPoint3d64f start = pointToInner(turned_, {offset.x, z64f(y) * scale.y + offset.y, offset.z}),
+                          alongRow = vectorToInner(turned_, {scale.x, 0, 0}),
+                          up = vectorToInner(turned_, {0, 0, scale.z});
+        for (z64s x = window_.x0; x < window_.x1; ++x)
+            points[x - window_.x0] =
+                mask[x] ? toFloat(start + z64f(x) * alongRow + z64f(heights[x]) * up) : none;
         const z64s first = y * heights_.columns + window_.x0;
         neighbours_.forEachStray(y, window_.x0, window_.x1, [&](z64s i) { points[i - first] = none; });
         if (smears_.canFind())
@@ -163,7 +163,7 @@ zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, Po
 // ---- lines
 
 // Calls put(pixel, share) for the pixels between two points, with the share of the way from a to b.
-template <class Put> void span(z32f a, z32f b, const Axis& axis, Put&& put) {
+template <class Put> [[gnu::always_inline]] inline void span(z32f a, z32f b, const Axis& axis, Put&& put) {
     const z32f low = std::min(a, b), high = std::max(a, b);
     if (!(low >= 0 && high > low && high + 0.5F < z32f(axis.size))) return;
     for (z32s pixel = z32s(std::ceil(low)); pixel <= z32s(high); ++pixel)
