@@ -71,7 +71,8 @@ zResult findTenPointHeight(const ProfileHeights& profile, SampleRange range, z64
 
 zResult findHeights(const ProfileHeights& profile, const ProfileSettings& settings, const EvaluatedPart& part,
                     Heights& found) {
-    const z64f zero = 0; // heights count from the mean line
+    constexpr z64f leastMeasured = 0.1; // fewer heights don't stand for a sampling length
+    const z64f zero = 0;                // heights count from the mean line
     Buffer<z32f> measured;
     Mean average, square, skewness, kurtosis, tenPoint, peak, valley, height;
     const auto addAverages = [&](const HeightValues& values) {
@@ -84,7 +85,8 @@ zResult findHeights(const ProfileHeights& profile, const ProfileSettings& settin
     for (z32s i = 0; i < part.count; ++i) {
         const SampleRange range = part.at(i);
         TRY(takeMeasured(profile.evaluated, profile.mask, range, measured));
-        if (measured.empty()) continue;
+        if (measured.empty() || z64f(measured.size()) < leastMeasured * z64f(range.end - range.begin))
+            continue;
         const HeightValues values = heightValues(measured.data(), measured.size(), &zero);
         if (!settings.isWhole) addAverages(values);
         z64f found10 = unknown;

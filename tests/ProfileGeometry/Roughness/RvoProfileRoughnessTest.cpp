@@ -212,6 +212,15 @@ TEST(ProfileRoughness, BearsGapsAndSpikes) {
     }
 }
 
+// The middle fifth is five times as rough.
+TEST(ProfileRoughness, LeavesOutLengthsThatAreHardlySeen) {
+    ProfileScene scene;
+    const auto isMiddle = [](z64s x) { return x >= 1600 && x < 2400; };
+    scene.isLost = [=](z64s, z64s x) { return isMiddle(x) && x % 23; };
+    scene.measure([=](z64f x, z64f) { return (isMiddle(std::lround(x / um)) ? 5 : 1) * um * sine(x, 0.05); });
+    scene.expectValues({{Ra, 2 / std::numbers::pi * um}, {Rz, 2 * um}}, 0.05);
+}
+
 // Where every fifth sample is missing, no seven in a row are there.
 TEST(ProfileRoughness, FindsSlopesBetweenGaps) {
     const RandomSurface random(1, 4000, 8, 5);

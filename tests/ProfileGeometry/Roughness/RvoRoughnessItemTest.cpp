@@ -239,9 +239,12 @@ TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     EXPECT_FALSE(measureIn(2, 0.3));
     EXPECT_NE(message().find("outside"), std::string::npos);
 
-    scene.missing = 1;
-    scene.make(400, 400, waves);
-    EXPECT_FALSE(measureIn(0.2, 0.3));
+    RvoElementItem_SetDecision(area, 0); // the form stays
+    for (const z64f missing : {0.98, 0.995, 1.0}) {
+        scene.missing = missing;
+        scene.make(400, 400, waves);
+        EXPECT_EQ(measureIn(0.2, 0.3), missing < 0.99) << missing;
+    }
 
     // A wave longer than the area: heights are known, how soon they change isn't.
     scene.missing = 0;
