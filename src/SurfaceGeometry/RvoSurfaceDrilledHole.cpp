@@ -285,7 +285,7 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
 zResult findCone(Hole& hole) {
     constexpr z32s steepest = 15, flattest = 80, step = 3; // degrees from the axis
     constexpr z32s lines = (flattest - steepest) / step + 1;
-    constexpr z64f near = 1.5;    // pixels
+    constexpr z64f near = 1.5, leastSlope = 0.25; // the first in pixels; what is steeper is a bore
     constexpr z64f broken = 0.12; // of the mouth's radius: edges are rounded, chamfered or have a burr
     Wall guesses[lines];
     z64f counts[lines] = {}; // the flatter a line, the fewer points of an upright wall lie near it
@@ -298,7 +298,8 @@ zResult findCone(Hole& hole) {
     Wall& cone = hole.cone;
     cone = guesses[std::max_element(counts, counts + lines) - counts];
     TRY(fitWall(hole, cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel));
-    cone.isFound = cone.isFound && std::abs(cone.radius - hole.mouth.radius) < broken * hole.mouth.radius;
+    cone.isFound = cone.isFound && cone.slope > leastSlope &&
+                   std::abs(cone.radius - hole.mouth.radius) < broken * hole.mouth.radius;
     return 1;
 }
 

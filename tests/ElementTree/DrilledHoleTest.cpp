@@ -150,6 +150,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"30 pixels wide", {1.5, 1, 0.8}, noisy, 0.8, 0},
                     Case{"cut off by the edge", {5, 1, 2.5, 1e9, 0, false, {4, 10, 0}}, noisy, 2.5, 0},
                     Case{"bore", {3, 0, 3, 3, 0.5}, noisy, 0, 3},
+                    Case{"deep bore", {3, 0, 3, 1e9, 0.35}, noisy, 0, 3},
                     Case{"both", {5, 1, 3, 1e9, 0.5}, noisy, 3, 3},
                     Case{"both on one axis", {5, 1, 3, 1e9, 0.5}, noisy, 3, 3, 3},
                     Case{"bore from above", {3, 0, 3, 3}, noisy, 0, 0},
