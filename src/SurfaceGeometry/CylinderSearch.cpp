@@ -88,9 +88,10 @@ bool findAxis(const BlockSamples& samples, Cylinder& cylinder) {
 }
 
 bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Block& block, Seed& seed) {
+    constexpr z32s leastTurn = 20; // shallow arcs count as well
     BlockSamples samples;
     Cylinder& cylinder = seed.cylinder;
-    if (!takeSamples(surface, block, samples) || !findAxis(samples, cylinder)) return false;
+    if (!takeSamples(surface, block, leastTurn, samples) || !findAxis(samples, cylinder)) return false;
     const zPoint3d64f axis = cylinder.axis;
     const bool isAlongY = std::abs(axis.y) > std::abs(axis.x);
     if (wanted.axis != CylinderAxis::Any && isAlongY != (wanted.axis == CylinderAxis::AlongY)) return false;
@@ -216,9 +217,9 @@ struct Fit {
     bool holds = true; // it is a cylinder that is looked for
 };
 
-// Only the last fit, on labelled pixels, takes all of them, or those that the caller's step leaves.
+// The last fit, on labelled pixels, takes more of them, as far as the caller's step leaves these.
 z32s stepFor(const Surface& surface, const CylinderSearch& wanted, const MapRegion& box) {
-    return surface.label ? wanted.step : coarseStep(box, 200'000);
+    return surface.label ? std::max(wanted.step, coarseStep(box, enoughPixels)) : coarseStep(box, 200'000);
 }
 
 // Follows the surface from the block on until nothing new belongs to it.

@@ -2,8 +2,7 @@
 
 namespace {
 
-bool isPlane(const SearchedSurface& surface, const Block& block) {
-    constexpr z32s alike = 20; // of 1024
+bool isPlane(const SearchedSurface& surface, const Block& block, z32s leastTurn) {
     z32s low[2] = {1024, 1024}, high[2] = {-1024, -1024};
     for (z32s i = 0; i < 4; ++i)
         for (z32s j = 0; j < 4; ++j) {
@@ -13,13 +12,13 @@ bool isPlane(const SearchedSurface& surface, const Block& block) {
             low[0] = std::min<z32s>(low[0], n.x), high[0] = std::max<z32s>(high[0], n.x);
             low[1] = std::min<z32s>(low[1], n.y), high[1] = std::max<z32s>(high[1], n.y);
         }
-    return high[0] - low[0] < alike && high[1] - low[1] < alike;
+    return high[0] - low[0] < leastTurn && high[1] - low[1] < leastTurn;
 }
 
 }
 
-bool takeSamples(const SearchedSurface& surface, const Block& block, BlockSamples& samples) {
-    if (isPlane(surface, block)) return false;
+bool takeSamples(const SearchedSurface& surface, const Block& block, z32s leastTurn, BlockSamples& samples) {
+    if (isPlane(surface, block, leastTurn)) return false;
     constexpr z32s most = BlockSamples::most;
     const z64s stepX = std::max(block.width / most, 1), stepY = std::max(block.height / most, 1);
     const z64s columns = std::min(block.width, most), rows = std::min(block.height, most);

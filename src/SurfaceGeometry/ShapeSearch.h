@@ -60,6 +60,8 @@ struct SearchedSurface {
     }
 };
 
+constexpr z64f enoughPixels = 1'000'000; // for the last fits: more only take time
+
 // So that about `sampleCount` pixels of the box take part.
 inline z32s coarseStep(const MapRegion& box, z64f sampleCount) {
     return z32s(std::max(std::sqrt(z64f(box.width()) * z64f(box.height()) / sampleCount), 1.0));
@@ -90,8 +92,9 @@ struct RoundBlock {
     z64f deviation, misfit; // of the points; the latter as a share of the arc's height
 };
 
-// False for blocks that are plane, as most are: a few normals tell; or where little was measured.
-bool takeSamples(const SearchedSurface& surface, const Block& block, BlockSamples& samples);
+// False for blocks that are plane, as most are: some of their normals turn by less than `leastTurn`, of 1024;
+// or where little was measured.
+bool takeSamples(const SearchedSurface& surface, const Block& block, z32s leastTurn, BlockSamples& samples);
 // The points are spread in `directions` of the surface: 2 for a ball, 1 across a cylinder.
 RoundBlock fitRound(const BlockSamples& samples, z32s directions);
 
@@ -132,7 +135,8 @@ zResult searchShapes(const SearchedSurface& surface, z32s smallestBlock, z64s mo
     constexpr z64s others = 3;        // that may be found before a larger one
     constexpr z32s mostFailures = 10; // of blocks of one size
     const z64s rows = surface.heights.rows, columns = surface.heights.columns;
-    Buffer<Block> blocks;
+    Buffer<Block> blocks; // those that may lie on a shape
+    Buffer<z64f> misfits; // of all
     z32s width = smallestBlock;
     while (4 * width <= std::min(rows, columns)) width *= 2;
     for (; width >= smallestBlock; width /= 2) {
@@ -142,17 +146,23 @@ zResult searchShapes(const SearchedSurface& surface, z32s smallestBlock, z64s mo
             return pixels < size ? 0 : (pixels - size) / (size / 2) + 1;
         };
         const z64s down = blocksIn(rows, height), across = blocksIn(columns, width);
-        TRY(blocks.allocate(down * across));
+        const auto blockAt = [&](z64s row, z64s column) {
+            return Block{z32s(column * (width / 2)), z32s(row * (height / 2)), width, height, 0};
+        };
+        TRY(misfits.allocate(down * across));
         TRY(runInBands(surface.queue, down, [&](z64s row) {
             for (z64s column = 0; column < across; ++column) {
-                Block& block = blocks[row * across + column];
-                block = {z32s(column * (width / 2)), z32s(row * (height / 2)), width, height, 0};
-                if (Seed seed; !fitBlock(block, seed)) block.misfit = HUGE_VAL;
+                Block block = blockAt(row, column);
+                Seed seed;
+                misfits[row * across + column] = fitBlock(block, seed) ? block.misfit : HUGE_VAL;
             }
         }));
-        Block* const end = std::remove_if(blocks.begin(), blocks.end(),
-                                          [](const Block& block) { return block.misfit == HUGE_VAL; });
-        TRY(blocks.resize(end - blocks.begin()));
+        blocks.clear();
+        for (z64s i = 0; i < misfits.size(); ++i) {
+            if (misfits[i] == HUGE_VAL) continue;
+            TRY(blocks.append(blockAt(i / across, i % across)));
+            blocks[blocks.size() - 1].misfit = misfits[i];
+        }
         std::ranges::stable_sort(blocks, {}, &Block::misfit);
 
         z32s failures = 0;

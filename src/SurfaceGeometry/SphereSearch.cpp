@@ -47,8 +47,11 @@ struct BallSums {
 };
 
 bool fitBlock(const SearchedSurface& surface, const SphereSearch& wanted, Block& block, Ball& ball) {
+    // A ball of which a twentieth is seen has blocks whose normals turn by twice as much. Those of noise
+    // don't.
+    constexpr z32s leastTurn = 80;
     BlockSamples samples;
-    if (!takeSamples(surface, block, samples)) return false;
+    if (!takeSamples(surface, block, leastTurn, samples)) return false;
     const RoundBlock found = fitRound(samples, 2);
     ball = {found.centre, std::abs(found.radius), found.radius > 0 ? 1.0 : -1.0, found.deviation};
     block.misfit = found.misfit;
@@ -105,7 +108,7 @@ zResult refine(SearchedSurface surface, z16s label, Ball& ball) {
     const z64s reach = reachBeyond(ball.radius, ball.tolerance);
     for (z32s round = 0; round < rounds; ++round) {
         BallSums sums;
-        TRY(sumPixels(surface, ball, HUGE_VAL, sums,
+        TRY(sumPixels(surface, ball, enoughPixels, sums,
                       [&](z64s y, z64s x, const zPoint3d64f& from, BallSums& own) {
                           if (surface.isInside(y, x, reach)) own.add(from, ball, surface.pitchY);
                       }));
