@@ -160,7 +160,7 @@ z32s SidePyramidFaces::dropOthers(const SensorScan& scan, const RvoTransform3D& 
     using Terms = const z64f(&)[unknowns];
     z32s count = 0;
     for (const auto& [farthest, normals, skew] : stages)
-        for (const RvoPlaneRecord* worst = &scan.records()[0]; worst;) {
+        for (const RvoPlaneRecord* worst = scan.records().begin(); worst;) {
             LinearFit<unknowns> fit;
             const auto visit = [&](auto&& work) {
                 for (RvoPlaneRecord& record : scan.records()) {
