@@ -131,17 +131,6 @@ public:
         equations_.solve(column);
         return column[unknown];
     }
-    // How loose a sum of unknowns is, by the last solve: times the variance of an equation, its variance.
-    z64f loosenessOf(const z64f* terms) const {
-        z64f scaled[limit], column[limit], sum = 0;
-        for (z32s i = 0; i < unknowns_; ++i) {
-            const z64f square = squareOf(i);
-            column[i] = scaled[i] = square > 0 ? terms[i] / std::sqrt(square) : 0;
-        }
-        equations_.solve(column);
-        for (z32s i = 0; i < unknowns_; ++i) sum += scaled[i] * column[i];
-        return sum;
-    }
 
     z64f weight() const { return weight_; } // of all equations
     // The root mean square of the values: of what a step set out from.

@@ -63,7 +63,6 @@ private:
     Unknowns sensorValue(z64s scan, SensorValue which) const { return {sensors_[scan].first + which, 1}; }
     void setHeld(Unknowns range, bool isHeld) { std::fill_n(fit_.isHeld + range.first, range.count, isHeld); }
 
-    const SensorScan& scanOf(const PointGroup& group) const { return scans[group.sensor]; }
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     Miss missOf(z32s surface, zPoint3d64f place) const;
     z32s surfaceAt(zPoint3d64f place, z64f tolerance) const; // of the shaft
