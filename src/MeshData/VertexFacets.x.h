@@ -41,19 +41,7 @@ public:
     }
     // Whether one before it has the same corners, in the same order. Models may hold a body twice.
     bool isRepeated(Items<RvoBcdFacet> facets, z32s facet) const {
-        return isBefore(facets, facet, facets[facet]);
-    }
-    // Whether it is the other side of one before it.
-    bool isBack(Items<RvoBcdFacet> facets, z32s facet) const {
         const auto [a, b, c] = facets[facet];
-        return isBefore(facets, facet, {a, c, b});
-    }
-
-    z64s size() const { return facets_.size(); } // of all vertices together
-
-private:
-    bool isBefore(Items<RvoBcdFacet> facets, z32s facet, const RvoBcdFacet& corners) const {
-        const auto [a, b, c] = corners;
         for (const z32s other : ofEither(a, b)) {
             const RvoBcdFacet& g = facets[other];
             if (other < facet && ((g.a == a && g.b == b && g.c == c) || (g.b == a && g.c == b && g.a == c) ||
@@ -63,6 +51,9 @@ private:
         return false;
     }
 
+    z64s size() const { return facets_.size(); } // of all vertices together
+
+private:
     Buffer<z64s> starts_; // of each vertex, in facets_
     Buffer<z32s> facets_;
 };

@@ -7,7 +7,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
-#include <cmath>
+#include <algorithm>
 
 struct RvoTransOutMap : zObject {
     RvoTransform3D transformation = unitTransform;
