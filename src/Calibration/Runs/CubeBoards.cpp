@@ -116,17 +116,6 @@ private:
         return best;
     }
 
-    // Whether another sensor has seen a mark on a board where this one sees none, or the other way round.
-    bool missesMark(const BoardSensor& sensor) const {
-        constexpr z64f leastCosine = 0.98;
-        for (const SeenBoard& board : std::span(sensor.boards, z64u(sensor.count)))
-            for (const BoardTarget& target : std::span(targets, z64u(targetCount)))
-                if ((target.front >= 0) == sensor.isBack && target.hasMark != board.hasMark &&
-                    dot(axisZ(target.place), axisZ(sensor.start * board.toScan)) > leastCosine)
-                    return true;
-        return false;
-    }
-
     void place(z32s index) {
         constexpr z64f roughly = 1e-4, hardly = 1e-8; // weigh the ball, and how sensors are configured
         BoardSensor& sensor = sensors[index];
@@ -167,7 +156,7 @@ private:
             isLevelled = false;
         }
         z64f at[3];
-        if (!fit.solve(at) || (isLevelled && missesMark(sensor))) return;
+        if (!fit.solve(at)) return;
         sensor.isLevelled = isLevelled;
         start.tx = at[0], start.ty = at[1], start.tz = at[2];
         for (z32s b = 0; b < sensor.count; ++b)

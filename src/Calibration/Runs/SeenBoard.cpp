@@ -38,7 +38,6 @@ bool isAmidPlane(const ScanImage& scan, const RvoPlaneRecord& record, const Chec
 zResult findBoard(RvoJobQueue* queue, const ScanImage& scan, RvoPlaneRecord& record, z64f width,
                   SeenBoard& board, Buffer<BodyPoint>& corners) {
     constexpr z32s fewestLines = 4;
-    constexpr z64f mostStretch = 0.05; // of squares, seen by a sensor that stands askew
     board = {.record = &record, .firstCorner = corners.size()};
     // Squares may seem to go on on another board, which is folded away.
     constexpr z8u plain = 128;
@@ -82,8 +81,6 @@ zResult findBoard(RvoJobQueue* queue, const ScanImage& scan, RvoPlaneRecord& rec
     for (const z32s i : {0, 1, 2}) fits[i].solve(found[i]);
     const auto vectorOf = [&](z32s i) { return zPoint3d64f{found[0][i], found[1][i], found[2][i]}; };
     const zPoint3d64f alongColumns = vectorOf(1), alongRows = vectorOf(2);
-    for (const zPoint3d64f& side : {alongColumns, alongRows})
-        if (!(std::abs(lengthOf(side) / width - 1) < mostStretch)) return corners.resize(board.firstCorner);
     const zPoint3d64f x = normalized(alongColumns), z = normalized(cross(x, alongRows));
     board.toScan = transformOf(x, cross(z, x), z, vectorOf(0));
     board.cornerCount = corners.size() - board.firstCorner;
