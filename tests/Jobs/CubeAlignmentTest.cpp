@@ -265,6 +265,16 @@ TEST(CubeAlignment, FindsBoardsOnATable) {
     }
 }
 
+// Squares seem to go on beyond a fold, but their corners there have wrong places.
+TEST(CubeAlignment, TakesNoCornersBesideFolds) {
+    for (const z64u seed : {2, 3, 4}) {
+        Calibration calibration;
+        calibration.run(plates, 5, unspoilt, seed, true);
+        EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+        EXPECT_LT(errorOf(calibration.job, plates.size), 0.015);
+    }
+}
+
 // Faces that slope along the way are steep for these sensors, or out of sight. The ends of the others tell
 // how the sensors stand, too.
 TEST(CubeAlignment, FindsHowSensorsStandThatSeeNoInclinedEnds) {
@@ -348,20 +358,16 @@ TEST(CubeAlignment, RefusesPlatesWithoutThickness) {
 }
 
 // The body jumps up while the scan is on, or hardly so.
-void slip(SimulatedScan& scan) {
-    scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-        constexpr z64f jump = 0.1; // mm
-        for (z64u i = z64u(0.4 * sensor.rows) * z64u(sensor.columns); i < heights.size(); ++i)
-            if (heights[i] > missed / 2) heights[i] += jump * axisZ(RvoGeomCommon_Transform3d(sensor.pose)).z;
+void jump(SimulatedScan& scan, z64f share, z64f height) {
+    scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        for (z64u i = z64u(share * sensor.rows) * z64u(sensor.columns); i < heights.size(); ++i)
+            if (heights[i] > missed / 2)
+                heights[i] += height * axisZ(RvoGeomCommon_Transform3d(sensor.pose)).z;
     };
 }
-void moveAmid(SimulatedScan& scan) {
-    scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-        constexpr z64f jump = 0.3; // mm
-        for (z64u i = heights.size() / 2; i < heights.size(); ++i)
-            if (heights[i] > missed / 2) heights[i] += jump * axisZ(RvoGeomCommon_Transform3d(sensor.pose)).z;
-    };
-}
+void slip(SimulatedScan& scan) { jump(scan, 0.4, 0.1); }
+void moveAmid(SimulatedScan& scan) { jump(scan, 0.5, 0.3); }
+void moveFar(SimulatedScan& scan) { jump(scan, 0.4, 0.5); }
 
 TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
     const struct {
@@ -434,6 +440,7 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
         {"column slipped", column, slip},
         {"bar slipped", bar, slip},
         {"boards slipped, and with them their marks", markedBoards, slip},
+        {"marked boards moved", markedBoards, moveFar},
         {"a ball out of view", bar, [](SimulatedScan& scan) { scan.sensors[1].rows = 300; }},
     };
     for (const auto& [name, body, spoil, asPoints] : scenes) {
