@@ -109,7 +109,7 @@ TEST_F(EyeHandTest, BearsAMissingBarAndAWrongPoseButNotMixedUpFrames) {
         takeFrame(frame);
         if (frame == emptyFrame) expectMessage("was not found");
     }
-    expectMessage("1 of 5 robot poses don't fit the others and were left out.");
+    expectMessage("1 of 5 robot poses don't fit the others and were left out");
     expectStored(job);
 
     job.startOver();

@@ -160,9 +160,9 @@ zResult RvoCuboidGaugePlate_CreateMeshNetwork(RvoCuboidGaugePlate* body) {
     if (body->usesMeasured()) {
         RvoGlobalParams* const params = body->settings.GlobalParams;
         if (params && !haveSameSizes(plate, body->measuredPlate))
-            TRY(RvoGlobalParams_SetErrorMessage(
-                params, RvoMessageKind_Warning,
-                "The calibration body was measured, its measured sizes are used."));
+            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                                "The calibration body was measured, its measured sizes are "
+                                                "used: measure it again if they have changed."));
         // To the last digit, which can make another form.
         for (const auto size : gaugePlateSizes) plate.*size = body->measuredPlate.*size;
     }

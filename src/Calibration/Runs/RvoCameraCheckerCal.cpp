@@ -364,9 +364,9 @@ private:
         for (const FoundBoard& board : boards)
             if (mode == AxisScan && !board.tellsItsPlace())
                 TRY((board.isLarge ? unmarked : small).append(board.frame + 1));
-        TRY(tellOfLoss(camera, lossIn(mode), small, "fewer than 8 squares seen along one side"));
-        TRY(tellOfLoss(camera, lossIn(mode), unmarked, "no centre mark found"));
-        return tellOfLoss(camera, lossIn(mode), lost, "no checker board found");
+        TRY(tellOfLoss(camera, lossIn(mode), small, "show 8 squares along each side"));
+        TRY(tellOfLoss(camera, lossIn(mode), unmarked, "show the centre mark"));
+        return tellOfLoss(camera, lossIn(mode), lost, "show the board whole and sharp");
     }
 
     // The others are previews, or come from another camera.
@@ -387,7 +387,7 @@ private:
         std::ranges::stable_partition(boards,
                                       [&](const FoundBoard& board) { return sizeOf(board) == usual; });
         TRY(boards.resize(most));
-        return tellOfLoss(camera, lossIn(mode), others, "another size");
+        return tellOfLoss(camera, lossIn(mode), others, "take all in the same size");
     }
 
     zResult tellOfForeign(z32s camera, std::span<const BoardPicture> pictures) {
@@ -395,7 +395,7 @@ private:
         Buffer<z32s> foreign;
         for (z64s i = 0; i < boards.size(); ++i)
             if (pictures[z64u(i)].isForeign) TRY(foreign.append(boards[i].frame + 1));
-        return tellOfLoss(camera, RvoMessageKind_Warning, foreign, "another board");
+        return tellOfLoss(camera, RvoMessageKind_Warning, foreign, "use the same board");
     }
 
     // The axis that moves the board towards the camera.

@@ -193,7 +193,9 @@ zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
     TRY(RvoElementItem_SetMeasureStatus(item, 1));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     if (fit.posesOut)
-        TRY(tell(RvoMessageKind_Warning, "%d of %d robot poses don't fit the others and were left out.",
+        TRY(tell(RvoMessageKind_Warning,
+                 "%d of %d robot poses don't fit the others and were left out: check that each belongs to "
+                 "its scan.",
                  z32s(fit.posesOut), z32s(fit.poses.size())));
     return calibrateKinematics(solver);
 }

@@ -416,7 +416,8 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
     records_[sensor].jobKey = jobKeyToWrite(params);
     const auto store = [&](const char* path) { return records_[sensor].store(path); };
     if (writeJobFile(params, fileOf(sensor), store) != 1) {
-        error_ = "Error: The result of this sensor could not be stored for the final calculation.";
+        error_ = "Error: The result of this sensor could not be stored for the final calculation: check the "
+                 "folder for temporary files";
         return 1;
     }
     if (!transformItem::isFinalStep.of(item_) || tool_.sensorCount < 2) return 1;

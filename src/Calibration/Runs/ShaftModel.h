@@ -47,7 +47,7 @@ namespace shaftError {
 
 constexpr char noTemplate[] = "Error: No required template is found.";
 constexpr char otherTemplate[] =
-    "Error: Alignment could not complete due to high uncertainty: does the template show this shaft?";
+    "Error: Alignment could not complete due to high uncertainty: check that the template shows this shaft";
 constexpr char otherShaft[] =
     "Error: Alignment could not complete due to high uncertainty: check the shaft's sizes, and that it moves "
     "evenly";

@@ -9,7 +9,7 @@ namespace calibrationError {
 
 constexpr char fewPoints[] = "Error: Too few valid points to best fit the geometric element";
 constexpr char fewPointsOf[] = // the sensor's number
-    "Error: Too few valid points to best fit the geometric element: sensor %d sees too little of the body";
+    "Error: Too few valid points to best fit the geometric element: let sensor %d see more of the body";
 constexpr char wrongTarget[] =
     "Error: The selected calibration target is not suitable for this system setup.";
 constexpr char noBody[] = "Error: No valid geometrical information of calibration body";

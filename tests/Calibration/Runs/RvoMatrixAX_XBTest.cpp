@@ -178,20 +178,20 @@ TEST_F(HandEyeTest, LeavesOutWhatDoesNotFit) {
         const char* message;
     } faults[] = {
         {"a wrong digit", [](Frames& frames) { frames.robots[4].tx += 36; },
-         "1 of 10 robot poses don't fit the others and were left out."},
+         "1 of 10 robot poses don't fit the others and were left out"},
         {"an angle that isn't a number", [](Frames& frames) { frames.robots[4].r00 = NAN; },
-         "1 of 10 robot poses don't fit the others and were left out."},
+         "1 of 10 robot poses don't fit the others and were left out"},
         {"a robot that was still moving", [](Frames& frames) { frames.robots[0].ty += 2; },
-         "1 of 10 robot poses don't fit the others and were left out."},
+         "1 of 10 robot poses don't fit the others and were left out"},
         {"a body that is seen the wrong way round",
          [](Frames& frames) { frames.bodies[7] = frames.bodies[7] * aboutZ(std::numbers::pi); },
-         "1 of 10 robot poses don't fit the others and were left out."},
+         "1 of 10 robot poses don't fit the others and were left out"},
         {"two of them",
          [](Frames& frames) {
              frames.robots[2].tz -= 10;
              frames.robots[8] = frames.robots[8] * aboutX(0.1);
          },
-         "2 of 10 robot poses don't fit the others and were left out."},
+         "2 of 10 robot poses don't fit the others and were left out"},
     };
     for (const auto& fault : faults)
         for (z64u seed = 1; seed < 200; seed += 20) {
