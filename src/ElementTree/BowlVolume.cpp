@@ -49,9 +49,10 @@ z64f fillHeight(const BowlProfile& profile, z64f volume) {
 // The area of the bowl's opening, at the height 0 of the plane. What lies within the plane's noise, its
 // deviation, isn't the bowl; from there on the wall goes on as it comes.
 z64f openingOf(const BowlProfile& profile, z64f deviation) {
+    constexpr z64f ofNoise = 4; // 3 of all the noise: the face's fit leaves out what lies 2 deviations off
     const z64s last = profile.count - 1;
     z64s k = last - 1;
-    while (k > 0 && profile[k].x > -3 * deviation) --k;
+    while (k > 0 && profile[k].x > -ofNoise * deviation) --k;
     if (k < 1 || !(profile[k].x > profile[k - 1].x)) return profile[last].y;
     const z64f slope = (profile[k].y - profile[k - 1].y) / (profile[k].x - profile[k - 1].x);
     return std::min(profile[k].y - profile[k].x * slope, profile[last].y);
