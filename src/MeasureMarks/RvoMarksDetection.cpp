@@ -6,7 +6,6 @@
 #include "Utilities/Vector.h"
 
 #include <algorithm>
-#include <limits>
 
 DEFINE_CLASS(RvoMarksDetection)
 

@@ -3,7 +3,6 @@
 #include "ProfileGeometry/RvoBandContour.x.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace {
 

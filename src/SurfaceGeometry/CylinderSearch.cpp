@@ -7,8 +7,6 @@
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomTransform.h"
 
-#include <array>
-
 namespace {
 
 using Surface = SearchedSurface;

@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr z32s storedWaves = 19, ranges = 2 * storedWaves, marks = ranges + 3;
+constexpr z32s storedWaves = 19, ranges = 2 * storedWaves;
 constexpr z64s columns = SteppedPart::columns;
 
 struct Polynomials {
