@@ -188,14 +188,14 @@ struct SensorPoints {
     template <class Visit> void forEachStray(z64s row, z64s begin, z64s end, Visit&& visit) const {
         constexpr z64s blockSize = 64;
         const z64s first = (firstRow + row) * stride + firstColumn;
-        const auto judge = [&](z64s column) {
+        const auto visitIfLonely = [&](z64s column) {
             const zPoint3d32s point = pointAt(row, column);
             if (isValid(point) && isStray(row, first + column, point)) visit(first + column);
         };
         const auto visitFor = [&](auto&& heightAt) {
             for (z64s x = begin; x < end;) {
                 if (x == 0 || x == columns - 1) {
-                    judge(x++);
+                    visitIfLonely(x++);
                     continue;
                 }
                 // Most points have near ones on both sides: all of a block at once, vectorised.
@@ -210,7 +210,7 @@ struct SensorPoints {
                     isAny |= isLonely[i];
                 }
                 for (z64s i = 0; isAny && i < blockEnd - x; ++i)
-                    if (isLonely[i]) judge(x + i);
+                    if (isLonely[i]) visitIfLonely(x + i);
                 x = blockEnd;
             }
         };

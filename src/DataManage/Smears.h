@@ -24,14 +24,14 @@ public:
         constexpr z64s blockSize = 64;
         const z64s first = (input_.firstRow + row) * input_.stride + input_.firstColumn;
         const z64s below = row + 1 < input_.rows ? input_.stride : 0;
-        const auto judge = [&](z64s column) {
+        const auto visitIfSmeared = [&](z64s column) {
             const zPoint3d32s point = input_.pointAt(row, column);
             if (SensorPoints::isValid(point) && isSmeared(row, column, point)) visit(column);
         };
         const auto visitFor = [&](auto&& heightAt) {
             for (z64s x = begin; x < end;) {
                 if (x == 0 || x == input_.columns - 1) {
-                    judge(x++);
+                    visitIfSmeared(x++);
                     continue;
                 }
                 // Most points have no jump beside them: all of a block at once, vectorised.
@@ -47,7 +47,7 @@ public:
                     isAny |= isJump[i];
                 }
                 for (z64s i = 0; isAny && i < blockEnd - x; ++i)
-                    if (isJump[i]) judge(x + i);
+                    if (isJump[i]) visitIfSmeared(x + i);
                 x = blockEnd;
             }
         };

@@ -123,8 +123,8 @@ zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen) {
 
 // Stray heights are gaps, too. What is missing beyond the last pixels of the surface stays so: nothing tells
 // its heights. `regular` becomes the mask of the pixels that were seen.
-zResult fillGaps(RVOElementSurfaceData* surface, const zPoint3d64f& scale, zArray2* heights, zArray2* mask,
-                 Owned<zArray2>& regular) {
+zResult fillHiddenPlaces(RVOElementSurfaceData* surface, const zPoint3d64f& scale, zArray2* heights,
+                         zArray2* mask, Owned<zArray2>& regular) {
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
     const Map<z16s> marks = mapOf<z16s>(mask);
     const z64f pitch = std::max(scale.x, scale.y);
@@ -219,7 +219,8 @@ zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, BowlMap& map
     TRY(makeMap<z16s>(map.mask, 0, 0));
     TRY(zArray2_Assign(map.mask, seen));
     map.scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
-    if (volumeItem::fillsGaps.of(item)) TRY(fillGaps(surface, map.scale, map.heights, map.mask, map.regular));
+    if (volumeItem::fillsGaps.of(item))
+        TRY(fillHiddenPlaces(surface, map.scale, map.heights, map.mask, map.regular));
     return hasAlignedMap(plane)
                ? 1
                : levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, map.heights);

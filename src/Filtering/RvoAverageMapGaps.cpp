@@ -70,7 +70,7 @@ bool extrapolate(const HeightSums& sums, const FillThresholds& thresholds, z64s 
     return false;
 }
 
-zResult fillGaps(RvoJobQueue* queue, const Heights& map, z32s radiusX, z32s radiusY) {
+zResult extendIntoGaps(RvoJobQueue* queue, const Heights& map, z32s radiusX, z32s radiusY) {
     HeightSums sums;
     TRY(sums.build(queue, map));
     const z64s offset = sums.offset();
@@ -140,8 +140,8 @@ zResult RvoAverageMap_FillInvalidMap(RvoAverageMap* filter, zArray2* map, zArray
     clampToMap(filter, map);
     const Heights heights = heightsOf(filter, map);
     for (z32s pass = 0; pass < filter->repeat && hasGaps(heights); ++pass)
-        TRY(fillGaps(filter->queue, heights, std::min(radiusX, largestRadius),
-                     std::min(radiusY, largestRadius)));
+        TRY(extendIntoGaps(filter->queue, heights, std::min(radiusX, largestRadius),
+                           std::min(radiusY, largestRadius)));
     return 1;
 }
 

@@ -17,8 +17,8 @@ zResult fitValid(RvoPolynomMap* map, zArray2* array, const Map<z16s>& mask, RvoP
 }
 
 // Moves the gaps of an array toward the polynomial: its part is `share`.
-zResult fillGaps(RvoPolynomMap* map, zArray2* array, const Map<z16s>& mask, RvoPolynomial* polynomial,
-                 z32f keptShare, z32f share, z32s code) {
+zResult drawIntoGaps(RvoPolynomMap* map, zArray2* array, const Map<z16s>& mask, RvoPolynomial* polynomial,
+                     z32f keptShare, z32f share, z32s code) {
     return onPixels(map, offsetGrid(map, array), array, code, polynomial,
                     [&](const auto& values, z64s item, z64f p) {
                         if (mask.data[item] != 0) return;
@@ -71,14 +71,14 @@ zResult RvoPolynomMap_RobustValidPolynMap(RvoPolynomMap* map, zArray2* array, zA
     map->step = 1;
     TRY(RvoPolynomMap_SetOrder(map, firstOrder));
     TRY(fitValid(map, array, marks, polynomial, 0, code));
-    TRY(fillGaps(map, array, marks, polynomial, 0, 1, code));
+    TRY(drawIntoGaps(map, array, marks, polynomial, 0, 1, code));
     TRY(RvoPolynomMap_SetOrder(map, order));
     for (z32s round = 1; round <= repeats; ++round) {
         const z32f part = z32f(round), whole = z32f(repeats + 1);
         TRY(fitValid(map, array, marks, polynomial, part * 0.02f * part / whole / whole, code));
         if (round == repeats) break;
         const z32f kept = fourthPower(z32f(repeats - round)), drawn = fourthPower(z32f(round));
-        TRY(fillGaps(map, array, marks, polynomial, kept / (kept + drawn), drawn / (kept + drawn), code));
+        TRY(drawIntoGaps(map, array, marks, polynomial, kept / (kept + drawn), drawn / (kept + drawn), code));
     }
     return draw(map, offsetGrid(map, array), array, polynomial, code);
 }

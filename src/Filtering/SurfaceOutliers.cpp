@@ -71,7 +71,8 @@ public:
                     markExtremes(row(y), row(y - r), row(y + r), r, heights_.columns, limit_, marks_.data());
             if (!hasAny) continue;
             for (z64s x = 0; x < heights_.columns; ++x)
-                if (std::exchange(marks_[x], 0) && row(y)[x] != missing) TRY(judge(y, x, outliers));
+                if (std::exchange(marks_[x], 0) && row(y)[x] != missing)
+                    TRY(replaceIfOutlying(y, x, outliers));
         }
         return 1;
     }
@@ -107,7 +108,7 @@ private:
             }
         return 1;
     }
-    zResult judge(z64s y, z64s x, Buffer<Outlier>& outliers) {
+    zResult replaceIfOutlying(z64s y, z64s x, Buffer<Outlier>& outliers) {
         constexpr z64s fewest = 3; // heights that tell
         const z64s own = row(y)[x];
         Ring ring, next;

@@ -197,7 +197,7 @@ constexpr z64f noisy = 12, leastTurns = 4; // times the deviation
 }
 
 // Drops ragged contours. The others have the higher a score, the longer, stronger and smoother they are.
-zResult judge(ContourPoint* points, Contour& contour) {
+zResult rate(ContourPoint* points, Contour& contour) {
     Buffer<z64f> turns;
     z64f sum = 0, magnitudes = points[contour.count - 1].magnitude;
     zPoint64f before = {};
@@ -308,7 +308,7 @@ zResult findContours(const ContourSettings& settings, const Map<z8u>& image, Buf
         for (Contour& contour : Items<Contour>{contours.data() + begin, end - begin}) {
             if (!contour.isClosed) endAtStart(points.data() + contour.first, contour);
             moveOutwards(points.data() + contour.first, contour);
-            TRY(judge(points.data() + contour.first, contour));
+            TRY(rate(points.data() + contour.first, contour));
         }
         return 1;
     }));

@@ -74,7 +74,7 @@ bool OutlineFinder::fit(FittedConic& outline, OutlineEdges& edges) {
     return true;
 }
 
-void OutlineFinder::judge(const FittedConic& outline, OutlineEdges& edges) const {
+void OutlineFinder::describeEdges(const FittedConic& outline, OutlineEdges& edges) const {
     const EllipseFrame frame(outline);
     const Bounds bounds = boundsOf(outline, 3, image_, kernelReach);
     for (z64s y = bounds.top; y < bounds.bottom; ++y)
@@ -117,6 +117,6 @@ void OutlineFinder::judge(const FittedConic& outline, OutlineEdges& edges) const
 zResult OutlineFinder::find(FittedConic& outline, OutlineEdges& edges, bool& isFound) {
     TRY(collect(outline));
     isFound = fit(outline, edges);
-    if (isFound) judge(outline, edges);
+    if (isFound) describeEdges(outline, edges);
     return 1;
 }

@@ -89,7 +89,7 @@ private:
     Gradient gradientAt(z64s x, z64s y) const;
     zResult collect(const FittedConic& outline);
     bool fit(FittedConic& outline, OutlineEdges& edges);
-    void judge(const FittedConic& outline, OutlineEdges& edges) const;
+    void describeEdges(const FittedConic& outline, OutlineEdges& edges) const;
 
     Map<z8u> image_;
     z64f leastSquare_;

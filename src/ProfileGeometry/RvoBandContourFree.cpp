@@ -69,7 +69,7 @@ struct Outline {
     void leaveOutCuts();
     bool isNotch(z32s direction, z64f radius) const;
     zResult leaveOutGaps();
-    void bridgeGaps();
+    void extendShape();
     void fitPlane();
     void straighten();
     bool centre();
@@ -277,7 +277,7 @@ zResult Outline::sample(z64s step, bool& found) {
     const z64s levelled = std::ranges::count_if(sectors, [](const Sector& s) { return s.heightCount > 0; });
     found = hidden <= mostHidden && 2 * levelled > directionCount;
     for (z32s i = 0; i < directionCount; ++i) seen[i] = sectors[i].radius * run.scale.x;
-    if (hidden > 0) bridgeGaps();
+    if (hidden > 0) extendShape();
     if (isTilted) fitPlane();
     straighten();
     return 1;
@@ -339,7 +339,7 @@ zResult Outline::leaveOutGaps() {
 }
 
 // The outline goes on as its first harmonics do, which the others tell.
-void Outline::bridgeGaps() {
+void Outline::extendShape() {
     constexpr z32s harmonics = 4, terms = 2 * harmonics + 1;
     constexpr z64f damping = 1e-4;
     const auto termsAt = [&](z32s direction, z64f(&values)[terms]) {

@@ -66,7 +66,7 @@ struct Ridge {
 
     zResult findCentre();
     zResult measure();
-    zResult fillGaps();
+    zResult fillEmptyBins();
     void acceptFill(z32s from, z32s step);
     void closeRest();
     void clearOthers() const;
@@ -151,7 +151,7 @@ zResult Ridge::measure() {
 }
 
 // An empty bin gets the data of the largest area that reaches it.
-zResult Ridge::fillGaps() {
+zResult Ridge::fillEmptyBins() {
     struct Owners {
         z32s of[binCount] = {};
         void operator+=(const Owners& other) {
@@ -255,7 +255,7 @@ zResult keepRidge(const BandRun& run) {
         longest = std::max(longest, gap);
     }
     if (longest > shortGap) {
-        TRY(ridge.fillGaps());
+        TRY(ridge.fillEmptyBins());
         ridge.acceptFill(0, 1);
         ridge.acceptFill(binCount - 1, -1);
     }

@@ -54,7 +54,7 @@ public:
 
     zResult run(z32s* count) {
         *count = 0;
-        TRY(fillGaps());
+        TRY(completeHeights());
         bool exists = false;
         TRY(markCandidates(exists));
         if (!exists) return 1;
@@ -72,7 +72,7 @@ public:
 private:
     // Single pixels that lie far off count as gaps. Gaps with data nearly all around get the median of that:
     // at a wall it belongs to one side.
-    zResult fillGaps() {
+    zResult completeHeights() {
         constexpr z32s passes = 6, enough = 5;
         constexpr z16s doubtful = -1;
         TRY(fillShadows(queue_, heights_, mask_, search_.lowest, search_.scale));

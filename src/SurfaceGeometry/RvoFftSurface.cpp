@@ -141,7 +141,7 @@ public:
         return 1;
     }
 
-    zResult fillGaps();
+    zResult drawHiddenLines();
 
     // Where the phases are exact: next to the border they suffer from what lies behind it.
     Window inner(const Window& window) const {
@@ -169,7 +169,7 @@ private:
 };
 
 // Draws lines into the gaps, where the phases say, as bright as those that are seen.
-zResult GridImage::fillGaps() {
+zResult GridImage::drawHiddenLines() {
     const Map<z32f> image = mapOf<z32f>(image_), model = mapOf<z32f>(model_), first = phase(0),
                     second = phase(1);
     const Map<z16s> valid = mapOf<z16s>(valid_);
@@ -209,7 +209,7 @@ zResult GridImage::fillGaps() {
 }
 
 // Gives missing pixels the mean of their neighbours, or that of the image, which is 0.
-void bridgeGaps(const Map<zPoint3d32f>& image, const Map<z16s>& mask) {
+void takeFromNeighbours(const Map<zPoint3d32f>& image, const Map<z16s>& mask) {
     for (z64s r = 0; r < image.rows; ++r)
         for (z64s c = 0; c < image.columns; ++c) {
             if (hasGrey(mask.at(r, c))) continue;
@@ -338,7 +338,7 @@ zResult followPhases(GridImage& grid, RvoPolynomial* mapToX, RvoPolynomial* mapT
         TRY(RvoPolynomMap_RobustValidPolynMap(phaseFitter, grid.phaseMap(family), grid.validMap(),
                                               forms[family], &pixels, 3, 5, 4, 0));
     }
-    TRY(grid.fillGaps());
+    TRY(grid.drawHiddenLines());
     grid.findPhases(2);
     for (const z32s family : {0, 1}) TRY(unwrap(family));
     return 1;
@@ -368,7 +368,7 @@ zResult RvoFftSurface_RunGridMap(RvoFftSurface* tool, zArray2* image, zArray2* m
     TRY(lines.take(points, valid, {window.x0, window.y0, window.x1, window.y1}));
     z64f contrast = 0;
     TRY(RvoPolynomMap_NormalizeGridImage(fitter, image, mapToX, &contrast, RvoArrayValueCode_Point3d32fX, 0));
-    bridgeGaps(points, valid);
+    takeFromNeighbours(points, valid);
     GreySamples greys;
     TRY(greys.take(points, valid, window));
 

@@ -56,11 +56,6 @@ zResult smooth(RvoGeomPreFilter* filter, const Surface& surface, zArray2* saved,
                                 [](z32s& height, z32s rest, bool valid) { height += valid ? rest : 0; });
 }
 
-zResult fillGaps(RvoGeomPreFilter* filter, const Surface& surface, z32s radius) {
-    TRY(RvoAverageMap_SetRange(filter->average, 0, 0, 0, 0));
-    return RvoAverageMap_FillInvalidMap(filter->average, surface.map, surface.mask, radius, radius, 1);
-}
-
 }
 
 zResult RvoGeomPreFilter_Construct(RvoGeomPreFilter** filter, zAlloc* allocator) {
@@ -97,7 +92,9 @@ zResult RvoGeomPreFilter_Run(RvoGeomPreFilter* filter, RVOElementSurfaceData* da
     if (outliers) TRY(removeOutliers(filter, surface, settings->OutlierEliminatingWidth));
     if (smoothing) TRY(smooth(filter, surface, saved, settings->SmoothingWidth));
     if (!settings->GapsFillingUsed) return 1;
-    TRY(fillGaps(filter, surface, settings->GapsFillingWidth));
+    const z32s widest = settings->GapsFillingWidth;
+    TRY(RvoAverageMap_SetRange(filter->average, 0, 0, 0, 0));
+    TRY(RvoAverageMap_FillInvalidMap(filter->average, surface.map, surface.mask, widest, widest, 1));
     TRY(save());
     if (outliers) TRY(removeOutliers(filter, surface, settings->OutlierEliminatingWidth));
     if (smoothing) TRY(smooth(filter, surface, saved, settings->SmoothingWidth));

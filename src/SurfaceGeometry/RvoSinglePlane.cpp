@@ -508,7 +508,7 @@ z64s findUsualGap(const Map<z16s>& mask, z16s mark) {
 }
 
 // Marks the missing pixels between two with the mark that lie at most `widest` apart along a line.
-void bridgeGaps(const Map<z16s>& mask, z16s mark, z64s widest, const Map<z16s>& bridged) {
+void markBetween(const Map<z16s>& mask, z16s mark, z64s widest, const Map<z16s>& bridged) {
     const auto bridgeLine = [&](z64s first, z64s step, z64s count) {
         z64s last = -1;
         for (z64s i = 0; i < count; ++i) {
@@ -535,7 +535,7 @@ zResult RvoSinglePlane_CheckSegment(RvoSinglePlane* plane) {
     TRY(zArray2_Assign(made, plane->maskMap));
     const Map<z16s> bridged = mapOf<z16s>(made);
     bridgeLostLines(bridged, mask, mostLostLines);
-    if (const z64s gap = findUsualGap(mask, mark)) bridgeGaps(mask, mark, gap, bridged);
+    if (const z64s gap = findUsualGap(mask, mark)) markBetween(mask, mark, gap, bridged);
     TRY(RvoGeomCommon_FindMaxSegment(made, mark, 0, 2));
     for (z64s i = 0; i < mask.count(); ++i)
         if (mask.data[i] == mark && bridged.data[i] != mark) mask.data[i] = plane->maxMask;

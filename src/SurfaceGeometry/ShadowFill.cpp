@@ -47,7 +47,7 @@ public:
     zResult fill() {
         if (!hasGaps()) return 1;
         TRY(fillings_.allocate(mask_.count()));
-        TRY(fillGaps(&Shadows::fillNarrow));
+        TRY(forEachGap(&Shadows::fillNarrow));
         if (!hasGaps()) return 1;
         Owned<zArray2> highMap, numbers;
         TRY(makeMap<z16s>(highMap, mask_.rows, mask_.columns));
@@ -57,8 +57,8 @@ public:
         Buffer<ConnectedArea> areas;
         TRY(findAreas(queue_, isHigh, numbers, areas));
         areaOf_ = mapOf<z32s>(numbers);
-        TRY(fillGaps(&Shadows::countFall));
-        return fillGaps(&Shadows::fillWide);
+        TRY(forEachGap(&Shadows::countFall));
+        return forEachGap(&Shadows::fillWide);
     }
 
 private:
@@ -72,7 +72,7 @@ private:
         return std::find(mask_.data, mask_.data + mask_.count(), 0) != mask_.data + mask_.count();
     }
 
-    zResult fillGaps(Fill fill) {
+    zResult forEachGap(Fill fill) {
         const z64f diagonal = std::hypot(scale_.x, scale_.y);
         TRY(runInBands(queue_, mask_.count(), [&](z64s i) {
             if (mask_.data[i] == 0) fillings_[i] = Filling{};

@@ -60,7 +60,7 @@ public:
         const zResult result = fit();
         if (result == 0) return abort(isBallMissing_ ? nullptr : calibrationError::badStart);
         TRY(result);
-        TRY(fit_.judge(&error));
+        TRY(fit_.findError(&error));
         if (error) return abort(error);
         TRY(showResult());
         TRY(store());

@@ -321,10 +321,10 @@ private:
         CameraResult result(view, fit, all, mode == TiltedBoards);
         TRY(keep(result, camera));
         TRY(tellOfForeign(camera, all));
-        return judge(camera, fit, boards[0].planeDistance(), result.isVerified());
+        return tellWhatIsDoubtful(camera, fit, boards[0].planeDistance(), result.isVerified());
     }
 
-    zResult judge(z32s camera, const CameraFit& fit, z64f distance, bool isVerified) {
+    zResult tellWhatIsDoubtful(z32s camera, const CameraFit& fit, z64f distance, bool isVerified) {
         constexpr z64f mostUncertain = 0.01, mostBeside = 0.3; // of the constant and of the focal length
         constexpr z64f mostPixels = 0.35;                      // good pictures have up to 0.15
         if (const z64f pixels = fit.deviation / fit.pixel; pixels > mostPixels || !isVerified)

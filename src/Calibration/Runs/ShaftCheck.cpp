@@ -97,7 +97,7 @@ zResult ShaftFit::findStretch(bool& isFine) {
     return 1;
 }
 
-zResult ShaftFit::judge(const char** error) {
+zResult ShaftFit::findError(const char** error) {
     constexpr z64f mostUncertain = 0.02; // mm
     *error = nullptr;
     const z64f uncertain = uncertainty();

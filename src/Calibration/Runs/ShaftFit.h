@@ -25,7 +25,7 @@ public:
     zResult findTurns();
     zResult run();
     // Tells in `error` what is wrong when the scans show another shaft, or a sensor could stand elsewhere.
-    zResult judge(const char** error);
+    zResult findError(const char** error);
 
     z64f deviation() const { return fit_.deviation; }
     RvoCoordinate sensorAt(z64s scan) const {

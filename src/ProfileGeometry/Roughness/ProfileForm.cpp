@@ -176,7 +176,7 @@ zResult removeForm(const ProfileRun& run) {
         Buffer<z16s> mask;
         TRY(mask.allocate(rows.length));
         const auto fill = [&](z32f* heights) {
-            return fillGaps(nullptr, {heights, 1, rows.length}, {mask.data(), 1, rows.length});
+            return interpolateGaps(nullptr, {heights, 1, rows.length}, {mask.data(), 1, rows.length});
         };
         for (z64s row = begin; row < end; ++row) {
             z32f *const working = &rows.working[row * rows.length], *const primary =

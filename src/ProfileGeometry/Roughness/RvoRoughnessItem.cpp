@@ -142,8 +142,8 @@ zResult fillHeights(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s
     Buffer<z32f> filled;
     TRY(filled.allocate(heights.count()));
     std::copy_n(heights.data, heights.count(), filled.data());
-    TRY(fillGaps(queue, {filled.data(), heights.rows, heights.columns},
-                 {mask.data, mask.rows, mask.columns}));
+    TRY(interpolateGaps(queue, {filled.data(), heights.rows, heights.columns},
+                        {mask.data, mask.rows, mask.columns}));
     for (z64s i = 0; i < heights.count(); ++i)
         if (mask.data[i] == 0) heights.data[i] = roundHeight(filled[i]);
     return 1;
@@ -214,7 +214,7 @@ zResult removeForm(RvoRoughnessItem* tool, RvoJobQueue* queue, RvoElementItem* a
     if (roughnessItem::clipsOutliers.of(area))
         TRY(dropOutliers(formless.data, seen, roughnessItem::lowOutliers.of(area),
                          roughnessItem::highOutliers.of(area), false));
-    TRY(fillGaps(queue, formless, {seen.data(), mask.rows, mask.columns}));
+    TRY(interpolateGaps(queue, formless, {seen.data(), mask.rows, mask.columns}));
     tool->hasGaps = !roughnessItem::fillsGaps.of(area);
     if (tool->hasGaps) return 1;
     if (!tool->hasForm && isWire(area)) return fillHeights(queue, heights, mask);

@@ -243,7 +243,7 @@ struct GapLine {
 
 }
 
-zResult fillGaps(RvoJobQueue* queue, Map<z32f> heights, Map<const z16s> mask) {
+zResult interpolateGaps(RvoJobQueue* queue, Map<z32f> heights, Map<const z16s> mask) {
     const z64s gaps = std::count(mask.data, mask.data + mask.count(), z16s(0));
     if (gaps == 0 || gaps == heights.count()) return 1;
     Buffer<z8u> known;

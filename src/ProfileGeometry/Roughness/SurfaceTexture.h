@@ -34,7 +34,7 @@ struct TextureFilter {
 
 // Fills the samples whose mask is 0, along rows and columns: small gaps by straight lines, wide ones by
 // mirror images of the surface beside them. A map without any sample stays as it is.
-zResult fillGaps(RvoJobQueue* queue, Map<z32f> heights, Map<const z16s> mask);
+zResult interpolateGaps(RvoJobQueue* queue, Map<z32f> heights, Map<const z16s> mask);
 
 // ---- heights, however they lie
 

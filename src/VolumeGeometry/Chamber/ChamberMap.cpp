@@ -5,7 +5,7 @@
 namespace {
 
 // Single cells and rows without data don't divide a chamber. Valve ports stay open.
-void bridgeGaps(z8u* levels, z64s count, z64s step) {
+void joinEqualLevels(z8u* levels, z64s count, z64s step) {
     constexpr z64s longest = 8;
     z64s last = -1;
     for (z64s i = 0; i < count; ++i) {
@@ -88,8 +88,8 @@ zResult findDarkEnd(const Map<z8u>& levels, const Buffer<z8u>& isInside, bool& i
 
 zResult ChamberOutline::find(Map<z8u> levels, z64f cellSize) {
     const z64s rows = levels.rows, columns = levels.columns;
-    for (z64s y = 0; y < rows; ++y) bridgeGaps(levels.row(y), columns, 1);
-    for (z64s x = 0; x < columns; ++x) bridgeGaps(levels.data + x, rows, columns);
+    for (z64s y = 0; y < rows; ++y) joinEqualLevels(levels.row(y), columns, 1);
+    for (z64s x = 0; x < columns; ++x) joinEqualLevels(levels.data + x, rows, columns);
 
     ConnectedAreas areas;
     Buffer<z8u> isCutOff;

@@ -1,7 +1,7 @@
 #include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 
 // From the rims of the gaps to their middles, each cell becomes the mean of its neighbours that are known.
-zResult fillGaps(Map<z32s> heights, Map<z8u> known, ChamberOutline& outline) {
+zResult spreadIntoGaps(Map<z32s> heights, Map<z8u> known, ChamberOutline& outline) {
     constexpr z32s widestShadow = 16; // cells
     Buffer<z8u>& isInside = outline.isInside;
     Buffer<z8u> isFilled;

@@ -42,7 +42,7 @@ public:
              {std::pair(0, 1), std::pair(1, 0), std::pair(1, 1), std::pair(1, -1)})
             for (z64s y = 0; y < heights_.rows; ++y)
                 for (z64s x = 0; x < heights_.columns; ++x)
-                    if (!known_.at(y, x) && isSeen(y - down, x - right)) judge(y, x, down, right);
+                    if (!known_.at(y, x) && isSeen(y - down, x - right)) doubtGap(y, x, down, right);
         return 1;
     }
 
@@ -70,7 +70,7 @@ private:
             }
         return side;
     }
-    void judge(z64s y, z64s x, z64s down, z64s right) {
+    void doubtGap(z64s y, z64s x, z64s down, z64s right) {
         z64s length = 0;
         const auto isOnMap = [&] {
             const z64s row = y + length * down, column = x + length * right;

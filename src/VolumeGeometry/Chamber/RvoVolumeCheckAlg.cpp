@@ -300,7 +300,7 @@ zResult measureChamber(RvoVolumeCheckAlg* alg) {
     ChamberOutline outline;
     TRY(outlineOf(alg, outline));
     if (outline.isCut) return zFailure_NoInput; // the grid is too small
-    TRY(fillGaps(alg->heights(), mapOf<z8u>(alg->known.get()), outline));
+    TRY(spreadIntoGaps(alg->heights(), mapOf<z8u>(alg->known.get()), outline));
     bool isGuess = false;
     TRY(findHiddenPlaces(alg, outline, &isGuess));
     if (isGuess) {
