@@ -129,7 +129,7 @@ zResult describe(RvoGeomBcd* mesh, RvoElementItem* item, const Buffer<Place>& pl
         if (place == Place::border) borderCount = zArrayList_Count(listed);
     }
     const z64s count = zArrayList_Count(listed);
-    cells.takeCorners(mesh, {itemsOf<z32s>(listed.get()).data, count});
+    cells.takeSamples(mesh, {itemsOf<z32s>(listed.get()).data, count});
     TRY(cells.appendTo(listed));
     TRY(RvoElementItem_SetExtraParams(item, listed.release()));
     surfaceItem::borderCount.in(item->block) = z32s(borderCount);
@@ -155,7 +155,6 @@ zResult describe(RvoGeomBcd* mesh, Items<RvoElementItem* const> items, const Buf
 
     SurfaceCells cells;
     FacetPlaces facetPlaces;
-    TRY(SurfaceCells::findKey(mesh, cells.key));
     TRY(facetPlaces.setUp(mesh));
     for (z32s i = 0; i < items.count; ++i) {
         const z64s count = starts[i + 1] - starts[i];
@@ -191,21 +190,14 @@ zResult separate(Items<RvoBcdFacet> facets, z64s vertexCount, Buffer<z32s>& surf
 zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const z32s vertexCount = z32s(verticesOf(mesh).count);
-    z32s key = 0;
     Buffer<z32s> surfaces;
-    // What was selected goes with a mesh that is moved, but not with the next scan, which the job aligns,
-    // too.
-    const bool wasMoved = RvoGeomCommon_CheckTransformNotZero(RvoGeomBcd_CurrentTransformation(mesh), 0) != 0;
     const auto eachOther = [&](auto&& use) -> zResult {
         for (z32s i = 0; i < items.count; ++i) {
             SurfaceCells cells;
             if (!items[i]) continue;
             const Listed listed = listedBy(items[i]);
             if (!cells.read(listed.cells)) continue;
-            if (key == 0) TRY(SurfaceCells::findKey(mesh, key));
-            const bool isKnown = cells.key == key && (wasMoved ? cells.isOf(mesh, listed.facets)
-                                                               : cells.areInPlace(mesh, listed.facets));
-            if (!isKnown) TRY(use(i, cells));
+            if (!cells.isOf(mesh, listed.facets)) TRY(use(i, cells));
         }
         return 1;
     };
@@ -231,7 +223,6 @@ zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
     TRY(fill.setUp(facets, vertexCount));
     TRY(findPlaces(fill, facets, vertexCount, surfaces, places));
     return eachOther([&](z32s item, SurfaceCells& cells) {
-        cells.key = key;
         return describe(mesh, items[item], places, surfaces, item, cells);
     });
 }
@@ -279,13 +270,18 @@ zResult findSurface(RvoGeomBcd* mesh, RvoElementItem* item, Buffer<bool>& isInsi
 
 zResult findPainted(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isPainted) {
     SurfaceCells cells;
-    z32s key = 0;
-    if (!cells.read(listedBy(item).cells)) return 1;
-    TRY(SurfaceCells::findKey(mesh, key));
+    const Listed listed = listedBy(item);
+    if (!cells.read(listed.cells)) return 1;
     // Planes that were measured before have left marks, too.
     const z64s count = std::count(isPainted.begin(), isPainted.end(), true);
-    const bool isOwn = key == cells.key && count > 0 && count == item->block.PixelCount;
-    return isOwn ? 1 : cells.find(mesh, isPainted);
+    if (count > 0 && count == item->block.PixelCount && cells.isOf(mesh, listed.facets)) return 1;
+    FacetPlaces facetPlaces;
+    Buffer<z32s> selected;
+    TRY(facetPlaces.setUp(mesh));
+    TRY(cells.find(mesh, facetPlaces, selected));
+    std::fill(isPainted.begin(), isPainted.end(), false);
+    for (const z32s i : selected) isPainted[i] = true;
+    return 1;
 }
 
 zResult RvoGeomBcd_SetBorderMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u mark) {

@@ -1,7 +1,5 @@
 #include "MeshData/SurfaceCells.x.h"
 
-#include "Utilities/BandSums.h"
-
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -58,24 +56,6 @@ zResult FacetPlaces::setUp(RvoGeomBcd* mesh) {
     return 1;
 }
 
-zResult SurfaceCells::findKey(RvoGeomBcd* mesh, z32s& key) {
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    z64u sum = 0;
-    TRY(sumInBands(mesh->JobQueue, facets.count, sum, [=](z64s begin, z64s end, z64u& band) {
-        for (z64s i = begin; i < end; ++i) {
-            const RvoBcdFacet& f = facets[i];
-            z64u own = z64u(i);
-            for (const z32s corner : {f.a, f.b, f.c}) {
-                own = (own + z32u(corner)) * 0x9E3779B97F4A7C15u;
-                own ^= own >> 32; // else the order of the facets would make no difference
-            }
-            band += own;
-        }
-    }));
-    key = z32s(sum ^ sum >> 32);
-    return 1;
-}
-
 bool SurfaceCells::place(zPoint3d64f p, z32s (&cell)[3]) const {
     const zPoint3d64f at = 1 / z64f(size_) * (p - toDouble(origin_));
     if (!(std::min({at.x, at.y, at.z}) >= 0 && std::max({at.x, at.y, at.z}) < side)) return false;
@@ -123,9 +103,10 @@ zResult SurfaceCells::take(RvoGeomBcd* mesh, Items<const z32s> selected, const B
 
 // ---- on another mesh
 
-// How many cells another part may be higher or lower: a twentieth of the selection, from `low` to `high`.
-z32s SurfaceCells::findReach(z32s (&low)[3], z32s (&high)[3]) const {
-    z32s longest = 0;
+// The selection's cells, and those above and below them: another part may be a twentieth of the selection
+// higher or lower.
+zResult SurfaceCells::cover(Cover& cover) const {
+    z32s low[3], high[3], longest = 0;
     for (const z32s axis : {0, 1, 2}) {
         low[axis] = side, high[axis] = 0;
         for (const z32s code : codes_) {
@@ -134,13 +115,7 @@ z32s SurfaceCells::findReach(z32s (&low)[3], z32s (&high)[3]) const {
         }
         longest = std::max(longest, high[axis] - low[axis] + 1);
     }
-    return std::clamp(longest / 20, 1, mostReach);
-}
-
-// The selection's cells, and those above and below them.
-zResult SurfaceCells::cover(Cover& cover) const {
-    z32s low[3], high[3];
-    const z32s off = findReach(low, high);
+    const z32s off = std::clamp(longest / 20, 1, mostReach);
     const auto placeOf = [&](const z32s(&cell)[3], z32s beside) {
         return toDouble(origin_) + z64f(size_) * zPoint3d64f{z64f(cell[0] + beside), z64f(cell[1] + beside),
                                                              z64f(cell[2] + beside)};
@@ -158,35 +133,8 @@ zResult SurfaceCells::cover(Cover& cover) const {
     return 1;
 }
 
-constexpr z64f facing = 0.5; // cosine: between two sides, noise may have chosen
-
-bool SurfaceCells::areInPlace(RvoGeomBcd* mesh, Items<z32s> facets) const {
-    constexpr z64s mostTried = 100;
-    constexpr z64f leastShare = 0.25; // along the border, half of them lie in cells of the others
-    const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const Items<RvoBcdFacet> all = facetsOf(mesh);
-    z32s low[3], high[3];
-    const z32s off = findReach(low, high);
-    const auto isHeld = [&](z32s facet) {
-        if (facet < 0 || facet >= all.count || !isValid(all[facet], z32s(vertices.count))) return false;
-        const auto [centre, normal] = placeOf(all[facet], vertices);
-        z32s cell[3];
-        if (!place(centre, cell)) return false;
-        for (z32s axis = 0; axis < 3; ++axis) {
-            const z64f part = partOf(normal, axis);
-            if (!(std::abs(part) > facing * lengthOf(normal))) continue;
-            const z32s code = codeOf(cell, 2 * axis + (part < 0)), at = cell[axis];
-            for (z32s to = std::max(at - off, 0); to <= std::min(at + off, side - 1); ++to)
-                if (std::ranges::binary_search(codes_, code + (to - at) * (1 << axis * bits))) return true;
-        }
-        return false;
-    };
-    z64s tried = 0, held = 0;
-    for (z64s i = 0; i < facets.count; i += facets.count / mostTried + 1, ++tried) held += isHeld(facets[i]);
-    return held > 0 && z64f(held) >= leastShare * z64f(tried);
-}
-
 bool SurfaceCells::holds(const Cover& cover, zPoint3d64f centre, zPoint3d64f normal) const {
+    constexpr z64f facing = 0.5; // cosine: between two sides, noise may have chosen
     z32s cell[3];
     if (!place(centre, cell)) return false;
     const z64f least = facing * lengthOf(normal);
@@ -196,19 +144,6 @@ bool SurfaceCells::holds(const Cover& cover, zPoint3d64f centre, zPoint3d64f nor
         if (std::abs(part) > least && cover.cells[code / 64] >> code % 64 & 1) return true;
     }
     return false;
-}
-
-zResult SurfaceCells::find(RvoGeomBcd* mesh, Buffer<bool>& isSelected) const {
-    const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    Cover selection;
-    TRY(cover(selection));
-    TRY(isSelected.allocate(facets.count));
-    return runInBands(mesh->JobQueue, facets.count, [&](z64s i) {
-        if (!isValid(facets[i], z32s(vertices.count))) return;
-        const auto [centre, normal] = placeOf(facets[i], vertices);
-        isSelected[i] = holds(selection, centre, normal);
-    });
 }
 
 zResult SurfaceCells::find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z32s>& selected) const {
@@ -225,26 +160,25 @@ zResult SurfaceCells::find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z
 
 // ---- which mesh it was
 
-zPoint3d32f SurfaceCells::cornerOf(RvoGeomBcd* mesh, Items<z32s> facets, z32s n) {
+zPoint3d32f SurfaceCells::placeOfOne(RvoGeomBcd* mesh, Items<z32s> facets, z32s n) {
     const Items<RvoBcdFacet> all = facetsOf(mesh);
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    const z32s facet = facets.count > 0 ? facets[n * (facets.count - 1) / (cornerCount - 1)] : -1;
+    const z32s facet = facets.count > 0 ? facets[n * (facets.count - 1) / (sampleCount - 1)] : -1;
     if (facet < 0 || facet >= all.count || !isValid(all[facet], z32s(vertices.count))) return {};
-    return toFloat(pointToOuter(RvoGeomBcd_CurrentTransformation(mesh), toDouble(vertices[all[facet].a])));
+    return toFloat(
+        pointToOuter(RvoGeomBcd_CurrentTransformation(mesh), placeOf(all[facet], vertices).centre));
 }
 
-void SurfaceCells::takeCorners(RvoGeomBcd* mesh, Items<z32s> facets) {
-    for (z32s n = 0; n < cornerCount; ++n) corners_[n] = cornerOf(mesh, facets, n);
-    hasCorners_ = true;
+void SurfaceCells::takeSamples(RvoGeomBcd* mesh, Items<z32s> facets) {
+    for (z32s n = 0; n < sampleCount; ++n) samples_[n] = placeOfOne(mesh, facets, n);
 }
 
 bool SurfaceCells::isOf(RvoGeomBcd* mesh, Items<z32s> facets) const {
-    constexpr z64f rounding = 1e-6; // of the coordinates, by the moves
-    if (!hasCorners_) return true;
+    constexpr z64f rounding = 1e-6;      // of the coordinates, by the moves
     if (facets.count == 0) return false; // nothing was found on the mesh before
     const z64f far = lengthOf(originOf(RvoGeomBcd_CurrentTransformation(mesh)));
-    for (z32s n = 0; n < cornerCount; ++n) {
-        const zPoint3d64f known = toDouble(corners_[n]), now = toDouble(cornerOf(mesh, facets, n));
+    for (z32s n = 0; n < sampleCount; ++n) {
+        const zPoint3d64f known = toDouble(samples_[n]), now = toDouble(placeOfOne(mesh, facets, n));
         if (!(lengthOf(now - known) <= rounding * (1 + lengthOf(known) + far))) return false;
     }
     return true;
@@ -252,35 +186,30 @@ bool SurfaceCells::isOf(RvoGeomBcd* mesh, Items<z32s> facets) const {
 
 // ---- in an item
 
-static constexpr z32s markWithoutCorners = -0x43454C4C, mark = markWithoutCorners - 1; // no facet has these
+static constexpr z32s mark = -0x43454C4E; // no facet has this number
 
 zResult SurfaceCells::appendTo(zArrayList* list) const {
     const auto add = [=](z32s value) { return zArrayList_Add(list, &value); };
     TRY(add(mark));
-    TRY(add(key));
     for (const z32f value : {origin_.x, origin_.y, origin_.z, size_}) TRY(add(std::bit_cast<z32s>(value)));
-    for (const zPoint3d32f p : corners_)
+    for (const zPoint3d32f p : samples_)
         for (const z32f value : {p.x, p.y, p.z}) TRY(add(std::bit_cast<z32s>(value)));
     for (const z32s code : codes_) TRY(add(code));
     return 1;
 }
 
 bool SurfaceCells::read(Items<z32s> stored) {
-    constexpr z64s cornersAt = 6;
-    if (stored.count <= cornersAt || (stored[0] != mark && stored[0] != markWithoutCorners)) return false;
-    hasCorners_ = stored[0] == mark;
-    const z64s head = cornersAt + (hasCorners_ ? 3 * cornerCount : 0);
-    if (stored.count <= head) return false;
-    const auto numberAt = [&](z64s i) { return std::bit_cast<z32f>(stored[i]); };
-    key = stored[1];
-    origin_ = {numberAt(2), numberAt(3), numberAt(4)};
-    size_ = numberAt(5);
-    for (z64s i = 0; hasCorners_ && i < cornerCount; ++i) {
-        const z64s at = cornersAt + 3 * i;
-        corners_[i] = {numberAt(at), numberAt(at + 1), numberAt(at + 2)};
-    }
+    constexpr z64s samplesAt = 5, codesAt = samplesAt + 3 * sampleCount;
+    if (stored.count <= codesAt || stored[0] != mark) return false;
+    const auto pointAt = [&](z64s i) {
+        return zPoint3d32f{std::bit_cast<z32f>(stored[i]), std::bit_cast<z32f>(stored[i + 1]),
+                           std::bit_cast<z32f>(stored[i + 2])};
+    };
+    origin_ = pointAt(1);
+    size_ = std::bit_cast<z32f>(stored[4]);
+    for (z64s i = 0; i < sampleCount; ++i) samples_[i] = pointAt(samplesAt + 3 * i);
     codes_.clear();
-    for (z64s i = head; i < stored.count; ++i)
+    for (z64s i = codesAt; i < stored.count; ++i)
         if (stored[i] < 0 || stored[i] >= faces << 3 * bits || codes_.append(stored[i]) != 1) return false;
     return size_ > 0 && std::isfinite(size_ + origin_.x + origin_.y + origin_.z);
 }

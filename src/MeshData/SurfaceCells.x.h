@@ -35,28 +35,20 @@ private:
 
 class SurfaceCells {
 public:
-    // Tells meshes apart whose facets have other numbers.
-    static zResult findKey(RvoGeomBcd* mesh, z32s& key);
-
     // The selection's facets. `surfaces` tells the surface of each facet of the mesh.
     zResult take(RvoGeomBcd* mesh, Items<const z32s> selected, const Buffer<z32s>& surfaces,
                  const FacetPlaces& places);
-    zResult find(RvoGeomBcd* mesh, Buffer<bool>& isSelected) const;
-    zResult find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z32s>& selected) const; // one of many
-    // Whether facets of the selection lie where it was. Scans without gaps have the same numbers.
-    bool areInPlace(RvoGeomBcd* mesh, Items<z32s> facets) const;
+    zResult find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z32s>& selected) const;
 
     // Notes where some of the listed facets lay when the mesh was made, which is its own as a fingerprint is:
     // no other scan has the same noise.
-    void takeCorners(RvoGeomBcd* mesh, Items<z32s> facets);
+    void takeSamples(RvoGeomBcd* mesh, Items<z32s> facets);
     // Whether the item lists the facets of this mesh, wherever it was moved.
     bool isOf(RvoGeomBcd* mesh, Items<z32s> facets) const;
 
     // As numbers in the list of an item. False when there are none, or other ones.
     zResult appendTo(zArrayList* list) const;
     bool read(Items<z32s> stored);
-
-    z32s key = 0; // of the mesh whose facets the item lists
 
 private:
     static constexpr z32s bits = 8, side = 1 << bits, faces = 6;
@@ -66,7 +58,6 @@ private:
         PointBox box;
         Buffer<z64u> cells; // a bit for each code
     };
-    z32s findReach(z32s (&low)[3], z32s (&high)[3]) const;
     zResult cover(Cover& cover) const;
     bool holds(const Cover& cover, zPoint3d64f centre, zPoint3d64f normal) const;
     bool place(zPoint3d64f p, z32s (&cell)[3]) const;
@@ -75,11 +66,10 @@ private:
     }
     static z32s cellOf(z32s code, z32s axis) { return code >> axis * bits & (side - 1); }
 
-    static constexpr z32s cornerCount = 8;
-    static zPoint3d32f cornerOf(RvoGeomBcd* mesh, Items<z32s> facets, z32s n);
+    static constexpr z32s sampleCount = 8;
+    static zPoint3d32f placeOfOne(RvoGeomBcd* mesh, Items<z32s> facets, z32s n);
 
-    zPoint3d32f corners_[cornerCount] = {};
-    bool hasCorners_ = false; // not in items of early versions
+    zPoint3d32f samples_[sampleCount] = {};
     zPoint3d32f origin_ = {};
     z32f size_ = 0; // of a cell
     Buffer<z32s> codes_;
