@@ -228,6 +228,11 @@ TEST(GoodParts, NearTheirModels) {
     measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); });
 }
 
+// In nests, the small hole of two flanges tells too little of how they are turned.
+TEST(GoodParts, NearScansOfOthers) {
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, true); }, 2);
+}
+
 // A search takes a second: too long for each run of the tests.
 TEST(GoodParts, AnywhereOnTheirTemplates) {
     if (!std::getenv("SWEEP")) GTEST_SKIP() << "SWEEP=1 runs it.";

@@ -11,8 +11,7 @@ namespace {
 struct EdgePoint {
     zPoint3d64f point, outwards; // from the surface, along it
     zPoint3d64f normal;
-    bool isOutline; // a long one
-    bool isOuter;   // not around a hole
+    bool isOuter; // not around a hole
 };
 // How strongly a face at `place` holds the part in the directions that a fit has left open or loose.
 z64f holdOf(const SurfaceFitResult& fit, zPoint3d64f place, zPoint3d64f normal, z64f size) {
@@ -45,8 +44,7 @@ public:
             if (!isValid(all[i], z32s(vertices.count))) return;
             const zPoint3d64f a = toDouble(vertices[all[i].a]), b = toDouble(vertices[all[i].b]),
                               c = toDouble(vertices[all[i].c]);
-            // What lies lower, in the gap around a part in its nest and in its holes, is ground.
-            if (table_.has(a) || table_.has(b) || table_.has(c) || table_.isAbove(a)) return;
+            if (table_.has(a) || table_.has(b) || table_.has(c)) return;
             const zPoint3d64f normal = vectorToOuter(moved_, normalized(cross(b - a, c - a)));
             const bool isSide = lengthOf(view) > 0
                                     ? dot(normal, view) < upright
@@ -71,15 +69,6 @@ public:
                std::abs(dot(next.point - beyond, normal)) < level * spacing + 4 * fit_.deviation;
     }
 
-    // Whether the scan shows anything beyond the edge, however far above or below.
-    bool showsBeyond(const EdgePoint& edge, z64f spacing, zPoint3d64f view) const {
-        constexpr z64f way = 3, clear = 0.015; // spacings; of the size: else fine scans meet the edge itself
-        const zPoint3d64f above = edge.point +
-                                  std::max(way * spacing, clear * settings_.size) * edge.outwards +
-                                  settings_.size * view;
-        return lengthOf(view) > 0 && scan_.isMet(above, -view, 3 * settings_.size);
-    }
-
     Buffer<RvoBcdFacet> facets;
 
 private:
@@ -98,8 +87,7 @@ struct Edges {
 
     // Short borders may be holes in the part or in the scan.
     zResult find(RvoGeomBcd* mesh, ShownFaces& faces) {
-        constexpr z64s fewest = 16, fewestAround = 40, reach = 3;
-        constexpr z64f leastShare = 0.1; // of the longest one
+        constexpr z64s fewest = 16, reach = 3; // points
         TRY(RvoGeomBcd_CheckVertexNormal(mesh));
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
         const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh), z64u(vertices.count));
@@ -109,8 +97,6 @@ struct Edges {
         z64s steps = 0;
         for (const MeshBorder& border : borders.borders) {
             if (border.count < fewest) break;
-            const bool isOutline =
-                border.count >= std::max(fewestAround, z64s(leastShare * z64f(borders.borders[0].count)));
             const auto vertexAt = [&](z64s i) {
                 return borders.vertices[border.begin + (i + border.count) % border.count];
             };
@@ -123,7 +109,7 @@ struct Edges {
                     continue;
                 const zPoint3d64f outwards = cross(normal, placeAt(i + reach) - placeAt(i - reach));
                 if (!(lengthOf(outwards) > 0)) continue;
-                TRY(points.append({placeAt(i), normalized(outwards), normal, isOutline, border.isOutline()}));
+                TRY(points.append({placeAt(i), normalized(outwards), normal, border.isOutline()}));
                 length += lengthOf(placeAt(i + 1) - placeAt(i));
                 ++steps;
             }
@@ -190,12 +176,9 @@ public:
         if (!isFound || end.squaredDistance < nearest->squaredDistance) *nearest = end;
         return true;
     }
-    const SurfaceIndex& surface() const { return surface_; }
-    bool haveEnds() const { return !ends_.empty(); }
     // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
     // Then none of the ends tell for sure.
-    void leaveOutEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const ShownFaces& faces, z64f reach,
-                             const Edges& edges) {
+    void leaveOutEndsOfField(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, z64f reach, const Edges& edges) {
         if (ends_.empty()) return;
         constexpr z64f same = 0.75, most = 0.05; // spacings; share of the edges
         const RvoTransform3D place = rigidInverse(RvoGeomBcd_CurrentTransformation(templateMesh)) *
@@ -205,8 +188,7 @@ public:
                               at = pointToOuter(place, edge.point) + 0.5 * edges.spacing * own;
             NearestPoint nearest;
             return edge.isOuter && ends_.find(at, own, reach, &nearest) &&
-                   std::abs(dot(at - nearest.point, own)) < same * edges.spacing &&
-                   !faces.showsBeyond(edge, edges.spacing, edges.seenFrom) && edges.endAlongLine(edge);
+                   std::abs(dot(at - nearest.point, own)) < same * edges.spacing && edges.endAlongLine(edge);
         };
         const z64s count = std::count_if(edges.points.begin(), edges.points.end(), isOfField);
         if (z64f(count) > most * z64f(edges.points.size())) ends_ = {};
@@ -224,44 +206,32 @@ public:
     Slide(const Sides& sides, const Edges& edges, z64f size, const SurfaceFitResult& fit)
         : sides_(sides), edges_(edges), size_(size), fit_(fit) {}
 
-    struct Result {
-        RvoTransform3D moved;
-        z32s open = 0;    // directions
-        z64s matched = 0; // edges that lie at a side
-    };
-    // Keeps the result when more edges are matched.
-    zResult run(z64f reach, const RvoTransform3D& start, Result& best) {
+    // False when too few edges have a side. Tells how many directions are still open.
+    bool run(z64f reach, RvoTransform3D& moved, z32s& open) const {
         constexpr z32s lastRounds = 10;
         constexpr z64f nearer = 0.85, near = 1.5; // the latter in spacings
+        constexpr z64f fewest = 30;
+        constexpr z64s some = 600; // edges, which tell as much as all from afar
         zPoint3d64f middle = fit_.middle;
-        RvoTransform3D place = start;
+        RvoTransform3D place = moved;
         const z64f nearest = near * edges_.spacing;
-        z32s left = 6;
         for (z32s last = 0; last < lastRounds; reach *= nearer) {
             const z64f limit = std::max(reach, nearest);
             last += limit == nearest;
-            StepEquations equations;
-            // From afar, some tell as much as all.
-            constexpr z64s some = 600;
-            TRY(addPairs(limit, limit == nearest ? 1 : edges_.points.size() / some + 1, place, middle,
-                         equations));
-            constexpr z64f fewest = 30;
-            if (equations.weight < fewest) return 1;
-            StepEquations::Terms step;
-            const StepEquations::Open open = equations.solve(step, sides_.haveEnds());
-            left = (sides_.haveEnds() ? open.loose : open.count) - (6 - fit_.open.loose);
-            place = stepMotion(step, size_, middle) * place;
+            const z64s step = limit == nearest ? 1 : edges_.points.size() / some + 1;
+            const StepEquations equations = pairUp(limit, step, place, middle);
+            if (equations.weight < fewest) return false;
+            StepEquations::Terms motion;
+            open = std::max(equations.solve(motion).count - (6 - fit_.open.loose), 0);
+            place = stepMotion(motion, size_, middle) * place;
         }
-        if (met_.size() > best.matched && hasBothSides() && isExplained(nearest, place))
-            best = {place, std::max(left, 0), met_.size()};
-        return 1;
+        moved = place;
+        return true;
     }
 
 private:
-    zResult addPairs(z64f limit, z64s every, const RvoTransform3D& place, zPoint3d64f middle,
-                     StepEquations& equations) {
-        const zPoint3d64f view = vectorToOuter(place, edges_.seenFrom);
-        met_.clear();
+    StepEquations pairUp(z64f limit, z64s every, const RvoTransform3D& place, zPoint3d64f middle) const {
+        StepEquations equations;
         for (z64s i = 0; i < edges_.points.size(); i += every) {
             const EdgePoint& edge = edges_.points[i];
             const zPoint3d64f own = vectorToOuter(place, edge.outwards);
@@ -269,77 +239,25 @@ private:
             const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
             NearestPoint nearest;
             if (!sides_.find(at, own, limit, &nearest)) continue;
-            const z64f along = dot(at - nearest.point, nearest.normal);
-            const z64f weight = 1 - nearest.squaredDistance / (limit * limit);
             const zPoint3d64f arm = at - middle;
-            equations.add(openPart(stepTerms(arm, nearest.normal, size_), weight),
-                          openPart(stepTerms(arm, own, size_), weight), -weight * along);
-            // Chamfers look up on either side of the part.
-            TRY(met_.append(normalized(nearest.normal - dot(nearest.normal, view) * view)));
+            equations.add(openPart(stepTerms(arm, nearest.normal, size_)),
+                          openPart(stepTerms(arm, own, size_)), -dot(at - nearest.point, nearest.normal));
         }
-        return 1;
+        return equations;
     }
-    StepEquations::Terms openPart(const StepEquations::Terms& terms, z64f weight) const {
+    StepEquations::Terms openPart(const StepEquations::Terms& terms) const {
         StepEquations::Terms part = {};
         for (z32s i = 0; i < fit_.open.loose; ++i) {
-            const z64f share = weight * StepEquations::dot(terms, fit_.open.directions[i]);
+            const z64f share = StepEquations::dot(terms, fit_.open.directions[i]);
             for (size_t k = 0; k < 6; ++k) part[k] += share * fit_.open.directions[i][k];
         }
         return part;
-    }
-    // Whether something stands beyond the edge that may keep the sensor's light from what lies before it.
-    bool isInShadow(zPoint3d64f at, zPoint3d64f outwards, zPoint3d64f view) const {
-        constexpr z64f lowest = 0.5, farthest = 0.3; // of the light, for each mm aside; of the size
-        constexpr z64f clear = 0.005;                // of the size: else it meets the face itself
-        const zPoint3d64f above = at + std::max(edges_.spacing, clear * size_) * view;
-        return lengthOf(view) > 0 &&
-               sides_.surface().isMet(above, normalized(outwards + lowest * view), farthest * size_);
-    }
-    // Whether the surface has sides where the scan ends: those of the same face, or of a higher one beside
-    // it.
-    bool isExplained(z64f limit, const RvoTransform3D& place) const {
-        constexpr z64f least = 0.7;
-        const auto isBesideSide = [&](const EdgePoint& edge) {
-            const zPoint3d64f own = vectorToOuter(place, edge.outwards);
-            const zPoint3d64f at = pointToOuter(place, edge.point) + 0.5 * edges_.spacing * own;
-            NearestPoint nearest;
-            return sides_.find(at, own, limit, &nearest) ||
-                   sides_.find(at, -1.0 * own, 2 * limit, &nearest) ||
-                   sides_.surface().hides(at, vectorToOuter(place, edge.normal),
-                                          vectorToOuter(place, edges_.seenFrom)) ||
-                   isInShadow(at, own, vectorToOuter(place, edges_.seenFrom));
-        };
-        z64s count = 0, explained = 0;
-        for (const EdgePoint& edge : edges_.points) {
-            count += edge.isOutline;
-            explained += edge.isOutline && isBesideSide(edge);
-        }
-        return count > 0 && z64f(explained) >= least * z64f(count);
-    }
-    // Whether most edges have others that face the opposite way.
-    bool hasBothSides() const {
-        constexpr z64s samples = 300;
-        constexpr z64f same = 0.7, opposite = -0.3, leastOpposed = 0.1, leastShare = 0.8;
-        const z64s step = met_.size() / samples + 1;
-        z64s count = 0, supported = 0;
-        for (z64s i = 0; i < met_.size(); i += step) {
-            z64s alike = 0, opposed = 0;
-            for (z64s k = 0; k < met_.size(); k += step) {
-                const z64f cosine = dot(met_[i], met_[k]);
-                alike += cosine > same;
-                opposed += cosine < opposite; // sides of hexagons and mitred bars lie askew
-            }
-            ++count;
-            supported += z64f(opposed) > leastOpposed * z64f(alike);
-        }
-        return z64f(supported) >= leastShare * z64f(count);
     }
 
     const Sides& sides_;
     const Edges& edges_;
     z64f size_;
     const SurfaceFitResult& fit_;
-    Buffer<zPoint3d64f> met_; // sides, across from the edges
 };
 
 }
@@ -355,12 +273,9 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templat
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     Sides sides(surface);
     TRY(sides.addEndsOf(templateMesh, settings, fit, table, moved));
-    sides.leaveOutEndsOfField(mesh, templateMesh, faces, settings.reach, edges);
-    Slide slide(sides, edges, settings.size, fit);
-    Slide::Result best = {moved, fit.open.count};
-    TRY(slide.run(settings.reach, moved, best));
-    isFitted = best.matched > 0;
-    moved = best.moved;
-    fit.open.count = best.open;
+    sides.leaveOutEndsOfField(mesh, templateMesh, settings.reach, edges);
+    z32s open = 0;
+    isFitted = Slide(sides, edges, settings.size, fit).run(settings.reach, moved, open);
+    if (isFitted) fit.open.count = open;
     return 1;
 }

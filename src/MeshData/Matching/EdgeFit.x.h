@@ -7,8 +7,7 @@
 struct RvoGeomBcd;
 
 // Moves the mesh along the directions that a fit has left open or loose, until its borders lie where the
-// sides of the surface begin. Both sides of a part have to be there: else the scan may end anywhere on it,
-// and nothing moves. `fit` tells afterwards what is still open.
+// sides of the surface begin. `fit` tells afterwards what is still open.
 zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                    const SurfaceIndex& surface, const SurfaceFitSettings& settings, RvoTransform3D& moved,
                    SurfaceFitResult& fit, bool& isFitted);

@@ -8,8 +8,9 @@
 // 3. The points lie best in the right pose. Of poses that are alike, it is the one in which the scan lacks
 //    least of the template (PartCheck). Round parts are tried in all turns (PoseChoice).
 // 4. It is another part when much of it lies beside the template, or contradicts it.
-// 5. When none is found, what looked like the table may be the part: the search is made once more with all of
-//    the scan.
+// 5. When none is found, what looked like the table may be the part: it is done once more with all of the
+// scan
+//    and all of the template.
 #include "MeshData/Matching/RvoMeshMatching.h"
 
 #include "InfoManage/Items/MatchingItem.h"
@@ -260,39 +261,29 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
     return 1;
 }
 
-// Without the table, which may pass for a face of the part. But what looks like one may be the part itself,
-// or its nest.
-zResult findMatch(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
-                  const MatchSettings& settings, PartMatch& found) {
+// What stands on a table is the part, in the scan and in a template that was scanned with its own: tables fit
+// in many places. But what looks like one may be a face of the part, or its nest: when the rest isn't found,
+// or can slide, all of the scan is laid onto all of the template.
+zResult findPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& whole,
+                 const MatchSettings& settings, PartMatch& found) {
     constexpr z32s openOnPlane = 3;
+    Owned<RvoGeomBcd> part;
+    MatchTemplate ofPart;
+    if (whole.spacing > 0) TRY(takeFromTable(templateMesh, whole.size, part));
+    if (part) TRY(ofPart.take(part));
+    const MatchTemplate& reference = part ? ofPart : whole;
     ScanTable table;
     TRY(table.find(mesh, reference.size));
-    TRY(tryMatch(mesh, table, templateMesh, reference, settings, found));
+    TRY(tryMatch(mesh, table, part ? part.get() : templateMesh, reference, settings, found));
     if (found.isFound && found.fit.open.count >= openOnPlane && !table.isFound()) {
         bool isTable = false; // where no part lies
         TRY(reachesFarther(mesh, reference.size, isTable));
         found.isFound = !isTable;
-        return 1;
     }
-    if (found.isFound || !table.isFound()) return 1;
-    return tryMatch(mesh, {}, templateMesh, reference, settings, found);
-}
-
-// The part may have been scanned with its table when it became the template. Tables fit in many places: what
-// stands on them tells which pose is right. Only when that doesn't hold the part, all of the template does.
-zResult findOnTemplate(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& whole,
-                       const MatchSettings& settings, PartMatch& found) {
-    found.isFound = false;
-    Owned<RvoGeomBcd> part;
-    if (whole.spacing > 0) TRY(takeFromTable(templateMesh, whole.size, settings.searches, part));
-    if (part) {
-        MatchTemplate reference;
-        TRY(reference.take(part));
-        TRY(findMatch(mesh, part, reference, settings, found));
-        if (found.isFound && found.fit.open.count == 0) return 1;
-    }
+    const bool isSure = found.isFound && (found.fit.open.count == 0 || !part);
+    if (isSure || (!part && !table.isFound())) return 1;
     PartMatch other;
-    TRY(findMatch(mesh, templateMesh, whole, settings, other));
+    TRY(tryMatch(mesh, {}, templateMesh, whole, settings, other));
     if (other.isFound && (!found.isFound || other.fit.open.count < found.fit.open.count)) found = other;
     return 1;
 }
@@ -305,7 +296,7 @@ zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* it
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
     PartMatch found;
-    TRY(findOnTemplate(mesh, templateMesh, reference, settings, found));
+    TRY(findPart(mesh, templateMesh, reference, settings, found));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
     if (!found.isFound) return endWithoutMatch(mesh, reference, item);
     TRY(storeMatch(mesh, item, found.moved, found.fit.deviation));

@@ -81,13 +81,6 @@ bool ScanTable::isOn(const SurfacePoint& p) const {
            dot(normal_, toDouble(p.normal)) > leastLike;
 }
 
-bool ScanTable::hasNoneBelow(const Buffer<SurfacePoint>& points) const {
-    constexpr z64f most = 0.02; // strays
-    const z64s below = std::ranges::count_if(
-        points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) < -2 * thickness_; });
-    return z64f(below) <= most * z64f(points.size());
-}
-
 // The plane through three points that most others lie on.
 zResult ScanTable::guess(RvoJobQueue* queue, const Buffer<SurfacePoint>& points, Guess& best) const {
     constexpr z64s tries = 1000;
@@ -200,8 +193,6 @@ zResult ScanTable::findGround(const Buffer<SurfacePoint>& points, z64f size, con
         centre_ += vectorToOuter(tilt, fitted.centre);
         normal_ = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
     }
-
-    isLowest_ = hasNoneBelow(points);
     return isLevel(points, size, isGround);
 }
 
@@ -264,12 +255,12 @@ zResult reachesFarther(RvoGeomBcd* mesh, z64f size, bool& does) {
     return 1;
 }
 
-zResult takeFromTable(RvoGeomBcd* scan, z64f size, bool mayBeNest, Owned<RvoGeomBcd>& part) {
+zResult takeFromTable(RvoGeomBcd* scan, z64f size, Owned<RvoGeomBcd>& part) {
     constexpr z64f largest = 0.75; // a table reaches farther than what lies on it
     const Items<zPoint3d32f> vertices = verticesOf(scan);
     ScanTable table;
     TRY(table.find(scan, largest * size));
-    if (!table.isLowest() && !(mayBeNest && table.isFound())) return 1;
+    if (!table.isFound()) return 1;
     Buffer<RvoBcdFacet> kept;
     for (const RvoBcdFacet& f : facetsOf(scan))
         if (isValid(f, z32s(vertices.count)) && !table.has(toDouble(vertices[f.a])) &&

@@ -14,8 +14,6 @@ public:
     // the part above it.
     zResult find(RvoGeomBcd* mesh, z64f size);
     bool isFound() const { return levelCount_ > 0; }
-    // Whether no part reaches below it.
-    bool isLowest() const { return isFound() && isLowest_; }
     zPoint3d64f normal() const { return normal_; }
     z64f heightOf(zPoint3d64f point) const { return dot(normal_, point - centre_); }
     bool has(zPoint3d64f point) const {
@@ -31,7 +29,6 @@ public:
 
 private:
     bool isOn(const SurfacePoint& p) const;
-    bool hasNoneBelow(const Buffer<SurfacePoint>& points) const;
     struct Guess {
         zPoint3d64f centre = {}, normal = {};
         z64s count = 0; // of the points on it
@@ -49,7 +46,6 @@ private:
     static constexpr z32s mostLevels = 3;
     zPoint3d64f centre_ = {}, normal_ = {};
     z64f thickness_ = 0;
-    bool isLowest_ = true;         // hardly anything lies below
     z64f levels_[mostLevels] = {}; // heights above the first one
     z32s levelCount_ = 0;
 };
@@ -58,5 +54,4 @@ private:
 zResult reachesFarther(RvoGeomBcd* mesh, z64f size, bool& does);
 
 // A mesh of what lies on the table, of a scan with half the diagonal `size`. Null when it shows no table.
-// That of a nest has ground below it, as waves of the part itself have, too.
-zResult takeFromTable(RvoGeomBcd* scan, z64f size, bool mayBeNest, Owned<RvoGeomBcd>& part);
+zResult takeFromTable(RvoGeomBcd* scan, z64f size, Owned<RvoGeomBcd>& part);
