@@ -18,9 +18,12 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
             if (own[x] || !(own[x - 1] | own[x + 1] | above[x] | below[x])) continue;
             const z16s around[] = {own[x - 1],   own[x + 1],   above[x - 1], above[x],
                                    above[x + 1], below[x - 1], below[x],     below[x + 1]};
-            const z64s wanted = run.mask.at(row, x) > 0 ? ofData : ofGap;
-            for (const z16s label : around)
-                if (label && std::count(around, std::end(around), label) >= wanted) to.at(row, x) = label;
+            z64s most = (run.mask.at(row, x) > 0 ? ofData : ofGap) - 1;
+            for (const z16s label : around) {
+                const z64s count = std::count(around, std::end(around), label);
+                if (count == most && label != to.at(row, x)) to.at(row, x) = 0; // no side is preferred
+                if (label && count > most) to.at(row, x) = label, most = count;
+            }
         }
     });
 }
