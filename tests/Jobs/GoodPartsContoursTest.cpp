@@ -14,10 +14,10 @@ z64f insideOfBox(z64f x, z64f y, z64f halfX, z64f halfY) {
     return std::min(halfX - std::abs(x), halfY - std::abs(y));
 }
 
-// Brackets, lobed discs, trapezia and frames with broken edges, on a table, a belt or nothing. The first scan
-// makes the template, the next one shows the part anywhere.
+// Brackets, lobed discs, trapezia, frames, T shapes, levers and wedges with broken edges, on a table, a belt
+// or nothing. The first scan makes the template, the next one shows the part anywhere.
 TEST(GoodParts, FreeContours) {
-    enum Kind { bracket, lobes, trapezium, frame, kinds };
+    enum Kind { bracket, lobes, trapezium, frame, tee, lever, wedge, kinds };
     measureGoodParts([](GoodPart& part) {
         const z32s kind = part.oneOf(kinds);
         const z64f size = part.between(6, 10), slender = part.between(0.5, 0.8),
@@ -34,6 +34,15 @@ TEST(GoodParts, FreeContours) {
                        std::hypot(x, y);
             case trapezium:
                 return insideOfBox(x, y, size - 0.3 * y, width);
+            case tee:
+                return std::max(insideOfBox(x, y - 0.7 * size, size, 0.4 * width),
+                                insideOfBox(x, y + 0.2 * size, 0.3 * width, 0.8 * size));
+            case lever:
+                return std::max({0.4 * size - std::hypot(x + 0.7 * size, y),
+                                 0.25 * size - std::hypot(x - 0.8 * size, y),
+                                 insideOfBox(x, y, 0.8 * size, 0.25 * width)});
+            case wedge:
+                return std::min(size + x, 0.3 * (size - x) - std::abs(y));
             default:
                 return std::min(insideOfBox(x, y, size - 0.2 * y, width),
                                 -insideOfBox(x, y, 0.6 * size, 0.6 * width));
