@@ -17,11 +17,11 @@ public:
 struct ContourLine {
     zPoint64f centre, direction; // to the right, or up when it is steep
     z64f length;
-    z64f spread;       // root mean square of the distances, strays included
+    z64f spread;       // root mean square of the distances
     z64f straightness; // from the farthest point on one side to that on the other
 };
 // All stretches as one line. Leaves out strays. False without two different points.
-bool fitLine(ContourPoints& points, ContourLine* line);
+bool fitLine(const ContourPoints& points, ContourLine* line);
 
 struct ContourCircle {
     zPoint64f centre;
@@ -29,9 +29,8 @@ struct ContourCircle {
     z64f spread;    // mean distance
     z64f roundness; // as above
 };
-// Of an arc, points that belong to its neighbours are taken off its ends. False for fewer than 21 points and
-// where no circle is seen.
-bool fitCircle(ContourPoints& points, ContourCircle* circle);
+// Leaves out strays. False for fewer than 21 points and where no circle is seen.
+bool fitCircle(const ContourPoints& points, ContourCircle* circle);
 // Through three points or more, of which at least three are different.
 bool fitCircleThrough(std::span<const zPoint64f> points, ContourCircle* circle);
 
