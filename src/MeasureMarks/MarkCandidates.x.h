@@ -10,8 +10,7 @@ struct MarkCandidate {
     bool isValid = false;
     FittedConic outline;
     OutlineEdges edges;
-    z64f unevenness = 0; // of its edge
-    z64f likeness = 0;   // of the region to an ellipse
+    z64f likeness = 0; // of the region to an ellipse
     z64f score = 0;
 
     z64f height = 0; // raw, at the centre

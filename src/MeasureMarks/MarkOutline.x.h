@@ -96,12 +96,6 @@ private:
     Buffer<Edge> edges_;
 };
 
-struct OutlineDoubts {
-    bool isFound = false;
-    z64f roughness = 0;  // how far the image's outline strays from the ellipse, pixels
-    z64f unevenness = 0; // how much the brightness changes beside it, high for blots with soft edges
-};
-
 // Fits the picture of a blurred ellipse on ground of its own brightness to the pixels around an outline that
 // is nearly right.
 class PictureFit {
@@ -110,7 +104,8 @@ public:
     PictureFit(const Map<z8u>& image, const Map<z8u>& given, z64f noise)
         : image_(image), given_(given), noise_(noise) {}
 
-    zResult refine(FittedConic& outline, OutlineDoubts& doubts);
+    // `isMark`: the image shows such an ellipse there.
+    zResult refine(FittedConic& outline, bool& isMark);
 
 private:
     struct Pixel {
@@ -124,17 +119,15 @@ private:
     zResult collect(const FittedConic& outline, z64f reach);
     void findValleys(const EllipseFrame& frame);
     bool start(Picture& picture, const EllipseFrame& frame) const;
-    z64f addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors], z64f& largest);
+    z64f addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors]);
     bool step(Picture& picture, z64f* spread, z64f* change);
     bool settle(Picture& picture, z64f* spread, z32s mostSteps, z64f leastChange);
-    void compare(const Picture& picture, z64f spread);
-    bool leaveOutWorst(z64f allowed);
-    z64f meanOf(const z64f (&squares)[markSectors]) const;
+    bool leaveOutWorst(const Picture& picture, z64f noise);
+    bool isBlot(const Picture& picture) const;
 
     Map<z8u> image_, given_;
     z64f noise_; // of the image, in grey levels
     Buffer<Pixel> pixels_;
     Buffer<z32f> rests_;
     bool isLeftOut_[markSectors] = {};
-    z64f shiftSquares_[markSectors] = {}; // by how much the image's outline lies beside the picture's
 };
