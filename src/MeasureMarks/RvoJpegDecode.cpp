@@ -12,7 +12,6 @@
 #include "Utilities/YCbCr.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstring>
 
 namespace {
@@ -65,7 +64,6 @@ struct Decoder {
     z64s mcuRows = 0, mcuColumns = 0;
     z32s restartInterval = 0;                    // in MCUs, 0 without restart markers
     z32s first = 0, last = 0, high = 0, low = 0; // of a progressive scan: its coefficients and their bits
-    bool isFirstScan = false;                    // nothing was known of its components
     z64s blocksToVisit = -1; // by progressive scans, before the stream counts as hostile; -1: not known yet
 
     zResult report(z32s code, z32s kind = RvoMessageKind_Warning) {
@@ -223,13 +221,8 @@ void readRestartMarker(Bits& bits, z32s expected) {
     bits.cursor = marker + 1;
 }
 
-// The units of a scan, in the order of the stream: the blocks of a single component row by row, or else MCUs.
-z64s unitCount(const Decoder& decoder) {
-    return decoder.scanCount == 1 ? decoder.scan[0]->rows * decoder.scan[0]->columns
-                                  : decoder.mcuRows * decoder.mcuColumns;
-}
-
-// Calls visit(i, row, column) for its blocks, each of the scan's component i.
+// A unit of a scan is a block of its only component, or else an MCU. Calls visit(i, row, column) for its
+// blocks, each of the scan's component i.
 template <class Visit> void visitUnit(const Decoder& decoder, z64s unit, Visit&& visit) {
     const z32u columns = z32u(decoder.scanCount == 1 ? decoder.scan[0]->columns : decoder.mcuColumns);
     const z64s row = z32u(unit) / columns, column = z32u(unit) % columns;
@@ -248,7 +241,9 @@ template <class Step> zResult forEachBlock(Decoder& decoder, Step&& step) {
     bits.end = decoder.bytes.end;
     resetPredictors(decoder);
     z32s left = decoder.restartInterval, expected = 0;
-    for (z64s unit = 0; unit < unitCount(decoder); ++unit) {
+    const z64s units = decoder.scanCount == 1 ? decoder.scan[0]->rows * decoder.scan[0]->columns
+                                              : decoder.mcuRows * decoder.mcuColumns;
+    for (z64s unit = 0; unit < units; ++unit) {
         if (decoder.restartInterval > 0 && left-- == 0) {
             readRestartMarker(bits, expected);
             resetPredictors(decoder);
@@ -268,71 +263,7 @@ template <class Step> zResult forEachBlock(Decoder& decoder, Step&& step) {
     return 1;
 }
 
-// Where the data of each restart interval begins, and where the last one ends. Fewer when the markers aren't
-// as they should be.
-zResult findIntervals(const Bytes& bytes, Buffer<const z8u*>& places) {
-    TRY(places.append(bytes.cursor));
-    const z8u* const end = bytes.end - 1;
-    for (const z8u* cursor = bytes.cursor; cursor < end; cursor += 2) {
-        cursor = static_cast<const z8u*>(std::memchr(cursor, 0xFF, z64u(end - cursor)));
-        if (!cursor) return 1;
-        if (cursor[1] == 0) continue;
-        const bool isRestart = cursor[1] == 0xD0 + (places.size() - 1) % 8;
-        TRY(places.append(isRestart ? cursor + 2 : cursor));
-        if (!isRestart) return 1;
-    }
-    return 1;
-}
-
-// False when the data isn't what it should be.
-bool decodeInterval(const Decoder& decoder, z64s number, const z8u* begin, const z8u* end) {
-    Bits reader;
-    reader.cursor = begin;
-    reader.end = end;
-    z32s predictors[3] = {};
-    const z64s first = number * decoder.restartInterval;
-    const z64s last = std::min(first + decoder.restartInterval, unitCount(decoder));
-    for (z64s unit = first; unit < last && !reader.problem && !reader.ended; ++unit)
-        visitUnit(decoder, unit, [&](z32s i, z64s row, z64s column) {
-            Component& component = *decoder.scan[i];
-            alignas(16) z16s block[64] = {};
-            Bits bits = reader; // a copy that the compiler keeps in registers
-            if (decodeBlock(bits, predictors[i], decoder.dcTables[component.dcTable],
-                            decoder.acTables[component.acTable], block))
-                writeSamples(component, row, column, block);
-            reader = bits;
-        });
-    return !reader.problem && !reader.ended && reader.byteBehind() == end;
-}
-
-// Workers share the restart intervals. When one is damaged, nothing is done: only a walk from the start tells
-// what can be saved.
-zResult decodeIntervals(Decoder& decoder, bool& isDone) {
-    isDone = false;
-    RvoJobQueue* const queue = decoder.codec->queueFor(decoder.width * decoder.height);
-    if (!queue || decoder.restartInterval == 0 || !decoder.isFirstScan) return 1;
-    const z64s count = (unitCount(decoder) - 1) / decoder.restartInterval + 1;
-    Buffer<const z8u*> places;
-    TRY(findIntervals(decoder.bytes, places));
-    if (places.size() != count + 1) return 1;
-    std::atomic<bool> isSound = true;
-    TRY(runInBands(queue, count, [&](z64s i) {
-        const z8u* const end = places[i + 1] - (i + 1 < count ? 2 : 0); // without the marker
-        if (!decodeInterval(decoder, i, places[i], end)) isSound = false;
-    }));
-    isDone = isSound;
-    if (isDone)
-        decoder.bytes.cursor = places[count];
-    else
-        for (z32s i = 0; i < decoder.scanCount; ++i)
-            std::fill(decoder.scan[i]->samples.begin(), decoder.scan[i]->samples.end(), z8u(0));
-    return 1;
-}
-
 zResult RvoJpegDecode_SequentialScan(Decoder& decoder) {
-    bool isDone = false;
-    TRY(decodeIntervals(decoder, isDone));
-    if (isDone) return 1;
     return forEachBlock(decoder, [&](Bits& reader, Component& component, z64s row, z64s column) {
         alignas(16) z16s block[64] = {};
         Bits bits = reader; // a copy that the compiler keeps in registers
@@ -502,12 +433,9 @@ zResult RvoJpegDecode_ReadScan(Decoder& decoder) {
     if (bytes.ended) return decoder.report(5);
     if (decoder.progressive && (decoder.high > 13 || decoder.low > 13)) return decoder.report(44);
 
-    decoder.isFirstScan = true;
     for (z32s i = 0; i < count; ++i) {
         Component& component = *decoder.scan[i];
-        const bool isKnown = !component.samples.empty() || !component.coefficients.empty();
-        decoder.isFirstScan &= !isKnown;
-        if (isKnown) continue;
+        if (!component.samples.empty() || !component.coefficients.empty()) continue;
         std::copy_n(decoder.quantTables[component.quantTable], 64, component.dequant);
         if (decoder.progressive)
             TRY(component.coefficients.allocate(component.blockRows * component.blockColumns * 64));
