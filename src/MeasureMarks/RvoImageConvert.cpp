@@ -10,7 +10,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <numeric>
 
 DEFINE_CLASS(RvoImageConvert)
 
@@ -128,29 +127,13 @@ Range widened(Range range, z64s levels) {
     return {std::max(range.low - margin, 0), z32s(std::min<z64s>(range.high + margin, levels - 1))};
 }
 
-// Makes room for what three samples side by side show, `step` apart. Single ones may be defects. Lamps and
-// reflexes would leave no levels for the marks: what is far brighter than the usual range has to be as large
-// as a mark, and not much less than all that stands out.
-template <class LevelAt>
-zResult includeSmallParts(Range usual, z64s count, z64s step, LevelAt&& levelAt, Range& range) {
-    constexpr z64u fewest = 30; // of three samples each; the smallest mark has about as many
-    Buffer<z32u> counts;        // by level
-    TRY(counts.allocate(1 << 16));
-    z32s brightest = 0;
+// Makes room for what three samples side by side show, `step` apart. Single ones may be defects.
+template <class LevelAt> void includeSmallParts(Range& range, z64s count, z64s step, LevelAt&& levelAt) {
     for (z64s i = 2 * step; i < count; ++i) {
         const z32s a = levelAt(i - 2 * step), b = levelAt(i - step), c = levelAt(i);
-        const z32s level = std::min({a, b, c});
-        ++counts[level];
         range.low = std::min(range.low, std::max({a, b, c}));
-        brightest = std::max(brightest, level);
+        range.high = std::max(range.high, std::min({a, b, c}));
     }
-    const z64s outstanding = std::min<z64s>(2 * z64s(usual.high), counts.size());
-    const z64u standingOut = std::accumulate(counts.begin() + outstanding, counts.end(), z64u(0));
-    z32s shared = brightest; // by enough of them
-    for (z64u above = counts[shared]; shared > 0 && above < std::max(fewest, standingOut / 4);)
-        above += counts[--shared];
-    range.high = std::max(range.high, std::min(brightest, std::max(4 * usual.high, 2 * shared)));
-    return 1;
 }
 
 zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& samples, z8u* bytes) {
@@ -160,8 +143,7 @@ zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& sa
     for (const z16u sample : samples) ++histogram[sample];
     Range range = widened(rangeOf(histogram, levels, samples.size(), 1, frame.keepsHighlights), levels);
     if (frame.keepsHighlights)
-        TRY(includeSmallParts(
-            range, samples.size(), 1, [&](z64s i) { return z32s(samples[i]); }, range));
+        includeSmallParts(range, samples.size(), 1, [&](z64s i) { return z32s(samples[i]); });
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> table;
@@ -178,12 +160,10 @@ zResult RvoImageConvert_Color16Range(const Frame& frame, Range& range) {
     TRY(histogram.allocate(levels));
     for (z64s i = 0; i < frame.count(); ++i)
         for (z32s c = 0; c < 3; ++c) ++histogram[sample16(frame.pixel(i), c)];
-    const Range usual = widened(rangeOf(histogram, levels, frame.count(), 3, frame.keepsHighlights), levels);
-    range = usual;
+    range = widened(rangeOf(histogram, levels, frame.count(), 3, frame.keepsHighlights), levels);
     if (frame.keepsHighlights)
         for (z32s c = 0; c < 3; ++c)
-            TRY(includeSmallParts(
-                usual, frame.count(), 1, [&](z64s i) { return sample16(frame.pixel(i), c); }, range));
+            includeSmallParts(range, frame.count(), 1, [&](z64s i) { return sample16(frame.pixel(i), c); });
     range.high = std::max(range.high, range.low + 1);
     return 1;
 }
@@ -240,10 +220,9 @@ zResult RvoImageConvert_StretchCfa16(const Frame& frame, zPoint3d32f colourFacto
     Range range = widened(used, levels);
     range.low = std::min(range.low, (used.high - used.low) / 64);
     if (frame.keepsHighlights) // of one colour
-        TRY(includeSmallParts(
-            range, samples.size(), 2,
-            [&](z64s i) { return z32s(z32f(samples[i]) * factors[i / width % 2 * 2 + i % width % 2]); },
-            range));
+        includeSmallParts(range, samples.size(), 2, [&](z64s i) {
+            return z32s(z32f(samples[i]) * factors[i / width % 2 * 2 + i % width % 2]);
+        });
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> tables[4];
