@@ -144,9 +144,7 @@ class Sides {
 public:
     explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
 
-    // `table` is that of the scan, which `moved` maps onto the template.
-    zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit,
-                      const ScanTable& table, const RvoTransform3D& moved) {
+    zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit) {
         if (lengthOf(viewOfOpen(mesh)) == 0) return 1;
         const ScanTable none;
         ShownFaces faces(none, surface_, settings, unitTransform, fit);
@@ -156,8 +154,7 @@ public:
         // Round faces end where they turn away from the sensor, however the part is turned.
         constexpr z64f steep = 0.7;
         for (const EdgePoint& end : ends.points) {
-            if (dot(end.normal, ends.seenFrom) < steep || table.isAbove(pointToInner(moved, end.point)))
-                continue;
+            if (dot(end.normal, ends.seenFrom) < steep) continue;
             const zPoint3d64f up = ends.spacing * end.normal, along = cross(up, end.outwards),
                               middle = end.point + 0.5 * ends.spacing * end.outwards;
             const z32s first = z32s(corners_.size());
@@ -272,7 +269,7 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templat
     TRY(edges.find(mesh, faces));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     Sides sides(surface);
-    TRY(sides.addEndsOf(templateMesh, settings, fit, table, moved));
+    TRY(sides.addEndsOf(templateMesh, settings, fit));
     sides.leaveOutEndsOfField(mesh, templateMesh, settings.reach, edges);
     z32s open = 0;
     isFitted = Slide(sides, edges, settings.size, fit).run(settings.reach, moved, open);

@@ -17,15 +17,6 @@ constexpr z64f nearReach = 0.01, farReach = 0.04; // faces that lie within; of t
 
 constexpr z64f steep = 0.5; // cosine to where the sensor looked from: it shows nothing of steeper faces
 
-// What lies beside the template's box contradicts nothing: jaws, nests and fixtures do.
-zResult removeAround(Buffer<SurfacePoint>& seen, const MatchTemplate& reference,
-                     const RvoTransform3D& moved) {
-    const SurfacePoint* const end = std::remove_if(seen.begin(), seen.end(), [&](const SurfacePoint& p) {
-        return !reference.surface.hasInBox(pointToOuter(moved, toDouble(p.point)), farReach * reference.size);
-    });
-    return seen.resize(end - seen.begin());
-}
-
 // From where a sensor looked at the part, or 0 when it was seen from all sides.
 zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
     constexpr z64f away = -0.3, mostAway = 0.02;
@@ -48,16 +39,6 @@ z64f undersideOf(const Buffer<SurfacePoint>& expected, zPoint3d64f view) {
     return lowest < none ? lowest : -none;
 }
 
-// Whether the template has no face there. One straight across is that of a bent part.
-bool isOffTemplate(const MatchTemplate& reference, zPoint3d64f point, zPoint3d64f normal) {
-    constexpr z64f straight = 0.98; // cosine
-    NearestPoint on;
-    if (!reference.surface.find(point, normal, farReach * reference.size, &on)) return true;
-    const z64f distance = std::sqrt(on.squaredDistance);
-    return distance > nearReach * reference.size &&
-           std::abs(dot(point - on.point, on.normal)) <= straight * distance;
-}
-
 // Puts the points of the scan onto the template. The share of them that have no face there, but should.
 zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected,
                      const MatchTemplate& reference, const RvoTransform3D& moved, z64f& share) {
@@ -74,7 +55,8 @@ zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const Buffe
             // Facets that lead to strays or down from edges are as steep as the sensor looks.
             const bool isOfPart =
                 lengthOf(view) == 0 || (dot(normal, view) > steep && dot(point, view) > lowest);
-            return isOfPart && isOffTemplate(reference, point, normal);
+            NearestPoint on;
+            return isOfPart && !reference.surface.find(point, normal, nearReach * reference.size, &on);
         });
     }));
     share = z64f(off) / z64f(seen.size());
@@ -112,13 +94,13 @@ struct Reach {
 
 // What the scan shows of the template's faces, of those that it can show.
 struct Shown {
-    z64s all = 0, near = 0, far = 0; // those with a like face within either distance
-    z64s absent = 0;                 // where the scan shows something behind them
-    Reach whole, found;
+    z64s all = 0, found = 0; // those with a like face
+    z64s absent = 0;         // where the scan shows something behind them
+    Reach whole, reached;
 
     void operator+=(const Shown& other) {
-        all += other.all, near += other.near, far += other.far, absent += other.absent;
-        whole += other.whole, found += other.found;
+        all += other.all, found += other.found, absent += other.absent;
+        whole += other.whole, reached += other.reached;
     }
     z64f shareOf(z64s count) const { return all > 0 ? z64f(count) / z64f(all) : 0; }
 };
@@ -141,11 +123,10 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
         ++own.all;
         const zPoint3d64f away = vectorToInner(moved, -1.0 * view);
         own.absent += !isFound && lengthOf(view) > 0 && scan.isMet(place, away, 2 * size);
-        own.far += isFound;
-        own.near += isClose;
+        own.found += isFound;
         const zPoint3d64f seen = point - dot(point, view) * view; // grounds of bores hide in shadow
         own.whole.include(seen);
-        if (isFound) own.found.include(seen);
+        if (isFound) own.reached.include(seen);
     };
     return sumInBands(mesh->JobQueue, expected.size(), shown, [&](z64s begin, z64s end, Shown& own) {
         for (z64s i = begin; i < end; ++i) look(expected[i], own);
@@ -157,14 +138,12 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
 zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                   const MatchTemplate& reference, const RvoTransform3D& moved, PartCheck& check) {
     constexpr z64s sampleCount = 3000;
-    constexpr z64f mostMissing = 0.03, mostOff = 0.08; // the latter for each missing one
-    constexpr z64f leastOff = 0.035;                   // a boss that is missing shows less
+    constexpr z64f mostMissing = 0.03, mostOff = 0.035; // a boss that is missing shows less
     constexpr z64f mostAbsent = 0.1, mostLengthUnsaid = 0.05;
     check = {};
     Buffer<SurfacePoint> seen, expected;
     TRY(samplePoints(mesh, sampleCount, seen));
     TRY(table.removeFrom(seen));
-    TRY(removeAround(seen, reference, moved));
     TRY(samplePoints(templateMesh, sampleCount, expected));
     if (seen.empty() || expected.empty()) return 1;
     z64f off = 0;
@@ -173,10 +152,10 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     Shown shown;
     TRY(findShown(mesh, table, expected, reference, moved, view, shown));
     if (shown.all == 0) return 1;
-    const z64f missing = 1 - shown.shareOf(shown.near), length = shown.whole.lackOf(shown.found);
+    const z64f length = shown.whole.lackOf(shown.reached);
     if (lengthOf(view) > 0 && length > mostLengthUnsaid) check.lacking = length;
-    check.missing = 1 - shown.shareOf(shown.far);
-    check.isLike = shown.shareOf(shown.absent) <= mostAbsent &&
-                   !(check.missing > mostMissing && off > std::max(mostOff * missing, leastOff));
+    check.missing = 1 - shown.shareOf(shown.found);
+    check.isLike =
+        shown.shareOf(shown.absent) <= mostAbsent && !(check.missing > mostMissing && off > mostOff);
     return 1;
 }

@@ -21,10 +21,6 @@ public:
         return std::any_of(levels_, levels_ + levelCount_,
                            [=, this](z64f level) { return std::abs(height - level) < thickness_; });
     }
-    // Whether it lies above the point, which may be the ground of a pallet's hole.
-    bool isAbove(zPoint3d64f point) const {
-        return isFound() && heightOf(point) < *std::max_element(levels_, levels_ + levelCount_) - thickness_;
-    }
     zResult removeFrom(Buffer<SurfacePoint>& points) const;
 
 private:

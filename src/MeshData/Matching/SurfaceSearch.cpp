@@ -132,10 +132,15 @@ void rate(const SurfaceIndex& surface, const Buffer<SurfacePoint>& points, z64f 
     candidate.share = score / inside;
 }
 
-// The frame along the main axes of all points.
-RvoTransform3D mainAxes(const Buffer<SurfacePoint>& points) {
+zPoint3d64f middleOf(const Buffer<SurfacePoint>& points) {
     zPoint3d64f middle = {};
     for (const SurfacePoint& p : points) middle += 1.0 / z64f(points.size()) * toDouble(p.point);
+    return middle;
+}
+
+// The frame along the main axes of all points.
+RvoTransform3D mainAxes(const Buffer<SurfacePoint>& points) {
+    const zPoint3d64f middle = middleOf(points);
     const auto turnedBy = [&](zPoint3d64f axis) { // the sum of p (p axis)
         zPoint3d64f sum = {};
         for (const SurfacePoint& p : points) {
@@ -310,8 +315,9 @@ zResult samplePoints(RvoGeomBcd* mesh, z64s count, Buffer<SurfacePoint>& points)
     return 1;
 }
 
-// How far most points lie from the middle.
-static zResult findReach(const Buffer<SurfacePoint>& points, zPoint3d64f middle, z64f& reach) {
+// How far most points lie from their middle.
+static zResult findReach(const Buffer<SurfacePoint>& points, z64f& reach) {
+    const zPoint3d64f middle = middleOf(points);
     Buffer<z64f> distances;
     for (const SurfacePoint& p : points) TRY(distances.append(lengthOf(toDouble(p.point) - middle)));
     z64f* const most = distances.begin() + distances.size() * 19 / 20;
@@ -401,9 +407,8 @@ static zResult samplePart(RvoGeomBcd* part, const ScanTable& table, z64s count,
 }
 
 static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& onSurface,
-                              const RvoTransform3D& surfaceAxes, const Buffer<SurfacePoint>& onPart,
-                              const RvoTransform3D& partAxes, z64f size, Buffer<Candidate>& candidates) {
-    constexpr z64s references = 60;
+                              const Buffer<SurfacePoint>& onPart, z64f size, Buffer<Candidate>& candidates) {
+    constexpr z64s references = 20;
     Buffer<Oriented> orientedSurface, orientedPart;
     TRY(orient(onSurface, orientedSurface));
     TRY(orient(onPart, orientedPart));
@@ -418,13 +423,8 @@ static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& on
                      &candidates[i]));
         return 1;
     }));
-    // Parts of parallel planes have no such pairs: their main axes do, or those of the faces that are seen.
-    TRY(addViews(onSurface, onPart, size, candidates));
-    for (const z64f half : {0.0, 0.5})
-        for (const RvoTransform3D& flip : {unitTransform, aboutY(fullTurn / 2)})
-            TRY(candidates.append(
-                {surfaceAxes * aboutZ(half * fullTurn) * flip * rigidInverse(partAxes), 0}));
-    return 1;
+    // Parts of parallel planes have no such pairs.
+    return addViews(onSurface, onPart, size, candidates);
 }
 
 // Round parts fit in any turn: these have to leave room for the other sides. Tells whether half of the poses
@@ -516,17 +516,16 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
     TRY(samplePart(part, table, partSamples, onPart));
     if (onSurface.size() < 10 || onPart.size() < 10) return 1;
     z64f size = 0; // half of the surface's diagonal
-    const RvoTransform3D surfaceAxes = mainAxes(onSurface), partAxes = mainAxes(onPart);
-    for (const SurfacePoint& p : onSurface)
-        size = std::max(size, lengthOf(toDouble(p.point) - originOf(surfaceAxes)));
+    const zPoint3d64f middle = middleOf(onSurface);
+    for (const SurfacePoint& p : onSurface) size = std::max(size, lengthOf(toDouble(p.point) - middle));
 
     z64f reach = 0;
-    TRY(findReach(onPart, originOf(partAxes), reach));
+    TRY(findReach(onPart, reach));
     constexpr z64f leastPiece = 0.1; // smaller ones fit everywhere
     if (reach < leastPiece * size) return 1;
 
     Buffer<Candidate> candidates, best;
-    TRY(findCandidates(queue, onSurface, surfaceAxes, onPart, partAxes, size, candidates));
+    TRY(findCandidates(queue, onSurface, onPart, size, candidates));
     constexpr z64f larger = 1.1;
     if (reach > larger * size) {
         constexpr z64s samples = 6000;
