@@ -57,8 +57,7 @@ bool ClosedContour::fit(const z64f* seen) {
         FittedConic found;
         if (sums.weight() < columns / 4 || !sums.solve(&found)) return false;
         x += found.centreX, y += found.centreY;
-        isRound = found.major - found.minor < roundest;
-        if (isRound) found.angle = 0;
+        if (found.major - found.minor < roundest) found.angle = 0;
         ellipse = found;
         z64f distances[columns], squares = 0;
         z64s count = 0, near = 0;

@@ -7,8 +7,7 @@
 struct ClosedContour {
     static constexpr z64s columns = 2048; // of a full turn
 
-    FittedConic ellipse;
-    bool isRound = false;        // the ellipse tells no direction: its angle is 0
+    FittedConic ellipse;         // the angle of a round one is 0
     z64f deviation = 0;          // of the outline from the ellipse, mm
     z64f radii[columns] = {};    // from the long axis on; gaps are filled
     bool isFilled[columns] = {}; // of these radii: nothing was seen there

@@ -52,7 +52,7 @@ bool OutlineMatch::improve(const z64f* upper, const z64f* lower, bool hasAngle) 
         for (z64s i = 0; i < both; ++i) distances[i] = std::abs(distances[i] - middle);
         limit = std::max(rate * deviationFromMedian * medianOf(distances, distances + both), finest);
 
-        const bool hasSize = round >= roundsOfOneSize;
+        const bool hasSize = hasAngle && round >= roundsOfOneSize;
         LinearFit<unknowns> fit;
         z64f squares = 0;
         z64s used = 0;
@@ -75,7 +75,7 @@ bool OutlineMatch::improve(const z64f* upper, const z64f* lower, bool hasAngle) 
         x += c * change[1] - s * change[2], y += s * change[1] + c * change[2];
         angle += change[3];
         constexpr z64f still = 1e-6; // mm
-        if (hasSize && std::hypot(change[1], change[2], 10 * change[3]) < still) break;
+        if ((hasSize || !hasAngle) && std::hypot(change[1], change[2], 10 * change[3]) < still) break;
     }
     return true;
 }

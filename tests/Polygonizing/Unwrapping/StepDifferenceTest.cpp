@@ -1,3 +1,4 @@
+#include "GoodParts.h"
 #include "Jobs/JobTruth.h"
 #include "Polygonizing/Unwrapping/TurnedPart.h"
 #include "Scratch.h"
@@ -142,6 +143,57 @@ TEST_F(StepDifference, TellsHowTheUpperHalfHasToMove) {
             job.expect(std::string(pair) + "After2", (upperSize - 1) * outline(a), 0.01);
         }
     }
+}
+
+// Random halves, as moulds leave them, in a holder or without one.
+TEST_F(StepDifference, MeasuresGoodHalves) {
+    const std::string file = calibrated();
+    measureGoodParts([&](GoodPart& part) {
+        const auto about = [&](z64f most) { return part.between(-most, most); };
+        const z32s kind = part.oneOf(4);
+        const z64f large = part.between(17, 20), small = part.between(0.75, 0.9) * large,
+                   lobes = part.between(0.05, 0.2), phase = about(1), rise = part.between(0.4, 0.9);
+        const Outline outlines[] = {
+            [=](z64f a) {
+                return large * small / std::hypot(small * std::cos(a), large * std::sin(a)) +
+                       lobes * std::cos(3 * a + phase);
+            },
+            [=](z64f) { return large; }, [=](z64f a) { return large - 1 + rise * std::cos(3 * a); },
+            [=](z64f a) { // a square with round corners
+                return large - 1 + rise * std::cos(4 * a) + rise / 8 * std::cos(8 * a);
+            }};
+        const Outline& outline = outlines[kind];
+        const z64f turn = kind == 1 ? 0 : about(3);
+        const RvoTransform3D lower = RvoGeomCommon_Transform3d({.X = about(1.5), .Y = about(1.5)}) *
+                                     aboutZ(about(180) * radiansPerDegree);
+        const RvoTransform3D upper = lower * RvoGeomCommon_Transform3d({.X = about(0.4), .Y = about(0.4)}) *
+                                     aboutZ(turn * radiansPerDegree);
+        constexpr z64f (*edges[])(z64f) = {
+            [](z64f) { return 0.0; }, [](z64f z) { return std::abs(z) < 0.1 ? 0.2 : 0; },
+            [](z64f z) { return -0.3 * std::pow(std::max(0.0, 1 - 3 * std::abs(z)), 2); }};
+        scan.noise = part.between(0.002, 0.01), scan.missing = part.between(0, 0.03);
+        scan.seed = part.scan.seed;
+        MadeJob job;
+        make(job, RvoCommand_FreeFormAssembly);
+        arrange({.lower = lower, .upper = upper, .outline = outline, .edge = edges[part.oneOf(3)]});
+        if (part.happens(0.3)) { // jaws
+            const z64f angle = about(180) * radiansPerDegree;
+            const Outline placed = outlineAt(outline, lower.tx, lower.ty, angleOf(lower));
+            for (const z64f at : {angle, angle + std::numbers::pi}) {
+                const z64f away = placed(at) + 3;
+                scan.add(Box{6, 6, 4}, {.X = away * std::cos(at),
+                                        .Y = away * std::sin(at),
+                                        .Z = -3,
+                                        .C = at * degreesPerRadian});
+            }
+        }
+        measure(job, file);
+        const RvoTransform3D way = upper * rigidInverse(lower);
+        part.expect("x", job.value("X Movement"), way.tx, 0.01);
+        part.expect("y", job.value("Y Movement"), way.ty, 0.01);
+        part.expect("turn", job.value("Rotation Angle"), turn, 0.05);
+        part.expectNoMessage(job.message());
+    });
 }
 
 // A gap has the bump or the dent in it, or no value when that rises too far to belong to the outline.
