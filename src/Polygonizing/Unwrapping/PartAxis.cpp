@@ -342,9 +342,7 @@ private:
             if (const z64f off = std::abs(row.radii[0] - middle); off <= most) radii_.appendReserved(off);
         });
         if (radii_.empty()) return most;
-        z64f* const place = radii_.begin() + z64s(common * z64f(radii_.size() - 1));
-        std::nth_element(radii_.begin(), place, radii_.end());
-        return std::min(std::max(leastStep * middle, spread * *place), most);
+        return std::min(std::max(leastStep * middle, spread * listedRadius(common)), most);
     }
     // Of the steps of a shaft, the one with the nominal radius, or else the one in the middle of all radii.
     bool findMainRadius(z64f& radius, z64f& spread) {
@@ -361,21 +359,15 @@ private:
             return true;
         };
         if (search_.radius > 0 && measure(search_.radius)) return true;
-        return measure(middleRadius());
-    }
-    // Between two steps of a length, the middle row may hold something of both.
-    z64f middleRadius() {
-        constexpr z64f beside = 0.1, closer = 0.5; // of the rows; how far the others may lie off then
+        constexpr z64f middle = 0.45; // between two steps of a length, a row may hold something of both
         radii_.clear();
         forEachUsed([&](const RowCircle& row) { radii_.appendReserved(row.radii[0]); });
-        if (radii_.empty()) return 0;
-        std::ranges::sort(radii_);
-        const auto at = [&](z64f share) { return radii_[z64s(share * z64f(radii_.size() - 1))]; };
-        const z64f others[] = {at(0.5 - beside), at(0.5 + beside)};
-        z64f middle = at(0.5), reach = reachAround(middle);
-        for (const z64f other : others)
-            if (const z64f own = reachAround(other); own < closer * reach) middle = other, reach = own;
-        return middle;
+        return !radii_.empty() && measure(listedRadius(middle));
+    }
+    z64f listedRadius(z64f share) { // so many are smaller
+        z64f* const place = radii_.begin() + z64s(share * z64f(radii_.size() - 1));
+        std::nth_element(radii_.begin(), place, radii_.end());
+        return *place;
     }
 
     const PartMap& part_;
@@ -400,20 +392,6 @@ void measure(const CentreLine& line, AxisSearch::Outline outline, PartCylinder& 
     }
     const bool hasTwo = outline == AxisSearch::Coaxial && counts[1] > 0;
     cylinder.radius = hasTwo ? (sums[0] / counts[0] + sums[1] / counts[1]) / 2 : sums[0] / counts[0];
-}
-
-// About a wrong axis, the rows of a thin disk hold only parts of its rim.
-bool areComplete(const PartMap& part, const PartCylinder& cylinder) {
-    constexpr z64f flattest = 0.3, least = 0.7; // height by radius; of the cells that were seen at all
-    const z64s first = cylinder.firstRow, end = first + cylinder.rowCount;
-    if (cylinder.height(part) > flattest * cylinder.radius) return true;
-    z64s seen = 0, cells = 0;
-    for (z64s column = 0; column < part.map.columnCount; ++column) {
-        z64s own = 0;
-        for (z64s row = first; row < end; ++row) own += part.radiiOf(row)[column] > 0;
-        seen += own > 0, cells += own;
-    }
-    return z64f(cells) > least * z64f(seen * cylinder.rowCount);
 }
 
 // Burrs and chips at an end pull the circles of their rows off the axis, so that these were left out. But
@@ -525,7 +503,6 @@ zResult findAxis(PartMap& part, const AxisSearch& search, PartCylinder& cylinder
             isFound = line.way() < part.spacing.y / 5; // else it wanders
             if (search.outline != AxisSearch::Free) isFound = isFound && isRound(cylinder, search.outline);
             measure(line, search.outline, cylinder);
-            isFound = isFound && areComplete(part, cylinder);
             if (!isFound || search.outline != AxisSearch::Cylinder) return 1;
             return DamagedEnds(part, cylinder)
                 .take(search.height > 0 ? search.height : std::numeric_limits<z64f>::max());
