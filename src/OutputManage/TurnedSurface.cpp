@@ -11,6 +11,7 @@
 #include "OutputManage/TurnedSurface.x.h"
 
 #include "DataManage/Smears.h"
+#include "DataManage/Strays.h"
 #include "Platform/Class.h"
 #include "Utilities/PointBox.h"
 
@@ -39,7 +40,7 @@ public:
 
     z64s rows() const { return window_.height(); }
     z64s columns() const { return window_.width(); }
-    // x is `nowhere` for pixels without data, for strays, and for what smeared edges show in the air.
+    // x is `nowhere` for pixels without data and for strays.
     void fillRow(z64s row, zPoint3d32f* points) const {
         constexpr zPoint3d32f none = {nowhere, nowhere, nowhere};
         const z64s y = window_.y0 + row;
@@ -53,9 +54,13 @@ public:
             points[x - window_.x0] =
                 mask[x] ? toFloat(start + z64f(x) * alongRow + z64f(heights[x]) * up) : none;
         const z64s first = y * heights_.columns + window_.x0;
-        neighbours_.forEachStray(y, window_.x0, window_.x1, [&](z64s i) { points[i - first] = none; });
-        if (smears_.canFind())
-            smears_.forEach(y, window_.x0, window_.x1, [&](z64s x) { points[x - window_.x0] = none; });
+        forEachStray(neighbours_, y, window_.x0, window_.x1, [&](z64s i) { points[i - first] = none; });
+    }
+    // What smeared edges show in the air, between points that were seen.
+    void leaveOutSmears(z64s row, zPoint3d32f* points) const {
+        if (!smears_.canFind()) return;
+        smears_.forEach(window_.y0 + row, window_.x0, window_.x1,
+                        [&](z64s x) { points[x - window_.x0].x = nowhere; });
     }
 
 private:
@@ -199,6 +204,7 @@ zResult crossLines(RVOElementSurfaceData* surface, const Points& points, const M
             z8u* greys = intensity ? &result.intensities[y * result.width] : nullptr;
             const z8u* grey = intensity ? intensity.row(window.y0 + y) + window.x0 : nullptr;
             points.fillRow(y, row.data());
+            points.leaveOutSmears(y, row.data());
             const auto positionOf = [&](zPoint3d32f p) { return across.position(isSwapped ? p.y : p.x); };
             const auto draw = [&](zPoint3d32f a, zPoint3d32f b, z64s greyA, z64s greyB) {
                 span(positionOf(a), positionOf(b), across, [&](z64s line, z32f share) {
