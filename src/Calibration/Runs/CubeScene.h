@@ -91,10 +91,9 @@ private:
     zResult addSensors();
     zResult addGroups();
     zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
-    zResult findWay(z64s scan, RvoTransform3D& toPlate);
-    zResult refineWays();
+    void holdWays();
+    zResult placeOnWays();
     zResult checkPlate();
-    zResult findInclined(const SensorScan& scan, bool& isOpen) const;
     zResult expand();
     zResult levelSensors();
     void expandRow(z64s scan, z64s row, const Buffer<FaceView>& views) const;
@@ -138,11 +137,10 @@ private:
     Owned<zArray2> masks_[CalibrationTool::mostSensors]; // of the scans, before anything was found in them
     RvoTransform3D turn_ = unitTransform;                // of all sensors, from how they are configured
     Buffer<RvoTransform3D> starts_;                      // of the scans
-    // Scans without a face that is inclined along the way: they leave open where on it their sensors stand.
-    // Only the ends of the plate tell that, so no fit changes it. Found with the body; a steep face that
-    // shows later, once it is known where to look, ends it (refineWays).
+    // Scans of a plate that show no face inclined along the way, and how uncertain their place on it is then,
+    // mm.
     bool isWayOpen_[CalibrationTool::mostSensors] = {};
-    z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // of these, mm
+    z64f wayUncertainty_[CalibrationTool::mostSensors] = {};
     Buffer<BodyMarker> markers_;
     FoundCamera cameras_[mostCameras];
     Buffer<BodyPart> parts_;

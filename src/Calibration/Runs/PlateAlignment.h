@@ -2,13 +2,14 @@
 //
 // 1. The job has found planes in each sensor's scan. Which faces of the plate they are tells roughly how
 //    the sensor stands to it (matchFaces).
-// 2. A sensor that sees no face inclined along Y has its place there from where the faces end
-//    (findPlaceOnWay in PlateFaces.cpp), or from marks that others see, too (PlateMarks).
-// 3. All points that lie well within a face go into one fit (PoseFit): it moves all sensors, and tilts the
+// 2. All points that lie well within a face go into one fit (PoseFit): it moves all sensors, and tilts the
 //    plate on its way, until the squares of the points' distances from their faces are least.
+// 3. A sensor that sees no face inclined along Y has its place there from the ends of the faces (placeOnWay
+// in
+//    PlateFaces.h), or from marks that others see (PlateMarks). Then the fit goes on.
 // 4. The result counts when the points of each sensor lie on their faces, all over them (FaceCheck in
 //    FaceMatch.h), and when sensors on both sides see the faces between them end at the same places
-//    (checkSizes in PlateSizes.cpp).
+//    (checkSizes in PlateFaces.h).
 // 5. Only then all poses are stored together (storeSensors in CalibrationResult.cpp).
 //
 // The common frame has its origin in the plate, and its Y axis is the way of the plate, which may lie askew
@@ -51,15 +52,14 @@ private:
     };
     zResult findFaces();
     zResult findMarks();
-    z64s findHidden();        // a scan that doesn't show enough of the plate, or -1
-    bool findEnds(z64s scan); // of the plate along the way
-    zResult useEnds();
+    std::span<const BodyFace> faces() const { return {faces_.data(), z64u(faces_.size())}; }
+    zResult placeOnWays();
     zResult findLeftOut(zText256& doubt) const; // a sensor whose plane is not in use
     RvoTransform3D startOf(z32s sensor) const;  // from the sensor to the common frame, as configured
     zResult fit();
     zResult solve();
     // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C.
-    // Without them, the ends of the plate tell these.
+    // Without them, the ends of the faces tell these.
     bool usesMarks() const { return markItems_; }
     zResult useMarks();
     zResult placeMarks(); // that the sensors see whose faces tell their place
@@ -89,8 +89,7 @@ private:
     Buffer<SensorScan> scans_;
     Buffer<RvoTransform3D> found_;                           // from each scan to the plate, roughly
     bool isWayOpen_[CalibrationTool::mostSensors] = {};      // scans whose faces tell nothing of the way
-    bool hasEnds_[CalibrationTool::mostSensors] = {};        // but the ends of the plate do
-    z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // mm, of what these tell
+    z64f wayUncertainty_[CalibrationTool::mostSensors] = {}; // mm, of what the ends of the faces tell of it
     RvoElementItem* markItems_ = nullptr;                    // the group of those that the user has listed
     PlateMarks marks_;
     Buffer<BodyPoint> points_;

@@ -11,14 +11,18 @@ zResult readPlateFaces(RvoCuboidGaugePlate* plate, Buffer<BodyFace>& faces);
 // Whether the faces that were matched tell a sensor's place across that way.
 bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces);
 
-// For a sensor that sees nothing inclined along Y: moves and shears its way to the plate along Y until the
-// ends of the faces that were matched lie where it sees them. As these lie at several places across the way,
-// they also tell how the sensor stands askew on it: `uncertainty` is that of what it sees around the plate,
-// in mm. 0 when the scan doesn't show enough of both ends.
-zResult findPlaceOnWay(RVOElementSurfaceData* surface, const SensorScan& scan,
-                       std::span<const BodyFace> faces, RvoTransform3D& toPlate, z64f& uncertainty);
-constexpr z64f mostUncertainOnWay = 0.15; // mm
+// For a sensor that sees nothing inclined along Y, and so leaves open where on its way the plate is: Y, A and
+// C of the sensor's place. Each column of its points crosses the faces that were matched from one end to the
+// other. Moves and shears the way to the plate until they end where the faces do. `uncertainty` is that of
+// what it sees at the far side of the plate, mm. 0 when the scan doesn't show both ends.
+zResult placeOnWay(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
+                   z64f noise, RvoTransform3D& toPlate, z64f& uncertainty);
+constexpr z32s openOnWay[] = {1, 3, 5}; // among X, Y, Z, A, B and C
+constexpr z64f mostUncertainOnWay = 0.15;
 
-// From the plate, which may lie askew on its way, to the common frame. Before any fit, a sensor's rough way
-// to the plate tells that: what it sees along Y is the way.
-RvoTransform3D tiltOnWay(const RvoTransform3D& toPlate);
+// Whether the plate is as wide and as thick as the job says. Each sensor stands by the faces on its own side.
+// When the plate is larger, sensors on both sides stand off by as much, and yet every face fits. But faces
+// between them, which both see, end elsewhere for one than for the other.
+zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
+                   std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, z64f noise,
+                   bool& areRight);
