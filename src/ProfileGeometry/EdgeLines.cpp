@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 
 namespace {
 
@@ -52,6 +53,50 @@ struct Rim {
         step.solve(terms);
         centre.x += terms[0], centre.y += terms[1], radius += terms[2];
     }
+};
+
+// Points whose coordinates lie side by side, for the many lines that are tried.
+class LineSample {
+public:
+    zResult append(const EdgePoint& p) {
+        const bool hasDirection = p.directionX != 0 || p.directionY != 0;
+        for (const auto& [values, value] : {std::pair(&x_, p.x),
+                                            {&y_, p.y},
+                                            {&directionX_, p.directionX},
+                                            {&directionY_, p.directionY},
+                                            {&aligned_, hasDirection ? leastAligned : -1},
+                                            {&weight_, p.weight}})
+            TRY(values->append(z32f(value)));
+        return 1;
+    }
+    zResult fillLanes() {
+        while (x_.size() % lanes) TRY(append({.weight = 0}));
+        return 1;
+    }
+    // Of those near the line through a point whose edges could run along it.
+    z64f weightBeside(const EdgePoint& a, const zPoint64f& normal, z64f reach) const {
+        const z32f ax = z32f(a.x), ay = z32f(a.y), nx = z32f(normal.x), ny = z32f(normal.y),
+                   near = z32f(reach);
+        const z32f *const x = x_.data(), *const y = y_.data(), *const directionX = directionX_.data(),
+                          *const directionY = directionY_.data(), *const aligned = aligned_.data(),
+                          *const weight = weight_.data();
+        z32f sums[lanes] = {};
+        for (z64s i = 0; i < x_.size(); i += lanes)
+            for (z64s k = 0; k < lanes; ++k) {
+                const z32f off = (x[i + k] - ax) * nx + (y[i + k] - ay) * ny,
+                           along = directionX[i + k] * nx + directionY[i + k] * ny;
+                z32f own = weight[i + k]; // chosen in two steps, which are vectorized
+                own = std::abs(off) < near ? own : 0;
+                own = along > aligned[i + k] ? own : 0;
+                sums[k] += own;
+            }
+        return std::accumulate(sums, sums + lanes, 0.0);
+    }
+
+private:
+    static constexpr z64s lanes = 8;
+    Buffer<z32f> x_, y_, directionX_, directionY_;
+    Buffer<z32f> aligned_, weight_; // the first: the least cosine
 };
 
 class Finder {
@@ -118,10 +163,11 @@ private:
         constexpr z64f reach = 1.5; // columns that points scatter by
         const z64s count = points_.size() - first_;
         if (count < shortest) return 1;
-        Buffer<EdgePoint> sample;
+        LineSample sample;
         const z64f step = std::max(z64f(count) / sampleSize, 1.0);
         for (z64f place = 0; place < z64f(count); place += step)
             TRY(sample.append(points_[first_ + z64s(place)]));
+        TRY(sample.fillLanes());
         Draw draw;
         z64f most = 0;
         z64s tried = 0;
@@ -133,11 +179,7 @@ private:
             const zPoint64f normal = {-side * dy / length, side * dx / length};
             if (!isAlong(a, normal) || !isAlong(b, normal)) continue;
             ++tried;
-            z64f weight = 0;
-            for (const EdgePoint& p : sample) {
-                const bool isNear = std::abs((p.x - a.x) * normal.x + (p.y - a.y) * normal.y) < reach;
-                weight += isNear && isAlong(p, normal) ? p.weight : 0;
-            }
+            const z64f weight = sample.weightBeside(a, normal, reach);
             if (weight <= most) continue;
             most = weight;
             normal_ = normal;
@@ -158,29 +200,26 @@ private:
     // Through the points within `limit` of the line.
     bool fit(EdgeLine& line, z64f limit) {
         limit_ = limit;
-        z64f weights = 0, places = 0, offsets = 0, heights = 0;
         count_ = 0;
-        const auto forEach = [&](auto&& work) {
-            for (z64s i = first_; i < points_.size(); ++i)
-                if (belongs(line, points_[i]))
-                    work(points_[i].weight, line.along(points_[i]), line.offset(points_[i]));
-        };
-        for (z64s i = first_; i < points_.size(); ++i)
-            if (belongs(line, points_[i])) heights += points_[i].height;
-        forEach([&](z64f weight, z64f place, z64f offset) {
+        z64f weights = 0, places = 0, offsets = 0, heights = 0, squares = 0, products = 0, variance = 0;
+        for (z64s i = first_; i < points_.size(); ++i) {
+            const EdgePoint& p = points_[i];
+            if (!belongs(line, p)) continue;
+            const z64f place = line.along(p), offset = line.offset(p);
             ++count_;
-            weights += weight;
-            places += weight * place;
-            offsets += weight * offset;
-        });
+            heights += p.height;
+            weights += p.weight;
+            places += p.weight * place;
+            offsets += p.weight * offset;
+            squares += p.weight * place * place;
+            products += p.weight * place * offset;
+            variance += p.weight * offset * offset;
+        }
         if (count_ < 4 || !(weights > 0)) return false;
         const z64f middle = places / weights, mean = offsets / weights;
-        z64f squares = 0, products = 0, variance = 0;
-        forEach([&](z64f weight, z64f place, z64f offset) {
-            squares += weight * (place - middle) * (place - middle);
-            products += weight * (place - middle) * (offset - mean);
-            variance += weight * (offset - mean) * (offset - mean);
-        });
+        squares -= middle * places;
+        products -= middle * offsets;
+        variance -= mean * offsets;
         if (!(squares > 0)) return false;
         const z64f turn = products / squares;
         line.slope += turn;
