@@ -179,8 +179,7 @@ zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const Fit
         for (z64s column = 2; column < labels.columns - 2; ++column) {
             z16s& label = labels.at(row, column);
             if (label != partSurface) continue;
-            const bool isSeen = hasHeight.at(row, column) > 0,
-                       isStray = !isSeen && run.mask.at(row, column) > 0;
+            const bool isSeen = hasHeight.at(row, column) > 0;
             const z64s reach = isSeen ? 1 : 2; // surfaces don't join where some of a step is missing
             z64f lowest = 1e30, highest = -1e30;
             for (z64s y = row - reach; y <= row + reach; ++y)
@@ -188,7 +187,7 @@ zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const Fit
                     if (hasHeight.at(y, x) <= 0) continue;
                     lowest = std::min(lowest, heightAt(y, x)), highest = std::max(highest, heightAt(y, x));
                 }
-            if (highest - lowest > z64f(reach) * leastSlope || isStray) label = partSlope;
+            if (highest - lowest > z64f(reach) * leastSlope) label = partSlope;
             if (isSeen && highest - heightAt(row, column) > leastWall) label = 0;
         }
     });

@@ -10,18 +10,15 @@
 
 class EdgeCourse {
 public:
-    // `scatter`: how far single pixels may lie off the edge.
-    EdgeCourse(const EdgeLine& line, z64f rowPitch, z64f scatter = 1)
+    EdgeCourse(const EdgeLine& line, z64f rowPitch)
         : line_(line),
           alongPitch_(line.alongX ? 1 : rowPitch),
           acrossPitch_(line.alongX ? rowPitch : 1),
-          scatter_(scatter),
           first_(toInt64(std::ceil(line.first / alongPitch_))),
           last_(toInt64(std::floor(line.last / alongPitch_))) {}
 
-    // crossAt(place, at, &edge) looks for the edge near `at`, all in pixels along and across; startRound() is
-    // called before each round over all places.
-    template <class StartRound, class CrossAt> zResult follow(StartRound&& startRound, CrossAt&& crossAt) {
+    // crossAt(place, at, &edge) looks for the edge near `at`, all in pixels along and across.
+    template <class CrossAt> zResult follow(CrossAt&& crossAt) {
         constexpr z64f enough = 4; // rows or columns that it crosses
         const z64s middle = (first_ + last_) / 2;
         z64s low = first_, high = last_;
@@ -29,7 +26,6 @@ public:
         while (goesOn) {
             const z64s more = (high - low) / 2, begin = low, end = high;
             edges_.clear();
-            startRound();
             TRY(collect(middle, begin - more, crossAt, &low));
             TRY(collect(middle + 1, end + more, crossAt, &high));
             goesOn = (low < begin || high > end) && straighten();
@@ -48,7 +44,7 @@ private:
         for (z64s place = from; place != to + step; place += step) {
             const z64f along = z64f(place) * alongPitch_, at = line_.at(along) / acrossPitch_;
             z64f edge = 0;
-            if (crossAt(place, at, &edge) && std::abs(edge - at) < scatter_ + 1) {
+            if (crossAt(place, at, &edge) && std::abs(edge - at) < scatter + 1) {
                 TRY(edges_.append(line_.alongX ? EdgePoint{along, edge * acrossPitch_}
                                                : EdgePoint{edge, along}));
                 *last = place;
@@ -60,14 +56,14 @@ private:
 
     // Takes the line through all of it.
     bool straighten() {
-        for (const z64f limit : {scatter_ + 1, scatter_})
+        for (const z64f limit : {scatter + 1, scatter})
             if (!moveLine(edges_, limit * acrossPitch_, line_)) return false;
         return true;
     }
 
+    static constexpr z64f scatter = 1; // pixels that single ones may lie off the edge
     EdgeLine line_;
     const z64f alongPitch_, acrossPitch_; // columns
-    const z64f scatter_;                  // pixels
     const z64s first_, last_;             // places in the region
     Buffer<EdgePoint> edges_;
 };

@@ -49,13 +49,12 @@ public:
             if (3 * edges.size() < places || !moveLine(edges, limit * acrossPitch_, refined)) return 1;
         }
         EdgeCourse course(refined, map_.pitch);
-        TRY(course.follow([] {},
-                          [&](z64s place, z64f at, z64f* edge) {
-                              Crossing found;
-                              const bool isFound = findCrossing(place, at, found);
-                              *edge = found.place;
-                              return isFound;
-                          }));
+        TRY(course.follow([&](z64s place, z64f at, z64f* edge) {
+            Crossing found;
+            const bool isFound = findCrossing(place, at, found);
+            *edge = found.place;
+            return isFound;
+        }));
         refined = course.line();
         // Pixels on a wall are as many as it is wide, or a few more where edges are smeared; on a chamfer
         // there are others.
