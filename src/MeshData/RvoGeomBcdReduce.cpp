@@ -5,7 +5,9 @@
 // root knows the faces around it, and how far it has moved across them. No facet around it may turn over.
 #include "MeshData/RvoGeomBcdReduce.h"
 
+#include "MeshData/ModelFaces.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/SmoothFacets.x.h"
 #include "Platform/Class.h"
 
 namespace {
@@ -29,7 +31,8 @@ struct Faces {
         moved = std::max(moved, other.moved);
     }
     // What `moved` becomes; too much when the way doesn't lead along the faces.
-    z32f after(zPoint3d64f way, z64f steepest) const {
+    z32f after(zPoint3d64f way) const {
+        constexpr z64f steepest = 0.25; // of the way
         const z64f square = xx * way.x * way.x + yy * way.y * way.y + zz * way.z * way.z +
                             2 * (xy * way.x * way.y + xz * way.x * way.z + yz * way.y * way.z);
         const z64f across = std::sqrt(std::max(area > 0 ? square / area : 0, 0.0));
@@ -37,24 +40,18 @@ struct Faces {
     }
 };
 
-// How far roots may move across the faces around them.
-struct Limits {
-    z64f farthest = 0;
-    z64f steepest = 0.25; // of their way
-};
-
 class Joiner {
 public:
     Joiner(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) : vertices_(vertices), facets_(facets) {}
-    zResult start(const Limits& limits) {
-        limits_ = limits;
+    // `farthest`: how far roots may move across the faces around them.
+    zResult start(z64f farthest) {
+        farthest_ = farthest;
         TRY(representatives_.allocate(vertices_.count));
         for (z32s i = 0; i < representatives_.size(); ++i) representatives_[i] = i;
         if (facets_.count > std::numeric_limits<z32s>::max() / 3) return zFailure_NoMemory;
         TRY(next_.allocate(3 * facets_.count));
         TRY(around_.allocate(vertices_.count));
         std::fill(around_.begin(), around_.end(), CornerList{});
-        TRY(visits_.allocate(vertices_.count));
         TRY(faces_.allocate(vertices_.count));
         std::fill(faces_.begin(), faces_.end(), Faces{});
         for (z32s i = 0; i < facets_.count; ++i) {
@@ -87,12 +84,10 @@ public:
         const zPoint3d32f mean = toFloat(1.0 / sizeof...(roots) * (toDouble(vertices_[roots]) + ...));
         for (const zPoint3d32f place : {mean, vertices_[roots]...}) {
             const auto after = [&](z32s root) {
-                return faces_[root].after(toDouble(place) - toDouble(vertices_[root]), limits_.steepest);
+                return faces_[root].after(toDouble(place) - toDouble(vertices_[root]));
             };
             const z32f moved = std::max({after(roots)...});
-            if (moved > limits_.farthest || !staysSurface({roots...}) ||
-                turnsOver({roots...}, toDouble(place)))
-                continue;
+            if (moved > farthest_ || turnsOver({roots...}, toDouble(place))) continue;
             Faces joined;
             ((joined += faces_[roots]), ...);
             joined.moved = moved;
@@ -142,29 +137,6 @@ private:
             place = next;
         }
     }
-    // Of each two of them: vertices that have edges to both are corners of facets that have both. Else two
-    // other facets would come to lie on each other, or more than two meet at an edge.
-    bool staysSurface(Roots roots) {
-        for (const z32s a : roots)
-            for (const z32s b : roots) {
-                if (a >= b) continue;
-                z64s common = 0;
-                ++visit_;
-                eachAround(a, [&](const RvoBcdFacet& f) {
-                    for (const z32s corner : {f.a, f.b, f.c}) {
-                        common -= corner == b;
-                        visits_[corner] = visit_;
-                    }
-                });
-                visits_[a] = visits_[b] = 0;
-                eachAround(b, [&](const RvoBcdFacet& f) {
-                    for (const z32s corner : {f.a, f.b, f.c})
-                        if (visits_[corner] == visit_) visits_[corner] = 0, ++common;
-                });
-                if (common > 0) return false;
-            }
-        return true;
-    }
     // Whether a facet around them would face the other way, were they at this place.
     bool turnsOver(Roots roots, zPoint3d64f place) {
         bool isTurned = false;
@@ -185,10 +157,8 @@ private:
     Buffer<z32s> representatives_;
     Buffer<CornerList> around_;
     Buffer<z32s> next_; // in the list of a corner
-    Buffer<z32s> visits_;
-    z32s visit_ = 0;
     Buffer<Faces> faces_;
-    Limits limits_ = {};
+    z64f farthest_ = 0;
 };
 
 constexpr z64f mostAcross = 0.02; // of a facet's size
@@ -209,65 +179,19 @@ z64f meanSize(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets) {
     return count > 0 ? sum / count : 0;
 }
 
-// How far each vertex lies above the middle of those around it.
-zResult findHeights(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, Buffer<z32f>& heights) {
-    struct Surroundings {
-        zPoint3d64f normal = {}, ways = {}; // from the others to the vertex
-        z64f count = 0;
-    };
-    Buffer<Surroundings> around;
-    TRY(around.allocate(vertices.count));
-    std::fill(around.begin(), around.end(), Surroundings{});
-    for (const RvoBcdFacet& f : facets) {
-        if (!isValid(f, z32s(vertices.count))) continue;
-        const zPoint3d64f a = toDouble(vertices[f.a]), b = toDouble(vertices[f.b]),
-                          c = toDouble(vertices[f.c]);
-        for (const z32s corner : {f.a, f.b, f.c}) {
-            Surroundings& own = around[corner];
-            own.normal += cross(b - a, c - a);
-            own.ways += 3.0 * toDouble(vertices[corner]) - (a + b + c);
-            own.count += 2;
-        }
-    }
-    TRY(heights.allocate(vertices.count));
-    for (z64s i = 0; i < heights.size(); ++i) {
-        const auto& [normal, ways, count] = around[i];
-        const z64f length = lengthOf(normal);
-        heights[i] = length > 0 ? z32f(dot(normal, ways) / (length * count)) : 0;
-    }
-    return 1;
-}
-
-// The deviation of a scan's vertices from the surface. Around most facets noise has one corner above its
-// neighbours, one below, and no two alike. On rods, ribs and grooves of models two of them lie on the same
-// edge.
-zResult findNoise(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, z64f& noise) {
-    constexpr z64f share = 0.33; // of the noise that half of the facets show
-    Buffer<z32f> heights, shown;
-    TRY(findHeights(vertices, facets, heights));
-    for (const RvoBcdFacet& f : facets) {
-        if (!isValid(f, z32s(vertices.count))) continue;
-        z32f own[] = {heights[f.a], heights[f.b], heights[f.c]};
-        std::sort(std::begin(own), std::end(own));
-        TRY(shown.append(std::max(0.f, std::min({-own[0], own[2], own[1] - own[0], own[2] - own[1]}))));
-    }
-    noise = 0;
-    if (shown.empty()) return 1;
-    z32f* const middle = shown.begin() + shown.size() / 2;
-    std::nth_element(shown.begin(), middle, shown.end());
-    noise = *middle / share;
-    return 1;
-}
-
-// Noise moves vertices across the faces as well: then joining may do so too.
-zResult findLimits(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets, Limits& limits) {
+// Noise moves the vertices of scans across the faces as well: then joining may do so too.
+zResult findFarthest(RvoGeomBcd* mesh, z64f& farthest) {
     constexpr z64f mostNoise = 0.2; // of a facet's size. What is rougher is a shape
-    const z64f size = meanSize(vertices, facets);
-    z64f noise = 0;
-    TRY(findNoise(vertices, facets, noise));
-    noise = std::min(noise, mostNoise * size);
-    limits = {mostAcross * size + 2 * noise};
-    if (size > 0) limits.steepest += noise / size;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    ModelFaces model;
+    SmoothFacets scan;
+    Buffer<z8u> leftOut;
+    TRY(leftOut.allocate(facets.count));
+    TRY(model.find(vertices, facets, leftOut));
+    if (model.faces.empty()) TRY(scan.setUp(mesh->JobQueue, vertices, facets));
+    const z64f size = meanSize(vertices, facets), noise = std::min(scan.noise, mostNoise * size);
+    farthest = mostAcross * size + 2 * noise;
     return 1;
 }
 
@@ -358,7 +282,7 @@ zResult RvoGeomBcd_DeleteSharpTriangle(RvoGeomBcd* mesh, z64f distance) {
         5; // side by side: longer distances are for flat faces, and not to cut off shapes
     const z64f size = std::min(distance, mostFacets * meanSize(vertices, facetsOf(mesh)));
     Joiner joiner(vertices, facetsOf(mesh));
-    TRY(joiner.start({mostAcross * size}));
+    TRY(joiner.start(mostAcross * size));
     for (z32s pass = 0; pass < 2; ++pass)
         eachFacet(joiner, facetsOf(mesh), vertices.count,
                   [&](RvoBcdFacet& f) { collapseShort(joiner, f, distance, mesh->VertexOffset); });
@@ -369,10 +293,10 @@ zResult RvoGeomBcd_RemoveSharpTriangles(RvoGeomBcd* mesh) {
     CHECK(mesh);
     TRY(RvoGeomBcd_UpdateEdgeLengths(mesh));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    Limits limits;
-    TRY(findLimits(vertices, facetsOf(mesh), limits));
+    z64f farthest = 0;
+    TRY(findFarthest(mesh, farthest));
     Joiner joiner(vertices, facetsOf(mesh));
-    TRY(joiner.start(limits));
+    TRY(joiner.start(farthest));
     eachFacet(joiner, facetsOf(mesh), vertices.count,
               [&](RvoBcdFacet& f) { collapseSharp(joiner, f, z32f(mesh->MeanEdgeLength)); });
     mesh->VertexNormalState = mesh->FacetNormalState = 0;
