@@ -4,6 +4,7 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/PointLanes.h"
 
 #include <atomic>
 #include <cmath>
@@ -300,16 +301,18 @@ zResult findRange(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdF
                   RvoBcdRange& range) {
     Extent extent;
     TRY(sumInBands(queue, facets.count, extent, [=](z64s begin, z64s end, Extent& band) {
-        Extent own; // stays in registers
+        constexpr z32f far = Extent::far;
+        PointLanes low = {far, far, far, far}, high = -low;
         for (z64s i = begin; i < end; ++i) {
             const RvoBcdFacet f = facets[i];
             if (!isValid(f, z32s(vertices.count))) continue;
             for (const z32s corner : {f.a, f.b, f.c}) {
-                const zPoint3d32f p = vertices[corner];
-                widen(own.range, {p.x, p.x, p.y, p.y, p.z, p.z});
+                const PointLanes p = lanesOf(vertices[corner]);
+                low = p < low ? p : low;
+                high = p > high ? p : high;
             }
         }
-        band = own;
+        band.range = {low[0], high[0], low[1], high[1], low[2], high[2]};
     }));
     if (!extent.isEmpty())
         range = extent.range;
