@@ -250,8 +250,7 @@ zResult PartMoves::layAround() {
     return 1;
 }
 
-// Puts the thing on everything that looks like it, and the other way round: at the end of a row the next
-// place may be empty.
+// Puts the thing on everything that looks like it.
 zResult PartMoves::tryLookalikes(const DrawnThing& thing, Buffer<Way>& ways) const {
     constexpr z64f similar = 0.9; // cosine
     const PartMove move = std::ranges::min_element(ways, {}, &Way::lack)->move;
@@ -259,20 +258,17 @@ zResult PartMoves::tryLookalikes(const DrawnThing& thing, Buffer<Way>& ways) con
     Buffer<zPoint64f> tried;
     for (const RvoProfilePoint& p : contour_) {
         if (dot(normalized(outsideOf(p)), outside) < similar) continue;
-        for (const z64f sign : {1, -1}) {
-            const zPoint64f step = sign * (placeOf(p) - own);
-            const auto isNear = [&](zPoint64f other) { return lengthOf(step - other) < 2 * tolerance(); };
-            if (lengthOf(step) > 2 * reach_ || std::ranges::any_of(tried, isNear)) continue;
-            TRY(tried.append(step));
-            TRY(add({move.cos, move.sin, move.shift + step}, ways));
-        }
+        const zPoint64f step = placeOf(p) - own;
+        const auto isNear = [&](zPoint64f other) { return lengthOf(step - other) < 2 * tolerance(); };
+        if (lengthOf(step) > 2 * reach_ || std::ranges::any_of(tried, isNear)) continue;
+        TRY(tried.append(step));
+        TRY(add({move.cos, move.sin, move.shift + step}, ways));
     }
     return 1;
 }
 
 zResult PartMoves::find(const DrawnThing& thing, PartMove* move) {
-    constexpr z64f mostUnlike = 0.4;  // of the samples: when one of two equal bodies has moved away
-    constexpr z64f hardlyMoved = 0.1; // of the way to the next thing
+    constexpr z64f mostUnlike = 0.4; // of the samples: when one of two equal bodies has moved away
     *move = {};
     isAnother_ = false;
     if (!(radius_ > 0) || !(reach_ > 0) || !std::isfinite(reach_)) return 1;
@@ -287,19 +283,11 @@ zResult PartMoves::find(const DrawnThing& thing, PartMove* move) {
     const Way& best = *std::ranges::min_element(ways, {}, &Way::lack);
     isAnother_ = std::min(best.missing, best.added) + best.hidden > mostUnlike * z64f(taught_.size());
     if (isAnother_) return 0;
-    const z64f equal = best.lack() + few();
-    const auto movedBy = [&](const Way& way) { return lengthOf(way.move.moved(thing.place) - thing.place); };
-    const Way* nearest = &best;
-    for (const Way& way : ways)
-        if (way.lack() < equal && movedBy(way) < movedBy(*nearest)) nearest = &way;
-    const zPoint64f place = nearest->move.moved(thing.place), way = place - thing.place;
-    for (const Way& other : ways) {
-        const zPoint64f apart = other.move.moved(thing.place) - place;
-        const z64f distance = lengthOf(apart);
-        if (other.lack() < equal && distance > 4 * tolerance() &&
-            std::abs(dot(way, apart)) > hardlyMoved * distance * distance)
+    const zPoint64f place = best.move.moved(thing.place);
+    for (const Way& other : ways)
+        if (other.lack() < best.lack() + few() &&
+            lengthOf(other.move.moved(thing.place) - place) > 4 * tolerance())
             return 0;
-    }
-    *move = nearest->move;
+    *move = best.move;
     return 1;
 }
