@@ -156,21 +156,6 @@ void fillCells(const Map<z8u>& image, const EdgeMap& map, z64f leastGradient, z6
         }
 }
 
-// Clears cells beside a stronger one that belong to the same edge.
-void thinCells(EdgeCells& edges) {
-    for (z64s y = 1; y < edges.rows - 1; ++y)
-        for (z64s x = 1; x < edges.columns - 1; ++x) {
-            const EdgeCell& cell = edges.cells[y * edges.columns + x];
-            if (cell.magnitude == 0) continue;
-            const zPoint32s step = sectorSteps[cell.sector];
-            for (const z64s side : {1, -1}) {
-                EdgeCell& other = edges.cells[(y + side * step.y) * edges.columns + x + side * step.x];
-                const z32s turn = (other.sector - cell.sector) & 7;
-                if ((turn <= 1 || turn == 7) && other.magnitude < cell.magnitude) other.magnitude = 0;
-            }
-        }
-}
-
 // ---- tracing
 
 // The next cells along an edge, the nearest first, for edges whose brightness rises in sectors 0 and 4, 1 and
@@ -269,7 +254,6 @@ zResult findEdgeCells(const ContourSettings& settings, const Map<z8u>& image, Ed
     const z64f leastGradient = 4 * std::sqrt(42.0) * std::max(noiseOf(image), 1.0); // of sums of 42 pixels
     TRY(runInBands(settings.queue, edges.rows,
                    [&](z64s row) { fillCells(image, map, leastGradient, row, edges); }));
-    thinCells(edges);
     return 1;
 }
 

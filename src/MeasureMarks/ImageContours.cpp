@@ -21,8 +21,8 @@ struct ContourPoint {
 struct Contour {
     z64s first = 0, count = 0; // among the points; one more has room behind them
     bool isKept = false;
-    bool isClosed = false; // its tracing came back to the start
-    bool isCurve = false;  // an arc or an outline, which is never pruned
+    bool isClosed = false;  // its tracing came back to the start
+    bool isOutline = false; // which is never pruned
     z64f x = 0, y = 0;
     z64f length = 0, strength = 0, score = 0;
 };
@@ -187,16 +187,8 @@ void moveOutwards(ContourPoint* points, const Contour& contour) {
     }
 }
 
-// How ragged a contour is: by how many degrees its turns from one point to the next usually differ. The
-// corners of teeth and letters are few.
-namespace raggedness {
-constexpr z64f none = 6;    // as much counts as none, and the limits below count from here
-constexpr z64f halfWay = 4; // leaves a quarter of the score
-// Noise turns to and fro. A contour as ragged as this has to turn by more in all than its points do.
-constexpr z64f noisy = 12, leastTurns = 4; // times the deviation
-}
-
-// Drops ragged contours. The others have the higher a score, the longer, stronger and smoother they are.
+// Drops ragged contours: noise turns to and fro from one point to the next, while the corners of teeth and
+// letters are few. The others have the higher a score, the longer and stronger they are.
 zResult rate(ContourPoint* points, Contour& contour) {
     Buffer<z64f> turns;
     z64f sum = 0, magnitudes = points[contour.count - 1].magnitude;
@@ -218,24 +210,18 @@ zResult rate(ContourPoint* points, Contour& contour) {
         TRY(turns.append(turn));
         before = normal;
     }
-    const z64f mean = sum / z64f(contour.count), turned = std::abs(sum);
+    constexpr z64f mostRagged = 18; // degrees: the usual deviation of the turns
+    const z64f mean = sum / z64f(contour.count);
     for (z64f& turn : turns) turn = std::abs(turn - mean);
-    const z64f deviation = deviationFromMedian * medianOf(turns);
-    z64f ragged = std::max(deviation - raggedness::none, 0.0);
+    contour.isKept = deviationFromMedian * medianOf(turns) <= mostRagged;
     contour.strength = magnitudes / z64f(contour.count);
-    contour.isKept = !(ragged > raggedness::noisy && raggedness::leastTurns * deviation > turned);
-    if (!contour.isKept) return 1;
-    constexpr z64f square = raggedness::halfWay * raggedness::halfWay;
-    const z64f smooth = square / (ragged * ragged + square);
-    // A long or strong contour must not outweigh a smooth one: 16 times the length doubles the score.
-    contour.score = smooth * smooth * std::pow(contour.length * contour.strength, 0.25);
-    constexpr z64s fewest = 25;    // points that tell an arc
-    constexpr z64f leastTurn = 60; // degrees
-    contour.isCurve = (contour.count > fewest || contour.isClosed) && turned > leastTurn;
-    constexpr z64f nearby = 8; // pixels between the ends of an outline, which ends where it began
+    contour.score = contour.length * contour.strength;
+    constexpr z64s fewest = 25; // points
+    constexpr z64f nearby = 8;  // pixels between the ends of an outline, which ends where it began
     const ContourPoint &first = points[0], &last = points[contour.count - 1];
-    if (contour.isCurve && std::hypot(last.x - first.x, last.y - first.y) < nearby)
-        points[contour.count++] = first;
+    contour.isOutline = (contour.isClosed || contour.count > fewest) &&
+                        std::hypot(last.x - first.x, last.y - first.y) < nearby;
+    if (contour.isOutline) points[contour.count++] = first;
     return 1;
 }
 
@@ -257,7 +243,7 @@ void prune(z32s most, Buffer<Contour>& contours) {
             ++weak;
         }
     for (Contour& contour : contours)
-        if (!contour.isCurve && z64f(weak) * contour.score < weakSum) contour.isKept = false;
+        if (!contour.isOutline && z64f(weak) * contour.score < weakSum) contour.isKept = false;
 }
 
 void sortBy(z32s order, const Map<z8u>& image, Buffer<Contour>& contours) {
