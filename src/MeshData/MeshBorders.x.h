@@ -14,17 +14,15 @@ struct MeshBorder {
 
 class MeshBorders {
 public:
-    // Where more than two facets meet at an edge, those that continue each other best belong together.
+    // Where more than two facets meet at an edge, borders end, and aren't listed.
     zResult find(RvoJobQueue* queue, Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets);
     // All change facets, which need a new search afterwards.
-    // Removes facets that another one repeats, and the inner sides of bodies that show both.
-    zResult removeRepeated(bool& hasChanged);
-    // Turns facets round that oppose the others of their part, and lists them. Where a surface is twisted, so
-    // that some oppose each other in any case, it ends there from now on.
-    zResult orientFacets(Buffer<z32s>& turned, bool& hasChanged);
+    // Removes facets that another one repeats. Returns how many went.
+    z64s removeRepeated();
+    // Turns facets round that oppose the others of their part, and lists them.
+    zResult orientFacets(Buffer<z32s>& turned);
     // Removes facets that hang on the surface, float beside it, or lie folded back on it at its border.
-    // Meshes that mostly consist of loose facets aren't joined, and stay, as walls between two bodies do.
-    // Returns how many went.
+    // Meshes that mostly consist of loose facets aren't joined, and stay. Returns how many went.
     template <class IsWanted> z64s removeLooseFacets(IsWanted&& isWanted) {
         z64s loose = 0, removed = 0;
         for (z64s i = 0; i < facets_.count; ++i) loose += isLoose(i);
@@ -32,7 +30,7 @@ public:
         for (z64s i = 0; i < facets_.count; ++i) {
             RvoBcdFacet& f = facets_[i];
             const bool isFlap = isFoldedBack(i);
-            if ((!isFlap && !isLoose(i)) || !isWanted(f) || isWall(i)) continue;
+            if ((!isFlap && !isLoose(i)) || !isWanted(f)) continue;
             // Others may have gone since.
             if (!isFlap && (facetsAt(f.a, f.b) == 2 || facetsAt(f.b, f.c) == 2 || facetsAt(f.c, f.a) == 2))
                 continue;
@@ -50,8 +48,9 @@ public:
     Buffer<z32f> angles;        // degrees that the surface takes up around each of them
 
 private:
-    // Edges are numbered 3 * facet + the corner that they start at.
-    enum : z32s { open = -1, invalid = -2 };
+    // Edges are numbered 3 * facet + the corner that they start at. Those of several others, or of an invalid
+    // facet, are `none`.
+    enum : z32s { open = -1, none = -2 };
     struct Corner { // of a border: it comes in along one edge and goes on along another
         z32s vertex, in, out;
         z32f angle; // degrees that the surface takes up
@@ -60,15 +59,12 @@ private:
     static z32s cornerOf(const RvoBcdFacet& facet, z32s corner) { return facet.*facetCorners[corner % 3]; }
     z32s startOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3); }
     z32s endOf(z32s edge) const { return cornerOf(facets_[edge / 3], edge % 3 + 1); }
-    // No edge joins it to just one other facet.
+    // No edge joins it to just one other facet. Walls between bodies have several on all sides.
     bool isLoose(z64s facet) const {
-        return isValid(facets_[facet], z32s(points_.count)) && neighbours_[3 * facet] < 0 &&
-               neighbours_[3 * facet + 1] < 0 && neighbours_[3 * facet + 2] < 0;
+        return std::max({neighbours_[3 * facet], neighbours_[3 * facet + 1], neighbours_[3 * facet + 2]}) ==
+               open;
     }
     bool isFoldedBack(z64s facet) const;
-    z32s backOf(z64s facet) const; // the facet with the same corners, or -1
-    bool isWall(z64s facet) const; // it has a back, and both have neighbours on all sides
-    zResult removeBacks(bool& hasChanged);
     zPoint3d64f normalOf(const RvoBcdFacet& facet) const;
     z32s facetsAt(z32s from, z32s to) const;
     z32s edgeOf(z32s facet, z32s from, z32s to) const { // either way, or open
@@ -78,9 +74,7 @@ private:
         }
         return open;
     }
-    bool areOpposed(z32s edge, z32s other) const { return startOf(edge) == startOf(other); }
     z32s neighbour(z32s facet, z32s from, z32s to) const;
-    z32s bestNeighbour(z32s facet, z32s from, z32s to) const;
     z64f angleAt(z32s facet, z32s vertex) const;
     Corner turnAround(z32s edge) const;
     zResult sortTouching();
@@ -91,7 +85,6 @@ private:
     Items<RvoBcdFacet> facets_;
     VertexFacets uses_;
     Buffer<z32s> neighbours_; // of each edge: the same edge of the other facet
-    bool isTwisted_ = false;
     Buffer<Corner> corners_;
     Buffer<z32s> places_; // of open edges: the corner that they lead to
 };

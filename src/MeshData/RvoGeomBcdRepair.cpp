@@ -62,21 +62,19 @@ public:
 
     // Models may hold a body twice.
     zResult dropRepeated() {
-        bool isRepeated = false;
-        TRY(borders.removeRepeated(isRepeated));
-        hasChanged |= isRepeated;
-        return isRepeated ? find() : 1;
+        if (borders.removeRepeated() == 0) return 1;
+        hasChanged = true;
+        return find();
     }
 
     zResult orient() {
         Buffer<z32s> turned;
-        bool isNew = false;
-        TRY(borders.orientFacets(turned, isNew));
+        TRY(borders.orientFacets(turned));
         const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh_->TextureFacet.get());
         for (const z32s facet : turned)
             if (facet < texture.count) std::swap(texture[facet].b, texture[facet].c);
         hasChanged |= !turned.empty();
-        return isNew ? find() : 1;
+        return turned.empty() ? 1 : find();
     }
 
     template <class IsWanted> zResult dropLoose(IsWanted&& isWanted) {

@@ -103,13 +103,10 @@ public:
                                   {borders_.vertices.data(), borders_.vertices.size()}));
             if (isJoined) TRY(find(mesh->JobQueue));
         }
-        bool isRepeated = false;
-        TRY(borders_.removeRepeated(isRepeated));
-        if (isRepeated) TRY(find(mesh->JobQueue));
+        if (borders_.removeRepeated() > 0) TRY(find(mesh->JobQueue));
         Buffer<z32s> turned;
-        bool isNew = false;
-        TRY(borders_.orientFacets(turned, isNew));
-        if (isNew) TRY(find(mesh->JobQueue));
+        TRY(borders_.orientFacets(turned));
+        if (!turned.empty()) TRY(find(mesh->JobQueue));
         disagrees_ = 10 * turned.size() > facets.count;
         for (const zPoint3d32f& p : points_) from_ += 1 / z64f(points_.count) * toDouble(p);
         return borders_.borders.empty() ? orientShells() : 1;

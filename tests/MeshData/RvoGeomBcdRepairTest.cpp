@@ -251,8 +251,8 @@ TEST_F(RepairTest, WholeBodiesStayAsTheyAre) {
     EXPECT_EQ(run(loose, 2).facets, 12);
 }
 
-// As in models of assemblies: a block that is there twice, one that shows its inside, too, and two blocks
-// with a common wall, which has a facet of each of them on both sides.
+// As in models of assemblies: a block that is there twice, and two blocks with a common wall, which has a
+// facet of each of them on both sides.
 TEST_F(RepairTest, RepeatedBodiesGoAndWallsBetweenBodiesStay) {
     const std::vector<zPoint3d32f> corners = {{0, 0, 0},  {9, 0, 0},  {9, 9, 0},  {0, 9, 0},
                                               {0, 0, 9},  {9, 0, 9},  {9, 9, 9},  {0, 9, 9},
@@ -277,12 +277,7 @@ TEST_F(RepairTest, RepeatedBodiesGoAndWallsBetweenBodiesStay) {
     blocks.insert(blocks.end(), back.begin(), back.end());
     const std::vector<RvoBcdFacet> again = block;
     block.insert(block.end(), again.begin(), again.end());
-    std::vector<RvoBcdFacet> bothSides = again;
-    for (const RvoBcdFacet& f : again) bothSides.push_back({f.a, f.c, f.b});
     for (const z32s mode : {0, 2}) {
-        const Owned<RvoGeomBcd> shell = meshOf(corners, bothSides);
-        EXPECT_EQ(run(shell, mode).facets, 12);
-        EXPECT_NEAR(volumeInside(shell), 729, 1e-3);
         const Owned<RvoGeomBcd> twice = meshOf(corners, block), both = meshOf(corners, blocks);
         EXPECT_EQ(run(twice, mode).facets, 12);
         EXPECT_NEAR(volumeInside(twice), 729, 1e-3);

@@ -60,18 +60,6 @@ TEST_F(BodyVolume, TurnsFacetsThatOpposeTheOthers) {
     EXPECT_NEAR(item->block.Deviation, 0, 0.001);
 }
 
-// Two facets join opposite sides of an open prism, but cross over on their way: one of them has to oppose a
-// wall.
-TEST_F(BodyVolume, OfTwistedSurfaces) {
-    const Owned<RvoGeomBcd> prism = polygonMesh(6, 10, 8);
-    const auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(prism));
-    std::vector<RvoBcdFacet> facets = {{6, 7, 10}, {6, 10, 9}};
-    for (const RvoBcdFacet& f : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(prism)))
-        if (std::min({f.a, f.b, f.c}) < 6) facets.push_back(f);
-    run(meshOf({vertices.begin(), vertices.end()}, facets));
-    expect(8 * 150 * std::sqrt(3), 0.01);
-}
-
 TEST_F(BodyVolume, IsNegativeWhenTurnedInsideOut) {
     for (const bool isHalf : {false, true}) { // half of the facets tell of no side
         const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
@@ -249,29 +237,6 @@ TEST_F(BodyVolume, OfModelsWhoseFacesWereDividedOneByOne) {
     facets.resize(facets.size() - 2 * 64); // the lower end
     run(meshOf(vertices, facets));
     EXPECT_TRUE(!RvoElementItem_IsMeasured(item) || item->block.Deviation > 200);
-}
-
-// Four facets meet there, where both borders pass.
-TEST_F(BodyVolume, OfOpenBoxesThatShareAnEdge) {
-    std::vector<zPoint3d32f> points;
-    std::vector<RvoBcdFacet> facets;
-    for (const z32f place : {0.f, 10.f}) {
-        const Owned<RvoGeomBcd> box = boxMesh({10, 10, 8});
-        std::vector<z32s> numbers;
-        for (zPoint3d32f p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box))) {
-            p = {p.x + place, p.y + place, p.z};
-            const auto known = std::ranges::find_if(
-                points, [=](zPoint3d32f q) { return q.x == p.x && q.y == p.y && q.z == p.z; });
-            numbers.push_back(z32s(known - points.begin()));
-            if (known == points.end()) points.push_back(p);
-        }
-        for (const auto& [a, b, c] : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
-            if (std::min({a, b, c}) < 4) // not the upper face
-                facets.push_back({numbers[size_t(a)], numbers[size_t(b)], numbers[size_t(c)]});
-    }
-    ASSERT_EQ(points.size(), 14u);
-    run(meshOf(points, facets));
-    expect(1600, 0.01);
 }
 
 TEST_F(BodyVolume, OfSlicesInAnyDirection) {
