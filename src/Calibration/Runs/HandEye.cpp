@@ -11,22 +11,6 @@ namespace {
 constexpr z64f reach = 300; // mm: so far out, the angles of robots count as much as their places
 constexpr zPoint3d64f bodyPoints[] = {{}, {reach, 0, 0}, {0, reach, 0}, {0, 0, reach}};
 
-// The unknowns of a pose: a shift, and a turn in place.
-constexpr z32s ofPose = 6;
-void move(RvoTransform3D& pose, const z64f* steps) {
-    const zPoint3d64f turn = {steps[3], steps[4], steps[5]};
-    const zPoint3d64f to = originOf(pose) + zPoint3d64f{steps[0], steps[1], steps[2]};
-    const z64f angle = lengthOf(turn);
-    if (angle > 0) pose = RvoGeomCommon_RotationAroundAxis(normalized(turn), angle) * pose;
-    pose.tx = to.x, pose.ty = to.y, pose.tz = to.z;
-}
-// How far they take a point along `way`; the arm leads there from the pose's origin.
-void setTerms(z64f* terms, zPoint3d64f arm, zPoint3d64f way) {
-    const zPoint3d64f lever = cross(arm, way);
-    const z64f values[] = {way.x, way.y, way.z, lever.x, lever.y, lever.z};
-    std::copy(std::begin(values), std::end(values), terms);
-}
-
 // Along the axis of a turn, as long as twice the sine of its angle.
 zPoint3d64f turnOf(const RvoTransform3D& m) { return {m.r21 - m.r12, m.r02 - m.r20, m.r10 - m.r01}; }
 
@@ -66,8 +50,6 @@ zResult HandEye::run() {
         limit = mostDeviations;
     }
     TRY(fit());
-    improve();
-    compare();
     posesOut = poses.size() - count_;
     error = findError();
     return 1;
@@ -151,41 +133,12 @@ zResult HandEye::fit() {
     }
     z64f found[6];
     places.solve(found);
+    looseness_ = 0;
+    for (z32s axis = 0; axis < 3; ++axis) looseness_ += places.looseness(axis) / places.squareOf(axis);
+    looseness_ = std::sqrt(looseness_);
     sensor = transformOf(axisX(sensor), axisY(sensor), axisZ(sensor), {found[0], found[1], found[2]});
     compare();
     return 1;
-}
-
-// Places and turns depend on each other: four points of the body, as each pose sees them, tell both at once.
-void HandEye::improve() {
-    constexpr z32s rounds = 4;
-    RvoTransform3D body = {};
-    for (const HandEyePose& pose : poses)
-        if (!pose.isOut) body = pose.robot * sensor * pose.body;
-    for (z32s round = 0; round < rounds; ++round) {
-        LinearFit<2 * ofPose> fit;
-        for (const HandEyePose& pose : poses) {
-            if (pose.isOut) continue;
-            for (const zPoint3d64f& point : bodyPoints) {
-                const zPoint3d64f onFlange = pointToOuter(sensor * pose.body, point),
-                                  there = pointToOuter(body, point),
-                                  miss = there - pointToOuter(pose.robot, onFlange);
-                for (const zPoint3d64f& way : {zPoint3d64f{1, 0, 0}, {0, 1, 0}, {0, 0, 1}}) {
-                    z64f terms[2 * ofPose];
-                    setTerms(terms, onFlange - originOf(sensor), vectorToInner(pose.robot, way));
-                    setTerms(terms + ofPose, there - originOf(body), -way);
-                    fit.add(terms, dot(way, miss));
-                }
-            }
-        }
-        z64f steps[2 * ofPose];
-        fit.solve(steps);
-        looseness_ = 0;
-        for (z32s axis = 0; axis < 3; ++axis) looseness_ += fit.looseness(axis) / fit.squareOf(axis);
-        looseness_ = std::sqrt(looseness_);
-        move(sensor, steps);
-        move(body, steps + ofPose);
-    }
 }
 
 // How far four points of the body are from where the poses together see them.
@@ -223,12 +176,9 @@ const char* HandEye::findError() const {
     const z64f way = spreadOf(poses, [](const HandEyePose& pose) { return originOf(pose.robot); }) +
                      spreadOf(poses, [](const HandEyePose& pose) { return originOf(pose.body); });
 
-    // The place has to be about as sure as the robot is, or surer than `sureEnough`. By simulated poses, the
-    // first factor makes a standard deviation of it.
-    constexpr z64f factor = 0.9, surestRobot = 0.03, sureEnough = 0.8, mostDeviations = 2; // mm
-    const z64f spare = z64f(count_ - 2);
-    const z64f error = factor * std::max(deviation, surestRobot) * looseness_ * std::sqrt(1 + 2 / spare);
-    const bool isSound = 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
-                         error < std::max(sureEnough, mostDeviations * deviation);
+    constexpr z64f mostUncertain = 0.8; // mm, of the sensor's place: a standard deviation
+    constexpr z64f factor = 0.5;        // which makes one of it, by simulated poses
+    const z64f error = factor * deviation * looseness_ * std::sqrt(1 + 2 / z64f(count_ - 2));
+    const bool isSound = 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way && error < mostUncertain;
     return isSound ? nullptr : calibrationError::uncertain;
 }

@@ -36,7 +36,6 @@ private:
     void matchEnds();
     zResult fit();
     zResult leaveOutWorst();
-    void improve();
     void compare();
     const char* findError() const;
 
