@@ -226,7 +226,6 @@ zResult fit(const RvoGeomPlane* tool, const PlaneRun& run, PlaneSearch& plane) {
     RvoSinglePlane* const fitter = plane.fitter;
     const z16s rejected = rejectedBy(plane.mark);
     fitter->jobQueue = run.queue;
-    fitter->stair = plane.stair;
     TRY(RvoSinglePlane_SetScale(fitter, &run.scale));
     TRY(RvoSinglePlane_SetOffset(fitter, &run.offset));
     TRY(RvoSinglePlane_SetOutlierRate(fitter, tool->outlierRate));

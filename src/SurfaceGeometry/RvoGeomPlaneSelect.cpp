@@ -13,8 +13,6 @@
 #include "Utilities/Median.h"
 #include "Utilities/RvoFeatureType.h"
 
-#include <atomic>
-
 namespace {
 
 struct Level {
@@ -203,16 +201,13 @@ bool isGroundAround(const PlaneSearch& plane, const Buffer<zPoint3d64f>& sample,
 }
 
 // Of all candidates, some outliers lie near the plane wherever they are, and the few far from a small face
-// tilt its plane. They are those with less than a quarter of their neighbours near it. Where nearly all are,
-// chance has put the others together, and there is no plane.
+// tilt its plane. They are those with less than a quarter of their neighbours near it.
 zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const Map<z32s> strays = mapOf<z32s>(run.residuals); // the fit clears it
     const MapRegion& region = plane.region;
     const z16s mark = plane.mark, leftOut = leftOutBy(mark);
-    std::atomic<z64s> kept = 0, left = 0;
     TRY(runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
-        z64s candidates = 0, found = 0;
         Buffer<z16s> data, members; // in three rows; column x at x + 1
         for (z64s y = begin; y < end; ++y) {
             TRY(data.allocate(mask.columns + 2));
@@ -225,23 +220,15 @@ zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
             for (z64s x = region.x0; x < region.x1; ++x) {
                 const z32s around = data[x] + data[x + 1] + data[x + 2] - 1;
                 const z32s near = members[x] + members[x + 1] + members[x + 2] - 1;
-                const bool isNear = mask.at(y, x) == mark, isStray = isNear & (4 * near < around);
-                strays.at(y, x) = isStray;
-                candidates += isNear;
-                found += isStray;
+                strays.at(y, x) = (mask.at(y, x) == mark) & (4 * near < around);
             }
         }
-        kept += candidates - found;
-        left += found;
         return 1;
     }));
-    const bool isPlane = 10 * kept > left;
     return runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
-            for (z64s x = region.x0; x < region.x1; ++x) {
-                z16s& m = mask.at(y, x);
-                m = (m == mark) & (!isPlane | (strays.at(y, x) != 0)) ? leftOut : m;
-            }
+            for (z64s x = region.x0; x < region.x1; ++x)
+                mask.at(y, x) = strays.at(y, x) ? leftOut : mask.at(y, x);
         return 1;
     });
 }
@@ -312,12 +299,11 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         }
         if (!isBeside) return 1;
     } else if (plane.choice != RvoPlaneChoice_Largest) {
-        const bool isTop = plane.choice == RvoPlaneChoice_Top;
-        TRY(findOther(isTop ? 1 : -1, &other, hasOther));
+        TRY(findOther(plane.choice == RvoPlaneChoice_Top ? 1 : -1, &other, hasOther));
         if (hasOther) level = other;
-        plane.choice = isTop ? RvoPlaneChoice_TopChosen : RvoPlaneChoice_BottomChosen;
     }
 
+    plane.choice = RvoPlaneChoice_WithoutOutliers; // the choice is made
     const bool exists = !plane.isUndecided && isFlat(run, level, area);
     const z64f limit = exists ? std::max(level.limit(), plane.tolerance / run.scale.z) : -1;
     TRY(leaveOutFar(run, plane, level, limit));

@@ -258,7 +258,7 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
 
     z64f stair;
     TRY(findHeightStair(heights, mask, area, plane->maskValue, &stair));
-    const z32s limit = clampToInt32(main.limit(accuracyOf(std::max(stair, plane->stair))));
+    const z32s limit = clampToInt32(main.limit(accuracyOf(stair)));
     return changePieces(plane, [&](const Piece& piece) {
         selectPiece(piece, plane->maskValue, plane->maxMask, main.plane, {-limit, limit, 0});
     });

@@ -18,7 +18,6 @@ struct RvoSinglePlane : zObject {
     z64f tolerance = 0;                      // mm
     z64f outlierRate = 2;
     z64f minArea = 0; // mm2
-    z64f stair = 1;   // the height steps that the sensor rounds to, in those of the map, if they are known
     z16s maxMask = 10000;
     bool useOneSegment = false;
     zArray2* normalMap = nullptr;
