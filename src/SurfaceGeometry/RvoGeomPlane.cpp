@@ -87,17 +87,14 @@ constexpr char twoFacesInPart[] = "A region of \"%s\" was left out: it shows two
 // Each part of a plane may reach over an edge, or have a bore in it.
 zResult selectParts(const PlaneRun& run, const Buffer<MapRegion>& boxes, PlaneSearch& plane) {
     const MapRegion all = plane.region;
-    z64f stair = plane.stair;
     bool isAnyUndecided = false;
     for (const MapRegion& box : boxes) {
         if (box.width() <= 0 || box.height() <= 0) continue;
         plane.region = box;
         TRY(selectPlane(run, plane));
         isAnyUndecided |= plane.isUndecided;
-        stair = std::max(stair, plane.stair);
     }
     plane.region = all;
-    plane.stair = stair;
     return isAnyUndecided ? warn(plane.item, twoFacesInPart) : 1;
 }
 
@@ -105,7 +102,6 @@ zResult selectParts(const PlaneRun& run, const Buffer<MapRegion>& boxes, PlaneSe
 zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSearch& plane) {
     z32s regionCount = 0;
     Buffer<MapRegion> boxes;
-    plane.stair = run.stair;
     TRY(markCandidates(run, plane, &regionCount, boxes));
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     for (z64s i = 0; i < others.count(); ++i)
@@ -215,7 +211,7 @@ zResult dropRound(const PlaneRun& run, PlaneSearch& plane) {
     if (planeItem::formOrder.of(plane.item) > 0 || !isBent(fitter.deviation)) return 1;
     z64f noise = 0;
     TRY(findPixelNoise(mapOf<z32s>(run.heightMap), mapOf<z16s>(run.mask), plane.region, plane.mark, &noise));
-    noise = std::max(noise, accuracyOf(plane.stair));
+    noise = std::max(noise, accuracyOf(run.stair));
     if (!isBent(std::sqrt(std::max(fitter.deviation * fitter.deviation - noise * noise, 0.0)))) return 1;
     return refuse(run, plane,
                   "\"%s\" was not measured: its region shows no plane, but something round or bent.");

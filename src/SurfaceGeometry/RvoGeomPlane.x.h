@@ -64,7 +64,6 @@ struct PlaneSearch {
     MapRegion drawn;               // around its regions, also where `region` is the whole map
     z64f area = 0;                 // of its regions, mm2; 0: it is looked for in the whole map
     bool isUndecided = false;      // the region shows two faces that are nearly as large
-    z64f stair = 1;                // the one of the run, or what its own pixels show
     const char* refusal = nullptr; // why the plane that was found is none
     Owned<RvoSinglePlane> fitter;
     BorderCircle outer, inner; // the largest one around the plane, and in it; without a radius there is none

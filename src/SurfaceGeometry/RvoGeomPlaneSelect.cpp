@@ -144,7 +144,7 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
         *point = sample[place];
         return isMeant(*point);
     };
-    const z64f accuracy = accuracyOf(plane.stair);
+    const z64f accuracy = accuracyOf(run.stair);
     bool found = false;
     *level = {.accuracy = accuracy};
     TRY(findMainPlane(sample.size(), pointAt, &level->main, found));
@@ -267,9 +267,6 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     z64f area = 0;
     TRY(drawSample(run, plane, sample, &area));
     if (sample.size() < fewest) return 1;
-    TRY(findHeightStair(mapOf<z32s>(run.heightMap), mapOf<z16s>(run.mask), plane.region, plane.mark,
-                        &plane.stair));
-    plane.stair = std::max(plane.stair, run.stair);
     Level level;
     TRY(findLevel(
         run, plane, sample, [](const zPoint3d64f&) { return true; }, &level));

@@ -15,7 +15,6 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/BandSums.h"
@@ -255,10 +254,7 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     bool found = false;
     TRY(findMainPlane(area.width() * area.height(), pixelAt, &main, found));
     if (!found) return 1;
-
-    z64f stair;
-    TRY(findHeightStair(heights, mask, area, plane->maskValue, &stair));
-    const z32s limit = clampToInt32(main.limit(accuracyOf(stair)));
+    const z32s limit = clampToInt32(main.limit(1));
     return changePieces(plane, [&](const Piece& piece) {
         selectPiece(piece, plane->maskValue, plane->maxMask, main.plane, {-limit, limit, 0});
     });
