@@ -178,7 +178,7 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     }
     if (!found) return 1;
     z64f& stair = levels.stair;
-    TRY(findHeightStair(heights, mask, {0, 0, z32s(heights.columns), z32s(heights.rows)}, 0, &stair));
+    TRY(findHeightStair(heights, mask, &stair));
     TRY(refinePlane(queue, heights, mask, std::max(3.0, 1.5 * stair), main));
     levels.plane = main.plane;
     levels.deviation = main.deviation;

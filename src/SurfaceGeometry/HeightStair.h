@@ -2,13 +2,10 @@
 // consist of terraces.
 #pragma once
 
-#include "Filtering/MapRegion.h"
 #include "Platform/Class.h"
 
-// In the map's steps, 1 when there is no wider one. Looks at the pixels of the area whose mask is `mark`, or
-// at all valid ones (above 0) for a mark of 0.
-zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& area, z16s mark,
-                        z64f* stair);
+// In the map's steps, 1 when there is no wider one. The mask is above 0 where there is data.
+zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, z64f* stair);
 
 // How near to a plane its points lie at best, in the map's steps.
 constexpr z64f accuracyOf(z64f stair) {

@@ -315,7 +315,7 @@ zResult findPlanes(RvoElementItem* item, Buffer<RvoElementItem*>& planes) {
 zResult findStair(PlaneRun& run, const Map<z32s>& heights, const Map<z16s>& valid) {
     constexpr z64f widest = 3;
     z64f stair = 1;
-    TRY(findHeightStair(heights, valid, run.whole, 0, &stair));
+    TRY(findHeightStair(heights, valid, &stair));
     if (stair * run.scale.z < widest * std::min(run.scale.x, run.scale.y)) run.stair = stair;
     return 1;
 }
