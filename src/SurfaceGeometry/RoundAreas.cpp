@@ -52,7 +52,6 @@ public:
     Outline(const Map<z8s>& samples, const RoundSearch& search, bool isSolidInside, bool trustsGaps)
         : samples_(samples),
           pitch_(search.rowPitch),
-          slope_{search.slopeX, search.slopeY},
           isSolidInside_(isSolidInside),
           trustsGaps_(trustsGaps) {}
 
@@ -151,23 +150,8 @@ private:
         return distance > 0 ? std::hypot(x, y) * (1 - 1 / distance) : e.minor;
     }
 
-    // A circle on the surface, seen from above: x^2 + y^2 + (slope . (x, y))^2 is linear in x and y on it.
-    bool solveCircle(const LinearFit<3>& sums, FittedConic* conic) const {
-        const z64f xx = 1 + slope_.x * slope_.x, yy = 1 + slope_.y * slope_.y, xy = slope_.x * slope_.y;
-        const z64f determinant = xx * yy - xy * xy, square = determinant - 1;
-        LinearFit<3> fit = sums;
-        z64f terms[3];
-        if (!fit.solve(terms)) return false;
-        const z64f x = (terms[0] * yy - terms[1] * xy) / determinant / 2,
-                   y = (terms[1] * xx - terms[0] * xy) / determinant / 2;
-        const z64f radius = std::sqrt(terms[2] + (terms[0] * x + terms[1] * y) / 2);
-        *conic = {x, y, radius, radius / std::sqrt(1 + square),
-                  square > 0 ? std::atan2(slope_.x, -slope_.y) : 0};
-        return radius > 0;
-    }
-
-    // The points lie around the old centre. Where a shadow hides much of the outline, an ellipse could swell
-    // there, but no circle; and what lies on that is no edge of the shadow.
+    // The points lie around the old centre. Where much of the outline is hidden, the ends of the data that
+    // lie on it count as well.
     bool solve(Ellipse& ellipse) {
         constexpr z64s fewest = 12;
         constexpr z64f many = 0.1, near = 1;
@@ -182,19 +166,15 @@ private:
                        (pass == 0 || std::abs(residual(ellipse, p)) <= most);
             };
             ConicSums sums;
-            LinearFit<3> circle;
             z64f squares = 0;
             z64s count = 0;
             for (const OutlinePoint& p : points_) {
                 if (!counts(p)) continue;
-                const z64f along = slope_.x * p.x + slope_.y * p.y;
-                isHidden_ ? circle.add({p.x, p.y, 1}, p.x * p.x + p.y * p.y + along * along)
-                          : sums.add(p.x, p.y);
+                sums.add(p.x, p.y);
                 ++count;
             }
             FittedConic conic;
-            const bool isFound = isHidden_ ? solveCircle(circle, &conic) : sums.solve(&conic);
-            if (count < fewest || !isFound || !(conic.minor > 1)) return false;
+            if (count < fewest || !sums.solve(&conic) || !(conic.minor > 1)) return false;
             const Ellipse made{conic};
             for (const OutlinePoint& p : points_)
                 if (counts(p)) squares += residual(made, p) * residual(made, p);
@@ -284,7 +264,6 @@ private:
 
     Map<z8s> samples_;
     z64f pitch_;
-    zPoint64f slope_;
     bool isSolidInside_, trustsGaps_;
     bool isHidden_ = false, isSeenAllRound_ = false;
     Buffer<OutlinePoint> points_;
@@ -366,7 +345,7 @@ private:
             if (isSolid != (search_.kind == RoundKind::Stud) || !couldBeRound(area)) continue;
             RoundArea made{.level = level};
             bool isFound = false;
-            TRY(measure(area, isSolid, level, &made.outline, isFound));
+            TRY(measure(area, isSolid, &made.outline, isFound));
             if (isFound && isRing) {
                 made.inner = made.outline;
                 TRY(measureAround(area, made, isFound));
@@ -386,8 +365,7 @@ private:
 
     // Where part of the outline lies at gaps, the rest tells it, unless that is too little, or so rough that
     // the ends of the data fit nearly as well.
-    zResult measure(const ConnectedArea& area, bool isSolid, z16s level, FittedConic* outline,
-                    bool& isFound) {
+    zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool& isFound) {
         constexpr z64f nearly = 2.5;
         Ellipse ellipse, all;
         Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
@@ -409,7 +387,7 @@ private:
         const ConnectedArea& around = areas_[mapOf<z32s>(numbers_).data[hole.first - classes_.columns]];
         isFound = around.value != 0 && !around.touchesBorder(classes_);
         if (!isFound) return 1;
-        TRY(measure(around, true, ring.level, &ring.outline, isFound));
+        TRY(measure(around, true, &ring.outline, isFound));
         const z64f distance = std::hypot(ring.outline.centreX - ring.inner.centreX,
                                          (ring.outline.centreY - ring.inner.centreY) * search_.rowPitch);
         isFound = isFound && ring.outline.minor > ring.inner.minor + 1 && distance < 1 + 0.1 * ring.radius();
