@@ -12,7 +12,7 @@ constexpr z32f nothing = std::numeric_limits<z32f>::quiet_NaN();
 constexpr z64s fewestPixels = 500, fewestRows = 20, fewestPoints = 100;
 constexpr z64f accuracy = 0.001; // of heights, mm: what misses by less isn't damaged
 
-// ---- a polynomial along the edge, through most of the values
+// ---- a polynomial along the edge
 
 struct Sample {
     z64f y, value;
@@ -20,41 +20,18 @@ struct Sample {
 
 class Course {
 public:
-    // Drops samples that lie farther off than they do usually, and than `tolerance`. Nothing is found when
-    // few are left.
-    zResult run(Buffer<Sample>& samples, z32s degree, z64f tolerance, bool& isFound) {
-        constexpr z64s rounds = 5;
-        constexpr z64f deviations = 3;
-        const z64s all = samples.size();
-        Buffer<z64f> misses;
-        isFound = false;
-        for (z64s round = 0; round < rounds; ++round) {
-            if (samples.size() < std::max(fewestRows, all / 2) ||
-                !fit_.run(
-                    z32s(samples.size()), degree, [&](z32s i) { return samples[i].y; },
-                    [&](z32s i, z32s) { return samples[i].value; }))
-                return 1;
-            misses.clear();
-            for (const Sample& sample : samples) TRY(misses.append(std::abs(sample.value - at(sample.y))));
-            deviation = medianOf(misses) / medianFromDeviation;
-            const auto isFar = [&](const Sample& sample) {
-                return !(std::abs(sample.value - at(sample.y)) <=
-                         std::max(deviations * deviation, tolerance));
-            };
-            const z64s kept = std::remove_if(samples.begin(), samples.end(), isFar) - samples.begin();
-            if (kept == samples.size()) break;
-            TRY(samples.resize(kept));
-        }
-        isFound = true;
-        return 1;
+    // False when there are few samples.
+    bool run(const Buffer<Sample>& samples, z32s degree) {
+        return samples.size() >= fewestRows &&
+               fit_.run(
+                   z32s(samples.size()), degree, [&](z32s i) { return samples[i].y; },
+                   [&](z32s i, z32s) { return samples[i].value; });
     }
     z64f at(z64f y) const {
         z64f value;
         fit_.evaluate(y, &value);
         return value;
     }
-
-    z64f deviation = 0;
 
 private:
     PolynomialFit<1> fit_;
@@ -291,11 +268,7 @@ zResult RawView::followBand(Area area, const BandKind& kind, bool& isFound) {
 
     constexpr z32s heightDegree = 5;
     Course place, across, height;
-    bool areFound[3];
-    TRY(place.run(places, 1, pitch_.y / 2, areFound[0]));
-    TRY(across.run(lines, 1, kind.width / 10, areFound[1]));
-    TRY(height.run(heights, heightDegree, accuracy, areFound[2]));
-    isFound = areFound[0] && areFound[1] && areFound[2];
+    isFound = place.run(places, 1) && across.run(lines, 1) && height.run(heights, heightDegree);
     if (!isFound) return 1;
     TRY(course_.allocate(rows_));
     for (z64s r = 0; r < rows_; ++r) {
@@ -518,10 +491,9 @@ zResult RawView::findFromSide(const BandKind& kind) {
 
 // ---- the edge
 
-// Leaves out rows that lie off their neighbours, and the ends where they leave the course of the middle:
-// there the corners begin. Rows may lie off by `tolerance`.
+// Leaves out rows that lie off their neighbours by more than usual, and than `tolerance`.
 zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f tolerance) {
-    constexpr z64f middlePart = 0.7, strayDeviations = 3, endDeviations = 1.8;
+    constexpr z64f deviations = 3;
     const z64s reach = std::max(roundInt32(kind.smoothing / pitch_.y), 3); // rows
     const auto offset = [&](const Row& row) {
         return row.edge.*across - (across == &zPoint3d64f::x ? row.line : row.height);
@@ -537,38 +509,10 @@ zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f 
         TRY(sorted.append(misses[r]));
     }
     if (sorted.size() <= 10 * reach) return 1;
-    const z64f farthest = std::max(strayDeviations * medianOf(sorted) / medianFromDeviation, tolerance);
-    Buffer<z64s> kept;
+    const z64f farthest = std::max(deviations * medianOf(sorted) / medianFromDeviation, tolerance);
     for (z64s r = 0; r < rows_; ++r)
-        if (course_[r].isSeen && misses[r] <= farthest) TRY(kept.append(r));
-    if (kept.size() <= 10 * reach) return 1;
-
-    const z64s cut = z64s((1 - middlePart) / 2 * z64f(kept.size()));
-    z64s begin = 0, end = kept.size();
-    Buffer<Sample> samples;
-    for (z64s i = cut; i < end - cut; ++i)
-        TRY(samples.append({course_[kept[i]].edge.y, offset(course_[kept[i]])}));
-    // A chip or a burr there would bend their course.
-    near.clear();
-    for (const Sample& sample : samples) TRY(near.append(sample.value));
-    const z64f usual = medianOf(near);
-    for (z64f& value : near) value = std::abs(value - usual);
-    const z64f limit = std::max(strayDeviations * medianOf(near) / medianFromDeviation, tolerance);
-    const auto isDamaged = [&](const Sample& sample) { return std::abs(sample.value - usual) > limit; };
-    TRY(samples.resize(std::remove_if(samples.begin(), samples.end(), isDamaged) - samples.begin()));
-    Course middle;
-    bool isFound;
-    TRY(middle.run(samples, 2, tolerance, isFound));
-    if (!isFound) return 1;
-    const auto isOff = [&](z64s i) {
-        const Row& row = course_[kept[i]];
-        return std::abs(offset(row) - middle.at(row.edge.y)) >=
-               std::max(endDeviations * middle.deviation, tolerance);
-    };
-    while (begin < cut && isOff(begin)) ++begin;
-    while (end > kept.size() - cut && isOff(end - 1)) --end;
-    for (z64s i = begin; i < end; ++i) TRY(edge.append(course_[kept[i]].edge));
-    return 1;
+        if (course_[r].isSeen && misses[r] <= farthest) TRY(edge.append(course_[r].edge));
+    return edge.size() > 10 * reach ? 1 : edge.resize(0);
 }
 
 zResult RawView::forget() {
