@@ -86,28 +86,17 @@ bool fitOutline(const Map<z8u>& image, const Square& square, zPoint64f inside, z
     }
     if (count < fewest) return false;
 
-    z64f limit = HUGE_VAL;
-    for (z32s pass = 0; pass < 3; ++pass) {
-        ConicSums sums;
-        z32s used = 0;
-        const auto missOf = [&](zPoint64f point) { // of the outline, about in pixels
-            const z64f c = std::cos(outline.angle), s = std::sin(outline.angle);
-            const z64f x = point.x - outline.centreX, y = point.y - outline.centreY;
-            const z64f r = std::hypot((x * c + y * s) / outline.major, (y * c - x * s) / outline.minor);
-            return std::abs(r - 1) * outline.minor;
-        };
-        for (z32s i = 0; i < count; ++i) {
-            if (pass > 0 && missOf(points[i]) > limit) continue;
-            sums.add(points[i].x, points[i].y);
-            ++used;
-        }
-        if (used < fewest * 3 / 4 || !sums.solve(&outline)) return false;
-        z64f squares = 0;
-        for (z32s i = 0; i < count; ++i) squares += missOf(points[i]) * missOf(points[i]);
-        const z64f deviation = std::sqrt(squares / count);
-        if (deviation > std::max(0.12 * outline.minor, 0.4)) return false;
-        limit = 2.5 * deviation + 0.02;
+    ConicSums sums;
+    for (z32s i = 0; i < count; ++i) sums.add(points[i].x, points[i].y);
+    if (!sums.solve(&outline)) return false;
+    const z64f c = std::cos(outline.angle), s = std::sin(outline.angle);
+    z64f squares = 0; // of the misses, about in pixels
+    for (z32s i = 0; i < count; ++i) {
+        const z64f x = points[i].x - outline.centreX, y = points[i].y - outline.centreY;
+        const z64f r = std::hypot((x * c + y * s) / outline.major, (y * c - x * s) / outline.minor);
+        squares += (r - 1) * (r - 1) * outline.minor * outline.minor;
     }
+    if (std::sqrt(squares / count) > std::max(0.12 * outline.minor, 0.4)) return false;
     outline.centreX += inside.x;
     outline.centreY += inside.y;
     return true;
