@@ -116,18 +116,6 @@ private:
         return {outside.x, outside.y};
     }
 
-    // Of the contour that a point was drawn on. 0 for older jobs, which haven't kept it.
-    z64f taughtLength(const RvoElementItem& point, zPoint64f place) const {
-        const Items<RvoProfilePoint> taught = contourPoint::contourOf(point);
-        if (taught.count == 0) return 0;
-        const RvoProfilePoint& own = *std::ranges::min_element(
-            taught, {}, [&](const RvoProfilePoint& p) { return lengthOf(placeOf(p) - place); });
-        z64f length = 0;
-        for (z64s i = 1; i < taught.count; ++i)
-            if (taught[i].segment == own.segment && taught[i - 1].segment == own.segment)
-                length += lengthOf(placeOf(taught[i]) - placeOf(taught[i - 1]));
-        return length;
-    }
     z64f lengthOfAll(const Buffer<ContourStretch>& stretches) const {
         z64s count = 0;
         for (const ContourStretch& stretch : stretches) contour_.forEach(stretch, [&](z64s) { ++count; });
@@ -194,12 +182,7 @@ private:
             if (!samples[i]) return 0;
         }
         if (!contour_.segmentOf(*samples[0]) || !contour_.segmentOf(*samples[1])) return 0;
-        if (taught < 2 * spacing_) {
-            const z64f before = lengthOfAll(stretches);
-            TRY(contour_.goRound(samples[0]->segment, stretches));
-            return lengthOfAll(stretches) - before >=
-                   leastShare * taughtLength(start, drawnPlace(start)); // an arc can't tell all of it
-        }
+        if (taught < 2 * spacing_) return contour_.goRound(samples[0]->segment, stretches);
         const z32s first = z32s(samples[0] - contour_.samples.data),
                    last = z32s(samples[1] - contour_.samples.data);
         return isStraight ? connectStraight(first, last, stretches)
@@ -236,9 +219,6 @@ private:
         return 1;
     }
 
-    // What is left of a line or circle has to be this share of what was drawn on.
-    static constexpr z64f leastShare = 0.5;
-
     // ---- the commands. 0 when the part doesn't have it.
 
     template <zResult (*measureOn)(const PlaneContour&, std::span<const ContourStretch>, ElementValues*)>
@@ -251,7 +231,8 @@ private:
 
     // Strays beside an end can make a line of the way round a corner.
     zResult line(RvoElementItem* item, ElementValues* values) {
-        constexpr z64f sameWay = 0.94; // cosine
+        constexpr z64f sameWay = 0.94;   // cosine
+        constexpr z64f leastShare = 0.5; // of what was drawn on has to be left
         const Items<RvoElementItem*> points = referencesOf(*item);
         zPoint64f taught = {}; // the longest pick
         for (z64s i = 0; i + 1 < points.count; i += 2) {
