@@ -5,12 +5,11 @@
 // were tried.
 //
 // Marks in rows and rings look alike from several sides. So whatever other part of the target has the shape
-// of the part that was matched is tried in its place, and flat targets are also leant the other way. When
-// that fits nearly as well, nobody can tell the pose.
+// of the part that was matched is tried in its place. When that fits nearly as well, nobody can tell the
+// pose.
 #include "MeasureMarks/TargetPose.h"
 
 #include "Utilities/NormalEquations.h"
-#include "Utilities/PlaneFit.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>
@@ -74,13 +73,10 @@ public:
             const z32s before = best.count;
             tryTriple(mark, best, matches);
             if (best.count > before) improved = i;
-            // Nothing better is to be expected, unless a few marks match by chance.
-            const bool isPoor = best.count * 2 < std::min(marks, target_.size());
-            if (best.count > 0 && i > improved + mostIdle * (isPoor ? 3 : 1)) break;
+            if (best.count > 0 && i > improved + mostIdle) break; // nothing better is to be expected
             if (best.count >= 8 && best.count * 3 >= std::min(marks, target_.size()) * 2) break;
         }
-        if (best.count > 0)
-            best.isOnlyOne = isOnlyOne(best, matches) && leansOneWay(best, matches) && isSure(best);
+        if (best.count > 0) best.isOnlyOne = isOnlyOne(best, matches);
         return 1;
     }
 
@@ -272,9 +268,6 @@ private:
                 if (square < least) least = square, closest = i;
             }
             if (closest < 0) continue;
-            const z64f depth = view_.distance - pointToOuter(pose.transform, target_[t].position).z;
-            const z64f share = depth / (view_.focalLength * seen_[closest].nearness);
-            if (share < nearest || share > farthest) continue;
             if (found_[closest] >= 0 && misses_[closest] <= least) continue;
             count += found_[closest] < 0;
             found_[closest] = z32s(t);
@@ -285,9 +278,9 @@ private:
 
     // Moves and turns the pose until the matched marks fit best, and matches again, more and more strictly.
     bool refine(TargetPose& pose) {
-        constexpr z64f first = 8, second = 5; // pixels
-        for (const z64f tolerance : {first, second, mostOff, mostOff}) {
-            pose.tolerance = tolerance == first ? first * view_.pixelSize : toleranceOf(pose, tolerance);
+        constexpr z32s rounds = 3;
+        for (z32s round = 0; round < rounds; ++round) {
+            pose.tolerance = round == 0 ? roughly * view_.pixelSize : toleranceOf(pose);
             pose.count = match(pose, pose.tolerance);
             if (pose.count < 4) return false;
             for (z32s step = 0; step < 4; ++step)
@@ -295,8 +288,8 @@ private:
         }
         return true;
     }
-    z64f toleranceOf(const TargetPose& pose, z64f most = mostOff) const { // by how well its marks fit
-        return std::clamp(4 * pose.residual, 0.5 * view_.pixelSize, most * view_.pixelSize);
+    z64f toleranceOf(const TargetPose& pose) const { // by how well its marks fit
+        return std::clamp(4 * pose.residual, 0.5 * view_.pixelSize, mostOff * view_.pixelSize);
     }
 
     bool improve(TargetPose& pose) {
@@ -357,34 +350,6 @@ private:
         z64f chance = 1; // of n more matches, at most expected^n / n!
         for (z32s n = 1; n <= pose.count - 3; ++n) chance *= expected / n;
         return pose.count * 4 >= seen_.size() && chance * std::max(z64f(poses_), leastTries) < mostChance;
-    }
-
-    // From far away, a flat target that leans one way looks much as if it leant the other way. The better
-    // pose stays.
-    bool leansOneWay(TargetPose& best, Buffer<z32s>& matches) {
-        constexpr z64f leastRise = 2, same = 0.9998; // of the residual, and the cosine of a degree
-        const auto mirrored = [](zPoint3d64f p, zPoint3d64f axis) { return p - 2 * dot(p, axis) * axis; };
-        PlaneSums sums;
-        for (const z32s number : matches)
-            if (number >= 0) sums.add(pointToOuter(best.transform, target_[number].position));
-        FittedPlane plane;
-        if (!sums.solve({}, &plane)) return true;
-        const zPoint3d64f normal = normalized({-plane.slopeX, -plane.slopeY, 1}),
-                          sight = normalized(plane.centre - zPoint3d64f{0, 0, view_.distance});
-        const auto turned = [&](zPoint3d64f p) { return mirrored(mirrored(p, normal), sight); };
-        const RvoTransform3D& t = best.transform;
-        const zPoint3d64f x = turned({t.r00, t.r10, t.r20}), y = turned({t.r01, t.r11, t.r21}),
-                          z = turned({t.r02, t.r12, t.r22}),
-                          at = plane.centre + turned(zPoint3d64f{t.tx, t.ty, t.tz} - plane.centre);
-        TargetPose other;
-        other.transform = {x.x, y.x, z.x, at.x, x.y, y.y, z.y, at.y, x.z, y.z, z.z, at.z};
-        if (!refine(other)) return true;
-        if (dot(axisZ(other.transform), axisZ(best.transform)) > same) return true;
-        if (other.isBetterThan(best)) {
-            std::swap(best, other);
-            std::copy(found_.begin(), found_.end(), matches.begin());
-        }
-        return other.count <= best.count - TargetPose::sureLead || other.residual > leastRise * best.residual;
     }
 
     // Looks for other poses that match nearly as many marks. A better one takes the best one's place.
