@@ -19,21 +19,16 @@ struct Notch { // on an outline; places count in columns
     z64f filled; // how much of a circle around it the part fills: half where the outline is straight
     z16s label;
     bool isUsed, isCut;
-    z64f radius;       // of that circle
-    zPoint64f nearest; // place on the outline on the other side of the part
+    z64f radius; // of that circle
 };
 struct Seam {
-    static constexpr z64f shortest = 5;
     Notch *from, *to;
     z64f length;
 
     bool isUsed() const { return from->isUsed || to->isUsed; }
     void use() const { from->isUsed = to->isUsed = true; }
-    z64f missing() const { return std::max(shortest - length, 0.0); }
-    // Of short ones the notches tell it better than their places.
     zPoint64f direction() const {
-        const z64f x = to->place.x - from->place.x + missing() * (from->inwards.x - to->inwards.x),
-                   y = to->place.y - from->place.y + missing() * (from->inwards.y - to->inwards.y),
+        const z64f x = to->place.x - from->place.x, y = to->place.y - from->place.y,
                    scale = 1 / std::max(std::hypot(x, y), 1e-9);
         return {x * scale, y * scale};
     }
@@ -62,26 +57,15 @@ public:
 
     zResult find(z32s count) {
         TRY(pixels_.allocate(count + 1));
-        TRY(outlines_.allocate(count + 1));
         Owned<zArray2> map;
         TRY(makeMap<z16s>(map, labels_.rows, labels_.columns));
-        Buffer<z16s> nothing; // is above the map, and below it
-        TRY(nothing.allocate(labels_.columns));
-        const auto rowAt = [&](z64s y) {
-            return y < 0 || y >= labels_.rows ? nothing.data() : labels_.row(y);
-        };
-        forEachRun(labels_, [&](z16s label, z64s y, z64s begin, z64s end) {
-            const z16s *const above = rowAt(y - 1), *const below = rowAt(y + 1);
-            z64s sides = 0;
-            for (z64s x = begin; x < end; ++x) sides += (above[x] != label) + (below[x] != label);
-            pixels_[label] += end - begin;
-            outlines_[label] += z64f(sides) + 2 * rowPitch_;
-        });
+        forEachRun(labels_, [&](z16s label, z64s, z64s begin, z64s end) { pixels_[label] += end - begin; });
         const Map<z16s> isDone = mapOf<z16s>(map);
         for (z64s y = 0; y < labels_.rows; ++y) {
-            const z16s *const row = labels_.row(y), *const above = rowAt(y - 1);
+            const z16s* const row = labels_.row(y);
             for (z64s x = 0; x < labels_.columns; ++x)
-                if (row[x] != above[x] && row[x] > 0 && !isDone.at(y, x)) TRY(followOutline(y, x, isDone));
+                if (row[x] > 0 && row[x] != labelAt(y - 1, x) && !isDone.at(y, x))
+                    TRY(followOutline(y, x, isDone));
         }
         std::sort(notches_.begin(), notches_.end(), [](const Notch& a, const Notch& b) {
             return a.label != b.label       ? a.label < b.label
@@ -131,7 +115,7 @@ private:
         z64s alongX = 1, alongY = 0;
         z64f area = 0; // negative around holes
         for (const z64s startY = y, startX = x;;) {
-            TRY(outline_.append({{z64f(x), z64f(y) * rowPitch_}, {}, 0, label, false, false, 0, {}}));
+            TRY(outline_.append({{z64f(x), z64f(y) * rowPitch_}, {}, 0, label, false, false, 0}));
             if (alongX == 1) isDone.at(y, x) = 1;
             x += alongX, y += alongY;
             area -= z64f(y * alongX) * rowPitch_;
@@ -147,9 +131,7 @@ private:
         }
         if (area < 0) return 1; // a pocket may have corners
         constexpr z64f share = 0.08, least = 4;
-        // Of many small parts that touch, the width stays that of one.
-        const z64f filled = z64f(pixels_[label]) * rowPitch_, width = filled / outlines_[label];
-        return findNotches(std::max(std::min(share * std::sqrt(filled), width), least));
+        return findNotches(std::max(share * std::sqrt(z64f(pixels_[label]) * rowPitch_), least));
     }
     zResult findNotches(z64f radius) {
         constexpr z64f leastFilled = 0.62;
@@ -176,44 +158,20 @@ private:
                 isMost = filled >= outline_[(i + k) % count].filled &&
                          filled > outline_[(i + count - k) % count].filled;
             if (!isMost) continue;
-            outline_[i].nearest = nearestTo(i);
             TRY(notches_.append(outline_[i]));
         }
         return 1;
-    }
-    // The outline goes away from a notch, and may come back to it. In a step it gets nearer by a pixel.
-    zPoint64f nearestTo(z64s notch) const {
-        const z64s count = outline_.size();
-        const auto distanceTo = [&](z64s i) {
-            const zPoint64f &a = outline_[notch].place, &b = outline_[(notch + i) % count].place;
-            return std::hypot(a.x - b.x, a.y - b.y);
-        };
-        const z64f pixel = std::max(rowPitch_, 1.0), far = 2 * outline_[notch].radius;
-        z64s first = 1, last = count - 1, best = 0;
-        while (first < last && distanceTo(first) < far) ++first;
-        while (first < last && distanceTo(last) < far) --last;
-        z64f least = far;
-        for (z64s i = first; i < last;) {
-            const z64f distance = distanceTo(i);
-            if (distance < least) least = distance, best = i;
-            i += std::max<z64s>(1, z64s((distance - least) / pixel));
-        }
-        return outline_[(notch + best) % count].place;
     }
     // Each notch belongs to the narrowest place that ends in it.
     zResult cutPart(Notch* first, Notch* end, bool& isCut) {
         constexpr z64f sharp = 0.8, // where round parts or a corner touch; one part may have others
             ragged = 2;             // pixels that edges may lose
         Buffer<Seam> seams, cuts;
-        Buffer<Notch> opposite;
-        TRY(opposite.reserve(end - first));
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
                 if (pointsTo(*from, *to) && pointsTo(*to, *from) && isInside(*from, *to))
                     TRY(seams.append(
                         {from, to, std::hypot(to->place.x - from->place.x, to->place.y - from->place.y)}));
-        for (Notch* from = first; from != end; ++from) TRY(addPinch(*from, opposite, seams));
-        // Those between two notches stay before the others.
         std::stable_sort(seams.begin(), seams.end(), [](const Seam& a, const Seam& b) {
             return a.length != b.length ? a.length < b.length : a.from < b.from;
         });
@@ -235,22 +193,6 @@ private:
         isCut = cuts.size() > 0;
         return 1;
     }
-    // Where a corner touches a side near its end, there is a notch on one side of the place only.
-    zResult addPinch(Notch& notch, Buffer<Notch>& opposite, Buffer<Seam>& seams) const {
-        constexpr z64f narrow = 0.5;
-        const z64f x = notch.place.x - notch.nearest.x, y = notch.place.y - notch.nearest.y,
-                   length = std::hypot(x, y);
-        if (length < 1) return 1;
-        Notch other = notch;
-        other.place = notch.nearest;
-        other.inwards = {x / length, y / length};
-        other.filled = 0.5;
-        const Seam seam = {&notch, &other, length};
-        const z64f width = std::min(widthBeside(seam, -1), widthBeside(seam, 1));
-        if ((length > narrow * width) || !isInside(notch, other)) return 1;
-        TRY(opposite.append(other));
-        return seams.append({&notch, &opposite[opposite.size() - 1], length});
-    }
     // A line between two convex parts goes on from the notch within its opening angle.
     static bool pointsTo(const Notch& from, const Notch& to) {
         return angleTo(from, to) < openingOf(from) + 0.2 + doubtOf(from, to);
@@ -259,8 +201,7 @@ private:
     // only.
     static bool isFlush(const Notch& from, const Notch& to) {
         constexpr z64f round = 0.5;
-        return from.filled <= 0.5 || // on a side
-               openingOf(from) - angleTo(from, to) < round + doubtOf(from, to);
+        return openingOf(from) - angleTo(from, to) < round + doubtOf(from, to);
     }
     static z64f openingOf(const Notch& notch) { return (1 - notch.filled) * std::numbers::pi; }
     static z64f angleTo(const Notch& from, const Notch& to) {
@@ -273,21 +214,19 @@ private:
                std::hypot(to.place.x - from.place.x, to.place.y - from.place.y);
     }
     bool isInside(const Notch& from, const Notch& to) const {
-        return isInside(from.label, from.place, to.place);
-    }
-    bool isInside(z16s label, zPoint64f from, zPoint64f to) const {
-        const z64f x = to.x - from.x, y = to.y - from.y;
+        const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y;
         const z64s steps = z64s(2 * std::hypot(x, y)) + 1;
+        constexpr z64f shortest = 5;
         z64s inside = 0;
         for (z64s i = 0; i < steps; ++i) {
             const z64f share = (z64f(i) + 0.5) / z64f(steps);
-            inside += labelAt({from.x + share * x, from.y + share * y}) == label;
+            inside += labelAt({from.place.x + share * x, from.place.y + share * y}) == from.label;
         }
-        return z64f(inside) > 0.9 * z64f(steps) - 2 || std::hypot(x, y) < Seam::shortest;
+        return z64f(inside) > 0.9 * z64f(steps) - 2 || std::hypot(x, y) < shortest;
     }
     // How wide the part is there, along the seam.
     z64f widthBeside(const Seam& seam, z64f side) const {
-        return widthAt(seam, side * (4 + 0.1 * seam.length + seam.missing() / 2));
+        return widthAt(seam, side * (4 + 0.1 * seam.length));
     }
     z64f widthAt(const Seam& seam, z64f away) const {
         const z64f middle = seam.length / 2;
@@ -299,8 +238,7 @@ private:
     }
 
     void draw(const Seam& seam) const {
-        const z64f beyond = 1 + seam.missing() / 2;
-        for (z64f i = -beyond; i <= seam.length + beyond; i += 0.25)
+        for (z64f i = -1; i <= seam.length + 1; i += 0.25)
             for (const z64f side : {-0.35, 0.35})
                 if (const zPoint64f place = seam.placeAt(i, side); labelAt(place) == seam.from->label)
                     labels_.data[pixelAt(place)] = cut;
@@ -310,7 +248,6 @@ private:
     const Map<z16s>& labels_;
     zPoint64f samples_[samples]; // of a circle with the radius 1
     Buffer<z64s> pixels_;        // of each part
-    Buffer<z64f> outlines_;      // how long they are
     Buffer<Notch> outline_, notches_;
     Buffer<Bridge> bridges_;
     Buffer<z64s> bends_;

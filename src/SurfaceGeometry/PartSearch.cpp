@@ -7,7 +7,6 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/PixelNoise.h"
 #include "Filtering/RvoAverageMap.h"
-#include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "SurfaceGeometry/ShadowFill.h"
 #include "Utilities/BandSums.h"
@@ -70,20 +69,14 @@ public:
     }
 
 private:
-    // Single pixels that lie far off count as gaps. Gaps with data nearly all around get the median of that:
+    // Gaps with data nearly all around get the median of that:
     // at a wall it belongs to one side.
     zResult completeHeights() {
         constexpr z32s passes = 6, enough = 5;
-        constexpr z16s doubtful = -1;
         TRY(fillShadows(queue_, heights_, mask_, search_.lowest, search_.scale));
         Owned<zArray2> copy;
-        const z64f steep = 2 * search_.scale.x / search_.scale.z;
-        TRY(findRegularPixels(queue_, heights_, mask_, steep, copy, nullptr));
+        TRY(makeMap<z16s>(copy, mask_.rows, mask_.columns));
         const Map<z16s> before = mapOf<z16s>(copy);
-        TRY(runInBands(queue_, 1, mask_.rows - 1, [&](z64s y) {
-            for (z64s x = 1; x < mask_.columns - 1; ++x)
-                if (mask_.at(y, x) > 0 && before.at(y, x) <= 0) mask_.at(y, x) = doubtful;
-        }));
         for (z32s pass = 0; pass < passes; ++pass) {
             TRY(runInBands(queue_, mask_.rows,
                            [&](z64s y) { std::copy_n(mask_.row(y), mask_.columns, before.row(y)); }));
@@ -101,9 +94,7 @@ private:
                 }
             }));
         }
-        return runInBands(queue_, mask_.rows, [&](z64s y) { // many of them beside each other are a steep side
-            for (z64s x = 0; x < mask_.columns; ++x) mask_.at(y, x) = mask_.at(y, x) != 0;
-        });
+        return 1;
     }
 
     zResult markCandidates(bool& exists) {

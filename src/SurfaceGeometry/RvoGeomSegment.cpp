@@ -166,38 +166,6 @@ zResult turnSquares(Segmentation& run) {
     return 1;
 }
 
-// Takes off the ends of the box where only a few pixels stick out.
-zResult trimBoxes(Segmentation& run) {
-    const z64f pitch = run.rowPitch();
-    Buffer<z64s> first; // of each part's counts along the major axis, then of those across it
-    Buffer<z32s> counts;
-    TRY(first.allocate(2 * run.parts.size() + 1));
-    for (z64s i = 0; i < run.parts.size(); ++i) {
-        const SegmentPart& part = run.parts[i];
-        first[2 * i + 1] = first[2 * i] + z64s(part.right - part.left) + 1;
-        first[2 * i + 2] = first[2 * i + 1] + z64s(part.high - part.low) + 1;
-    }
-    TRY(counts.allocate(first[2 * run.parts.size()]));
-    run.forEachPixel([&](SegmentPart& part, z64s row, z64s column) {
-        const zPoint64f place = part.placeOf(z64f(column), z64f(row) * pitch);
-        const z64s* const start = &first[2 * (&part - run.parts.data())];
-        ++counts[start[0] + z64s(place.x - part.left)];
-        ++counts[start[1] + z64s(place.y - part.low)];
-    });
-    const auto trim = [&](z64s from, z64s end, z64f& low, z64f& high) {
-        const z64s most = (end - from) / 10;
-        const z32s enough = *std::max_element(&counts[from], counts.data() + end) / 12;
-        for (z64s i = 0; i < most && counts[from + i] < enough; ++i) low += 1;
-        for (z64s i = 0; i < most && counts[end - 1 - i] < enough; ++i) high -= 1;
-    };
-    for (z64s i = 0; i < run.parts.size(); ++i) {
-        SegmentPart& part = run.parts[i];
-        trim(first[2 * i], first[2 * i + 1], part.left, part.right);
-        trim(first[2 * i + 1], first[2 * i + 2], part.low, part.high);
-    }
-    return 1;
-}
-
 zResult measureTops(Segmentation& run) {
     constexpr z64f share = 0.995;
     struct Range { // of a part's heights: those beside others fill it from its end
@@ -271,7 +239,6 @@ zResult measureParts(Segmentation& run) {
             part.high = std::max(part.high, place.y);
         }
     });
-    TRY(trimBoxes(run));
     return measureTops(run);
 }
 
