@@ -159,23 +159,17 @@ zResult findRises(const Vibration& run, const WaveDirection& direction, const Ba
 
 constexpr z64f stepSize = 6; // times what other lines rise
 
-// Whether a line that rises far more than most belongs to a step of the part: the lines around it don't rise
-// like that, or all go the same way. Vibration goes up and down.
+// Whether a line that rises far more than most belongs to a step of the part. The lines between ribs lie
+// still. A shock leaves hardly any of those around it so.
 zResult isStep(const Profile& profile, z64s line, Buffer<z64f>& sizes, bool& answer) {
-    constexpr z64f oneWay = 0.5; // of the way
     const z64s reach = profile.size() / 16, first = std::max<z64s>(line - reach, 0),
                end = std::min(line + reach + 1, profile.size());
-    z64f way = 0, sum = 0;
     sizes.clear();
-    for (const ProfilePoint& point : Items<const ProfilePoint>{&profile[first], end - first}) {
-        if (point.pixels == 0) continue;
-        way += std::abs(point.rise), sum += point.rise;
-        TRY(sizes.append(std::abs(point.rise)));
-    }
-    // Lines between ribs lie still. A shock leaves hardly any of them so.
+    for (z64s i = first; i < end; ++i)
+        if (profile[i].pixels > 0) TRY(sizes.append(std::abs(profile[i].rise)));
     z64f* const quarter = sizes.begin() + sizes.size() / 4;
     std::nth_element(sizes.begin(), quarter, sizes.end());
-    answer = std::abs(sum) > oneWay * way || std::abs(profile[line].rise) > stepSize * *quarter;
+    answer = std::abs(profile[line].rise) > stepSize * *quarter;
     return 1;
 }
 
