@@ -1,6 +1,5 @@
 #include "SurfaceGeometry/HeightLevels.h"
 
-#include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/BandSums.h"
 #include "Utilities/HistogramPeaks.h"
@@ -177,9 +176,7 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
         TRY(findMainPlane(valid.size(), validAt, &main, found, minority));
     }
     if (!found) return 1;
-    z64f& stair = levels.stair;
-    TRY(findHeightStair(heights, mask, &stair));
-    TRY(refinePlane(queue, heights, mask, std::max(3.0, 1.5 * stair), main));
+    TRY(refinePlane(queue, heights, mask, 3, main));
     levels.plane = main.plane;
     levels.deviation = main.deviation;
 
@@ -196,9 +193,9 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
     Buffer<z16s> labelOf;
     // Bins can't be narrower than height steps: where there is little noise, a few of them are enough.
     constexpr z64f least = 2, deviations = 5;
-    const z64f enough = std::max({least, deviations * main.deviation, stair}) / bins.width;
-    const z64f window = std::max(std::min<z64f>(halfWidth, enough), stair / bins.width);
-    TRY(numberModes(histogram[0], bins, toInt32(std::ceil(window)), labelOf, levels));
+    const z64f enough = std::max(least, deviations * main.deviation) / bins.width;
+    TRY(numberModes(histogram[0], bins, toInt32(std::ceil(std::min<z64f>(halfWidth, enough))), labelOf,
+                    levels));
 
     TRY(makeMap<z16s>(levels.labels, heights.rows, heights.columns));
     const Map<z16s> labels = mapOf<z16s>(levels.labels);

@@ -17,7 +17,6 @@ struct RvoJobQueue;
 struct HeightLevels {
     FittedPlane plane;  // the main plane: heights in steps over columns and rows
     z64f deviation = 0; // of the heights on it, steps
-    z64f stair = 1;     // what the sensor rounds heights to, steps
     z64f noise = 0;     // of single heights, steps
     z32s count = 0;
     Owned<zArray2> regular;   // z16s: 1 in the valid pixels without strays
