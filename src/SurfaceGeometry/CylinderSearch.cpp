@@ -427,8 +427,7 @@ zResult measure(Surface& surface, const CylinderSearch& wanted, const Seed& seed
     TRY(giveLabel(surface, label, fit));
     surface.label = label;
     fit.holds = fit.pixels > wanted.fewestPixels;
-    for (const Step step : {Step(refine), Step(check)})
-        if (fit.holds) TRY(step(surface, wanted, fit));
+    if (fit.holds) TRY(refine(surface, wanted, fit));
     surface.label = 0;
     if (!fit.holds) return surface.takeLabel(label);
     if (!(wanted.tolerance > 0)) return 1;
