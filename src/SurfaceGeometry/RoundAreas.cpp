@@ -76,7 +76,6 @@ public:
     }
     // Whether part of the outline lies at gaps, and the rest isn't seen all round.
     bool isHidden() const { return isHidden_ && !isSeenAllRound_; }
-    z64f deviation() const { return deviation_; }
 
 private:
     struct Axis {
@@ -363,19 +362,12 @@ private:
                z64f(area.pixels) > leastFilled * z64f(area.box.width() * area.box.height());
     }
 
-    // Where part of the outline lies at gaps, the rest tells it, unless that is too little, or so rough that
-    // the ends of the data fit nearly as well.
+    // Where part of the outline lies at gaps, the rest tells it, unless that is too little.
     zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool& isFound) {
-        constexpr z64f nearly = 2.5;
-        Ellipse ellipse, all;
+        Ellipse ellipse;
         Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
-        if (sure.isHidden()) {
-            bool isWholeRound = false;
-            TRY(whole.fit(area.box, &all, isWholeRound));
-            if (isWholeRound && (!isFound || whole.deviation() < nearly * sure.deviation()))
-                ellipse = all, isFound = true;
-        }
+        if (!isFound && sure.isHidden()) TRY(whole.fit(area.box, &ellipse, isFound));
         isFound = isFound && isCircular(ellipse, search_);
         *outline = ellipse;
         outline->centreY /= search_.rowPitch;

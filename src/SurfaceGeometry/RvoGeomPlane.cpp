@@ -310,16 +310,6 @@ zResult findPlanes(RvoElementItem* item, Buffer<RvoElementItem*>& planes) {
     return planes.size() > mostPlanes ? zFailure_BadArgument : 1;
 }
 
-// A flat face may show two of the heights that the sensor rounds to, which looks like a step. The whole map
-// shows more of them. Wider ones than some pixels are steps of the part.
-zResult findStair(PlaneRun& run, const Map<z32s>& heights, const Map<z16s>& valid) {
-    constexpr z64f widest = 3;
-    z64f stair = 1;
-    TRY(findHeightStair(heights, valid, &stair));
-    if (stair * run.scale.z < widest * std::min(run.scale.x, run.scale.y)) run.stair = stair;
-    return 1;
-}
-
 zResult setUp(PlaneRun& run, RvoElementItem* item, bool& hasData) {
     run.surface = RvoElementItem_Surface(item);
     CHECK(run.surface);
@@ -339,7 +329,7 @@ zResult setUp(PlaneRun& run, RvoElementItem* item, bool& hasData) {
     run.whole = {0, 0, z32s(heights.columns), z32s(heights.rows)};
     TRY(makeMap<z16s>(run.mask, heights.rows, heights.columns));
     TRY(makeMap<z32s>(run.residuals, heights.rows, heights.columns));
-    TRY(findStair(run, heights, valid));
+    TRY(findHeightStair(heights, valid, &run.stair));
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     return runInBands(run.queue, 0, mask.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(valid.row(begin), valid.row(end), mask.row(begin),
