@@ -1,12 +1,16 @@
-// The run over a plane or a group of planes, and so the way of a flatness.
+// The run over a plane or a group of planes, and so the way of its place and its flatness.
 //
-// `chooseCandidates` marks the pixels of the plane's regions, or all of them, and leaves out those of other
-// levels (RvoGeomPlaneSelect.cpp). `fit` puts a least-squares plane through the rest, rejects what lies off
-// by more than twice the deviation, and repeats that; in the end all within five deviations belong to it
-// (RvoSinglePlane.cpp). `dropStrip` and `dropRound` refuse what is no face. `takeInDents` gives the plane its
-// dents and bumps again and takes the begin of its edges away (RvoGeomPlaneDents.cpp). `writeProfile` counts
-// the heights above the plane, across it (RvoGeomPlaneProfile.cpp). The flatness is the range of that
-// histogram without the outliers at both ends (MeasureFeature/RvoFeatureLists.cpp).
+// `chooseCandidates` marks the pixels of the plane's regions, or all of them, looks for the level that is
+// meant, and leaves out all others (RvoGeomPlaneSelect.cpp, with MainPlane.h). `fit` puts a least-squares
+// plane through the rest, rejects what lies off by more than twice the deviation, and repeats that; in the
+// end all within five deviations belong to it (RvoSinglePlane.cpp). `dropScatter`, `dropStrip` and
+// `dropRound` refuse what is no face. The place of the plane is the middle of its pixels, and their tilt
+// (RvoSinglePlaneMaps.cpp).
+//
+// For the flatness, `takeInDents` gives the plane its dents and bumps again and takes the begin of its edges
+// away (RvoGeomPlaneDents.cpp). `writeProfile` counts the heights above the plane, across it
+// (RvoGeomPlaneProfile.cpp). The flatness is the range of that histogram without the outliers at both ends
+// (MeasureFeature/RvoFeatureLists.cpp).
 //
 // All planes of a group are measured on the heights as they were scanned. Only then is the height map
 // aligned, or the distances between the planes would be those between two frames of reference.
