@@ -183,8 +183,7 @@ SampleSpreader::Sample RadiusMap::sampleAt(const Sensor& sensor, z64s row, z64s 
     SampleSpreader::Sample sample = {.x = place.column,
                                      .y = place.row - firstRow + z64f(margin()),
                                      .height = clampToInt32(place.radius / unit + 0.5)};
-    const Neighbours beside =
-        neighboursOf(sensor, index, reach_, column - reach_ + 1, columns - column - reach_);
+    const Neighbours beside = neighboursOf(sensor, index, 1, column, columns - 1 - column);
     const Neighbours around = neighboursOf(sensor, index, columns, row, input.rows - 1 - row);
 
     const zPoint3d32s last = input.pointAt(row, pixelOf(sensor, row, column + beside.last - index));
@@ -268,7 +267,6 @@ zResult RadiusMap::layRows(RvoJobQueue* queue, RvoSubPixEllipseLut* weights) {
     constexpr z64f mostCovered = 50; // times the map; sound scans cover it up to 4 times
     if (z64f(extent.points) * step * stepAlong > mostCovered * rows * z64f(columnCount))
         return zFailure_NoInput;
-    reach_ = std::clamp<z64s>(z64s(0.5 / std::max(step, 0.1)), 1, 4);
     return setWeights(weights, std::max(meanOf(across.columns, across), meanOf(along.columns, along)),
                       std::max(meanOf(across.rows, across), meanOf(along.rows, along)));
 }

@@ -151,6 +151,5 @@ private:
     // A closed map is filled with some rows of its other end on both sides.
     z64s margin() const { return closedRows > 0 ? 32 : 0; }
 
-    z64s reach_ = 1; // pixels along a row from which slopes are taken
     Buffer<z8u> isBeyondRim_;
 };
