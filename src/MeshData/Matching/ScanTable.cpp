@@ -1,7 +1,7 @@
 #include "MeshData/Matching/ScanTable.x.h"
 
 #include "MeshData/MeshParts.x.h"
-#include "Utilities/PlaneFit.h"
+#include "Utilities/RobustFit.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>
@@ -182,13 +182,17 @@ zResult ScanTable::findGround(const Buffer<SurfacePoint>& points, z64f size, con
     isGround = false;
     centre_ = start.centre, normal_ = start.normal;
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(normal_.x, normal_.y, normal_.z);
-    PlaneSums sums;
-    for (const SurfacePoint& p : points)
-        if (isOn(p)) sums.add(vectorToInner(tilt, toDouble(p.point) - centre_));
-    FittedPlane fitted;
-    if (sums.count < fewest || !sums.solve({}, &fitted)) return 1;
-    centre_ += vectorToOuter(tilt, fitted.centre);
-    normal_ = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
+    RobustFit<3> fit;
+    const bool isFitted = fit.run([&](auto&& add) {
+        for (const SurfacePoint& p : points) {
+            const zPoint3d64f at = vectorToInner(tilt, toDouble(p.point) - centre_);
+            if (isOn(p)) add({1, at.x, at.y}, at.z);
+        }
+    });
+    constexpr z64f flat = 0.4; // of the thickness: the slope of a wave takes up all of it, evenly
+    if (!isFitted || fit.weight < fewest || fit.deviation > flat * thickness_) return 1;
+    centre_ += fit.values[0] * normal_;
+    normal_ = vectorToOuter(tilt, normalized({-fit.values[1], -fit.values[2], 1}));
     return isLevel(points, size, isGround);
 }
 
