@@ -19,7 +19,6 @@ struct SurfaceFitSettings {
     z64f size = 0;  // of the surface, mm
     z64f reach = 0; // the farthest pairs of the first round, mm
     z32s rounds = 100;
-    z64s samples = 20000;                       // of all rounds but the last one
     bool leavesLoose = false;                   // directions that only a few points hold
     const StepEquations::Open* fixed = nullptr; // its loose directions stay as they are
     z64f excluded = 0; // share of the pairs that the last rounds leave out at either end of the distances
