@@ -163,9 +163,6 @@ private:
             if (pairs[b].target >= 0 && !pairs[b].isBehind &&
                 !matchSquares(sensor.boards[b], pairs[b], start, isLevelled))
                 return;
-        for (z32s b = 1; b < sensor.count; ++b) // no two boards are the same
-            for (z32s a = 0; a < b; ++a)
-                if (pairs[a].target >= 0 && pairs[a].target == pairs[b].target) return;
         sensor.start = start;
         accept(index, pairs);
     }

@@ -32,11 +32,6 @@ zResult CubeScene::refuseSensor(const char* format, z32s sensor) {
 }
 
 // The settings say how many pixels count at first; in the end it is as many as make a difference.
-z32s CubeScene::firstStep() const {
-    constexpr z32s coarse = 4, fewSensors = 5;
-    const z32s step = pixelStepOf(item_);
-    return step > coarse && sensorCount_ < fewSensors ? step / 2 : step;
-}
 z32s CubeScene::lastStep() const {
     constexpr z64f enough = 3e5; // pixels of a scan
     z64s pixels = 0;
@@ -52,10 +47,10 @@ zResult CubeScene::run() {
     TRY(findMarkers());
     TRY(findBody());
     TRY(addSensors());
-    step_ = firstStep();
+    step_ = pixelStepOf(item_);
     if (boards_.empty()) { // gaps that were filled have false heights at steep places
         fit_.outlierRate = 3;
-        fit_.outlierRounds = 4;
+        fit_.outlierRounds = 1;
     }
     // Of a plate's faces with gaps, only what comes next shows enough.
     TRY(align("Iterative alignment of sensors", bodyType_ == RvoCalibrationBodyType_CubiodGauge));
@@ -362,8 +357,6 @@ void CubeScene::printStep() const {
 
 // One bad sensor could hide among good ones.
 const PointGroup* CubeScene::findMisfit() const {
-    constexpr z64f mostOutliers =
-        0.1; // of a group's points: a label on a face, or a body that slips, makes more
     z64f limit = bodySize_ / 500, pitch = 0;
     for (const SensorScan& scan : scans_) {
         limit = std::min(limit, 3 * (scan.scale.x + scan.scale.y));
@@ -372,10 +365,7 @@ const PointGroup* CubeScene::findMisfit() const {
     // A body that slips by a few hundredths of a mm moves sensors by a tenth.
     const z64f mostUneven = std::min(limit / 10, 0.003 + pitch / 100 + fit_.deviation / 10);
     FaceCheck check(faces(), limit, pitch, mostUneven);
-    const auto isOutlier = [](const BodyPoint& point) { return point.surface < 0; };
     const auto isGood = [&](const PointGroup& group) {
-        const auto outliers = std::count_if(group.points.begin(), group.points.end(), isOutlier);
-        if (!(z64f(outliers) < mostOutliers * z64f(group.points.size()))) return false;
         const RvoTransform3D place = placeOf(group, fit_.values);
         const z32s numbers = !boards_.empty() && !isBall(group) ? 3 : 1;
         for (z32s i = 0; i < numbers; ++i)
