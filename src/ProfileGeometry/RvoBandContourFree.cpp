@@ -102,7 +102,7 @@ zResult Outline::findRegions(bool& found) {
         }
     }));
     TRY(keepPart(run, labels, &field));
-    TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, levels.noise, labels));
+    TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, labels));
     TRY(regions.find(run.queue, labels, partHole));
     this->labels = std::move(levels.labels);
     struct Middle {
@@ -470,7 +470,7 @@ zResult TemplateMatch::refine(z64s step) {
 
 // Another part would lie where it fits least badly.
 bool TemplateMatch::isLike() const {
-    constexpr z64f mostApart = 0.045, mostPixels = 0.6; // of the template's shape
+    constexpr z64f mostApart = 0.045, mostPixels = 1; // of the template's shape; pixels round both
     const BandRun& run = outline.run;
     z64f squares = 0;
     for (z64s i = 2; i < kept.count; ++i) squares += kept[i].x * kept[i].x;
