@@ -1,7 +1,6 @@
 // The radius of a hole, a stud or a ring in a height map.
 //
-// 1. The map falls into levels: heights above its main plane that many pixels share (HeightLevels). Chamfers
-//    and walls slant, and are none.
+// 1. The map falls into levels: heights above its main plane that many pixels share (HeightLevels).
 // 2. Where a level ends all round, there may be a circle, whose outline is rough (RoundAreas).
 // 3. Of several, the one next to the nominal radius, the template or the middle of the region counts.
 // 4. On both sides of its outline, the surface's height is measured where it lies flat, beside chamfers.
@@ -42,48 +41,6 @@ struct CircleRun {
 
     bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };
-
-// Whether the surface slants against the main plane there. Those of levels don't, but for noise.
-bool isSlanting(const CircleRun& run, z64s y, z64s x) {
-    constexpr z64f steepest = 0.25;
-    const Map<z32s> heights = run.maps.heights();
-    const Map<z16s> mask = run.maps.mask();
-    const zPoint3d64f& scale = run.maps.scale;
-    const auto isValid = [&](z64s v, z64s u) {
-        return v >= 0 && u >= 0 && v < heights.rows && u < heights.columns && mask.at(v, u) > 0;
-    };
-    // On both sides: pixels at the edge of a level have a wall on one.
-    const auto rises = [&](z64s dy, z64s dx, z64f pitch) {
-        const auto heightAt = [&](z64s steps) {
-            const z64s v = y + steps * dy, u = x + steps * dx;
-            return z64f(run.levels.row(v).levelled(z32s(u), heights.at(v, u)));
-        };
-        const z64f least = steepest * pitch / scale.z;
-        z64f sum = 0;
-        for (const z64s side : {-1, 1}) {
-            if (!isValid(y + side * dy, x + side * dx)) continue;
-            const z64f rise = z64f(side) * (heightAt(side) - heightAt(0));
-            if (std::abs(rise) < least) return false;
-            sum += rise;
-        }
-        return std::abs(sum) >= least;
-    };
-    return rises(0, 1, scale.x) || rises(1, 0, scale.y);
-}
-
-// Walls that the sensor sees or smears, and chamfers, slant: these are no levels.
-zResult dropSlopes(const CircleRun& run) {
-    constexpr z64s enough = 200'000; // pixels
-    const Map<z16s> labels = mapOf<z16s>(run.levels.labels), mask = run.maps.mask();
-    Buffer<z64s> slanting; // pixels of each level, less the others
-    TRY(slanting.allocate(run.levels.count + 1));
-    for (z64s i = 0; i < labels.count(); i += labels.count() / enough + 1)
-        if (mask.data[i] > 0) // others may have the label of their neighbours
-            slanting[labels.data[i]] += isSlanting(run, i / labels.columns, i % labels.columns) ? 1 : -1;
-    return runInBands(run.maps.queue, labels.count(), [&](z64s i) {
-        if (slanting[labels.data[i]] > 0) labels.data[i] = 0;
-    });
-}
 
 void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
     const CircleRun& run = *static_cast<const CircleRun*>(scene);
@@ -376,7 +333,6 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findHeightLevels(run.maps.queue, run.maps.heights(), run.maps.mask(), run.levels,
                          std::clamp(tool->meanShiftWidth / 2, 1, 1000)));
     if (run.levels.count == 0) return 1;
-    TRY(dropSlopes(run));
     const RoundSearch search = searchFor(run);
     Buffer<RoundArea> circles;
     TRY(findRoundAreas(run.maps.queue, search, circles));
