@@ -10,6 +10,8 @@
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>
+#include <atomic>
+#include <bit>
 #include <cmath>
 #include <cstdlib>
 #include <limits>
@@ -22,47 +24,47 @@ public:
         mask_ = mask;
         reachX_ = reachX;
         reachY_ = reachY;
-        TRY(isMarked_.allocate(heights.rows));
-        TRY(firstOfRow_.allocate(heights.rows + 1));
-        return numbers_.allocate(heights.count());
+        return pixels_.allocate(heights.count() / 64 + 1);
     }
     // Takes a pixel for an edge, however it looks.
     void mark(z64s pixel) {
-        numbers_[pixel] = mask_.data[pixel] > 0;
-        isMarked_[pixel / heights_.columns] = true;
+        if (mask_.data[pixel] > 0) std::atomic_ref(pixels_[pixel / 64].edges).fetch_or(z64u(1) << pixel % 64);
     }
     // `pitch` is that of the pixels, in height steps.
     zResult find(RvoJobQueue* queue, z64s pitch) {
         pitch_ = pitch;
-        TRY(runInBands(queue, heights_.rows, [&](z64s y) { firstOfRow_[y + 1] = markRow(y); }));
-        for (z64s y = 0; y < heights_.rows; ++y) firstOfRow_[y + 1] += firstOfRow_[y];
-        TRY(edges_.allocate(firstOfRow_[heights_.rows]));
-        return runInBands(queue, heights_.rows, [&](z64s y) {
-            z64s next = firstOfRow_[y];
-            for (z64s x = 0; next < firstOfRow_[y + 1]; ++x) {
-                z32s& number = numbers_[y * heights_.columns + x];
-                if (number == 0) continue;
-                edges_[next] = {.sides = rangeAround(y, x, 2 * reachY_, 2 * reachX_)};
-                number = z32s(++next);
-            }
+        TRY(runInBands(queue, heights_.rows, [&](z64s y) { markRow(y); }));
+        z64s count = 0;
+        for (Pixels& pixels : pixels_) {
+            pixels.before = count;
+            count += std::popcount(pixels.edges);
+        }
+        TRY(edges_.allocate(count));
+        return forEach(queue, [&](z64s y, z64s x, Edge& edge) {
+            edge.sides = rangeAround(y, x, 2 * reachY_, 2 * reachX_);
         });
     }
     bool empty() const { return edges_.empty(); }
-    bool isEdge(z64s pixel) const { return numbers_[pixel] != 0; }
-    template <class Visit> void forEach(Visit&& visit) const {
-        for (z64s y = 0; y < heights_.rows; ++y)
-            for (z64s x = 0, left = firstOfRow_[y + 1] - firstOfRow_[y]; left > 0; ++x)
-                if (isEdge(y * heights_.columns + x)) visit(y, x), --left;
+    bool isEdge(z64s pixel) const { return pixels_[pixel / 64].edges >> pixel % 64 & 1; }
+    // Calls visit(row, column, edge).
+    template <class Visit> zResult forEach(RvoJobQueue* queue, Visit&& visit) {
+        return runInBands(queue, pixels_.size(), [&](z64s i) {
+            z64s next = pixels_[i].before;
+            for (z64u left = pixels_[i].edges; left != 0; left &= left - 1) {
+                const z64s pixel = 64 * i + std::countr_zero(left);
+                visit(pixel / heights_.columns, pixel % heights_.columns, edges_[next++]);
+            }
+        });
     }
 
     // Means know no side that is narrower than a point reaches, as that of a wire: all points tell the sides,
     // and are then added to them.
     void widen(z64s pixel, z32s height) {
-        Range& sides = edges_[numbers_[pixel] - 1].sides;
+        Range& sides = edgeAt(pixel).sides;
         sides = {std::min(sides.low, height), std::max(sides.high, height)};
     }
     void add(z64s pixel, z64s height, z64s weight) {
-        Edge& edge = edges_[numbers_[pixel] - 1];
+        Edge& edge = edgeAt(pixel);
         const z64s aboveLow = height - edge.sides.low, belowHigh = edge.sides.high - height;
         Group& group = 3 * aboveLow < belowHigh   ? edge.low
                        : 3 * belowHigh < aboveLow ? edge.high
@@ -73,22 +75,17 @@ public:
             (&group == &edge.low ? edge.nearestLow : edge.nearestHigh).take(height, weight);
     }
     // Walls with points of their own keep their mean.
-    zResult store(RvoJobQueue* queue) const {
-        return runInBands(queue, heights_.rows, [&](z64s y) {
-            for (z64s x = 0; firstOfRow_[y] < firstOfRow_[y + 1] && x < heights_.columns; ++x) {
-                const z32s number = numbers_[y * heights_.columns + x];
-                if (number == 0) continue;
-                const Edge& edge = edges_[number - 1];
-                const z64f total = z64f(edge.low.weight + edge.high.weight);
-                const bool isLow = z64f(edge.low.weight) > evenlySpread(x, y) * total;
-                const Group& side = isLow ? edge.low : edge.high;
-                if (side.weight <= edge.between.weight) continue;
-                const z64s half = side.heights < 0 ? -side.weight / 2 : side.weight / 2;
-                const z64s mean = (side.heights + half) / side.weight,
-                           nearest = (isLow ? edge.nearestLow : edge.nearestHigh).height;
-                // A burr on a plate is as much of one side as the plate.
-                heights_.at(y, x) = z32s(std::abs(mean - nearest) > pitch_ ? nearest : mean);
-            }
+    zResult store(RvoJobQueue* queue) {
+        return forEach(queue, [&](z64s y, z64s x, const Edge& edge) {
+            const z64f total = z64f(edge.low.weight + edge.high.weight);
+            const bool isLow = z64f(edge.low.weight) > evenlySpread(x, y) * total;
+            const Group& side = isLow ? edge.low : edge.high;
+            if (side.weight <= edge.between.weight) return;
+            const z64s half = side.heights < 0 ? -side.weight / 2 : side.weight / 2;
+            const z64s mean = (side.heights + half) / side.weight,
+                       nearest = (isLow ? edge.nearestLow : edge.nearestHigh).height;
+            // A burr on a plate is as much of one side as the plate.
+            heights_.at(y, x) = z32s(std::abs(mean - nearest) > pitch_ ? nearest : mean);
         });
     }
 
@@ -113,6 +110,10 @@ private:
         Nearest nearestLow, nearestHigh;
     };
 
+    Edge& edgeAt(z64s pixel) {
+        const Pixels& pixels = pixels_[pixel / 64];
+        return edges_[pixels.before + std::popcount(pixels.edges & ((z64u(1) << pixel % 64) - 1))];
+    }
     Range rangeAround(z64s row, z64s column, z64s reachY, z64s reachX) const {
         Range range;
         for (z64s y = std::max<z64s>(row - reachY, 0); y <= std::min(row + reachY, heights_.rows - 1); ++y)
@@ -128,11 +129,10 @@ private:
         const z64s near = rangeAround(y, x, reachY_, reachX_).size();
         return near > pitch_ && 10 * near > 7 * rangeAround(y, x, 2 * reachY_, 2 * reachX_).size();
     }
-    z64s markRow(z64s y) {
+    void markRow(z64s y) {
         const z32s *row = heights_.row(y), *above = heights_.row(std::max<z64s>(y - 1, 0)),
                    *below = heights_.row(std::min(y + 1, heights_.rows - 1));
         const z16s* const valid = mask_.row(y);
-        z32s* const numbers = numbers_.data() + y * heights_.columns;
         const z32f steep = z32f(pitch_) / 2;
         const auto isSteep = [&](z64s x) {
             const auto stepTo = [&](z32s height) { return std::abs(z32f(height) - z32f(row[x])); };
@@ -140,27 +140,24 @@ private:
                        along = std::max(stepTo(above[x]), stepTo(below[x]));
             return (std::max(across, along) > steep) & (valid[x] > 0);
         };
-        z64s count = 0;
         constexpr z64s blockSize = 64;
         for (z64s first = 1; first < heights_.columns - 1; first += blockSize) {
             const z64s end = std::min(first + blockSize, heights_.columns - 1);
-            z32s isAny = isMarked_[y]; // all of a block at once: vectorised
+            z32s isAny = 0; // all of a block at once: vectorised
             for (z64s x = first; x < end; ++x) isAny |= isSteep(x);
-            for (z64s x = first; isAny && x < end; ++x) {
-                if (numbers[x] == 0 && isSteep(x) && isJump(y, x)) numbers[x] = 1;
-                count += numbers[x];
-            }
+            for (z64s x = first; isAny && x < end; ++x)
+                if (isSteep(x) && isJump(y, x)) mark(y * heights_.columns + x);
         }
-        return count;
     }
 
     Map<z32s> heights_;
     Map<z16s> mask_;
     z64s reachX_ = 0, reachY_ = 0, pitch_ = 0;
-    // Of the pixels: that of their edge + 1, or 0. New memory takes time where it is first touched, and most
-    // of this is never.
-    Buffer<z32s> numbers_;
-    Buffer<z8u> isMarked_; // rows
-    Buffer<z64s> firstOfRow_;
+    // Few pixels are edges: a bit for each tells, and how many come before.
+    struct Pixels {
+        z64u edges = 0;
+        z64s before = 0;
+    };
+    Buffer<Pixels> pixels_; // 64 each
     Buffer<Edge> edges_;
 };

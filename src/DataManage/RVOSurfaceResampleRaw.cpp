@@ -86,7 +86,7 @@ private:
     z64f coveredShare(z64s y, z64s x) const;
     z16s maskAtRim(z64s y, z64s x) const;
     zResult levelRims(Buffer<HeightRange>& ranges);
-    zResult keepPiecesAt(const CloudEdges& edges);
+    zResult keepPiecesAt(CloudEdges& edges);
     template <class Work>
     void forEachPixel(const CloudSample& sample, z64s begin, z64s end, Work&& work) const;
     z32s intensityOf(z64s point) const { return cloud_.intensity ? cloud_.intensity[point] : 0; }
@@ -369,14 +369,14 @@ void Sums<Height, Weight>::forEachPixel(const CloudSample& sample, z64s begin, z
 }
 
 // Forgets the pieces that no edge can see.
-template <class Height, class Weight> zResult Sums<Height, Weight>::keepPiecesAt(const CloudEdges& edges) {
+template <class Height, class Weight> zResult Sums<Height, Weight>::keepPiecesAt(CloudEdges& edges) {
     const z64s reachX = kernels_.reachX, reachY = kernels_.reachY;
     ChangedTiles tiles;
     TRY(tiles.allocate(map_.rows, map_.columns));
-    edges.forEach([&](z64s y, z64s x) {
+    TRY(edges.forEach(nullptr, [&](z64s y, z64s x, auto&) {
         tiles.add({std::max<z64s>(x - reachX, 0), std::min(x + reachX, map_.columns - 1),
                    std::max<z64s>(y - reachY, 0), std::min(y + reachY, map_.rows - 1)});
-    });
+    }));
     return runInBands(surface_->JobQueue, boxes_.size(), [&](z64s i) {
         if (!boxes_[i].isEmpty() && !tiles.touch(boxes_[i])) boxes_[i] = PixelBox::none();
     });
