@@ -2,15 +2,13 @@
 // both lead to a pixel, the shorter and the flatter one count more.
 #include "Filtering/GapBridges.h"
 
-#include "Filtering/PixelNoise.h"
 #include "Filtering/RawHeights.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr z64f steepest = 1.7;  // 60 degrees: beyond it, the ends of a gap belong to two surfaces
-constexpr z64f stepOfNoise = 8; // less may be chance
+constexpr z64f steepest = 1.7; // 60 degrees: beyond it, the ends of a gap belong to two surfaces
 
 struct FilledPixel {
     z64s pixel;
@@ -28,8 +26,8 @@ struct Bridge {
 
 class GapBridges {
 public:
-    GapBridges(const Map<z32s>& heights, const Map<z16s>& mask, zPoint3d64f scale, z64s width, z64f noise)
-        : heights_(heights), mask_(mask), scale_(scale), width_(width), leastStep_(stepOfNoise * noise) {}
+    GapBridges(const Map<z32s>& heights, const Map<z16s>& mask, zPoint3d64f scale, z64s width)
+        : heights_(heights), mask_(mask), scale_(scale), width_(width) {}
 
     zResult fillRow(z64s y, Buffer<FilledPixel>& filled) const {
         const z16s* const marks = mask_.row(y);
@@ -63,16 +61,14 @@ private:
         const z64f from = heights_.data[i - bridge.before * stride],
                    to = heights_.data[i + bridge.behind * stride],
                    length = z64f(bridge.before + bridge.behind);
-        bridge.isStep = std::abs(to - from) >
-                        std::max(steepest * length * (isDown ? scale_.y : scale_.x) / scale_.z, leastStep_);
+        bridge.isStep = std::abs(to - from) > steepest * length * (isDown ? scale_.y : scale_.x) / scale_.z;
         bridge.rise = to - from;
         bridge.height = from + (to - from) * z64f(bridge.before) / length;
         return bridge;
     }
     // Beside an edge, the bridge that rises less leads along it.
     z64f weightOf(const Bridge& bridge) const {
-        return 1 / (z64f(bridge.before + bridge.behind - 1) *
-                    (std::pow(bridge.rise, 2) + std::pow(leastStep_, 2)));
+        return 1 / (z64f(bridge.before + bridge.behind - 1) * (1 + bridge.rise * bridge.rise));
     }
     // Whether a bridge tells the height. Where there is none the other way, a row may end in the cap of a
     // bore.
@@ -100,7 +96,6 @@ private:
     const Map<z16s>& mask_;
     zPoint3d64f scale_;
     z64s width_;
-    z64f leastStep_;
 };
 
 }
@@ -108,9 +103,7 @@ private:
 zResult bridgeGaps(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, zPoint3d64f scale,
                    z64s width) {
     constexpr z64s bands = 64, widest = 100;
-    z64f noise = 1; // where gaps are everywhere
-    TRY(findPixelNoise(heights, mask, &noise));
-    const GapBridges bridges(heights, mask, scale, std::clamp<z64s>(width, 0, widest), noise);
+    const GapBridges bridges(heights, mask, scale, std::clamp<z64s>(width, 0, widest));
     Buffer<FilledPixel> filled[bands]; // all are found before the first one is filled
     TRY(runInBands(queue, bands, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin * mask.rows / bands; y < end * mask.rows / bands; ++y)
