@@ -114,10 +114,7 @@ zPoint3d64f workingPitch(RVOElementSurfaceData* surface, zPoint64f spacing) {
     if (std::abs(points.x - input.x) < points.z && std::abs(points.y - input.y) < points.z) {
         const z32s columns = std::clamp(surface->frame().PartColumns, 1, sensor.InputPCSizeX); // its own ones
         // Unless the points lie to one side of the origin, or fill a part of the field only.
-        const auto choose = [](z64f usual, z64f measured) {
-            constexpr z64f same = 0.1;
-            return measured > 0 && std::abs(measured - usual) > same * usual ? measured : usual;
-        };
+        const auto choose = [](z64f usual, z64f measured) { return measured > 0 ? measured : usual; };
         const z64f x = choose(surface->InputRegion.size.x / columns, spacing.x);
         const z64f y = sensor.InputPCSizeY > 1
                            ? choose(surface->InputRegion.size.y / sensor.InputPCSizeY, spacing.y)
