@@ -110,7 +110,7 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
                   Shown& shown) {
     const z64f size = reference.size;
     SurfaceIndex scan;
-    TRY(scan.build(mesh));
+    TRY(scan.build(mesh, false));
     const auto look = [&](const SurfacePoint& face, Shown& own) {
         const zPoint3d64f point = toDouble(face.point), normal = toDouble(face.normal);
         if (lengthOf(view) > 0 && dot(normal, view) <= steep) return;
@@ -118,8 +118,7 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
         const zPoint3d64f place = pointToInner(moved, point);
         const bool isFound = scan.find(place, vectorToInner(moved, normal), farReach * size, &nearest) &&
                              !table.has(nearest.point);
-        const bool isClose = isFound && nearest.squaredDistance <= nearReach * nearReach * size * size;
-        if (!isClose && reference.surface.hides(point, normal, view)) return;
+        if (!isFound && reference.surface.hides(point, normal, view)) return;
         ++own.all;
         const zPoint3d64f away = vectorToInner(moved, -1.0 * view);
         own.absent += !isFound && lengthOf(view) > 0 && scan.isMet(place, away, 2 * size);

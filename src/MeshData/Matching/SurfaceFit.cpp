@@ -42,10 +42,9 @@ public:
             if (way < 0) return 1;
             constexpr z64f nearer = 0.7, still = 1e-6;
             // Pairs may come and go for ever: steps that are smaller than their spread allows for tell
-            // nothing, nor do more rounds than it takes to settle.
-            constexpr z64f settled = 0.01;
+            // nothing.
             const z64f known = noise / deviations / std::sqrt(z64f(all / step_));
-            const bool isStill = way <= std::max(still * settings_.size, known) || limit < settled * noise;
+            const bool isStill = way <= std::max(still * settings_.size, known);
             limit = isStill ? std::min(limit * nearer, noise) : limit * nearer;
             if (step_ < some) break;
             if (!isNear || !isStill) continue;
