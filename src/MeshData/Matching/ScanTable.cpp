@@ -105,36 +105,15 @@ zResult ScanTable::guess(RvoJobQueue* queue, const Buffer<SurfacePoint>& points,
     return 1;
 }
 
-// From one end to the other, but for single points: they may be strays.
-zResult ScanTable::measureLength(const Buffer<SurfacePoint>& points, z64f& length) const {
-    struct Place {
-        z64f distance;
-        zPoint3d64f point;
-    };
-    Buffer<Place> places;
-    zPoint3d64f end = centre_;
-    for (z32s i = 0; i < 2; ++i) {
-        places.clear();
-        for (const SurfacePoint& p : points)
-            if (isOn(p)) TRY(places.append({lengthOf(toDouble(p.point) - end), toDouble(p.point)}));
-        if (places.empty()) return 1;
-        Place* const far = places.begin() + places.size() * 199 / 200;
-        std::nth_element(places.begin(), far, places.end(),
-                         [](const Place& a, const Place& b) { return a.distance < b.distance; });
-        end = far->point;
-        length = far->distance;
-    }
-    return 1;
-}
-
 // The part lies above, which equal parts side by side don't have.
 zResult ScanTable::isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& is) const {
     constexpr z64f leastAbove = 0.02;
     const z64s above = std::ranges::count_if(
         points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) > 2 * thickness_; });
-    z64f length = 0;
-    TRY(measureLength(points, length));
-    is = length > farther * size && z64f(above) >= leastAbove * z64f(points.size());
+    Buffer<SurfacePoint> on;
+    for (const SurfacePoint& p : points)
+        if (isOn(p)) TRY(on.append(p));
+    is = !on.empty() && reachOf(on) > farther * size && z64f(above) >= leastAbove * z64f(points.size());
     return 1;
 }
 

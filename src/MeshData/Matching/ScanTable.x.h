@@ -37,7 +37,6 @@ private:
     zResult isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& is) const;
     // Leaves out what only several pieces above the others make. Tells whether any level is left.
     zResult keepWhole(RvoGeomBcd* mesh, z64f size, bool& isAny);
-    zResult measureLength(const Buffer<SurfacePoint>& points, z64f& length) const;
 
     static constexpr z32s mostLevels = 3;
     zPoint3d64f centre_ = {}, normal_ = {};
