@@ -248,7 +248,7 @@ zResult tryMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
 
 // What stands on a table is the part, in the scan and in a template that was scanned with its own: tables fit
 // in many places. But what looks like one may be a face of the part, or its nest: when the rest isn't found,
-// all of the scan is laid onto all of the template.
+// or can slide, all of the scan is laid onto all of the template.
 zResult findPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate& whole,
                  const MatchSettings& settings, PartMatch& found) {
     constexpr z32s openOnPlane = 3;
@@ -265,8 +265,12 @@ zResult findPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate
         TRY(reachesFarther(mesh, reference.size, isTable));
         found.isFound = !isTable;
     }
-    if (found.isFound || (!part && !table.isFound())) return 1;
-    return tryMatch(mesh, {}, templateMesh, whole, settings, found);
+    const bool isSure = found.isFound && (found.fit.open.count == 0 || !part);
+    if (isSure || (!part && !table.isFound())) return 1;
+    PartMatch other;
+    TRY(tryMatch(mesh, {}, templateMesh, whole, settings, other));
+    if (other.isFound && (!found.isFound || other.fit.open.count < found.fit.open.count)) found = other;
+    return 1;
 }
 
 }
