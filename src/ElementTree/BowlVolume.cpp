@@ -3,8 +3,8 @@
 // Heights count from the reference plane, and gaps are filled between what was seen beside them. Where the
 // face around the bowl is bowed, or lies beside the plane, that is taken off. What lies deeper than the
 // face's noise is the bowl: its areas, level by level, add up to its volume. It has to be closed on all
-// sides, and so much of it seen that the gaps matter little. Where nothing lies below the plane, this is the
-// floor of a tray or the table below it, and the same is done with the face above.
+// sides. Where nothing lies below the plane, this is the floor of a tray or the table below it, and the same
+// is done with the face above.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementTools.h"
 #include "Filtering/RawHeights.h"
@@ -20,7 +20,6 @@
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "VolumeGeometry/BowlFace.x.h"
-#include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 
 namespace {
 
@@ -82,12 +81,15 @@ zResult levelHeights(RVOElementSurfaceData* surface, z32s sensor, const RvoCoord
 }
 
 // Keeps the heights of filled gaps between those that were seen next to them in their row and their column.
-zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen) {
+// What has none on both sides of it lies beyond the surface, and loses its mark: nothing tells its height.
+zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen, const Map<z16s>& marks) {
     constexpr z32s lowest = std::numeric_limits<z32s>::min(), highest = std::numeric_limits<z32s>::max();
     struct Bounds {
         z32s low = highest, high = lowest;
-        void include(const Bounds& other) {
+        z8u alongRow = 0, alongColumn = 0; // sides on which something was seen
+        void include(const Bounds& other, z8u& sides) {
             low = std::min(low, other.low), high = std::max(high, other.high);
+            sides += other.low <= other.high;
         }
     };
     Buffer<Bounds> bounds, ofColumns;
@@ -108,54 +110,41 @@ zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen) {
                     continue;
                 }
                 Bounds& own = bounds[y * heights.columns + x];
-                own.include(last);
-                own.include(ofColumns[x]);
+                own.include(last, own.alongRow);
+                own.include(ofColumns[x], own.alongColumn);
             }
         }
     };
     pass(true);
     pass(false);
-    for (z64s i = 0; i < heights.count(); ++i)
-        if (bounds[i].low <= bounds[i].high)
-            heights.data[i] = std::clamp(heights.data[i], bounds[i].low, bounds[i].high);
+    for (z64s i = 0; i < heights.count(); ++i) {
+        if (seen.data[i]) continue;
+        const Bounds& own = bounds[i];
+        if (own.alongRow == 2 || own.alongColumn == 2)
+            heights.data[i] = std::clamp(heights.data[i], own.low, own.high);
+        else
+            marks.data[i] = 0;
+    }
     return 1;
 }
 
-// Stray heights are gaps, too. What is missing beyond the last pixels of the surface stays so: nothing tells
-// its heights. `regular` becomes the mask of the pixels that were seen.
+// Stray heights are gaps, too.
 zResult fillHiddenPlaces(RVOElementSurfaceData* surface, const zPoint3d64f& scale, zArray2* heights,
-                         zArray2* mask, Owned<zArray2>& regular) {
+                         zArray2* mask) {
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
-    const Map<z16s> marks = mapOf<z16s>(mask);
     const z64f pitch = std::max(scale.x, scale.y);
-    TRY(findRegularPixels(queue, mapOf<z32s>(heights), marks, 2 * pitch / scale.z, regular, nullptr));
+    Owned<zArray2> regular;
+    TRY(findRegularPixels(queue, mapOf<z32s>(heights), mapOf<z16s>(mask), 2 * pitch / scale.z, regular,
+                          nullptr));
     TRY(zArray2_Assign(mask, regular));
-    Buffer<zPoint32s> ofRows, ofColumns; // the first and last valid pixels
-    TRY(ofRows.allocate(marks.rows));
-    TRY(ofColumns.allocate(marks.columns));
-    const zPoint32s none = {std::numeric_limits<z32s>::max(), -1};
-    std::fill(ofRows.begin(), ofRows.end(), none);
-    std::fill(ofColumns.begin(), ofColumns.end(), none);
-    for (z32s y = 0; y < marks.rows; ++y)
-        for (z32s x = 0; x < marks.columns; ++x) {
-            if (!marks.at(y, x)) continue;
-            ofRows[y] = {std::min(ofRows[y].x, x), std::max(ofRows[y].y, x)};
-            ofColumns[x] = {std::min(ofColumns[x].x, y), std::max(ofColumns[x].y, y)};
-        }
     Owned<RvoAverageMap> filter;
     TRY(RvoAverageMap_Construct(filter.out(), nullptr));
     TRY(RvoAverageMap_SetJobQueue(filter, queue));
     TRY(RvoAverageMap_SetRepeat(filter, 3));
     TRY(RvoAverageMap_FillInvalidMap(filter, heights, mask, 120, 120, 1));
-    for (z32s y = 0; y < marks.rows; ++y)
-        for (z32s x = 0; x < marks.columns; ++x) {
-            const bool isBeside = x < ofRows[y].x || x > ofRows[y].y,
-                       isBeyond = y < ofColumns[x].x || y > ofColumns[x].y;
-            if (isBeside && isBeyond) marks.at(y, x) = 0;
-        }
     // The filter sees more than the neighbours, such as the face above a floor; at the foot of a wall it goes
     // on with the slope.
-    return boundGaps(mapOf<z32s>(heights), mapOf<z16s>(regular.get()));
+    return boundGaps(mapOf<z32s>(heights), mapOf<z16s>(regular.get()), mapOf<z16s>(mask));
 }
 
 // Whether the bowl, mask 1, has a side without a rim: it goes on beyond the map, or to the end of the part.
@@ -204,7 +193,6 @@ zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth
 // The job's map, with heights that count from the face around the bowl.
 struct BowlMap {
     Owned<zArray2> heights, mask;
-    Owned<zArray2> regular; // the mask of the pixels that were seen, when gaps were filled
     zPoint3d64f scale = {};
 };
 
@@ -219,29 +207,10 @@ zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, BowlMap& map
     TRY(makeMap<z16s>(map.mask, 0, 0));
     TRY(zArray2_Assign(map.mask, seen));
     map.scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
-    if (volumeItem::fillsGaps.of(item))
-        TRY(fillHiddenPlaces(surface, map.scale, map.heights, map.mask, map.regular));
+    if (volumeItem::fillsGaps.of(item)) TRY(fillHiddenPlaces(surface, map.scale, map.heights, map.mask));
     return hasAlignedMap(plane)
                ? 1
                : levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, map.heights);
-}
-
-// Whether the volume is a guess, as too much of the bowl wasn't seen.
-zResult findGuess(const BowlMap& map, z64f volume, bool& isGuess) {
-    constexpr z64f mostHidden = 0.033; // of the volume, which is mostly nearer to the truth
-    isGuess = false;
-    if (!map.regular) return 1;
-    const Map<z16s> marks = mapOf<z16s>(map.mask.get()), regular = mapOf<z16s>(map.regular.get());
-    Buffer<z8u> isSeen, isInside;
-    TRY(isSeen.allocate(marks.count()));
-    TRY(isInside.allocate(marks.count()));
-    for (z64s i = 0; i < marks.count(); ++i)
-        isSeen[i] = regular.data[i] && marks.data[i], isInside[i] = marks.data[i] == 1;
-    z64f hidden = 0;
-    TRY(measureHiddenPlaces(mapOf<z32s>(map.heights.get()), {isSeen.data(), marks.rows, marks.columns},
-                            isInside, hidden));
-    isGuess = hidden * map.scale.x * map.scale.y * map.scale.z > mostHidden * volume;
-    return 1;
 }
 
 // Where the depths of the bowl count from.
@@ -275,13 +244,7 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace
     }
     const BowlProfile levels = itemsOf<zPoint3d64f>(found.get());
     constexpr z64f noiseAlone = 20; // deviations: of a lower one, the noise hides where it begins
-    constexpr z64f fewest = 100;    // pixels; strays leave smaller dents
-    if (!levels.count || levels[0].x > -noiseAlone * deviation ||
-        !(openingOf(levels, deviation) > fewest * scale.x * scale.y))
-        return 1;
-    TRY(findGuess(map, levels[levels.count - 1].z, isRefused));
-    if (isRefused) return warn(item, "\"%s\" was not measured: too much of its walls wasn't seen.");
-    profile = std::move(found);
+    if (levels.count && levels[0].x <= -noiseAlone * deviation) profile = std::move(found);
     return 1;
 }
 
