@@ -3,6 +3,7 @@
 // around it, no holes.
 #include "SurfaceGeometry/CylinderSearch.h"
 
+#include "SurfaceGeometry/HeightStair.h"
 #include "SurfaceGeometry/ShapeSearch.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RvoGeomTransform.h"
@@ -10,19 +11,6 @@
 namespace {
 
 using Surface = SearchedSurface;
-
-// Depth cameras round to steps as wide as pixels: the smallest difference of neighbours.
-z64f findStair(const Surface& surface) {
-    constexpr z64s enough = 20000; // pixels
-    const auto& [queue, heights, normals, mask, labels, pitchY, stepZ, label] = surface;
-    const z64s step = heights.count() / enough + 1;
-    z64f least = HUGE_VAL;
-    for (z64s i = 0; i + heights.columns < heights.count(); i += step)
-        for (const z64s other : {i + 1, i + heights.columns})
-            if (mask.data[i] > 0 && mask.data[other] > 0 && heights.data[i] != heights.data[other])
-                least = std::min(least, std::abs(z64f(heights.data[i]) - heights.data[other]));
-    return least < HUGE_VAL ? least * stepZ : 0;
-}
 
 // Where a point lies as seen from a cylinder.
 struct Place {
@@ -452,7 +440,9 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
     CylinderSearch search = wanted; // in columns
     search.minRadius /= scale.x, search.maxRadius /= scale.x;
     search.step = std::max(search.step, 1);
-    const z64f stair = findStair(surface);
+    z64f stair = 1; // depth cameras round to steps as wide as pixels
+    TRY(findHeightStair(heights, mask, &stair));
+    stair *= surface.stepZ;
     const auto measureSeed = [&](const Seed& seed, z16s label, FoundCylinder& cylinder,
                                  bool& isFound) -> zResult {
         Fit fit = {.stair = stair};
