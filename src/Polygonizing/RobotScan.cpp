@@ -22,11 +22,7 @@ struct RobotScan {
     RVOElementSurfaceData* surface;
     RvoJobQueue* queue;
 
-    const zPoint3d16s* raw = nullptr; // or
-    const z16s* heights = nullptr;
-    const z8u* intensities = nullptr;
-    z64s columns = 0, rows = 0;
-    zPoint3d64f scale = {}, offset = {};
+    SensorPoints input;
     z64f pitch = 0;                         // mm between the points of a profile
     zPoint3d64f steps = {};                 // the scale, negative where the sensor counts backwards
     const RvoTransform3D* frames = nullptr; // one for each row, in which its profile lies in the x-z plane
@@ -38,70 +34,52 @@ struct RobotScan {
 
 bool readInput(RobotScan& scan) {
     RVOElementSurfaceData* const surface = scan.surface;
+    SensorPoints& input = scan.input;
     const z32s mode = RvoGlobalParams_InputSurfaceMode(RVOElementSurfaceData_GlobalParams(surface));
     if (mode == RvoInputSurfaceMode_Clouds) {
-        scan.raw = RVOElementSurfaceData_RawSensorInput(surface, 0);
-        scan.columns = RVOElementSurfaceData_RawSensorInputSizeX(surface, 0);
-        scan.rows = RVOElementSurfaceData_RawSensorInputSizeY(surface, 0);
-        scan.scale = RVOElementSurfaceData_RawSensorPCScale(surface, 0);
+        input.points = RVOElementSurfaceData_RawSensorInput(surface, 0);
+        input.columns = input.stride = RVOElementSurfaceData_RawSensorInputSizeX(surface, 0);
+        input.rows = RVOElementSurfaceData_RawSensorInputSizeY(surface, 0);
+        input.scale = RVOElementSurfaceData_RawSensorPCScale(surface, 0);
+        input.offset = RVOElementSurfaceData_RawSensorPCOffset(surface, 0);
+        input.intensities = RVOElementSurfaceData_RawSensorPointIntensity(surface, 0);
         scan.pitch = RVOElementSurfaceData_RawSensorInputScale(surface, 0).x;
-        scan.offset = RVOElementSurfaceData_RawSensorPCOffset(surface, 0);
-        scan.intensities = RVOElementSurfaceData_RawSensorPointIntensity(surface, 0);
-    } else if (mode == RvoInputSurfaceMode_Maps) {
-        scan.heights = RVOElementSurfaceData_UniformStreamInput(surface, 0);
-        scan.columns = RVOElementSurfaceData_UniformStreamInputSizeX(surface, 0);
-        scan.rows = RVOElementSurfaceData_UniformStreamInputSizeY(surface, 0);
-        scan.scale = RVOElementSurfaceData_UniformStreamInputScale(surface, 0);
-        scan.pitch = scan.scale.x;
-        scan.offset = RVOElementSurfaceData_UniformStreamInputOffset(surface, 0);
-        scan.intensities = RVOElementSurfaceData_UniformStreamInputIntensity(surface, 0);
+    } else if (mode == RvoInputSurfaceMode_Maps && input.readUniform(surface, 0) == 1) {
+        scan.pitch = input.scale.x;
     }
-    return (scan.raw || scan.heights) && scan.columns > 1 && scan.rows > 1;
+    return (input.points || input.heights) && input.columns > 1 && input.rows > 1;
 }
 
 bool hasPose(const RvoTransform3D& frame) { return frame.r00 != 0 || frame.r10 != 0 || frame.r20 != 0; }
 
-// Reflections, mostly.
-zResult findStrays(const RobotScan& scan, Buffer<z8u>& isStray) {
-    SensorPoints points;
-    points.points = scan.raw;
-    points.heights = scan.heights;
-    points.columns = points.stride = scan.columns;
-    points.rows = scan.rows;
-    points.scale = scan.scale;
-    z64f way = 0; // of the sensor, from row to row
-    for (z64s row = 1; row < scan.rows; ++row)
+// How far the sensor goes from row to row.
+z64f meanStep(const RobotScan& scan) {
+    z64f way = 0;
+    for (z64s row = 1; row < scan.input.rows; ++row)
         if (hasPose(scan.frames[row - 1]) && hasPose(scan.frames[row]))
             way += lengthOf(originOf(scan.frames[row]) - originOf(scan.frames[row - 1]));
-    points.setSteepest({scan.pitch, way / z64f(scan.rows - 1), 0});
-    TRY(isStray.allocate(scan.rows * scan.columns));
-    return runInBands(scan.queue, scan.rows, [&](z64s y) {
-        forEachStray(points, y, 0, scan.columns, [&](z64s i) { isStray[i] = 1; });
-    });
+    return way / z64f(scan.input.rows - 1);
 }
 
 zResult placePoints(RobotScan& scan) {
-    TRY(makeMap<zPoint3d32f>(scan.placed, scan.rows, scan.columns));
-    TRY(makeMap<z32s>(scan.numbers, scan.rows, scan.columns));
-    Buffer<z8u> isStray;
-    TRY(findStrays(scan, isStray));
+    SensorPoints& input = scan.input;
+    TRY(makeMap<zPoint3d32f>(scan.placed, input.rows, input.columns));
+    TRY(makeMap<z32s>(scan.numbers, input.rows, input.columns));
+    input.setSteepest({scan.pitch, meanStep(scan), 0});
     zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
-    z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
-    for (z64s i = 0; i < scan.rows * scan.columns; ++i) {
-        const RvoTransform3D& frame = scan.frames[i / scan.columns];
-        zPoint3d64f p = {};
-        bool isValid = hasPose(frame) && !isStray[i];
-        if (scan.raw) {
-            const zPoint3d16s r = scan.raw[i];
-            isValid = isValid && r.x != noHeight && r.y != noHeight && r.z != noHeight;
-            p = {z64f(r.x), 0, z64f(r.z)};
-        } else {
-            isValid = isValid && scan.heights[i] != noHeight;
-            p = {z64f(i % scan.columns), 0, z64f(scan.heights[i])};
-        }
-        numbers[i] = isValid ? scan.count++ : -1;
-        if (!isValid) continue;
-        placed[i] = toFloat(pointToOuter(frame, p));
+    const Items<z32s> numbers = itemsOf<z32s>(scan.numbers.get());
+    std::fill(numbers.begin(), numbers.end(), 0);
+    TRY(runInBands(scan.queue, input.rows, [&](z64s row) {
+        forEachStray(input, row, 0, input.columns, [&](z64s i) { numbers[i] = -1; });
+    }));
+    for (z64s i = 0; i < numbers.count; ++i) {
+        const z64s row = i / input.columns;
+        const RvoTransform3D& frame = scan.frames[row];
+        const zPoint3d32s point = input.pointAt(row, i % input.columns);
+        const bool isSeen = numbers[i] == 0 && hasPose(frame) && SensorPoints::isValid(point);
+        numbers[i] = isSeen ? scan.count++ : -1;
+        if (!isSeen) continue;
+        placed[i] = toFloat(pointToOuter(frame, {z64f(point.x), 0, z64f(point.z)}));
         scan.box.include(toDouble(placed[i]));
     }
     return 1;
@@ -122,14 +100,14 @@ RvoCoordinate mountedAt(RvoSensorConfig* config) {
 
 // How a sensor counts along y doesn't matter: the robot's poses belong to the rows.
 zResult findFrames(RobotScan& scan, RvoSensorConfig* config, RvoRobotTrans* robot) {
-    zPoint3d64f offset = scan.offset;
-    scan.steps = scan.scale;
+    zPoint3d64f offset = scan.input.offset;
+    scan.steps = scan.input.scale;
     if (RvoSensorConfig_SensorXReversed(config, 0)) scan.steps.x = -scan.steps.x, offset.x = -offset.x;
     if (RvoSensorConfig_SensorZReversed(config, 0)) scan.steps.z = -scan.steps.z, offset.z = -offset.z;
     const RvoCoordinate mounted = mountedAt(config);
     TRY(RvoRobotTrans_SetGlobalParams(robot, RVOElementSurfaceData_GlobalParams(scan.surface)));
     TRY(RvoRobotTrans_SetSensorCoordinate(robot, &mounted, 1));
-    TRY(RvoRobotTrans_Setup(robot, z32u(scan.rows), &scan.steps, &offset));
+    TRY(RvoRobotTrans_Setup(robot, z32u(scan.input.rows), &scan.steps, &offset));
     scan.frames = RvoRobotTrans_Frames(robot);
     return 1;
 }
@@ -140,7 +118,7 @@ bool isMoved(const RobotScan& scan) {
     const auto placesOf = [](const RvoTransform3D& frame) {
         return std::pair{pointToOuter(frame, {0, 0, 0}), pointToOuter(frame, {32767, 0, 32767})};
     };
-    const std::span frames(scan.frames, z64u(scan.rows));
+    const std::span frames(scan.frames, z64u(scan.input.rows));
     const auto start = std::ranges::find_if(frames, hasPose);
     if (start == frames.end()) return false;
     const auto [first, second] = placesOf(*start);
@@ -161,7 +139,7 @@ struct RimmedScan {
     Buffer<z8u> isAdded;
 
     zResult make(const RobotScan& scan) {
-        columns = scan.columns + 2, rows = scan.rows + 2;
+        columns = scan.input.columns + 2, rows = scan.input.rows + 2;
         TRY(places.allocate(columns * rows));
         TRY(points.allocate(columns * rows));
         TRY(isAdded.allocate(columns * rows));
@@ -169,8 +147,9 @@ struct RimmedScan {
         const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
         // -1 beyond the scan, too.
         const auto pointAt = [&](z64s row, z64s column) {
-            const bool isInside = row >= 0 && row < scan.rows && column >= 0 && column < scan.columns;
-            const z64s point = isInside ? row * scan.columns + column : 0;
+            const bool isInside =
+                row >= 0 && row < scan.input.rows && column >= 0 && column < scan.input.columns;
+            const z64s point = isInside ? row * scan.input.columns + column : 0;
             return isInside && numbers[point] >= 0 ? z32s(point) : -1;
         };
         return runInBands(scan.queue, rows, [&](z64s y) {
@@ -249,7 +228,7 @@ zResult drawHeights(const RobotScan& scan, OutputMap& output) {
         const zPoint3d64f p = toDouble(rimmed.places[i]) - output.offset;
         return zPoint3d64f{p.x / output.scale.x, p.y / output.scale.y, p.z / output.scale.z};
     };
-    const auto greyAt = [&](z64s i) { return scan.intensities[rimmed.points[i]]; };
+    const auto greyAt = [&](z64s i) { return scan.input.intensities[rimmed.points[i]]; };
     const auto rowsOf = [&](z64s index) -> PixelRange {
         const Triangle t = triangleOf(rimmed, index);
         if (t.a == t.b) return {};
@@ -279,7 +258,7 @@ zResult drawHeights(const RobotScan& scan, OutputMap& output) {
 zResult writeHeightMap(const RobotScan& scan, z32s slot) {
     constexpr z32s mostCells = 60000; // along each axis
     const zPoint3d64f size = scan.box.size();
-    const z64f cells = z64f(std::max(scan.columns, scan.rows));
+    const z64f cells = z64f(std::max(scan.input.columns, scan.input.rows));
     const z64f pitch = std::sqrt((size.x + margin) * (size.y + margin)) / cells;
     const auto cellsOf = [=](z64f extent) { return (roundInt32((extent + margin) / pitch) + 3) / 4 * 4; };
     const z32s width = cellsOf(size.x), height = cellsOf(size.y);
@@ -290,7 +269,7 @@ zResult writeHeightMap(const RobotScan& scan, z32s slot) {
     TRY(makeMap<z16s>(output.map, height, width));
     const Items<z16s> pixels = itemsOf<z16s>(output.map.get());
     std::fill(pixels.begin(), pixels.end(), noHeight);
-    if (scan.intensities) TRY(makeMap<z8u>(output.intensities, height, width));
+    if (scan.input.intensities) TRY(makeMap<z8u>(output.intensities, height, width));
     TRY(drawHeights(scan, output));
     return fillOutput(scan.surface, 0, slot, output);
 }
@@ -303,7 +282,7 @@ zResult writePoints(const RobotScan& scan, z32s slot) {
         .scale = {(size.x + margin) / steps, (size.y + margin) / steps, (size.z + margin) / steps},
         .offset = scan.box.middle()};
     output.range = {size.x, size.y, allSteps * output.scale.z};
-    TRY(makeMap<zPoint3d16s>(output.map, scan.rows, scan.columns));
+    TRY(makeMap<zPoint3d16s>(output.map, scan.input.rows, scan.input.columns));
     const Items<zPoint3d16s> points = itemsOf<zPoint3d16s>(output.map.get());
     const zPoint3d32f* const placed = itemsOf<zPoint3d32f>(scan.placed.get()).data;
     const z32s* const numbers = itemsOf<z32s>(scan.numbers.get()).data;
@@ -311,9 +290,9 @@ zResult writePoints(const RobotScan& scan, z32s slot) {
         points[i] = numbers[i] < 0 ? zPoint3d16s{noHeight, noHeight, noHeight}
                                    : packPoint(toDouble(placed[i]) - output.offset, output.scale);
     }));
-    if (scan.intensities) {
-        TRY(makeMap<z8u>(output.intensities, scan.rows, scan.columns));
-        std::copy_n(scan.intensities, points.count, itemsOf<z8u>(output.intensities.get()).data);
+    if (scan.input.intensities) {
+        TRY(makeMap<z8u>(output.intensities, scan.input.rows, scan.input.columns));
+        std::copy_n(scan.input.intensities, points.count, itemsOf<z8u>(output.intensities.get()).data);
     }
     return fillOutput(scan.surface, 0, slot, output);
 }
@@ -322,11 +301,11 @@ zResult writePoints(const RobotScan& scan, z32s slot) {
 
 zResult writeMesh(const RobotScan& scan) {
     constexpr z32s gapFill = 10;
-    RvoGeomBcdSettings settings = gridSettings(scan.columns, scan.rows, scan.scale);
+    RvoGeomBcdSettings settings = gridSettings(scan.input.columns, scan.input.rows, scan.input.scale);
     settings.vertexCount = scan.count;
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
-    TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, scan.placed, scan.numbers, scan.intensities, nullptr,
+    TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, scan.placed, scan.numbers, scan.input.intensities, nullptr,
                                             gapFill));
     TRY(turnToSensor(mesh, scan.numbers,
                      [&](z64s row) { return 1 / scan.steps.z * axisZ(scan.frames[row]); }));
