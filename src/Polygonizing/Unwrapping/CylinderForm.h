@@ -14,7 +14,6 @@ public:
 
     z64f radius = 0;
     z64f cylindricity = 0; // from the lowest to the highest place, mm; 0: not measured
-    bool hasRim = false;   // at an end, higher than the cylindricity, which doesn't contain it
 
     zResult measure(z64f strays);
     bool isPartOf(z64s row, z64s column) const { return isOnCylinder(row) && part_.radiiOf(row)[column] > 0; }
@@ -27,7 +26,6 @@ private:
                cylinder_.rows[row].isFitted && !cylinder_.rows[row].isOther;
     }
     bool isCounted(z64s row, z64s column) const;
-    zResult findRim(z64s end, z64s way);
     z32f meanDeviation(z64s row, z64s column) const;
 
     const PartMap& part_;

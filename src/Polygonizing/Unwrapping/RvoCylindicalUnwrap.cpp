@@ -211,10 +211,6 @@ private:
         shape_.radius = referenceRadius(0.05);
         TRY(shape_.measure(cylinderUnwrapItem::outlierShare.of(item_) / 100));
         values_.cylindricity = shape_.cylindricity;
-        if (shape_.hasRim)
-            return RvoGlobalParams_SetErrorMessage(
-                params_, RvoMessageKind_Warning,
-                "The cylindricity doesn't contain the rim at an end of the cylinder, such as a burr.");
         return 1;
     }
     zResult outputDeviations() {
