@@ -17,8 +17,6 @@ struct OutlineMatch {
     // From radii at equal steps, 0 where nothing is seen. `hasAngle` is false for round parts. False when too
     // little is seen of both.
     bool fit(const z64f* upper, const z64f* lower, bool hasAngle);
-    // Of a radius of `upper` from where that of `lower` lies on it.
-    z64f distance(z64f upper, z64f lower) const { return std::abs(upper - more - size * lower); }
 
 private:
     bool improve(const z64f* upper, const z64f* lower, bool hasAngle);

@@ -122,37 +122,27 @@ private:
         return 1;
     }
     // The lower outline is moved until it lies on the upper one, which may be larger: that tells how the
-    // halves lie. A wall beside the part may be taken for it where it comes close. But it goes on across the
-    // step, and the outlines don't lie on each other there.
+    // halves lie.
     zResult fitOutlines(const SteppedPart& shape, ClosedContour& above, ClosedContour& below, bool& isFound) {
-        constexpr z32s rounds = 8;
         constexpr z64f leastSlope = 0.05, alike = 0.25; // mm a radian; of the slopes
         constexpr z64f sure = 0.002;                    // mm
-        const Outline &upper = memory_[0].upper, &lower = memory_[0].lower;
+        z64f clear[2][columns];
+        for (const z32s side : {0, 1}) std::copy_n(shape.signal(side), columns, clear[side]);
+        leaveOutWalls(shape, clear);
+        isFound = above.fit(clear[0]) && below.fit(clear[1]);
+        if (!isFound) return 1;
+        const FittedConic& ellipse = above.ellipse; // three or more like lobes have no long axis
+        const bool hasLongAxis = !usesMarks() && ellipse.major - ellipse.minor > above.deviation;
+        const z64f angle = hasLongAxis ? ellipse.angle : 0;
+        read(above, angle, memory_[0].upper);
+        read(below, angle, memory_[0].lower);
+        const z64f slope = std::min(slopeOf(above), slopeOf(below));
+        const bool showsTurn = !usesMarks() && slope > leastSlope;
         Buffer<OutlineMatch> matches; // too much for a stack
         TRY(matches.allocate(1));
         OutlineMatch& match = matches[0];
-        bool isWall[columns], showsTurn = false;
-        findEvenPlaces(shape, isWall);
-        z64s changes = 1;
-        for (z32s round = 0; round < rounds && changes > 0; ++round) {
-            z64f clear[2][columns];
-            for (z64s i = 0; i < columns; ++i)
-                for (const z32s side : {0, 1}) clear[side][i] = isWall[i] ? 0 : shape.signal(side)[i];
-            isFound = above.fit(clear[0]) && below.fit(clear[1]);
-            if (!isFound) return 1;
-            const FittedConic& ellipse = above.ellipse; // three or more like lobes have no long axis
-            const bool hasLongAxis = !usesMarks() && ellipse.major - ellipse.minor > above.deviation;
-            const z64f angle = hasLongAxis ? ellipse.angle : 0;
-            read(above, angle, memory_[0].upper);
-            read(below, angle, memory_[0].lower);
-            const z64f slope = std::min(slopeOf(above), slopeOf(below));
-            showsTurn = !usesMarks() && slope > leastSlope;
-            match = {};
-            isFound = match.fit(upper.seen, lower.seen, showsTurn);
-            changes = findWall(shape, isFound ? &match : nullptr, isWall);
-            isFound = isFound && match.uncertainty < sure && !(showsTurn && match.deviation > alike * slope);
-        }
+        isFound = match.fit(memory_[0].upper.seen, memory_[0].lower.seen, showsTurn) &&
+                  match.uncertainty < sure && !(showsTurn && match.deviation > alike * slope);
         if (isFound)
             placeBy(match);
         else if (showsTurn)
@@ -170,66 +160,26 @@ private:
         }
         return std::sqrt(squares / steps);
     }
-    // Long runs without a step, unless there is none on half of the part.
-    static void findEvenPlaces(const SteppedPart& shape, bool* isEven) {
+    // A wall beside the part may be taken for it where it comes close. But it goes on across the step: so
+    // long runs without one are none of the part, unless half of it has none.
+    static void leaveOutWalls(const SteppedPart& shape, z64f (&radii)[2][columns]) {
         constexpr z64s longest = columns / 2, least = 20, beside = 12;
-        bool isOwn[columns];
-        for (z64s i = 0; i < columns; ++i) isOwn[i] = isAcross(shape, i);
-        std::fill_n(isEven, columns, false);
+        constexpr z64f even = 0.02; // mm
+        bool isEven[columns], isWall[columns] = {};
+        for (z64s i = 0; i < columns; ++i) {
+            const z64f radius = shape.signal(0)[i];
+            isEven[i] = radius > 0 && std::abs(radius - shape.signal(1)[i]) < even;
+        }
         z64s count = 0;
         for (z64s i = 0; i < columns; ++i) {
             z64s near = 0;
-            for (z64s k = -least; k <= least; ++k) near += isOwn[(i + k + columns) % columns];
+            for (z64s k = -least; k <= least; ++k) near += isEven[(i + k + columns) % columns];
             if (near <= least) continue;
             ++count;
-            for (z64s k = -beside; k <= beside; ++k) isEven[(i + k + columns) % columns] = true;
+            for (z64s k = -beside; k <= beside; ++k) isWall[(i + k + columns) % columns] = true;
         }
-        if (count > longest) std::fill_n(isEven, columns, false);
-    }
-    static bool isAcross(const SteppedPart& shape, z64s column) {
-        constexpr z64f even = 0.02; // mm
-        const z64f radius = shape.signal(0)[column];
-        return radius > 0 && std::abs(radius - shape.signal(1)[column]) < even;
-    }
-    // Runs without a step, when some of them lies far from where the outlines lie on each other. Returns how
-    // many columns have changed.
-    z64s findWall(const SteppedPart& shape, const OutlineMatch* match, bool* isWall) const {
-        constexpr z64s gap = 12, fewest = 12, beside = 12;
-        constexpr z64f away = 0.2; // mm
-        bool found[columns] = {};
-        z64f below[columns], moved[columns];
-        if (match) {
-            const Outline& lower = memory_[0].lower;
-            moveOutline(shape.signal(1), lower.x, lower.y, lower.angle, below);
-            moveOutline(below, match->x, match->y, match->angle, moved);
-        }
-        z64s first = 0; // after a step: no run begins before it
-        while (first < columns && isAcross(shape, first)) ++first;
-        for (z64s i = first; match && i < first + columns;) {
-            z64s last = i - 1, others = 0;
-            for (z64s k = i; k < first + columns && k <= last + gap; ++k) {
-                if (!isAcross(shape, k % columns)) continue;
-                last = k;
-                others += awayFromBoth(shape, *match, moved, k % columns) > away;
-            }
-            for (z64s k = i - beside; others >= fewest && k <= last + beside; ++k)
-                found[(k + columns) % columns] = true;
-            i = std::max(last, i) + 1;
-        }
-        z64s changes = 0;
-        for (z64s i = 0; i < columns; ++i) changes += isWall[i] != found[i];
-        std::copy_n(found, columns, isWall);
-        return changes;
-    }
-    // `lower` lies on the upper outline, in its frame.
-    z64f awayFromBoth(const SteppedPart& shape, const OutlineMatch& match, const z64f* lower,
-                      z64s column) const {
-        const Outline& upper = memory_[0].upper;
-        const z64f radius = shape.signal(0)[column], angle = 2 * std::numbers::pi * z64f(column) / columns;
-        const zPoint64f place =
-            turned({radius * std::cos(angle) - upper.x, radius * std::sin(angle) - upper.y}, -upper.angle);
-        return match.distance(std::hypot(place.x, place.y),
-                              lower[columnAt(std::atan2(place.y, place.x) * degreesPerRadian)]);
+        for (z64s i = 0; count <= longest && i < columns; ++i)
+            if (isWall[i]) radii[0][i] = radii[1][i] = 0;
     }
     // Both frames then lie alike on their outlines, and gaps are filled alike.
     void placeBy(const OutlineMatch& match) {
