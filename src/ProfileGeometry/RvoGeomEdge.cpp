@@ -1,3 +1,12 @@
+// How a straight edge is found:
+//
+// 1. Points that may lie on it are collected, as the item says: where the data ends, where heights step, also
+//    into a shadow, or along crests.
+// 2. Of the lines that many of them lie on, the longest and clearest one counts. Rims of holes aren't
+//    straight: EdgeLines.cpp.
+// 3. Single pixels tell its exact place: refineBorder() does it where data ends, StepPlace.cpp at steps. How
+//    a crest runs follows from its flanks: EdgeRim.cpp.
+// 4. Its height is that of the upper side beside it: EdgeRim.cpp.
 #include "ProfileGeometry/RvoGeomEdge.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
