@@ -126,14 +126,13 @@ private:
     }
 
     // How far a wall that stands square to the surface above it reaches out below it, across x or y. 0 where
-    // it doesn't, or where that surface isn't flat.
+    // it doesn't.
     z64f widthOfWall(const EdgeLine& line) const {
-        constexpr z64f flat = 0.025; // of the step
-        RobustFit<3> plane;          // at the middle of the line, along it and across
+        RobustFit<3> plane; // at the middle of the line, along it and across
         const bool isFound = plane.run([&](auto&& add) {
             visitUpper(line, [&](z64f along, z64f across, z64f height) { add({1, along, across}, height); });
         });
-        if (!isFound || plane.deviation > flat * step_) return 0;
+        if (!isFound) return 0;
         const z64f across = plane.values[2] * (1 + line.slope * line.slope) - line.slope * plane.values[1];
         return std::max(-up_ * step_ * across * map_.steepness * map_.steepness, 0.0);
     }

@@ -164,15 +164,13 @@ zResult smooth(const ChamberSettings& settings, zArray2* map) {
 }
 
 // Grooves that are narrower than the median's window, as between a valve and the wall beside it, and ridges
-// of which a good part reaches up to `deck`, as its corners do. Outliers are short. Wires and hairs lie
-// lower.
+// that reach up to `deck`, as its corners do. Outliers are short. Wires and hairs lie lower.
 zResult findShapes(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth, z64f deck,
                    Buffer<z8u>& isShape) {
     struct Extent {
         z64s top = std::numeric_limits<z64s>::max(), bottom = 0, left = top, right = 0;
-        z64s kept = 0; // cells of a groove, or at the deck
+        bool isKept = false; // a groove, or at the deck
     };
-    constexpr z64f leastKept = 0.12;
     ConnectedAreas areas;
     Buffer<Extent> extents;
     TRY(areas.find(heights.rows, heights.columns, [&](z64s y, z64s x) {
@@ -187,12 +185,11 @@ zResult findShapes(Map<z32s> heights, Map<z32s> medians, z64s window, z64s depth
         own.top = std::min(own.top, y), own.bottom = y + 1;
         own.left = std::min(own.left, begin), own.right = std::max(own.right, end);
         for (z64s x = begin; x < end; ++x)
-            own.kept += heights.at(y, x) < medians.at(y, x) || heights.at(y, x) > deck;
+            own.isKept |= heights.at(y, x) < medians.at(y, x) || heights.at(y, x) > deck;
     });
     areas.forEachStretch(0, heights.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
         const Extent& own = extents[area];
-        if (z64f(own.kept) > leastKept * z64f(areas.size(area)) &&
-            std::max(own.bottom - own.top, own.right - own.left) > 2 * window + 1)
+        if (own.isKept && std::max(own.bottom - own.top, own.right - own.left) > 2 * window + 1)
             std::fill_n(isShape.data() + y * heights.columns + begin, end - begin, z8u(1));
     });
     return 1;
