@@ -327,10 +327,8 @@ zResult ShaftFit::findAxis(z32s step) {
               .radius = middle,
               .length = lastTooth_ - firstTooth_,
               .command = RvoCommand_CylinderManual};
-    for (const z64f share : {1.0, 0.8, 0.8}) {
-        TRY(label(share * farthest * shaft_.largest));
-        TRY(solve());
-    }
+    TRY(label(farthest * shaft_.largest));
+    TRY(solve());
     rough_ = {};
     return 1;
 }

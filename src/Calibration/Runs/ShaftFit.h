@@ -74,7 +74,6 @@ private:
     zResult solve(z32s* line = nullptr);
     zResult refine(z64f tolerance);
     z64f uncertainty() const; // mm
-    bool hasLostSurfaces() const;
     zResult findMisfit(bool& isFine) const;
     zResult findStretch(bool& isFine);
 
