@@ -13,17 +13,6 @@ struct EdgePoint {
     zPoint3d64f normal;
     bool isOuter; // not around a hole
 };
-// How strongly a face at `place` holds the part in the directions that a fit has left open or loose.
-z64f holdOf(const SurfaceFitResult& fit, zPoint3d64f place, zPoint3d64f normal, z64f size) {
-    const StepEquations::Terms terms = stepTerms(place - fit.middle, normal, size);
-    z64f squares = 0;
-    for (z32s k = 0; k < fit.open.loose; ++k) {
-        const z64f along = StepEquations::dot(terms, fit.open.directions[k]);
-        squares += along * along;
-    }
-    return std::sqrt(squares);
-}
-
 // What a scan shows of the part's faces, as it lies after a fit to them. Between the edge of a part and what
 // lies below, facets lead down like sides.
 class ShownFaces {
@@ -33,7 +22,7 @@ public:
         : table_(table), surface_(surface), settings_(settings), moved_(moved), fit_(fit) {}
 
     zResult take(RvoGeomBcd* mesh) {
-        constexpr z64f steep = 0.5, upright = 0.3; // the latter: cosine to where the sensor was
+        constexpr z64f upright = 0.3; // cosine to where the sensor was
         const zPoint3d64f view = vectorToOuter(moved_, viewOfOpen(mesh));
         TRY(scan_.build(mesh));
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
@@ -46,10 +35,7 @@ public:
                               c = toDouble(vertices[all[i].c]);
             if (table_.has(a) || table_.has(b) || table_.has(c)) return;
             const zPoint3d64f normal = vectorToOuter(moved_, normalized(cross(b - a, c - a)));
-            const bool isSide = lengthOf(view) > 0
-                                    ? dot(normal, view) < upright
-                                    : holdOf(fit_, pointToOuter(moved_, a), normal, settings_.size) >= steep;
-            if (!isSide) facets[i] = all[i];
+            if (lengthOf(view) == 0 || dot(normal, view) >= upright) facets[i] = all[i];
         });
     }
     // The normal of the face that the point belongs to.
@@ -82,8 +68,7 @@ private:
 
 struct Edges {
     Buffer<EdgePoint> points;
-    z64f spacing = 0;          // mm
-    zPoint3d64f seenFrom = {}; // 0: from more than one side
+    z64f spacing = 0; // mm
 
     // Short borders may be holes in the part or in the scan.
     zResult find(RvoGeomBcd* mesh, ShownFaces& faces) {
@@ -115,9 +100,6 @@ struct Edges {
             }
         }
         if (steps > 0) spacing = length / z64f(steps);
-        zPoint3d64f view = {};
-        for (const EdgePoint& p : points) view += p.normal;
-        if (lengthOf(view) > 0.1 * z64f(points.size())) seenFrom = normalized(view);
         const EdgePoint* const end = std::remove_if(points.begin(), points.end(), [&](const EdgePoint& p) {
             return faces.goesOn(p.point, p.outwards, p.normal, spacing);
         });
@@ -145,7 +127,8 @@ public:
     explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
 
     zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit) {
-        if (lengthOf(viewOfOpen(mesh)) == 0) return 1;
+        const zPoint3d64f view = viewOfOpen(mesh);
+        if (lengthOf(view) == 0) return 1;
         const ScanTable none;
         ShownFaces faces(none, surface_, settings, unitTransform, fit);
         TRY(faces.take(mesh));
@@ -154,7 +137,7 @@ public:
         // Round faces end where they turn away from the sensor, however the part is turned.
         constexpr z64f steep = 0.7;
         for (const EdgePoint& end : ends.points) {
-            if (dot(end.normal, ends.seenFrom) < steep) continue;
+            if (dot(end.normal, view) < steep) continue;
             const zPoint3d64f up = ends.spacing * end.normal, along = cross(up, end.outwards),
                               middle = end.point + 0.5 * ends.spacing * end.outwards;
             const z32s first = z32s(corners_.size());
