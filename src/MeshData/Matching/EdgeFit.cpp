@@ -1,3 +1,11 @@
+// 1. What is left of the scan without the table, and without what is as steep as the sensor looked, are the
+//    part's faces (ShownFaces). Their borders are its edges, but for those at missing pixels (Edges).
+// 2. Beside each edge the template has a side. One that is a scan of a good part has none: it ends there,
+// unless
+//    the sensor's field cut both off (Sides).
+// 3. The edges move to the sides that are nearest, from ever less far away, and only in the directions that
+// the
+//    faces left open (Slide).
 #include "MeshData/Matching/EdgeFit.x.h"
 
 #include "MeshData/Matching/MeshMatch.x.h"
@@ -13,6 +21,7 @@ struct EdgePoint {
     zPoint3d64f normal;
     bool isOuter; // not around a hole
 };
+
 // What a scan shows of the part's faces, as it lies after a fit to them. Between the edge of a part and what
 // lies below, facets lead down like sides.
 class ShownFaces {
@@ -70,7 +79,7 @@ struct Edges {
     Buffer<EdgePoint> points;
     z64f spacing = 0; // mm
 
-    // Short borders may be holes in the part or in the scan.
+    // Shorter borders are holes in the scan.
     zResult find(RvoGeomBcd* mesh, ShownFaces& faces) {
         constexpr z64s fewest = 16, reach = 3; // points
         TRY(RvoGeomBcd_CheckVertexNormal(mesh));
