@@ -160,28 +160,33 @@ zResult SurfaceCells::find(RvoGeomBcd* mesh, const FacetPlaces& places, Buffer<z
 
 // ---- which mesh it was
 
-zPoint3d32f SurfaceCells::placeOfOne(RvoGeomBcd* mesh, Items<z32s> facets, z32s n) {
+zPoint3d64f SurfaceCells::placeOfOne(RvoGeomBcd* mesh, Items<z32s> facets, z32s n) {
     const Items<RvoBcdFacet> all = facetsOf(mesh);
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const z32s facet = facets.count > 0 ? facets[n * (facets.count - 1) / (sampleCount - 1)] : -1;
     if (facet < 0 || facet >= all.count || !isValid(all[facet], z32s(vertices.count))) return {};
-    return toFloat(
-        pointToOuter(RvoGeomBcd_CurrentTransformation(mesh), placeOf(all[facet], vertices).centre));
+    return placeOf(all[facet], vertices).centre;
 }
 
 void SurfaceCells::takeSamples(RvoGeomBcd* mesh, Items<z32s> facets) {
-    for (z32s n = 0; n < sampleCount; ++n) samples_[n] = placeOfOne(mesh, facets, n);
+    const RvoTransform3D moved = RvoGeomBcd_CurrentTransformation(mesh);
+    for (z32s n = 0; n < sampleCount; ++n)
+        samples_[n] = toFloat(pointToOuter(moved, placeOfOne(mesh, facets, n)));
 }
 
 bool SurfaceCells::isOf(RvoGeomBcd* mesh, Items<z32s> facets) const {
     constexpr z64f rounding = 1e-6;      // of the coordinates, by the moves
+    constexpr z64f noise = 0.1;          // of a cell
     if (facets.count == 0) return false; // nothing was found on the mesh before
-    const z64f far = lengthOf(originOf(RvoGeomBcd_CurrentTransformation(mesh)));
+    const RvoTransform3D moved = RvoGeomBcd_CurrentTransformation(mesh);
+    bool isSame = true, isAlike = true;
     for (z32s n = 0; n < sampleCount; ++n) {
-        const zPoint3d64f known = toDouble(samples_[n]), now = toDouble(placeOfOne(mesh, facets, n));
-        if (!(lengthOf(now - known) <= rounding * (1 + lengthOf(known) + far))) return false;
+        const zPoint3d64f known = toDouble(samples_[n]), now = placeOfOne(mesh, facets, n);
+        isSame &= lengthOf(pointToOuter(moved, now) - known) <=
+                  rounding * (1 + lengthOf(known) + lengthOf(originOf(moved)));
+        isAlike &= lengthOf(now - known) <= noise * size_;
     }
-    return true;
+    return isSame || isAlike;
 }
 
 // ---- in an item

@@ -43,7 +43,8 @@ public:
     // Notes where some of the listed facets lay when the mesh was made, which is its own as a fingerprint is:
     // no other scan has the same noise.
     void takeSamples(RvoGeomBcd* mesh, Items<z32s> facets);
-    // Whether the item lists the facets of this mesh, wherever it was moved.
+    // Whether the item lists the facets of this mesh, wherever it was moved, or of a scan without gaps, whose
+    // facets lie in the same places.
     bool isOf(RvoGeomBcd* mesh, Items<z32s> facets) const;
 
     // As numbers in the list of an item. False when there are none, or other ones.
@@ -67,7 +68,7 @@ private:
     static z32s cellOf(z32s code, z32s axis) { return code >> axis * bits & (side - 1); }
 
     static constexpr z32s sampleCount = 8;
-    static zPoint3d32f placeOfOne(RvoGeomBcd* mesh, Items<z32s> facets, z32s n);
+    static zPoint3d64f placeOfOne(RvoGeomBcd* mesh, Items<z32s> facets, z32s n);
 
     zPoint3d32f samples_[sampleCount] = {};
     zPoint3d32f origin_ = {};
