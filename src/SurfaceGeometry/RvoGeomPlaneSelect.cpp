@@ -43,7 +43,8 @@ zResult drawSample(const PlaneRun& run, const PlaneSearch& plane, Buffer<zPoint3
     return 1;
 }
 
-// Takes a level from its first points to all that lie on it.
+// Takes a level from its first points to all that lie on it. Fits that go on until the same points stay would
+// creep on over a rounded edge, a low step or the next terrace.
 template <class IsMeant> void refine(const Buffer<zPoint3d64f>& sample, IsMeant&& isMeant, Level* level) {
     for (z32s round = 0; round < 3; ++round) {
         const zPoint3d64f origin = level->main.plane.centre;
