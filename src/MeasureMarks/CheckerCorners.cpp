@@ -521,113 +521,8 @@ zResult refineGrid(RvoJobQueue* queue, const Map<z8u>& image, z64f size, Checker
     return 1;
 }
 
-// ---- corners that were missed
-
-// Bright less dark in the four squares around a corner, whose first one (between the next column and the next
-// row) is bright or not. Negative when they don't alternate.
-z64f contrastAt(const Map<z8u>& image, const CheckerCorner& corner, const EdgeDirection (&steps)[2],
-                bool isBright) {
-    z64f lowest = 255, highest = 0; // of the bright and the dark ones
-    for (z32s square = 0; square < 4; ++square) {
-        const z64f signX = square & 1 ? -1 : 1, signY = square & 2 ? -1 : 1;
-        z64f sum = 0;
-        for (z32s i = 0; i < 9; ++i) {
-            const z64f s = signX * (0.15 + 0.1 * (i % 3)), t = signY * (0.15 + 0.1 * (i / 3));
-            const z64f x = corner.x + s * steps[0].x + t * steps[1].x;
-            const z64f y = corner.y + s * steps[0].y + t * steps[1].y;
-            if (!isInsideImage(image, x, y, 0)) return -1;
-            sum += greyValueAt(image, x, y) / 9;
-        }
-        if ((signX == signY) == isBright)
-            lowest = std::min(lowest, sum);
-        else
-            highest = std::max(highest, sum);
-    }
-    return lowest - highest;
-}
-
-// Looks for one corner where its neighbours let it expect.
-class MissingCorner {
-public:
-    MissingCorner(const CheckerGrid& grid, z32s row, z32s column) : grid_(grid), row_(row), column_(column) {
-        z64f x = 0, y = 0, count = 0;
-        for (const z32s axis : {0, 1}) {
-            const auto has = [&](z32s n) { return grid.has(row + n * axis, column + n * (1 - axis)); };
-            const auto at = [&](z32s n) { return grid.at(row + n * axis, column + n * (1 - axis)); };
-            for (const z32s way : {-1, 1}) {
-                if (!has(way) || !has(2 * way)) continue;
-                const CheckerCorner a = at(way), b = at(2 * way);
-                steps_[axis] = {way * (b.x - a.x), way * (b.y - a.y)};
-                // Distances change evenly in perspective.
-                const CheckerCorner c =
-                    has(3 * way) ? at(3 * way) : CheckerCorner{2 * b.x - a.x, 2 * b.y - a.y};
-                x += 3 * (a.x - b.x) + c.x;
-                y += 3 * (a.y - b.y) + c.y;
-                ++count;
-                hasStep_[axis] = true;
-            }
-        }
-        if (count == 0) return;
-        corner_ = {x / count, y / count, true};
-        // The other direction is that of a neighbour.
-        for (const z32s axis : {0, 1})
-            if (!hasStep_[axis]) findStep(axis);
-    }
-
-    bool find(const Map<z8u>& image, CheckerCorner& found) {
-        constexpr z64f farthest = 0.15, leastShare = 0.5; // of a square's side; of the contrast beside it
-        if (!hasStep_[0] || !hasStep_[1]) return false;
-        EdgeDirection edges[2];
-        z64f lengths[2];
-        for (const z32s axis : {0, 1}) {
-            lengths[axis] = std::hypot(steps_[axis].x, steps_[axis].y);
-            edges[axis] = {steps_[axis].x / lengths[axis], steps_[axis].y / lengths[axis]};
-        }
-        const z64f radius = radiusIn(steps_);
-        const z64f away = std::min(farthest * std::min(lengths[0], lengths[1]) + 0.5, 12.0);
-        if (!refineCorner(image, radius, corner_.x, corner_.y, away, &edges)) return false;
-        const bool isBright = grid_.firstIsBright != ((row_ + column_) % 2 != 0);
-        if (contrastAt(image, corner_, steps_, isBright) < leastShare * contrastBeside(image, isBright))
-            return false;
-        found = corner_;
-        return true;
-    }
-
-private:
-    template <class Visit> void eachNeighbour(Visit&& visit) const {
-        for (const z32s way : {-1, 1})
-            for (const z32s axis : {0, 1})
-                if (const z32s r = row_ + way * axis, c = column_ + way * (1 - axis); grid_.has(r, c))
-                    visit(r, c);
-    }
-    void findStep(z32s axis) {
-        eachNeighbour([&](z32s r, z32s c) {
-            for (const z32s way : {-1, 1}) {
-                const z32s nextRow = r + way * axis, nextColumn = c + way * (1 - axis);
-                if (!grid_.has(nextRow, nextColumn)) continue;
-                const CheckerCorner &a = grid_.at(r, c), &b = grid_.at(nextRow, nextColumn);
-                steps_[axis] = {way * (b.x - a.x), way * (b.y - a.y)};
-                hasStep_[axis] = true;
-            }
-        });
-    }
-    z64f contrastBeside(const Map<z8u>& image, bool isBright) const {
-        z64f contrast = leastContrast;
-        eachNeighbour([&](z32s r, z32s c) {
-            contrast = std::max(contrast, contrastAt(image, grid_.at(r, c), steps_, !isBright));
-        });
-        return contrast;
-    }
-
-    const CheckerGrid& grid_;
-    z32s row_, column_;
-    CheckerCorner corner_;
-    EdgeDirection steps_[2] = {}; // to the next column and the next row
-    bool hasStep_[2] = {};
-};
-
-// Adds a row or column on every side, and takes away the empty ones.
-zResult resizeGrid(CheckerGrid& grid, z32s margin) {
+// Takes away empty rows and columns.
+zResult trimGrid(CheckerGrid& grid) {
     z32s x0 = grid.columns, x1 = -1, y0 = grid.rows, y1 = -1;
     for (z32s r = 0; r < grid.rows; ++r)
         for (z32s c = 0; c < grid.columns; ++c)
@@ -637,41 +532,17 @@ zResult resizeGrid(CheckerGrid& grid, z32s margin) {
             }
     CheckerGrid resized;
     if (x1 >= 0) {
-        resized.rows = y1 - y0 + 1 + 2 * margin;
-        resized.columns = x1 - x0 + 1 + 2 * margin;
+        resized.rows = y1 - y0 + 1;
+        resized.columns = x1 - x0 + 1;
         TRY(resized.corners.allocate(z64s(resized.rows) * resized.columns));
         for (z32s r = y0; r <= y1; ++r)
             for (z32s c = x0; c <= x1; ++c) {
-                resized.at(r - y0 + margin, c - x0 + margin) = grid.at(r, c);
+                resized.at(r - y0, c - x0) = grid.at(r, c);
                 resized.found += grid.at(r, c).isFound;
             }
         resized.firstIsBright = grid.firstIsBright != ((x0 + y0) % 2 != 0);
     }
     std::swap(grid, resized);
-    return 1;
-}
-
-// The copies lose corners next to their border, and noise hides some.
-zResult completeGrid(RvoJobQueue* queue, const Map<z8u>& image, const Map<z16s>& area, z16s areaValue,
-                     CheckerGrid& grid) {
-    constexpr z32s passes = 4;
-    for (z32s pass = 0; pass < passes; ++pass) {
-        TRY(resizeGrid(grid, 1));
-        Buffer<CheckerCorner> added;
-        TRY(added.allocate(grid.corners.size()));
-        TRY(runInBands(queue, grid.corners.size(), [&](z64s i) {
-            const z32s row = z32s(i / grid.columns), column = z32s(i % grid.columns);
-            if (grid.has(row, column)) return;
-            CheckerCorner corner;
-            if (MissingCorner(grid, row, column).find(image, corner) &&
-                (!area || isNear(area, areaValue, corner.x, corner.y)))
-                added[i] = corner;
-        }));
-        bool isGrown = false;
-        for (z64s i = 0; i < added.size(); ++i)
-            if (added[i].isFound) grid.corners[i] = added[i], isGrown = true;
-        if (!isGrown) break;
-    }
     return 1;
 }
 
@@ -714,7 +585,6 @@ zResult findCheckerCorners(RvoJobQueue* queue, const Map<z8u>& image, CheckerGri
     }
     if (grid.found == 0) return 1;
     TRY(refineGrid(queue, image, gridSize, grid));
-    TRY(completeGrid(queue, image, area, areaValue, grid));
     TRY(dropDisturbed(queue, image, grid));
-    return resizeGrid(grid, 0);
+    return trimGrid(grid);
 }
