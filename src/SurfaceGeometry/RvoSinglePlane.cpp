@@ -4,13 +4,14 @@
 // the plane is fitted again to the others. Each round also rejects the tails of the noise, which leaves too
 // small a deviation, and a shifted plane where the limits above and below it differ. So at the end all pixels
 // within 5 deviations come back, and the plane and its deviation are those of all of them. Of a bent face
-// more and more come back.
+// more and more come back, but not those of a side that slants away from it.
 //
 // Where outliers may lie on both sides, the first fit starts from the plane that most pixels lie on. The
 // other modes decide between two levels by their uneven limits.
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/PixelNoise.h"
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Accessors.h"
@@ -204,6 +205,12 @@ public:
                 clampToInt32(std::max(limit, 1.0)), true});
     }
 
+    // Exactly the pixels within the limit.
+    void keepWithin(z64f limit) {
+        const z32s most = clampToInt32(std::max(limit, 1.0));
+        select({-most, most, most});
+    }
+
     // Up to `repeat` rounds of fitting and rejecting, or until the limit for outliers is below `enough` mm.
     template <class Bands> void refine(z32s repeat, z64f enough, Bands&& bandOf) {
         for (z32s round = 0; round < repeat; ++round) {
@@ -257,6 +264,68 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
     const z32s limit = clampToInt32(main.limit(1));
     return changePieces(plane, [&](const Piece& piece) {
         selectPiece(piece, plane->maskValue, plane->maxMask, main.plane, {-limit, limit, 0});
+    });
+}
+
+// What has been taken out of the plane and can't come back.
+constexpr z16s held = std::numeric_limits<z16s>::min();
+
+// Holds the pixels from which the surface slants away until it is `beyond` steps off the plane. That of a
+// wave turns back before.
+zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
+    constexpr z64f off = 2;
+    constexpr z32s mostSteps = 20;
+    const SlantTest test(plane->scale, noise);
+    if (!test.isPossible) return 1;
+    const Map<z32s> heights = mapOf<z32s>(plane->heightMap);
+    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
+    const MapRegion& area = plane->area;
+    Owned<zArray2> made;
+    TRY(makeMap<z8u>(made, area.height(), area.width()));
+    const Map<z8u> isSide = mapOf<z8u>(made);
+    TRY(runInBands(plane->jobQueue, area.height(), [&](z64s row) {
+        const z64s y = area.y0 + row;
+        const auto above = [&](z64s atY, z64s atX) {
+            return z64f(heights.at(atY, atX)) - plane->plane.at(z64f(atX), z64f(atY));
+        };
+        const auto isInside = [&](z64s atY, z64s atX) {
+            return atY >= area.y0 && atY < area.y1 && atX >= area.x0 && atX < area.x1;
+        };
+        const auto isGap = [&](z64s atY, z64s atX) { return isInside(atY, atX) && mask.at(atY, atX) == 0; };
+        for (z64s x = area.x0; x < area.x1; ++x) {
+            const z64f own = above(y, x), sign = own < 0 ? -1 : 1;
+            if (own * sign < off * noise) continue;
+            const auto slantsTo = [&](z64s dy, z64s dx, z64f limit) {
+                z64f last = sign * own;
+                for (z32s step = 1; step <= mostSteps && last <= beyond; ++step) {
+                    const z64s atY = y + step * dy, atX = x + step * dx;
+                    if (!isInside(atY, atX)) return false;
+                    if (mask.at(atY, atX) == 0) // the part may end there
+                        return isGap(atY + dy, atX + dx) &&
+                               (step > 1 || (isInside(y - dy, x - dx) && mask.at(y - dy, x - dx) != 0 &&
+                                             last - sign * above(y - dy, x - dx) > limit));
+                    const z64f next = sign * above(atY, atX);
+                    if (next - last <= limit) return false;
+                    last = next;
+                }
+                return last > beyond;
+            };
+            isSide.at(row, x - area.x0) =
+                slantsTo(0, test.columns, test.alongRow) || slantsTo(0, -test.columns, test.alongRow) ||
+                slantsTo(test.rows, 0, test.alongColumn) || slantsTo(-test.rows, 0, test.alongColumn);
+        }
+    }));
+    return runInBands(plane->jobQueue, area.height(), [&](z64s row) {
+        for (z64s x = area.x0; x < area.x1; ++x) {
+            z16s& m = mask.at(area.y0 + row, x);
+            const bool isCandidate = (m >= plane->maskValue) & (m <= plane->maxMask);
+            m = isCandidate & (isSide.at(row, x - area.x0) != 0) ? held : m;
+        }
+    });
+}
+zResult releaseSides(const RvoSinglePlane* plane) {
+    return changePieces(plane, [&](const Piece& piece) {
+        std::replace(piece.mask, piece.mask + piece.width, held, plane->maxMask);
     });
 }
 
@@ -385,14 +454,34 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
         fit.refine(repeat, 2 * plane->tolerance,
                    [&](z32s round) { return tolerance > 0 && round < 2 ? mode.refined : even; });
     if (!plane->success || !fit.solve()) return fit.status();
-    z64f deviation = 0;
-    for (z32s round = 0; round < 5 && plane->deviation > 1.05 * deviation;
-         ++round) { // a bent face comes back
-        deviation = plane->deviation;
-        fit.restore(5 * deviation);
-        if (!fit.solve()) return fit.status();
+    constexpr z64f rough = 1.5; // times the noise
+    const FittedPlane firstPlane = plane->plane;
+    const z64f firstDeviation = plane->deviation;
+    z64f deviation = 0, noise = 0;
+    const auto comeBack = [&] { // a bent face does
+        deviation = 0;
+        for (z32s round = 0; round < 5 && plane->deviation > 1.05 * deviation; ++round) {
+            deviation = plane->deviation;
+            fit.restore(5 * deviation);
+            if (!fit.solve()) return false;
+        }
+        return true;
+    };
+    if (!comeBack()) return fit.status();
+    noise = plane->deviation;
+    TRY(findPixelNoise(mapOf<z32s>(plane->heightMap), mapOf<z16s>(plane->maskMap), plane->area,
+                       plane->maskValue, &noise));
+    const z64f beyond = std::max(5 * plane->deviation, tolerance);
+    const bool mayHaveSides = beyond > 5 * rough * noise && plane->maxMask > plane->maskValue;
+    if (mayHaveSides) {
+        plane->plane = firstPlane;
+        plane->deviation = firstDeviation;
+        TRY(holdSides(plane, noise, beyond));
+        fit.keepWithin(5 * firstDeviation);
+        if (fit.solve()) comeBack();
     }
-    fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
+    if (plane->success) fit.restore(std::max(std::max(factor, 5.0) * deviation, tolerance));
+    if (mayHaveSides) TRY(releaseSides(plane));
     return fit.status();
 }
 
