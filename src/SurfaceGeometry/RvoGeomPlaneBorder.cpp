@@ -29,10 +29,30 @@ struct BorderPoint {
 
 // ---- segments
 
+// Gaps at the rim would hang together with what lies beside the plane, and move its border inwards.
+zResult fillGapsAtRim(const PlaneRun& run, const Owned<zArray2>& members) {
+    constexpr z32s most = 4; // neighbours that a pixel beside the rim has in the plane
+    const Map<z16s> data = mapOf<z16s>(run.mask), plane = mapOf<z16s>(members);
+    Owned<zArray2> copy;
+    TRY(makeMap<z16s>(copy, plane.rows, plane.columns));
+    TRY(zArray2_Assign(copy, members));
+    const Map<z16s> before = mapOf<z16s>(copy);
+    return runInBands(run.queue, 1, plane.rows - 1, [&](z64s y) {
+        for (z64s x = 1; x < plane.columns - 1; ++x) {
+            if (data.at(y, x)) continue;
+            z32s around = 0;
+            for (z64s row = y - 1; row <= y + 1; ++row)
+                for (z64s column = x - 1; column <= x + 1; ++column) around += before.at(row, column) != 0;
+            if (around > most) plane.at(y, x) = 2;
+        }
+    });
+}
+
 // Numbers the segments from 1 on, in `labels`; small ones become 0.
 zResult findSegments(const PlaneRun& run, z16s mark, const Owned<zArray2>& labelMap, z32s* mainSegment) {
     Owned<zArray2> mask;
     TRY(maskOfPlane(run, mark, 0, mask));
+    TRY(fillGapsAtRim(run, mask));
     const Map<z32s> labels = mapOf<z32s>(labelMap);
     const z16s* const members = mapOf<z16s>(mask).data;
     for (z64s i = 0; i < labels.count(); ++i) labels.data[i] = z32s(members[i] ? i + 1 : -i - 1);
