@@ -4,7 +4,6 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Median.h"
 
 namespace {
 
@@ -60,31 +59,10 @@ zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* 
     return RVOElementSurfaceData_SetSensorIndex(surface, 0);
 }
 
-// How far neighbours of the same surface may lie apart: by their noise, which shows between a pixel and the
-// middle of its neighbours.
-zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
-    constexpr z64s mostSamples = 1 << 16;
-    constexpr z32f noises = 10, finestPart = 0.1f; // of the tolerance
-    const z64s count = sensor.places.size(), distance = count / mostSamples + 1;
-    Buffer<z32f> differences;
-    TRY(differences.reserve(std::min(count, mostSamples)));
-    for (z64s i = 1; i + 1 < count; i += distance) {
-        const z32f last = sensor.places[i - 1].radius, next = sensor.places[i + 1].radius;
-        const z32f radius = sensor.places[i].radius;
-        if (last > 0 && radius > 0 && next > 0) TRY(differences.append(std::abs(radius - (last + next) / 2)));
-    }
-    const auto tolerated = z32f(tolerance);
-    closeness = tolerated;
-    if (differences.empty()) return 1;
-    closeness = std::clamp(noises * medianOf(differences), finestPart * tolerated, tolerated);
-    return 1;
-}
-
 // Around the axis the surface is even.
 zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
+    constexpr z64f steepest = 0.1; // of the tolerance, from place to place: noise is less
     sensor.isChecked = true;
-    z32f closeness;
-    TRY(findCloseness(sensor, closeness));
     Buffer<z32s> radii;
     TRY(radii.allocate(sensor.places.size()));
     TRY(runInBands(queue, radii.size(), [&](z64s i) {
@@ -95,7 +73,7 @@ zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
     points.workingHeights = radii.data();
     points.columns = points.stride = sensor.columns();
     points.rows = sensor.input.rows;
-    points.steepest = z32s(closeness / unit);
+    points.steepest = toInt32(steepest * tolerance / unit);
     points.fewestBeside = 1; // radii have no round ends
     std::fill(sensor.states.begin(), sensor.states.end(), Good);
     return runInBands(queue, points.rows, [&](z64s row) {
