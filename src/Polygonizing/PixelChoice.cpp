@@ -270,10 +270,11 @@ public:
         }));
         TRY(rank(bestQuality));
         TRY(keepBestSeen());
+        TRY(smooth(masks, 5, 4));
         for (z64s i = 0; i < count; ++i) views_[i].shown = views_[i].chosen;
         for (z64s i = 0; i < count; ++i) TRY(revise(i, i, Step::DropTouching));
         for (z64s i = 0; i < count; ++i) TRY(revise(i, count, Step::TakeUpFree));
-        TRY(smooth(masks));
+        TRY(smooth(masks, 7, 3));
         for (z64s i = 0; i < count; ++i) TRY(revise(i, count, Step::FillHoles));
         for (z64s i = 0; i < count; ++i) maps_[i].given = std::exchange(maps_[i].mask.data, views_[i].chosen);
         return 1;
@@ -390,9 +391,9 @@ private:
                 });
             });
     }
-    // Fills dents and removes splinters: pixels with 7 of the nine around them stay, and those with no more
-    // than 3 go when another map has their neighbours.
-    zResult smooth(const Buffer<z16s>& masks) {
+    // Fills dents and removes splinters: pixels with `full` of the nine around them stay, and those with no
+    // more than `thin` go when another map has their neighbours.
+    zResult smooth(const Buffer<z16s>& masks, z16s full, z16s thin) {
         TRY(runInBands(queue_, masks.size(), [&](z64s begin, z64s end) -> zResult {
             std::copy(masks.begin() + begin, masks.begin() + end, given_.begin() + begin);
             return 1;
@@ -407,12 +408,11 @@ private:
             const z64s first = stretch.y * columns + stretch.begin;
             z16s* const chosen = views_[i].chosen + first;
             smooth(given_.data() + (chosen - masks.data()), valid.data + first, columns, stretch.count(),
-                   chosen);
+                   full, thin, chosen);
         });
     }
-    WIDE_LOOPS static void smooth(const z16s* given, const z16s* valid, z64s columns, z64s count,
-                                  z16s* mask) {
-        constexpr z16s full = 7, thin = 3;
+    WIDE_LOOPS static void smooth(const z16s* given, const z16s* valid, z64s columns, z64s count, z16s full,
+                                  z16s thin, z16s* mask) {
         z16s kept[blockSize] = {}, dropped[blockSize] = {};
         for (const z64s row : {-columns, z64s(0), columns})
             for (const z64s next : {row - 1, row, row + 1})
