@@ -1,5 +1,5 @@
-// The JPEG encoder: baseline streams with Huffman tables made for the image. Its coefficients are walked
-// twice: to count the symbols of the scan, and to write them.
+// The JPEG encoder: baseline streams with Huffman tables made for the image. So the symbols of the scan are
+// listed and counted first, and written with the codes that this gives them.
 
 #include "MeasureMarks/RvoJpegIO.x.h"
 #include "Platform/Class.h"
@@ -39,7 +39,7 @@ constexpr z64f transformScale[64] = {
 
 struct Quantisation {
     z8u values[64];   // in the order of the stream
-    z64f factors[64]; // of the transform's results
+    z64f factors[64]; // of the transform's results, column by column
 };
 
 // The step doubles with every 8.33 less of quality.
@@ -49,7 +49,7 @@ Quantisation quantisationOf(const z8u* table, z32s quality) {
     for (z32s i = 0; i < 64; ++i) {
         const z32s position = zigzag[i];
         made.values[i] = z8u(std::clamp(z32s(table[position] * scale + 0.5), 1, 255));
-        made.factors[i] = transformScale[position] / made.values[i];
+        made.factors[columnwise.position[i]] = transformScale[position] / made.values[i];
     }
     return made;
 }
@@ -79,18 +79,21 @@ void forwardDct8(z64f* x) {
 }
 
 // Writes the quantised coefficients in the order of the stream.
-void forwardDct(const z8u* samples, z64s stride, const Quantisation& quantisation, z16s* coefficients) {
+[[gnu::flatten]] WIDE_LOOPS void forwardDct(const z8u* samples, z64s stride, const Quantisation& quantisation,
+                                            z16s* coefficients) {
     z64f rows[64], columns[64];
+    z16s quantised[64];
     for (z32s y = 0; y < 8; ++y)
         for (z32s x = 0; x < 8; ++x) rows[y * 8 + x] = samples[y * stride + x] - 128;
     forwardDct8(rows);
-    for (z32s v = 0; v < 8; ++v)
-        for (z32s x = 0; x < 8; ++x) columns[x * 8 + v] = rows[v * 8 + x];
+    for (z32s x = 0; x < 8; ++x)
+        for (z32s v = 0; v < 8; ++v) columns[x * 8 + v] = rows[v * 8 + x];
     forwardDct8(columns);
     for (z32s i = 0; i < 64; ++i) {
-        const z64f value = columns[zigzag[i] % 8 * 8 + zigzag[i] / 8] * quantisation.factors[i];
-        coefficients[i] = z16s(z32s(value + (value > 0 ? 0.5 : -0.5)));
+        const z64f value = columns[i] * quantisation.factors[i];
+        quantised[i] = z16s(z32s(value + (value > 0 ? 0.5 : -0.5)));
     }
+    for (z32s i = 0; i < 64; ++i) coefficients[i] = quantised[columnwise.position[i]];
 }
 
 // ---- Huffman tables
@@ -176,11 +179,9 @@ struct Encoder {
     z32s componentCount = 0;
     Quantisation quantisations[2];         // for the luminance and for the colours
     HuffmanTable dcTables[2], acTables[2]; // the same
-    Buffer<z16s> coefficients;             // 64 for each block, which has one of each component
 
     z32s tableCount() const { return componentCount == 1 ? 1 : 2; }
     z64s stride() const { return blockColumns * 8; } // of a row of samples
-    z16s* blocksOf(z64s row) { return coefficients.data() + row * blockColumns * componentCount * 64; }
 };
 
 // Pixels begin with blue, green and red.
@@ -221,35 +222,38 @@ void takeStrip(const Encoder& encoder, z64s firstRow, z8u* strip) {
     }
 }
 
+// One code of the scan, and the number that follows it.
+struct Symbol {
+    z8u table, code;
+    z16u number;
+};
+
 // Restart markers stand after every fourth row of blocks. What lies between them can be written without the
 // rest.
 constexpr z64s restartRows = 4;
 struct Interval {
+    Symbol* symbols = nullptr;
+    z64s symbolCount = 0;
     z32u counts[4][256] = {}; // of each table's symbols
     z64s begin = 0, size = 0; // of its bytes
 };
 
-void transformRow(Encoder& encoder, z64s row, z8u* strip) {
-    takeStrip(encoder, row * 8, strip);
-    z16s* coefficients = encoder.blocksOf(row);
-    for (z64s column = 0; column < encoder.blockColumns; ++column)
-        for (z32s i = 0; i < encoder.componentCount; ++i, coefficients += 64)
-            forwardDct(strip + (i * encoder.stride() + column) * 8, encoder.stride(),
-                       encoder.quantisations[i > 0], coefficients);
-}
-
-// Hands the symbols of an interval to `sink`, each with its table's number and the number that follows its
-// code.
-template <class Sink> void walkInterval(Encoder& encoder, z64s number, Sink& sink) {
+void listSymbols(const Encoder& encoder, z64s number, z8u* strip, Interval& interval) {
+    Symbol* next = interval.symbols;
     const auto put = [&](z32s table, z32s run, z32s value) {
-        const z32s size = std::bit_width(z32u(std::abs(value)));
-        sink.put(table, run << 4 | size, z32u(value < 0 ? value - 1 : value) & ((1u << size) - 1));
+        const z32s size = std::bit_width(z32u(std::abs(value))), code = run << 4 | size;
+        ++interval.counts[table][code];
+        *next++ = {z8u(table), z8u(code), z16u((value < 0 ? value - 1 : value) & ((1 << size) - 1))};
     };
     z32s predictors[3] = {};
-    const z64s first = number * restartRows, last = std::min(first + restartRows, encoder.blockRows);
-    const z16s* coefficients = encoder.blocksOf(first);
-    for (z64s block = 0; block < (last - first) * encoder.blockColumns; ++block)
-        for (z32s i = 0; i < encoder.componentCount; ++i, coefficients += 64) {
+    const z64s last = std::min((number + 1) * restartRows, encoder.blockRows);
+    for (z64s row = number * restartRows; row < last; ++row) {
+        takeStrip(encoder, row * 8, strip);
+        for (z64s block = 0; block < encoder.blockColumns * encoder.componentCount; ++block) {
+            const z64s column = block / encoder.componentCount, i = block % encoder.componentCount;
+            z16s coefficients[64];
+            forwardDct(strip + (i * encoder.stride() + column) * 8, encoder.stride(),
+                       encoder.quantisations[i > 0], coefficients);
             const z32s dc = i > 0 ? 2 : 0, ac = dc + 1;
             put(dc, 0, coefficients[0] - predictors[i]);
             predictors[i] = coefficients[0];
@@ -259,18 +263,15 @@ template <class Sink> void walkInterval(Encoder& encoder, z64s number, Sink& sin
                     ++run;
                     continue;
                 }
-                for (; run >= 16; run -= 16) sink.put(ac, 0xF0, 0);
+                for (; run >= 16; run -= 16) put(ac, 15, 0);
                 put(ac, run, coefficients[p]);
                 run = 0;
             }
-            if (run > 0) sink.put(ac, 0, 0);
+            if (run > 0) put(ac, 0, 0);
         }
+    }
+    interval.symbolCount = next - interval.symbols;
 }
-
-struct Counter {
-    z32u (*counts)[256];
-    void put(z32s table, z32s symbol, z32u) { ++counts[table][symbol]; }
-};
 
 // Writes where there is room for it all. A byte FF of the data is followed by 00.
 struct BitWriter {
@@ -279,10 +280,10 @@ struct BitWriter {
     z64u bits = 0; // the last `count` ones wait to be written
     z32s count = 0;
 
-    void put(z32s table, z32s symbol, z32u number) {
-        const HuffmanTable& codes = *tables[table];
-        bits = bits << codes.length[symbol] | codes.code[symbol] | number;
-        count += codes.length[symbol];
+    void put(Symbol symbol) {
+        const HuffmanTable& codes = *tables[symbol.table];
+        bits = bits << codes.length[symbol.code] | codes.code[symbol.code] | symbol.number;
+        count += codes.length[symbol.code];
         for (; count >= 8; count -= 8) putByte(z8u(bits >> (count - 8)));
     }
     void finish() {
@@ -356,17 +357,17 @@ zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
                                     &encoder.acTables[1]};
     Buffer<Interval> intervals;
     TRY(intervals.allocate((encoder.blockRows - 1) / restartRows + 1));
-    TRY(encoder.coefficients.allocate(encoder.blockRows * encoder.blockColumns * encoder.componentCount *
-                                      64));
-    TRY(runInBands(queue, encoder.blockRows, [&](z64s begin, z64s end) -> zResult {
+    Buffer<Symbol> symbols; // each interval has room for as many as it has samples
+    const z64s most = restartRows * encoder.blockColumns * encoder.componentCount * 64;
+    TRY(symbols.allocate(intervals.size() * most));
+    TRY(runInBands(queue, intervals.size(), [&](z64s begin, z64s end) -> zResult {
         Buffer<z8u> strip;
         TRY(strip.allocate(encoder.componentCount * encoder.stride() * 8));
-        for (z64s row = begin; row < end; ++row) transformRow(encoder, row, strip.data());
+        for (z64s i = begin; i < end; ++i) {
+            intervals[i].symbols = &symbols[i * most];
+            listSymbols(encoder, i, strip.data(), intervals[i]);
+        }
         return 1;
-    }));
-    TRY(runInBands(queue, intervals.size(), [&](z64s i) {
-        Counter counter{intervals[i].counts};
-        walkInterval(encoder, i, counter);
     }));
     for (z32s t = 0; t < 2 * encoder.tableCount(); ++t) {
         for (const Interval& interval : intervals)
@@ -394,7 +395,7 @@ zResult writeScan(RvoJobQueue* queue, Encoder& encoder, Buffer<z8u>& stream) {
     TRY(runInBands(queue, intervals.size(), [&](z64s i) {
         Interval& interval = intervals[i];
         BitWriter writer{tables, &written[interval.begin]};
-        walkInterval(encoder, i, writer);
+        for (const Symbol symbol : Items<Symbol>{interval.symbols, interval.symbolCount}) writer.put(symbol);
         writer.finish();
         if (i + 1 < intervals.size()) {
             *writer.cursor++ = 0xFF;
