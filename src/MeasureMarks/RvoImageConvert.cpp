@@ -127,13 +127,23 @@ Range widened(Range range, z64s levels) {
     return {std::max(range.low - margin, 0), z32s(std::min<z64s>(range.high + margin, levels - 1))};
 }
 
-// Makes room for what three samples side by side show, `step` apart. Single ones may be defects.
-template <class LevelAt> void includeSmallParts(Range& range, z64s count, z64s step, LevelAt&& levelAt) {
+// Makes room for what three samples side by side show, `step` apart. Single ones may be defects. Lamps and
+// reflexes would leave no levels for the marks: they are the lesser part of what is far brighter than usual.
+template <class LevelAt> zResult includeSmallParts(Range& range, z64s count, z64s step, LevelAt&& levelAt) {
+    constexpr z64s fewest = 30; // the smallest mark has about as many
+    const z32s usual = 2 * range.high;
+    Buffer<z32s> brighter;
     for (z64s i = 2 * step; i < count; ++i) {
         const z32s a = levelAt(i - 2 * step), b = levelAt(i - step), c = levelAt(i);
+        const z32s level = std::min({a, b, c});
         range.low = std::min(range.low, std::max({a, b, c}));
-        range.high = std::max(range.high, std::min({a, b, c}));
+        range.high = std::max(range.high, std::min(level, usual));
+        if (level > usual) TRY(brighter.append(level));
     }
+    std::ranges::sort(brighter, std::greater());
+    const z64s lamps = std::max(fewest, brighter.size() / 4);
+    if (lamps < brighter.size()) range.high = std::min(brighter[0], 2 * brighter[lamps]);
+    return 1;
 }
 
 zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& samples, z8u* bytes) {
@@ -143,7 +153,7 @@ zResult RvoImageConvert_StretchGrey16(const Frame& frame, const Buffer<z16u>& sa
     for (const z16u sample : samples) ++histogram[sample];
     Range range = widened(rangeOf(histogram, levels, samples.size(), 1, frame.keepsHighlights), levels);
     if (frame.keepsHighlights)
-        includeSmallParts(range, samples.size(), 1, [&](z64s i) { return z32s(samples[i]); });
+        TRY(includeSmallParts(range, samples.size(), 1, [&](z64s i) { return z32s(samples[i]); }));
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> table;
@@ -162,8 +172,8 @@ zResult RvoImageConvert_Color16Range(const Frame& frame, Range& range) {
         for (z32s c = 0; c < 3; ++c) ++histogram[sample16(frame.pixel(i), c)];
     range = widened(rangeOf(histogram, levels, frame.count(), 3, frame.keepsHighlights), levels);
     if (frame.keepsHighlights)
-        for (z32s c = 0; c < 3; ++c)
-            includeSmallParts(range, frame.count(), 1, [&](z64s i) { return sample16(frame.pixel(i), c); });
+        TRY(includeSmallParts(range, 3 * frame.count(), 3,
+                              [&](z64s i) { return sample16(frame.pixel(i / 3), z32s(i % 3)); }));
     range.high = std::max(range.high, range.low + 1);
     return 1;
 }
@@ -220,9 +230,9 @@ zResult RvoImageConvert_StretchCfa16(const Frame& frame, zPoint3d32f colourFacto
     Range range = widened(used, levels);
     range.low = std::min(range.low, (used.high - used.low) / 64);
     if (frame.keepsHighlights) // of one colour
-        includeSmallParts(range, samples.size(), 2, [&](z64s i) {
+        TRY(includeSmallParts(range, samples.size(), 2, [&](z64s i) {
             return z32s(z32f(samples[i]) * factors[i / width % 2 * 2 + i % width % 2]);
-        });
+        }));
     range.high = std::max(range.high, range.low + 1);
 
     Buffer<z8u> tables[4];

@@ -145,7 +145,7 @@ TEST_F(ImageMarksTest, MeasuresSmallMarksInWideSamples) {
     EXPECT_NEAR(marks()[1].markY, discs[2].y, 0.03);
 }
 
-// A lamp, 4 times as bright as the marks: a reflex beside large ones, and a larger one beside few small
+// A lamp, 20 times as bright as the marks: a reflex beside large ones, and a larger one beside few small
 // ones.
 TEST_F(ImageMarksTest, FindsMarksBesideALamp) {
     constexpr z64s rows = 480, columns = 640;
@@ -163,7 +163,7 @@ TEST_F(ImageMarksTest, FindsMarksBesideALamp) {
         std::vector<z16u> samples;
         for (const z8u grey : itemsOf<z8u>(image)) samples.push_back(z16u(4 * grey));
         for (z64s y = 40; y < 40 + c.lamp; ++y)
-            for (z64s x = 320; x < 320 + c.lamp; ++x) samples[z64u(y * columns + x)] = 3200;
+            for (z64s x = 320; x < 320 + c.lamp; ++x) samples[z64u(y * columns + x)] = 16000;
         RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), samples.data(), columns, rows,
                                                    zPixelFormat_Grey16, 0, 0, 0, 0);
         ASSERT_EQ(RvoElement_Apply(job), 1);
