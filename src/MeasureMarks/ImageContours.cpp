@@ -21,8 +21,8 @@ struct ContourPoint {
 struct Contour {
     z64s first = 0, count = 0; // among the points; one more has room behind them
     bool isKept = false;
-    bool isClosed = false;  // its tracing came back to the start
-    bool isOutline = false; // which is never pruned
+    bool isClosed = false; // its tracing came back to the start
+    bool isCurve = false;  // an arc or an outline, which is never pruned
     z64f x = 0, y = 0;
     z64f length = 0, strength = 0, score = 0;
 };
@@ -188,7 +188,7 @@ void moveOutwards(ContourPoint* points, const Contour& contour) {
 }
 
 // Drops ragged contours: noise turns to and fro from one point to the next, while the corners of teeth and
-// letters are few. The others have the higher a score, the longer and stronger they are.
+// letters are few. The others have the higher a score, the smoother, longer and stronger they are.
 zResult rate(ContourPoint* points, Contour& contour) {
     Buffer<z64f> turns;
     z64f sum = 0, magnitudes = points[contour.count - 1].magnitude;
@@ -210,18 +210,21 @@ zResult rate(ContourPoint* points, Contour& contour) {
         TRY(turns.append(turn));
         before = normal;
     }
-    constexpr z64f mostRagged = 18; // degrees: the usual deviation of the turns
+    constexpr z64f leastRagged = 6, mostRagged = 18; // degrees: the usual deviation of the turns
     const z64f mean = sum / z64f(contour.count);
     for (z64f& turn : turns) turn = std::abs(turn - mean);
-    contour.isKept = deviationFromMedian * medianOf(turns) <= mostRagged;
+    const z64f deviation = deviationFromMedian * medianOf(turns),
+               ragged = std::max(deviation - leastRagged, 0.0), smooth = 16 / (ragged * ragged + 16);
+    contour.isKept = deviation <= mostRagged;
     contour.strength = magnitudes / z64f(contour.count);
-    contour.score = contour.length * contour.strength;
-    constexpr z64s fewest = 25; // points
-    constexpr z64f nearby = 8;  // pixels between the ends of an outline, which ends where it began
+    contour.score = smooth * smooth * std::pow(contour.length * contour.strength, 0.25);
+    constexpr z64s fewest = 25;    // points
+    constexpr z64f leastTurn = 60; // degrees
+    constexpr z64f nearby = 8;     // pixels between the ends of an outline, which ends where it began
     const ContourPoint &first = points[0], &last = points[contour.count - 1];
-    contour.isOutline = (contour.isClosed || contour.count > fewest) &&
-                        std::hypot(last.x - first.x, last.y - first.y) < nearby;
-    if (contour.isOutline) points[contour.count++] = first;
+    contour.isCurve = (contour.isClosed || contour.count > fewest) && std::abs(sum) > leastTurn;
+    if (contour.isCurve && std::hypot(last.x - first.x, last.y - first.y) < nearby)
+        points[contour.count++] = first;
     return 1;
 }
 
@@ -243,7 +246,7 @@ void prune(z32s most, Buffer<Contour>& contours) {
             ++weak;
         }
     for (Contour& contour : contours)
-        if (!contour.isOutline && z64f(weak) * contour.score < weakSum) contour.isKept = false;
+        if (!contour.isCurve && z64f(weak) * contour.score < weakSum) contour.isKept = false;
 }
 
 void sortBy(z32s order, const Map<z8u>& image, Buffer<Contour>& contours) {
