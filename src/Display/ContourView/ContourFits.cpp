@@ -81,7 +81,7 @@ struct Circle {
 };
 
 // Samples lie evenly along the contour, so that a single stray brings many of them on its flanks. So each
-// counts by how far the step to the next one leads along the curve.
+// counts by how much the way to the next one leads along the curve.
 struct Votes {
     struct Vote {
         z64f miss, weight;
@@ -94,7 +94,7 @@ struct Votes {
         for (z64s i = 0; i < votes.size(); ++i) {
             const zPoint64f p = points[i * stride],
                             next = points[std::min(i * stride + 1, points.size() - 1)];
-            votes[i] = {curve.miss(p), std::abs(dot(curve.wayAt(p), next - p))};
+            votes[i] = {curve.miss(p), std::abs(dot(curve.wayAt(p), normalized(next - p)))};
             sum += votes[i].weight;
         }
         std::ranges::sort(votes, {}, &Vote::miss);

@@ -226,6 +226,22 @@ TEST_F(ContourFitsTest, AreasLieOnThePlane) {
     EXPECT_LT(lengthOf(placeOf(area) - pointToOuter(frame, {5, 5, 0})), 0.01);
 }
 
+TEST_F(ContourFitsTest, LinesPickedOnBothSidesOfANotch) {
+    for (z32u seed = 1; seed < 20; ++seed) {
+        Path edge(seed);
+        edge.noise = 0.01;
+        edge.line(5, 0);
+        edge.jump({25, 0});
+        edge.line(5, 0);
+        RvoElementItem* const line = make(edge, RvoDrawMode_LineFromPicks, 2);
+        ASSERT_TRUE(line) << seed;
+        const zPoint3d64f way = RvoGeomCommon_Normale(RvoElementItem_Coordinate(line));
+        EXPECT_NEAR(placeOf(line).y, 0, 0.005) << seed;
+        EXPECT_NEAR(way.y / way.x, 0, 0.0005) << seed;
+        EXPECT_NEAR(RvoElementItem_DimensionZ(line), 30, 0.2) << seed;
+    }
+}
+
 // A third of it lies deeper than the rest, somewhere.
 TEST_F(ContourFitsTest, LinesOfChippedEdges) {
     for (const z64f start : {0.0, 2.0, 5.0, 10.0}) {
