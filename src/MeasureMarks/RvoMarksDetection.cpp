@@ -1,3 +1,9 @@
+// 1. Connected pixels that are clearly brighter than those around them (BrightRegions) may be a mark when
+//    they fill an ellipse (MarkCandidates).
+// 2. The edges around them give its outline (MarkOutline). The ellipse whose blurred picture comes nearest to
+//    the pixels is the exact one (MarkPicture).
+// 3. In scans, the heights within it tell how high the mark lies and how it leans.
+// 4. Marks are ranked by their edges: clear ones all around are best. Those of an odd size are left out.
 #include "MeasureMarks/RvoMarksDetection.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
