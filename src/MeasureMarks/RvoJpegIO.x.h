@@ -31,13 +31,6 @@ constexpr z8u zigzag[64] = {0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 
                             12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13, 6,  7,  14, 21, 28,
                             35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51,
                             58, 59, 52, 45, 38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63};
-// Where they lie in a block that is kept column by column: so it needs to be turned only once.
-constexpr struct Columnwise {
-    z8u position[64];
-    constexpr Columnwise() : position() {
-        for (z32s i = 0; i < 64; ++i) position[i] = z8u(zigzag[i] % 8 * 8 + zigzag[i] / 8);
-    }
-} columnwise;
 
 // Both transforms leave their last scaling to the quantisation: coefficient (u, v) differs from the one of
 // the standard by the factors 8 a(u) a(v), where a(0) = 1 and a(n) = sqrt(2) cos(n pi / 16).
