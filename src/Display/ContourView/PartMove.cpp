@@ -268,7 +268,8 @@ zResult PartMoves::tryLookalikes(const DrawnThing& thing, Buffer<Way>& ways) con
 }
 
 zResult PartMoves::find(const DrawnThing& thing, PartMove* move) {
-    constexpr z64f mostUnlike = 0.4; // of the samples: when one of two equal bodies has moved away
+    constexpr z64f mostUnlike = 0.4;  // of the samples: when one of two equal bodies has moved away
+    constexpr z64f hardlyMoved = 0.1; // of the way to the next thing
     *move = {};
     isAnother_ = false;
     if (!(radius_ > 0) || !(reach_ > 0) || !std::isfinite(reach_)) return 1;
@@ -283,11 +284,19 @@ zResult PartMoves::find(const DrawnThing& thing, PartMove* move) {
     const Way& best = *std::ranges::min_element(ways, {}, &Way::lack);
     isAnother_ = std::min(best.missing, best.added) + best.hidden > mostUnlike * z64f(taught_.size());
     if (isAnother_) return 0;
-    const zPoint64f place = best.move.moved(thing.place);
-    for (const Way& other : ways)
-        if (other.lack() < best.lack() + few() &&
-            lengthOf(other.move.moved(thing.place) - place) > 4 * tolerance())
+    const z64f equal = best.lack() + few();
+    const auto movedBy = [&](const Way& way) { return lengthOf(way.move.moved(thing.place) - thing.place); };
+    const Way* nearest = &best;
+    for (const Way& way : ways)
+        if (way.lack() < equal && movedBy(way) < movedBy(*nearest)) nearest = &way;
+    const zPoint64f place = nearest->move.moved(thing.place), way = place - thing.place;
+    for (const Way& other : ways) {
+        const zPoint64f apart = other.move.moved(thing.place) - place;
+        const z64f distance = lengthOf(apart);
+        if (other.lack() < equal && distance > 4 * tolerance() &&
+            std::abs(dot(way, apart)) > hardlyMoved * distance * distance)
             return 0;
-    *move = best.move;
+    }
+    *move = nearest->move;
     return 1;
 }

@@ -5,7 +5,7 @@
 // the part's outline. So the whole contour that was drawn on is laid over the new one: from where it was,
 // from every angle, and with the thing on each one like it. Its samples then move towards those that they
 // have come near to. Every way leaves some samples of both contours without a counterpart, and the one that
-// leaves the least is right. When several leave the same, nobody can tell.
+// leaves the least is right. When several leave the same, the part has hardly moved, or nobody can tell.
 #pragma once
 
 #include "Display/ContourView/PlaneContour.h"

@@ -459,6 +459,29 @@ TEST(DrawnRowsTest, MoveByTheirPitch) {
     }
 }
 
+// It looks the same from each of its bores. A piece of every outline is lost.
+TEST(DrawnFlangeTest, HasHardlyMoved) {
+    const auto flange = [](const RvoTransform3D& pose, z64f end) {
+        std::vector<Outline> outlines = {circle(23, 1200), circle(7, 600)};
+        for (z32s i = 0; i < 12; ++i)
+            outlines.push_back(circle(2, 300, vectorToOuter(aboutZ(30 * i * radiansPerDegree), {17, 0, 0})));
+        return walls(outlines, pose, end, 0.01);
+    };
+    ContourHost host;
+    RvoElementItem_SetDimension(host.section, {60, 60, 0});
+    host.measure(flange(unitTransform, 1));
+    ASSERT_EQ(host.show(), 1);
+    host.pick(RvoDrawMode_PickSegment, {{19, 0}});
+    RvoElementItem* const bore = host.make(RvoDrawMode_CircleFromPicks).at(0);
+    for (const z64f turn : {-1.5, -0.5, 1., 2.}) {
+        RvoTransform3D pose = aboutZ(turn * radiansPerDegree);
+        pose.tx = 0.4, pose.ty = -0.2 * turn;
+        host.measure(flange(pose, 0.95));
+        ASSERT_TRUE(RvoElementItem_IsMeasured(bore)) << turn;
+        EXPECT_LT(lengthOf(placeOf(bore) - pointToOuter(pose, {17, 0, 0})), 0.01) << turn;
+    }
+}
+
 // Gap and flush of two bodies, and the way between two points to the right, which a distance of lines gives.
 TEST(DrawnBodiesTest, MoveApart) {
     const auto bodies = [](z64f gap, z64f rise) {
