@@ -240,6 +240,7 @@ template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s 
 // does, nothing tells the height at its end.
 template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims(Buffer<HeightRange>& ranges) {
     constexpr z64s farthest = roomAroundCloud;
+    constexpr z64f mostUncovered = 0.1; // of a pixel; steep faces seen nearly whole keep their rims
     constexpr z32s unknown = std::numeric_limits<z32s>::min();
     const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
     const z64s columns = map_.columns;
@@ -265,7 +266,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims(Bu
             const z64f distance = std::max(1 - coveredShare(y, x), 0.0);
             if (std::abs(rise) < steepest)
                 map_.data[pixel] += toInt32(std::round(distance * rise));
-            else
+            else if (distance > mostUncovered)
                 map_.data[pixel] = unknown;
         });
     }));
