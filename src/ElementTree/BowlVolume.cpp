@@ -3,8 +3,8 @@
 // Heights count from the reference plane, and gaps are filled between what was seen beside them. Where the
 // face around the bowl is bowed, or lies beside the plane, that is taken off. What lies deeper than the
 // face's noise is the bowl: its areas, level by level, add up to its volume. It has to be closed on all
-// sides. Where nothing lies below the plane, this is the floor of a tray or the table below it, and the same
-// is done with the face above.
+// sides, and so much of it seen that the gaps matter little. Where nothing lies below the plane, this is the
+// floor of a tray or the table below it, and the same is done with the face above.
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementTools.h"
 #include "Filtering/RawHeights.h"
@@ -20,6 +20,7 @@
 #include "Utilities/RVOElemUtilities.h"
 #include "Utilities/RvoGeomTransform.h"
 #include "VolumeGeometry/BowlFace.x.h"
+#include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 
 namespace {
 
@@ -128,12 +129,11 @@ zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen, const Map<z16
     return 1;
 }
 
-// Stray heights are gaps, too.
+// Stray heights are gaps, too. `regular` becomes the mask of the pixels that were seen.
 zResult fillHiddenPlaces(RVOElementSurfaceData* surface, const zPoint3d64f& scale, zArray2* heights,
-                         zArray2* mask) {
+                         zArray2* mask, Owned<zArray2>& regular) {
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
     const z64f pitch = std::max(scale.x, scale.y);
-    Owned<zArray2> regular;
     TRY(findRegularPixels(queue, mapOf<z32s>(heights), mapOf<z16s>(mask), 2 * pitch / scale.z, regular,
                           nullptr));
     TRY(zArray2_Assign(mask, regular));
@@ -193,6 +193,7 @@ zResult findOpenSide(const Map<z32s>& heights, const Map<z16s>& mask, z64f depth
 // The job's map, with heights that count from the face around the bowl.
 struct BowlMap {
     Owned<zArray2> heights, mask;
+    Owned<zArray2> regular; // the mask of the pixels that were seen, when gaps were filled
     zPoint3d64f scale = {};
 };
 
@@ -207,10 +208,29 @@ zResult copyMaps(RvoElementItem* item, const RvoElementItem* plane, BowlMap& map
     TRY(makeMap<z16s>(map.mask, 0, 0));
     TRY(zArray2_Assign(map.mask, seen));
     map.scale = RVOElementSurfaceData_Scale(surface, item->block.SensorIndex);
-    if (volumeItem::fillsGaps.of(item)) TRY(fillHiddenPlaces(surface, map.scale, map.heights, map.mask));
+    if (volumeItem::fillsGaps.of(item))
+        TRY(fillHiddenPlaces(surface, map.scale, map.heights, map.mask, map.regular));
     return hasAlignedMap(plane)
                ? 1
                : levelHeights(surface, item->block.SensorIndex, plane->block.Coordinate, map.heights);
+}
+
+// Whether the volume is a guess, as too much of the bowl wasn't seen.
+zResult findGuess(const BowlMap& map, z64f volume, bool& isGuess) {
+    constexpr z64f mostHidden = 0.033; // of the volume, which is mostly nearer to the truth
+    isGuess = false;
+    if (!map.regular) return 1;
+    const Map<z16s> marks = mapOf<z16s>(map.mask.get()), regular = mapOf<z16s>(map.regular.get());
+    Buffer<z8u> isSeen, isInside;
+    TRY(isSeen.allocate(marks.count()));
+    TRY(isInside.allocate(marks.count()));
+    for (z64s i = 0; i < marks.count(); ++i)
+        isSeen[i] = regular.data[i] && marks.data[i], isInside[i] = marks.data[i] == 1;
+    z64f hidden = 0;
+    TRY(measureHiddenPlaces(mapOf<z32s>(map.heights.get()), {isSeen.data(), marks.rows, marks.columns},
+                            isInside, hidden));
+    isGuess = hidden * map.scale.x * map.scale.y * map.scale.z > mostHidden * volume;
+    return 1;
 }
 
 // Where the depths of the bowl count from.
@@ -244,7 +264,13 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace
     }
     const BowlProfile levels = itemsOf<zPoint3d64f>(found.get());
     constexpr z64f noiseAlone = 20; // deviations: of a lower one, the noise hides where it begins
-    if (levels.count && levels[0].x <= -noiseAlone * deviation) profile = std::move(found);
+    constexpr z64f fewest = 100;    // pixels; strays leave smaller dents
+    if (!levels.count || levels[0].x > -noiseAlone * deviation ||
+        !(openingOf(levels, deviation) > fewest * scale.x * scale.y))
+        return 1;
+    TRY(findGuess(map, levels[levels.count - 1].z, isRefused));
+    if (isRefused) return warn(item, "\"%s\" was not measured: too much of its walls wasn't seen.");
+    profile = std::move(found);
     return 1;
 }
 
