@@ -263,6 +263,23 @@ TEST(GoodParts, RoughProfiles) {
     });
 }
 
+// A recess or a worn track in a ground face: hardly deeper than texture, but wide.
+TEST(GoodParts, RoughProfilesBesideARecess) {
+    measureGoodParts([](GoodPart& part) {
+        SimulatedSensor& sensor = part.scan.sensors[0];
+        sensor.columns = 1200, sensor.rows = 5;
+        sensor.pitch = {0.004, 0.004, 0.00002};
+        const z64f cutOff = 0.8, middle = part.between(-1.2, 1.2), half = part.between(0.4, 0.6),
+                   depth = part.between(0.03, 0.07);
+        const Waves texture(part, part.between(0.0003, 0.001), 0.02, 0.15, 0.02);
+        const Other recess = [=](z64f x, z64f) { return std::abs(x - middle) < half ? -depth : NAN; };
+        scan(part, texture, recess, flat);
+        measure(part, RvoCommand_ProfileRoughness, cutOff,
+                roughnessOf(sensor, texture, cutOff, sensor.rows / 2, 1,
+                            [&](z64f x, z64f y) { return std::isnan(recess(x, y)); }));
+    });
+}
+
 // Drawn, with marks along it, or rolled. Its flanks are too steep to be seen.
 TEST(GoodParts, RoughWires) {
     measureGoodParts([](GoodPart& part) {

@@ -74,13 +74,12 @@ bool isNearer(const Buffer<Cell>& cells, z64s step, const z64f* form, z64f dista
 
 enum Kind : z8u { unknown, texture, other };
 
-// Tells texture from other parts by the stretches along rows and columns that lie beyond `limit`: texture
-// ends within the view in one of both directions, and in neither of them it goes on to what is too high or
-// deep.
+// Tells texture from other parts by the stretches along rows and columns that lie beyond `limit`: texture is
+// narrow in one of both directions, and in neither of them it goes on to what is too high or deep.
 zResult findKinds(const SurfaceView& view, z32f limit, Buffer<Kind>& kinds) {
     // In cut-offs, which are chosen ten times as long as textures. Peaks wear off: high ones are chips and
     // burrs.
-    constexpr z64f deepest = 0.1, highest = 0.03;
+    constexpr z64f widest = 0.75, deepest = 0.1, highest = 0.03;
     constexpr z64f steepest = 1; // of the width: sensors see no deeper
     const auto& [queue, heights, seen, marks, cutOff, isAlone] = view;
     TRY(kinds.allocate(heights.count()));
@@ -96,8 +95,9 @@ zResult findKinds(const SurfaceView& view, z32f limit, Buffer<Kind>& kinds) {
                 continue;
             }
             const z64f width = z64f(i - last - 1) / length;
-            const bool isInside = last >= 0 && i < count && std::max(depth, height) <= steepest * width;
-            const Kind kind = depth > deepest || height > highest ? other : isInside ? texture : unknown;
+            const bool isNarrow =
+                last >= 0 && i < count && width <= widest && std::max(depth, height) <= steepest * width;
+            const Kind kind = depth > deepest || height > highest ? other : isNarrow ? texture : unknown;
             for (z64s gap = last + 1; kind != unknown && gap < i; ++gap)
                 kinds[first + gap * stride] = std::max(kinds[first + gap * stride], kind);
             last = i;
