@@ -441,7 +441,7 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
     search.minRadius /= scale.x, search.maxRadius /= scale.x;
     search.step = std::max(search.step, 1);
     z64f stair = 1; // depth cameras round to steps as wide as pixels
-    TRY(findHeightStair(heights, mask, &stair));
+    TRY(findHeightStair(heights, mask, scale, &stair));
     stair *= surface.stepZ;
     const auto measureSeed = [&](const Seed& seed, z16s label, FoundCylinder& cylinder,
                                  bool& isFound) -> zResult {

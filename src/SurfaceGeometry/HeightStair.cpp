@@ -7,7 +7,9 @@
 
 // Slanting faces are then terraces of one height each: the heights have the same gap between them again and
 // again, and none is smaller.
-zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, z64f* stair) {
+zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const zPoint3d64f& scale,
+                        z64f* stair) {
+    constexpr z64f widest = 3; // pixels; the steps of a part without noise are alike as well
     constexpr z64s enough = 2000, fewestGaps = 3, fewestOnHeight = 5;
     Buffer<z32s> sorted;
     Draw draw;
@@ -24,6 +26,8 @@ zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, z64f* s
         smallest = std::min(smallest, gap);
         alike += gap <= smallest + 1;
     }
-    *stair = alike >= fewestGaps && sorted.size() >= fewestOnHeight * levels ? z64f(smallest) : 1;
+    const bool isFound = alike >= fewestGaps && sorted.size() >= fewestOnHeight * levels &&
+                         z64f(smallest) * scale.z < widest * std::min(scale.x, scale.y);
+    *stair = isFound ? z64f(smallest) : 1;
     return 1;
 }

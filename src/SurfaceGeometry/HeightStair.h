@@ -5,7 +5,8 @@
 #include "Platform/Class.h"
 
 // In the map's steps, 1 when there is no wider one. The mask is above 0 where there is data.
-zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, z64f* stair);
+zResult findHeightStair(const Map<z32s>& heights, const Map<z16s>& mask, const zPoint3d64f& scale,
+                        z64f* stair);
 
 // How near to a plane its points lie at best, in the map's steps.
 constexpr z64f accuracyOf(z64f stair) {

@@ -69,8 +69,7 @@ public:
     }
 
 private:
-    // Gaps with data nearly all around get the median of that:
-    // at a wall it belongs to one side.
+    // Gaps with data nearly all around get the median of that: at a wall it belongs to one side.
     zResult completeHeights() {
         constexpr z32s passes = 6, enough = 5;
         TRY(fillShadows(queue_, heights_, mask_, search_.lowest, search_.scale));

@@ -333,7 +333,7 @@ zResult setUp(PlaneRun& run, RvoElementItem* item, bool& hasData) {
     run.whole = {0, 0, z32s(heights.columns), z32s(heights.rows)};
     TRY(makeMap<z16s>(run.mask, heights.rows, heights.columns));
     TRY(makeMap<z32s>(run.residuals, heights.rows, heights.columns));
-    TRY(findHeightStair(heights, valid, &run.stair));
+    TRY(findHeightStair(heights, valid, run.scale, &run.stair));
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     return runInBands(run.queue, 0, mask.rows, [&](z64s begin, z64s end) -> zResult {
         std::transform(valid.row(begin), valid.row(end), mask.row(begin),

@@ -162,7 +162,7 @@ constexpr z64f stepSize = 6; // times what other lines rise
 // Whether a line that rises far more than most belongs to a step of the part. The lines between ribs lie
 // still. A shock leaves hardly any of those around it so.
 zResult isStep(const Profile& profile, z64s line, Buffer<z64f>& sizes, bool& answer) {
-    const z64s reach = profile.size() / 16, first = std::max<z64s>(line - reach, 0),
+    const z64s reach = std::max<z64s>(profile.size() / 16, 4), first = std::max<z64s>(line - reach, 0),
                end = std::min(line + reach + 1, profile.size());
     sizes.clear();
     for (z64s i = first; i < end; ++i)

@@ -2,6 +2,7 @@
 
 #include "Filtering/TestSurface.h"
 #include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoPlaneModes.h"
 
 #include <cmath>
 #include <functional>
@@ -130,6 +131,17 @@ TEST(GeomPlane, FindsTheLevelThatIsAskedFor) {
         EXPECT_NEAR(RvoElementItem_Deviation(plane), noise * scale.z, 0.02 * noise * scale.z);
         EXPECT_NEAR(RvoElementItem_PixelCount(plane), 200 * c.count * 40 / 41, 0.01 * 200 * z64f(c.count));
     }
+}
+
+// Drawn from a model, its steps are as alike as heights that a sensor has rounded.
+TEST(GeomPlane, MeasuresStepGaugesWithoutNoise) {
+    Level levels[5];
+    for (z32s i = 0; i < 5; ++i) levels[i].height = 0.5 * i;
+    Scene scene(100, 400, 0, [&](z64s, z64s x) { return &levels[x / 80]; });
+    RvoElementItem* const plane = scene.addPlane(RvoPlaneChoice_WithoutOutliers);
+    scene.addRegion(plane, 150, 10, 250, 90); // over both edges of its face
+    ASSERT_EQ(scene.run(plane), 1);
+    expectPlane(plane, levels[2], 1e-6, 1e-6);
 }
 
 // Levels 60 um apart on a map 80 mm wide.
