@@ -35,7 +35,7 @@ struct SensorPoints {
     z64s stride = 0;                      // columns of the whole input
     zPoint3d64f scale = {}, offset = {};  // a raw point p lies at p * scale + offset millimetres
     z32s steepest = 1 << 15;              // larger steps in raw z between neighbours are jumps
-    z32s fewestBeside = 5;                // points that tell a stray: round parts end in fewer
+    bool isDense = false;                 // nearly all points have neighbours
 
     // Selects the sensor. Gives -997 when it has no points, too few of them or no scale.
     zResult readRaw(RVOElementSurfaceData* surface, z32s sensor) {
@@ -102,22 +102,11 @@ struct SensorPoints {
         return 1;
     }
 
-    // A map of heights that lie in its own frame, such as a working map with its mask.
-    static SensorPoints ofMap(const Map<z32s>& map, const Map<z16s>& valid, zPoint3d64f scale) {
-        SensorPoints points;
-        points.workingHeights = map.data;
-        points.mask = valid.data;
-        points.columns = points.stride = map.columns;
-        points.rows = map.rows;
-        points.scale = scale;
-        points.setSteepest(scale);
-        return points;
-    }
-
     // Neighbours whose heights differ by more than three times their distance belong to different surfaces.
     void setSteepest(zPoint3d64f spacing) {
         steepest =
             std::clamp(clampToInt32(3 * std::max(spacing.x, spacing.y) / std::abs(scale.z)), 2, 1 << 16);
+        isDense = looksDense();
     }
 
     // What of the part lies in the input.
@@ -180,7 +169,131 @@ struct SensorPoints {
         return step(point, index, stride, row, rows - 1 - row, {0, 1, 0});
     }
 
+    // Whether all that is known beside a point lies far above or below it: no surface has such points. Nor
+    // does one have a single point in the midst of a shadow. Two of them may lie side by side. Only a pair at
+    // one height may be something, as the top of a pin is.
+    bool isStray(z64s row, z64s index, zPoint3d32s point) const {
+        constexpr z32s fewest = 3; // neighbours that tell
+        const z64s column = index - (firstRow + row) * stride - firstColumn;
+        const Beside beside = lookBeside(row, column, point);
+        if (beside.near + beside.far == 0) return isDense && isAlone(row, column);
+        if (beside.near > 1 || beside.far < fewest) return false;
+        if (beside.near == 0) return !endsRoundSide(row, column, point);
+        const zPoint3d32s partner = pointAt(beside.row, beside.column);
+        const z32s level = steepest / 12; // a quarter of the points' distance
+        return std::abs(partner.z - point.z) > level &&
+               lookBeside(beside.row, beside.column, partner).near == 1 && !endsRoundSide(row, column, point);
+    }
+    // Calls visit(index) for the strays of a row, as forEach does for all points.
+    template <class Visit> void forEachStray(z64s row, z64s begin, z64s end, Visit&& visit) const {
+        constexpr z64s blockSize = 64;
+        const z64s first = (firstRow + row) * stride + firstColumn;
+        const auto visitIfLonely = [&](z64s column) {
+            const zPoint3d32s point = pointAt(row, column);
+            if (isValid(point) && isStray(row, first + column, point)) visit(first + column);
+        };
+        const auto visitFor = [&](auto&& heightAt) {
+            for (z64s x = begin; x < end;) {
+                if (x == 0 || x == columns - 1) {
+                    visitIfLonely(x++);
+                    continue;
+                }
+                // Most points have near ones on both sides: all of a block at once, vectorised.
+                const z64s blockEnd = std::min({x + blockSize, end, columns - 1});
+                decltype(heightAt(0)) around[blockSize + 2];
+                for (z64s i = 0; i < blockEnd - x + 2; ++i) around[i] = heightAt(first + x - 1 + i);
+                z8u isLonely[blockSize];
+                z8u isAny = 0;
+                for (z64s i = 0; i < blockEnd - x; ++i) {
+                    isLonely[i] = (std::abs(around[i + 1] - around[i]) > steepest) |
+                                  (std::abs(around[i + 1] - around[i + 2]) > steepest);
+                    isAny |= isLonely[i];
+                }
+                for (z64s i = 0; isAny && i < blockEnd - x; ++i)
+                    if (isLonely[i]) visitIfLonely(x + i);
+                x = blockEnd;
+            }
+        };
+        if (points) return visitFor([&](z64s i) { return z32s(points[i].z); });
+        if (heights) return visitFor([&](z64s i) { return z32s(heights[i]); });
+        constexpr z64s none = std::numeric_limits<z32s>::min();
+        if (!mask) return visitFor([&](z64s i) { return z64s(workingHeights[i]); });
+        visitFor([&](z64s i) { return mask[i] > 0 ? workingHeights[i] : none; });
+    }
+
 private:
+    struct Beside {
+        z32s near = 0, far = 0;   // neighbours on the point's surface, and others
+        z64s row = 0, column = 0; // of the last near one
+    };
+    // Looks no further than to the second near one, which most points have in their row.
+    Beside lookBeside(z64s row, z64s column, zPoint3d32s point) const {
+        Beside beside;
+        for (const z64s y : {row, row - 1, row + 1})
+            for (z64s x = std::max<z64s>(column - 1, 0); x <= std::min(column + 1, columns - 1); ++x) {
+                if (y < 0 || y >= rows || (y == row && x == column)) continue;
+                const zPoint3d32s other = pointAt(y, x);
+                if (!isValid(other)) continue;
+                if (!isOnSurface(point, other)) {
+                    ++beside.far;
+                    continue;
+                }
+                beside.row = y;
+                beside.column = x;
+                if (++beside.near > 1) return beside;
+            }
+        return beside;
+    }
+    // Dark faces have few points, too, but more than one.
+    bool isAlone(z64s row, z64s column) const {
+        constexpr z64s reach = 3;
+        for (z64s y = std::max<z64s>(row - reach, 0); y <= std::min(row + reach, rows - 1); ++y)
+            for (z64s x = std::max<z64s>(column - reach, 0); x <= std::min(column + reach, columns - 1); ++x)
+                if ((y != row || x != column) && isValid(pointAt(y, x))) return false;
+        return true;
+    }
+    bool looksDense() const {
+        constexpr z64s samples = 32;
+        z32s count = 0, lonely = 0;
+        for (z64s y = 0; y < samples; ++y)
+            for (z64s x = 0; x < samples; ++x) {
+                const z64s row = (2 * y + 1) * rows / (2 * samples),
+                           column = (2 * x + 1) * columns / (2 * samples);
+                const zPoint3d32s point = rows && columns ? pointAt(row, column) : zPoint3d32s{0, 0, missing};
+                if (!isValid(point)) continue;
+                const Beside beside = lookBeside(row, column, point);
+                lonely += beside.near + beside.far == 0;
+                ++count;
+            }
+        return 20 * lonely < count;
+    }
+    // The sides of balls and rods fall off more and more, up to 2.4 times as far with the last step.
+    bool endsRoundSide(z64s row, z64s column, zPoint3d32s point) const {
+        const auto heightAt = [&](z64s y, z64s x) {
+            const bool isInside = x >= 0 && x < columns && y >= 0 && y < rows;
+            const zPoint3d32s other = isInside ? pointAt(y, x) : zPoint3d32s{missing, missing, missing};
+            return isValid(other) ? other.z : missing;
+        };
+        for (const z64s down : {-1, 0, 1})
+            for (const z64s right : {-1, 0, 1}) {
+                const z32s next = heightAt(row + down, column + right),
+                           second = heightAt(row + 2 * down, column + 2 * right);
+                if (next == missing || second == missing) continue;
+                const z64s last = z64s(next) - point.z, before = z64s(second) - next;
+                if (heightAt(row - down, column - right) == missing && last * before > 0 &&
+                    std::abs(last) < 3 * std::abs(before))
+                    return true;
+            }
+        return false;
+    }
+    // Clouds may have their points in any order: what lies far away tells nothing.
+    bool isOnSurface(zPoint3d32s a, zPoint3d32s b) const {
+        const z32s rise = std::abs(b.z - a.z);
+        if (rise <= steepest || !points) return rise <= steepest;
+        const z64f steepestThere =
+            3 * std::hypot((b.x - a.x) * scale.x, (b.y - a.y) * scale.y) / std::abs(scale.z);
+        return steepestThere > 2 * steepest && rise <= steepestThere;
+    }
     zPoint3d32s at(z64s index, zPoint3d32s onMap) const {
         if (points) return {points[index].x, points[index].y, points[index].z};
         if (heights) return {onMap.x, onMap.y, heights[index]};

@@ -5,88 +5,86 @@
 
 namespace {
 
-// Of `count` heights in a row. The lowest number is no height; `stride` leads to the row below.
+// Whether a height has fewer than two near ones left, right, above and below. Strays have, and few others:
+// most parts of a map need no closer look.
 template <class Height>
-[[gnu::always_inline]] inline bool mark(const Height* row, z64s stride, z64s count, z32s steepest,
-                                        z32s fewestBeside, z8u* isStray) {
+[[gnu::always_inline]] inline bool hasLonely(const Height* heights, z64s stride, z64s count, z32s steepest) {
     using Rise = std::make_unsigned_t<Height>;
-    constexpr Height none = std::numeric_limits<Height>::min();
     const Rise most = Rise(std::min<z64s>(steepest, std::numeric_limits<Rise>::max()));
     const auto isNear = [=](Height a, Height b) {
         return Height(Rise(Rise(std::max(a, b)) - Rise(std::min(a, b))) <= most);
     };
-    const Height *const above = row - stride, *const below = row + stride;
-    // Most points have a near one left, right, above or below, and need no closer look.
+    const Height *const above = heights - stride, *const below = heights + stride;
     Height isAny = 0;
     for (z64s i = 0; i < count; ++i) {
-        const Height own = row[i], near = Height(isNear(own, row[i - 1]) | isNear(own, row[i + 1]) |
-                                                 isNear(own, above[i]) | isNear(own, below[i]));
-        isAny |= Height((near == 0) & (own != none));
+        const Height own = heights[i],
+                     near = Height(isNear(own, heights[i - 1]) + isNear(own, heights[i + 1]) +
+                                   isNear(own, above[i]) + isNear(own, below[i]));
+        isAny |= Height((near < 2) & (own != std::numeric_limits<Height>::min()));
     }
-    if (!isAny) return false;
-    const Height mostMissing = Height(8 - fewestBeside);
-    Height marks[strayBlock];
-    for (z64s i = 0; i < count; ++i) {
-        const Height own = row[i];
-        const auto countBeside = [&](auto&& is) {
-            return Height(is(above[i - 1]) + is(above[i]) + is(above[i + 1]) + is(row[i - 1]) +
-                          is(row[i + 1]) + is(below[i - 1]) + is(below[i]) + is(below[i + 1]));
-        };
-        const Height near = countBeside([=](Height beside) { return isNear(own, beside); }),
-                     missing = countBeside([=](Height beside) { return Height(beside == none); });
-        marks[i] = Height((own != none) & (near == 0) & (missing <= mostMissing));
+    return isAny != 0;
+}
+
+WIDE_LOOPS bool hasLonelyOnes(const z16s* heights, z64s stride, z64s count, z32s steepest) {
+    return hasLonely(heights, stride, count, steepest);
+}
+WIDE_LOOPS bool hasLonelyOnes(const zPoint3d16s* points, z64s stride, z64s count, z32s steepest) {
+    constexpr z64s width = strayBlock + 2;
+    z16s heights[3 * width];
+    for (z64s row = 0; row < 3; ++row)
+        for (z64s i = 0; i < count + 2; ++i) heights[row * width + i] = points[(row - 1) * stride + i - 1].z;
+    return hasLonely(heights + width + 1, width, count, steepest);
+}
+WIDE_LOOPS bool hasLonelyOnes(const z32s* heights, const z16s* mask, z64s stride, z64s count, z32s steepest) {
+    constexpr z64s width = strayBlock + 2;
+    z32s valid[3 * width];
+    for (z64s row = 0; row < 3; ++row)
+        for (z64s i = 0; i < count + 2; ++i) {
+            const z64s pixel = (row - 1) * stride + i - 1;
+            valid[row * width + i] = mask[pixel] > 0 ? heights[pixel] : std::numeric_limits<z32s>::min();
+        }
+    return hasLonely(valid + width + 1, width, count, steepest);
+}
+
+// All are found before the first one goes: they are judged by one another.
+class StrayFinder {
+public:
+    zResult find(RvoJobQueue* queue, SensorPoints& points) {
+        points.setSteepest(points.scale);
+        return runInBands(queue, bands, [&](z64s begin, z64s end) -> zResult {
+            for (z64s band = begin; band < end; ++band)
+                for (z64s y = band * points.rows / bands; y < (band + 1) * points.rows / bands; ++y) {
+                    zResult status = 1;
+                    forEachStray(points, y, 0, points.columns, [&](z64s i) {
+                        if (status == 1) status = strays_[band].append(i);
+                    });
+                    TRY(status);
+                }
+            return 1;
+        });
     }
-    std::copy_n(marks, count, isStray);
-    return true;
-}
+    bool isEmpty() const {
+        return std::all_of(strays_, strays_ + bands, [](const Buffer<z64s>& found) { return found.empty(); });
+    }
+    void replace(z16s* values, z16s missing) const {
+        for (const Buffer<z64s>& found : strays_)
+            for (const z64s i : found) values[i] = missing;
+    }
 
-// Of a whole map. All are found before the first one goes: they are judged by one another.
-zResult findStrays(RvoJobQueue* queue, SensorPoints& map, Buffer<z64s>& strays) {
-    constexpr z64s bands = 64;
-    Buffer<z64s> found[bands];
-    map.setSteepest(map.scale);
-    TRY(runInBands(queue, bands, [&](z64s begin, z64s end) -> zResult {
-        for (z64s band = begin; band < end; ++band)
-            for (z64s y = band * map.rows / bands; y < (band + 1) * map.rows / bands; ++y) {
-                zResult status = 1;
-                forEachStray(map, y, 0, map.columns, [&](z64s i) {
-                    if (status == 1) status = found[band].append(i);
-                });
-                TRY(status);
-            }
-        return 1;
-    }));
-    for (const Buffer<z64s>& ofBand : found)
-        for (const z64s i : ofBand) TRY(strays.append(i));
-    return 1;
-}
+private:
+    static constexpr z64s bands = 64;
+    Buffer<z64s> strays_[bands];
+};
 
 }
 
-WIDE_LOOPS bool markStrays(const SensorPoints& points, z64s row, z64s begin, z64s count, z8u* isStray) {
-    const z64s stride = points.stride, first = (points.firstRow + row) * stride + points.firstColumn + begin;
-    const z64s left = std::max<z64s>(begin - 1, 0), right = std::min(begin + count + 1, points.columns);
-    const bool isInside = row > 0 && row + 1 < points.rows && right - left == count + 2;
-    if (points.heights && isInside)
-        return mark(points.heights + first, stride, count, points.steepest, points.fewestBeside, isStray);
-    // Others are gathered first, with nothing around the part.
-    const auto markFor = [&](auto&& heightAt) __attribute__((always_inline)) {
-        using Height = decltype(heightAt(0));
-        constexpr z64s width = strayBlock + 2;
-        Height heights[3 * width];
-        std::fill_n(heights, 3 * width, std::numeric_limits<Height>::min());
-        for (z64s y = std::max<z64s>(row - 1, 0); y < std::min(row + 2, points.rows); ++y)
-            for (z64s x = left; x < right; ++x)
-                heights[(y - row + 1) * width + x - begin + 1] =
-                    heightAt(first + (y - row) * stride + x - begin);
-        return mark(heights + width + 1, width, count, points.steepest, points.fewestBeside, isStray);
-    };
-    if (points.points) return markFor([&](z64s i) { return points.points[i].z; });
-    if (points.heights) return markFor([&](z64s i) { return points.heights[i]; });
-    if (!points.mask) return markFor([&](z64s i) { return points.workingHeights[i]; });
-    return markFor([&](z64s i) {
-        return points.mask[i] > 0 ? points.workingHeights[i] : std::numeric_limits<z32s>::min();
-    });
+bool mayHaveStrays(const SensorPoints& points, z64s y, z64s begin, z64s end) {
+    if (y == 0 || y == points.rows - 1 || begin == 0 || end == points.columns) return true;
+    const z64s stride = points.stride, count = end - begin;
+    const z64s first = (points.firstRow + y) * stride + points.firstColumn + begin;
+    if (points.points) return hasLonelyOnes(points.points + first, stride, count, points.steepest);
+    if (points.heights) return hasLonelyOnes(points.heights + first, stride, count, points.steepest);
+    return hasLonelyOnes(points.workingHeights + first, points.mask + first, stride, count, points.steepest);
 }
 
 zResult leaveOutStrays(RvoJobQueue* queue, const Map<z16s>& heights, zPoint3d64f scale) {
@@ -95,23 +93,23 @@ zResult leaveOutStrays(RvoJobQueue* queue, const Map<z16s>& heights, zPoint3d64f
     points.columns = points.stride = heights.columns;
     points.rows = heights.rows;
     points.scale = scale;
-    Buffer<z64s> strays;
-    TRY(findStrays(queue, points, strays));
-    for (const z64s i : strays) heights.data[i] = noHeight;
+    StrayFinder strays;
+    TRY(strays.find(queue, points));
+    strays.replace(heights.data, noHeight);
     return 1;
 }
 
 zResult leaveOutStrays(RvoJobQueue* queue, SensorPoints& map, Buffer<z16s>& copy) {
-    Buffer<z64s> strays;
-    TRY(findStrays(queue, map, strays));
-    if (strays.empty()) return 1;
+    StrayFinder strays;
+    TRY(strays.find(queue, map));
+    if (strays.isEmpty()) return 1;
     const z16s*& values = map.heights ? map.heights : map.mask;
     TRY(copy.allocate(map.stride * map.rows));
     TRY(runInBands(queue, copy.size(), [&](z64s begin, z64s end) -> zResult {
         std::copy(values + begin, values + end, copy.data() + begin);
         return 1;
     }));
-    for (const z64s i : strays) copy[i] = map.heights ? noHeight : z16s(0);
+    strays.replace(copy.data(), map.heights ? noHeight : z16s(0));
     values = copy.data();
     return 1;
 }

@@ -35,7 +35,7 @@ public:
           turned_(turned),
           heights_(mapOf<z32s>(frame.HeightMap)),
           mask_(mapOf<z16s>(frame.MaskMap)),
-          neighbours_(SensorPoints::ofMap(heights_, mask_, frame.Scale)),
+          neighbours_(neighboursIn(frame)),
           smears_(neighbours_, rigidInverse(turned)) {}
 
     z64s rows() const { return window_.height(); }
@@ -64,6 +64,17 @@ public:
     }
 
 private:
+    static SensorPoints neighboursIn(const RvoSurfaceDataFrame& frame) {
+        SensorPoints points;
+        points.workingHeights = mapOf<z32s>(frame.HeightMap).data;
+        points.mask = mapOf<z16s>(frame.MaskMap).data;
+        points.columns = points.stride = mapOf<z32s>(frame.HeightMap).columns;
+        points.rows = mapOf<z32s>(frame.HeightMap).rows;
+        points.scale = frame.Scale;
+        points.setSteepest(frame.Scale);
+        return points;
+    }
+
     const RvoSurfaceDataFrame& frame_;
     const MapWindow& window_;
     const RvoTransform3D& turned_;

@@ -1,9 +1,10 @@
 #include "Polygonizing/RadiusMap.h"
 
-#include "DataManage/Strays.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "Platform/WideLoops.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 
 namespace {
 
@@ -52,32 +53,80 @@ zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* 
     for (z32s s = 0; s < sensorCount; ++s) {
         Sensor& sensor = sensors[s];
         TRY(sensor.input.readRaw(surface, s));
-        sensor.input.setSteepest({scale.x, 0, 0}); // rows may be steps of a turn
         sensor.pose = RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, s));
         TRY(sensor.allocate());
     }
     return RVOElementSurfaceData_SetSensorIndex(surface, 0);
 }
 
-// Around the axis the surface is even.
-zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
-    constexpr z64f steepest = 0.1; // of the tolerance, from place to place: noise is less
-    sensor.isChecked = true;
-    Buffer<z32s> radii;
-    TRY(radii.allocate(sensor.places.size()));
-    TRY(runInBands(queue, radii.size(), [&](z64s i) {
+// How far neighbours of the same surface may lie apart: by their noise, which shows between a pixel and the
+// middle of its neighbours.
+zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
+    constexpr z64s mostSamples = 1 << 16;
+    constexpr z32f noises = 10, finestPart = 0.1f; // of the tolerance
+    const z64s count = sensor.places.size(), distance = count / mostSamples + 1;
+    Buffer<z32f> differences;
+    TRY(differences.reserve(std::min(count, mostSamples)));
+    for (z64s i = 1; i + 1 < count; i += distance) {
+        const z32f last = sensor.places[i - 1].radius, next = sensor.places[i + 1].radius;
         const z32f radius = sensor.places[i].radius;
-        radii[i] = radius > 0 ? z32s(radius / unit) : std::numeric_limits<z32s>::min();
-    }));
-    SensorPoints points;
-    points.workingHeights = radii.data();
-    points.columns = points.stride = sensor.columns();
-    points.rows = sensor.input.rows;
-    points.steepest = toInt32(steepest * tolerance / unit);
-    points.fewestBeside = 1; // radii have no round ends
-    std::fill(sensor.states.begin(), sensor.states.end(), Good);
-    return runInBands(queue, points.rows, [&](z64s row) {
-        forEachStray(points, row, 0, points.columns, [&](z64s i) { sensor.states[i] = Stray; });
+        if (last > 0 && radius > 0 && next > 0) TRY(differences.append(std::abs(radius - (last + next) / 2)));
+    }
+    const auto tolerated = z32f(tolerance);
+    closeness = tolerated;
+    if (differences.empty()) return 1;
+    closeness = std::clamp(noises * medianOf(differences), finestPart * tolerated, tolerated);
+    return 1;
+}
+
+namespace {
+
+constexpr z64s blockSize = 256;
+
+// The radii of some places in a row, in those beside it, and one more on each side; 0 beyond the map.
+using Surroundings = z32f[3][blockSize + 2];
+
+// A point is stray when hardly any of the pixels around it lies on its surface. Along a wall, two do. On a
+// slope a pixel lies between those on both sides.
+WIDE_LOOPS void findStrays(const Surroundings& radii, z64s count, z32f closeness, z64f tolerance,
+                           z8u* states) {
+    for (z64s i = 0; i < count; ++i) {
+        const z32f radius = radii[1][i + 1];
+        z32s neighbours = 0, close = 0;
+        const auto addPair = [&](z32f a, z32f b) {
+            const z32s hasA = a > 0, hasB = b > 0;
+            const z32s isCloseToA = hasA & (std::abs(a - radius) <= closeness);
+            const z32s isCloseToB = hasB & (std::abs(b - radius) <= closeness);
+            const z32s isBetween =
+                hasA & hasB & (std::abs(a - b) < tolerance) & (std::abs((a + b) / 2 - radius) <= closeness);
+            neighbours += hasA + hasB;
+            close += std::max(isCloseToA + isCloseToB, isBetween);
+        };
+        addPair(radii[1][i], radii[1][i + 2]);
+        addPair(radii[0][i + 1], radii[2][i + 1]);
+        addPair(radii[0][i], radii[2][i + 2]);
+        addPair(radii[0][i + 2], radii[2][i]);
+        const bool isStray = (radius > 0) & (close * 4 < neighbours);
+        states[i] = isStray ? RadiusMap::Stray : RadiusMap::Good;
+    }
+}
+
+}
+
+zResult RadiusMap::markStrays(RvoJobQueue* queue, Sensor& sensor) {
+    sensor.isChecked = true;
+    const z64s rows = sensor.input.rows, columns = sensor.columns();
+    z32f closeness;
+    TRY(findCloseness(sensor, closeness));
+    return runInBands(queue, rows, [&](z64s row) {
+        for (z64s begin = 0; begin < columns; begin += blockSize) {
+            const z64s count = std::min(blockSize, columns - begin);
+            Surroundings radii = {};
+            for (z64s y = std::max<z64s>(row - 1, 0); y <= std::min(row + 1, rows - 1); ++y)
+                for (z64s x = std::max<z64s>(begin - 1, 0); x <= std::min(begin + count, columns - 1); ++x)
+                    radii[y - row + 1][x - begin + 1] = sensor.places[y * columns + x].radius;
+            findStrays(radii, count, closeness, tolerance, &sensor.states[row * columns + begin]);
+        }
     });
 }
 

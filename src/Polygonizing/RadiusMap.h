@@ -140,6 +140,7 @@ private:
     static z64s pixelOf(const Sensor& sensor, z64s row,
                         z64s column); // one of the place's group, with a point
     SampleSpreader::Sample sampleAt(const Sensor& sensor, z64s row, z64s column) const;
+    zResult findCloseness(const Sensor& sensor, z32f& closeness) const;
     zResult markStrays(RvoJobQueue* queue, Sensor& sensor);
     zResult markContradicted(RvoJobQueue* queue, Sensor& sensor, const z32s* means);
     zResult measure(RvoJobQueue* queue, const Sensor& sensor, Extent& extent) const;

@@ -53,6 +53,24 @@ zResult refuseSensors(RvoGlobalParams* params) {
 
 // ---- input
 
+SensorPoints pointsOf(const MeshedMap& map) {
+    SensorPoints points;
+    points.workingHeights = map.heights.data;
+    points.mask = map.mask.data;
+    points.columns = points.stride = map.mask.columns;
+    points.rows = map.mask.rows;
+    points.scale = map.pitch;
+    return points;
+}
+
+// Reflections would be spikes.
+zResult leaveOutStrays(RvoJobQueue* queue, MeshedMap& map, Buffer<z16s>& mask) {
+    SensorPoints points = pointsOf(map);
+    TRY(leaveOutStrays(queue, points, mask));
+    if (!mask.empty()) map.mask.data = mask.data();
+    return 1;
+}
+
 // A map, and its points that only a smeared edge may show.
 struct SmearedMap {
     const MeshedMap* map;
@@ -188,13 +206,11 @@ zResult meshSensors(Meshing& run) {
     for (const Sensor sensor : run.sensors) {
         if (sensor.pixels == 0) continue;
         TRY(maps.append(mapOfSensor(run, sensor.index)));
-        MeshedMap& map = maps[maps.size() - 1];
+        TRY(leaveOutStrays(queue, maps[maps.size() - 1], withoutStrays[sensor.index]));
+        const MeshedMap& map = maps[maps.size() - 1];
         const RvoTransform3D& m = map.toWorld;
         StitchedSensor& scan = scans[maps.size() - 1];
-        scan.input = SensorPoints::ofMap(map.heights, map.mask, map.pitch);
-        Buffer<z16s>& mask = withoutStrays[sensor.index]; // reflections would be spikes
-        TRY(leaveOutStrays(queue, scan.input, mask));
-        if (!mask.empty()) map.mask.data = mask.data();
+        scan.input = pointsOf(map);
         scan.number = sensor.index;
         scan.pose =
             m * RvoTransform3D{1 / map.pitch.x, 0, 0, 0, 0, 1 / map.pitch.y, 0, 0, 0, 0, 1 / map.pitch.z, 0};

@@ -2,7 +2,6 @@
 //
 // It goes by the heights alone. Surface normals would tell planes apart, too, but a few outliers or missing
 // pixels around each pixel are enough to turn them all, and then planes appear that don't exist.
-#include "DataManage/Strays.h"
 #include "Filtering/PixelNoise.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
@@ -202,14 +201,44 @@ bool isGroundAround(const PlaneSearch& plane, const Buffer<zPoint3d64f>& sample,
            std::abs(apart.y) < farthest * plane.region.height();
 }
 
-// Leaves out the pixels that lie farther than the limit from the level. Of strays, some lie near it wherever
-// it is, and the few far from a small face would tilt its plane.
+// Of all candidates, some outliers lie near the plane wherever they are, and the few far from a small face
+// tilt its plane. They are those with less than a quarter of their neighbours near it.
+zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
+    const Map<z16s> mask = mapOf<z16s>(run.mask);
+    const Map<z32s> strays = mapOf<z32s>(run.residuals); // the fit clears it
+    const MapRegion& region = plane.region;
+    const z16s mark = plane.mark, leftOut = leftOutBy(mark);
+    TRY(runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
+        Buffer<z16s> data, members; // in three rows; column x at x + 1
+        for (z64s y = begin; y < end; ++y) {
+            TRY(data.allocate(mask.columns + 2));
+            TRY(members.allocate(mask.columns + 2));
+            for (z64s row = std::max<z64s>(y - 1, 0); row < std::min(y + 2, mask.rows); ++row)
+                for (z64s x = 0; x < mask.columns; ++x) {
+                    data[x + 1] += mask.at(row, x) != 0;
+                    members[x + 1] += mask.at(row, x) == mark;
+                }
+            for (z64s x = region.x0; x < region.x1; ++x) {
+                const z32s around = data[x] + data[x + 1] + data[x + 2] - 1;
+                const z32s near = members[x] + members[x + 1] + members[x + 2] - 1;
+                strays.at(y, x) = (mask.at(y, x) == mark) & (4 * near < around);
+            }
+        }
+        return 1;
+    }));
+    return runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
+        for (z64s y = begin; y < end; ++y)
+            for (z64s x = region.x0; x < region.x1; ++x)
+                mask.at(y, x) = strays.at(y, x) ? leftOut : mask.at(y, x);
+        return 1;
+    });
+}
+
+// Leaves out the pixels that lie farther than the limit from the level.
 zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& level, z64f limit) {
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const z16s mark = plane.mark, leftOut = leftOutBy(mark);
-    const SensorPoints points =
-        SensorPoints::ofMap(heights, mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface)), run.scale);
     return runInBands(run.queue, plane.region.y0, plane.region.y1, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const z64f left = level.main.plane.at(0, z64f(y)), slope = level.main.plane.slopeX;
@@ -218,9 +247,6 @@ zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& 
                 z16s& m = mask.at(y, x);
                 m = (m == mark) & isFar ? leftOut : m;
             }
-            forEachStray(points, y, plane.region.x0, plane.region.x1, [&](z64s i) {
-                if (mask.data[i] == mark) mask.data[i] = leftOut;
-            });
         }
         return 1;
     });
@@ -278,5 +304,6 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     plane.choice = RvoPlaneChoice_WithoutOutliers; // the choice is made
     const bool exists = !plane.isUndecided && isFlat(run, level, area);
     const z64f limit = exists ? std::max(level.limit(), plane.tolerance / run.scale.z) : -1;
-    return leaveOutFar(run, plane, level, limit);
+    TRY(leaveOutFar(run, plane, level, limit));
+    return exists ? leaveOutStrays(run, plane) : 1;
 }

@@ -1,7 +1,7 @@
 // Point clouds on the working grid.
 #include "SurfaceFixture.h"
 
-#include "DataManage/Strays.h"
+#include "DataManage/SensorPoints.h"
 #include "Utilities/RvoGeomSegment.h"
 #include "Utilities/RvoSubPixEllipseLut.h"
 
@@ -224,12 +224,10 @@ struct Slow {
         neighbours.rows = cloud.rows;
         neighbours.scale = scale;
         neighbours.setSteepest(pitch);
-        std::vector<bool> isStray(cloud.points.size());
-        for (z64s row = 0; row < cloud.rows; ++row)
-            forEachStray(neighbours, row, 0, cloud.columns, [&](z64s i) { isStray[size_t(i)] = true; });
         for (size_t i = 0; i < cloud.points.size(); ++i) {
             const zPoint3d16s point = cloud.points[i];
-            if (point.x == none || point.y == none || point.z == none || isStray[i]) continue;
+            if (point.x == none || point.y == none || point.z == none) continue;
+            if (neighbours.isStray(z64s(i) / cloud.columns, z64s(i), {point.x, point.y, point.z})) continue;
             const z64f x = -frame.Offset.x / frame.Scale.x +
                            (point.x + offset.x / scale.x) * (z32f(scale.x) / z32f(frame.Scale.x));
             const z64f y = -frame.Offset.y / frame.Scale.y +

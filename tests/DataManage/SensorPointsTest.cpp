@@ -1,7 +1,7 @@
 #include "SurfaceFixture.h"
 
 #include "DataManage/OutputSlots.h"
-#include "DataManage/Strays.h"
+#include "DataManage/SensorPoints.h"
 
 #include <numeric>
 
@@ -101,50 +101,24 @@ TEST_F(SensorPointsTest, MapsAreReadFromAnyPart) {
     EXPECT_EQ(pointToOuter(input.toMillimetres(), {4, 1, 109}).y, 2.25);
 }
 
-// Walls and wires as narrow as a point are there, and so may be what has little beside it.
-TEST_F(SensorPointsTest, StraysHaveNothingBesideThemOnTheirSurface) {
-    constexpr const char* picture[] = {
-        "#......#....", //
-        ".......#....", //
-        "..S....#..S.", //
-        ".......#....", //
-        "    ...#....", //
-        " #  ....#...", //
-        "    .....#..", //
-        "..........##", //
-        "......S.....", //
-        "S...........", //
-        "...........#", //
-    };
-    z16s heights[rows * columns];
-    zPoint3d16s points[rows * columns];
-    z32s working[rows * columns];
-    z16s mask[rows * columns];
-    std::vector<z64s> expected;
-    for (z32s i = 0; i < rows * columns; ++i) {
-        const char sign = picture[i / columns][i % columns];
-        heights[i] = sign == ' ' ? SensorPoints::missing : z16s(sign == '.' ? i % columns * 10 : 900);
-        points[i] = {z16s(i % columns), z16s(i / columns), heights[i]};
-        working[i] = heights[i], mask[i] = sign != ' ';
-        if (sign == 'S') expected.push_back(i);
-    }
-    SensorPoints input;
-    input.columns = input.stride = columns;
-    input.rows = rows;
-    input.scale = {0.1, 0.1, 0.001};
-    input.setSteepest(input.scale);
-    const auto expectAll = [&](const char* kind) {
+// Reflections in a shadow have no neighbours to be judged by. In a scan of scattered points no point has.
+TEST_F(SensorPointsTest, LonelyPointsAreStraysOnlyInDenseScans) {
+    constexpr z32s size = 60, lonely = 30 * size + 25;
+    for (const z32s pitch : {1, 3}) {
+        std::vector<z16s> heights(size * size, SensorPoints::missing);
+        for (z32s y = 0; y < size; y += pitch)
+            for (z32s x = 0; x < size; x += pitch)
+                if (std::hypot(x - 25, y - 30) > 6) heights[z64u(y * size + x)] = 100;
+        heights[lonely] = 900;
+        SensorPoints input;
+        input.heights = heights.data();
+        input.columns = input.rows = input.stride = size;
+        input.scale = {0.1, 0.1, 0.001};
+        input.setSteepest(input.scale);
         std::vector<z64s> strays;
-        for (z32s y = 0; y < rows; ++y)
-            forEachStray(input, y, 0, columns, [&](z64s i) { strays.push_back(i); });
-        EXPECT_EQ(strays, expected) << kind;
-    };
-    input.workingHeights = working, input.mask = mask;
-    expectAll("working map");
-    input.heights = heights;
-    expectAll("heights");
-    input.points = points;
-    expectAll("cloud");
+        for (z32s y = 0; y < size; ++y) input.forEachStray(y, 0, size, [&](z64s i) { strays.push_back(i); });
+        EXPECT_EQ(strays, pitch == 1 ? std::vector<z64s>{lonely} : std::vector<z64s>{});
+    }
 }
 
 class OutputSlotsTest : public SurfaceFixture {};

@@ -105,11 +105,14 @@ TEST_F(TransOutMapTest, TurnedOutputsShowTheSurfaceWhereItIs) {
     EXPECT_FALSE(surface->sensor().slots[1].Exists); // another mode
 }
 
-// Their gaps may be closed with the height beside them.
+// Single ones, and pairs side by side. Their gaps may be closed with the height beside them.
 TEST_F(TransOutMapTest, ReflectionsArentShown) {
     fillWithSurface();
     const Items<z32s> heights = itemsOf<z32s>(surface->frame().HeightMap.get());
-    for (z64s i = 130; i < heights.count; i += 331) heights[i] += z32s(4 / scale.z);
+    for (z64s i = 130; i + 1 < heights.count; i += 331) {
+        heights[i] += z32s(4 / scale.z);
+        if (i % 2) heights[i + 1] += z32s(4.5 / scale.z);
+    }
     for (const z64f turn : {0, 7, 40, 90}) {
         SCOPED_TRACE(turn);
         const RvoTransform3D frame = turnedBy(0, 0, turn);
