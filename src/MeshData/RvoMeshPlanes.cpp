@@ -11,6 +11,7 @@
 #include "MeshData/RvoGeomBcdMode.h"
 #include "MeshData/RvoMeshPlanes.x.h"
 #include "Platform/Numbers.h"
+#include "Utilities/Median.h"
 #include "Utilities/PlaneFit.h"
 
 #include <algorithm>
@@ -213,6 +214,28 @@ struct PlaneGroups {
     }
 };
 
+// Whether noise has kept a face from being found beyond the plane, to the side of `sign`: most of what faces
+// the same way there lies at one height.
+zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selection& area,
+                  const PlanarSegment& found, z64f sign, bool& result) {
+    constexpr z64s fewest = 40; // facets
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), z64u(facets.count));
+    const z64f reach = 3 * planes.noise() + 0.0005 * std::sqrt(found.area);
+    Buffer<z64f> heights;
+    for (z64s i = 0; i < normals.count; ++i) {
+        if (!area.facets[i] || dot(toDouble(normals[i]), found.plane.normal) < 0.8) continue;
+        const z64f height = sign * found.plane.above(toDouble(vertices[facets[i].a]));
+        if (height > 2 * reach) TRY(heights.append(height));
+    }
+    const z64f middle = medianOf(heights);
+    const z64s level =
+        std::ranges::count_if(heights, [&](z64f height) { return std::abs(height - middle) < reach; });
+    result = level >= fewest && z64f(level) > 0.8 * z64f(heights.size());
+    return 1;
+}
+
 // The group that the item wants, or -1. In noise, small pieces of round surfaces look flat.
 zResult chooseGroup(const PlanarSegments& planes, const PlaneGroups& groups, z32s choice,
                     zPoint3d64f outwards, z64s searched, z32s& best) {
@@ -243,6 +266,10 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
     const PlanarSegment& segment = planes.segments[best];
     found.isVague = segment.isVague;
     if (found.isVague) return 1;
+    bool isHidden = false;
+    if ((choice == highest || choice == lowest) && !planes.isModel())
+        TRY(hidesFace(mesh, planes, area, segment, choice == highest ? 1 : -1, isHidden));
+    if (isHidden) return 1;
 
     for (z64s i = 0; i < area.facets.size(); ++i)
         area.facets[i] = planes.segmentOf(i) >= 0 && groups.firsts[planes.segmentOf(i)] == best;
