@@ -1,3 +1,9 @@
+// What the user reads when a run leaves something out and its tools haven't said why.
+//
+// Each value that is wanted but wasn't measured needs items: the first one that is missing is named, or what
+// that one was made of. Then come items without values. Missing is what a tool has to find in each run; what
+// was drawn stays where it is. Groups and searches may offer more items than a part has. A job without any
+// value has to show a map or a mesh at least.
 #include "ElementTree/MissingResults.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
