@@ -1,11 +1,9 @@
 // 1. What is left of the scan without the table, and without what is as steep as the sensor looked, are the
 //    part's faces (ShownFaces). Their borders are its edges, but for those at missing pixels (Edges).
 // 2. Beside each edge the template has a side. One that is a scan of a good part has none: it ends there,
-// unless
-//    the sensor's field cut both off (Sides).
+//    unless the sensor's field cut both off (Sides).
 // 3. The edges move to the sides that are nearest, from ever less far away, and only in the directions that
-// the
-//    faces left open (Slide).
+//    the faces left open (Slide).
 #include "MeshData/Matching/EdgeFit.x.h"
 
 #include "MeshData/Matching/MeshMatch.x.h"
