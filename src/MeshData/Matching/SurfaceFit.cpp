@@ -53,8 +53,11 @@ public:
             limit = noise;
         }
         result.isFitted = true;
-        step_ = some;
-        return measureShare(result.share);
+        z64s found = 0, count = 0;
+        for (z64s i = 0; i < all; i += step_, ++count)
+            found += std::abs(distances_[i].distance) <= lastLimit_;
+        result.share = z64f(found) / z64f(count);
+        return 1;
     }
 
 private:
@@ -115,18 +118,6 @@ private:
         };
         low_ = at(out);
         high_ = at(sorted_.size() - 1 - out);
-    }
-
-    // Noise tells little here: without any, hardly a point of a coarse mesh lies on the surface exactly.
-    zResult measureShare(z64f& share) {
-        constexpr z64f near = 0.005; // of the surface's size
-        const z64f reach = std::max(lastLimit_, near * settings_.size);
-        TRY(findPairs(reach));
-        z64s found = 0, count = 0;
-        for (z64s i = 0; i < points_.size(); i += step_, ++count)
-            found += std::abs(distances_[i].distance) <= reach;
-        share = z64f(found) / z64f(count);
-        return 1;
     }
 
     // Takes a step. Its way is negative when there is nothing to go by.
