@@ -118,7 +118,7 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
         const zPoint3d64f place = pointToInner(moved, point);
         const bool isFound = scan.find(place, vectorToInner(moved, normal), farReach * size, &nearest) &&
                              !table.has(nearest.point);
-        if (!isFound && reference.surface.hides(point, normal, view)) return;
+        if (!isFound && reference.surface.hides(point, view)) return;
         ++own.all;
         const zPoint3d64f away = vectorToInner(moved, -1.0 * view);
         own.absent += !isFound && lengthOf(view) > 0 && scan.isMet(place, away, 2 * size);

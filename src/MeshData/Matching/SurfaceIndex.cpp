@@ -470,7 +470,7 @@ bool SurfaceIndex::isMet(zPoint3d64f start, zPoint3d64f way, z64f length) const 
     return false;
 }
 
-bool SurfaceIndex::hides(zPoint3d64f p, zPoint3d64f normal, zPoint3d64f view) const {
-    constexpr z64f above = 0.005, farther = 0.01; // of the extent
-    return lengthOf(view) > 0 && isMet(p + extent_ * (above * normal + farther * view), view, extent_);
+bool SurfaceIndex::hides(zPoint3d64f p, zPoint3d64f view) const {
+    constexpr z64f farther = 0.01; // of the extent
+    return lengthOf(view) > 0 && isMet(p + farther * extent_ * view, view, extent_);
 }

@@ -65,7 +65,7 @@ public:
     bool isMet(zPoint3d64f start, zPoint3d64f way, z64f length) const;
     // Whether it hides a place of its own from a sensor that looks from `view`, which may be 0: from all
     // sides.
-    bool hides(zPoint3d64f p, zPoint3d64f normal, zPoint3d64f view) const;
+    bool hides(zPoint3d64f p, zPoint3d64f view) const;
 
 private:
     static constexpr z32s lanes = 8, mostLevels = 12;
