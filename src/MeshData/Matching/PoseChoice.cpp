@@ -17,11 +17,9 @@ static z64f squaredDistance(const MatchTemplate& reference, const SurfacePoint& 
 zResult Misfit::measure(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
                         const RvoTransform3D& moved) {
     constexpr z64s samples = 20000;
-    constexpr z64f exact = 1e-5; // of the size
     const z64f reach = nearMatch * reference.size;
     const z64s step = points.size() / samples + 1;
     farthest_ = z32f(reach * reach);
-    exact_ = exact * exact * reference.size * reference.size;
     squares_.clear();
     TRY(squares_.reserve(points.size() / step + 1));
     for (z64s i = 0; i < points.size(); i += step)
@@ -33,8 +31,8 @@ Misfit::Sums Misfit::compare(const Misfit& other) const {
     Sums sums;
     for (z64s i = 0; i < std::min(squares_.size(), other.squares_.size()); ++i) {
         if (std::min(squares_[i], other.squares_[i]) >= farthest_) continue;
-        sums.own += squares_[i] + exact_;
-        sums.others += other.squares_[i] + exact_;
+        sums.own += squares_[i];
+        sums.others += other.squares_[i];
     }
     return sums;
 }

@@ -22,7 +22,6 @@ private:
 
     Buffer<z32f> squares_; // of each point's distance, up to `farthest_`
     z32f farthest_ = 0;
-    z64f exact_ = 0; // models without noise differ by rounding alone
 };
 
 zResult takeSome(const Buffer<SurfacePoint>& points, z64s most, Buffer<SurfacePoint>& some);
