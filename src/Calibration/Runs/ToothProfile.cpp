@@ -15,7 +15,6 @@ namespace {
 // The planes of the facets, as normals divided by their distances from the origin: a point p of a facet has
 // dot(plane, p) = 1. Drawn in place of the normals, they tell what each cell shows.
 zResult findPlanes(RvoGeomBcd* mesh, Owned<zArray1>& planes) {
-    constexpr z64f nearest = 1e-3; // mm; such planes go through the axis
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     TRY(makeArray<zPoint3d32f>(planes, facets.count));
@@ -25,8 +24,7 @@ zResult findPlanes(RvoGeomBcd* mesh, Owned<zArray1>& planes) {
         if (!isValid(facets[i], z32s(vertices.count))) continue;
         const zPoint3d64f corner = toDouble(vertices[a]);
         const zPoint3d64f area = cross(toDouble(vertices[b]) - corner, toDouble(vertices[c]) - corner);
-        const z64f distance = dot(area, corner);
-        if (std::abs(distance) > nearest * lengthOf(area)) all[i] = toFloat(1 / distance * area);
+        all[i] = toFloat(1 / dot(area, corner) * area); // infinite through the axis: no radius follows
     }
     return 1;
 }
