@@ -233,7 +233,11 @@ struct MeasuredVolume {
         spread += std::abs(missing);
         lids += lid.area;
     }
-    bool isBody() const { return spread <= 0.75 * std::abs(closed) && lids <= largestLid * area; }
+    // A surface that shows both sides holds nothing, but for rounding.
+    bool isBody() const {
+        return spread <= 0.75 * std::abs(closed) && lids <= largestLid * area &&
+               std::abs(closed) >= 1e-9 * area * std::sqrt(area);
+    }
 };
 
 // Probes lie at the corners, edges and faces of the mesh's box, and in its middle. Their mean is what the

@@ -204,6 +204,16 @@ TEST_F(BodyVolume, SaysWhichSlicesAreNone) {
     }
 }
 
+TEST_F(BodyVolume, IsNoneOfShellsThatShowBothSides) {
+    const Owned<RvoGeomBcd> ball = sphereMesh(20, {3, 5, 7}, 3);
+    const auto vertices = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(ball));
+    const auto outside = itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(ball));
+    std::vector<RvoBcdFacet> facets(outside.begin(), outside.end());
+    for (const RvoBcdFacet& f : outside) facets.push_back({f.a, f.c, f.b});
+    run(meshOf({vertices.begin(), vertices.end()}, facets));
+    EXPECT_FALSE(RvoElementItem_IsMeasured(item));
+}
+
 TEST_F(BodyVolume, IsNoneWithAPointThatIsNoNumber) {
     const Owned<RvoGeomBcd> mesh = boxMesh({10, 10, 10});
     itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))[0].y = NAN;
