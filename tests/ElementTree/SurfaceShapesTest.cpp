@@ -141,6 +141,16 @@ TEST_F(SurfaceShapes, FoundItemsBelongToTheSensorOfTheirGroup) {
     EXPECT_GT(cylinders, 0);
 }
 
+// Its equator hangs over the ground: a steep side, and then a jump.
+TEST_F(SurfaceShapes, ABallIsNoStud) {
+    scan.add(Sphere{6}, {.X = 20, .Y = 15, .Z = 2});
+    RvoElementItem* const circle =
+        job.add(RvoItemType_Circle, RvoCommand_CircleHole, {regionAt(20, 15, 17, 17)});
+    RvoElementItem_SetDetectionMode(circle, RvoCircleKind_Stud);
+    run();
+    EXPECT_FALSE(RvoElementItem_IsMeasured(circle));
+}
+
 // The disc and the edges lie in the map, but not where they are looked for.
 TEST_F(SurfaceShapes, RegionsBesideTheMapHoldNothing) {
     constexpr z32s border = 0;

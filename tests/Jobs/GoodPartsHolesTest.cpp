@@ -129,6 +129,22 @@ TEST(GoodParts, Studs) {
     });
 }
 
+// Locating pins have a domed end.
+TEST(GoodParts, DomedPins) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
+                   height = radius * part.between(1, 2), ball = radius * part.between(1.2, 5);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+                                 const z64f away = std::hypot(x, y);
+                                 return away > radius ? 0
+                                                      : height + std::sqrt(ball * ball - away * away) - ball;
+                             },
+                             3 * radius, 0.02 * pitch});
+        measureCircle(part, RvoCircleKind_Stud, radius, 1.5 * radius, height);
+    });
+}
+
 TEST(GoodParts, Washers) {
     measureGoodParts([](GoodPart& part) {
         const z64f pitch = part.between(0.04, 0.12), outer = pitch * part.between(25, 60),
