@@ -62,6 +62,11 @@ TEST_F(CameraJob, ACoveredCameraDoesntKeepOthersFromBeingStored) {
         EXPECT_NEAR(RvoSensorConfig_CameraScale(stored, i).z, 4.5, 0.02);
     }
     EXPECT_EQ(RvoSensorConfig_CameraScale(config(), 1).z, 12);
+
+    for (z32s i = 0; i < 3; ++i) show(i, i == 1 ? &board : nullptr);
+    EXPECT_EQ(RvoElement_Apply(job), 0);
+    EXPECT_NE(message().find("Cameras 1, 3: Error: A required element"), std::string::npos) << message();
+    EXPECT_EQ(message().find("Camera 3"), std::string::npos) << message();
 }
 
 // The notice of the stored file doesn't hide it.

@@ -8,9 +8,8 @@
 // 3. A sensor that sees no face inclined along the way has its place there from the ends of a plate's faces
 //    (placeOnWays).
 // 4. Now that it is known where the faces are, all pixels on them count (expand), and the fit goes on.
-// 5. The result counts when the points of each sensor lie on their faces, all over them (findMisfit), and
-// when
-//    a plate is as large as the job says (checkPlate).
+// 5. The result counts when the points of each sensor lie on their faces, all over them (findMisfit),
+//    and when a plate is as large as the job says (checkPlate).
 // 6. The same frame holds for cameras that see marks on the body (findCameras). Then all is stored.
 #pragma once
 

@@ -4,9 +4,8 @@
 //    the sensor stands to it (matchFaces).
 // 2. All points that lie well within a face go into one fit (PoseFit): it moves all sensors, and tilts the
 //    plate on its way, until the squares of the points' distances from their faces are least.
-// 3. A sensor that sees no face inclined along Y has its place there from the ends of the faces (placeOnWay
-// in
-//    PlateFaces.h), or from marks that others see (PlateMarks). Then the fit goes on.
+// 3. A sensor that sees no face inclined along Y has its place there from the ends of the faces
+//    (placeOnWay in PlateFaces.h), or from marks that others see (PlateMarks). Then the fit goes on.
 // 4. The result counts when the points of each sensor lie on their faces, all over them (FaceCheck in
 //    FaceMatch.h), and when sensors on both sides see the faces between them end at the same places
 //    (checkSizes in PlateFaces.h).

@@ -147,8 +147,8 @@ zResult placeOnWay(RVOElementSurfaceData* surface, const SensorScan& scan, std::
     uncertainty = HUGE_VAL;
     FaceLines lines;
     Buffer<zPoint3d64f> ends;
-    z64f reach = 0, pitch = 0,
-         off[3] = {}; // the latter: how far they lie off, and how that grows with x and z
+    z64f reach = 0, pitch = 0, spread = 0;
+    z64f off[3] = {}; // how far the ends lie off, and how that grows with x and z
     TRY(lines.read(surface, scan, toPlate, noise));
     TRY(findEnds(lines, scan.records(), faces, RvoGeomCommon_Affine_T(toPlate), ends, pitch));
     for (const BodyFace& face : faces) reach = std::max(reach, lengthOf(face.middle));
@@ -160,11 +160,12 @@ zResult placeOnWay(RVOElementSurfaceData* surface, const SensorScan& scan, std::
             fit.add({1, end.x, end.z}, end.y, round == 0 ? 1 : weight);
         }
         z64f next[3];
-        if (!fit.solve(next)) return 0;
+        if (!fit.solve(next)) return 1;
         for (z32s i = 0; i < 3; ++i) off[i] += (round == 0 ? 1 : step) * (next[i] - off[i]);
         const auto spreadOf = [&](z32s i) { return std::sqrt(fit.looseness(i) / fit.squareOf(i)); };
-        if (round == 0) uncertainty = pitch / 2 * reach * std::hypot(spreadOf(1), spreadOf(2));
+        if (round == 0) spread = std::hypot(spreadOf(1), spreadOf(2));
     }
+    uncertainty = pitch / 2 * reach * spread;
     toPlate.ty -= off[0], toPlate.r10 -= off[1], toPlate.r12 -= off[2];
     return 1;
 }

@@ -14,7 +14,7 @@ bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces);
 // For a sensor that sees nothing inclined along Y, and so leaves open where on its way the plate is: Y, A and
 // C of the sensor's place. Each column of its points crosses the faces that were matched from one end to the
 // other. Moves and shears the way to the plate until they end where the faces do. `uncertainty` is that of
-// what it sees at the far side of the plate, mm. 0 when the scan doesn't show both ends.
+// what it sees at the far side of the plate, mm. It is infinite when the scan doesn't show both ends.
 zResult placeOnWay(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
                    z64f noise, RvoTransform3D& toPlate, z64f& uncertainty);
 constexpr z32s openOnWay[] = {1, 3, 5}; // among X, Y, Z, A, B and C

@@ -12,6 +12,7 @@
 #include "Utilities/Median.h"
 
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -31,6 +32,13 @@ struct FoundBoard {
     CameraView view; // that picture
     z64s firstCorner, corners;
     bool tellsItsPlace; // its centre mark was found, among enough squares
+};
+
+// What the user is told, and of which cameras.
+struct Remark {
+    RvoMessageKind kind;
+    zText256 text;
+    zText64 cameras;
 };
 
 struct CameraPictures {
@@ -257,16 +265,35 @@ private:
             const zResult own = calibrate(camera, mode);
             if (status == 1) status = own;
         }
+        TRY(showRemarks(end - first > 1));
         return status;
     }
 
-    // One of several cameras is named.
-    zResult tell(z32s camera, RvoMessageKind kind, const char* format, auto... values) const {
-        zText256 text, name = "";
-        TRY(zStrPrintf(text, sizeof text, format, values...));
-        if (tool_.endCamera - tool_.firstCamera > 1)
-            TRY(zStrPrintf(name, sizeof name, "Camera %d: ", camera + 1));
-        return RvoGlobalParams_SetErrorMessage(tool_.params, kind, "%s%s", name, text);
+    // Cameras with the same remark share it.
+    zResult tell(z32s camera, RvoMessageKind kind, const char* format, auto... values) {
+        Remark remark = {kind, "", ""};
+        TRY(zStrPrintf(remark.text, sizeof remark.text, format, values...));
+        auto same = std::ranges::find_if(
+            remarks_, [&](const Remark& other) { return zStrEquals(other.text, remark.text); });
+        if (same == remarks_.end()) {
+            TRY(remarks_.append(remark));
+            same = remarks_.end() - 1;
+        }
+        zText64 number;
+        TRY(zStrPrintf(number, sizeof number, *same->cameras ? ", %d" : " %d", camera + 1));
+        return zStrCat(same->cameras, sizeof same->cameras, number);
+    }
+    // What weighs most comes last, and stays.
+    zResult showRemarks(bool areCamerasNamed) {
+        std::ranges::stable_sort(remarks_, {}, &Remark::kind);
+        for (const Remark& remark : remarks_) {
+            zText64 name = "";
+            if (areCamerasNamed)
+                TRY(zStrPrintf(name, sizeof name, "Camera%s%s: ", std::strchr(remark.cameras, ',') ? "s" : "",
+                               remark.cameras));
+            TRY(RvoGlobalParams_SetErrorMessage(tool_.params, remark.kind, "%s%s", name, remark.text));
+        }
+        return 1;
     }
 
     // The camera keeps its old calibration. The protocol doesn't hold what is wrong with parallel boards.
@@ -349,14 +376,15 @@ private:
 
     zResult tellOfLoss(z32s camera, RvoMessageKind kind, const Buffer<z32s>& frames, const char* reason) {
         if (frames.empty()) return 1;
+        constexpr z64s most = 12; // that are named: the reason has to fit in, too
         zText256 pictures = "";
-        for (const z32s frame : frames) {
+        for (z64s i = 0; i < std::min(frames.size(), most); ++i) {
             zText64 next;
-            TRY(zStrPrintf(next, sizeof next, *pictures ? ", %d" : "%d", frame + 1));
+            TRY(zStrPrintf(next, sizeof next, i > 0 ? ", %d" : "%d", frames[i] + 1));
             zStrCat(pictures, sizeof pictures, next);
         }
-        return tell(camera, kind, "Picture%s %s left out: %s.", frames.size() > 1 ? "s" : "", pictures,
-                    reason);
+        return tell(camera, kind, "Picture%s %s%s left out: %s.", frames.size() > 1 ? "s" : "", pictures,
+                    frames.size() > most ? " and others" : "", reason);
     }
     // Where an axis moves the board, a lost picture ends the calibration.
     zResult tellOfLostPictures(z32s camera, z32s mode) {
@@ -427,6 +455,7 @@ private:
     RvoCameraCheckerCal& tool_;
     RvoElementItem* const item_;
     CalibrationReport report_;
+    Buffer<Remark> remarks_;
     bool hasFileInfo_ = false;
     RvoJpgInfo fileInfo_ = {}; // of the first picture in a folder
 };
