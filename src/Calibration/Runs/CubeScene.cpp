@@ -68,6 +68,10 @@ zResult CubeScene::run() {
 zResult CubeScene::align(const char* title, bool isRough) {
     printHeader(title);
     const zResult result = fit();
+    for (z64s i = 0; result == 0 && i < scans_.size(); ++i)
+        if (const z32s first = sensors_[i].first;
+            fit_.loose >= first && fit_.loose < first + sensors_[i].count)
+            return refuseSensor(calibrationError::hidden, scans_[i].sensor);
     if (result == 0) return refuse(calibrationError::badStart);
     TRY(result);
     TRY(RvoElementItem_SetProcessStatus(item_, 1));

@@ -176,9 +176,11 @@ const char* HandEye::findError() const {
     const z64f way = spreadOf(poses, [](const HandEyePose& pose) { return originOf(pose.robot); }) +
                      spreadOf(poses, [](const HandEyePose& pose) { return originOf(pose.body); });
 
-    constexpr z64f mostUncertain = 0.8; // mm, of the sensor's place: a standard deviation
-    constexpr z64f factor = 0.5;        // which makes one of it, by simulated poses
+    // The place has to be about as sure as the robot is, or surer than `sureEnough`. By simulated poses, the
+    // factor makes a standard deviation of it.
+    constexpr z64f factor = 0.5, sureEnough = 0.8, mostDeviations = 2; // mm
     const z64f error = factor * deviation * looseness_ * std::sqrt(1 + 2 / z64f(count_ - 2));
-    const bool isSound = 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way && error < mostUncertain;
+    const bool isSound = 4 * posesOut <= poses.size() && scatter_ < mostOfWay * way &&
+                         error < std::max(sureEnough, mostDeviations * deviation);
     return isSound ? nullptr : calibrationError::uncertain;
 }

@@ -126,6 +126,7 @@ TEST_F(HandEyeTest, FindsTheSensorOnTheRobot) {
         {"a good robot", 10, 30, {0.05, 0.01}, {0.005, 0.002}, 0.25, 0.05},
         {"a good robot, four poses", 4, 30, {0.05, 0.01}, {0.005, 0.002}, 0.6, 0.1},
         {"a worn robot", 16, 30, {0.3, 0.05}, {0.005, 0.002}, 1.2, 0.2},
+        {"a robot that is true to 1 mm", 10, 30, {1, 0.1}, {0.005, 0.002}, 4, 0.6},
     };
     for (const auto& scene : scenes)
         for (const RvoCoordinate mount : {RvoCoordinate{60, -25, 120, 5, -8, 90}, {0, 80, 40, 0, 90, 0}})
