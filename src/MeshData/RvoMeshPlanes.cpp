@@ -216,16 +216,19 @@ struct PlaneGroups {
 
 // Whether noise has kept a face from being found beyond the plane, to the side of `sign`: most of what faces
 // the same way there lies at one height.
-zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const Selection& area,
-                  const PlanarSegment& found, z64f sign, bool& result) {
+zResult hidesFace(RvoGeomBcd* mesh, const PlanarSegments& planes, const PlaneGroups& groups, z32s best,
+                  const Selection& area, z64f sign, bool& result) {
     constexpr z64s fewest = 40; // facets
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto normals = inUse<zPoint3d32f>(RvoGeomBcd_FacetNormal(mesh), z64u(facets.count));
+    const PlanarSegment& found = planes.segments[best];
     const z64f reach = 3 * planes.noise() + 0.0005 * std::sqrt(found.area);
     Buffer<z64f> heights;
     for (z64s i = 0; i < normals.count; ++i) {
-        if (!area.facets[i] || dot(toDouble(normals[i]), found.plane.normal) < 0.8) continue;
+        const z32s segment = planes.segmentOf(i);
+        const bool isOwn = segment >= 0 && groups.firsts[segment] == best; // the face may have waves
+        if (!area.facets[i] || isOwn || dot(toDouble(normals[i]), found.plane.normal) < 0.8) continue;
         const z64f height = sign * found.plane.above(toDouble(vertices[facets[i].a]));
         if (height > 2 * reach) TRY(heights.append(height));
     }
@@ -268,7 +271,7 @@ zResult findPlane(RvoGeomBcd* mesh, z32s choice, zPoint3d64f outwards, Selection
     if (found.isVague) return 1;
     bool isHidden = false;
     if ((choice == highest || choice == lowest) && !planes.isModel())
-        TRY(hidesFace(mesh, planes, area, segment, choice == highest ? 1 : -1, isHidden));
+        TRY(hidesFace(mesh, planes, groups, best, area, choice == highest ? 1 : -1, isHidden));
     if (isHidden) return 1;
 
     for (z64s i = 0; i < area.facets.size(); ++i)
