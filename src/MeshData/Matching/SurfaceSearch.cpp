@@ -408,7 +408,7 @@ static zResult samplePart(RvoGeomBcd* part, const ScanTable& table, z64s count,
 
 static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& onSurface,
                               const Buffer<SurfacePoint>& onPart, z64f size, Buffer<Candidate>& candidates) {
-    constexpr z64s references = 20;
+    constexpr z64s references = 60; // with fewer, single small holes are missed
     Buffer<Oriented> orientedSurface, orientedPart;
     TRY(orient(onSurface, orientedSurface));
     TRY(orient(onPart, orientedPart));
