@@ -79,7 +79,7 @@ zPoint3d64f alignmentOf(const SmallestBox& box) { return {box.axes[0].x, box.axe
 
 // Where two ways are about as good, as for axes across the mesh's, noise mustn't choose.
 void turnNearest(SmallestBox& box) {
-    constexpr z64f leastGain = 0.05;
+    constexpr z64f leastGain = 0.05; // in the sum of two cosines
     const zPoint3d64f d = alignmentOf(box);
     const z64f gains[3] = {-d.y - d.z, -d.z - d.x, -d.x - d.y};
     const z64f* const best = std::max_element(gains, gains + 3);
@@ -146,7 +146,7 @@ RvoElementItem* surfaceFor(const RvoElementItem* item) {
 }
 
 constexpr z32s usualRounds = 20, usualStep = 1;
-constexpr z64f usualOutliers = 0.1;
+constexpr z64f usualOutliers = 0.1; // %
 
 void limitSettings(RvoElementItemParams& block) {
     using namespace boundingBoxItem;

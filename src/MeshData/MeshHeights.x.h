@@ -67,7 +67,7 @@ void drawFacet(const MeshHeightMap& map, const zPoint3d64f (&corners)[3], const 
             z32s* const heights = map.heights.row(y);
             z16s* const mask = map.mask.row(y);
             const RowHeights row = heightsIn.row(y);
-            constexpr z64f most = 2147483600;
+            constexpr z64f most = 2147483600; // just within 32 bits
             const z64f low = std::max(row.low, -most), high = std::min(row.high, most);
             if (!(low <= high)) return;
             for (; x < end; ++x) {

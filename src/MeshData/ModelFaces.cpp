@@ -116,6 +116,7 @@ zResult ModelFaces::joinFacets() {
 // plane by chance. Models can have such facets, too, but are closed: their areas cancel out.
 zResult ModelFaces::isScan(bool& result) const {
     constexpr z64s fewest = 200, mostOfClosed = 300000; // facets
+    // The longest side's square by twice the area, 2 in half a square; times the usual area; of all areas.
     constexpr z64f mostLonger = 7, mostLarger = 4, closed = 1e-4;
     Buffer<z64f> sizes; // of the compact ones
     z64s count = 0;

@@ -230,7 +230,7 @@ zResult PlanarSegments::collectSheet(z32s first, z32f mostTurn) {
 
 // Whether the region is bowed by at most 0.5 % of its length, and has waves that are hardly higher.
 bool PlanarSegments::isSheet(const MeshPlane& plane) const {
-    constexpr z64f mostBow = 0.005, mostWaves = 0.0013;
+    constexpr z64f mostBow = 0.005, mostWaves = 0.0013; // of the length or width; of the width
     RvoTransform3D frame = RvoGeomCommon_TiltTransform3D(plane.normal.x, plane.normal.y, plane.normal.z);
     const auto localOf = [&](z32s facet) {
         return vectorToInner(frame, toDouble(smooth_.middles[facet]) - plane.centre);

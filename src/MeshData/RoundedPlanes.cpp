@@ -206,6 +206,7 @@ z64f PlanarSegments::openShareOf(const RoundedRegion& region) {
 }
 
 zResult PlanarSegments::growRounded(Items<z32s> seeds, const MeshPlane& start, RoundedGrowth& growth) {
+    // The angle of a plane, and levels of noise along a sharp border.
     constexpr z64f mostUnsure = 0.1 * radiansPerDegree, sharp = 0.15;
     constexpr z64f mostBow = 0.7;                          // levels
     constexpr z64f mostRound = 0.0075, mostWaves = 0.0013; // of the mesh's width

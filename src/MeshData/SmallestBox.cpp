@@ -217,7 +217,7 @@ private:
         for (z64s i = 0; i < points_.size(); ++i)
             flat_[i] = {dot(box.axes[u], points_[i]), dot(box.axes[v], points_[i])};
         const z64s count = findHull();
-        constexpr z64f leastGain = 1e-9;
+        constexpr z64f leastGain = 1e-9; // of the area; less may be rounding
         z64f least = (1 - leastGain) * areaAcross(box, axis);
         zPoint64f best = {};
         for (z64s i = 0; i < count; ++i) {
@@ -273,7 +273,7 @@ zResult findSmallestBox(RvoJobQueue* queue, Items<zPoint3d32f> all, const z8u* i
         for (const zPoint3d64f p : pair) TRY(search.add(p));
 
     constexpr z32s mostRounds = 30;
-    constexpr z64f tolerance = 1e-6;
+    constexpr z64f tolerance = 1e-6; // of the volume, by which another box may be smaller
     Box best;
     z64f least = std::numeric_limits<z64f>::max();
     for (z32s round = 0; round < mostRounds; ++round) {

@@ -69,7 +69,7 @@ struct LabelledSides : Labelled<RvoBcdVertexRecord> {
     LabelledSides(RvoGeomBcd* mesh) : Labelled(mesh, mesh->VertexMap) {}
 
     ViewSide sideOf(z64s facet) const {
-        constexpr z64f edgeOn = 1e-5;
+        constexpr z64f edgeOn = 1e-5; // a sine: the facet is seen as a line
         const auto placeOf = [&](z32s vertex) { return zPoint64f{vertices[vertex].X, vertices[vertex].Y}; };
         const zPoint64f a = placeOf(facets[facet].a), toB = placeOf(facets[facet].b) - a,
                         toC = placeOf(facets[facet].c) - a;

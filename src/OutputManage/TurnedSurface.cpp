@@ -125,7 +125,7 @@ struct Grid {
 };
 
 zResult layGrid(RVOElementSurfaceData* surface, const RvoTransform3D& turned, PointBox box, Grid& grid) {
-    constexpr z64f mostHeights = 65500, margin = 2;
+    constexpr z64f mostHeights = 65500, margin = 2; // steps, of 65535 in 16 bits; pixels
     const zPoint3d64f scale = surface->frame().Scale;
     if (!(box.low.z < box.high.z)) { // level: heights count from 0 if they can
         const z64f middle = std::abs(box.low.z) < mostHeights / 2 * scale.z ? 0 : box.low.z;

@@ -35,7 +35,7 @@ RvoTransform3D directionsOf(RVOElementSurfaceData* surface, z32s sensor) {
     return surface->sensors[sensor].AffineMatrix;
 }
 bool isRectangular(const RvoTransform3D& m) {
-    constexpr z64f tolerance = 1e-9;
+    constexpr z64f tolerance = 1e-9; // for rounding
     return std::abs(m.r01) < tolerance && std::abs(m.r11 - 1) < tolerance && std::abs(m.r21) < tolerance;
 }
 

@@ -173,7 +173,7 @@ zResult removeOutliers(Resampling& run) {
 // ---- the new grid
 
 zPoint3d64f chooseScale(const Resampling& run) {
-    constexpr z64f overviewPixels = 1024;
+    constexpr z64f overviewPixels = 1024; // along the longer side
     const SensorPoints& input = run.points.input;
     if (run.tool->outputScale.x > 0) return run.tool->outputScale;
     zPoint3d64f scale = input.scale;
@@ -331,7 +331,7 @@ zResult RvoResampleAffineHeightmap_SetPreFiltering(RvoResampleAffineHeightmap* t
 
 zResult RvoResampleAffineHeightmap_SetOutputScale(RvoResampleAffineHeightmap* tool, zPoint3d64f scale) {
     CHECK(tool);
-    constexpr z64f unset = 0.00001;
+    constexpr z64f unset = 0.00001; // mm
     tool->outputScale = scale.x > unset && scale.y > unset ? scale : zPoint3d64f{};
     return 1;
 }

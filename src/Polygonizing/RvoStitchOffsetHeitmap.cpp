@@ -255,7 +255,7 @@ zResult measureCloud(Stitching& run, StitchedSensor& sensor, PointBox& all) {
 }
 
 zResult measureClouds(Stitching& run) {
-    constexpr z64f margin = 1.05;
+    constexpr z64f margin = 1.05; // of the size: a little room around the points
     PointBox all;
     for (StitchedSensor& sensor : run.sensors()) TRY(measureCloud(run, sensor, all));
     if (!run.seesAnything) return 1;
@@ -268,7 +268,7 @@ zResult measureClouds(Stitching& run) {
 
 // Tells the user when the scale isn't the one that he wants.
 zResult useWorkingScale(const Stitching& run, zPoint3d64f& scale) {
-    constexpr z64f unset = 1e-9, same = 0.0001;
+    constexpr z64f unset = 1e-9, same = 0.0001; // mm
     const zPoint3d64f input = run.inputScale, wanted = RvoGlobalParams_WorkingScale(run.params);
     scale = wantedScale(run.params, input, unset);
     if (!(std::abs(wanted.x - scale.x) > same || std::abs(wanted.y - scale.y) > same)) return 1;
@@ -375,7 +375,7 @@ zResult compareWithSurroundings(Stitching& run, Map<z32s> means, z64s distance, 
 // Takes points back that lie far below or above both the mean where they are and the surface around it.
 zResult removeOutliers(const RvoStitchOffsetHeitmap* tool, Stitching& run, SampleSpreader& spreader,
                        Map<z32s> means, z32s reach, bool isHigh) {
-    constexpr z64f leastColumns = 5;
+    constexpr z64f leastColumns = 5; // their width is how far off outliers lie at least
     const zPoint3d64f scale = run.grid.scale;
     const z64f threshold = std::abs(isHigh ? tool->highThreshold : tool->lowThreshold);
     const z64f steps =

@@ -157,7 +157,7 @@ zResult useWantedWidth(RvoGlobalParams* params, z64f spacing, z64f& width) {
 
 // Frames hold whole rows.
 zResult useWorkingScale(RvoStitchOverlapHeitmap* tool, zPoint3d64f input, z64f width, z64f frameLength) {
-    constexpr z64f unset = 1e-7, same = 0.0001;
+    constexpr z64f unset = 1e-7, same = 0.0001; // mm
     constexpr z64s mostColumns = 30000;
     RvoGlobalParams* const params = tool->params();
     ScanLayout& layout = tool->layout;
@@ -198,7 +198,7 @@ bool findFrameBegin(const RvoStitchOverlapHeitmap* tool, z64f spacing, z64f& beg
 // Sensors may stand before or behind each other, or look to the side: the first rows are those that all of
 // them have passed.
 void placeFrame(RvoStitchOverlapHeitmap* tool, z64f spacing) {
-    constexpr z64f mostSteps = 32000;
+    constexpr z64f mostSteps = 32000; // about what 16 bits hold to either side
     ScanLayout& layout = tool->layout;
     StitchGrid& grid = layout.grid;
     Extent y;

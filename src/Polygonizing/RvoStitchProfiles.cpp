@@ -63,7 +63,7 @@ z64f roundUp(z64f extent, z64f cell) { // to a multiple of 4 cells
 
 // False when nothing can be made with these settings.
 bool layOut(RvoStitchProfiles* tool) {
-    constexpr z64f smallestStep = 1e-8, mostCells = 1 << 20;
+    constexpr z64f smallestStep = 1e-8, mostCells = 1 << 20; // mm; along a side
     const zPoint3d64f scale = tool->outputScale;
     if (tool->sensorCount < 1 || tool->sensorCount > mostSensors) return false;
     if (!(scale.x > 0 && scale.y > 0 && scale.z > 0)) return false;

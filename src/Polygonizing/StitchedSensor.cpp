@@ -72,7 +72,7 @@ zResult findSmears(RvoJobQueue* queue, const SensorPoints& input, const RvoTrans
 }
 
 zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid& grid) {
-    constexpr z64f toleratedCells = 10;
+    constexpr z64f toleratedCells = 10; // how far below its cell's highest a point may lie
     constexpr z32s nothing = std::numeric_limits<z32s>::min();
     const SensorPoints& input = sensor.input;
     const AlongProfile along(sensor.toCells(grid), grid);

@@ -24,7 +24,7 @@ struct StitchGrid {
     }
     // What a surface rises by at most from cell to cell; more is a wall.
     z64f steepest() const {
-        constexpr z64f riseOverRun = 3;
+        constexpr z64f riseOverRun = 3; // 72 degrees
         return riseOverRun * std::max(scale.x, scale.y) / scale.z * heightParts;
     }
 };

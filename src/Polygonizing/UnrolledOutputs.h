@@ -17,7 +17,7 @@ template <class CellPoint, class OutlierPoint>
 zResult outputCloud(RVOElementSurfaceData* surface, z32s slot, const RadiusMap& map, CellPoint&& cellPoint,
                     OutlierPoint&& outlierPoint) {
     constexpr bool isClosed = std::is_same_v<std::decay_t<OutlierPoint>, ClosedCloud>;
-    constexpr z64f steps = 64000, finest = 1e-7;
+    constexpr z64f steps = 64000, finest = 1e-7; // 16 bits hold 65536; mm
     constexpr z64s fewestOutliers = 101;
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
     const z64s columns = map.columnCount + isClosed;

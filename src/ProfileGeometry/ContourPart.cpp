@@ -32,7 +32,7 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
 // ends anywhere around its points.
 MapRegion fieldOf(const BandRun& run) {
     constexpr z32s widest = 4, ragged = 2;
-    constexpr z64f leastShare = 0.75;
+    constexpr z64f leastShare = 0.75; // of the field: a cloud that covers more ends where the field does
     const MapRegion whole = {0, 0, z32s(run.mask.columns), z32s(run.mask.rows)},
                     seen = measuredPart(run.mask, whole);
     RVOElementSurfaceData* const surface = run.item->links.Surface;

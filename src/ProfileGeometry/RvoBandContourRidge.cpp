@@ -221,7 +221,7 @@ void Ridge::closeRest() {
 }
 
 void Ridge::clearOthers() const {
-    constexpr z64f widths = 3;
+    constexpr z64f widths = 3; // each twice the ridge's own: what lies so near stays
     runInBands(run.queue, run.heights.rows, [&](z64s row) {
         z64s done = 0;
         z32s* const heights = run.heights.row(row);

@@ -168,7 +168,7 @@ zResult refineBorder(const EdgeRun& run, const StepMap& whole, z32s inwards, Edg
 // Whether the heights rise along a direction, by half of what they would on a slope: a step is narrower. The
 // contour map also has lines of its own 3 to 4 pixels beside a high step, where nothing rises.
 bool risesAlong(const EdgeRun& run, z64s y, z64s x, zPoint64f direction, z64f slope) {
-    constexpr z64f reach = 2;
+    constexpr z64f reach = 2; // pixels: short of those lines
     const Map<z32s> heights = run.maps.heights();
     const zPoint3d64f& scale = run.maps.scale;
     const z64f columns = direction.x / scale.x, rows = direction.y / scale.y,
@@ -384,7 +384,7 @@ zResult findStandingOut(const EdgeRun& run, z32s sign, const Map<z32s>& result) 
 
 zResult findRidges(EdgeRun& run, z32s sign) {
     constexpr z64s away = 3;
-    constexpr z64f deviations = 3;
+    constexpr z64f deviations = 3; // of the noise, which hardly exceeds them
     const Map<z32s> heights = run.maps.heights();
     Owned<zArray2> made;
     TRY(makeMap<z32s>(made, heights.rows, heights.columns));
@@ -408,7 +408,7 @@ zResult findRidges(EdgeRun& run, z32s sign) {
     // The strongest ones: those of a line have half a side's pixels at least, and what is much weaker is
     // noise of whole rows. A few very strong ones don't outweigh the others.
     constexpr z64s mostForBorder = 30;
-    constexpr z64f faint = 0.1;
+    constexpr z64f faint = 0.1; // of a usual one
     Buffer<EdgePoint>& points = run.points;
     if (points.empty()) return 1;
     TRY(keepStrongest(points, mostForBorder * (heights.rows + heights.columns)));

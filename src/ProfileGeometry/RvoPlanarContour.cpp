@@ -108,7 +108,7 @@ zResult finishGroup(RvoPlanarContour* tool, RvoElementItem* group, z32s sensor, 
 }
 
 zResult writeMotion(RvoPlanarContour* tool) {
-    constexpr z64f upright = 0.995;
+    constexpr z64f upright = 0.995; // a cosine: 6 degrees askew at most
     const Motion& motion = tool->motion;
     const bool isDown = RvoSensorConfig_AxisNormalDirection(tool->config, RvoAxisSlot_R).z < -upright;
     tool->item->block.Deviation = motion.rms;

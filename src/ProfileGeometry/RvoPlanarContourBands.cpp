@@ -40,7 +40,7 @@ struct Maps {
 
 // The largest height difference of neighbours in an area, steps.
 z64s largestStep(const RvoPlanarContour* tool) {
-    constexpr z64f pixels = 5;
+    constexpr z64f pixels = 5; // neighbours may differ by their width
     const zPoint3d64f& scale = tool->scale;
     const z64f step = pixels * std::sqrt(scale.x * scale.y);
     const bool isGiven = tool->filter.OutlierEliminatingUsed;
@@ -128,7 +128,7 @@ struct Piece {
     }
     // The points count from `origin`. Steep planes are no band.
     void fitPlane(const zPoint3d64f& origin, z64f factor) {
-        constexpr z64f steepestX = 1, steepestY = 0.5;
+        constexpr z64f steepestX = 1, steepestY = 0.5; // 45 and 27 degrees
         isValid = isValid && sums.solve(origin, &plane) && std::abs(plane.slopeX) < steepestX &&
                   std::abs(plane.slopeY) < steepestY;
         if (!isValid) return;
@@ -243,7 +243,7 @@ void FaceSearch::fitPlanes() {
 
 // Whether two pieces lie in one plane and one behind the other.
 bool FaceSearch::isOneBand(const Piece& larger, const Piece& smaller) const {
-    constexpr z64f limits = 2.5;
+    constexpr z64f limits = 2.5; // of how far the larger one's own points may lie off
     const zPoint3d64f apart = smaller.centre - larger.centre, along = larger.direction;
     const z64f beside = std::max(std::abs(along.x * apart.y - along.y * apart.x), std::abs(apart.x));
     return beside < std::min(larger.width, face_.bandWidth / 2) / 2 &&

@@ -197,7 +197,7 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
     return false;
 }
 
-constexpr z64f leastWeight = 0.001;
+constexpr z64f leastWeight = 0.001; // lighter points count no more
 
 // Points that lie further off than most lose weight, for good.
 zResult reweigh(RvoPlanarContour* tool) {

@@ -21,7 +21,7 @@ struct Mean {
 
 // The mean place of a band's points in each pixel of its length. Empty ones repeat the one before.
 zResult findContour(const RvoPlanarContour* tool, const Sensor& sensor, z32s face, Buffer<Mean>& contour) {
-    constexpr z64f leastWeight = 0.001;
+    constexpr z64f leastWeight = 0.001; // lighter points count no more
     const Band& band = sensor.bands[face];
     TRY(contour.allocate(band.length));
     for (const zArray1* points : {sensor.measured.get(), sensor.reference.get()})

@@ -81,8 +81,8 @@ private:
 constexpr z64f missing = std::numeric_limits<z64f>::quiet_NaN();
 
 zResult Separation::fillColumns(bool& found) {
-    constexpr z32s fewest = 200; // points, and raw units along x: more than that
-    constexpr z64f columnsPerPoint = 2.5;
+    constexpr z32s fewest = 200;          // points, and raw units along x: more than that
+    constexpr z64f columnsPerPoint = 2.5; // so that few have to share one
     Buffer<zPoint16s> points;
     z32s first = std::numeric_limits<z16s>::max(), last = -first;
     for (z32s i = 0; i < profile_.count; ++i) {

@@ -85,7 +85,7 @@ zResult RvoProfileGenerator_SetSensorInputRawSurface(RvoProfileGenerator* genera
 
 zResult RvoProfileGenerator_InputProfileMap(RvoProfileGenerator* generator, z32s) {
     CHECK(generator);
-    constexpr z64f finest = 0.001;
+    constexpr z64f finest = 0.001; // mm
     RvoSensorConfig* const config = generator->config;
     for (z32s i = 0; i < recordsInUse(generator); ++i) {
         Record& record = generator->records[i];

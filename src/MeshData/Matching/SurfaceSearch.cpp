@@ -474,7 +474,7 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
             for (const SurfacePoint& p : onPart)
                 if (surface.hasInBox(pointToOuter(best[i].moved, toDouble(p.point)), reach))
                     TRY(points.append(p));
-            constexpr z64f near = 0.02;
+            constexpr z64f near = 0.02; // of the size: points farther off aren't on the surface
             Candidate start = best[i];
             rate(surface, onPart, near * size, start);
             SurfaceFitResult fit;
@@ -491,7 +491,7 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
 // Those that fit about as well as the best one.
 static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoint>& onPart, z64f size,
                          z64f leastShare, Buffer<RvoTransform3D>& poses) {
-    constexpr z64f leastScore = 0.15, alike = 0.8, same = 0.01;
+    constexpr z64f leastScore = 0.15, alike = 0.8, same = 0.01; // a score; of the best one; of the size
     constexpr z64s most = 6;
     z64f least = leastScore;
     for (const Candidate& pose : best) {
@@ -526,7 +526,7 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
 
     Buffer<Candidate> candidates, best;
     TRY(findCandidates(queue, onSurface, onPart, size, candidates));
-    constexpr z64f larger = 1.1;
+    constexpr z64f larger = 1.1; // than the surface: the scan may show several parts
     if (reach > larger * size) {
         constexpr z64s samples = 6000;
         Buffer<SurfacePoint> dense;

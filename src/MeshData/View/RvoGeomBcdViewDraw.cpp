@@ -226,7 +226,7 @@ private:
     template <class ColourAt>
     void fill(const ViewFacet& facet, PixelRange rows, z32s value, const ColourAt& colourAt) const {
         const auto& [a, b, c] = facet.corners;
-        constexpr z64f most = 2147483500;
+        constexpr z64f most = 2147483500; // 32 bits, with room for rounding
         const FacetPlane depths(facet.planes(), std::clamp(a.z, -most, most), std::clamp(b.z, -most, most),
                                 std::clamp(c.z, -most, most));
         TriangleFill(a, b, c, exactFill).eachSpan(z32s(canvas_.width), rows, [&](z32s y, z32s x, z32s end) {
@@ -445,7 +445,7 @@ zResult RvoGeomBcd_DrawMeshFrameBmp(RvoGeomBcd* mesh) {
             return planes.plane(heights[0], heights[1], heights[2]);
         };
         const TrianglePlanes::Plane distances[] = {distanceFrom(0), distanceFrom(1), distanceFrom(2)};
-        constexpr z64f halfWidth = 0.6;
+        constexpr z64f halfWidth = 0.6; // pixels on either side; lines narrower than one have gaps
         fill(0, [&](z32s x, z32s y) {
             const z64f distance =
                 std::min({distances[0].at(x, y), distances[1].at(x, y), distances[2].at(x, y)});

@@ -246,7 +246,7 @@ zResult RvoGeomBcd_MoveElement(RvoGeomBcd* mesh, z64f x, z64f y, z64f dx, z64f d
     zPoint3d64f way = vectorToInner(view, {dx * mesh->ViewScale.x, -dy * mesh->ViewScale.y, 0});
     if (RvoElementItem* const contour = RvoElementItem_ParentItem(element)) {
         const zPoint3d64f normal = axisZ(RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(contour)));
-        constexpr z64f fromTheSide = 0.02;
+        constexpr z64f fromTheSide = 0.02; // a cosine: the point would run 50 times as far as the mouse
         if (!(std::abs(dot(sight, normal)) > fromTheSide)) return 1;
         way = way - dot(way, normal) / dot(sight, normal) * sight;
     }

@@ -33,6 +33,7 @@ struct AngleSeries {
     // To values at equal steps of a turn. isKnown(i) tells which ones there are; in gaps, fast waves are held
     // down. Values that lie far off the others are left out. False when there are too few.
     template <class IsKnown> bool fit(const z64f* values, z64s size, IsKnown&& isKnown) {
+        // For each missing value, on the slowest waves; deviations that a value may lie off.
         constexpr z64f stiffness = 1e-5, rate = 3.2;
         constexpr z32s rounds = 3;
         z64f limit = std::numeric_limits<z64f>::max();

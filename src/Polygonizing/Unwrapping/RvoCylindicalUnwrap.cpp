@@ -370,7 +370,7 @@ private:
                      {RvoFeatureType_TotalRunOut, values_.runOut},
                      {RvoFeatureType_Parallelity, values_.parallelity},
                      {RvoFeatureType_Perpendicularity, values_.perpendicularity}};
-        constexpr z64f least = 1e-10;
+        constexpr z64f least = 1e-10; // 0 stands for what wasn't measured
         for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(item_->FeatureTab.get())) {
             const z32s own = feature ? RvoElemFeature_Type(feature) : 0;
             if (own >= RvoFeatureType_FrontGapBefore && own <= RvoFeatureType_ReverseGapAfter)

@@ -10,7 +10,7 @@
 #include <numbers>
 
 bool hasManyGaps(const Map<const z16s>& mask) {
-    constexpr z64f most = 0.35;
+    constexpr z64f most = 0.35; // of the samples, with a gap before them
     z64s count = 0, pairs = 0;
     for (z64s y = 0; y < mask.rows; ++y) {
         const z16s* const row = mask.row(y);

@@ -26,7 +26,7 @@ struct Cell {
 // Those of which enough is marked: valueOf(height) is averaged, over some rows.
 template <class ValueOf> zResult findCells(const SurfaceView& view, ValueOf&& valueOf, Buffer<Cell>& cells) {
     constexpr z64s most = 32, enough = 8; // cells along each axis, and rows in each
-    constexpr z64f leastMeasured = 0.25;
+    constexpr z64f leastMeasured = 0.25;  // of a cell's pixels
     const Map<z32f>& heights = view.heights;
     const z64s rows = std::min(heights.rows, most), columns = std::min(heights.columns, most);
     Buffer<Cell> all;

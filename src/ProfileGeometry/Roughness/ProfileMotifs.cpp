@@ -87,7 +87,7 @@ private:
     }
     // Before the first real peak and behind the last one there are motifs with next to nothing on one side.
     void dropEnds() {
-        constexpr z64f least = 0.05;
+        constexpr z64f least = 0.05; // of the height on the other side
         const auto isPeak = [](z64f peak, z64f other, z64f lowest) {
             return peak - lowest >= least * (other - lowest);
         };

@@ -91,7 +91,7 @@ struct Hyperbola {
 
     // Whole steps would lead away from the solution.
     bool fit(const Curve& curve, z64s begin, z64s end) {
-        constexpr z64f share = 0.2;
+        constexpr z64f share = 0.2; // of each step
         z64f last = HUGE_VAL;
         for (z32s round = 0, still = 0; round < 100 && still < 4; ++round) {
             LinearFit<5> equations;

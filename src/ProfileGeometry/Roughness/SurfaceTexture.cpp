@@ -309,7 +309,7 @@ HeightValues heightValues(const z32f* heights, z64s count, const z64f* from) {
 zResult dropOutliers(const z32f* heights, Buffer<z16s>& mask, z64f lowPercent, z64f highPercent,
                      bool bySpread) {
     constexpr z64s fewest = 10;
-    constexpr z64f fewestSteps = 10, farthest = 0.9999999;
+    constexpr z64f fewestSteps = 10, farthest = 0.9999999; // between the extremes; inverseErf(1) is infinite
     Buffer<z32f> measured;
     TRY(measured.reserve(mask.size()));
     for (z64s i = 0; i < mask.size(); ++i)
