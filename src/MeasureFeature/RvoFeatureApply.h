@@ -16,7 +16,8 @@ SXL_API zResult RvoElement_FeatureDimension(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureTransform(RvoElemFeature* feature); // an element of its matrix
 SXL_API zResult RvoElement_FeatureNormal(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureConeAngle(RvoElemFeature* feature);
-SXL_API zResult RvoElement_FeatureVolume(RvoElemFeature* feature); // these three: of a bowl
+// These three are of a bowl. The volume of a mesh comes with its run (VolumeGeometry/RvoBodyVolume.cpp).
+SXL_API zResult RvoElement_FeatureVolume(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureAverageDepth(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureMaximumDepth(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureStandardDeviation(RvoElemFeature* feature, z32s ofReference);
@@ -29,7 +30,8 @@ SXL_API zResult RvoElement_FeatureBandContourGoemetry(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureHistogramDev21(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureSurfaceRoughness(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureProfileRoughness(RvoElemFeature* feature);
-// The range of heights of a plane without the lowest and the highest `LowThreshold` percent.
+// The range of the pixels' distances from a plane, without the lowest and the highest `outlierPercent`. It
+// needs the histogram that the plane's run leaves (SurfaceGeometry/RvoGeomPlane.cpp).
 SXL_API zResult RvoElement_FeatureFlattness(RvoElemFeature* feature);
 
 // ---- distances and angles between items

@@ -1,16 +1,20 @@
-// The run over a plane or a group of planes, and so the way of its place and its flatness.
+// How a plane on a height map gets its place and its flatness, step by step:
 //
-// `chooseCandidates` marks the pixels of the plane's regions, or all of them, looks for the level that is
-// meant, and leaves out all others (RvoGeomPlaneSelect.cpp, with MainPlane.h). `fit` puts a least-squares
-// plane through the rest, rejects what lies off by more than twice the deviation, and repeats that; in the
-// end all within five deviations belong to it (RvoSinglePlane.cpp). `dropScatter`, `dropStrip` and
-// `dropRound` refuse what is no face. The place of the plane is the middle of its pixels, and their tilt
-// (RvoSinglePlaneMaps.cpp).
-//
-// For the flatness, `takeInDents` gives the plane its dents and bumps again and takes the begin of its edges
-// away (RvoGeomPlaneDents.cpp). `writeProfile` counts the heights above the plane, across it
-// (RvoGeomPlaneProfile.cpp). The flatness is the range of that histogram without the outliers at both ends
-// (MeasureFeature/RvoFeatureLists.cpp).
+// 1. Of the pixels in the plane's regions, or of all, those far from the level that is meant are left out:
+//    RvoGeomPlaneSelect.cpp, which tries planes through three pixels of a sample (MainPlane.h).
+// 2. A plane is fitted to the heights of the others by least squares. Pixels that lie off by more than twice
+//    the deviation are rejected, and the fit is repeated; in the end all within five deviations belong to the
+//    plane: RvoSinglePlane.cpp.
+// 3. What is no face is refused: scatter, narrow strips, and round or bent surfaces.
+// 4. The place is the middle of the plane's pixels, with the tilt of the fit: placeOf() in
+//    RvoSinglePlane.x.h.
+// 5. For the flatness, dents and bumps of the face count again, and pixels at its edges don't, but the fit
+//    stays as it is: RvoGeomPlaneDents.cpp.
+// 6. A histogram counts the pixels by their distance from the plane: RvoGeomPlaneProfile.cpp. If the item
+//    asks for the form alone, the distances are first replaced by the polynomial that fits them best.
+// 7. The flatness is the width of the histogram without the item's share of outliers at each end:
+//    RvoElement_FeatureFlattness in MeasureFeature/RvoFeatureLists.cpp. With no outliers left out, it is the
+//    peak-to-valley deviation from the least-squares plane, FLTt in ISO 12781-1.
 //
 // All planes of a group are measured on the heights as they were scanned. Only then is the height map
 // aligned, or the distances between the planes would be those between two frames of reference.

@@ -1,14 +1,17 @@
-// The volume of a body, or of a slice of it, from its mesh.
+// How a body, or a slice of it, gets its volume from its mesh, step by step:
 //
-// `measure` cuts the mesh to the item's region, if there is one. `Body` makes a closed surface of the rest:
-// facets that meet get common points, those that oppose their neighbours are turned, and each hole gets a
-// flat lid. Parts of a closed surface that lie within others are cavities; all others are turned to one side.
-// The volume then follows from the surface alone, by the divergence theorem: each facet a, b, c adds a
-// tetrahedron, det(a, b, c) / 6, with the middle of the box as its origin. Of a slice, each facet adds what
-// it bounds along a horizontal direction, to which the slice's own two faces add nothing; the direction that
-// sees most has the fewest holes in its way. On a closed surface all origins and all directions agree: how
-// far they differ, with what the lids add, is the uncertainty. Where that is most of the volume, or the lids
-// are as large as the surface, there is no body to measure.
+// 1. The mesh is cut to the item's region, if there is one.
+// 2. `Body` makes a closed surface of the rest. Facets that meet get common points (EqualVertices.cpp), those
+//    that oppose their neighbours are turned (MeshBorders.cpp), and each hole gets a lid: triangles from its
+//    border to the middle of that.
+// 3. Where there are no holes, parts that lie within others are cavities; all others are turned to one side.
+// 4. By the divergence theorem, the volume is the sum of det(a, b, c) / 6 over all triangles, lids included,
+//    with their corners a, b, c counted from the middle of the mesh's box.
+// 5. Of a slice, only what lies between its heights is added, and along a horizontal direction, to which the
+//    slice's own two faces add nothing. The direction that sees most has the fewest holes in its way.
+// 6. On a closed surface all origins and all directions agree. How far they differ without the lids, or what
+//    the lids add if that is more, is the uncertainty. Where it is most of the volume, or the lids are as
+//    large as the surface, there is no body to measure.
 #include "VolumeGeometry/RvoBodyVolume.h"
 
 #include "InfoManage/Items/PlaneItem.h"
@@ -32,6 +35,9 @@ DEFINE_CLASS(RvoBodyVolume)
 namespace {
 
 // What all probes and directions need of a surface. Its points count from a place near it.
+//
+// With the normal n = cross(b - a, c - a) and the middle m of a facet, det(a, b, c) is dot(n, m). Along a
+// direction d of length 1, the facet adds dot(n, d) * dot(m, d) / 2 to the volume.
 struct BodySums {
     z64f area = 0;
     zPoint3d64f normals = {}; // each twice as long as its facet is large
@@ -241,7 +247,8 @@ struct MeasuredVolume {
 };
 
 // Probes lie at the corners, edges and faces of the mesh's box, and in its middle. Their mean is what the
-// middle sees, as a probe's volume changes steadily with its place.
+// middle sees, as a probe's volume changes steadily with its place. Along each axis their places have the
+// variance size^2 / 6, from which the deviation of the volumes follows.
 zResult measureBody(RvoGeomBcd* mesh, MeasuredVolume& found) {
     TRY(RvoGeomBcd_SetRange(mesh));
     zPoint3d64f origin, size;
