@@ -43,7 +43,7 @@ void setBaseline(RvoProfileRoughness* tool, Owned<zArray2> baseline) {
 // The flat's whole profile counts but for its tilt and the finest noise.
 zResult teachBaseline(RvoProfileRoughness* tool, RvoElementItem* group, RvoElementItem* contour) {
     constexpr z32s wholeProfile = 3;
-    constexpr z64f noiseSamples = 3;
+    constexpr z64f noiseSamples = 3; // scans show no waves of less than two
     RvoElementItemParams& block = contour->block;
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(contour);
     if (!surface) return 1;
