@@ -6,11 +6,12 @@
 // pixel shows the wall itself; beside a shadow, half a pixel from the last one that is seen.
 //
 // The level is that where the radius changes least with the depth: chamfers, threads and drill tips lie
-// elsewhere. Sides of a few pixels may only be smeared: half way down. Through open holes nothing is seen
-// below: then it lies deeper than a thread's first turn.
+// elsewhere. It lies half way down where the sides are a few pixels wide, and perhaps only smeared, or slant
+// all the way. Through open holes nothing is seen below: then it lies deeper than a thread's first turn.
 //
-// A circle is fitted to the points, or an ellipse where more of them lie on one. Shadows only make holes look
-// wider: where nothing is seen below, it lies where a plug would.
+// A circle is fitted to the points by least squares of their distances from it, or an ellipse where more of
+// them lie on one. Strays have no part in it. Shadows only make holes look wider: where nothing is seen
+// below, the fit begins with the widest plug that goes in, and only points near that one count.
 #include "ProfileGeometry/RoundWall.h"
 
 #include "Utilities/Median.h"
@@ -236,8 +237,8 @@ struct RimFit {
     }
 
 private:
-    // Moves the rim until that share of the points lies on its free side. What lies farther off there is a
-    // stray.
+    // Moves the rim until that share of the points lies on its free side: in the hole, or around the stud.
+    // What lies farther off there is a stray.
     bool divide(z64f free, z64f farthest) {
         constexpr z32s rounds = 20;
         constexpr z64f sharpest = 0.1; // pixels

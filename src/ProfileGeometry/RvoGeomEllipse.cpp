@@ -1,12 +1,18 @@
 // The radius of a hole, a stud or a ring in a height map.
 //
 // 1. The map falls into levels: heights above its main plane that many pixels share (HeightLevels).
-// 2. Where a level ends all round, there may be a circle, whose outline is rough (RoundAreas).
-// 3. Of several, the one next to the nominal radius, the template or the middle of the region counts.
-// 4. On both sides of its outline, the surface's height is measured where it lies flat, beside chamfers.
+// 2. Where a level ends all round, an ellipse is fitted to its end. If it is nearly a circle on the surface,
+//    that is a rough outline (RoundAreas).
+// 3. Of several outlines, the one most like the item's template counts, else the one next to the nominal
+//    radius, else the one next to the middle of the region.
+// 4. On both sides of it, the surface's height is measured where it lies flat, beside chamfers.
 // 5. Between these heights stands the wall, which tells radius and place: lines of pixels are followed across
-//    it, and a circle is fitted to where they cross it (RoundWall). A ring has two walls.
+//    it where it stands upright, and a circle is fitted to where they cross it, by least squares of the
+//    distances, or an ellipse to ovals (RoundWall). A ring has two walls.
 // 6. The radius is that seen from above: where the surface leans, the mean of an ellipse's half axes.
+// 7. Without a wall, or with a radius beyond the tolerance, the next outline is tried from step 3 on.
+//
+// The item gets the diameter, as its dimension x.
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
 #include "InfoManage/Items/CircleItem.h"

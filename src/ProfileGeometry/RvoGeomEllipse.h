@@ -2,8 +2,8 @@
 //
 // A hole may have a floor or none. What counts is the circle as it is seen from above: on a slope that is an
 // ellipse, and the diameter is the mean of its axes. Of several circles, the one that fits the item's
-// template best counts, else the one next to the middle. Circles that are cut off by the region's border
-// don't.
+// template best counts, else the one next to the nominal radius, else the one next to the middle. Circles
+// that are cut off by the region's border don't. RvoGeomEllipse.cpp says how they are measured.
 #pragma once
 
 #include "Platform/Declare.h"

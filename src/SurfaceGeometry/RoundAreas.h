@@ -1,7 +1,11 @@
 // Holes, studs and rings in a map that is cut into levels, measured by their outlines.
 //
-// The outline is where pixels of the sought level end. It is taken from single pixels, not from areas that
-// were cleaned before: so it has no bias, and gaps and stray pixels only make it noisier.
+// Where a level ends all round, an ellipse is fitted to where lines of pixels cross its end (EdgeWalk.h), a
+// few times, each starting from the one before. It counts when points lie on nearly all of it, without
+// corners, and when it is nearly a circle on the surface.
+//
+// The outline is taken from single pixels, not from areas that were cleaned before: so it has no bias, and
+// gaps and stray pixels only make it noisier.
 #pragma once
 
 #include "Platform/Class.h"

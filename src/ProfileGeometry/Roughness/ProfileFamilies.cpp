@@ -16,8 +16,8 @@ constexpr z64f unknown = std::numeric_limits<z64f>::quiet_NaN();
 // ---- heights
 
 struct Heights {
-    HeightValues over;                                       // the whole length or the sampling lengths
-    z64f tenPoint = unknown;                                 // Rz(JIS)
+    HeightValues over;       // Ra, Rq, Rsk, Rku: of the whole length, or means of the sampling lengths
+    z64f tenPoint = unknown; // Rz(JIS)
     z64f peak = unknown, valley = unknown, height = unknown; // means of the sampling lengths
     z64f highest = unknown, deepest = unknown, largest = unknown, total = unknown;
     z64f shown = unknown; // of one of them

@@ -1,5 +1,6 @@
-// Measures the roughness of profiles: those of the first contour that a group's item refers to. The tool
-// stays as long as its job, and keeps the baseline that later profiles are lowered by.
+// Measures the roughness of profiles: those of the first contour that a group's item refers to. How they get
+// their values stands in RvoProfileRoughnessItem.cpp. The tool stays as long as its job, and keeps the
+// baseline that later profiles are lowered by.
 //
 // Two working modes teach it first. The second contour is a flat, whose profile becomes the baseline (mode
 // 3). The third one is a standard, which shows by what factor heights are off (mode 4).

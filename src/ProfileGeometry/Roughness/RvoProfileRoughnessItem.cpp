@@ -1,17 +1,22 @@
-// How a profile gets its Ra, step by step:
+// How a profile gets its Ra, step by step. The group's tool runs this for its contours
+// (RvoProfileRoughness.cpp).
 //
-// 1. The chosen rows of the height map are taken, less the baseline that a flat was taught with:
-//    ProfileRows.cpp.
+// 1. The chosen rows of the height map are taken, less the baseline that a flat was taught with, and times
+//    the factor that a standard was taught with: ProfileRows.cpp.
 // 2. What else is in view is left out, such as bevels, keyways and clamps: it lies off the form of the
 //    surface (MainSurface.h).
 // 3. The form is fitted to what remains and taken off: a polynomial or a circle. Gaps are filled.
 //    ProfileForm.cpp does this and step 2.
 // 4. A Gaussian filter takes off what is finer than the noise's cut-off, if wanted, and another one finds the
-//    mean line: waves as long as the cut-off are halved (ISO 16610-21). What lies above it is the roughness.
-// 5. Ra is the mean distance of the measured heights from the mean line (ISO 4287, 4.2.1): over all sampling
-//    lengths that fit into the profile, each as long as the cut-off, at once or one by one, as the standard
-//    says that the user has chosen. findHeights() in ProfileFamilies.cpp.
+//    mean line: at the cut-off c, it keeps the share 2^-(c/w)^2 of waves of length w (ISO 16610-21, in
+//    SurfaceTexture.h). What lies above it, less its mean, is the roughness z.
+// 5. Ra is the mean of |z| over the measured samples (ISO 4287, 4.2.1) of all sampling lengths that fit into
+//    the profile, each as long as the cut-off (ProfileSettings.cpp). ISO 21920 and ASME B46.1 take all these
+//    samples at once, other standards the mean of the sampling lengths' values: findHeights() in
+//    ProfileFamilies.cpp.
 // 6. Of several rows the value is the mean.
+//
+// Instead of the Gaussian, the mean line may be a spline (ISO 16610-22) or a robust one (RobustFilter.h).
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
