@@ -2,7 +2,8 @@
 //
 // Least squares can't start from everything: with a fifth of the points on another level they give a plane
 // between the levels, and no point lies far enough from that one to be rejected. So planes through three
-// points of a sample are tried. The best is the one that a certain share of the sample lies closest to.
+// points of a sample are tried. The best is the one that a certain share of the sample lies closest to: the
+// least quantile of squares (P. J. Rousseeuw, Least Median of Squares Regression, 1984).
 #pragma once
 
 #include "Platform/Class.h"
