@@ -3,8 +3,9 @@
 // 1. The body has parts, such as balls, a plate or folded boards, whose places on it aren't all known. Each
 //    kind of body finds its parts in the scans, and roughly how the sensors stand to it: findBody, in
 //    CubePlate.cpp, CubeColumn.cpp, CubeBalls.cpp and CubeBoards.cpp.
-// 2. One fit moves all sensors and parts until the points lie on their faces, or the corners of the boards on
-//    theirs (align).
+// 2. One fit (PoseFit) moves all sensors and parts until the points lie on their faces, or the corners of the
+//    boards on theirs (align). A point p of a scan lies at part^-1 * main * p on a part. `main` is affine: it
+//    turns x and z of the scan, but y stays, as it is the way of the body.
 // 3. A sensor that sees no face inclined along the way has its place there from the ends of a plate's faces
 //    (placeOnWays).
 // 4. Now that it is known where the faces are, all pixels on them count (expand), and the fit goes on.

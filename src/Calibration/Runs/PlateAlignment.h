@@ -1,18 +1,23 @@
 // Aligns sensors that look from several sides at a gauge plate while it moves along Y.
 //
-// 1. The job has found planes in each sensor's scan. Which faces of the plate they are tells roughly how
-//    the sensor stands to it (matchFaces).
+// 1. The plane item of each sensor has found planes in its scan. Which faces of the plate they are tells
+//    roughly how the sensor stands to it (matchFaces in FaceMatch.h).
 // 2. All points that lie well within a face go into one fit (PoseFit): it moves all sensors, and tilts the
-//    plate on its way, until the squares of the points' distances from their faces are least.
-// 3. A sensor that sees no face inclined along Y has its place there from the ends of the faces
-//    (placeOnWay in PlateFaces.h), or from marks that others see (PlateMarks). Then the fit goes on.
+//    plate on its way, until the squares of the points' distances from their faces are least. A point p of
+//    a scan lies at tilt^-1 * pose * main * p on the plate. `main` is affine: it turns x and z of the scan,
+//    but y stays, as it is the way of the plate.
+// 3. A sensor that sees no face inclined along Y has Y, A and C from the ends of the faces (placeOnWay in
+//    PlateFaces.h), or else from marks that others see (PlateMarks). Then the fit goes on for the rest.
 // 4. The result counts when the points of each sensor lie on their faces, all over them (FaceCheck in
 //    FaceMatch.h), and when sensors on both sides see the faces between them end at the same places
 //    (checkSizes in PlateFaces.h).
-// 5. Only then all poses are stored together (storeSensors in CalibrationResult.cpp).
+// 5. Only then all poses are stored together, in the configuration and in the sensors' plane items, where
+//    features read them (storeSensors in CalibrationResult.cpp).
 //
 // The common frame has its origin in the plate, and its Y axis is the way of the plate, which may lie askew
 // on it: two of its angles are found, too. The third one, about Y, is that of the frame.
+//
+// Other bodies, and plates together with cameras, are the matter of CubeScene.h.
 #pragma once
 
 #include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"

@@ -1,4 +1,4 @@
-// Aligns up to six sensors with a cuboid gauge plate.
+// Aligns the sensors around a cuboid gauge plate, mostly six. PlateAlignment.h tells how.
 #pragma once
 
 #include "Platform/Declare.h"

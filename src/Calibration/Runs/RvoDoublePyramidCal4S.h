@@ -1,4 +1,4 @@
-// Aligns sensors with a plate of double pyramids.
+// Aligns sensors with a plate of double pyramids. PlateAlignment.h tells how.
 #pragma once
 
 #include "Platform/Declare.h"

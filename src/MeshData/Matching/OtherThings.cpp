@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+// Far points that hang together are one thing. What lies beside the template's faces is the part's when it
+// stays near, or goes on in the plane of a face as flash does; but not when it lies lower, as floors do. What
+// lies across from faces is the part's when the mesh joins both, when it stays near, or when nothing hangs
+// above the part. Up to three points that the mesh doesn't join to the part are strays.
 zResult OtherThings::leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, Items<RvoBcdViewPoint> points,
                               Buffer<z32s>& across) {
     if (!isJoined(mesh) || std::count(isFar.begin(), isFar.end(), 1) == 0) return 1;

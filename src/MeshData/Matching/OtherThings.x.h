@@ -4,8 +4,8 @@
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshParts.x.h"
 
-// What a vertex has across from it is a facet of the template, or one of these. Only strays take the values
-// around them.
+// What a vertex has across from it is a facet of the template, or it is not the part: then it has no
+// deviation, whatever those around it have. For the facets of the scan, both mean a stray.
 constexpr z32s isStray = -1, isNotThePart = -2;
 
 inline void dropPoint(z64s vertex, z32s reason, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {

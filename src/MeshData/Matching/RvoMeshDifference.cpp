@@ -1,14 +1,18 @@
-// How far a scanned part differs from its template, on which it lies. The job's deviation map comes here once
-// the part has been laid there (ElementTree/CommandDispatch, RvoMeshMatching).
+// How far a scanned part differs from its template, on which another item has laid it before
+// (RvoMeshMatching; ElementTree/CommandDispatch runs both).
 //
-// What stands on the table is the part, and the table has no deviation (ScanTable). Each vertex looks for the
-// nearest point of the template among the faces that look the same way (SurfaceIndex). Its deviation is the
-// way from there along the face's normal; beside an edge it is the whole way. Where no face lies across from
-// the vertex, as beside the part, the nearest side tells how far it lies outside. What differs clearly and
-// hangs together is then judged as one thing (OtherThings): a boss, a dent or flash is the part's, while
-// jaws, posts and floors of nests have no deviation. Facets take the mean of their vertices, and vertices
-// without a value that of their neighbours (RvoGeomBcdDeviation). The percentiles of the vertices go into the
-// item, where features read them (ElementTree/RvoFeatureEvaluation).
+// 1. Each vertex p of the scan looks for the nearest point q of the template, among the faces whose normal n
+//    is within 60 degrees of its own (SurfaceIndex). Its deviation is n * (p - q), positive outside of the
+//    template; beside an edge it is the whole way, +-|p - q|.
+// 2. Where no such face lies across from it, as beside the part, the nearest of all faces tells how far it
+//    lies outside. What is far off and on the table below the part has no deviation (ScanTable).
+// 3. A template that is a scan itself cuts its edges off. Near them, the faces around may go on, and of the
+//    deviations from these the smallest counts (allowForEdges).
+// 4. What differs clearly and hangs together is judged as one thing (OtherThings): a boss, a dent or flash is
+//    the part's, while jaws, posts and floors of nests have no deviation.
+// 5. Facets take the mean of their vertices, if each has a deviation (RvoGeomBcdDeviation).
+// 6. The item gets the root mean square of the vertices' deviations, which its feature calls "Standard
+//    Deviation", and their percentiles. "Minimum" and "Maximum" are those of 0.1 % and 99.9 %.
 #include "MeshData/Matching/RvoMeshDifference.h"
 
 #include "InfoManage/Items/MatchingItem.h"

@@ -1,5 +1,5 @@
 // Moves points with normals onto a surface, by least squares of their distances to the facets across from
-// them.
+// them: iterative closest points, with distances from planes. Each round pairs the points anew.
 //
 // Far pairs leave the fit round by round, outliers for good. Directions in which the points can slide along
 // the surface stay as they were.

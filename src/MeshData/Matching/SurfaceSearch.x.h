@@ -2,7 +2,8 @@
 //
 // Pairs of points whose normals differ have a distance and three angles that no motion changes. Each pair of
 // the part votes for the poses that lay it on a like pair of the surface; the poses with the most votes are
-// fitted, and the one that leaves the fewest points beside the surface wins.
+// fitted, and the one that leaves the fewest points beside the surface wins. Flat parts have few such pairs:
+// what the part shows to one side is also laid on what the surface shows to each side, in several turns.
 #pragma once
 
 #include "MeshData/Matching/ScanTable.x.h"
