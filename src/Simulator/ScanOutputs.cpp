@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr z64f mostSteps = 32000;
+constexpr z64f mostSteps = 32000; // from end to end; 16 bits hold twice as many
 
 z16s stepOf(z64f value) { return z16s(std::clamp(roundInt32(value), -32000, 32000)); }
 

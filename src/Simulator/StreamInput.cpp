@@ -5,8 +5,9 @@
 
 namespace {
 
-constexpr z32s streams = 2; // 0 above the part, 1 below it
-constexpr z64f mostRows = 10000, mostSteps = 64000;
+constexpr z32s streams = 2;      // 0 above the part, 1 below it
+constexpr z64f mostRows = 10000, // longer scans get wider ones
+    mostSteps = 64000;           // of heights, which have 16 bits
 enum Series : z32s { lineSensors = 2, areaSensors = 3 };
 
 void resetSlots(RvoSimulator* simulator) {

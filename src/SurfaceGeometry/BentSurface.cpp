@@ -134,7 +134,7 @@ zResult BentSurface::collect(z64s i, Samples& samples) const {
 void BentSurface::fit(Samples& samples, Piece& piece) const {
     constexpr z32s orders[] = {0, 1, 1, 1, 2, 2, 2, 4, 4, 4, 4, 4, 4};
     constexpr z32s fromHalves = 9; // passes
-    constexpr z64f deviations = 3;
+    constexpr z64f deviations = 3; // of the surface's noise; marks lie beyond
     const z64s count = samples.heights.size();
     const auto medianIn = [&](const Buffer<z64f>& values) {
         std::copy(values.begin(), values.end(), samples.sorted.begin());

@@ -40,7 +40,7 @@ struct Cylinder {
     }
     // The surface looks the right way there, as far as its normal is known.
     bool isFacing(const Place& place, const zPoint3d64f& normal) const {
-        constexpr z64f leastCosine = 0.93;
+        constexpr z64f leastCosine = 0.93; // 22 degrees: normals are smoothed
         const z64f cosine = side * (place.sideways * dot(normal, sideways) + place.above * dot(normal, up));
         return normal.z <= 0 || cosine > leastCosine;
     }

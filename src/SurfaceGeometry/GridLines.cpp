@@ -91,7 +91,7 @@ public:
     zResult make() { return gaps_.allocate(mostLines * mostLines); }
 
     void add(const Place& a, const Place& b, z64f grey, z64f x, z64f y) {
-        constexpr z64f besideLine = 0.3;
+        constexpr z64f besideLine = 0.3; // in lines; nearer pixels show the line itself
         const z64s cell = cellOf(a.gap(), b.gap());
         if (std::min(std::abs(a.off), std::abs(b.off)) < besideLine || cell < 0) return;
         Gap& gap = gaps_[cell];

@@ -66,7 +66,7 @@ public:
     }
     // Whether the histogram falls below half of the smaller peak between the two, and not by chance.
     bool hasValley(z32s first, z32s last) const {
-        constexpr z64f deviations = 3;
+        constexpr z64f deviations = 3; // of a count, which chance moves by its root
         z64s lowest = at(first);
         for (z32s bin = first + 1; bin <= last; ++bin) lowest = std::min(lowest, at(bin));
         return 2 * (z64f(lowest) + deviations * std::sqrt(z64f(lowest))) <

@@ -86,7 +86,7 @@ void LineSpectrum::findDirections(const LineBand& band, z32s families) {
 }
 
 std::pair<z32s, z64f> LineSpectrum::fitOf(z64f x, z64f y, z64f squaredRadius) const {
-    constexpr z64f leastCosine = 0.75;
+    constexpr z64f leastCosine = 0.75; // 41 degrees: leaves out the diagonals between two families
     const auto along = [&](const Family& family) { return x * family.x + y * family.y; };
     const z64f a = along(families_[0]), b = count_ > 1 ? along(families_[1]) : 0;
     const bool isFirst = std::abs(a) > std::abs(b);

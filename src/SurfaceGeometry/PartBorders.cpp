@@ -286,7 +286,7 @@ private:
     // Whether the seam is as wide as one of its pieces is there. That of a step also lies in the middle of
     // both, or one part touches the side of another.
     bool isNeck(const Border& seam) const {
-        constexpr z64f whole = 0.8;
+        constexpr z64f whole = 0.8;  // of the piece's width beside the seam
         constexpr z64f inMiddle = 4; // columns
         const z64f x = seam.x / seam.length, y = seam.y / seam.length, a = seam.xx / seam.length - x * x,
                    b = seam.yy / seam.length - y * y, c = seam.xy / seam.length - x * y,

@@ -129,12 +129,13 @@ private:
                 alongY = -std::exchange(alongX, alongY);
             if (x == startX && y == startY && alongX == 1) break;
         }
-        if (area < 0) return 1; // a pocket may have corners
-        constexpr z64f share = 0.08, least = 4;
+        if (area < 0) return 1;      // a pocket may have corners
+        constexpr z64f share = 0.08, // of the part's size
+            least = 4;               // columns
         return findNotches(std::max(share * std::sqrt(z64f(pixels_[label]) * rowPitch_), least));
     }
     zResult findNotches(z64f radius) {
-        constexpr z64f leastFilled = 0.62;
+        constexpr z64f leastFilled = 0.62; // of a circle: corners of up to 137 degrees
         const z64s count = outline_.size(), reach = z64s(1.5 * radius);
         if (radius < 2 || count < 4 * reach) return 1;
         for (Notch& notch : outline_) {
@@ -200,7 +201,7 @@ private:
     // Parts touch in a point, or along a side of one of them, which goes on from there. A waist has corners
     // only.
     static bool isFlush(const Notch& from, const Notch& to) {
-        constexpr z64f round = 0.5;
+        constexpr z64f round = 0.5; // radians between the seam and the side that goes on
         return openingOf(from) - angleTo(from, to) < round + doubtOf(from, to);
     }
     static z64f openingOf(const Notch& notch) { return (1 - notch.filled) * std::numbers::pi; }
@@ -216,7 +217,7 @@ private:
     bool isInside(const Notch& from, const Notch& to) const {
         const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y;
         const z64s steps = z64s(2 * std::hypot(x, y)) + 1;
-        constexpr z64f shortest = 5;
+        constexpr z64f shortest = 5; // columns; parts that touch at a single pixel have little inside
         z64s inside = 0;
         for (z64s i = 0; i < steps; ++i) {
             const z64f share = (z64f(i) + 0.5) / z64f(steps);

@@ -4,7 +4,7 @@
 
 zResult findRegularPixels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f tolerance,
                           Owned<zArray2>& regular, z64f* noise) {
-    constexpr z64f deviations = 8;
+    constexpr z64f deviations = 8; // of the noise: steep sides and small domes stay
     constexpr z32s enough = 3;
     z64f found = 0;
     TRY(leaveOutOutliers(queue, heights, mask, regular, &found));

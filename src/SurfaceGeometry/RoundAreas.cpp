@@ -153,7 +153,8 @@ private:
     // lie on it count as well.
     bool solve(Ellipse& ellipse) {
         constexpr z64s fewest = 12;
-        constexpr z64f many = 0.1, near = 1;
+        constexpr z64f many = 0.1, // of the points
+            near = 1;              // columns
         const z64f centreX = ellipse.centreX, centreY = ellipse.centreY;
         const z64s edges = std::ranges::count_if(points_, &OutlinePoint::isEdge);
         isHidden_ = z64f(points_.size() - edges) > many * z64f(points_.size());
@@ -275,7 +276,7 @@ private:
 // Whether it is a circle on the surface, seen from above: a circle obeys x^2 + y^2 + (slope . (x, y))^2 =
 // r^2.
 bool isCircular(const FittedConic& e, const RoundSearch& search) {
-    constexpr z64f leastRatio = 0.8;
+    constexpr z64f leastRatio = 0.8; // of the short axis to the long one
     const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
                b = 1 / (e.minor * e.minor);
     const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
@@ -355,7 +356,8 @@ private:
     }
 
     bool couldBeRound(const ConnectedArea& area) const {
-        constexpr z64f leastFilled = 0.4, mostStretched = 3;
+        constexpr z64f leastFilled = 0.4, // of the box; an ellipse of 3 to 1 that lies askew fills 0.47
+            mostStretched = 3;            // length to width
         const z64f width = z64f(area.box.width()), height = z64f(area.box.height()) * search_.rowPitch;
         return area.pixels > fewestPixels && !area.touchesBorder(classes_) &&
                width < mostStretched * height && height < mostStretched * width &&

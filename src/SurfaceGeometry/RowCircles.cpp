@@ -396,7 +396,7 @@ zResult findSurfaces(z64f pitch, Buffer<RowArc>& arcs, Buffer<RoundSurface>& sur
 }
 
 bool RoundSurface::isBall(z64f nominal, z64f way) const {
-    constexpr z64f radiusTolerance = 0.1;
+    constexpr z64f radiusTolerance = 0.1;           // of the nominal radius
     constexpr z64f leastBend = 0.7, mostBend = 1.2; // of way^2; a sensor that leans by 30 degrees sees 0.75
     if (!(std::abs(radius / nominal - 1) < radiusTolerance)) return false;
     const z64f half = (lastRow - firstRow + 1) / 2.0;

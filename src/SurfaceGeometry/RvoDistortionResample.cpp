@@ -209,7 +209,8 @@ zResult makeTopView(RvoGlobalParams* job, const TurnedScan& scan, OutputMap& out
 // ---- as points, and as a mesh
 
 zResult makeCloud(const TurnedScan& scan, OutputMap& output, bool& isDone) {
-    constexpr z64f steps = 30000, finest = 1e-7;
+    constexpr z64f steps = 30000, // from end to end; 16 bits hold twice as many
+        finest = 1e-7;            // mm
     PointRange range;
     TRY(scan.measure(range));
     if (!(range.count > 0)) return 1;

@@ -64,7 +64,7 @@ zResult weighBins(const RvoElemMeanshift* tracker, const Map<z32s>& map, z64s y,
 
 // `isLost` when no pixel of the window has anything in common with the pattern.
 zResult track(const RvoElemMeanshift* tracker, const Map<z32s>& map, zPoint64f* position, bool& isLost) {
-    constexpr z64f smallestMove = 0.01;
+    constexpr z64f smallestMove = 0.01; // pixels
     isLost = false;
     Buffer<z64s> weights;
     z64f move = HUGE_VAL;

@@ -71,7 +71,7 @@ void findFeatures(const Moments& m, z64f halfWidth, z64f rowPitch, Features& f) 
 // beyond the size that noise gives them.
 z64f squaredScore(const Features& found, const Features& wanted) {
     constexpr z64f weights[featureCount] = {10, 9, 9, 8, 7, 6, 6, 5}, allWeights = 60;
-    constexpr z64f second = 250, third = 12500;
+    constexpr z64f second = 250, third = 12500; // a tenth of 50^2 and 50^3: half a window has 50 units
     constexpr z64f noise[featureCount] = {5,
                                           second,
                                           second * second,

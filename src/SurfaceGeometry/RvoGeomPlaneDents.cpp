@@ -170,8 +170,8 @@ private:
     }
 
     bool isSteep(const Pixel& p) const {
-        constexpr z64f steepest = 0.5;
-        constexpr z64s reach = 2; // pixels
+        constexpr z64f steepest = 0.5; // a slope: 27 degrees; chamfers are steeper, dents aren't
+        constexpr z64s reach = 2;      // pixels
         const z64f own = medianAt(p.y, p.x);
         for (const auto& [dy, dx] : {std::pair{0, reach}, {0, -reach}, {reach, 0}, {-reach, 0}}) {
             if (!isSeen(p.y + dy, p.x + dx)) continue;

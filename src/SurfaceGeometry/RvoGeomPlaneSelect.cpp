@@ -187,7 +187,7 @@ bool standsOut(const Level& other, const Level& main) {
 // Across round bodies least squares find planes, too. They have a deviation of 11 to 17 % of their size; a
 // face that is bowed by 5 % of its length has 2 %.
 bool isFlat(const PlaneRun& run, const Level& level, z64f areaOfPoint) {
-    constexpr z64f most = 0.04;
+    constexpr z64f most = 0.04; // of its size
     return level.main.deviation * run.scale.z < most * std::sqrt(z64f(level.count) * areaOfPoint);
 }
 

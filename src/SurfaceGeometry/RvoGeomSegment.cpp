@@ -167,8 +167,8 @@ zResult turnSquares(Segmentation& run) {
 }
 
 zResult measureTops(Segmentation& run) {
-    constexpr z64f share = 0.995;
-    struct Range { // of a part's heights: those beside others fill it from its end
+    constexpr z64f share = 0.995; // of its heights; the few above may be strays
+    struct Range {                // of a part's heights: those beside others fill it from its end
         z64s begin, inside, end;
     };
     z64s total = 0;

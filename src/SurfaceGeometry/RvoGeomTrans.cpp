@@ -238,7 +238,7 @@ Turn turnOfCircles(const Frames& frames, const ElementItems& circles) {
     return weight > 0 ? sum * (z64f(circles.size()) / weight) : 0;
 }
 
-constexpr z64f lineWeight = 3;
+constexpr z64f lineWeight = 3; // planes and circles have 1
 
 void turnToReference(Frames& frames, const Elements& elements) {
     Turn turn;

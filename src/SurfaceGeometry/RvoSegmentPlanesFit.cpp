@@ -151,7 +151,7 @@ void fitPlanes(SegmentRun& run) {
 // planes.
 zResult measureDeviations(SegmentRun& run) {
     constexpr z32s farthest = 1 << 18; // 2^27 pixels don't overflow
-    constexpr z64f roughest = 5;
+    constexpr z64f roughest = 5;       // times the deviation of all
     Buffer<Deviations> found;
     TRY(sumSegments(run, found, [&](z16s segment, z64s y, z64s begin, z64s end) {
         Deviations total = {};
@@ -200,8 +200,8 @@ struct Box {
 // A segment that is much rougher than its heights are noisy may hold two planes. It starts from the larger
 // one.
 zResult findMainPlanes(SegmentRun& run) {
-    constexpr z64f rough = 2, sharp = 3;
-    constexpr z64f deviations = 3.5; // a step of ten lies outside
+    constexpr z64f rough = 2, sharp = 3; // times the noise
+    constexpr z64f deviations = 3.5;     // a step of ten lies outside
     const auto isRough = [&](const Segment& s) { return s.valid && s.deviation > rough * run.noise; };
     if (std::none_of(run.segments.begin(), run.segments.end(), isRough)) return 1;
     Buffer<Box> boxes;
@@ -235,7 +235,7 @@ zResult findMainPlanes(SegmentRun& run) {
 
 // Segments lose what lies beyond their limit, and get back what lies well within it.
 zResult exchangePixels(SegmentRun& run) {
-    constexpr z64f wellWithin = 0.6;
+    constexpr z64f wellWithin = 0.6; // of the limit; between the two, pixels stay as they are
     Buffer<PixelSums> sums;
     TRY(sumSegments(run, sums, [&](z16s number, z64s y, z64s begin, z64s end) {
         const Segment& segment = run.segments[number];
@@ -277,7 +277,7 @@ zResult restorePixels(SegmentRun& run) {
 // Lets segments spread into the pixels beside them. Over a step the smoothed normals show a narrow slope:
 // such segments only keep what no plane beside them takes. Faces that aren't much wider lie in their planes.
 zResult grow(SegmentRun& run) {
-    constexpr z64f rough = 1.5;
+    constexpr z64f rough = 1.5; // times the noise
     const z64s columns = run.labels.columns, rows = run.labels.rows;
     const z64f narrowest = run.blur * std::min(run.scale.x, run.scale.y), narrow = 2 * narrowest;
     const auto isSlope = [&](const Segment& s) {

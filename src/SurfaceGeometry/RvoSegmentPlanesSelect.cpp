@@ -41,7 +41,8 @@ struct Spread {
 // The mean of the normals with the most frequent tilt. Rounds without the ones beside it narrow that down.
 // Around a plane the mean is only near its normal; then this is the direction.
 zResult findDirection(const Buffer<Face>& faces, const Segment& largest, zPoint3d64f* direction) {
-    constexpr z64f width = 1.6, narrow = 0.005, leastGain = 0.0001;
+    constexpr z64f width = 1.6,             // deviations
+        narrow = 0.005, leastGain = 0.0001; // cosines
     Buffer<const Segment*> left;
     for (const Face& face : faces) TRY(left.append(face.segment));
     const auto spreadOf = [&] {
@@ -183,7 +184,8 @@ Part partOf(z64f cosine) {
 }
 
 void dropOtherTilts(Buffer<Face>& faces, zPoint3d64f direction) {
-    constexpr z64f deviations = 5, accuracy = 0.01;
+    constexpr z64f deviations = 5,
+                   accuracy = 0.01; // a cosine: 0.6 to 2 degrees at these tilts
     Spread cosines;
     for (const Face& face : faces)
         if (face.part == Part::Tilted)

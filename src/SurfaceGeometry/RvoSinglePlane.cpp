@@ -273,7 +273,7 @@ constexpr z16s held = std::numeric_limits<z16s>::min();
 // Holds the pixels from which the surface slants away until it is `beyond` steps off the plane. That of a
 // wave turns back before.
 zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
-    constexpr z64f off = 2;
+    constexpr z64f off = 2; // times the noise; nearer pixels may lie on the plane
     constexpr z32s mostSteps = 20;
     const SlantTest test(plane->scale, noise);
     if (!test.isPossible) return 1;
@@ -499,7 +499,7 @@ z64s findUsualGap(const Map<z16s>& mask, z16s mark) {
             const z32s lost = (mask.at(y, x + 1) == 0) + (mask.at(y + 1, x) == 0);
             missing += lost, seen += 2 - lost;
         }
-    constexpr z64f widest = 10;
+    constexpr z64f widest = 10; // pixels; where 80 % of a face are missing, it is 8
     return std::lround(std::min(2 * missing / std::max(seen, 1.0), widest));
 }
 

@@ -53,7 +53,8 @@ struct SlantTest {
     bool isPossible;            // the noise lets it
 
     SlantTest(const zPoint3d64f& scale, z64f noise) {
-        constexpr z64f steepest = 0.25, deviations = 10;
+        constexpr z64f steepest = 0.25, // the slope of a face, at most
+            deviations = 10;            // of the noise, by which a side rises
         constexpr z32s farthest = 30;
         const z64f perColumn = steepest * scale.x / scale.z, perRow = steepest * scale.y / scale.z;
         columns = std::max(toInt32(std::ceil(deviations * noise / perColumn)), 1);

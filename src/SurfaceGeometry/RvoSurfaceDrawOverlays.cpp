@@ -37,8 +37,8 @@ zResult RvoSurfaceDraw_DrawMarkings(RvoSurfaceDraw* view) {
 
 // ---- elements, sensors and axes
 
-static constexpr z64f pointSize = 3; // pixels
-static constexpr z64f opacity = 0.12;
+static constexpr z64f pointSize = 3;  // pixels
+static constexpr z64f opacity = 0.12; // what lies behind shows through
 
 zResult RvoSurfaceDraw_DrawElementItems(RvoSurfaceDraw* view) {
     CHECK(view);
@@ -60,7 +60,7 @@ zResult RvoSurfaceDraw_DrawElementItems(RvoSurfaceDraw* view) {
 zResult RvoSurfaceDraw_DrawCoordinateAxes(RvoSurfaceDraw* view) {
     CHECK(view);
     if (!view->isReady()) return 1;
-    constexpr z64f length = 65;
+    constexpr z64f length = 65; // pixels
     constexpr z32u allAxes = 7;
     const RvoTransform3D toScreen = view->worldToScreen();
     const zPoint3d64f scale = {view->zoom, view->zoom, view->frame.scale.z};

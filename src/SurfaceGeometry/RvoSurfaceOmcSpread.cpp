@@ -102,7 +102,8 @@ template <class Point> void spreadPoints(RvoSurfaceOmc* omc, Items<Point> points
     }
     if (maxX < minX) return;
 
-    constexpr z64f finestSpacing = 1e-6, finestHeight = 1e-8, largestHeight = 32000;
+    constexpr z64f finestSpacing = 1e-6, finestHeight = 1e-8, // mm
+        largestHeight = 32000;                                // steps
     const zPoint3d64f unit = isWhole ? omc->pointScale : zPoint3d64f{1, 1, 1};
     zPoint3d64f& scale = omc->scale;
     scale.x = std::max((z64f(maxX) - z64f(minX)) * unit.x / omc->width, finestSpacing);

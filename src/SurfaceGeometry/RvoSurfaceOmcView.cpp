@@ -52,7 +52,7 @@ zResult draw(RvoSurfaceOmc* omc, Owned<zImage>& image, const zArray1* colours, D
 
     const RvoSurfaceOmc::Maps maps = omc->maps();
     TRY(zImage_Construct(image.out(), xxzArgb_type, maps.heights.columns, maps.heights.rows, nullptr));
-    constexpr z64f finestHeight = 1e-9;
+    constexpr z64f finestHeight = 1e-9; // mm; depths are divided by it
     omc->scale.z = std::max(omc->scale.z, finestHeight);
     const auto heightOf = [=](z64f depth) { return z64s(toInt32(depth / omc->scale.z)); };
     omc->viewRange = range;

@@ -24,7 +24,7 @@ struct Sight {
 
 Sight look(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& seen, const FittedPlane& plane,
            z64f limit) {
-    constexpr z64f enough = 1e5;
+    constexpr z64f enough = 1e5; // pixels: up to 5000 in each outermost band
     const z64s step = z64s(std::sqrt(z64f(heights.count()) / enough)) + 1,
                across = seen.width() / Sight::bands, along = seen.height() / Sight::bands;
     Sight sight;

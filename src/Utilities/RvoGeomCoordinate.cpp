@@ -120,7 +120,7 @@ zResult RvoGeomCommon_ABCfromTransform3D(z64f* a, z64f* b, z64f* c, RvoTransform
     if (!(lengthOf(z) > 0)) return 0;
     *transform = transformOf(axisX(*transform), axisY(*transform), normalized(z), originOf(*transform));
     TRY(RvoGeomCommon_AngleFromNormal(a, b, z));
-    constexpr z64f smallest = 1e-10;
+    constexpr z64f smallest = 1e-10; // degrees; an upright z axis has no direction
     if (*a < smallest || 180 - *a < smallest) *b = 0;
     // The tilt is built from the very angles that are returned. At 90 degrees it jumps, and a tilt built from
     // the axis could be on the other side.

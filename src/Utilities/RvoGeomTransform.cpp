@@ -89,7 +89,7 @@ zResult RvoGeomCommon_LogTransformInfo(RvoTransform3D* sum, const RvoTransform3D
 }
 
 zBool RvoGeomCommon_CheckTransformNotZero(const RvoTransform3D& transform, z32u rotationOnly) {
-    constexpr z64f smallest = 1e-7;
+    constexpr z64f smallest = 1e-7; // mm or degrees
     const auto isLarge = [](z64f value) { return std::abs(value) >= smallest; };
     if (dot(cross(axisX(transform), axisY(transform)), axisZ(transform)) < 0) return 1; // a mirror
     if (!rotationOnly && (isLarge(transform.tx) || isLarge(transform.ty) || isLarge(transform.tz))) return 1;

@@ -6,7 +6,7 @@
 #include "Platform/zThread.h"
 
 void EdgeContours::setReach(z64f reach) {
-    constexpr z64f farthest = 1000;
+    constexpr z64f farthest = 1000; // mm; bounds the memory
     const z32s columns = std::max(roundInt32(2 * std::min(reach, farthest) / pitch_), 1);
     if (!isEmpty() || columns == columns_) return;
     columns_ = columns;

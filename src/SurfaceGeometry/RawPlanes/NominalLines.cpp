@@ -28,7 +28,7 @@ void addSide(const RvoElementItemParams& block, const NominalLines& moved, z64f 
 }
 
 void NominalLines::find(RvoElementItem* item, z64f height) {
-    constexpr z64f tolerance = 0.003;
+    constexpr z64f tolerance = 0.003; // mm that the nominals may miss each other by
     z64f before = 0;
     for (z32s pass = 0; pass < 2; ++pass) {
         LinearFit<3> fit;

@@ -53,7 +53,9 @@ zResult pairEdges(const EdgeContours& contours, Buffer<EdgePair>& pairs, z64f (&
 
 bool fitPane(Buffer<EdgePair>& pairs, z32s sides, z64f gapX, z64f gapY, PlaneMotion* motion) {
     constexpr z32s rounds = 6, steps = 30;
-    constexpr z64f fewest = 11, deviations = 3, enough = 1e-10;
+    constexpr z64f fewest = 11, // pairs
+        deviations = 3,         // of what they miss by
+        enough = 1e-10;         // mm or radians: the steps end
     const bool hasX = sides & leftAndRight, hasY = sides & topAndBottom;
     const bool findsGapX = (sides & leftAndRight) == leftAndRight,
                findsGapY = (sides & topAndBottom) == topAndBottom;

@@ -303,7 +303,7 @@ void RawView::collectBins(const BandKind& kind, Buffer<Bin>& bins) const {
 // Edges are rounded, and least squares would follow them. The mean of all rows shows where that begins: its
 // noise is a hundredth of the points'.
 zResult RawView::findFlat(const BandKind& kind, z64f bandWidth, bool& isFound) {
-    constexpr z64f deviations = 4;
+    constexpr z64f deviations = 4; // of the mean of a column
     isFound = false;
     const z64f half = std::min(bandWidth / 2 + 5 * pitch_.x, kind.widest * kind.width);
     const z64s middle = z64s(half / pitch_.x) + 1;
@@ -493,6 +493,7 @@ zResult RawView::findFromSide(const BandKind& kind) {
 
 // Leaves out rows that lie off their neighbours by more than usual, and than `tolerance`.
 zResult RawView::keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f tolerance) {
+    // Standard deviations of the misses, as their median tells them.
     constexpr z64f deviations = 3;
     const z64s reach = std::max(roundInt32(kind.smoothing / pitch_.y), 3); // rows
     const auto offset = [&](const Row& row) {

@@ -314,7 +314,7 @@ zResult scanEdges(PaneRun& run, bool takesAll) {
 // ---- the final step
 
 z64f reliabilityOf(const PaneRun& run, const z64f (&covered)[sideCount], z32s* sides) {
-    constexpr z64f least = 0.2;
+    constexpr z64f least = 0.2; // of the side's length
     z64f sum = 0;
     *sides = 0;
     for (z32s side = 0; side < sideCount; ++side) {

@@ -33,7 +33,8 @@ template <class Cell> auto heightOf(const Cell& cell) {
 template <class Cell>
 zResult convert(RvoVolumeCheckAlign* align, const zArray2* scan, zPoint64f pitch, z64f step, z32s turn) {
     using Number = decltype(heightOf(Cell()));
-    constexpr z64f floatScale = 0.0003125, mostSteps = 1 << 28;
+    constexpr z64f floatScale = 0.0003125,            // mm, for scans without steps
+        mostSteps = 1 << 28;                          // turned points still fit into 32 bits
     const z64f perStep = sizeof(Number) == 2 ? 8 : 1; // room for angles
     align->RangeScale = std::is_integral_v<Number> ? step / perStep : floatScale;
     const z64f factor = std::is_integral_v<Number> ? perStep : 1 / floatScale;
@@ -86,7 +87,7 @@ public:
         : points_(align->points()), states_(align->states()), least_(deckAccuracy / align->RangeScale) {}
 
     zResult find(bool* found) {
-        constexpr z64f leastShare = 0.15;
+        constexpr z64f leastShare = 0.15; // of all points; bosses have fewer
         constexpr z32s mostLevels = 4;
         *found = false;
         z64s all = 0;
@@ -328,7 +329,7 @@ zResult RvoVolumeCheckAlign_MaxZeroPlaneAlign(RvoVolumeCheckAlign* align) {
 // Whether the plane that was taken for the deck is a part of the chamber's floor, as a good part of the scan
 // lies above it. Then the deck was hardly seen.
 static bool isFloor(const Map<zPoint3d32s>& points, const Map<z8u>& states, z64f highest) {
-    constexpr z64f mostAbove = 0.1;
+    constexpr z64f mostAbove = 0.1; // of all points; wires and clamps have fewer
     z64s all = 0, above = 0;
     for (z64s i = 0; i < points.count(); ++i)
         if (states.data[i]) ++all, above += points.data[i].z > highest;

@@ -39,7 +39,7 @@ public:
     // call.
     z64f reach(z64f height) {
         constexpr z64s near = 3;
-        constexpr z64f fewest = 5;
+        constexpr z64f fewest = 5; // of the 6 points around
         while (first_ < heights_.size() && !(heights_[first_] >= height)) ++first_;
         if (first_ == heights_.size()) return unknown;
         z64f n = 0, x = 0, z = 0, xx = 0, xz = 0;
@@ -143,7 +143,7 @@ bool RvoVolumeCheckValveAlg::isOpen() const {
 }
 
 zResult RvoVolumeCheckValveAlg::findLevels() {
-    constexpr z64f mostLevels = 10000;
+    constexpr z64f mostLevels = 10000; // 100 mm in steps of 0.01 mm
     const z64f count = std::round(2 * hole.ZRange / SearchStep);
     if (!(count >= 1 && count <= mostLevels)) return zFailure_BadArgument;
     TRY(levels.allocate(z64s(count)));
