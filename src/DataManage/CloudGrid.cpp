@@ -37,7 +37,7 @@ SensorPoints neighboursIn(const RvoSurfaceDataSensor& sensor, const CloudPart& p
     return points;
 }
 
-constexpr z64f fieldMargin = 1.005;
+constexpr z64f fieldMargin = 1.005; // x the length: points at its ends lie inside
 
 // The length of a field around the origin that holds the counts `low` to `high`.
 z64f fieldLength(z32s low, z32s high, z64f scale, z64f offset) {
@@ -108,7 +108,7 @@ zPoint3d64f workingPitch(RVOElementSurfaceData* surface, zPoint64f spacing) {
         const bool isTooFine = std::max(input.x / pitch.x, input.y / pitch.y) > 6;
         return withLateral(pitch, isTooFine ? 2 : 1);
     }
-    constexpr z64f finest = 1e-5;
+    constexpr z64f finest = 1e-5; // mm
     const z64f rate = surface->OutputResampleRate;
     // Points as dense as their counts: their true distance follows from the field.
     if (std::abs(points.x - input.x) < points.z && std::abs(points.y - input.y) < points.z) {

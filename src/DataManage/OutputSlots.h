@@ -92,7 +92,7 @@ WIDE_LOOPS static inline void packSteps(const z32s* from, z64s count, z32s none,
 // for 16 bits gets coarser steps, and a larger scale z.
 inline zResult packHeights(RvoJobQueue* queue, Map<z32s> heights, z32s none, z32s low, z32s high,
                            OutputMap& output, z32s parts = 1) {
-    constexpr z64f mostSteps = 64000;
+    constexpr z64f mostSteps = 64000; // of the 65536 that 16 bits hold, with room for rounding
     const z64f range = (z64f(high) - low) / parts;
     const z64f factor = range > mostSteps ? mostSteps / range : 1;
     const z32s middle = z32s((z64s(low) + high) / 2 / parts);

@@ -45,7 +45,7 @@ zResult RVOElementSurfaceData_CheckOutputSurface(RVOElementSurfaceData* surface)
 // Heights count from the middle of their range. When 16 bits are too few for it, the scale becomes coarser.
 zResult RVOElementSurfaceData_CopyOutputSurface(RVOElementSurfaceData* surface, z32s index) {
     CHECK(surface);
-    constexpr z64f widestRange = 64000;
+    constexpr z64f widestRange = 64000; // steps, of the 65536 that 16 bits hold
     RvoSurfaceDataSensor& sensor = surface->sensor();
     const RvoSurfaceDataFrame& frame = surface->frame();
     RvoSurfaceDataSlot* slot = checked(sensor.slots, index);

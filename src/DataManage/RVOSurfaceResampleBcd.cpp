@@ -16,7 +16,7 @@ zResult RVOElementSurfaceData_TransformBcd(RVOElementSurfaceData* surface, const
 
 // The scale of the projected maps.
 static zPoint3d64f projectionScale(zPoint3d64f own, zPoint3d64f working) {
-    constexpr z64f unset = 1e-7, finestY = 0.0001;
+    constexpr z64f unset = 1e-7, finestY = 0.0001; // mm
     return {working.x > unset ? working.x : own.x, working.y > unset ? std::max(working.y, finestY) : own.y,
             own.z};
 }

@@ -40,7 +40,7 @@ struct SensorPoints {
     // Selects the sensor. Gives -997 when it has no points, too few of them or no scale.
     zResult readRaw(RVOElementSurfaceData* surface, z32s sensor) {
         constexpr z32s fewest = 10;
-        constexpr z64f smallestScale = 1e-9;
+        constexpr z64f smallestScale = 1e-9; // mm; less means that none is set
         *this = {};
         TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
         points = RVOElementSurfaceData_RawSensorInput(surface, sensor);

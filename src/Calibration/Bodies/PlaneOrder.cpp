@@ -47,7 +47,7 @@ void moveTo(RvoTransform3D& transform, zPoint3d64f origin) {
 }
 
 PlaneOrder::Match PlaneOrder::find(const RvoCalibPlane& record, z64f limit) const {
-    constexpr z64f leastCosine = 0.97;
+    constexpr z64f leastCosine = 0.97; // 14 degrees: by how much the measured body may be turned at first
     const Items<RvoCalibPlane> faces = itemsOf<RvoCalibPlane>(body.planes.get());
     const bool isSphere = record.mode == RvoPlaneMode_Sphere;
     const zPoint3d64f point = pointToInner(motion, record.point),

@@ -31,7 +31,7 @@ public:
 
     // Moves the vertices toward zero onto a grid and joins those that meet.
     zResult join(zArrayList* vertices) {
-        constexpr z64f steps = 100000;
+        constexpr z64f steps = 100000; // in the plate's length: coarser than what 32-bit floats round
         const z64f step = plate_.PlateSizeX / steps;
         Buffer<zPoint3d32s> places;
         TRY(places.reserve(points_.size()));

@@ -261,6 +261,6 @@ zResult RvoSidePyramid_CreateMeshNetwork(RvoSidePyramid* body) {
                 TRY(addFacets(lists, lists.vertices, first, cellFacets));
             }
     }
-    constexpr z64f steps = 100000;
+    constexpr z64f steps = 100000; // in the plate's length: coarser than what 32-bit floats round
     return mergeVertices(lists, params.PlateSizeX / steps);
 }

@@ -85,7 +85,7 @@ void CameraResult::findPose(bool hasFreeBoards) {
 }
 
 bool CameraResult::isVerified() const {
-    constexpr z64f mostPixels = 3;
+    constexpr z64f mostPixels = 3; // a good camera has a tenth of it
     return inPicture_[0].rms <= mostPixels && inPicture_[1].rms <= mostPixels;
 }
 
@@ -107,7 +107,7 @@ PixelGrid CameraResult::nodes() const {
 // Where no board was, the lens is a guess, and may be more than polynomials of this order hold. That mustn't
 // bend them where it is known.
 zResult CameraResult::makePolynomials(RvoJobQueue* queue) {
-    constexpr z64f weightOfGuesses = 1e-4;
+    constexpr z64f weightOfGuesses = 1e-4; // where boards were seen, it is 1
     Buffer<SeenBoard> boards;
     for (const BoardPicture& picture : pictures_) {
         if (picture.isForeign) continue;
@@ -185,7 +185,7 @@ zResult CameraResult::store(RvoSensorConfig* config, z32s camera, const Calibrat
 // A camera that isn't good enough to be used may still be worth looking at. Of several cameras the item shows
 // the largest deviations.
 zResult CameraResult::show(RVOElementSurfaceData* surface, RvoElementItem* item) const {
-    constexpr z64f mostPixels = 9;
+    constexpr z64f mostPixels = 9; // three times what a verified camera may have
     if (!(inPicture_[0].rms <= mostPixels && inPicture_[1].rms <= mostPixels)) return 1;
     const bool isFirst = !RvoElementItem_IsMeasured(item);
     const auto largest = [=](z64f shown, z64f own) { return isFirst ? own : std::max(shown, own); };
@@ -198,7 +198,7 @@ zResult CameraResult::show(RVOElementSurfaceData* surface, RvoElementItem* item)
 
 // What the lens adds along the radius, for every pixel.
 zResult CameraResult::drawDistortion(RVOElementSurfaceData* surface, z32s slot) const {
-    constexpr z64f steps = 20000, mostSteps = 32767;
+    constexpr z64f steps = 20000, mostSteps = 32767; // diagonals may have 1.41 times as many
     const CameraLens& lens = fit_.lens;
     const PixelGrid grid = nodes();
     z64f most = 0, least = 0;

@@ -94,7 +94,7 @@ private:
     // The target that looks the same way as the board; of parallel ones, the nearest. A mark that only one
     // sensor sees would lay squares beside squares.
     Pair findTarget(const BoardSensor& sensor, const SeenBoard& board) const {
-        constexpr z64f leastCosine = 0.866, same = 0.05;
+        constexpr z64f leastCosine = 0.866, same = 0.05; // 30 degrees; parallel boards differ by less
         const RvoTransform3D seen = sensor.start * board.toScan;
         Pair best;
         z64f bestCosine = leastCosine, bestDistance = 0;
@@ -259,7 +259,7 @@ RvoTransform3D placeOnFront(const BoardTarget& front, const BoardTarget& back, z
 }
 
 zResult CubeScene::findBoards() {
-    constexpr z64f leastThickness = 0.01, leastRadius = 0.1;
+    constexpr z64f leastThickness = 0.01, leastRadius = 0.1; // mm; less means that none is set
     const zPoint3d64f board =
         RvoGlobalParams_CalibrationBody(params_, RvoCalibrationBodyType_FoldingCheckerboard);
     z64f thickness = RvoGlobalParams_CalibrationBody(params_, RvoBodySizes_BarPlaneAndFolding).y;

@@ -34,7 +34,7 @@ z64f directionOf(zPoint3d64f normal) { return std::atan2(normal.x, normal.z); } 
 // Nobody knows how the column is turned about its axis: all sensors turn by the smallest angle that lays the
 // sides that they see onto its own. They may see other planes, too. False when they don't agree.
 bool CubeScene::turnToSides(z32s sides, z64f firstSide) {
-    constexpr z64f leastSine = 0.9;
+    constexpr z64f leastSine = 0.9; // to the way: the column's sides may lean along it by 26 degrees
     struct Side {
         z64s scan;
         z64f phase, area; // the former: 360 degrees from one side of the column to the next

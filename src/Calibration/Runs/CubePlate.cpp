@@ -26,6 +26,7 @@ zResult CubeScene::findPlate() {
 // only when the plate's place is known.
 void CubeScene::holdWays() {
     constexpr z64s fewest = 20;
+    // On flatter faces, errors in height grow more than threefold along the way.
     constexpr z64f leastSlope = 0.3;
     const auto isInclined = [&](const BodyPoint& p) {
         return std::abs(faces_[p.surface].normal.y) > leastSlope;

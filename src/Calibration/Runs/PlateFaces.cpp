@@ -41,7 +41,7 @@ zResult readPlateFaces(RvoCuboidGaugePlate* plate, Buffer<BodyFace>& faces) {
 }
 
 bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces) {
-    constexpr z64f leastSine = 0.3;
+    constexpr z64f leastSine = 0.3; // between two faces, seen along the way: 17 degrees
     zPoint3d64f first = {};
     for (const RvoPlaneRecord& record : scan.records()) {
         if (record.planeId < 0) continue;
@@ -104,7 +104,7 @@ private:
 
 // How far a place lies beyond the face's end in the direction `sign` of the way.
 z64f distanceBeyond(const BodyFace& face, z64f sign, zPoint3d64f place) {
-    constexpr z64f leastAlong = 0.5;
+    constexpr z64f leastAlong = 0.5; // the cosine to the way: edges that run along it end no column
     z64f most = -HUGE_VAL;
     for (z32s i = 0; i < face.edges; ++i)
         if (const z64f along = sign * face.outwards[i].y; along > leastAlong)
@@ -212,7 +212,7 @@ zResult readFaces(const FaceLines& lines, std::span<const BodyFace> faces, zPoin
 zResult checkSizes(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans,
                    std::span<const BodyFace> faces, const Buffer<RvoTransform3D>& toPlate, z64f noise,
                    bool& areRight) {
-    constexpr z64f pixels = 2;
+    constexpr z64f pixels = 2; // each of the two sensors sees an end to about one
     Buffer<SeenFace> seen;
     for (z64s i = 0; i < scans.size(); ++i) {
         FaceLines lines;

@@ -121,7 +121,7 @@ bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, PlaceOnWay& place)
     constexpr z64f spreadOfAngles = 1;  // degrees, by which sensors stand otherwise than configured
     constexpr z64s fewestForAngles = 5; // marks
     constexpr z32s mostDropped = 3;
-    constexpr z64f outlierRate = 1.8;
+    constexpr z64f outlierRate = 1.8; // x the deviation, which a stray among few marks raises itself
 
     const zPoint3d64f along = axisY(place.plate);
     z64f shift = 0;

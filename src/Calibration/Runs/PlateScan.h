@@ -97,7 +97,7 @@ struct PlateMisses {
 
 class PlateScan {
 public:
-    static constexpr z64f outlierRate = 2.8;
+    static constexpr z64f outlierRate = 2.8; // x the deviation: one good point in 200 lies further off
 
     // `scan` has the records of a search for balls and planes. One of so many pixels counts, along x and y,
     // and more of them when a ball has few.

@@ -124,7 +124,7 @@ private:
     }
 
     z32s facesSeenBy(z32s sensor) const {
-        constexpr z64f leastSlope = 0.4;
+        constexpr z64f leastSlope = 0.4; // the cosine to the sensor's view: 66 degrees
         const zPoint3d64f view = axisZ(startOf(sensor));
         return z32s(std::count_if(faces_, faces_ + ball,
                                   [&](const BodyFace& face) { return dot(face.normal, view) > leastSlope; }));

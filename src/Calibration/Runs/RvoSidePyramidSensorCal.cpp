@@ -115,7 +115,7 @@ zResult SidePyramidCalibration::start() {
 void SidePyramidCalibration::readFrames(z32s sensor) {
     const z64f leastMotion = RVOElementSurfaceData_Scale(surface_, sensor).x;
     const zPoint3d64f turnAxis = RvoSensorConfig_AxisNormalDirection(config_, RvoAxisSlot_R);
-    constexpr z64f upright = 0.995;
+    constexpr z64f upright = 0.995; // a cosine: the axis may lean by 6 degrees
     const auto positionAt = [&](z32s f, z32s axis) {
         return (RvoSensorConfig_FrameProfileStartPosition(config_, f, axis) +
                 RvoSensorConfig_FrameProfileEndPosition(config_, f, axis)) /
@@ -359,7 +359,7 @@ zResult SidePyramidCalibration::store(z32s first, z32s end) {
             {s, record.main.coordinate, record.nominal.coordinate, nullptr, record.rigid.coordinate}));
     }
     TRY(storeSensors(config_, results));
-    constexpr z64f level = 90;
+    constexpr z64f level = 90; // degrees from Z
     if (stage_.knowsX) TRY(RvoSensorConfig_SetAxisDirection(config_, RvoAxisSlot_X, level, 0));
     if (stage_.knowsY) TRY(RvoSensorConfig_SetAxisDirection(config_, RvoAxisSlot_Y, level, 90 - stage_.lean));
     if (!stage_.knowsTurn) return 1;

@@ -168,7 +168,7 @@ private:
     }
     // Bodies look the same from below: only the configuration tells that a sensor stands upside down.
     void turnUp(SensorScan& scan) const {
-        constexpr z64f leastSine = 0.5;
+        constexpr z64f leastSine = 0.5; // 30 degrees, by which the sensor's X has to point up
         const RvoCoordinate configured = RvoSensorConfig_SensorCoordinate(config_, scan.sensor);
         if (axisX(RvoGeomCommon_SetAffineMatrix(configured)).z < leastSine) return;
         scan.scale.x = -scan.scale.x;

@@ -90,8 +90,8 @@ zPoint3d64f ScanImage::pointAt(z64s row, z64s column) const {
 }
 
 bool ScanImage::placeAt(z64f column, z64f row, z16s label, zPoint64f& place) const {
-    constexpr z64s reach = 3; // pixels
-    constexpr z64f fewest = 10;
+    constexpr z64s reach = 3;   // pixels
+    constexpr z64f fewest = 10; // pixels, of the 49 around the place
     if (!hasCloud()) {
         place = {scan_->offset.x + column * scan_->scale.x, scan_->offset.y + row * scan_->scale.y};
         return true;

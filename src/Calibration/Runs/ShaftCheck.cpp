@@ -58,8 +58,8 @@ zResult ShaftFit::findMisfit(bool& isFine) const {
 
 // Heights that don't fit a sensor's widths place it elsewhere. All else stays as it was found.
 zResult ShaftFit::findStretch(bool& isFine) {
-    constexpr z64f most = 0.1; // per cent: 0.01 mm at the depth of a shaft of 10 mm radius
-    constexpr z64f certain = 4;
+    constexpr z64f most = 0.1;  // per cent: 0.01 mm at the depth of a shaft of 10 mm radius
+    constexpr z64f certain = 4; // x the value's uncertainty
     z64f found[PoseFit::mostUnknowns];
     std::copy_n(fit_.values, fit_.count, found);
     const z64f deviation = fit_.deviation;

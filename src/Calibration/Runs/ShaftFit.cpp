@@ -133,7 +133,7 @@ zResult ShaftFit::fitBall(const SensorPoints& input, RvoCoordinate& pose) {
 
 zResult ShaftFit::collect(z32s step) {
     constexpr z64f fewestPixels = 30000, mostPixels = 100000; // of a sensor, that are looked at
-    constexpr z64f ballShare = 0.05;
+    constexpr z64f ballShare = 0.05; // of its radius: points so close to its surface lie on it
     firstShaftValue_ = fit_.add({0, 0, 0, 0, 0, 0}).first;
     const Unknowns shaft = {firstShaftValue_, shaftValues};
 

@@ -112,7 +112,7 @@ zResult ShaftFit::findTurns() {
     ToothProfile round;
     if (shaft_.shape == RoundTeeth) TRY(makeRoundTeeth(round));
     if (isFree) {
-        constexpr z64f pixels = 2;
+        constexpr z64f pixels = 2; // the width of a cell: only one sensor fills them yet
         TRY(foldTeeth(1, pixels * widestPixel(), depth));
     }
     const ToothProfile& profile = shaft_.shape == RoundTeeth ? round : teeth;

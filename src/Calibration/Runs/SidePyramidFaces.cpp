@@ -72,7 +72,7 @@ zResult SidePyramidFaces::read(RvoSidePyramid* body) {
 }
 
 z32s SidePyramidFaces::find(z32s number, zPoint3d64f middle, zPoint3d64f normal) const {
-    constexpr z64f tolerance = 1e-3;
+    constexpr z64f tolerance = 1e-3; // mm, and between unit normals
     for (z32s side = 0; side < sides && number >= 0; ++side) {
         const z32s face = starts_[side] + number;
         if (face < starts_[side + 1] && lengthOf(faces_[face].middle - middle) < tolerance &&
@@ -91,7 +91,7 @@ static const RvoPlaneRecord* largestOf(Items<RvoPlaneRecord> records) { // or nu
 }
 
 z32s SidePyramidFaces::baseLike(zPoint3d64f normal) const {
-    constexpr z64f leastCosine = 0.92;
+    constexpr z64f leastCosine = 0.92; // 23 degrees: by how much a sensor may lean otherwise than configured
     z32s base = -1;
     for (z32s side = 0; side < sides; ++side)
         if (starts_[side] < starts_[side + 1] &&

@@ -6,7 +6,7 @@
 
 // Whether it turns and moves, and does nothing else.
 inline bool isRigid(const RvoTransform3D& pose) {
-    constexpr z64f exactly = 1e-6;
+    constexpr z64f exactly = 1e-6; // of unit vectors
     const zPoint3d64f x = axisX(pose), y = axisY(pose), z = axisZ(pose);
     const zPoint3d64f off = cross(x, y) - z;
     return std::abs(dot(x, x) - 1) < exactly && std::abs(dot(y, y) - 1) < exactly &&

@@ -177,7 +177,7 @@ void ToothProfile::Sums::add(const ShaftPlace& place) {
 }
 
 void ToothProfile::Sums::finish() {
-    constexpr z64f leastWeight = 1, leastSpread = 0.01;
+    constexpr z64f leastWeight = 1, leastSpread = 0.01; // points; cells squared: closer ones tell no slope
     for (z64s i = 0; i < nodes_.size(); ++i) {
         const auto& [weight, x, xx, radius, xRadius] = nodes_[i];
         z32f& cell = profile_.radii_[i];

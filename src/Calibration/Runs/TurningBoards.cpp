@@ -82,7 +82,7 @@ public:
 
     // How far the scan lies from the axis, and how the sensor is tilted, is tried in coarse steps.
     zResult findNormals() {
-        constexpr z64f nearest = 8, farthest = 250, growth = 1.12;
+        constexpr z64f nearest = 8, farthest = 250, growth = 1.12; // mm; each is 12 per cent further
         constexpr z32s widestTilt = 40, tiltStep = 10;
         TRY(samplePixels());
         z64s most = 0;
@@ -165,7 +165,7 @@ private:
 // The height at a corner, from the pixels around it.
 bool readHeight(const SensorScan& scan, z64f row, z64f column, z64f& height) {
     constexpr z64s down = 2, across = 4;
-    constexpr z64f fewest = 8;
+    constexpr z64f fewest = 8; // pixels, of 45
     const z64s middleRow = std::llround(row), middleColumn = std::llround(column);
     RobustFit<3> plane = {.accuracy = std::abs(scan.scale.z)};
     const bool isFound = plane.run([&](auto&& add) {

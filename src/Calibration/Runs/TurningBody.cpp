@@ -244,7 +244,7 @@ z64f TurningFit::uncertainty() const {
 // A body of another size may fit well, with the sensor in a wrong place. So its size is found, too, where the
 // scan shows it.
 zResult TurningFit::findGrowth(const TurningBody& body) {
-    constexpr z64f surely = 1.5;
+    constexpr z64f surely = 1.5; // x what chance may do: 4.5 standard deviations at least
     const z32s size = faults_.first;
     if (std::none_of(body.surfaces, body.surfaces + body.surfaceCount,
                      [](const TurningSurface& surface) { return surface.showsSize; }))

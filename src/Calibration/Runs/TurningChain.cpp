@@ -204,7 +204,7 @@ bool linkToBoards(const AlignedSensor& fixed, AlignedSensor& moved, z64f limit) 
 }
 
 z64s linkByBoards(std::span<AlignedSensor> sensors) {
-    constexpr z64f mostDeviations = 10;
+    constexpr z64f mostDeviations = 10; // x that of the sensor that fits worst
     z64f limit = 0;
     for (const AlignedSensor& sensor : sensors) limit = std::max(limit, mostDeviations * sensor.deviation);
     const auto first = std::max_element(sensors.begin(), sensors.end(), [](const auto& a, const auto& b) {
@@ -228,7 +228,7 @@ z64s linkByBoards(std::span<AlignedSensor> sensors) {
 // ---- those without a link
 
 z64f directionOf(const RvoTransform3D& sensor) {
-    constexpr z64f leastSine = 0.5;
+    constexpr z64f leastSine = 0.5; // 30 degrees from the table's axis
     const zPoint3d64f back = axisZ(sensor);
     return std::hypot(back.x, back.y) < leastSine ? 0 : std::atan2(back.y, back.x);
 }

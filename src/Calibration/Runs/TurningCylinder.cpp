@@ -151,7 +151,7 @@ zResult TurningCylinder::fit() {
     return 1;
 }
 zResult TurningCylinder::choosePoints(Buffer<BodyPoint>& points, z64s* changed, z64f reach) {
-    constexpr z64f mostDeviations = 4;
+    constexpr z64f mostDeviations = 4; // standard deviations, as the median tells them
     if (points.empty()) return 1;
     TRY(misses_.allocate(points.size()));
     TRY(order_.resize(points.size()));

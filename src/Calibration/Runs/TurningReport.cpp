@@ -52,7 +52,7 @@ void TurningProtocol::printSummary(const AlignedSensor& sensor) const {
 namespace {
 
 void drawRow(const AlignedSensor& sensor, z64s row, z64f step, z16s* pixels) {
-    constexpr z64f mostDeviations = 5, mostSteps = 32000;
+    constexpr z64f mostDeviations = 5, mostSteps = 32000; // beyond lies something else; 16 bits
     const SensorScan& scan = sensor.scan;
     const TurningBody& body = sensor.body;
     RvoTransform3D toParts[TurningBody::mostParts];

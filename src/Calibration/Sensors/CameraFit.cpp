@@ -290,7 +290,7 @@ zResult CameraFit::findPose(RvoJobQueue* queue, BoardPicture& picture) const {
 // the rest agrees; when it never does, the cause is another one, and all count.
 zResult CameraFit::dropForeign(RvoJobQueue* queue, std::span<BoardPicture> pictures, const Start& start) {
     constexpr z64f mostDeviation = 0.3; // pixels; a good fit has less
-    constexpr z64f leastGain = 0.3;
+    constexpr z64f leastGain = 0.3;     // the share of the first deviation that may be left
     const z64f first = deviation;
     if (first <= mostDeviation * pixel) return 1;
     const z64s mostForeign = std::ranges::count_if(pictures, &BoardPicture::counts) / 3;

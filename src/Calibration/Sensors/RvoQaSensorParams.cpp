@@ -118,7 +118,7 @@ zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params) {
     if (!table || table.rows != block.Height || table.columns != z64s(block.SliceCount)) return 0;
 
     const LineCamera camera(block);
-    constexpr z64f step = 1e-5;
+    constexpr z64f step = 1e-5; // mm, or pixels
     const zPoint3d64f scale = {block.PixelSizeX, block.PixelSizeY, step},
                       offset = {-z64f(table.columns) / 2 * scale.x, -z64f(table.rows) / 2 * scale.y, 0};
     TRY(RVOElementSurfaceData_SetSensorIndex(params->surface, z32s(params->sensor)));

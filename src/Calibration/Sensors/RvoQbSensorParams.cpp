@@ -78,7 +78,7 @@ struct DrawnMap {
 
 // Over the pixels of a camera.
 zResult drawOverCamera(RvoQbSensorParams& params, z32s frame, const DrawnMap& map) {
-    constexpr z64f step = 0.0001;
+    constexpr z64f step = 0.0001; // mm, or pixels
     const StereoCamera& camera = params.block().cameras[0];
     const zPoint3d64f offset = {-(camera.width / 2) * camera.pixelX, -(camera.height / 2) * camera.pixelY, 0};
     const z64f factor = map.unit == RvoUnit_Points ? 1 / camera.pixelX : 1;
@@ -105,7 +105,7 @@ struct FieldGrid {
 };
 
 zResult drawOverField(RvoQbSensorParams& params, z32s frame, const DrawnMap& map) {
-    constexpr z64f step = 0.001;
+    constexpr z64f step = 0.001; // in the map's own unit
     const z64s columns = params.block().cameras[0].width;
     const FieldGrid grid(params.block().fieldOfView, columns);
     if (!grid) return 0;
@@ -120,7 +120,7 @@ zResult drawOverField(RvoQbSensorParams& params, z32s frame, const DrawnMap& map
 
 // The eleven heights side by side, three in a row.
 zResult drawLayers(RvoQbSensorParams& params, z32s frame, const DrawnMap& map) {
-    constexpr z64f step = 0.0001;
+    constexpr z64f step = 0.0001; // mm
     constexpr z64s width = 500, across = 3, down = 4;
     const FieldGrid grid(params.block().fieldOfView, width);
     if (!grid) return 0;

@@ -402,7 +402,7 @@ zResult RvoSensorConfig_SensorAxisFrameTransform(RvoSensorConfig* config, z32s s
     TRY(RvoSensorConfig_CalculateFrameAxisPoisition(config, frame, table));
     const zPoint3d64f start = placeInFrame(config, sensor, frame, 0, table);
     const zPoint3d64f travel = placeInFrame(config, sensor, frame, 1, table) - start;
-    constexpr z64f shortest = 0.01;
+    constexpr z64f shortest = 0.01; // mm; less tells no direction
     if (!(lengthOf(travel) > shortest)) return 0;
     RvoSensorConfig_SetFrameCurrentAxisPoisition(config, frame, 0.5, table);
     *transform = RvoSensorConfig_SensorAxisPosition3DLocal(config, sensor, normalized(travel), table);

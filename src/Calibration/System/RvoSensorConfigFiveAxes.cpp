@@ -50,7 +50,7 @@ z64f withinTravel(const RvoSensorConfigAxis& axis, z64f angle) {
         angle -= 360;
     else if (angle < high - 360)
         angle += 360;
-    constexpr z64f fullTurn = 359.5;
+    constexpr z64f fullTurn = 359.5; // degrees: an axis whose ends nearly meet reaches every angle
     return high - low >= fullTurn ? angle : std::clamp(angle, low, high);
 }
 

@@ -137,7 +137,7 @@ void moveAll(RvoXyzrTransform* transform, const Profile<zPoint3d32s>& profile) {
 }
 
 void moveAll(RvoXyzrTransform* transform, const Profile<zPoint3d16s>& profile) {
-    constexpr z64f steps = 64000;
+    constexpr z64f steps = 64000; // of the 65536 that 16 bits hold, with room for rounding
     zPoint3d64f low = {32767, 32767, 32767}, high = {-32768, -32768, -32768};
     profile.forEach([&](const zPoint3d16s&, zPoint3d64f place) {
         low = {std::min(low.x, place.x), std::min(low.y, place.y), std::min(low.z, place.z)};

@@ -32,7 +32,7 @@ bool StageDrives::estimateRotation(zPoint3d64f drives, z64f& rotation) const {
     const z64f b = (x1.sine - x2.sine) * radius;
     const z64f c = drives.x - drives.y;
     const z64f square = b * b, discriminant = square - 4 * a * c;
-    constexpr z64f sameHeight = 1e-12;
+    constexpr z64f sameHeight = 1e-12; // a share of the radius
     if (!(discriminant > 0 && std::abs(b) > sameHeight * radius)) return false;
     const z64f tangent =
         discriminant > 0.99 * square ? -c / b : (-b + std::copysign(std::sqrt(discriminant), b)) / (2 * a);
@@ -49,7 +49,7 @@ void StageDrives::findPose(zPoint3d64f drives, zPoint3d64f& pose) const {
     const z64f u = (missing.x + missing.y) / 2, v = missing.z;
     pose = {(u * cosine - v * sine) * cosine, (u * sine + v * cosine) * cosine, rotation};
 
-    constexpr z64f tolerance = 1e-11, damping = 0.3;
+    constexpr z64f tolerance = 1e-11, damping = 0.3; // mm; whole steps diverge from a turn of 30 degrees on
     missing = drives - drivesAt(pose);
     for (z32s pass = 0; pass < 100 && lengthOf(missing) > tolerance; ++pass) {
         cosine = std::cos(pose.z);
