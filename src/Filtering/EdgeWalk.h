@@ -7,7 +7,8 @@
 //
 // `at` is where the edge should be, and `towards` (1 or -1) leads to its solid side. sampleAt(position) is 1
 // for pixels of that, -1 for others and 0 for those without data. Where nothing is seen beside the solid
-// side, its last pixels may be missing too: the mean of that is taken off, from the second round on.
+// side, its last pixels may be missing too: from the second round on, the edge moves out by their mean
+// number.
 //
 // A round judges its crossings by what all those of the round before have told: how many pixels are missing,
 // how wide the usual gap between both sides is, and whether anything is seen beyond the edge at all. So the

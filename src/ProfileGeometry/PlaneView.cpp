@@ -5,11 +5,12 @@
 
 namespace {
 
+// Makes an ellipse so many times as long along a unit vector t. With x' M x = 1 for its points x, M becomes
+// (1 + less t t') M (1 + less t t').
 FittedConic stretched(const FittedConic& e, const zPoint64f& along, z64f times) {
     const z64f c = std::cos(e.angle), s = std::sin(e.angle), a = 1 / (e.major * e.major),
                b = 1 / (e.minor * e.minor), less = 1 / times - 1;
     const z64f xx = c * c * a + s * s * b, xy = c * s * (a - b), yy = s * s * a + c * c * b;
-    // (1 + less t t') M (1 + less t t')
     const zPoint64f mt = {xx * along.x + xy * along.y, xy * along.x + yy * along.y};
     const z64f tmt = along.x * mt.x + along.y * mt.y;
     const auto at = [&](z64f m, z64f ti, z64f tj, z64f mi, z64f mj) {

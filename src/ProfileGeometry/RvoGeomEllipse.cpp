@@ -115,8 +115,8 @@ zResult measureRing(const CircleRun& run, const FittedConic& e, z64f from, z64f 
     return 1;
 }
 
-// The surface on one side of an outline, where it lies flat: beside a chamfer or a rounding that begins
-// further away.
+// The surface on one side of an outline, where it lies flat. The outline may lie on a chamfer or a rounding:
+// so a ring moves away from it until the surface there slants by less than `steepest`.
 struct Flat {
     RingHeight ring;
     z64f from = 0, width = 0; // columns

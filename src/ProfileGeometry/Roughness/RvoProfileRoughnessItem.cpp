@@ -1,8 +1,8 @@
 // How a profile gets its Ra, step by step. The group's tool runs this for its contours
 // (RvoProfileRoughness.cpp).
 //
-// 1. The chosen rows of the height map are taken, less the baseline that a flat was taught with, and times
-//    the factor that a standard was taught with: ProfileRows.cpp.
+// 1. The chosen rows of the height map are taken, less the baseline that a flat was taught with:
+//    ProfileRows.cpp. Their height step is multiplied by the factor that a standard was taught with.
 // 2. What else is in view is left out, such as bevels, keyways and clamps: it lies off the form of the
 //    surface (MainSurface.h).
 // 3. The form is fitted to what remains and taken off: a polynomial or a circle. Gaps are filled.
