@@ -93,7 +93,7 @@ zResult RvoDisplay_DrawCoordinatePlanes(RvoDisplayMapRecord* displayMap, z8u* pi
 
 // A point's cross has the inverse colour of what it lies on. A hidden one isn't drawn.
 static void drawPoint(const DisplayCanvas& canvas, zPoint3d64f place, Ink ink) {
-    constexpr z64f inFront = 3000;
+    constexpr z64f inFront = 3000; // steps of depth: the surface must not hide the points that lie on it
     const z32s x = roundInt32(place.x), y = roundInt32(place.y);
     if (canvas.isInside(x, y)) {
         const z64s i = canvas.indexOf(x, y);

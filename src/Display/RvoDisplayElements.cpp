@@ -72,7 +72,7 @@ void drawShape(const DisplayCanvas& canvas, z32s type, const RvoTransform3D& toV
 }
 
 void drawCross(const DisplayCanvas& canvas, zPoint3d64f middle, const Ink& ink) {
-    constexpr z64f arm = 5;
+    constexpr z64f arm = 5; // pixels
     const Ink above = {ink.colour, ink.depthFactor, overEverything};
     for (const zPoint3d64f& half : {zPoint3d64f{arm, 0, 0}, {0, arm, 0}})
         drawLine(canvas, toFloat(middle - half), toFloat(middle + half), above, 3);
@@ -166,7 +166,7 @@ void ItemDrawing::drawPlane() const {
 
 // The tip of a stick that points towards the viewer: a dark disc with a white centre.
 void ItemDrawing::drawStickMarker() const {
-    constexpr z64f tipHeight = 0.6;
+    constexpr z64f tipHeight = 0.6; // mm above the item's place
     const zPoint3d64f axis = axisZ(toView);
     const zPoint3d64f tip = originOf(toView) + tipHeight * axis;
     if (!(axis.z > 0 && tip.x > 0 && tip.y > 0 && tip.x < z64f(canvas.width - 1) &&
@@ -205,7 +205,7 @@ void ItemDrawing::drawCheckerboard() const {
 
 // A pointed one has its tip where the item lies.
 void ItemDrawing::drawCone() const {
-    constexpr z64f smallest = 0.0001;
+    constexpr z64f smallest = 0.0001; // pixels: a diameter below it is a tip
     const ConeShape cone = ConeShape::of(size);
     const z64f from = cone.lower / scale.x, to = cone.upper / scale.x;
     const z64f middle = 2 * from < smallest ? size.z / 2 : 2 * to < smallest ? -size.z / 2 : 0;

@@ -7,6 +7,7 @@
 #include "Platform/Class.h"
 
 bool isSamePlace(const RvoTransform3D& one, const RvoTransform3D& other) {
+    // Radians, mm: more than rounding makes of a way there and back.
     constexpr z64f turned = 1e-7, moved = 1e-4;
     return lengthOf(originOf(one) - originOf(other)) < moved &&
            lengthOf(axisX(one) - axisX(other)) < turned && lengthOf(axisY(one) - axisY(other)) < turned;
@@ -75,7 +76,7 @@ static z64f areaOf(RvoGeomBcd* mesh) {
 }
 
 bool RvoElement::UncutMesh::isOf(RvoGeomBcd* mesh) const {
-    constexpr z64f rounding = 0.001;
+    constexpr z64f rounding = 0.001; // share of the area: moves round the vertices to 32-bit floats
     return copy_ && mesh == mesh_ && z32s(mesh->Core->VertexCount) == vertices_ &&
            z32s(mesh->Core->FacetCount) == facets_ && std::abs(areaOf(mesh) - area_) <= rounding * area_;
 }

@@ -107,7 +107,7 @@ void copyDetection(RvoElementItem* item, RvoSphereParams* params, z32s* counter)
     roundItem::convexity.in(item->block) = RvoSphereParams_ConvexMode(params);
 }
 
-constexpr z64f apart = 50;
+constexpr z64f apart = 50; // mm from the origin: so new spheres of the usual size don't cover each other
 constexpr zPoint3d64f spherePlaces[] = {{-apart, 0, 0}, {apart, 0, 0},  {0, -apart, 0},
                                         {0, apart, 0},  {0, 0, -apart}, {0, 0, apart}};
 

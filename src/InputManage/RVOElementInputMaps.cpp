@@ -11,7 +11,7 @@
 
 namespace {
 
-constexpr z64f heightsOf16Bits = 65535;
+constexpr z64f heightsOf16Bits = 65535; // steps from the lowest one to the highest
 
 // ---- the input of sensor 0
 

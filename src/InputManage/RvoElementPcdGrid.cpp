@@ -89,6 +89,7 @@ zResult estimateScale(const Buffer<zPoint3d32f>& points, const Box& box, z64f sp
     }
     const Density alongX = densityOf(rows, spacing), alongY = densityOf(columns, spacing);
 
+    // Of each side of the box: so the map has no more than about twice as many pixels as there are points.
     constexpr z64f leastCoverage = 0.7;
     const z64f boxArea = z64f(box.x.size()) * box.y.size();
     const z64f coverage = std::max(std::sqrt(std::max(alongX.area, alongY.area) / boxArea), leastCoverage);

@@ -91,7 +91,7 @@ zResult narrowValues(RvoElementSurf* surface, Items<z16s> values) {
 
 // Heights count from the middle of the range, in steps that bring them into 16 bits.
 zResult narrowValues(RvoElementSurf* surface, Items<z32s> values) {
-    constexpr z64f steps = 64000, limit = 32767;
+    constexpr z64f steps = 64000, limit = 32767; // of the range, with room at its ends; 16 bits
     const z64f range = z64f(surface->highest) - surface->lowest;
     const z64s middle = (z64s(surface->highest) + surface->lowest) / 2;
     if (range > steps) surface->heightFactor = range / steps;

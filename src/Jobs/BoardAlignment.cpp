@@ -71,7 +71,7 @@ constexpr Row noLinearAxes[] = {
 
 // The axis goes through the same turn everywhere.
 zResult setFrames(RvoSensorConfig* config) {
-    constexpr z64f turn = 30;
+    constexpr z64f turn = 30; // degrees to either side
     constexpr zPoint3d64f places[] = {{0, 0, 0},  {0, -5, 0},  {0, 5, 0}, {-10, 0, 0},
                                       {10, 0, 0}, {0, 0, -10}, {0, 0, 10}};
     z32s frame = 0;

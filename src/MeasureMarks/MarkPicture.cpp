@@ -42,7 +42,7 @@ struct PictureFit::Picture {
     z64f step() const { return bright - dark; }
     // Outlines that were drawn, which no lens has blurred, have steps: so far they may be off, in pixels.
     z64f pixelSteps() const {
-        constexpr z64f most = 0.2, noSteps = 0.5;
+        constexpr z64f most = 0.2, noSteps = 0.5; // pixels; the latter: the blur that leaves no steps
         return most * std::clamp((noSteps - blur) / (noSteps - leastBlur), 0.0, 1.0);
     }
     bool isEllipse() const { return p > 0 && r > 0 && p * r > q * q; }
@@ -135,7 +135,7 @@ struct PictureFit::Sector {
         }
     }
     bool solve(z64f (&unknowns)[shapeCount]) const {
-        constexpr z64f damping = 1e-6;
+        constexpr z64f damping = 1e-6; // of the diagonal: what the pixels can't tell apart stays small
         z64f scale[shapeCount];
         for (z32s i = 0; i < shapeCount; ++i) {
             scale[i] = products[i][i] > 0 ? 1 / std::sqrt(products[i][i]) : 0;
@@ -228,7 +228,7 @@ void PictureFit::findValleys(const EllipseFrame& frame) {
 // The equations of all pixels. Those that the picture doesn't explain count less: far beyond `spread`, the
 // deviation of the others, which is returned anew.
 WIDE_LOOPS z64f PictureFit::addPixels(const Picture& picture, z64f spread, Sector (&sectors)[markSectors]) {
-    constexpr z64f least = 0.7;
+    constexpr z64f least = 0.7; // grey levels: without noise, pixels that are just rounded would count less
     z64s used = 0;
     for (const Pixel& pixel : pixels_) {
         if (isLeftOut_[pixel.sector]) continue;

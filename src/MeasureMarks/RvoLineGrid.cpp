@@ -98,7 +98,7 @@ Box boxOf(const Map<z16s>& mask, const Map<z32s>& heights) {
 
 zResult searchPlane(zArray2* heights, zArray2* mask, zPoint3d64f scale, zPoint3d64f offset) {
     constexpr z32s repeats = 5;
-    constexpr z64f tolerance = 1, band = 5;
+    constexpr z64f tolerance = 1, band = 5; // mm, deviations: what lies within either belongs to the plane
     Owned<RvoSinglePlane> plane;
     TRY(RvoSinglePlane_Construct(plane.out(), nullptr));
     TRY(RvoSinglePlane_SetOffset(plane, &offset));
@@ -110,7 +110,7 @@ zResult searchPlane(zArray2* heights, zArray2* mask, zPoint3d64f scale, zPoint3d
 zResult findLines(RvoGlobalParams* params, const Map<z8u>& greys, zArray2* mask, const Box& box,
                   zPoint3d64f scale, bool& isFound) {
     constexpr z32s fftSize = 1024, usualOrder = 8;
-    constexpr z64f lowestFrequency = 5, usualSpacing = 0.25;
+    constexpr z64f lowestFrequency = 5, usualSpacing = 0.25; // lines on `fftSize` pixels of the map; mm
     const z32s order = RvoGlobalParams_PolynOrder(params);
     const z64f spacing = RvoGlobalParams_BoardWidth(params);
     Owned<zArray2> image;

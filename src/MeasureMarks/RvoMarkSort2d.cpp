@@ -40,7 +40,7 @@ zResult RvoMarkSort2d_SetMeasureView(RvoMarkSort2d* sorter, zArrayList* marks) {
 
 zResult RvoMarkSort2d_Run(RvoMarkSort2d* sorter, z64f tolerance) {
     CHECK(sorter);
-    constexpr z64f least = 0.1, growth = 1.5;
+    constexpr z64f least = 0.1, growth = 1.5; // in the marks' unit; from one try to the next
     constexpr z32s repeats = 10;
     if (!sorter->target || !sorter->measured) return 0;
     tolerance = std::max(tolerance, least);

@@ -248,7 +248,7 @@ private:
     }
 
     static bool isFacing(const RvoTransform3D& pose, const TargetMark& mark) {
-        constexpr z64f flattest = 0.05;
+        constexpr z64f flattest = 0.05; // cosine: the camera sees marks within 3 degrees of edge-on as lines
         return dot(mark.normal, mark.normal) < 0.25 || facingOf(pose, mark.normal) > flattest;
     }
 
@@ -339,8 +339,8 @@ private:
     // Three matches make the pose. The others are no chance when as many would hardly be expected, however
     // many poses are tried. And few marks, or those that lie close together, may not tell the pose well.
     bool isSure(const TargetPose& pose) const {
-        constexpr z64f mostChance = 1e-3, leastTries = 1e4;
-        constexpr z64f vaguest = 5; // pixels
+        constexpr z64f mostChance = 1e-3, leastTries = 1e4; // expected poses by chance; tried ones
+        constexpr z64f vaguest = 5;                         // pixels
         if (!(pose.uncertainty < inSpace(vaguest))) return false;
         z64f visible = 0;
         for (const TargetMark& mark : target_) visible += isFacing(pose.transform, mark);

@@ -31,7 +31,7 @@ z64f roundingAt(const SmoothFacets& smooth, zPoint3d64f place) {
 // The normal that most facets share.
 bool DepthSteps::findDirection(const SmoothFacets& smooth) {
     constexpr z64s candidates = 60, sampled = 2000;
-    constexpr z64f leastShare = 0.1;
+    constexpr z64f leastShare = 0.1; // of the facets: in scans with fine depths, hardly any two are parallel
     const z64s count = smooth.facets.count, step = std::max<z64s>(count / sampled, 1);
     z64s most = 0, looked = 0;
     for (z64s i = 0; i < candidates; ++i) {
@@ -61,7 +61,7 @@ bool DepthSteps::findDirection(const SmoothFacets& smooth) {
 // The smallest difference between neighbours of which all others are multiples.
 zResult DepthSteps::findStep(const SmoothFacets& smooth) {
     constexpr z64s fewest = 20, sampled = 20'000;
-    constexpr z64f mostOdd = 0.1, highest = 2.5;
+    constexpr z64f mostOdd = 0.1, highest = 2.5; // share of the differences; in distances between vertices
     Buffer<z64f> jumps;
     const z64s stride = std::max<z64s>(smooth.facets.count / sampled, 1);
     const z64f rounding = roundingAt(smooth, origin);
@@ -122,7 +122,7 @@ zResult DepthSteps::findLevels(const SmoothFacets& smooth) {
 
 // How often the borders between neighbouring levels turn, from one facet to the next.
 z64f DepthSteps::jaggedShare(const SmoothFacets& smooth) const {
-    constexpr z64f straight = 0.05;
+    constexpr z64f straight = 0.05; // sine: borders that turn by less than 3 degrees go straight on
     z64s turns = 0, all = 0;
     const auto levelOf = [&](z32s vertex) { return levels[vertex]; };
     // From one corner on its level to the other one, in a facet that has an odd corner.
@@ -157,7 +157,7 @@ z64f DepthSteps::jaggedShare(const SmoothFacets& smooth) const {
 }
 
 zResult DepthSteps::find(const SmoothFacets& smooth) {
-    constexpr z64f leastJagged = 0.06;
+    constexpr z64f leastJagged = 0.06; // share of turns: the steps of a part itself have straight borders
     step = 0;
     if (smooth.facets.count < 200 || !findDirection(smooth)) return 1;
     TRY(findStep(smooth));
@@ -181,7 +181,7 @@ struct Chance {
 
     Chance(z64f scaledHeight, z64f precision, z32s level)
         : low(precision * (level - 0.5) - scaledHeight), high(low + precision) {
-        constexpr z64f root = std::numbers::sqrt2, least = 1e-280;
+        constexpr z64f root = std::numbers::sqrt2, least = 1e-280; // divides the densities
         const auto densityAt = [](z64f z) {
             return std::exp(-0.5 * z * z) / std::sqrt(2 * std::numbers::pi);
         };

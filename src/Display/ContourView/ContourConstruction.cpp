@@ -274,7 +274,7 @@ public:
     }
     // Puts the middle of the samples at the origin. Gives their extents.
     zPoint64f centreOn(Items<RvoProfilePoint> points) {
-        constexpr z64f far = 3e38;
+        constexpr z64f far = 3e38; // about the largest 32-bit float: all samples lie nearer
         zPoint64f low = {far, far}, high = {-far, -far};
         for (const RvoProfilePoint& p : points) {
             if (p.segment < 0) continue;

@@ -164,7 +164,7 @@ zPoint64f worldAt(const RvoContourCad2D* view, zPoint32s pixel) {
 }
 
 bool canZoomTo(const RvoContourCad2D* view, z64f scale) {
-    constexpr z64f least = 0.5, most = 1000;
+    constexpr z64f least = 0.5, most = 1000; // times the scale that shows the whole contour
     return scale > least * view->baseScale && scale < most * view->baseScale;
 }
 
@@ -440,7 +440,7 @@ zResult RvoContourCad2D_SetMouseUp(RvoContourCad2D* view, z32s x, z32s y) {
 
 zResult RvoContourCad2D_SetMouseWheel(RvoContourCad2D* view, z32s x, z32s y, z16s delta) {
     CHECK(view);
-    constexpr z64f step = 1.05;
+    constexpr z64f step = 1.05; // times, at each notch of the wheel
     const z64f factor = delta > 0 ? step : 1 / step;
     const zPoint64f mouse = worldAt(view, {x, y});
     return zoomTo(view, mouse + 1 / factor * (view->centre - mouse), view->scale * factor);

@@ -95,7 +95,7 @@ bool isNumber(const RvoRegion3d& region) {
 
 // So many turns leave nothing of a direction, and so far away heights have no digits left.
 static bool isOutOfReach(const RvoElemDefineParams& block) {
-    constexpr z64f most = 1e12;
+    constexpr z64f most = 1e12; // degrees or mm
     const bool isPose = block.Unit == RvoUnit_Degree || block.Key == RvoSettingGroup_Sensors;
     return isPose && std::abs(block.FloatValue) > most;
 }

@@ -15,6 +15,6 @@ inline constexpr ItemField walkSteps = ITEM_FIELD(Sensitivity2);
 // Percent of the deviations that don't count at either end. Up to the usual number the fit itself tells
 // which.
 inline constexpr ItemField outliers = ITEM_FIELD(LowThreshold);
-inline constexpr z64f usualOutliers = 10;
+inline constexpr z64f usualOutliers = 10; // percent
 
 }

@@ -10,7 +10,7 @@
 #include <cmath>
 
 z64f axisTimeStep(const RvoElementItem& item) {
-    constexpr z64f shortest = 0.0001;
+    constexpr z64f shortest = 0.0001; // s: the times of plans are divided by the step
     const z64f step = movePathItem::timeStep.of(&item);
     return step > shortest ? step : shortest;
 }

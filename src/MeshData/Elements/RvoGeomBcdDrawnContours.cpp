@@ -60,7 +60,7 @@ zResult drawPolygon(RvoGeomBcd* mesh, const Marking& marking) {
     TRY(placeNewItem(contour, nullptr, &marking));
     const Items<zPoint3d32f> corners = itemsOf<zPoint3d32f>(marking.points);
     z64s count = corners.count;
-    constexpr z64f same = 1e-7;
+    constexpr z64f same = 1e-7; // mm: the last corner may repeat the first one
     if (marking.closed && count > 0 && std::abs(corners[0].x - corners[count - 1].x) < same &&
         std::abs(corners[0].y - corners[count - 1].y) < same)
         --count;

@@ -80,7 +80,7 @@ zResult addPath(RvoGeomBcd* mesh, RvoElementItem** item, z32s command, RvoElemen
     TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), item, RvoItemType_Contour3D, command, 1));
     TRY(followSource(*item, contour));
     const z64f step = mesh->CreationValues[0];
-    constexpr z64f timeStep = 0.001;
+    constexpr z64f timeStep = 0.001; // s
     TRY(movePathItem::step.offer(*item, step > leastStep ? step : leastStep));
     movePathItem::timeStep.in((*item)->block) = timeStep;
     TRY(movePathItem::usesPositiveSide.offer(*item, mesh->CreationCounts[0] > 0));
@@ -263,7 +263,7 @@ zResult RvoGeomBcd_CreateAxesMoveProfileElement(RvoGeomBcd* mesh) {
     if (!contour || !isKnown) return 1;
 
     RvoElementItem* item;
-    constexpr z64f leastStep = 0.1;
+    constexpr z64f leastStep = 0.1; // mm
     TRY(addPath(mesh, &item, RvoCommand_Contour3DAxesMove, contour, leastStep));
     if (pose) TRY(RvoElementItem_AddChildItem(item, pose));
     return RvoElementMapIO_CalculateAxesMoveProfile(item, config);
@@ -280,7 +280,7 @@ zResult RvoGeomBcd_CreateAxesSensorMoveProfileElement(RvoGeomBcd* mesh) {
     if (sensor >= count || !contour) return 1;
 
     RvoElementItem* item;
-    constexpr z64f leastStep = 0.001;
+    constexpr z64f leastStep = 0.001; // mm
     TRY(addPath(mesh, &item, RvoCommand_Contour3DSensorMove, contour, leastStep));
     const z64s mode = std::abs(z64s(mesh->CreationCounts[0])) - 1;
     TRY(movePathItem::scanMode.offer(item, z32s(mode)));

@@ -55,6 +55,7 @@ public:
     }
     // Whether the face goes on there, beyond pixels that are missing.
     bool goesOn(zPoint3d64f point, zPoint3d64f outwards, zPoint3d64f normal, z64f spacing) const {
+        // In spacings: how far outwards to look, how far around that place, and how much higher or lower.
         constexpr z64f way = 2.5, around = 1.5, level = 0.3;
         NearestPoint next;
         const zPoint3d64f beyond = point + way * spacing * outwards;
@@ -197,8 +198,8 @@ public:
     bool run(z64f reach, RvoTransform3D& moved, z32s& open) const {
         constexpr z32s lastRounds = 10;
         constexpr z64f nearer = 0.85, near = 1.5; // the latter in spacings
-        constexpr z64f fewest = 30;
-        constexpr z64s some = 600; // edges, which tell as much as all from afar
+        constexpr z64f fewest = 30;               // edges
+        constexpr z64s some = 600;                // edges, which tell as much as all from afar
         zPoint3d64f middle = fit_.middle;
         RvoTransform3D place = moved;
         const z64f nearest = near * edges_.spacing;

@@ -18,7 +18,7 @@ z64f sizeOf(RvoGeomBcd* mesh) {
 }
 
 zPoint3d64f viewOfOpen(RvoGeomBcd* mesh) {
-    constexpr z64f least = 0.1;
+    constexpr z64f least = 0.1; // of the whole area: closed surfaces with small holes have less
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     struct Sums {
@@ -107,7 +107,7 @@ zResult warnOfOtherPoses(RvoGeomBcd* mesh, RvoElementItem* item) {
 }
 
 zResult endWithoutMatch(RvoGeomBcd* mesh, const MatchTemplate& reference, RvoElementItem* item) {
-    constexpr z64f unlike = 8;
+    constexpr z64f unlike = 8; // times: a part in cm, inches or metres is off by 10 or more
     const z64f size = sizeOf(mesh), ratio = size / reference.size;
     const bool hasSizes = size > 0 && reference.size > 0;
     const bool mayLieElsewhere =

@@ -50,6 +50,7 @@ bool OtherThings::hangsSomething(z64f height, z32s fewest) {
 
 // Far points that hang together.
 zResult OtherThings::findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, const Buffer<z32s>& across) {
+    // Sines: what rises more isn't held by the part; what leaves the plane of a face less is flush with it.
     constexpr z64f steep = 0.5, level = 0.2;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<zPoint3d32f> normals = itemsOf<zPoint3d32f>(RvoGeomBcd_VertexNormal(mesh));

@@ -19,7 +19,7 @@ constexpr z64f steep = 0.5; // cosine to where the sensor looked from: it shows 
 
 // From where a sensor looked at the part, or 0 when it was seen from all sides.
 zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
-    constexpr z64f away = -0.3, mostAway = 0.02;
+    constexpr z64f away = -0.3, mostAway = 0.02; // cosine; share of points: one sensor sees fewer
     zPoint3d64f sum = {};
     for (const SurfacePoint& p : seen) sum += toDouble(p.normal);
     const zPoint3d64f view = normalized(sum);
@@ -138,6 +138,7 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
                   const MatchTemplate& reference, const RvoTransform3D& moved, PartCheck& check) {
     constexpr z64s sampleCount = 3000;
     constexpr z64f mostMissing = 0.03, mostOff = 0.035; // a boss that is missing shows less
+    // Of the faces, where the scan shows what lies behind them; of the length.
     constexpr z64f mostAbsent = 0.1, mostLengthUnsaid = 0.05;
     check = {};
     Buffer<SurfacePoint> seen, expected;

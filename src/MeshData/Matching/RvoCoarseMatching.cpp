@@ -97,7 +97,7 @@ bool fitMotion(const Buffer<Marking>& from, const Buffer<Marking>& to, RvoTransf
     z64f beside = 0;
     for (const Marking& p : to)
         beside = std::max(beside, lengthOf(cross(originOf(p.frame) - originOf(to[0].frame), along)));
-    constexpr z64f straight = 0.005;
+    constexpr z64f straight = 0.005; // of the length: points as near to the line tell no turn about it
     if (!(beside > straight * length)) return false;
 
     Owned<zArrayList> sources, targets;

@@ -82,7 +82,7 @@ zResult copyFaces(RvoGeomBcd* mesh, MatchTemplateFaces& faces) {
 
 zResult RvoGeomBcd_FillProjectionPoints(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    constexpr z64f leastFacing = 0.2;
+    constexpr z64f leastFacing = 0.2; // cosine to the side's axis
     RvoMeshParams* const params = mesh->MatchParams;
     if (!params) return 0;
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
@@ -114,7 +114,7 @@ zResult RvoGeomBcd_FillProjectionPoints(RvoGeomBcd* mesh) {
 
 zResult RvoGeomBcd_DrawProjectionMaps(RvoGeomBcd* mesh, z32s index) {
     CHECK(mesh);
-    constexpr z64f leastFacing = 0.1;
+    constexpr z64f leastFacing = 0.1; // cosine to the side's axis
     RvoMeshParams* const params = mesh->MatchParams;
     if (!params) return 0;
     const MapView map(params, index);
@@ -200,7 +200,7 @@ public:
             const MatchTemplateFaces& faces = params_->faces;
             if (params_->maps[side].hasFacets || vertex >= faces.vertices.size())
                 return keepNearer(pair, vertex, heightAbove(map, place, normal, pixel), normal);
-            constexpr z64f leastAlike = 0.5;
+            constexpr z64f leastAlike = 0.5; // cosine: beyond an edge, faces look elsewhere
             zPoint3d64f face = {};
             z64f best = leastAlike;
             for (const z32s facet : faces.around.of(vertex)) {
@@ -229,7 +229,7 @@ public:
 
 private:
     template <class Use> void eachMap(zPoint3d64f normal, Use&& use) const {
-        constexpr z64f leastFacing = 0.55;
+        constexpr z64f leastFacing = 0.55; // cosine: below 1 / sqrt(3), so that each normal has a side
         for (z32s axis = 0; axis < 3; ++axis)
             if (const z32s side = sideOf(normal, axis, leastFacing); side >= 0 && maps_[side].isUsed)
                 use(maps_[side], side);
@@ -437,7 +437,7 @@ zResult RvoGeomBcd_SolveMatchingShiftParams(RvoGeomBcd* mesh) {
     const zPoint3d64f free = freeDirection(sums);
     z64f sum = 0, squares = 0, weights = 0;
     eachPair([&](zPoint3d64f n, z64f value, z64f rate) { // those that don't, yet
-        constexpr z64f farthest = 2.8;
+        constexpr z64f farthest = 2.8; // deviations: what lies farther off is no part of the shift
         if (std::abs(rate) >= farthest) return;
         const z64f share = 4 * rate * rate / (1 + 4 * rate * rate), weight = share * share,
                    along = dot(n, free);
@@ -445,7 +445,7 @@ zResult RvoGeomBcd_SolveMatchingShiftParams(RvoGeomBcd* mesh) {
         squares += weight * along * along;
         weights += weight;
     });
-    constexpr z64f leastHold = 0.001;
+    constexpr z64f leastHold = 0.001; // mean squared cosine: with less, noise alone would shift the part far
     const zPoint3d64f shift = squares > leastHold * weights ? -sum / squares * free : zPoint3d64f{};
     const RvoTransform3D motion = {1, 0, 0, shift.x, 0, 1, 0, shift.y, 0, 0, 1, shift.z};
     return RvoMeshParams_SetShiftImproveTransform(params, &motion);

@@ -68,7 +68,7 @@ struct PartMatch {
     bool isChecked = false;
 
     bool lacksMoreThan(const PartMatch& other) const {
-        constexpr z64f clearly = 0.03;
+        constexpr z64f clearly = 0.03; // of the template's faces
         return check.isLike != other.check.isLike ? other.check.isLike
                                                   : check.missing > other.check.missing + clearly;
     }
@@ -120,6 +120,7 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
         fit.open.count = isAtEdges ? loose.count : loose.loose;
     }
     if (fit.isFitted && settings.fixed) TRY(fitLoosePoints(mesh, reference, settings, points, match));
+    // Of the points, since nests and jaws may have more of them than the part; of the template's size.
     constexpr z64f leastShare = 0.25, worst = 0.02;
     match.isFound = fit.isFitted && fit.share >= leastShare && fit.deviation <= worst * reference.size;
     return 1;
@@ -129,7 +130,7 @@ zResult fitMatch(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateM
 zResult fitInBox(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                  const MatchTemplate& reference, const MatchSettings& asked,
                  const Buffer<SurfacePoint>& points, PartMatch& match) {
-    constexpr z64f alike = 0.97;
+    constexpr z64f alike = 0.97; // share of the points: another fit would hardly change anything
     z64s count = 0;
     for (const z64f share : {asked.searches ? near : far, near}) {
         const z64f margin = share * reference.size;

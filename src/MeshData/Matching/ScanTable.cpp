@@ -107,7 +107,7 @@ zResult ScanTable::guess(RvoJobQueue* queue, const Buffer<SurfacePoint>& points,
 
 // The part lies above, which equal parts side by side don't have.
 zResult ScanTable::isLevel(const Buffer<SurfacePoint>& points, z64f size, bool& is) const {
-    constexpr z64f leastAbove = 0.02;
+    constexpr z64f leastAbove = 0.02; // of the points
     const z64s above = std::ranges::count_if(
         points, [&](const SurfacePoint& p) { return heightOf(toDouble(p.point)) > 2 * thickness_; });
     Buffer<SurfacePoint> on;
@@ -176,7 +176,7 @@ zResult ScanTable::findGround(const Buffer<SurfacePoint>& points, z64f size, con
 }
 
 zResult ScanTable::findNext(const Buffer<SurfacePoint>& points, z64f size, bool& isFound) {
-    constexpr z64f leastShare = 0.1;
+    constexpr z64f leastShare = 0.1; // of the points, at one height
     isFound = false;
     Buffer<z64f> heights;
     for (const SurfacePoint& p : points)
@@ -198,7 +198,7 @@ zResult ScanTable::findNext(const Buffer<SurfacePoint>& points, z64f size, bool&
 }
 
 zResult ScanTable::find(RvoGeomBcd* mesh, z64f size) {
-    constexpr z64f thickness = 0.01;
+    constexpr z64f thickness = 0.01; // of the template's size
     levelCount_ = 0;
     thickness_ = thickness * size;
     Buffer<SurfacePoint> points;

@@ -40,7 +40,7 @@ public:
             z64f way = 0;
             TRY(improve(result, way));
             if (way < 0) return 1;
-            constexpr z64f nearer = 0.7, still = 1e-6;
+            constexpr z64f nearer = 0.7, still = 1e-6; // times the last limit; of the template's size
             // Pairs may come and go for ever: steps that are smaller than their spread allows for tell
             // nothing.
             const z64f known = noise / deviations / std::sqrt(z64f(all / step_));

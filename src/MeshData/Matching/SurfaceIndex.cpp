@@ -447,7 +447,7 @@ z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
     const z32s side = dot(best, way) < 0 ? -1 : 1;
     const z64f along = std::abs(dot(best, way));
     const zPoint3d64f aside = way - side * along * best;
-    constexpr z64f straight = 0.05;
+    constexpr z64f straight = 0.05; // tangent: so near to its normal, a facet lies across from the point
     if (lengthOf(aside) <= straight * along) return side;
     const auto leansEnough = [&](zPoint3d64f normal) {
         const z64f lean = side * dot(normal, aside);
