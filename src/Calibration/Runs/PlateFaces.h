@@ -18,7 +18,7 @@ bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces);
 zResult placeOnWay(RVOElementSurfaceData* surface, const SensorScan& scan, std::span<const BodyFace> faces,
                    z64f noise, RvoTransform3D& toPlate, z64f& uncertainty);
 constexpr z32s openOnWay[] = {1, 3, 5};   // among X, Y, Z, A, B and C
-constexpr z64f mostUncertainOnWay = 0.15; // mm
+constexpr z64f mostUncertainOnWay = 0.15; // mm; beyond it, marks place the sensor, or nothing does
 
 // Whether the plate is as wide and as thick as the job says. Each sensor stands by the faces on its own side.
 // When the plate is larger, sensors on both sides stand off by as much, and yet every face fits. But faces

@@ -78,7 +78,7 @@ private:
 
     // In pixels, with some to spare. Clamps are larger than the faces of pyramids.
     z64f largestFace(const SensorScan& scan) const {
-        constexpr z64f larger = 1.5; // x the area
+        constexpr z64f larger = 1.5; // x the area that a pyramid shows at most
         const z64f bottom = RvoSidePyramid_PyramidBottomWidth(tool_.body),
                    tip = RvoSidePyramid_PyramidTopWidth(tool_.body);
         return larger * std::max(tip * tip, (bottom * bottom - tip * tip) / 4) /
