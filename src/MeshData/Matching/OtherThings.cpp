@@ -29,7 +29,7 @@ zResult OtherThings::leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, 
         const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : isApart;
         if (!isAside && isApart && size >= fewest && !hasThingsAbove) continue;
         if (!isOther && !(size < fewest && group.held == 0)) continue;
-        dropPoint(i, isNotThePart, points, across);
+        dropPoint(i, points, across);
     }
     return 1;
 }

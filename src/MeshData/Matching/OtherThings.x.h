@@ -5,13 +5,13 @@
 #include "MeshData/MeshParts.x.h"
 
 // What a vertex has across from it is a facet of the template, or it is not the part: then it has no
-// deviation, whatever those around it have. For the facets of the scan, both mean a stray.
-constexpr z32s isStray = -1, isNotThePart = -2;
+// deviation, whatever those around it have.
+constexpr z32s isNotThePart = -1;
 
-inline void dropPoint(z64s vertex, z32s reason, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
+inline void dropPoint(z64s vertex, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
     points[vertex].Value = 0;
     points[vertex].State = -1;
-    across[vertex] = reason;
+    across[vertex] = isNotThePart;
 }
 
 // Both ends of each edge, once for each facet; of every n-th facet.

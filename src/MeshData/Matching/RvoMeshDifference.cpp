@@ -15,7 +15,7 @@
 //    Deviation", and their percentiles. "Minimum" and "Maximum" are those of 0.1 % and 99.9 %.
 #include "MeshData/Matching/RvoMeshDifference.h"
 
-#include "InfoManage/Items/MatchingItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/Matching/OtherThings.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
@@ -250,14 +250,11 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(across.size()));
     const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
     TRY(runInBands(mesh->JobQueue, records.count, [&](z64s i) {
-        records[i].Index =
-            isValid(facets[i], z32s(across.size())) ? std::max(across[facets[i].a], isStray) : isStray;
+        records[i].Index = isValid(facets[i], z32s(across.size())) ? across[facets[i].a] : isNotThePart;
     }));
-    constexpr z32s usualRings = 3;
-    const z32s rings = matchingItem::filledRings.of(item);
-    TRY(RvoGeomBcd_MeshDeviation(mesh, rings > 0 ? std::min(rings, 100) : usualRings));
+    TRY(RvoGeomBcd_MeshDeviation(mesh, 1));
     for (z64s i = 0; i < across.size(); ++i) // it has spread values
-        if (across[i] == isNotThePart) dropPoint(i, isNotThePart, points, across);
+        if (across[i] == isNotThePart) dropPoint(i, points, across);
     for (z64s i = 0; i < records.count; ++i) {
         const RvoBcdFacet& f = facets[i];
         if (isValid(f, z32s(across.size())) &&
