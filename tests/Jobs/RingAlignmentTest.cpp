@@ -505,6 +505,21 @@ TEST(RingOfFive, TakesTheWayFromThePlatesEnds) {
             EXPECT_EQ(job.value("Uncertainty"), notMeasured);
     }
 }
+// The way leads askew through the common frame, and so the poses turn about all axes.
+TEST(RingOfFive, TakesTheWayFromThePlatesEndsInATurnedRig) {
+    const RvoTransform3D turn = aboutX(7 * radiansPerDegree) * aboutZ(-6 * radiansPerDegree);
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignRing), 1);
+    arrangeRing(scan, {45, -45, 135, -135, 90});
+    scan.sensors[4].main = {.A = 0.7, .C = -0.8};
+    scan.sensors[4].startY = -60;
+    for (SimulatedSensor& sensor : scan.sensors)
+        sensor.pose = RvoGeomCommon_CoordinateParams(turn * RvoGeomCommon_Transform3d(sensor.pose));
+    scan.part = turn;
+    alignFive(job, scan);
+    EXPECT_LT(errorOf(job), 0.05) << job.message();
+}
 // Stickers that a neighbour sees as well tell it better.
 TEST(RingOfFive, TakesTheWayFromMarks) {
     constexpr zPoint3d64f stickers[] = {

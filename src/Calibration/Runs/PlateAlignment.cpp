@@ -116,9 +116,12 @@ zResult PlateAlignment::placeOnWays() {
         RvoTransform3D toPlate = placeOf(fit_.groups[i], fit_.values);
         TRY(placeOnWay(surface_, scans_[i], faces(), fit_.deviation, toPlate, wayUncertainty_[i]));
         if (!(wayUncertainty_[i] < mostUncertainOnWay)) continue;
-        const RvoCoordinate way = RvoGeomCommon_SetAffineCoordinate(plateAt(fit_.values) * toPlate);
+        const RvoTransform3D place = plateAt(fit_.values) * toPlate;
+        const RvoTransform3D view =
+            RvoGeomCommon_Transform3d(coordinatesOf(fit_.groups[i], fit_.values).pose);
+        const RvoCoordinate main = RvoGeomCommon_SetAffineCoordinate(rigidInverse(view) * place);
         z64f* const values = fit_.values + fit_.groups[i].movedBy[1].first;
-        values[1] = way.Y, values[3] = way.A, values[5] = way.C;
+        values[1] = place.ty, values[3] = main.A, values[5] = main.C;
     }
     return solve();
 }
