@@ -95,8 +95,7 @@ sub settingTexts {
     for (@tables) {
         $options{$1} = $2 while /constexpr SettingOptions (\w+) = $braces/g;
         $tables{$1} = $2 while /constexpr Setting (\w+)\[\] = $braces/g;
-        $tableOf{$1} = $2 while /^\w+\(\w+, [\w"]+, (?:item->block\.)?([\w.]+), (\w+)\)$/gm;
-        $tableOf{$1} //= $2 while /\b(?:block|settings)\.(\w+), (\w+)[,)]/g;
+        $tableOf{$1} = $2 while /\{editSlot(\w+), \w+, (?:"\w+"|nullptr), (\w+)/g;
     }
 
     # The job and its sensors: {number, "Label", kind, columns that name the setter, ...}

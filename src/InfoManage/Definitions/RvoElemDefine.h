@@ -60,84 +60,41 @@ SXL_API zResult RvoElemDefine_AddCircleDetectionOptions(RvoElemDefine* definitio
 SXL_API zResult RvoElemDefine_AddEdgeDetectionOptions(RvoElemDefine* definition);
 SXL_API zResult RvoElemDefine_AddDetectionSourceOptions(RvoElemDefine* definition);
 
+using RvoItemSetting = zResult(RvoElemDefine* definition, RvoElementItem* item);
+using RvoItemSettingInUnits = zResult(RvoElemDefine* definition, RvoElementItem* item, const z32s* units);
+using RvoItemSettingInUnit = zResult(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
+
 // ---- settings of an item. Key, ident, visibility and mode are left to the caller.
 
 // Choices and switches.
-SXL_API zResult RvoElemDefine_SetParameterEditItem(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetParameterExtra(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetParameterReferenceCount(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSearchMode(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDetectionMode(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetAngleMaxCount(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSensitivity1(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSensitivity2(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSensitivity3(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSensitivity4(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSearchFilter(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetThreshold(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSearchDetectionOrder(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDecision(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDecision1(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDecision2(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDecision3(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDecision4(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetFilterMode(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetFilterEnabled(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetRegionEditEnabled(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetRegion3d(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDisplayMode(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetProfileMode(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetDataSource(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetStatus(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetRefPixelCount(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetAxisOrder(RvoElemDefine* definition, RvoElementItem* item);
-SXL_API zResult RvoElemDefine_SetSensorIndex(RvoElemDefine* definition, RvoElementItem* item);
+SXL_API RvoItemSetting RvoElemDefine_SetParameterEditItem, RvoElemDefine_SetParameterExtra,
+    RvoElemDefine_SetParameterReferenceCount, RvoElemDefine_SetSearchMode, RvoElemDefine_SetDetectionMode,
+    RvoElemDefine_SetAngleMaxCount, RvoElemDefine_SetSensitivity1, RvoElemDefine_SetSensitivity2,
+    RvoElemDefine_SetSensitivity3, RvoElemDefine_SetSensitivity4, RvoElemDefine_SetSearchFilter,
+    RvoElemDefine_SetThreshold, RvoElemDefine_SetSearchDetectionOrder, RvoElemDefine_SetDecision,
+    RvoElemDefine_SetDecision1, RvoElemDefine_SetDecision2, RvoElemDefine_SetDecision3,
+    RvoElemDefine_SetDecision4, RvoElemDefine_SetFilterMode, RvoElemDefine_SetFilterEnabled,
+    RvoElemDefine_SetRegionEditEnabled, RvoElemDefine_SetRegion3d, RvoElemDefine_SetDisplayMode,
+    RvoElemDefine_SetProfileMode, RvoElemDefine_SetDataSource, RvoElemDefine_SetStatus,
+    RvoElemDefine_SetRefPixelCount, RvoElemDefine_SetAxisOrder, RvoElemDefine_SetSensorIndex;
 
 // Numbers in a unit of the job: `units` has one for each RvoUnitSlot.
-SXL_API zResult RvoElemDefine_SetStartAngle(RvoElemDefine* definition, RvoElementItem* item,
-                                            const z32s* units);
-SXL_API zResult RvoElemDefine_SetAngleMax(RvoElemDefine* definition, RvoElementItem* item, const z32s* units);
-SXL_API zResult RvoElemDefine_SetAngleMin(RvoElemDefine* definition, RvoElementItem* item, const z32s* units);
-SXL_API zResult RvoElemDefine_SetFilterWidth(RvoElemDefine* definition, RvoElementItem* item,
-                                             const z32s* units);
-SXL_API zResult RvoElemDefine_SetLowThreshold(RvoElemDefine* definition, RvoElementItem* item,
-                                              const z32s* units);
-SXL_API zResult RvoElemDefine_SetHighThreshold(RvoElemDefine* definition, RvoElementItem* item,
-                                               const z32s* units);
-SXL_API zResult RvoElemDefine_SetExtraItemValue(RvoElemDefine* definition, RvoElementItem* item,
-                                                const z32s* units);
+SXL_API RvoItemSettingInUnits RvoElemDefine_SetStartAngle, RvoElemDefine_SetAngleMax,
+    RvoElemDefine_SetAngleMin, RvoElemDefine_SetFilterWidth, RvoElemDefine_SetLowThreshold,
+    RvoElemDefine_SetHighThreshold, RvoElemDefine_SetExtraItemValue;
 
 // Numbers in the unit given.
-SXL_API zResult RvoElemDefine_SetCoordinateX(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetCoordinateY(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetCoordinateZ(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetCoordinateA(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetCoordinateB(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetCoordinateC(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetDimensionX(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetDimensionY(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetDimensionZ(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetDeviation(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceCoordX(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceCoordY(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceCoordZ(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceCoordA(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceCoordB(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceCoordC(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceDimX(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceDimY(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceDimZ(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetReferenceDev(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalCoordX(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalCoordY(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalCoordZ(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalCoordA(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalCoordB(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalCoordC(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalDimX(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalDimY(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetNominalDimZ(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
-SXL_API zResult RvoElemDefine_SetVerifyIndicator(RvoElemDefine* definition, RvoElementItem* item, z32s unit);
+SXL_API RvoItemSettingInUnit RvoElemDefine_SetCoordinateX, RvoElemDefine_SetCoordinateY,
+    RvoElemDefine_SetCoordinateZ, RvoElemDefine_SetCoordinateA, RvoElemDefine_SetCoordinateB,
+    RvoElemDefine_SetCoordinateC, RvoElemDefine_SetDimensionX, RvoElemDefine_SetDimensionY,
+    RvoElemDefine_SetDimensionZ, RvoElemDefine_SetDeviation, RvoElemDefine_SetReferenceCoordX,
+    RvoElemDefine_SetReferenceCoordY, RvoElemDefine_SetReferenceCoordZ, RvoElemDefine_SetReferenceCoordA,
+    RvoElemDefine_SetReferenceCoordB, RvoElemDefine_SetReferenceCoordC, RvoElemDefine_SetReferenceDimX,
+    RvoElemDefine_SetReferenceDimY, RvoElemDefine_SetReferenceDimZ, RvoElemDefine_SetReferenceDev,
+    RvoElemDefine_SetNominalCoordX, RvoElemDefine_SetNominalCoordY, RvoElemDefine_SetNominalCoordZ,
+    RvoElemDefine_SetNominalCoordA, RvoElemDefine_SetNominalCoordB, RvoElemDefine_SetNominalCoordC,
+    RvoElemDefine_SetNominalDimX, RvoElemDefine_SetNominalDimY, RvoElemDefine_SetNominalDimZ,
+    RvoElemDefine_SetVerifyIndicator;
 
 // The choice of a region follows the item's references. A choice that is gone is taken back in the item, too.
 SXL_API zResult RvoElemDefine_UpdateSensitivity1(RvoElemDefine* definition, RvoElementItem* item);

@@ -8,15 +8,13 @@
 
 namespace {
 
-// Units that the job gives for its RvoUnitSlots.
-constexpr z32s jobUnits = 1000;
+// Units that the job gives.
 enum JobUnit : z32s {
-    dimensionless = jobUnits + RvoUnitSlot_None,
-    length = jobUnits + RvoUnitSlot_Length,
-    area = jobUnits + RvoUnitSlot_Area,
-    angle = jobUnits + RvoUnitSlot_Angle
+    dimensionless = ofJob + RvoUnitSlot_None,
+    length = ofJob + RvoUnitSlot_Length,
+    area = ofJob + RvoUnitSlot_Area,
+    angle = ofJob + RvoUnitSlot_Angle
 };
-z32s unitOf(z32s unit, const z32s* units) { return unit >= jobUnits ? units[unit - jobUnits] : unit; }
 
 // clang-format off
 constexpr Setting startAngles[] = {
@@ -327,27 +325,63 @@ constexpr Setting verifyIndicators[] = {
 };
 // clang-format on
 
-// These have a radius each when several were found together.
-bool hasNominalRadius(z32s command) { return ballSearches.has(command) || cylinderSearches.has(command); }
-
-zResult showInJobUnit(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
-                      std::span<const Setting> table, const z32s* units) {
-    if (!units) return zFailure_BadArgument;
-    const Setting& row = settingFor(table, item);
-    definition.block.Type = RvoDefineType_Float;
-    TRY(setItemTexts(definition, item, word, row.label));
-    if (row.label) setNumber(definition, value, unitOf(row.unit, units));
-    return 1;
+// Several balls or cylinders that were found together have a radius each.
+zResult numberRadius(RvoElemDefine* definition, RvoElementItem* item) {
+    const RvoElementItemParams& settings = item->block;
+    const bool hasRadius = ballSearches.has(settings.Command) || cylinderSearches.has(settings.Command);
+    if (settings.SiblingCount <= 1 || !hasRadius) return 1;
+    zText64& label = definition->block.Label;
+    return zStrPrintf(label, sizeof label, "Nominal Radius %d", settings.SiblingIndex + 1);
 }
 
-zResult showAngle(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
-                  std::span<const Setting> table, std::span<const Setting> modes, z32s unit) {
-    const Setting& row = settingFor(table, item);
-    const Setting& shown = row.label ? row : settingFor(modes, item.block.Coordinate.Mode);
-    return showItemNumber(definition, item, word, value, shown, unit);
-}
+constexpr SettingKind number = {RvoDefineType_Float};
+constexpr SettingKind ofLength = {RvoDefineType_Float, RvoUnitSlot_Length};
+constexpr SettingKind ofAngle = {RvoDefineType_Float, RvoUnitSlot_Angle};
+
+constexpr ItemSetting settings[] = {
+    {editSlotStartAngle, number, "StartAngle", startAngles, BOTH(StartAngle)},
+    {editSlotAngleMin, number, "MinAngle", minAngles, BOTH(AngleMin)},
+    {editSlotAngleMax, number, "MaxAngle", maxAngles, BOTH(AngleMax)},
+    {editSlotLowThreshold, number, "LowThreshold", lowThresholds, BOTH(LowThreshold), numberRadius},
+    {editSlotHighThreshold, number, "HighThreshold", highThresholds, BOTH(HighThreshold)},
+    {editSlotFilterWidth, number, "FilterWidth", filterWidths, BOTH(FilterWidth)},
+    {editSlotDimensionX, ofLength, nullptr, dimensionsX, BOTH(DimensionX)},
+    {editSlotDimensionX + 1, ofLength, nullptr, dimensionsY, BOTH(DimensionY)},
+    {editSlotDimensionX + 2, ofLength, "Height", dimensionsZ, BOTH(DimensionZ)},
+    {editSlotCoordinateX, ofLength, "CenterX", positionsX, BOTH(CoordinateX)},
+    {editSlotCoordinateX + 1, ofLength, "CenterY", positionsY, BOTH(CoordinateY)},
+    {editSlotCoordinateX + 2, ofLength, "CenterZ", positionsZ, BOTH(CoordinateZ)},
+    {editSlotCoordinateA, ofAngle, "TiledAngle", anglesA, BOTH(CoordinateA), nullptr, modesA},
+    {editSlotCoordinateB, ofAngle, "DirectionAngle", anglesB, BOTH(CoordinateB), nullptr, modesB},
+    {editSlotCoordinateC, ofAngle, "RotationAngle", anglesC, BOTH(CoordinateC), nullptr, modesC},
+    {editSlotDeviation, ofLength, "Deviation", deviations, BOTH(Deviation)},
+    {editSlotReferenceDimX, ofLength, "RefDimX", referenceWidths, BOTH(ReferenceDimX)},
+    {editSlotReferenceDimX + 1, ofLength, "RefDimY", referenceLengths, BOTH(ReferenceDimY)},
+    {editSlotReferenceDimX + 2, ofLength, "RefDimZ", referenceHeights, BOTH(ReferenceDimZ)},
+    {editSlotReferenceCoordX, ofLength, "RefCenterX", referencesX, BOTH(ReferenceCoordX)},
+    {editSlotReferenceCoordX + 1, ofLength, "RefCenterY", referencesY, BOTH(ReferenceCoordY)},
+    {editSlotReferenceCoordX + 2, ofLength, "RefCenterZ", referencesZ, BOTH(ReferenceCoordZ)},
+    {editSlotReferenceCoordX + 3, ofAngle, "RefAngleA", referencesA, BOTH(ReferenceCoordA)},
+    {editSlotReferenceCoordX + 4, ofAngle, "RefAngleB", referencesB, BOTH(ReferenceCoordB)},
+    {editSlotReferenceCoordX + 5, ofAngle, "RefAngleC", referencesC, BOTH(ReferenceCoordC)},
+    {editSlotRefDev, ofLength, "RefDev", referenceDeviations, BOTH(RefDev)},
+    {editSlotNominalDimX, ofLength, "NominalDimX", nominalWidths, BOTH(NominalDimX)},
+    {editSlotNominalDimX + 1, ofLength, "NominalDimY", nominalLengths, BOTH(NominalDimY)},
+    {editSlotNominalDimX + 2, ofLength, "NominalDimZ", nominalHeights, BOTH(NominalDimZ)},
+    {editSlotNominalCoordX, ofLength, "NominalCenterX", nominalsX, BOTH(NominalCoordX)},
+    {editSlotNominalCoordX + 1, ofLength, "NominalCenterY", nominalsY, BOTH(NominalCoordY)},
+    {editSlotNominalCoordX + 2, ofLength, "NominalCenterZ", nominalsZ, BOTH(NominalCoordZ)},
+    {editSlotNominalCoordX + 3, ofAngle, "NominalAngleA", nominalsA, BOTH(NominalCoordA)},
+    {editSlotNominalCoordX + 4, ofAngle, "NominalAngleB", nominalsB, BOTH(NominalCoordB)},
+    {editSlotNominalCoordX + 5, ofAngle, "NominalAngleC", nominalsC, BOTH(NominalCoordC)},
+    {editSlotVerifyIndicator, ofLength, "VerifyIndicator", verifyIndicators, BOTH(VerifyIndicator)},
+};
 
 }
+
+constexpr std::span<const ItemSetting> itemNumbers = settings;
+
+// ---- extra values: slot 70 + n is the value n
 
 z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const z32s command = item.block.Command;
@@ -357,77 +391,6 @@ z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
     const z64s index = z64s(definition.block.Ident) - editSlotCount;
     return index >= 0 && index < values.count ? &values[index].x : nullptr;
 }
-
-#define IN_JOB_UNIT(Builder, word, field, table)                                                             \
-    zResult RvoElemDefine_Set##Builder(RvoElemDefine* definition, RvoElementItem* item, const z32s* units) { \
-        CHECK(definition);                                                                                   \
-        CHECK(item);                                                                                         \
-        return showInJobUnit(*definition, *item, word, item->block.field, table, units);                     \
-    }
-#define IN_UNIT(Builder, word, field, table)                                                                 \
-    zResult RvoElemDefine_Set##Builder(RvoElemDefine* definition, RvoElementItem* item, z32s unit) {         \
-        CHECK(definition);                                                                                   \
-        CHECK(item);                                                                                         \
-        return showItemNumber(*definition, *item, word, item->block.field, settingFor(table, *item), unit);  \
-    }
-#define ANGLE_IN_UNIT(Builder, word, field, table, modes)                                                    \
-    zResult RvoElemDefine_Set##Builder(RvoElemDefine* definition, RvoElementItem* item, z32s unit) {         \
-        CHECK(definition);                                                                                   \
-        CHECK(item);                                                                                         \
-        return showAngle(*definition, *item, word, item->block.field, table, modes, unit);                   \
-    }
-
-IN_JOB_UNIT(StartAngle, "StartAngle", StartAngle, startAngles)
-IN_JOB_UNIT(AngleMax, "MaxAngle", AngleMax, maxAngles)
-IN_JOB_UNIT(AngleMin, "MinAngle", AngleMin, minAngles)
-IN_JOB_UNIT(FilterWidth, "FilterWidth", FilterWidth, filterWidths)
-IN_JOB_UNIT(HighThreshold, "HighThreshold", HighThreshold, highThresholds)
-
-IN_UNIT(DimensionX, nullptr, Dimension.x, dimensionsX)
-IN_UNIT(DimensionY, nullptr, Dimension.y, dimensionsY)
-IN_UNIT(DimensionZ, "Height", Dimension.z, dimensionsZ)
-IN_UNIT(Deviation, "Deviation", Deviation, deviations)
-
-IN_UNIT(CoordinateX, "CenterX", Coordinate.X, positionsX)
-IN_UNIT(CoordinateY, "CenterY", Coordinate.Y, positionsY)
-IN_UNIT(CoordinateZ, "CenterZ", Coordinate.Z, positionsZ)
-ANGLE_IN_UNIT(CoordinateA, "TiledAngle", Coordinate.A, anglesA, modesA)
-ANGLE_IN_UNIT(CoordinateB, "DirectionAngle", Coordinate.B, anglesB, modesB)
-ANGLE_IN_UNIT(CoordinateC, "RotationAngle", Coordinate.C, anglesC, modesC)
-
-IN_UNIT(ReferenceCoordX, "RefCenterX", ReferenceCoord.X, referencesX)
-IN_UNIT(ReferenceCoordY, "RefCenterY", ReferenceCoord.Y, referencesY)
-IN_UNIT(ReferenceCoordZ, "RefCenterZ", ReferenceCoord.Z, referencesZ)
-IN_UNIT(ReferenceCoordA, "RefAngleA", ReferenceCoord.A, referencesA)
-IN_UNIT(ReferenceCoordB, "RefAngleB", ReferenceCoord.B, referencesB)
-IN_UNIT(ReferenceCoordC, "RefAngleC", ReferenceCoord.C, referencesC)
-IN_UNIT(ReferenceDimX, "RefDimX", ReferenceDim.x, referenceWidths)
-IN_UNIT(ReferenceDimY, "RefDimY", ReferenceDim.y, referenceLengths)
-IN_UNIT(ReferenceDimZ, "RefDimZ", ReferenceDim.z, referenceHeights)
-IN_UNIT(ReferenceDev, "RefDev", RefDev, referenceDeviations)
-
-IN_UNIT(NominalCoordX, "NominalCenterX", NominalCoord.X, nominalsX)
-IN_UNIT(NominalCoordY, "NominalCenterY", NominalCoord.Y, nominalsY)
-IN_UNIT(NominalCoordZ, "NominalCenterZ", NominalCoord.Z, nominalsZ)
-IN_UNIT(NominalCoordA, "NominalAngleA", NominalCoord.A, nominalsA)
-IN_UNIT(NominalCoordB, "NominalAngleB", NominalCoord.B, nominalsB)
-IN_UNIT(NominalCoordC, "NominalAngleC", NominalCoord.C, nominalsC)
-IN_UNIT(NominalDimX, "NominalDimX", NominalDim.x, nominalWidths)
-IN_UNIT(NominalDimY, "NominalDimY", NominalDim.y, nominalLengths)
-IN_UNIT(NominalDimZ, "NominalDimZ", NominalDim.z, nominalHeights)
-IN_UNIT(VerifyIndicator, "VerifyIndicator", VerifyIndicator, verifyIndicators)
-
-zResult RvoElemDefine_SetLowThreshold(RvoElemDefine* definition, RvoElementItem* item, const z32s* units) {
-    CHECK(definition);
-    CHECK(item);
-    const RvoElementItemParams& settings = item->block;
-    TRY(showInJobUnit(*definition, *item, "LowThreshold", settings.LowThreshold, lowThresholds, units));
-    if (settings.SiblingCount <= 1 || !hasNominalRadius(settings.Command)) return 1;
-    zText64& label = definition->block.Label;
-    return zStrPrintf(label, sizeof label, "Nominal Radius %d", settings.SiblingIndex + 1);
-}
-
-// ---- extra values: slot 70 + n is the value n
 
 zResult RvoElemDefine_SetExtraItemValue(RvoElemDefine* definition, RvoElementItem* item, const z32s* units) {
     CHECK(definition);

@@ -109,45 +109,47 @@ constexpr Setting extraParameters[] = {
 };
 // clang-format on
 
-zResult showItemSwitch(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z32s on,
-                       std::span<const Setting> table) {
-    TRY(setItemTexts(definition, item, word, settingFor(table, item).label));
-    setSwitch(definition, on);
+// A list of extra parameters that the host opens and closes.
+zResult showExtra(RvoElemDefine* definition, RvoElementItem* item) {
+    const char* const label = settingFor(extraParameters, *item).label;
+    if (!item->ExtraParams || !label) return 1;
+    TRY(setItemTexts(*definition, *item, "Additional", label));
+    setSwitch(*definition, item->block.Command == RvoCommand_VolumeBowl && item->block.ExtraDisplyed);
     return 1;
 }
 
-}
-
-#define ITEM_SWITCH(Builder, word, on, table)                                                                \
-    zResult RvoElemDefine_Set##Builder(RvoElemDefine* definition, RvoElementItem* item) {                    \
-        CHECK(definition);                                                                                   \
-        CHECK(item);                                                                                         \
-        return showItemSwitch(*definition, *item, word, on, table);                                          \
-    }
-
-ITEM_SWITCH(Decision, "Decision", item->block.Decision, decisions)
-ITEM_SWITCH(Decision1, "Decision1", item->block.Decision1, decisions1)
-ITEM_SWITCH(Decision2, "Decision2", item->block.Decision2, decisions2)
-ITEM_SWITCH(Decision3, "Decision3", item->block.Decision3, decisions3)
-ITEM_SWITCH(Decision4, "Decision4", item->block.Decision4, decisions4)
-// The host opens and closes lists with these.
-ITEM_SWITCH(ParameterEditItem, "Edit", RvoElementItem_IsItemEditable(item) != 0, parameters)
-ITEM_SWITCH(RegionEditEnabled, "Edit", 0, regionParameters)
-ITEM_SWITCH(FilterEnabled, "FilterEnabled", 0, filterSwitches)
-
-zResult RvoElemDefine_SetParameterExtra(RvoElemDefine* definition, RvoElementItem* item) {
-    CHECK(definition);
-    CHECK(item);
-    if (!item->ExtraParams || !settingFor(extraParameters, *item).label) return 1;
-    const bool isOpen = item->block.Command == RvoCommand_VolumeBowl && item->block.ExtraDisplyed;
-    return showItemSwitch(*definition, *item, "Additional", isOpen, extraParameters);
-}
-
-zResult RvoElemDefine_SetRegion3d(RvoElemDefine* definition, RvoElementItem* item) {
-    CHECK(definition);
-    CHECK(item);
+zResult showBox(RvoElemDefine* definition, RvoElementItem* item) {
     TRY(setItemTexts(*definition, *item, "", "%s"));
     definition->block.Type = RvoDefineType_Region;
     definition->block.Unit = none;
     return RvoElementItem_RegionValue(item, &definition->block.Reg3dValue);
 }
+
+SettingValue readEditable(RvoElementItem* item) { return RvoElementItem_IsItemEditable(item) != 0; }
+SettingValue readRegionEdit(RvoElementItem* item) {
+    return (item->block.EditItemValue[editSlotRegion] & RvoEditSlot_ContentEnabled) != 0;
+}
+// New lists show the region closed.
+zResult closeRegion(RvoElemDefine* definition, RvoElementItem*) {
+    definition->block.BoolValue = 0;
+    return 1;
+}
+
+constexpr SettingKind toggle = {RvoDefineType_Bool};
+
+constexpr ItemSetting settings[] = {
+    {editSlotChildren, toggle, "Edit", parameters, HOSTS(ItemEditable), readEditable},
+    {editSlotDecision, toggle, "Decision", decisions, BOTH(Decision)},
+    {editSlotDecision1, toggle, "Decision1", decisions1, BOTH(Decision1)},
+    {editSlotDecision2, toggle, "Decision2", decisions2, BOTH(Decision2)},
+    {editSlotDecision3, toggle, "Decision3", decisions3, BOTH(Decision3)},
+    {editSlotDecision4, toggle, "Decision4", decisions4, BOTH(Decision4)},
+    {editSlotFilterOn, toggle, "FilterEnabled", filterSwitches},
+    {editSlotRegion, toggle, "Edit", regionParameters, HOSTS(RegionEditContent), readRegionEdit, closeRegion},
+    {editSlotBox, toggle, nullptr, {}, nullptr, nullptr, showBox},
+    {editSlotExtraParams, toggle, nullptr, {}, BOTH(ExtraDisplyed), showExtra},
+};
+
+}
+
+constexpr std::span<const ItemSetting> itemSwitches = settings;

@@ -79,26 +79,6 @@ const Setting& settingFor(std::span<const Setting> table, const RvoElementItem& 
     return firstRow(table, item.block.Command, item.block.Type);
 }
 
-zResult setItemTexts(RvoElemDefine& definition, const RvoElementItem& item, const char* word,
-                     const char* label) {
-    RvoElemDefineParams& block = definition.block;
-    if (word) TRY(zStrPrintf(block.Name, sizeof block.Name, "%s%s", item.block.Name, word));
-    return label ? zStrPrintf(block.Label, sizeof block.Label, label, item.block.Label) : 1;
-}
-
-zResult showItemChoice(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z32s value,
-                       std::span<const Setting> table) {
-    const Setting& row = settingFor(table, item);
-    TRY(setItemTexts(definition, item, word, row.label));
-    return setChoice(definition, value, row.unit, row.options);
-}
-
-zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
-                       const Setting& row, z32s unit) {
-    setNumber(definition, value, row.unit == given ? unit : row.unit);
-    return row.label ? setItemTexts(definition, item, row.name ? row.name : word, row.label) : 1;
-}
-
 // ---- groups
 
 zResult showSwitch(RvoElemDefine* definition, const SettingGroup& group, SettingIdent ident, z32s on,

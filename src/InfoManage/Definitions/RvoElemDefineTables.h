@@ -65,6 +65,7 @@ enum SettingUnit : z32s {
     degrees = RvoUnit_Degree,
     given = -1 // by the caller
 };
+constexpr z32s ofJob = 1000; // and an RvoUnitSlot: the job's unit for that
 
 struct Setting {
     std::initializer_list<CodeRange> codes;
@@ -114,12 +115,31 @@ const Setting& settingFor(std::span<const Setting> table, const RvoElementItem& 
 // leave the field as it is.
 zResult setItemTexts(RvoElemDefine& definition, const RvoElementItem& item, const char* word,
                      const char* label);
-zResult showItemChoice(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z32s value,
-                       std::span<const Setting> table);
-// `unit` is for rows whose unit is `given`. A name in the row stands in for the word; a row without a label
-// leaves both texts as they are.
-zResult showItemNumber(RvoElemDefine& definition, const RvoElementItem& item, const char* word, z64f value,
-                       const Setting& row, z32s unit);
+
+// An edit slot: all there is to know about its setting, whatever the item. Slots that no table has are empty.
+struct ItemSetting {
+    z32s slot;
+    SettingKind kind; // a number without a unit slot has its unit in the row of its label
+    const char* word; // for the name
+    std::span<const Setting> labels;
+    zResult (*write)(RvoElementItem* item, SettingValue value) = nullptr;
+    SettingValue (*read)(RvoElementItem* item) = nullptr;
+    // What else a new definition needs. Without labels that is everything.
+    zResult (*complete)(RvoElemDefine* definition, RvoElementItem* item) = nullptr;
+    std::span<const Setting> modes = {}; // for items without a label: by the mode of their coordinate
+};
+extern const std::span<const ItemSetting> itemSwitches, itemChoices, itemNumbers;
+const ItemSetting* findItemSetting(z32s slot); // or null
+
+// The columns for a setter and a getter of the item.
+template <auto set> zResult writeItem(RvoElementItem* item, SettingValue value) { return set(item, value); }
+template <auto get> SettingValue readItem(RvoElementItem* item) { return get(item); }
+#define HOSTS(Name) writeItem<RvoElementItem_Set##Name>
+#define BOTH(Name) writeItem<RvoElementItem_Set##Name>, readItem<RvoElementItem_##Name>
+
+// `units` are the job's; `unit` is for rows whose unit is `given`.
+zResult showItemSetting(RvoElemDefine* definition, RvoElementItem* item, const ItemSetting& setting,
+                        const z32s* units, z32s unit);
 
 // ---- groups of settings
 
