@@ -1047,6 +1047,36 @@ TEST(MeshDifferenceTest, LeavesOutTheTable) {
     }
 }
 
+// A stray amid a face, and three at a gap, of which only the first one touches the face.
+TEST(MeshDifferenceTest, GivesStraysTheDeviationAroundThem) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    constexpr z32s columns = 121, amid = 40 * columns + 40, first = 42 * columns + 70,
+                   others[] = {first + 1, first + columns + 1};
+    for (const z32s level : {0, 1, 2, 3}) {
+        SCOPED_TRACE(level);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, columns, 91, [&](z64f x, z64f y) {
+            const z32s column = z32s(std::lround(x + 20.4)), row = z32s(std::lround(y + 20.3)),
+                       point = row * columns + column;
+            if (point == amid || point == first || point == others[0] || point == others[1]) return 11.5;
+            const bool isLost = column >= 70 && column < 75 && row >= 40 && row < 45;
+            return isLost || x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10.1;
+        });
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_DeviationMap), 1);
+        ASSERT_EQ(RvoElementItem_SetSensitivity1(item, level), 1);
+        ASSERT_EQ(RvoGeomMesh_RunDifferenceMap(mesh, reference, item), 1);
+        const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+        for (const z32s point : {amid, first, others[0], others[1]}) {
+            const bool isReached = point == amid || point == first || level != 1;
+            EXPECT_EQ(points[point].State > 0, isReached) << point;
+            EXPECT_NEAR(points[point].Value, isReached ? 100 : 0, 40) << point; // micrometres
+        }
+        EXPECT_LT(mostDeviation(mesh), 0.15);
+    }
+}
+
 TEST(MeshDifferenceTest, ReachesTheGroundOfPointedDents) {
     Shape plate;
     addBox(plate, {0, 0, 0}, {120, 90, 3}, 200);

@@ -11,7 +11,7 @@ zResult OtherThings::leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, 
     if (!isJoined(mesh) || std::count(isFar.begin(), isFar.end(), 1) == 0) return 1;
     TRY(findGroups(mesh, points, across));
     constexpr z64f mostAside = 0.05; // of the template's size; parts that are too large lie nearer
-    constexpr z32s fewest = 4;
+    constexpr z32s fewest = mostStrays + 1;
     const z64s known = std::ranges::count_if(points, [](const auto& point) { return point.State > 0; });
     const bool hasThingsAbove = hangsSomething(mostAside * reference.size, fewest);
     for (z32s i = 0; i < points.count; ++i) {
@@ -29,7 +29,7 @@ zResult OtherThings::leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, 
         const bool isOther = isAside ? isFloor || (reachesFar && !goesOn) : isApart;
         if (!isAside && isApart && size >= fewest && !hasThingsAbove) continue;
         if (!isOther && !(size < fewest && group.held == 0)) continue;
-        dropPoint(i, points, across);
+        dropPoint(i, isOther || isAside ? isNotThePart : isStray, points, across);
     }
     return 1;
 }

@@ -4,14 +4,14 @@
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshParts.x.h"
 
-// What a vertex has across from it is a facet of the template, or it is not the part: then it has no
-// deviation, whatever those around it have.
-constexpr z32s isNotThePart = -1;
+// What a vertex has across from it is a facet of the template, or one of these. Strays take the deviation of
+// those around them; what is not the part has none.
+constexpr z32s isStray = -1, isNotThePart = -2;
 
-inline void dropPoint(z64s vertex, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
+inline void dropPoint(z64s vertex, z32s reason, Items<RvoBcdViewPoint> points, Buffer<z32s>& across) {
     points[vertex].Value = 0;
     points[vertex].State = -1;
-    across[vertex] = isNotThePart;
+    across[vertex] = reason;
 }
 
 // Both ends of each edge, once for each facet; of every n-th facet.
@@ -39,6 +39,7 @@ zResult joinNeighbours(RvoGeomBcd* mesh, z64s vertexCount, IsOne&& isOne, MeshPa
 // floors of nests, which lie lower than the part's edges.
 class OtherThings {
 public:
+    static constexpr z32s mostStrays = 3;      // that hang together
     static constexpr z8u level = 1, lower = 2; // than the nearest face that looks the same way
     Buffer<z8u> isFar;                         // from the template
     // No face lies across from these.

@@ -9,13 +9,14 @@
 // 3. A template that is a scan itself cuts its edges off. Near them, the faces around may go on, and of the
 //    deviations from these the smallest counts (allowForEdges).
 // 4. What differs clearly and hangs together is judged as one thing (OtherThings): a boss, a dent or flash is
-//    the part's, while jaws, posts and floors of nests have no deviation.
+//    the part's, while jaws, posts and floors of nests have no deviation. Up to three points are strays, and
+//    take the deviation around them.
 // 5. Facets take the mean of their vertices, if each has a deviation (RvoGeomBcdDeviation).
 // 6. The item gets the root mean square of the vertices' deviations, which its feature calls "Standard
 //    Deviation", and their percentiles. "Minimum" and "Maximum" are those of 0.1 % and 99.9 %.
 #include "MeshData/Matching/RvoMeshDifference.h"
 
-#include "InfoManage/Items/RvoElementItem.x.h"
+#include "InfoManage/Items/MatchingItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/Matching/OtherThings.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
@@ -250,11 +251,14 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(across.size()));
     const auto records = inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
     TRY(runInBands(mesh->JobQueue, records.count, [&](z64s i) {
-        records[i].Index = isValid(facets[i], z32s(across.size())) ? across[facets[i].a] : isNotThePart;
+        records[i].Index =
+            isValid(facets[i], z32s(across.size())) ? std::max(across[facets[i].a], isStray) : isStray;
     }));
-    TRY(RvoGeomBcd_MeshDeviation(mesh, 1));
-    for (z64s i = 0; i < across.size(); ++i) // it has spread values
-        if (across[i] == isNotThePart) dropPoint(i, points, across);
+    constexpr z32s most = OtherThings::mostStrays;
+    const z32s rings = matchingItem::filledRings.of(item);
+    TRY(RvoGeomBcd_MeshDeviation(mesh, rings > 0 ? std::min(rings, most) : most));
+    for (z64s i = 0; i < across.size(); ++i) // what lies beside the part took some, too
+        if (across[i] == isNotThePart) dropPoint(i, isNotThePart, points, across);
     for (z64s i = 0; i < records.count; ++i) {
         const RvoBcdFacet& f = facets[i];
         if (isValid(f, z32s(across.size())) &&
