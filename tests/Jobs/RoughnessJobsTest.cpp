@@ -183,21 +183,20 @@ TEST(RoughnessJobs, LeaveOutStrays) {
         }
 }
 
-// A chip on the plate, a hole in it, a table beside it. Parts of the same size leave open which one is meant.
+// A chip on the plate, a hole in it, a table beside it.
 TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
     const struct {
         std::function<bool(z64f x, z64f y)> isElsewhere;
         z64f height;
-        bool isMeasured;
-    } scenes[] = {{[](z64f x, z64f y) { return std::abs(x - 0.3) < 0.1 && std::abs(y) < 0.15; }, 0.08, true},
-                  {[](z64f x, z64f y) { return std::hypot(x, y) < 0.25; }, -0.3, true},
-                  {[](z64f x, z64f) { return x > 1.2; }, -0.5, true},
+    } scenes[] = {{[](z64f x, z64f y) { return std::abs(x - 0.3) < 0.1 && std::abs(y) < 0.15; }, 0.08},
+                  {[](z64f x, z64f y) { return std::hypot(x, y) < 0.25; }, -0.3},
+                  {[](z64f x, z64f) { return x > 1.2; }, -0.5},
                   {[](z64f x, z64f y) { // two slots across it
                        return std::abs(x - 0.5 - 0.1 * y) < 0.02 || std::abs(x + 0.9 + 0.3 * y) < 0.02;
                    },
-                   -0.12, true},
-                  {[](z64f x, z64f y) { return x + 0.2 * y > 0 && x < 1.95; }, -0.2, false}};
-    for (const auto& [isElsewhere, height, isMeasured] : scenes) {
+                   -0.12}};
+    for (const auto& [isElsewhere, height] : scenes) {
+        SCOPED_TRACE(height);
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceRoughness), 1);
         job.start();
@@ -209,14 +208,8 @@ TEST(RoughnessJobs, MeasureTheSurfaceWithoutWhatStepsCutOff) {
         }});
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
-        if (isMeasured) {
-            SCOPED_TRACE(height);
-            job.expect("Sa1(um)", 0.00125, 0.00006);
-            EXPECT_EQ(job.message(), "");
-        } else {
-            EXPECT_EQ(job.value("Sa1(um)"), notMeasured);
-            EXPECT_NE(job.message().find("several surfaces"), std::string::npos) << job.message();
-        }
+        job.expect("Sa1(um)", 0.00125, 0.00006);
+        EXPECT_EQ(job.message(), "");
     }
 }
 
@@ -332,7 +325,7 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
     const struct {
         const char* name;
         std::function<z64f(z64f x)> height;
-        z64f mean; // 0: none, with a message
+        z64f mean;
     } scenes[] = {
         {"turned", turned, 0.00125},
         {"honed", honed, 0.000405},
@@ -340,7 +333,7 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
         {"a hole", [=](z64f x) { return turned(x) - (std::abs(x) < 0.35 ? 0.4 : 0); }, 0.00125},
         {"a chip", [=](z64f x) { return turned(x) + (std::abs(x + 1.3) < 0.06 ? 0.05 : 0); }, 0.00125},
         {"a washer", [=](z64f x) { return turned(x) + (std::abs(x - 0.5) < 0.35 ? 0.4 : 0); }, 0.00125},
-        {"two faces of one size", [=](z64f x) { return turned(x) - (x < 0 ? 0 : 0.1); }, 0},
+        {"two faces of one size", [=](z64f x) { return turned(x) - (x < 0 ? 0 : 0.1); }, 0.00125},
     };
     for (const auto& [name, height, mean] : scenes) {
         SCOPED_TRACE(name);
@@ -354,13 +347,8 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
         scan.add(Relief{[&](z64f x, z64f) { return height(x) + 0.01 * x; }});
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
-        if (mean > 0) {
-            job.expect("Ra(um)", mean, 0.05 * mean);
-            EXPECT_EQ(job.message(), "");
-        } else {
-            EXPECT_EQ(job.value("Ra(um)"), notMeasured);
-            EXPECT_NE(job.message().find("several surfaces"), std::string::npos) << job.message();
-        }
+        job.expect("Ra(um)", mean, 0.05 * mean);
+        EXPECT_EQ(job.message(), "");
     }
 }
 

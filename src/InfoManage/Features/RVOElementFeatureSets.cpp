@@ -4,7 +4,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "ProfileGeometry/Roughness/ProfileFamilies.h"
+#include "ProfileGeometry/Roughness/ProfileParameters.h"
 #include "Utilities/RvoGeomUnits.h"
 
 #include <algorithm>

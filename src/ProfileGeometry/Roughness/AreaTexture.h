@@ -12,12 +12,8 @@ struct MaskedHeights {
     z64f scaleX, scaleY; // mm per sample; heights are mm
 };
 
-// Filled gaps are smoother than the surface. With too many among the samples, slopes would be too small; what
-// lies around a surface doesn't matter.
-bool hasManyGaps(const Map<const z16s>& mask);
-
 struct SlopeValues {
-    z64s count = 0;  // 0 when there are too many gaps
+    z64s count = 0;
     z64f square = 0; // Sdq
     z64f area = 0;   // Sdr: of the surface beyond that of its projection, percent
 };

@@ -23,17 +23,16 @@ struct Cell {
     void addTo(LinearFit<unknowns>& fit) const { fit.add({1, x, y, x * x, x * y, y * y}, mean); }
 };
 
-// Those of which enough is marked: valueOf(height) is averaged, over some rows.
+// Those that show marked pixels: valueOf(height) is averaged, over some rows.
 template <class ValueOf> zResult findCells(const SurfaceView& view, ValueOf&& valueOf, Buffer<Cell>& cells) {
     constexpr z64s most = 32, enough = 8; // cells along each axis, and rows in each
-    constexpr z64f leastMeasured = 0.25;  // of a cell's pixels
     const Map<z32f>& heights = view.heights;
     const z64s rows = std::min(heights.rows, most), columns = std::min(heights.columns, most);
     Buffer<Cell> all;
     TRY(all.allocate(rows * columns));
     TRY(runInBands(view.queue, rows, [&](z64s row) {
         const z64s top = row * heights.rows / rows, bottom = (row + 1) * heights.rows / rows,
-                   step = std::max<z64s>((bottom - top) / enough, 1), looks = (bottom - top - 1) / step + 1;
+                   step = std::max<z64s>((bottom - top) / enough, 1);
         for (z64s column = 0; column < columns; ++column) {
             const z64s left = column * heights.columns / columns,
                        right = (column + 1) * heights.columns / columns;
@@ -44,9 +43,7 @@ template <class ValueOf> zResult findCells(const SurfaceView& view, ValueOf&& va
                     sum += view.marks.at(y, x) ? valueOf(heights.at(y, x)) : 0;
                     count += view.marks.at(y, x);
                 }
-            const bool isMeasured = z64f(count) >= leastMeasured * z64f(looks * (right - left));
-            all[row * columns + column] = {placeOf(column, columns), placeOf(row, rows),
-                                           isMeasured ? sum / z64f(count) : HUGE_VAL};
+            all[row * columns + column] = {placeOf(column, columns), placeOf(row, rows), sum / z64f(count)};
         }
     }));
     for (const Cell& cell : all)
@@ -81,7 +78,7 @@ zResult findKinds(const SurfaceView& view, z32f limit, Buffer<Kind>& kinds) {
     // burrs.
     constexpr z64f widest = 0.75, deepest = 0.1, highest = 0.03;
     constexpr z64f steepest = 1; // of the width: sensors see no deeper
-    const auto& [queue, heights, seen, marks, cutOff, isAlone] = view;
+    const auto& [queue, heights, marks, cutOff, seen] = view;
     TRY(kinds.allocate(heights.count()));
     const auto findAlong = [&](z64s first, z64s count, z64s stride, z64f length) {
         z64s last = -1;
@@ -164,7 +161,7 @@ zResult subtractPlainForm(const SurfaceView& view) {
 
 zResult markSurface(const SurfaceView& view, bool hasForm, bool& hasChanged) {
     constexpr z64f farthest = 6; // usual distances from the form, of at least a step: textures reach five
-    const auto& [queue, heights, seen, marks, cutOff, isAlone] = view;
+    const auto& [queue, heights, marks, cutOff, seen] = view;
     Buffer<Cell> cells;
     Buffer<z64f> distances;
     const z64f zero[unknowns] = {};

@@ -12,15 +12,11 @@
 
 struct SurfaceView {
     RvoJobQueue* queue;
-    Map<z32f> heights;    // in steps
-    Map<const z16s> seen; // 1 where something was measured
-    Map<z16s> marks;      // 1 where that belongs to the surface
-    zPoint3d64f cutOff;   // in pixels and height steps
-    bool isAlone = false; // other parts have no marks any more, only what lies on the surface
+    Map<z32f> heights;         // in steps
+    Map<z16s> marks;           // 1 where something was measured, then where that belongs to the surface
+    zPoint3d64f cutOff;        // in pixels and height steps
+    Map<const z16s> seen = {}; // the marks as they were
 };
-
-// Where other parts take up about as much of what was seen, nothing tells which one is meant.
-inline bool isMostOf(z64s marked, z64s seen) { return z64f(marked) > 0.55 * z64f(seen); }
 
 // Takes the plain form off that most heights lie near.
 zResult subtractPlainForm(const SurfaceView& view);
@@ -30,12 +26,14 @@ zResult markSurface(const SurfaceView& view, bool hasForm, bool& hasChanged);
 
 // Marks the surface, and leaves its heights above the form: subtractForm() replaces them by those above the
 // form of what is marked.
-template <class SubtractForm> zResult findSurface(const SurfaceView& view, SubtractForm&& subtractForm) {
+template <class SubtractForm> zResult findSurface(SurfaceView view, SubtractForm&& subtractForm) {
     bool hasChanged;
-    if (!view.isAlone) {
-        TRY(subtractPlainForm(view));
-        TRY(markSurface(view, false, hasChanged));
-    }
+    Buffer<z16s> seen;
+    TRY(seen.allocate(view.marks.count()));
+    std::copy_n(view.marks.data, seen.size(), seen.data());
+    view.seen = {seen.data(), view.marks.rows, view.marks.columns};
+    TRY(subtractPlainForm(view));
+    TRY(markSurface(view, false, hasChanged));
     TRY(subtractForm());
     TRY(markSurface(view, true, hasChanged));
     return hasChanged ? subtractForm() : 1;

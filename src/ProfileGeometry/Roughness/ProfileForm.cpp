@@ -1,5 +1,4 @@
-// The form of a profile: a polynomial or a circle, which outliers have no part in.
-#include "InfoManage/Items/RoughnessItem.h"
+// The form of a profile: a polynomial or a circle, which nothing else in view has a part in.
 #include "ProfileGeometry/Roughness/MainSurface.h"
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
 #include "Utilities/NormalEquations.h"
@@ -10,23 +9,25 @@
 
 namespace {
 
-// A profile's measured samples, in mm; x counts from its middle.
+// A row's measured samples, in mm; x counts from its middle.
 struct Samples {
     Buffer<zPoint64f> points;
     z64f mean = 0;
 };
 
-zResult takeSamples(const ProfileRun& run, z64s row, Samples& samples) {
-    const zPoint3d64f scale = run.tool->scale;
+template <class Height>
+zResult takeSamples(const ProfileRun& run, z64s row, const Height* heights, Samples& samples) {
     const z64s length = run.rows.length;
+    samples.points.clear();
     TRY(samples.points.reserve(length));
-    for (z64s x = 0; x < length; ++x)
-        if (run.rows.mask[row * length + x]) {
-            TRY(samples.points.append(
-                {z64f(x - length / 2) * scale.x, run.rows.heights[row * length + x] * scale.z}));
-            samples.mean += samples.points[samples.points.size() - 1].y;
-        }
-    samples.mean /= z64f(std::max<z64s>(samples.points.size(), 1));
+    z64f sum = 0;
+    for (z64s x = 0; x < length; ++x) {
+        if (!run.rows.mask[row * length + x]) continue;
+        const z64f height = heights[x] * run.tool->scale.z;
+        samples.points.appendReserved({z64f(x - length / 2) * run.tool->scale.x, height});
+        sum += height;
+    }
+    samples.mean = sum / z64f(std::max<z64s>(samples.points.size(), 1));
     return 1;
 }
 
@@ -88,107 +89,68 @@ bool subtractCircle(const ProfileRun& run, const Samples& samples, z64s row, z64
     return true;
 }
 
-// Thin shafts bend too much for polynomials, and their texture stands on a slope. Where a circle leaves less,
-// the polynomial only takes what that leaves.
-zResult subtractRoundForm(const ProfileRun& run, Samples& samples, z64s row, z32s order, z32f* result) {
-    const z64s length = run.rows.length;
-    const z16s* const mask = &run.rows.mask[row * length];
-    const auto squaresOf = [&](const z32f* heights) {
-        z64f sum = 0;
-        for (z64s i = 0; i < length; ++i) sum += mask[i] ? z64f(heights[i]) * heights[i] : 0;
-        return sum;
-    };
-    Buffer<z32f> round;
-    TRY(round.allocate(length));
-    if (!subtractCircle(run, samples, row, 0, round.data()) || !(squaresOf(round.data()) < squaresOf(result)))
-        return 1;
-    samples.mean = 0;
-    const z32f* next = round.data();
-    for (zPoint64f& point : samples.points) {
-        while (!mask[next - round.data()]) ++next;
-        point.y = *next++ * run.tool->scale.z;
-    }
-    subtractPolynomial(run, samples, round.data(), order, result);
-    return 1;
-}
-
 // Writes the heights above the form, which only what is marked has a part in. A circle has the nominal radius
 // only when that is wanted.
 zResult subtractForm(const ProfileRun& run, z64s row, bool isNominal, z32f* result) {
     enum : z32s { line, polynomial, circle, nominalCircle };
     ProfileRows& rows = run.rows;
+    const z64f* const heights = &rows.heights[row * rows.length];
+    const bool removesForm = roughnessItem::removesForm.of(run.contour);
     const z32s method = run.reserved(roughProfileItem::formMethod);
+    const z32s order = !removesForm ? 0 : method == polynomial ? roughnessItem::formOrder.of(run.contour) : 1;
+    const bool isCircle = removesForm && (method == circle || method == nominalCircle);
     Samples samples;
-    TRY(takeSamples(run, row, samples));
+    TRY(takeSamples(run, row, heights, samples));
+    if (row == rows.shown && !removesForm) rows.level = samples.mean / run.tool->scale.z;
     const z64f radius =
         isNominal && method == nominalCircle ? roughProfileItem::nominalRadius.of(run.contour) : 0;
-    const z32s order = !roughnessItem::removesForm.of(run.contour) ? 0
-                       : method == polynomial                      ? roughnessItem::formOrder.of(run.contour)
-                                                                   : 1;
-    if (row == rows.shown && !roughnessItem::removesForm.of(run.contour))
-        rows.level = samples.mean / run.tool->scale.z;
-    const bool isCircle = order > 0 && (method == circle || method == nominalCircle);
-    if (isCircle && subtractCircle(run, samples, row, radius, result)) return 1;
-    subtractPolynomial(run, samples, &rows.heights[row * rows.length], order, result);
-    return order > 1 ? subtractRoundForm(run, samples, row, order, result) : 1;
-}
-
-}
-
-zResult findSurfaces(const ProfileRun& run, bool& areKnown) {
-    ProfileRows& rows = run.rows;
-    const zPoint3d64f scale = run.tool->scale;
-    const z64f cutOff = roughnessItem::cutOff.of(run.contour);
-    areKnown = true;
-    if (!roughnessItem::removesForm.of(run.contour) || !roughnessItem::removesWaviness.of(run.contour) ||
-        !(cutOff > 0)) // primary profiles have none
-        return 1;
-    const z64s seen = std::ranges::count(rows.mask, z16s(1));
-    TRY(runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
-        Buffer<z32f> heights;
-        Buffer<z16s> mask;
-        TRY(heights.allocate(rows.length));
-        TRY(mask.allocate(rows.length));
-        for (z64s row = begin; row < end; ++row) {
-            z16s* const marks = &rows.mask[row * rows.length];
-            const z64f* const measured = &rows.heights[row * rows.length];
-            const z64f level = measured[std::find(marks, marks + rows.length - 1, 1) - marks];
-            std::copy_n(marks, rows.length, mask.data());
-            for (z64s i = 0; i < rows.length; ++i) heights[i] = z32f(measured[i] - level);
-            TRY(findSurface({.queue = nullptr,
-                             .heights = {heights.data(), 1, rows.length},
-                             .seen = {mask.data(), 1, rows.length},
-                             .marks = {marks, 1, rows.length},
-                             .cutOff = {cutOff / scale.x, 1, cutOff / scale.z}},
-                            [&] { return subtractForm(run, row, false, heights.data()); }));
-        }
-        return 1;
-    }));
-    areKnown = isMostOf(std::ranges::count(rows.mask, z16s(1)), seen);
+    // Thin shafts bend too much for polynomials: these only take what a circle leaves.
+    const bool isRound = (isCircle || order > 1) && subtractCircle(run, samples, row, radius, result);
+    if (isRound && isCircle) return 1;
+    if (isRound) {
+        TRY(takeSamples(run, row, result, samples));
+        subtractPolynomial(run, samples, result, order, result);
+    } else {
+        subtractPolynomial(run, samples, heights, order, result);
+    }
     return 1;
 }
 
-zResult removeForm(const ProfileRun& run) {
+// Marks the surface of a row, unless all that is in view belongs to the profile.
+zResult markRow(const ProfileRun& run, z64s row, z32f* heights) {
+    const ProfileRows& rows = run.rows;
+    const zPoint3d64f scale = run.tool->scale;
+    const z64f cutOff = roughnessItem::cutOff.of(run.contour);
+    if (!roughnessItem::removesForm.of(run.contour) || !roughnessItem::removesWaviness.of(run.contour) ||
+        !(cutOff > 0)) // primary profiles have none
+        return 1;
+    z16s* const marks = &run.rows.mask[row * rows.length];
+    const z64f* const measured = &rows.heights[row * rows.length];
+    const z64f level = measured[std::find(marks, marks + rows.length - 1, 1) - marks];
+    for (z64s i = 0; i < rows.length; ++i) heights[i] = z32f(measured[i] - level);
+    return findSurface({.queue = nullptr,
+                        .heights = {heights, 1, rows.length},
+                        .marks = {marks, 1, rows.length},
+                        .cutOff = {cutOff / scale.x, 1, cutOff / scale.z}},
+                       [&] { return subtractForm(run, row, false, heights); });
+}
+
+}
+
+zResult removeForm(ProfileRun& run) {
     ProfileRows& rows = run.rows;
-    for (Buffer<z32f>* const map : {&rows.working, &rows.primary})
+    for (Buffer<z32f>* const map : {&rows.primary, &rows.working})
         TRY(map->allocate(rows.count * rows.length));
     return runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {
-        Buffer<z16s> mask;
-        TRY(mask.allocate(rows.length));
-        const auto fill = [&](z32f* heights) {
-            return interpolateGaps(nullptr, {heights, 1, rows.length}, {mask.data(), 1, rows.length});
-        };
         for (z64s row = begin; row < end; ++row) {
-            z32f *const working = &rows.working[row * rows.length], *const primary =
-                                                                        &rows.primary[row * rows.length];
-            TRY(subtractForm(run, row, true, working));
-            std::copy_n(&rows.mask[row * rows.length], rows.length, mask.data());
-            std::copy_n(working, rows.length, primary);
-            TRY(fill(primary));
-            if (roughnessItem::clipsOutliers.of(run.contour))
-                TRY(dropOutliers(working, mask, roughnessItem::lowOutliers.of(run.contour),
-                                 roughnessItem::highOutliers.of(run.contour), true));
-            TRY(fill(working));
+            const auto rowOf = [&](auto& map) { return Map{&map[row * rows.length], 1, rows.length}; };
+            const Map<z32f> working = rowOf(rows.working), primary = rowOf(rows.primary);
+            const Map<z16s> marks = rowOf(rows.mask);
+            TRY(markRow(run, row, working.data));
+            TRY(subtractForm(run, row, true, working.data));
+            std::copy_n(working.data, rows.length, primary.data);
+            TRY(interpolateGaps(nullptr, primary, {marks.data, 1, rows.length}));
+            TRY(fillGaps(run.contour, nullptr, working, marks, true));
         }
         return 1;
     });

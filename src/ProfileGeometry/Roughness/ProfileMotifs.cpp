@@ -67,7 +67,6 @@ public:
             shorten(motifs_.size() - 1);
             i = 0; // the mean length has changed
         }
-        dropEnds();
     }
 
     Buffer<Motif>& all() { return motifs_; }
@@ -84,20 +83,6 @@ private:
                              6 * together >= 5 * a.depth() + b.depth();
         return isBelow && (isDeep || isShort) &&
                0.6 * together >= std::min(a.right - a.lowest, b.left - b.lowest);
-    }
-    // Before the first real peak and behind the last one there are motifs with next to nothing on one side.
-    void dropEnds() {
-        constexpr z64f least = 0.05; // of the height on the other side
-        const auto isPeak = [](z64f peak, z64f other, z64f lowest) {
-            return peak - lowest >= least * (other - lowest);
-        };
-        z64s first = 0, end = motifs_.size();
-        while (first < end && !isPeak(motifs_[first].left, motifs_[first].right, motifs_[first].lowest))
-            ++first;
-        while (first < end && !isPeak(motifs_[end - 1].right, motifs_[end - 1].left, motifs_[end - 1].lowest))
-            --end;
-        std::copy(motifs_.begin() + first, motifs_.begin() + end, motifs_.begin());
-        motifs_.shorten(end - first);
     }
     static void join(Motif& a, const Motif& b) {
         a = {a.left, b.right, std::min(a.lowest, b.lowest), a.begin, b.end, a.length + b.length};

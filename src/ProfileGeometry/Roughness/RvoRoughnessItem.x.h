@@ -1,9 +1,6 @@
 #pragma once
 
 #include "DataManage/OutputSlots.h"
-#include "Filtering/MapRegion.h"
-#include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Class.h"
 #include "ProfileGeometry/Roughness/RvoRoughnessItem.h"
 
 enum class AreaStage { Extracted, Formless, Rough };
@@ -15,15 +12,10 @@ struct RvoRoughnessItem : zObject {
     bool isMeasured = false;
     z64f mean = 0, square = 0; // corrected; mm
     zPoint3d64f scale = {}, offset = {};
-    Owned<zArray2> heights, mask;          // z32s, z16s: 1 where something was measured
+    Owned<zArray2> heights, mask;          // z32s, z16s: 1 where the surface was measured
     Buffer<z32f> formless, rough;          // without gaps
     bool hasForm = false, hasGaps = false; // the form wasn't asked to go; gaps are shown
 
     // Steps of 16 bits; larger heights get coarser ones.
     zResult pack(RvoJobQueue* queue, AreaStage stage, OutputMap& output) const;
 };
-
-// Takes the values from a part of the roughness, and says which may be wrong or are missing. The region's
-// item gets how far heights are alike.
-zResult findAreaValues(RvoRoughnessItem* tool, RvoJobQueue* queue, const MapRegion& part,
-                       RvoElementItem* area, RvoElementItem* region);

@@ -201,30 +201,28 @@ struct GapLine {
     z32f* weights; // of what the gaps were filled with before
     z64s count, step;
 
-    // What a wide gap looks like at a distance from its end, where the last known sample is.
-    z64f beside(z64s end, z64s direction, z64s distance) const {
+    // What lies mirrored at the end of a gap, where the last known sample is.
+    z64f mirror(z64s end, z64s direction, z64s distance) const {
         const z64s mirrored = end + direction * (distance - 1);
         const bool isKnown = mirrored >= 0 && mirrored < count && known[mirrored * step];
         return heights[(isKnown ? mirrored : end) * step];
     }
 
-    // Between samples `before` and `after`, of which one may lie beyond the ends. The error grows with the
-    // product of the distances to both; what has just one neighbour may be as far off as the map is long.
+    // Between samples `before` and `after`. The error grows with the product of the distances to both: one
+    // that lies beyond the ends counts as if it were as far off as the map is long.
     void fill(z64s before, z64s after) const {
         constexpr z64s small = 8;
         const bool isWide = after - before > small, hasBefore = before >= 0, hasAfter = after < count;
         if (!hasBefore && !hasAfter) return;
         for (z64s i = before + 1; i < after; ++i) {
-            const z64s left = i - before, right = after - i;
-            const z64f fromBefore = !hasBefore ? 0
-                                    : isWide   ? beside(before, -1, left)
-                                               : heights[before * step];
-            const z64f fromAfter = !hasAfter ? 0 : isWide ? beside(after, 1, right) : heights[after * step];
-            const z64f share = !hasBefore ? 1 : !hasAfter ? 0 : z64f(left) / z64f(left + right);
-            const z64f value = fromBefore + (fromAfter - fromBefore) * share;
-            const z64f weight = hasBefore && hasAfter
-                                    ? 1 / (z64f(left) * z64f(right))
-                                    : 1 / (z64f(hasBefore ? left : right) * z64f(count) * z64f(count));
+            const z64s left = hasBefore ? i - before : count, right = hasAfter ? after - i : count;
+            const z64f fromBefore = hasBefore ? mirror(before, -1, isWide ? left : 1) : 0,
+                       fromAfter = hasAfter ? mirror(after, 1, isWide ? right : 1) : 0;
+            const z64f value = !hasBefore ? fromAfter
+                               : !hasAfter
+                                   ? fromBefore
+                                   : std::lerp(fromBefore, fromAfter, z64f(left) / z64f(left + right));
+            const z64f weight = 1 / (z64f(left) * z64f(right));
             z32f &height = heights[i * step], &others = weights[i * step];
             const z64f sum = weight + others;
             height = z32f((weight * value + (others > 0 ? others * height : 0)) / sum);

@@ -99,13 +99,14 @@ TEST_F(GeomRoughness, ShowsTheAreaThatWasAskedFor) {
 
 // One that was measured may be wrong although another one has more to say.
 TEST_F(GeomRoughness, TellsOfAllAreas) {
-    constexpr z64f tooSmooth = 0.007; // for the height steps
+    constexpr z64f tooSmooth = 0.1; // for the background
+    RvoElementItem_SetLowThreshold(group, 0.1 * um);
     for (const auto& amplitudes : {std::array{tooSmooth, 0.0, 1.0, 1.0}, {0.0, tooSmooth, 1.0, 1.0}}) {
         RvoGlobalParams_ResetErrorMessage(scene.params());
         run(amplitudes);
         const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()), RvoMessageKind_Error);
-        for (const char* const text : {"has no heights", "smoother than the sensor"})
+        for (const char* const text : {"has no heights", "smoother than its background"})
             EXPECT_NE(message.find(text), message.npos) << message;
     }
     RvoElementItem_SetReferenceItemCount(group, 4);
@@ -114,7 +115,7 @@ TEST_F(GeomRoughness, TellsOfAllAreas) {
     RvoGlobalParams_ResetErrorMessage(scene.params());
     run({tooSmooth, tooSmooth, tooSmooth, tooSmooth}); // more than fits
     const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-    for (const char* const text : {"\"Area 0\" is", "\"Area 3\" has remarks, too"})
+    for (const char* const text : {"\"Area 0\" is", "There are more remarks"})
         EXPECT_NE(message.find(text), message.npos) << message;
 }
 

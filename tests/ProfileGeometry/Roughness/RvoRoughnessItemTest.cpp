@@ -230,14 +230,11 @@ TEST(RoughnessItem, LeavesOutWhatItCantTell) {
     EXPECT_TRUE(measureIn(0.2, 0.06)); // hardly larger than its cut-off
     EXPECT_NEAR(areaValue(area, RvoFeatureType_Sq), 0.01 / std::numbers::sqrt2 * (1 - std::exp2(-25. / 9)),
                 0.0003);
-    EXPECT_FALSE(measureIn(0.2, 0.02)); // below half of it
-    EXPECT_NE(message().find("too small"), std::string::npos);
+    EXPECT_FALSE(measureIn(2, 0.3));
+    EXPECT_NE(message().find("outside"), std::string::npos);
     EXPECT_EQ(RvoElementItem_ExtraParams(area), nullptr);
     EXPECT_EQ(RvoElementItem_ProfileData(area), nullptr);
     EXPECT_EQ(RvoElementItem_ProfileData(region), nullptr);
-    EXPECT_TRUE(measureIn(0.2, 0.3));
-    EXPECT_FALSE(measureIn(2, 0.3));
-    EXPECT_NE(message().find("outside"), std::string::npos);
 
     RvoElementItem_SetDecision(area, 0); // the form stays
     for (const z64f missing : {0.98, 0.995, 1.0}) {
@@ -274,7 +271,7 @@ TEST(RoughnessItem, ForgetsWhatItMeasuredBefore) {
     }
 }
 
-// Pixels at random, clusters, rows: each value is as without gaps, or absent.
+// Pixels at random, clusters, rows: each value is as without gaps.
 TEST(RoughnessItem, BearsGaps) {
     constexpr z64s side = 400;
     const RandomSurface random(side, side, 3, 5);
@@ -283,17 +280,16 @@ TEST(RoughnessItem, BearsGaps) {
         const char* name;
         z64f missing;
         std::function<bool(z64s y, z64s x)> isLost;
-        bool tellsAll; // otherwise a message says so
-    } gaps[] = {{"none", 0, {}, true},
-                {"20 %", 0.2, {}, true},
-                {"50 %", 0.5, {}, false},
-                {"80 %", 0.8, {}, false},
-                {"clusters", 0, inClusters, true},
-                {"rows", 0, [](z64s y, z64s) { return y % 5 == 2; }, true}};
-    const std::set<z32s> extremes = {RvoFeatureType_Sz, RvoFeatureType_Sv, RvoFeatureType_Sp,
-                                     RvoFeatureType_ArealRoughnessLast};
+    } gaps[] = {{"none", 0, {}},
+                {"20 %", 0.2, {}},
+                {"50 %", 0.5, {}},
+                {"clusters", 0, inClusters},
+                {"rows", 0, [](z64s y, z64s) { return y % 5 == 2; }}};
+    // The highest pixel, or the longest way, may be among the missing ones. Filled gaps are smooth.
+    const std::set<z32s> rougher = {RvoFeatureType_Sz, RvoFeatureType_Sv, RvoFeatureType_Sp,
+                                    RvoFeatureType_Sdr, RvoFeatureType_ArealRoughnessLast};
     std::map<z32s, z64f> whole;
-    for (const auto& [name, missing, isLost, tellsAll] : gaps) {
+    for (const auto& [name, missing, isLost] : gaps) {
         SCOPED_TRACE(name);
         RoughScene scene;
         scene.missing = missing, scene.isLost = isLost;
@@ -304,17 +300,12 @@ TEST(RoughnessItem, BearsGaps) {
         removeFormAndWaves(area, 0);
         RvoElementItem_SetDecision2(area, 0);
         measure(area);
-        bool isWhole = true;
         for (z32s type = RvoFeatureType_ArealRoughness; type <= RvoFeatureType_ArealRoughnessLast; ++type) {
             if (type == RvoFeatureType_Ssk) continue; // 0, but for chance
             const z64f value = areaValue(area, type), truth = whole.try_emplace(type, value).first->second;
-            isWhole = isWhole && !std::isnan(value);
-            if (std::isnan(value)) continue;
-            // The highest pixel, or the longest way, may be among the missing ones.
-            EXPECT_NEAR(value / truth, 1, extremes.contains(type) ? 0.1 : 0.05) << "feature " << type;
+            EXPECT_NEAR(value / truth, 1, rougher.contains(type) ? 0.1 : 0.05) << "feature " << type;
         }
-        EXPECT_EQ(isWhole, tellsAll);
-        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(scene.params()) != 0, !tellsAll);
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(scene.params()), "");
     }
 }
 
@@ -356,21 +347,6 @@ TEST(RoughnessItem, SeesNoStepsAtRoundEnds) {
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(scene.params()), "");
 }
 
-// Rounded to whole steps, all surfaces that are smoother look equally rough.
-TEST(RoughnessItem, SaysWhenTheSensorIsTooCoarse) {
-    for (const z64f step : {0.001, 0.004}) {
-        RoughScene scene;
-        scene.scale.z = step;
-        scene.make(300, 300,
-                   [](z64f x, z64f y) { return 0.001 * std::sin(turn * x / 0.03) + 0.1 * x + 0.07 * y; });
-        RvoElementItem* const area = scene.addArea();
-        removeFormAndWaves(area, 0.1);
-        measure(area);
-        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-        EXPECT_EQ(message.find("smoother than the sensor") != message.npos, step > 0.002) << message;
-    }
-}
-
 TEST(RoughnessItem, BearsCoarseHeightSteps) {
     const RandomSurface random(400, 400, 4, 7);
     std::map<z32s, z64f> fine;
@@ -389,24 +365,6 @@ TEST(RoughnessItem, BearsCoarseHeightSteps) {
             EXPECT_NEAR(value / fine.try_emplace(type, value).first->second, 1, 0.15) << type;
         }
     }
-}
-
-// Also where a spot was left out.
-TEST(RoughnessItem, SaysWhyValuesAreMissing) {
-    constexpr z64s side = 400;
-    const RandomSurface random(side, side, 3, 5);
-    RoughScene scene;
-    scene.missing = 0.5;
-    scene.make(side, side, [&](z64f x, z64f y) {
-        return 0.001 * random.at(std::lround(y * 1000), std::lround(x * 1000)) +
-               (std::hypot(x - 0.2, y - 0.2) < 0.02 ? 0.03 : 0);
-    });
-    RvoElementItem* const area = scene.addArea();
-    removeFormAndWaves(area, 0.1);
-    measure(area);
-    EXPECT_TRUE(std::isnan(areaValue(area, RvoFeatureType_Sdq)));
-    const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
-    EXPECT_NE(message.find("too many gaps for its slopes"), message.npos) << message;
 }
 
 TEST(RoughnessItem, GivesTheSameForAnyNumberOfWorkers) {

@@ -1,29 +1,30 @@
-// What a run leaves for its user: the means over all profiles, a drawing of the sampling lengths, the
-// material ratio curve and a file with statistics.
-#include "DataManage/RVOElementSurfaceData.h"
-#include "InfoManage/Items/RoughnessItem.h"
-#include "MeasureFeature/RvoElemFeature.x.h"
-#include "Platform/zFile.h"
+// What a run shows beside its values: a drawing of the sampling lengths, the material ratio curve, a file
+// with statistics, and the profiles themselves.
 #include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Numbers.h"
+#include "Platform/zFile.h"
 #include "Utilities/RvoGeomUnits.h"
 
 namespace {
 
 // Upright lines between the sampling lengths, and longer ones at the ends of a profile that is evaluated
 // whole.
-zResult drawLengths(const ProfileRun& run, const ProfileSettings& settings) {
-    const EvaluatedPart part(settings, run.rows.length);
+zResult drawLengths(const ProfileRun& run) {
+    const EvaluatedPart& part = run.part;
     Buffer<zPoint3d32f> ends;
     const z64f size = z64f(run.rows.length) * run.tool->scale.x;
-    const auto draw = [&](z64f place, z64f halfHeight) -> zResult {
-        const z32f x = z32f(place * run.tool->scale.x + run.tool->offset.x);
+    const auto draw = [&](z64s sample, z64f halfHeight) -> zResult {
+        const z32f x = z32f(z64f(sample) * run.tool->scale.x + run.tool->offset.x);
         TRY(ends.append({x, 0, z32f(-halfHeight)}));
         return ends.append({x, 0, z32f(halfHeight)});
     };
-    if (settings.takesFractions) TRY(draw(part.begin, size / 6));
-    for (z32s i = 0; i < part.count; ++i) TRY(draw(z64f(part.at(i).begin), size / 8));
-    TRY(draw(z64f(part.at(part.count - 1).end), size / 8));
-    if (settings.takesFractions) TRY(draw(part.end, size / 6));
+    if (part.takesFractions) TRY(draw(part.range.begin, size / 6));
+    for (z32s i = 0; i < part.count; ++i) TRY(draw(part.lengths[i].begin, size / 8));
+    TRY(draw(part.lengths[part.count - 1].end, size / 8));
+    if (part.takesFractions) TRY(draw(part.range.end, size / 6));
     Owned<zArray1> points;
     TRY(makeArray<zPoint3d32f>(points, ends.size()));
     std::copy(ends.begin(), ends.end(), itemsOf<zPoint3d32f>(points.get()).data);
@@ -40,7 +41,7 @@ zResult printNumber(zTextFile* file, z64f value) {
 }
 
 // A line for each parameter in use, when every row is evaluated. A file that can't be written is left out.
-zResult writeStatistics(const ProfileRun& run, const Statistic* statistics) {
+zResult writeStatistics(const ProfileRun& run) {
     constexpr z32s writesFile = 3;
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.contour);
     constexpr z64s fewestRows = 3; // of the height map
@@ -57,9 +58,9 @@ zResult writeStatistics(const ProfileRun& run, const Statistic* statistics) {
     for (const RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElementItem_FeatureTab(run.contour))) {
         const z32s index = feature ? feature->block.Type - RvoFeatureType_ProfileRoughness : -1;
         if (index < 0 || index >= profileParameterCount || !(feature->block.Status & RvoFeatureStatus_Used) ||
-            statistics[index].count == 0)
+            run.statistics[index].count == 0)
             continue;
-        const Statistic& s = statistics[index];
+        const Statistic& s = run.statistics[index];
         zTextFile_Printf(file, "%10s,", feature->block.Label);
         for (const z64f value : {s.mean(), s.deviation(), s.lowest, s.highest, s.highest - s.lowest})
             printNumber(file, RvoGeomCommon_FeatureUnitConversion(value, feature->block.Unit));
@@ -68,37 +69,58 @@ zResult writeStatistics(const ProfileRun& run, const Statistic* statistics) {
     return 1;
 }
 
-zResult storeCurve(const ProfileRun& run, const MaterialRatio& ratio) {
-    if (ratio.count() == 0) return 1;
+zResult storeCurve(const ProfileRun& run) {
+    if (run.lastRatio.count() == 0) return 1;
     Owned<zArray1> curve;
-    TRY(makeArray<zPoint3d64f>(curve, MaterialRatio::curvePoints));
-    const Items<zPoint3d64f> points = itemsOf<zPoint3d64f>(curve.get());
-    for (z64s i = 0; i < points.count; ++i) {
-        const z64f percent = z64f(i) * 100 / (MaterialRatio::curvePoints - 1);
-        points[i] = {percent, ratio.heightAt(percent), 0};
-    }
+    TRY(run.lastRatio.makeCurve<zPoint3d64f>(curve));
     return RvoElementItem_SetProfileData(run.contour, curve.release(), RvoItemDataType_zPoint3d64f);
 }
 
+zResult handOut(RvoProfileRoughnessItem* tool, const Buffer<z32f>& rows, zArray1** profile) {
+    if (!profile) return zFailure_BadArgument;
+    *profile = nullptr;
+    if (!tool->isMeasured) return 1;
+    Owned<zArray1> steps;
+    TRY(makeArray<z16s>(steps, tool->rows.length));
+    const Items<z16s> to = itemsOf<z16s>(steps.get());
+    for (z64s i = 0; i < to.count; ++i)
+        to[i] = z16s(std::clamp(roundInt32(rows[tool->rows.shown * tool->rows.length + i]), -32767, 32767));
+    *profile = steps.release();
+    return 1;
 }
 
-zResult storeResults(const ProfileRun& run, const ProfileSettings& settings, const Statistic* statistics,
-                     const MaterialRatio& lastRatio) {
-    const auto meanOf = [&](z32s type) {
-        const Statistic& statistic = statistics[type - RvoFeatureType_ProfileRoughness];
-        return statistic.count > 0 ? statistic.mean() : 0;
-    };
-    run.tool->average = meanOf(RvoFeatureType_ProfileRoughness);
-    run.tool->square = meanOf(RvoFeatureType_ProfileRoughness + 2);
-    Owned<zArrayList> list;
-    TRY(makeList<z32f>(list, profileParameterCount));
-    for (z32s i = 0; i < profileParameterCount; ++i) {
-        const z32f value = statistics[i].count > 0 ? z32f(statistics[i].mean()) + 0.0f : noRoughness;
-        TRY(zArrayList_Add(list, &value));
+}
+
+zResult showRun(const ProfileRun& run) {
+    TRY(storeCurve(run));
+    TRY(drawLengths(run));
+    return writeStatistics(run);
+}
+
+zResult RvoProfileRoughnessItem_WriteBaselineProfile(RvoProfileRoughnessItem* tool, zArray2* baseline) {
+    CHECK(tool);
+    const Map<z64f> points = mapOf<z64f>(baseline);
+    if (!tool->isMeasured || points.columns != 3 || points.rows != tool->rows.length) return 1;
+    const z64s first = tool->rows.shown * tool->rows.length;
+    for (z64s i = 0; i < points.rows; ++i) {
+        points.at(i, 0) = 0;
+        points.at(i, 1) = tool->rows.rough[first + i] * tool->scale.z;
+        points.at(i, 2) = tool->offset.x + z64f(i) * tool->scale.x;
     }
-    TRY(RvoElementItem_SetExtraParams(run.contour, list.release()));
-    run.tool->isMeasured = true;
-    TRY(storeCurve(run, lastRatio));
-    TRY(drawLengths(run, settings));
-    return writeStatistics(run, statistics);
+    return 1;
+}
+
+zResult RvoProfileRoughnessItem_OriginalProfile(RvoProfileRoughnessItem* tool, zArray1** profile) {
+    CHECK(tool);
+    return handOut(tool, tool->rows.working, profile);
+}
+
+zResult RvoProfileRoughnessItem_FormRemovedProfile(RvoProfileRoughnessItem* tool, zArray1** profile) {
+    CHECK(tool);
+    return handOut(tool, tool->rows.waviness, profile);
+}
+
+zResult RvoProfileRoughnessItem_FilteredProfile(RvoProfileRoughnessItem* tool, zArray1** profile) {
+    CHECK(tool);
+    return handOut(tool, tool->rows.rough, profile);
 }
