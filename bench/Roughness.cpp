@@ -4,8 +4,8 @@
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
-#include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.h"
-#include "ProfileGeometry/Roughness/RvoRoughnessItem.h"
+#include "ProfileGeometry/Roughness/AreaRoughness.h"
+#include "ProfileGeometry/Roughness/ProfileRoughness.h"
 #include "Utilities/RvoCommand.h"
 #include "Utilities/SeededRandom.h"
 

@@ -1,6 +1,6 @@
 // The form of a profile: a polynomial or a circle, which nothing else in view has a part in.
 #include "ProfileGeometry/Roughness/MainSurface.h"
-#include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
+#include "ProfileGeometry/Roughness/ProfileRoughness.x.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/PolynomialFit.h"
 

@@ -1,8 +1,8 @@
 // What a run shows beside its values: a drawing of the sampling lengths, the material ratio curve, a file
 // with statistics, and the profiles themselves.
-#include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.x.h"
+#include "ProfileGeometry/Roughness/ProfileRoughness.x.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/OutputSlots.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
@@ -95,6 +95,30 @@ zResult showRun(const ProfileRun& run) {
     TRY(storeCurve(run));
     TRY(drawLengths(run));
     return writeStatistics(run);
+}
+
+zResult fillOutputs(RvoProfileRoughnessItem* profiles, RvoElementItem* group) {
+    RVOElementSurfaceData* const surface = RvoElementItem_Surface(group);
+    RvoGlobalParams* const params = RvoElementItem_GlobalParams(group);
+    if (!profiles->isMeasured) return 1;
+    zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, RVOElementSurfaceData_SensorIndex(surface));
+    if (params && RvoGlobalParams_UseRescaling(params)) scale.z = profiles->scale.z;
+    return forEachOutput(surface, [&](z32s slot, z32s mode) -> zResult {
+        const auto give =
+            mode == RvoSurfaceOutputType_TransformedProfile  ? RvoProfileRoughnessItem_OriginalProfile
+            : mode == RvoSurfaceOutputType_ProcessedProfile  ? RvoProfileRoughnessItem_FormRemovedProfile
+            : mode == RvoSurfaceOutputType_DifferenceProfile ? RvoProfileRoughnessItem_FilteredProfile
+                                                             : nullptr;
+        if (!give) return 1;
+        zArray1* profile = nullptr;
+        TRY(give(profiles, &profile));
+        TRY(RVOElementSurfaceData_SetProfileOutputMap(surface, profile, slot));
+        zPoint3d64f offset = profiles->offset;
+        if (mode != RvoSurfaceOutputType_DifferenceProfile) offset.z += profiles->rows.level * scale.z;
+        TRY(RVOElementSurfaceData_SetOutputOffset(surface, offset, slot));
+        TRY(RVOElementSurfaceData_SetOutputScale(surface, scale, slot));
+        return RVOElementSurfaceData_SetOutputExists(surface, 1, slot);
+    });
 }
 
 zResult RvoProfileRoughnessItem_WriteBaselineProfile(RvoProfileRoughnessItem* tool, zArray2* baseline) {

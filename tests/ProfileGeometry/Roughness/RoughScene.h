@@ -4,8 +4,8 @@
 #include "Filtering/TestSurface.h"
 
 #include "InfoManage/Items/RoughnessItem.h"
-#include "ProfileGeometry/Roughness/RvoProfileRoughnessItem.h"
-#include "ProfileGeometry/Roughness/RvoRoughnessItem.h"
+#include "ProfileGeometry/Roughness/AreaRoughness.h"
+#include "ProfileGeometry/Roughness/ProfileRoughness.h"
 #include "Utilities/RvoFeatureType.h"
 #include "Utilities/SeededRandom.h"
 

@@ -1,6 +1,4 @@
-// Measures the roughness of profiles: rows of the height map. The settings are those of a contour's item
-// (RoughnessItem.h) and of the group that it belongs to. The contour's item gets the means over all profiles
-// of the feature types from RvoFeatureType_ProfileRoughness on, and the material ratio curve of the last one.
+// The roughness of profiles, which are rows of the height map: ProfileRoughness.cpp says how they get it.
 #pragma once
 
 #include "Platform/Declare.h"
@@ -8,6 +6,23 @@
 struct RvoElement;
 struct RvoElementItem;
 
+// Measures the first contour that a group's item refers to. It stays as long as its job, and keeps the
+// baseline that later profiles are lowered by.
+//
+// Two working modes teach it first. The second contour is a flat, whose profile becomes the baseline (mode
+// 3). The third one is a standard, which shows by what factor heights are off (mode 4).
+SXL_CLASS(RvoProfileRoughness);
+
+SXL_API zResult RvoProfileRoughness_Construct(RvoProfileRoughness** tool, zAlloc* allocator);
+SXL_API zResult RvoProfileRoughness_InitLookupTable(RvoProfileRoughness* tool,
+                                                    RvoElement* element); // binds it
+SXL_API zResult RvoProfileRoughness_Run(RvoProfileRoughness* tool, RvoElementItem* group);
+// Drops the baseline. What the job knows of its calibration is reset by RvoElement_ResetCalibration.
+SXL_API zResult RvoProfileRoughness_ResetCalibration(RvoProfileRoughness* tool);
+
+// Measures one contour, by the settings of its item (RoughnessItem.h) and of the group that it belongs to.
+// The item gets the means over all rows of the feature types from RvoFeatureType_ProfileRoughness on, and the
+// material ratio curve of the last row.
 SXL_CLASS(RvoProfileRoughnessItem);
 
 SXL_API zResult RvoProfileRoughnessItem_Construct(RvoProfileRoughnessItem** tool, zAlloc* allocator);

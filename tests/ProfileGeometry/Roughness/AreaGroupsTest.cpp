@@ -1,4 +1,4 @@
-#include "ProfileGeometry/Roughness/RvoGeomRoughness.h"
+#include "ProfileGeometry/Roughness/AreaRoughness.h"
 #include "ProfileGeometry/Roughness/RoughScene.h"
 
 #include "DataManage/RVOElementSurfaceData.h"

@@ -1,12 +1,23 @@
-// Measures the roughness of one area of a height map. The area's item is a plane with the settings of
-// RoughnessItem.h; it gets the values of the feature types from RvoFeatureType_ArealRoughness on, in this
-// order.
+// The roughness of areas of the height map: AreaRoughness.cpp says how they get it.
 #pragma once
 
 #include "Platform/Declare.h"
 
+struct RvoElement;
 struct RvoElementItem;
 
+// Measures the areas that a group's item refers to, each with settings of its own.
+//
+// Two working modes teach the group first. The area behind the last one that is in use is a mirror, which
+// shows what the measuring system itself adds (mode 3). The one after it is a standard, which shows by what
+// factor the heights are off (mode 4). Each run that teaches counts as much as those before it.
+SXL_CLASS(RvoGeomRoughness);
+
+SXL_API zResult RvoGeomRoughness_Construct(RvoGeomRoughness** tool, zAlloc* allocator);
+SXL_API zResult RvoGeomRoughness_Run(RvoGeomRoughness* tool, RvoElement* element, RvoElementItem* group);
+
+// Measures one area. Its item is a plane with the settings of RoughnessItem.h; it gets the values of the
+// feature types from RvoFeatureType_ArealRoughness on, in this order.
 SXL_CLASS(RvoRoughnessItem);
 
 SXL_API zResult RvoRoughnessItem_Construct(RvoRoughnessItem** tool, zAlloc* allocator);
