@@ -120,11 +120,3 @@ template <auto showSwitch, auto showNumber> zResult showPlain(const NewDefinitio
         return showSwitch(made.definition, made.value, made.number, made.visible);
     return showNumber(made.definition, made.converted, made.number, made.unit, made.visible);
 }
-
-// One that is made for a single setting.
-#define SHOW(Builder, ...)                                                                                   \
-    [](const NewDefinition& made) -> zResult {                                                               \
-        return RvoElemDefine_Set##Builder(made.definition, made.value __VA_OPT__(, ) __VA_ARGS__);           \
-    }
-#define SHOW_IN_UNIT(Builder) SHOW(Builder, made.unit)
-#define SHOW_IF_VISIBLE(Builder) SHOW(Builder, made.visible)

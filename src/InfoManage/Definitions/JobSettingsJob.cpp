@@ -30,6 +30,19 @@ zResult showJobSetting(const NewDefinition& made) {
     }
 }
 
+// What needs no more than its row.
+zResult showRow(const NewDefinition& made) {
+    const SettingGroup group = {made.place.key};
+    switch (made.type) {
+    case RvoDefineType_Bool:
+        return showSwitch(made.definition, group, made.number, made.value, made.visible);
+    case RvoDefineType_Int:
+        return showChoice(made.definition, group, made.number, made.value, made.visible);
+    default:
+        return showConverted(made.definition, group, made.number, made.converted, made.unit, made.visible);
+    }
+}
+
 // A switch that is off in every new list, whatever the job holds.
 zResult showOff(const NewDefinition& made) {
     NewDefinition off = made;
@@ -144,21 +157,20 @@ zResult showUnit(const NewDefinition& made) {
 // clang-format off
 constexpr SettingKind window = {.type = RvoDefineType_Int, .unit = points, .options = numbers(1, 10)};
 constexpr JobSetting filters[] = {
-    {0, "Smoothing", named(toggle, "PerformSmoothing"), FILTER(SmoothingUsed, SmoothUsed),
-     IF(SmoothingEditable), ALWAYS, {}, AS_BUILT, SHOW(FilteringUseSmmoth)},
-    {1, "Smooth Window", named(window, "SmoothWindow"), FILTER(SmoothingWidth, SmoothWidth), IF(SmoothingEditable),
-     IF(SmoothingUsed), {}, {}, SHOW_IF_VISIBLE(FilteringSmmothWindow)},
+    {0, "Smoothing", named(toggle, "PerformSmoothing"), FILTER(SmoothingUsed, SmoothUsed), IF(SmoothingEditable),
+     ALWAYS, {}, AS_BUILT},
+    {1, "Smooth Window", named(window, "SmoothWindow"), FILTER(SmoothingWidth, SmoothWidth),
+     IF(SmoothingEditable), IF(SmoothingUsed)},
     {3, "Fill Gaps", named(toggle, "FillGaps"), FILTER(GapsFillingUsed, GapsFillUsed), IF(GapsFillingEditable),
-     ALWAYS, {}, AS_BUILT, SHOW(FilteringFillGaps)},
-    {4, "Gaps Width", named(window, "GapWindow"), FILTER(GapsFillingWidth, GapsFillWidth), IF(GapsFillingEditable),
-     IF(GapsFillingUsed), {}, {}, SHOW_IF_VISIBLE(FilteringGapsWindow)},
-    {5, "Outlier Removal", named(toggle, "EliminateOutlier"), FILTER(OutlierEliminatingUsed, OutlierEliminateUsed),
-     IF(OutlierEliminatingEditable), ALWAYS, {}, {}, SHOW(FilteringUseOutlier)},
+     ALWAYS, {}, AS_BUILT},
+    {4, "Gaps Width", named(window, "GapWindow"), FILTER(GapsFillingWidth, GapsFillWidth),
+     IF(GapsFillingEditable), IF(GapsFillingUsed)},
+    {5, "Outlier Removal", named(toggle, "EliminateOutlier"),
+     FILTER(OutlierEliminatingUsed, OutlierEliminateUsed), IF(OutlierEliminatingEditable), ALWAYS},
     {6, "Outlier Width", named(window, "OutlierWindow"), FILTER(OutlierEliminatingWidth, OutlierEliminateWidth),
-     IF(OutlierEliminatingEditable), IF(OutlierEliminatingUsed), {}, {}, SHOW_IF_VISIBLE(FilteringOutlierWindow)},
+     IF(OutlierEliminatingEditable), IF(OutlierEliminatingUsed)},
     {7, "Outlier Amplitude", named(length, "OutlierAmplutude"), VALUE(OutlierTolerance),
-     IF(OutlierEliminatingEditable), IF(OutlierEliminatingUsed), {}, {},
-     SHOW(FilteringOutlierAmplitude, made.unit, made.visible)},
+     IF(OutlierEliminatingEditable), IF(OutlierEliminatingUsed)},
 };
 
 // ---- processing
@@ -391,66 +403,48 @@ constexpr SettingKind exports = {.type = RvoDefineType_Int, .unit = unstated,
                                  .name = "ExportPartFrames"};
 constexpr SettingOptions simulatorFiles = {{"Use Current Settings", "Load From an XML File", "Store To an XML File"}};
 constexpr JobSetting simulator[] = {
-    {21, "Simulator Parameters", named(toggle, "SimulatorParameters"), VALUE(DisplaySimulatorParams), {}, {},
-     {}, SEEN(PARAM(UseSimulator)), SHOW_IF_VISIBLE(DisplySimulatorParams)},
-    {10, "Center X", named(length, "simulatorCenterX"), BODY_POSE(X), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationCoordinateX)},
-    {11, "Center Y", named(length, "simulatorCenterY"), BODY_POSE(Y), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationCoordinateY)},
-    {12, "Center Z", named(length, "simulatorCenterZ"), BODY_POSE(Z), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationCoordinateZ)},
-    {13, "Tilt Angle", named(angle, "simulatorTiledAngle"), BODY_POSE(A), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationCoordinateA)},
-    {14, "Direction Angle", named(angle, "simulatorDirectionAngle"), BODY_POSE(B), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationCoordinateB)},
-    {15, "Rotation Angle", named(angle, "simulatorRotationAngle"), BODY_POSE(C), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationCoordinateC)},
+    {21, "Simulator Parameters", named(toggle, "SimulatorParameters"), VALUE(DisplaySimulatorParams), {}, {}, {},
+     SEEN(PARAM(UseSimulator))},
+    {10, "Center X", named(length, "simulatorCenterX"), BODY_POSE(X), IN_SIMULATOR},
+    {11, "Center Y", named(length, "simulatorCenterY"), BODY_POSE(Y), IN_SIMULATOR},
+    {12, "Center Z", named(length, "simulatorCenterZ"), BODY_POSE(Z), IN_SIMULATOR},
+    {13, "Tilt Angle", named(angle, "simulatorTiledAngle"), BODY_POSE(A), IN_SIMULATOR},
+    {14, "Direction Angle", named(angle, "simulatorDirectionAngle"), BODY_POSE(B), IN_SIMULATOR},
+    {15, "Rotation Angle", named(angle, "simulatorRotationAngle"), BODY_POSE(C), IN_SIMULATOR},
     {20, "Reset Alignment", named(toggle, "ResetCalibration"), EDIT(ResetCalibration, ResetCalibrationEditable),
-     isSimulatorShown, {}, SEEN(isSimulatorShown(at)),
-     SHOW_IF_VISIBLE(ResetCalibration)},
-    {0, "Profile Resolution", named(length, "ProfileResolution"),
-     EDIT(InputPixelPitch, InputPixelPitchEditable), IN_SIMULATOR, SHOW_IN_UNIT(SimulatorInputPixelPitch)},
-    {1, "Motion Step", named(length, "MotionStep"), EDIT(InputStepY, InputStepYEditable), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulatorInputStepY)},
-    {2, "Image Width", named(pixels, "ImageWidth"), EDIT(InputSizeX, InputSizeXEditable), IN_SIMULATOR,
-     SHOW(InputSizeX)},
-    {3, "Image Length", named(pixels, "ImageLength"), EDIT(InputSizeY, InputSizeYEditable), IN_SIMULATOR,
-     SHOW(InputSizeY)},
+     isSimulatorShown, {}, SEEN(isSimulatorShown(at))},
+    {0, "Profile Resolution", named(length, "ProfileResolution"), EDIT(InputPixelPitch, InputPixelPitchEditable),
+     IN_SIMULATOR},
+    {1, "Motion Step", named(length, "MotionStep"), EDIT(InputStepY, InputStepYEditable), IN_SIMULATOR},
+    {2, "Image Width", named(pixels, "ImageWidth"), EDIT(InputSizeX, InputSizeXEditable), IN_SIMULATOR},
+    {3, "Image Length", named(pixels, "ImageLength"), EDIT(InputSizeY, InputSizeYEditable), IN_SIMULATOR},
     {4, "Source Surface Type", OFFERS(surfaceSources, .name = "SourceSurfaceType"),
-     EDIT(InputSourceType, InputSourceTypeEditable), IN_SIMULATOR, SHOW(InputSourceType)},
-    {6, "Scale up/down", named(unitless, "BodyScaling"), EDIT(BodyScale, BodyScaleEditable), IN_SIMULATOR,
-     SHOW(SimulationBodyScaling)},
+     EDIT(InputSourceType, InputSourceTypeEditable), IN_SIMULATOR},
+    {6, "Scale up/down", named(unitless, "BodyScaling"), EDIT(BodyScale, BodyScaleEditable), IN_SIMULATOR},
     {16, "Sensor Misalignment", named(angle, "SensorMisalignment"), EDIT(Misalignment, MisalignmentEditable),
-     IN_SIMULATOR, SHOW(SensorMisalignment, made.unit, 1)},
+     IN_SIMULATOR},
     {17, "Displacement Error", named(length, "SensorDisplacementError"),
-     EDIT(DisplacementError, DisplacementErrorEditable), IN_SIMULATOR,
-     SHOW(SensorDisplacementError, made.unit, 1)},
-    {5, "Simulator Noise", named(length, "SimulatorNoise"), EDIT(NoiseLevel, NoiseLevelEditable), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationNoiseLevel)},
+     EDIT(DisplacementError, DisplacementErrorEditable), IN_SIMULATOR},
+    {5, "Simulator Noise", named(length, "SimulatorNoise"), EDIT(NoiseLevel, NoiseLevelEditable), IN_SIMULATOR},
     {9, "Option", OFFERS(simulatorFiles, .name = "SettingOption"), EDIT(SettingOption, SettingOptionEditable),
-     IN_SIMULATOR, SHOW(SimulationSettingOption)},
-    {18, "Axis Error A", named(angle, "simulatorErrorA"), EDIT(AxisErrorA, AxisErrorAEditable), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationAxisErrorA)},
-    {19, "Axis Error B", named(angle, "simulatorErrorB"), EDIT(AxisErrorB, AxisErrorBEditable), IN_SIMULATOR,
-     SHOW_IN_UNIT(SimulationAxisErrorB)},
+     IN_SIMULATOR},
+    {18, "Axis Error A", named(angle, "simulatorErrorA"), EDIT(AxisErrorA, AxisErrorAEditable), IN_SIMULATOR},
+    {19, "Axis Error B", named(angle, "simulatorErrorB"), EDIT(AxisErrorB, AxisErrorBEditable), IN_SIMULATOR},
     {7, "Export Sensor View", named(toggle, "ExportSensorView"), EDIT(InputSensorView, InputSensorViewEditable),
-     IN_SIMULATOR, SHOW(SimulationInputSensorView)},
+     IN_SIMULATOR},
     {8, "Save zDat file to disk", named(toggle, "SavezDatFileToDisk"),
-     EDIT(OutputZdatFile, OutputZdatFileEditable), IN_SIMULATOR, SHOW(SimulationOutputZdatFile)},
-    {23, "Use Checkerboard Texture", named(plainSwitch, "UseCheckerboardTexture"),
-     VALUE(SimulatorCheckBoardUsed), IF(CheckerBoardSpacingEditable), WITH_BODY(),
-     SHOW(SimulationCheckerBoardUsed)},
+     EDIT(OutputZdatFile, OutputZdatFileEditable), IN_SIMULATOR},
+    {23, "Use Checkerboard Texture", named(plainSwitch, "UseCheckerboardTexture"), VALUE(SimulatorCheckBoardUsed),
+     IF(CheckerBoardSpacingEditable), WITH_BODY()},
     {22, "Checkerboard Spacing", named(length, "CheckerboardSpacing"),
-     EDIT(CheckerBoardSpacing, CheckerBoardSpacingEditable), WITH_BODY(PARAM(SimulatorCheckBoardUsed)),
-     SHOW_IN_UNIT(SimulationCheckerBoardSpacing)},
+     EDIT(CheckerBoardSpacing, CheckerBoardSpacingEditable), WITH_BODY(PARAM(SimulatorCheckBoardUsed))},
     {24, "Use Bottom Plane", named(plainSwitch, "UseBottomPlane"), EDIT(UseBottomPlane, UseBottomPlaneEditable),
-     WITH_BODY(), SHOW(SimulationBottomPlaneUsed)},
+     WITH_BODY()},
     {25, "Width", named(length, "BottomPlaneWidth"), VALUE(BottomPlaneWidth), IF(UseBottomPlaneEditable),
-     WITH_BODY(PARAM(SimulatorBottomPlaneUsed)), SHOW_IN_UNIT(SimulationBottomPlaneWidth)},
+     WITH_BODY(PARAM(SimulatorBottomPlaneUsed))},
     {26, "Length", named(length, "BottomPlaneLength"), VALUE(BottomPlaneLength), IF(UseBottomPlaneEditable),
-     WITH_BODY(PARAM(SimulatorBottomPlaneUsed)), SHOW_IN_UNIT(SimulationBottomPlaneLength)},
-    {27, "Export Part Frames", exports, EDIT(ExportFramesMode, ExportFramesModeEditable), IN_SIMULATOR,
-     SHOW(SimulationExportFramesMode)},
+     WITH_BODY(PARAM(SimulatorBottomPlaneUsed))},
+    {27, "Export Part Frames", exports, EDIT(ExportFramesMode, ExportFramesModeEditable), IN_SIMULATOR},
 };
 
 // ---- polynomials
@@ -499,8 +493,8 @@ zResult showPolynomial(const NewDefinition& made) {
 
 constinit const SettingTable unitSettings = {
     RvoSettingGroup_Units, units, showUnit, nullptr, nullptr, AS_BUILT};
-constinit const SettingTable filterSettings = {RvoSettingGroup_Filters, filters, nullptr};
-constinit const SettingTable simulatorSettings = {RvoSettingGroup_Simulator, simulator, nullptr};
+constinit const SettingTable filterSettings = {RvoSettingGroup_Filters, filters, showRow};
+constinit const SettingTable simulatorSettings = {RvoSettingGroup_Simulator, simulator, showRow};
 constinit const SettingTable polynomialSettings = {RvoSettingGroup_Polynomials, polynomial, showPolynomial};
 constinit const SettingTable coefficientSettings = {RvoSettingGroup_Polynomials, coefficients, nullptr};
 constinit const SettingTable processingSettings = {RvoSettingGroup_Job, processing, showJobSetting};

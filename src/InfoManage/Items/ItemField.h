@@ -1,6 +1,11 @@
 // General settings of items under the names that they have for one kind of tool. An item has a fixed set of
 // fields, which every kind uses as it likes: each kind has a header here that says how, such as PlaneItem.h.
 // The builders of items, the tool and its tests go by those names.
+//
+// A tool's new setting needs a name there. If jobs set it, it also needs a line in the tool's parameter set
+// (InfoManage/ToolParams) and a COPY_TO where its items are made (ElementTree); if users see it, a row among
+// the labels of its field (InfoManage/Definitions/RvoElemDefineNumbers.cpp, ...Choices.cpp or
+// ...Switches.cpp).
 #pragma once
 
 #include "InfoManage/Items/RvoElementItem.x.h"
