@@ -249,6 +249,48 @@ TEST_F(BodyVolume, OfModelsWhoseFacesWereDividedOneByOne) {
     EXPECT_TRUE(!RvoElementItem_IsMeasured(item) || item->block.Deviation > 200);
 }
 
+// One facet too many hangs on an edge of two others, where the box is open.
+TEST_F(BodyVolume, OfOpenBoxesWithAnExtraFacet) {
+    const Owned<RvoGeomBcd> box = boxMesh({50, 40, 15});
+    ASSERT_EQ(RvoGeomBcd_RefineSurfaceWithDistance(box, 1), 1);
+    dropFacets(box, [](const auto&... corners) { return ((corners.z == 0) && ...); });
+    const auto known = itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box));
+    const auto walls = itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box));
+    std::vector<zPoint3d32f> vertices(known.begin(), known.end());
+    std::vector<RvoBcdFacet> facets(walls.begin(), walls.end());
+    const auto atRim = std::ranges::find_if(
+        walls, [&](const RvoBcdFacet& f) { return f.a != f.b && known[f.a].z == 0 && known[f.b].z == 0; });
+    ASSERT_NE(atRim, walls.end());
+    const zPoint3d32f p = known[atRim->a];
+    vertices.push_back({1.03f * p.x, 1.03f * p.y, 0});
+    facets.push_back({atRim->b, atRim->c, z32s(vertices.size()) - 1});
+    run(meshOf(vertices, facets));
+    expect(30000, 10);
+}
+
+// Four facets meet there, where both borders pass.
+TEST_F(BodyVolume, OfOpenBoxesThatShareAnEdge) {
+    std::vector<zPoint3d32f> points;
+    std::vector<RvoBcdFacet> facets;
+    for (const z32f place : {0.f, 10.f}) {
+        const Owned<RvoGeomBcd> box = boxMesh({10, 10, 8});
+        std::vector<z32s> numbers;
+        for (zPoint3d32f p : itemsOf<zPoint3d32f>(RvoGeomBcd_Vertex(box))) {
+            p = {p.x + place, p.y + place, p.z};
+            const auto known = std::ranges::find_if(
+                points, [=](zPoint3d32f q) { return q.x == p.x && q.y == p.y && q.z == p.z; });
+            numbers.push_back(z32s(known - points.begin()));
+            if (known == points.end()) points.push_back(p);
+        }
+        for (const auto& [a, b, c] : itemsOf<RvoBcdFacet>(RvoGeomBcd_Facet(box)))
+            if (std::min({a, b, c}) < 4) // not the upper face
+                facets.push_back({numbers[size_t(a)], numbers[size_t(b)], numbers[size_t(c)]});
+    }
+    ASSERT_EQ(points.size(), 14u);
+    run(meshOf(points, facets));
+    expect(1600, 0.01);
+}
+
 TEST_F(BodyVolume, OfSlicesInAnyDirection) {
     const struct {
         z32s direction;
