@@ -393,8 +393,7 @@ private:
             constexpr z32s fromAbove = 6;
             const z32s search = planeItem::searchDirection.in(block);
             if (search == 0 || (search == fromAbove && block.Coordinate.A >= 0 && block.Coordinate.A < 30))
-                command = planeItem::choice.in(block) == 1 ? RvoCommand_VolumeBowlOfMesh
-                                                           : RvoCommand_VolumeAbovePlane;
+                command = RvoCommand_VolumeAbovePlane;
         } else if (count == 2 && takePlanes(group)) {
             command = RvoCommand_VolumeSlab;
         } else if (count == 3 && plane(2)) {
