@@ -74,7 +74,7 @@ zResult CubeScene::findBallBar() {
     zPoint3d64f bar = {};
     Buffer<zPoint3d64f> arms;
     for (const SensorScan& scan : scans_) {
-        RvoTransform3D start = RvoGeomCommon_SetSensorAffineMatrix(configured(scan.sensor));
+        RvoTransform3D start = configured(scan.sensor);
         zPoint3d64f centres[2] = {};
         z32s found = 0;
         for (RvoPlaneRecord& record : scan.records()) {
@@ -86,14 +86,15 @@ zResult CubeScene::findBallBar() {
         if (found < balls) return refuseSensor(calibrationError::fewPointsOf, scan.sensor);
         const zPoint3d64f first = vectorToOuter(start, centres[0]);
         start.tx = -first.x, start.ty = -first.y, start.tz = -first.z;
-        TRY(starts_.append(start));
+        TRY(sensors_.append({.start = start}));
         TRY(arms.append(pointToOuter(start, centres[balls - 1])));
         bar += 1 / z64f(sensorCount_) * arms[arms.size() - 1];
     }
     for (z64s i = 0; i < scans_.size() && balls > 1; ++i) {
         const zPoint3d64f axis = cross(arms[i], bar);
         const z64f angle = std::atan2(lengthOf(axis), dot(arms[i], bar));
-        if (angle > 1e-9) starts_[i] = RvoGeomCommon_RotationAroundAxis(normalized(axis), angle) * starts_[i];
+        RvoTransform3D& start = sensors_[i].start;
+        if (angle > 1e-9) start = RvoGeomCommon_RotationAroundAxis(normalized(axis), angle) * start;
     }
 
     z64f height = 0;
@@ -117,10 +118,11 @@ zResult CubeScene::findBarPlate(z64f thickness, zPoint3d64f middle, z64f& height
     Buffer<PlateView> views;
     for (z64s i = 0; i < scans_.size(); ++i)
         for (RvoPlaneRecord& record : scans_[i].records()) {
-            const zPoint3d64f normal = vectorToOuter(starts_[i], record.normal);
+            const zPoint3d64f normal = vectorToOuter(sensors_[i].start, record.normal);
             if (record.mode == RvoPlaneMode_Sphere || std::abs(normal.z) < steepest) continue;
             const bool isTop = normal.z > 0;
-            const z64f out = dot(normal, pointToOuter(starts_[i], record.point) - middle) - thickness / 2;
+            const z64f out =
+                dot(normal, pointToOuter(sensors_[i].start, record.point) - middle) - thickness / 2;
             TRY(views.append({i, &record, isTop, middle.z + (isTop ? out : -out), record.regionSize}));
         }
     const auto largestAt = [&](z64s scan, z64f at) {

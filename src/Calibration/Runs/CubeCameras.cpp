@@ -133,7 +133,7 @@ zResult CubeScene::joinMarkers() {
     constexpr z64f tolerance = 0.2; // of the radius
     Buffer<BodyMarker> joined;
     for (const BodyMarker& seen : markers_) {
-        const RvoTransform3D place = RvoGeomCommon_SetAffineMatrix(found(std::countr_zero(seen.sensors)));
+        const RvoTransform3D place = RvoGeomCommon_SetAffineMatrix(mainOf(std::countr_zero(seen.sensors)));
         BodyMarker marker = seen;
         marker.place = pointToOuter(place, seen.place);
         marker.normal = normalized(vectorToOuter(place, seen.normal));

@@ -53,8 +53,9 @@ struct ScanMosaic {
 
 template <class ValueOf>
 zResult showScans(RVOElementSurfaceData* surface, z32s mode, const Buffer<SensorScan>& scans,
-                  z32s sensorCount, ValueOf&& valueOf) {
+                  z32s sensorCount, ValueOf&& valueOf, bool isCentred = false) {
     ScanMosaic mosaic;
+    mosaic.isCentred = isCentred;
     TRY(mosaic.make(surface, mode, scans, sensorCount));
     mosaic.keepsSmallest = mode == RvoSurfaceOutputType_Difference;
     if (mosaic.slot < 0) return 1;

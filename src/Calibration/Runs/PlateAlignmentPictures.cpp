@@ -12,8 +12,8 @@ zResult PlateAlignment::draw(z64s scan, DrawnPlate& plate) const {
     TRY(makeMap<z32s>(plate.heights, seen.heights.rows, seen.heights.columns));
     TRY(makeMap<z16s>(plate.faces, seen.heights.rows, seen.heights.columns));
     return RvoCuboidGaugePlate_CreateHeightmap(tool_.plate, plate.heights, plate.faces,
-                                               RvoGeomCommon_Affine_T(found_[scan]), seen.scale, seen.offset,
-                                               seen.sensor);
+                                               RvoGeomCommon_Affine_T(sensors_[scan].start), seen.scale,
+                                               seen.offset, seen.sensor);
 }
 
 zResult PlateAlignment::showLabels() const {
@@ -95,27 +95,4 @@ zResult PlateAlignment::addImages(ScanMosaic& heights) const {
     const Map<z8u> pixels = mapOf<z8u>(heights.output.intensities);
     for (z64s i = 0; i < pixels.count(); ++i) pixels.data[i] = z8u(std::max<z16s>(mosaic.map.data[i], 0));
     return 1;
-}
-
-zResult PlateAlignment::showDeviations() const {
-    z64f step = 0;
-    for (const SensorScan& scan : scans_) step = std::max(step, scan.scale.z);
-    FaceLabels labels;
-    zResult status = 1;
-    ScanMosaic mosaic;
-    mosaic.keepsSmallest = true;
-    mosaic.isCentred = rules_.showsPlate;
-    TRY(mosaic.make(surface_, RvoSurfaceOutputType_Difference, scans_, tool_.sensorCount));
-    if (mosaic.slot < 0) return 1;
-    mosaic.draw(scans_, 0, [&](z64s i) {
-        status = std::min(status, labels.read(scans_[i]));
-        return [&, i, place = placeOf(fit_.groups[i], fit_.values)](z64s row, z64s column) -> z32s {
-            const z32s face = labels.at(row, column);
-            if (face < 0) return emptyPixel;
-            return roundInt32(faces_[face].heightOf(pointToOuter(place, scans_[i].pointAt(row, column))) /
-                              step);
-        };
-    });
-    TRY(status);
-    return fillOutput(surface_, 0, mosaic.slot, mosaic.output);
 }

@@ -40,18 +40,6 @@ zResult readPlateFaces(RvoCuboidGaugePlate* plate, Buffer<BodyFace>& faces) {
     return 1;
 }
 
-bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces) {
-    constexpr z64f leastSine = 0.3; // between two faces, seen along the way: 17 degrees
-    zPoint3d64f first = {};
-    for (const RvoPlaneRecord& record : scan.records()) {
-        if (record.planeId < 0) continue;
-        const zPoint3d64f normal = faces[z64u(record.planeId)].normal;
-        if (lengthOf(first) == 0) first = normal;
-        if (std::abs(cross(first, normal).y) > leastSine) return true;
-    }
-    return false;
-}
-
 namespace {
 
 // A row or a column of points where it lies on a face, without gaps wider than a shadow.

@@ -8,9 +8,6 @@ struct RvoCuboidGaugePlate;
 // Builds the plate. Faces have its own numbers, from 1. There are none when its sizes can't be true.
 zResult readPlateFaces(RvoCuboidGaugePlate* plate, Buffer<BodyFace>& faces);
 
-// Whether the faces that were matched tell a sensor's place across that way.
-bool holdAcrossWay(const SensorScan& scan, std::span<const BodyFace> faces);
-
 // For a sensor that sees nothing inclined along Y, and so leaves open where on its way the plate is: Y, A and
 // C of the sensor's place. Each column of its points crosses the faces that were matched from one end to the
 // other. Moves and shears the way to the plate until they end where the faces do. `uncertainty` is that of

@@ -117,27 +117,31 @@ zResult PlateMarks::match(z64s scan, const RvoTransform3D& toPlate, Buffer<BodyP
     return 1;
 }
 
-bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, PlaceOnWay& place) const {
+bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform3D& toPlate,
+                           const RingSensor& sensor, RvoCoordinate& place) const {
     constexpr z64f spreadOfAngles = 1;  // degrees, by which sensors stand otherwise than configured
     constexpr z64s fewestForAngles = 5; // marks
     constexpr z32s mostDropped = 3;
     constexpr z64f outlierRate = 1.8; // x the deviation, which a stray among few marks raises itself
 
-    const zPoint3d64f along = axisY(place.plate);
+    const zPoint3d64f along = axisY(toPlate);
     z64f shift = 0;
-    if (!findShift(scan, place.toPlate(), along, std::max(reach, tolerance()), shift)) return false;
-    PlaceOnWay found = place;
-    found.sensor.Y += shift;
+    if (!findShift(scan, toPlate * sensor.placeAt(place), along, std::max(reach, tolerance()), shift))
+        return false;
+    RvoCoordinate found = place;
+    found.Y += shift;
     Buffer<BodyPoint> points; // their surfaces are marks
-    if (match(scan, found.toPlate(), points) != 1) return false;
+    if (match(scan, toPlate * sensor.placeAt(found), points) != 1) return false;
 
-    const RvoCoordinate start = found.sensor;
-    const auto placeAt = [&](const z64f* values) {
-        PlaceOnWay moved = found;
-        moved.sensor.Y = values[0], moved.sensor.A = values[1], moved.sensor.C = values[2];
+    const RvoCoordinate start = found;
+    const auto placeOf = [&](const z64f* values) {
+        RvoCoordinate moved = found;
+        moved.Y = values[0], moved.A = values[1], moved.C = values[2];
         return moved;
     };
-    const auto toPlate = [&](const PointGroup&, const z64f* values) { return placeAt(values).toPlate(); };
+    const auto toMarks = [&](const PointGroup&, const z64f* values) {
+        return toPlate * sensor.placeAt(placeOf(values));
+    };
     const auto missOf = [&](const BodyPoint& point, zPoint3d64f at, Miss* miss) {
         const PlateMark& mark = marks_[point.surface];
         *miss = {.distance = dot(along, at - mark.place), .away = along, .weight = weightOf(mark)};
@@ -150,11 +154,11 @@ bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, PlaceOnWay& place)
         fit.noise = pitch_ / 10;
         for (const z32s i : {1, 2}) fit.spread[i] = spreadOfAngles, fit.expected[i] = fit.values[i];
         if (fit.groups.append({.points = {points.data(), z64u(points.size())}, .movedBy = {open}}) != 1 ||
-            fit.run(nullptr, toPlate, missOf) != 1)
+            fit.run(nullptr, toMarks, missOf) != 1)
             return false;
 
-        found = placeAt(fit.values);
-        const auto distanceOf = [&, now = found.toPlate()](const BodyPoint& point) {
+        found = placeOf(fit.values);
+        const auto distanceOf = [&, now = toPlate * sensor.placeAt(found)](const BodyPoint& point) {
             return std::abs(
                 dot(along, pointToOuter(now, toDouble(point.place)) - marks_[point.surface].place));
         };

@@ -4,8 +4,7 @@
 // nothing inclined along the way of the plate, where on it they stand, and how they look across it.
 #pragma once
 
-#include "Calibration/Runs/FaceMatch.h"
-#include "InfoManage/Job/CalibrationReport.h"
+#include "Calibration/Runs/SensorRing.h"
 
 struct PlateMark { // on the plate, seen by one or several sensors
     z32s face = 0;
@@ -15,27 +14,10 @@ struct PlateMark { // on the plate, seen by one or several sensors
     z32s sightings = 0;
 };
 
-// How a sensor stands on the way of the plate.
-struct PlaceOnWay {
-    RvoTransform3D plate = unitTransform; // from the frame of the way to the plate
-    RvoTransform3D view = unitTransform;  // how the sensor looks, as it is configured
-    RvoCoordinate sensor;                 // its place in the frame of the way, and its own angles
-
-    RvoTransform3D toPlate() const {
-        RvoTransform3D place = view * RvoGeomCommon_SetAffineMatrix({0, 0, 0, sensor.A, sensor.B, sensor.C});
-        place.tx = sensor.X, place.ty = sensor.Y, place.tz = sensor.Z;
-        return plate * place;
-    }
-};
-
 class PlateMarks {
 public:
     // Looks for them in all images, and tells the report.
     zResult find(RVOElementSurfaceData* surface, const Buffer<SensorScan>& scans, CalibrationReport& report);
-    z64s countOf(z64s scan) const {
-        return std::count_if(sightings_.begin(), sightings_.end(),
-                             [&](const Sighting& seen) { return seen.scan == scan; });
-    }
 
     void forget() { marks_.clear(); }
     // Adds those of a scan whose place is known.
@@ -43,9 +25,11 @@ public:
                 const RvoTransform3D& toPlate);
     const Buffer<PlateMark>& inOrder(); // by faces, and along them
 
-    // Moves a sensor by Y, A and C until it has its marks where the others have them, or returns false. It
-    // may be off by `reach` on the way, in mm; marks that are left `limit` apart don't fit.
-    bool findPlace(z64s scan, z64f reach, z64f limit, PlaceOnWay& place) const;
+    // Moves a sensor's place by Y, A and C until it has its marks where the others have them, or returns
+    // false. It may be off by `reach` on the way, in mm; marks that are left `limit` apart don't fit.
+    // `toPlate` leads there from the common frame.
+    bool findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform3D& toPlate, const RingSensor& sensor,
+                   RvoCoordinate& place) const;
 
 private:
     struct Sighting {

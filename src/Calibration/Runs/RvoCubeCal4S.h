@@ -1,6 +1,6 @@
 // Aligns line sensors, and the system's cameras, with one scan of a body that all of them see: a gauge plate,
 // a column with a ball, balls on a bar with a plate, or folded checker boards. The job's settings say which.
-// CubeScene.h tells how.
+// SensorRing.h tells how.
 //
 // The common frame has its origin amid the sensors, and its Y axis is the way of the body.
 #pragma once

@@ -1,4 +1,4 @@
-// Aligns the sensors around a cuboid gauge plate, mostly six. PlateAlignment.h tells how.
+// Aligns the sensors around a cuboid gauge plate, mostly six. SensorRing.h tells how.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -1,4 +1,4 @@
-// Aligns sensors with a plate of double pyramids. PlateAlignment.h tells how.
+// Aligns sensors with a plate of double pyramids. SensorRing.h tells how.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -1,0 +1,150 @@
+// Aligns sensors that look from several sides at a body while it moves along Y.
+//
+// 1. Planes and balls are found in the scan of each sensor. Which faces of the body they are tells roughly
+//    how the sensor stands to it (matchFaces in FaceMatch.h).
+// 2. One fit (PoseFit) moves all sensors, and the parts of the body that nobody knows the places of, until
+//    the squares of the points' distances from their faces are least (fit). A point p of a scan lies at
+//    part^-1 * view * main * p on a part: `view` turns it as the sensor is configured, and `main` is affine.
+//    It turns x and z of the scan, but y stays, as it is the way of the body.
+// 3. A sensor that sees no face of a plate inclined along the way has its Y there, and how it leans, from the
+//    ends of the faces (placeOnWays), or else from marks that others see (PlateAlignment::useMarks).
+// 4. Then the fit goes on, with all pixels that lie on the faces now that these have their places, if they
+//    aren't known yet (CubeScene::expand).
+// 5. The result counts when the points of each sensor lie on their faces, all over them, and when sensors on
+//    both sides of a plate see the faces between them end at the same places (check).
+// 6. Only then all poses are stored together (storeSensors in CalibrationResult.cpp).
+//
+// PlateAlignment.h says what is special about gauge plates whose faces the job's items have found, and
+// CubeScene.h about other bodies and cameras.
+#pragma once
+
+#include "Calibration/Runs/CalibrationResult.h"
+#include "Calibration/Runs/CalibrationTool.h"
+#include "Calibration/Runs/FaceMatch.h"
+#include "InfoManage/Job/CalibrationReport.h"
+
+struct RvoCuboidGaugePlate;
+
+// How a part may move from where it is expected: along and about its own axes.
+enum PartMotion : z32u { movesX = 1, movesY = 2, movesZ = 4, turnsX = 8, turnsY = 16, turnsZ = 32 };
+constexpr z32u movesFreely = movesX | movesY | movesZ, turnsFreely = turnsX | turnsY | turnsZ;
+
+struct BodyPart {
+    RvoTransform3D start = unitTransform; // in the common frame, or on its carrier
+    z32s carrier = -1;                    // the part that it lies on
+    Unknowns motion = {};
+};
+
+struct RingSensor {                       // that has a scan
+    RvoTransform3D start = unitTransform; // from the scan to the common frame
+    RvoCoordinate pose = {};              // how it looks, as it is configured
+    Unknowns place = {};                  // in the common frame, and the angles of its main coordinate
+    bool isWayOpen = false;               // no face of the plate tells its place on the way
+    z64f uncertainty = HUGE_VAL;          // of that place, mm, by the ends of the faces
+
+    RvoTransform3D view() const { return RvoGeomCommon_Transform3d(pose); }
+    RvoTransform3D placeAt(const RvoCoordinate& at) const { // of the scan, for the unknowns
+        RvoTransform3D found = view() * RvoGeomCommon_SetAffineMatrix({0, 0, 0, at.A, at.B, at.C});
+        found.tx = at.X, found.ty = at.Y, found.tz = at.Z;
+        return found;
+    }
+};
+
+class SensorRing {
+protected:
+    SensorRing(const CalibrationTool& tool, RvoElementItem* item);
+
+    // These tell the user, and return 0. The sensors stay as they were.
+    zResult refuse(const char* error);
+    zResult refuseSensor(const char* format, z64s scan);
+
+    std::span<const BodyFace> faces() const { return {faces_.data(), z64u(faces_.size())}; }
+    zResult addPart(const RvoTransform3D& start, z32u motions, z32s carrier = -1);
+    z32s lastPart() const { return z32s(parts_.size()) - 1; }
+    zResult addFace(const BodyFace& face); // of the last part, as are the next ones
+    zResult addPlate(RvoCuboidGaugePlate* plate);
+    RvoTransform3D configured(z32s sensor) const;   // from the sensor to the common frame
+    zResult matchScans(const RvoTransform3D& turn); // with the faces of a rigid body, from how they are
+                                                    // configured and that turn
+
+    // Steps 2 to 4, once the sensors have their starts. What differs are the protocol, and what the fit goes
+    // on with. These return 0 and tell the user when there is no result.
+    template <class PrintStep, class Improve>
+    zResult align(const PrintStep& printStep, const Improve& improve) {
+        TRY(addSensors());
+        TRY(fit(printStep));
+        if (!isPlate_) TRY(check()); // of a plate's faces with gaps, only what comes next shows enough
+        TRY(placeOnWays());
+        TRY(improve());
+        return fit(printStep);
+    }
+    zResult check();
+    zResult showDeviations(z32s sensorCount, bool isCentred) const; // as ScanMosaic lays them out
+    zResult store();
+
+    RvoTransform3D partAt(z32s part, const z64f* values) const;
+    RvoTransform3D toPart(z64s scan, z32s part) const; // from the scan, as the fit has it
+    RvoCoordinate placeOf(z64s scan) const { return PoseFit::poseAt(fit_.values, sensors_[scan].place); }
+    Miss missAt(const BodyPoint& point, zPoint3d64f place) const; // from the face
+    bool isBall(const PointGroup& group) const;
+    z64f mostDeviation() const { return bodySize_ / 500; } // mm
+    RvoCoordinate mainOf(z64s scan) const;                 // leads to the common frame with the sensor's view
+
+    RvoElementItem* const item_;
+    RVOElementSurfaceData* const surface_;
+    RvoSensorConfig* const config_;
+    CalibrationReport report_;
+    z32s step_;                // every so many pixels count, along x and y
+    z64f bodySize_ = 0;        // mm; the larger, the more may points be off
+    bool clearsStatus_ = true; // of the configuration, when the sensors don't see the body
+    bool movesPose_ = false;   // the places are stored in the poses, else in the main coordinates
+    Buffer<SensorScan> scans_; // one for each sensor, in order
+    Buffer<RingSensor> sensors_;
+    z64s reference_ = -1; // the one that stays where it is configured, but for A and C
+    Buffer<BodyPart> parts_;
+    Buffer<BodyFace> faces_;
+    Buffer<z32s> partOf_; // of each face
+    struct Board {
+        z64s scan, firstCorner, cornerCount;
+    };
+    Buffer<Board> boards_;
+    Buffer<BodyPoint> corners_; // of checker boards
+    zPoint3d64f origin_ = {};   // of the frame in which sensors are stored, in that of the fit
+    PoseFit fit_;
+
+private:
+    zResult addSensors();
+    template <class PrintStep> zResult fit(const PrintStep& printStep) {
+        constexpr z32s mostRounds = 4;
+        TRY(addGroups());
+        z32s round = 0;
+        do {
+            const zResult result = fit_.run(
+                RVOElementSurfaceData_JobQueue(surface_),
+                [&](const PointGroup& group, const z64f* values) { return placeOf(group, values); },
+                [&](const BodyPoint& point, zPoint3d64f place, Miss* misses) {
+                    return missesAt(point, place, misses);
+                },
+                [&] {
+                    printStep();
+                    return zResult(1);
+                });
+            if (result == 0) return refuseLoose();
+            TRY(result);
+        } while (++round < mostRounds && dropStrays());
+        return 1;
+    }
+    zResult addGroups();
+    zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
+    void holdWays();
+    zResult placeOnWays();
+    RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // from the sensor to the part
+    z32s missesAt(const BodyPoint& point, zPoint3d64f place,
+                  Miss* misses) const; // from the place on a board, too
+    bool dropStrays();
+    zResult refuseLoose();
+    const PointGroup* findMisfit() const; // or null
+
+    bool isPlate_ = false;
+    Buffer<BodyPoint> points_;
+};
