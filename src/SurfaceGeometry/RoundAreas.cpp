@@ -219,23 +219,20 @@ private:
         }
         return false;
     }
-    // Two half circles with something straight between them: inside the ellipse at the ends of both axes, by
-    // an eighth of what these differ by. The pixels' grid gives circles up to a tenth of a pixel of that, but
-    // no longer axis.
+    // Two half circles with something straight between them: inside the ellipse at the ends of both axes. The
+    // pixels' grid gives circles some of that, too, but no longer axis.
     bool isSlot(const Ellipse& e) const {
-        constexpr z64f longer = 0.5, least = 0.07; // pixels; of the difference
+        constexpr z64f longer = 0.5; // pixels
         const Waves waves = wavesOff(e, 4);
-        return !trustsGaps_ && e.major - e.minor > longer &&
-               -waves.height.x > std::max(least * (e.major - e.minor), deviations * waves.noise);
+        return !trustsGaps_ && e.major - e.minor > longer && -waves.height.x > deviations * waves.noise;
     }
 
     // Whether points lie on it nearly all the way round, and all of it lies in the map. On half of it the
     // data may end, in shadows, and a quarter may be hidden. Two twelfths may lie elsewhere: beside a keyway.
     bool isClosed(const Ellipse& e) {
         constexpr z32s mostEnding = 6, mostHidden = 3, mostElsewhere = 2;
-        constexpr z64f beyond = 1; // pixels: maps of clouds end where the part does
         const auto isInMap = [](z64f centre, z64f half, z64s count, z64f pitch) {
-            return centre - half >= -beyond * pitch && centre + half <= (z64f(count - 1) + beyond) * pitch;
+            return centre - half >= 0 && centre + half <= z64f(count - 1) * pitch;
         };
         if (!isInMap(e.centreX, e.halfWidth(), samples_.columns, 1) ||
             !isInMap(e.centreY, e.halfHeight(), samples_.rows, pitch_))

@@ -241,18 +241,18 @@ TEST(RoughnessJobs, MeasureSmallAreasWithoutLargeFlaws) {
     }
 }
 
-// The table takes up more of the scan than the wire.
+// The table takes up more of the scan than the wire, or is larger on either side of it already.
 TEST(RoughnessJobs, MeasureThinWiresOnATable) {
     for (const z64f radius : {0.1, 0.2, 0.5})
-        for (const z64f turned : {0.0, 0.05}) {
-            SCOPED_TRACE(testing::Message() << radius << ", " << turned);
+        for (const auto& [turned, radiiInView] : {std::pair(0.0, 4), {0.05, 4}, {0.0, 10}}) {
+            SCOPED_TRACE(testing::Message() << radius << ", " << turned << ", " << radiiInView);
             MadeJob job;
             ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_WireRoughness), 1);
             job.start();
             SimulatedScan scan;
-            scan.sensors[0].columns = 300, scan.sensors[0].rows = z32s(4 * radius / 0.004);
+            scan.sensors[0].columns = 300, scan.sensors[0].rows = z32s(radiiInView * radius / 0.004);
             scan.sensors[0].pitch = {0.004, 0.004, 0.00002};
-            scan.add(Relief{[=](z64f x, z64f y) {
+            scan.add(Relief{[=, turned = turned](z64f x, z64f y) {
                 const z64f across = y - turned * x;
                 if (std::abs(across) > 1.05 * radius) return -2 * radius;
                 if (std::abs(across) > 0.8 * radius) return missed;

@@ -88,7 +88,7 @@ zResult findSlopes(RvoJobQueue* queue, const MaskedHeights& surface, bool isSmoo
         }
     }));
     if (total.count == 0) return 1;
-    values = {z64s(total.count), std::sqrt(total.squares / total.count), 100 * total.areas / total.count};
+    values = {std::sqrt(total.squares / total.count), 100 * total.areas / total.count};
     return 1;
 }
 

@@ -13,7 +13,6 @@ struct MaskedHeights {
 };
 
 struct SlopeValues {
-    z64s count = 0;
     z64f square = 0; // Sdq
     z64f area = 0;   // Sdr: of the surface beyond that of its projection, percent
 };
