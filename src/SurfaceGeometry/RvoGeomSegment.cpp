@@ -6,7 +6,6 @@
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/SegmentationItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "SurfaceGeometry/HiddenShares.h"
 #include "SurfaceGeometry/PartBorders.h"
 #include "SurfaceGeometry/PartNotches.h"
 #include "SurfaceGeometry/PartSearch.h"
@@ -317,27 +316,6 @@ zResult tellTornFaces(const Segmentation& run, z32s lowest, z64f fewestPixels) {
         segmentationItem::offsetHeight.in(run.item->block));
 }
 
-// Where nothing is seen, a part may end or go on.
-zResult tellHidden(const Segmentation& run) {
-    constexpr z64s mostNames = 3;
-    Buffer<HiddenShare> hidden;
-    TRY(findHiddenShares(run, hidden));
-    if (hidden.empty()) return 1;
-    zText256 list = "", next;
-    for (z64s i = 0; i < std::min(hidden.size(), mostNames); ++i) {
-        TRY(zStrPrintf(next, sizeof next, "%sVolume%d by up to %.0f %%", i > 0 ? ", " : "",
-                       hidden[i].part + 1, 100 * hidden[i].share));
-        TRY(zStrCat(list, sizeof list, next));
-    }
-    if (hidden.size() > mostNames) {
-        TRY(zStrPrintf(next, sizeof next, " and %d more", z32s(hidden.size() - mostNames)));
-        TRY(zStrCat(list, sizeof list, next));
-    }
-    return warn(run.item,
-                "\"%s\": some parts can't be seen whole. Their count, areas and volumes may be off: %s.",
-                list);
-}
-
 zResult tellCutParts(const Segmentation& run) {
     const z64s count = std::ranges::count(run.parts, true, &SegmentPart::isCut);
     if (count == 0) return 1;
@@ -413,7 +391,6 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(writeIndexes(run));
     TRY(findCutParts(run));
     TRY(tellTableHeight(run));
-    TRY(tellHidden(run));
     TRY(tellCutParts(run));
     if (element) TRY(writeVolumes(run, element));
     return writeMask(run);

@@ -179,6 +179,7 @@ private:
         return areAlike(falls_[0], falls_[1]) && areAlike(falls_[2], falls_[3]);
     }
     bool isSide(z32s first, z32s last, z64f width) const {
+        constexpr z64f longestShadow = 2; // for each mm that what casts it is high
         const z64f drop = std::abs(z64f(first) - last) * scale_.z;
         return drop > 2 * scale_.x && width <= longestShadow * drop;
     }

@@ -5,9 +5,6 @@
 
 struct RvoJobQueue;
 
-// How wide shadows may be for each mm that what casts them is high.
-constexpr z64f longestShadow = 2;
-
 // Where a gap ends at something high and begins at something lower, the lower surface goes on in its shadow:
 // its pixels get that height, and their mask becomes 1. Above `lowest`, where parts begin, only within one
 // part as it is seen: the ground between two parts may lie in shadow as well. Gaps in one surface stay, as

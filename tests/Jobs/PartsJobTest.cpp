@@ -362,8 +362,7 @@ TEST(PartsJob, FacesGoOnInShadows) {
     }
 }
 
-// Only the face of a casting and the table are seen, and the part ends between them. When the sides are wide,
-// it is no more than a guess where.
+// Only the face of a casting and the table are seen, and the part ends between them.
 TEST(PartsJob, PartsEndOnFlanksThatAreTooSteep) {
     for (const z64f slope : {30., 6., 2.5}) { // how much the sides rise for each mm
         SCOPED_TRACE(slope);
@@ -380,7 +379,7 @@ TEST(PartsJob, PartsEndOnFlanksThatAreTooSteep) {
         job.run(scan);
         job.expect("Count", 1, 0);
         job.expect("Maximum Area", (30 - 20 / slope) * (20 - 20 / slope), 7); // 10 mm above the table
-        EXPECT_EQ(job.message().find("can't be seen whole") != std::string::npos, slope < 5) << job.message();
+        EXPECT_EQ(job.message(), "");
     }
 }
 
@@ -420,19 +419,6 @@ TEST(PartsJob, ShadowsBridgeNoParts) {
     job.run(scan);
     job.expect("Count", 2, 0);
     job.expect("Maximum Area", 192, 12);
-}
-
-// The low part may go on up to the wall, which is four times as far away as what is seen of it is long.
-TEST(PartsJob, TellsHowMuchShadowsHide) {
-    SegmentsJob job;
-    SimulatedScan scan;
-    scan.spoil = spoilHalfRims;
-    scan.add(Plane{});
-    scan.add(Box{4, 28, 25}, {.X = -12, .Z = 12.5});
-    scan.add(Box{3, 24, 11}, {.X = 4, .Z = 5.5});
-    job.run(scan);
-    job.expect("Count", 2, 0);
-    EXPECT_NE(job.message().find("Volume2 by up to 78 %"), std::string::npos) << job.message();
 }
 
 // A low rim around the face of a piston is no round side.
