@@ -9,9 +9,9 @@
 // 4. A Gaussian filter finds the mean line: at the cut-off c, it keeps the share 2^-(c/w)^2 of waves of
 //    length w (ISO 16610-21, in SurfaceTexture.h). Before that, another one takes off what is finer than the
 //    noise's cut-off, if wanted.
-// 5. Ra is the mean distance of the measured samples from that line, over all sampling lengths that fit into
-//    the profile, each as long as the cut-off. ISO 21920 and ASME B46.1 take all these samples at once, other
-//    standards the mean of the sampling lengths' values.
+// 5. Ra is the mean distance of the measured samples from that line, moved to their mean, over all sampling
+//    lengths that fit into the profile, each as long as the cut-off. ISO 21920 and ASME B46.1 take all these
+//    samples at once, other standards the mean of the sampling lengths' values.
 // 6. The mean over all rows goes to the contour's item, where its feature reads it (RvoFeatureLists.cpp).
 //
 // Instead of the Gaussian, the mean line may be a spline (ISO 16610-22) or a robust one (RobustFilter.h).
