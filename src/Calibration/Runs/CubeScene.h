@@ -74,7 +74,6 @@ private:
     void printStep() const;
     void printHeader(const char* title);
     void printResult();
-    zResult showFaces() const;
 
     bool hasCameras() const;
     zResult findMarkers();
@@ -94,6 +93,7 @@ private:
     RvoTransform3D turn_ = unitTransform;                // of all sensors, from how they are configured
     Buffer<BodyMarker> markers_;
     FoundCamera cameras_[mostCameras];
+    z64f bodySize_ = 0; // mm
     BallMode ballMode_ = noBalls;
     bool isLevelled_[CalibrationTool::mostSensors] = {}; // only how they are configured tells their places
 };

@@ -41,7 +41,7 @@ zResult PlateAlignment::findPlate() {
         return 0;
     }
     const RvoCuboidGaugePlateParams& sizes = *RvoCuboidGaugePlate_PlateParameter(tool_.plate);
-    bodySize_ = rules_.size.x * sizes.PlateSizeX + rules_.size.y * sizes.PlateSizeY;
+    mostDeviation_ = rules_.mostDeviation.x * sizes.PlateSizeX + rules_.mostDeviation.y * sizes.PlateSizeY;
     TRY(addPart(unitTransform, turnsX)); // an axis that carries the plate
     TRY(addPart(unitTransform, turnsZ, lastPart()));
     return addPlate(tool_.plate);
@@ -122,7 +122,7 @@ zResult PlateAlignment::useMarks() {
         const RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config_, scans_[i].sensor);
         RvoCoordinate place = placeOf(i);
         place.A = main.A, place.C = main.C;
-        if (!marks_.findPlace(i, farthest, mostDeviation(), toPlate, sensor, place)) continue;
+        if (!marks_.findPlace(i, farthest, mostDeviation_, toPlate, sensor, place)) continue;
         z64f* const values = fit_.values + sensor.place.first;
         values[1] = place.Y, values[3] = place.A, values[5] = place.C;
         sensor.uncertainty = 0;
@@ -195,10 +195,10 @@ zResult PlateAlignment::warnOfLeftOut() {
         return RvoElementItem_SetProcessStatus(item, 1);                                                     \
     }
 
-constexpr PlateAlignmentRules ofRing = {.size = {1, 1},
+constexpr PlateAlignmentRules ofRing = {.mostDeviation = {0.002, 0.002},
                                         .needsAllSensors = true,
                                         .showsPlate = true,
                                         .clearsStatus = true},
-                              ofDoublePyramid = {.size = {1.5, 0}, .movesPose = true};
+                              ofDoublePyramid = {.mostDeviation = {0.003, 0}, .movesPose = true};
 DEFINE_PLATE_ALIGNMENT(RvoCuboidGaugeCal6S, ofRing)
 DEFINE_PLATE_ALIGNMENT(RvoDoublePyramidCal4S, ofDoublePyramid)

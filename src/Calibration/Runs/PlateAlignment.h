@@ -21,7 +21,7 @@ struct PlateAlignmentTool : CalibrationTool { // the base of both tools
 };
 
 struct PlateAlignmentRules {
-    zPoint64f size; // what the plate's sizes along x and y add to that of the body, see SensorRing
+    zPoint64f mostDeviation;      // of points: shares of the sizes of the plate along x and y
     bool needsAllSensors = false; // that the job has
     bool showsPlate = false;      // in the pictures for the host
     bool clearsStatus = false;    // see SensorRing

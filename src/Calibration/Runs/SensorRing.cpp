@@ -59,6 +59,10 @@ zResult SensorRing::matchScans(const RvoTransform3D& turn) {
 zResult SensorRing::addSensors() {
     for (z64s i = 0; i < sensors_.size(); ++i) {
         RingSensor& sensor = sensors_[i];
+        if (sensor.isStill) {
+            sensor.place = fit_.add({0, 0, 0, 0, 0, 0});
+            continue;
+        }
         const auto mainAt = [&](const RvoTransform3D& place) {
             return RvoGeomCommon_SetAffineCoordinate(rigidInverse(sensor.view()) * place);
         };
@@ -189,7 +193,7 @@ zResult SensorRing::refuseLoose() {
         if (const Unknowns place = sensors_[i].place;
             fit_.loose >= place.first && fit_.loose < place.first + place.count)
             return refuseSensor(calibrationError::hidden, i);
-    return refuse(calibrationError::badStart);
+    return refuse(noFit_);
 }
 
 // Once the plate's place is known, so are the ends of its faces.
@@ -228,7 +232,7 @@ zResult SensorRing::check() {
 
 // One bad sensor could hide among good ones.
 const PointGroup* SensorRing::findMisfit() const {
-    z64f limit = mostDeviation(), pitch = 0;
+    z64f limit = mostDeviation_, pitch = 0;
     for (const SensorScan& scan : scans_) {
         limit = std::min(limit, 3 * (scan.scale.x + scan.scale.y));
         pitch = std::max({pitch, scan.scale.x, scan.scale.y});
@@ -293,5 +297,17 @@ zResult SensorRing::showDeviations(z32s sensorCount, bool isCentred) const {
         };
     };
     TRY(showScans(surface_, RvoSurfaceOutputType_Difference, scans_, sensorCount, valueOf, isCentred));
+    return status;
+}
+zResult SensorRing::showFaces() const {
+    FaceLabels labels;
+    zResult status = 1;
+    TRY(showScans(surface_, RvoSurfaceOutputType_Mask, scans_, 1, [&](z64s i) {
+        status = std::min(status, labels.read(scans_[i]));
+        return [&](z64s row, z64s column) -> z32s {
+            const z32s face = labels.at(row, column);
+            return face < 0 ? emptyPixel : face;
+        };
+    }));
     return status;
 }

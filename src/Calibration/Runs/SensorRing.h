@@ -1,4 +1,4 @@
-// Aligns sensors that look from several sides at a body while it moves along Y.
+// Aligns sensors that look from several sides at a body, while it moves along Y or stands still.
 //
 // 1. Planes and balls are found in the scan of each sensor. Which faces of the body they are tells roughly
 //    how the sensor stands to it (matchFaces in FaceMatch.h).
@@ -14,8 +14,9 @@
 //    both sides of a plate see the faces between them end at the same places (check).
 // 6. Only then all poses are stored together (storeSensors in CalibrationResult.cpp).
 //
-// PlateAlignment.h says what is special about gauge plates whose faces the job's items have found, and
-// CubeScene.h about other bodies and cameras.
+// What is special about gauge plates whose faces the job's items have found is told in PlateAlignment.h,
+// about other bodies and cameras in CubeScene.h, and about area sensors, which need no way, in
+// RvoQbRingCalib.cpp.
 #pragma once
 
 #include "Calibration/Runs/CalibrationResult.h"
@@ -37,6 +38,7 @@ struct BodyPart {
 
 struct RingSensor {                       // that has a scan
     RvoTransform3D start = unitTransform; // from the scan to the common frame
+    bool isStill = false;                 // nothing moves while it scans: `place` is a motion after `start`
     RvoCoordinate pose = {};              // how it looks, as it is configured
     Unknowns place = {};                  // in the common frame, and the angles of its main coordinate
     bool isWayOpen = false;               // no face of the plate tells its place on the way
@@ -44,6 +46,7 @@ struct RingSensor {                       // that has a scan
 
     RvoTransform3D view() const { return RvoGeomCommon_Transform3d(pose); }
     RvoTransform3D placeAt(const RvoCoordinate& at) const { // of the scan, for the unknowns
+        if (isStill) return RvoGeomCommon_GetZYX_Trans(at) * start;
         RvoTransform3D found = view() * RvoGeomCommon_SetAffineMatrix({0, 0, 0, at.A, at.B, at.C});
         found.tx = at.X, found.ty = at.Y, found.tz = at.Z;
         return found;
@@ -67,52 +70,8 @@ protected:
     zResult matchScans(const RvoTransform3D& turn); // with the faces of a rigid body, from how they are
                                                     // configured and that turn
 
-    // Steps 2 to 4, once the sensors have their starts. What differs are the protocol, and what the fit goes
-    // on with. These return 0 and tell the user when there is no result.
-    template <class PrintStep, class Improve>
-    zResult align(const PrintStep& printStep, const Improve& improve) {
-        TRY(addSensors());
-        TRY(fit(printStep));
-        if (!isPlate_) TRY(check()); // of a plate's faces with gaps, only what comes next shows enough
-        TRY(placeOnWays());
-        TRY(improve());
-        return fit(printStep);
-    }
-    zResult check();
-    zResult showDeviations(z32s sensorCount, bool isCentred) const; // as ScanMosaic lays them out
-    zResult store();
-
-    RvoTransform3D partAt(z32s part, const z64f* values) const;
-    RvoTransform3D toPart(z64s scan, z32s part) const; // from the scan, as the fit has it
-    RvoCoordinate placeOf(z64s scan) const { return PoseFit::poseAt(fit_.values, sensors_[scan].place); }
-    Miss missAt(const BodyPoint& point, zPoint3d64f place) const; // from the face
-    bool isBall(const PointGroup& group) const;
-    z64f mostDeviation() const { return bodySize_ / 500; } // mm
-    RvoCoordinate mainOf(z64s scan) const;                 // leads to the common frame with the sensor's view
-
-    RvoElementItem* const item_;
-    RVOElementSurfaceData* const surface_;
-    RvoSensorConfig* const config_;
-    CalibrationReport report_;
-    z32s step_;                // every so many pixels count, along x and y
-    z64f bodySize_ = 0;        // mm; the larger, the more may points be off
-    bool clearsStatus_ = true; // of the configuration, when the sensors don't see the body
-    bool movesPose_ = false;   // the places are stored in the poses, else in the main coordinates
-    Buffer<SensorScan> scans_; // one for each sensor, in order
-    Buffer<RingSensor> sensors_;
-    z64s reference_ = -1; // the one that stays where it is configured, but for A and C
-    Buffer<BodyPart> parts_;
-    Buffer<BodyFace> faces_;
-    Buffer<z32s> partOf_; // of each face
-    struct Board {
-        z64s scan, firstCorner, cornerCount;
-    };
-    Buffer<Board> boards_;
-    Buffer<BodyPoint> corners_; // of checker boards
-    zPoint3d64f origin_ = {};   // of the frame in which sensors are stored, in that of the fit
-    PoseFit fit_;
-
-private:
+    // Step 2, once the sensors have their starts. This and the next ones return 0 and tell the user when
+    // there is no result.
     zResult addSensors();
     template <class PrintStep> zResult fit(const PrintStep& printStep) {
         constexpr z32s mostRounds = 4;
@@ -134,6 +93,53 @@ private:
         } while (++round < mostRounds && dropStrays());
         return 1;
     }
+    // Steps 2 to 4. What differs are the protocol, and what the fit goes on with.
+    template <class PrintStep, class Improve>
+    zResult align(const PrintStep& printStep, const Improve& improve) {
+        TRY(addSensors());
+        TRY(fit(printStep));
+        if (!isPlate_) TRY(check()); // of a plate's faces with gaps, only what comes next shows enough
+        TRY(placeOnWays());
+        TRY(improve());
+        return fit(printStep);
+    }
+    zResult check();
+    // Pictures for the host, as ScanMosaic lays them out.
+    zResult showDeviations(z32s sensorCount = 1, bool isCentred = false) const;
+    zResult showFaces() const;
+    zResult store();
+
+    RvoTransform3D partAt(z32s part, const z64f* values) const;
+    RvoTransform3D toPart(z64s scan, z32s part) const; // from the scan, as the fit has it
+    RvoCoordinate placeOf(z64s scan) const { return PoseFit::poseAt(fit_.values, sensors_[scan].place); }
+    Miss missAt(const BodyPoint& point, zPoint3d64f place) const; // from the face
+    bool isBall(const PointGroup& group) const;
+    RvoCoordinate mainOf(z64s scan) const; // leads to the common frame with the sensor's view
+
+    RvoElementItem* const item_;
+    RVOElementSurfaceData* const surface_;
+    RvoSensorConfig* const config_;
+    CalibrationReport report_;
+    z32s step_;              // every so many pixels count, along x and y
+    z64f mostDeviation_ = 0; // mm, of the points on a face
+    const char* noFit_ = calibrationError::badStart;
+    bool clearsStatus_ = true; // of the configuration, when the sensors don't see the body
+    bool movesPose_ = false;   // the places are stored in the poses, else in the main coordinates
+    Buffer<SensorScan> scans_; // one for each sensor, in order
+    Buffer<RingSensor> sensors_;
+    z64s reference_ = -1; // the one that stays where it is configured, but for A and C
+    Buffer<BodyPart> parts_;
+    Buffer<BodyFace> faces_;
+    Buffer<z32s> partOf_; // of each face
+    struct Board {
+        z64s scan, firstCorner, cornerCount;
+    };
+    Buffer<Board> boards_;
+    Buffer<BodyPoint> corners_; // of checker boards
+    zPoint3d64f origin_ = {};   // of the frame in which sensors are stored, in that of the fit
+    PoseFit fit_;
+
+private:
     zResult addGroups();
     zResult addGroup(z64s scan, z32s part, std::span<BodyPoint> points);
     void holdWays();
