@@ -2,6 +2,9 @@
 //
 // Sensors whose place the faces tell find out where the marks are. These then tell the others, which see
 // nothing inclined along the way of the plate, where on it they stand, and how they look across it.
+//
+// The markers of CubeCameras.cpp are found apart from these: they may stick beside the body, and count only
+// once all sensors have their places.
 #pragma once
 
 #include "Calibration/Runs/SensorRing.h"
