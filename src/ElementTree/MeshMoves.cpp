@@ -34,7 +34,7 @@ zResult RvoElement::MeshMoves::keep(Items<RvoElementItem*> job, const RvoElement
     mesh->JobPlace = mesh->Params.transform;
     TRY(moves_.resize(countBefore(job, item)));
     TRY(moves_.append({item, start * SystemsLeft}));
-    mesh->Laying = {job_, moves_[0].start, mesh->JobPlace * SystemsLeft};
+    mesh->LaidByJob = job_;
     return 1;
 }
 
@@ -43,7 +43,7 @@ zResult RvoElement::MeshMoves::takeOver(RvoGeomBcd* mesh, const RvoTransform3D& 
     return keep({}, nullptr, mesh, start);
 }
 
-bool RvoElement::MeshMoves::know(const RvoGeomBcd* mesh) const { return mesh->Laying.Job == job_; }
+bool RvoElement::MeshMoves::know(const RvoGeomBcd* mesh) const { return mesh->LaidByJob == job_; }
 
 RvoTransform3D RvoElement::MeshMoves::wayBack(const RvoGeomBcd* mesh) const {
     if (mesh != mesh_ || moves_.empty()) return unitTransform;

@@ -102,7 +102,6 @@ struct RvoElement : zObject {
         zResult takeOver(RvoGeomBcd* mesh, const RvoTransform3D& start);
         // Whether it, or what it is a copy of, has come in before.
         bool know(const RvoGeomBcd* mesh) const;
-        void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
         RvoTransform3D SystemsLeft = unitTransform; // from the mesh into the last system, during a run
 
@@ -127,7 +126,6 @@ struct RvoElement : zObject {
         zResult restore(RvoGeomBcd* mesh);
         void forget() { copy_.reset(); }
         bool isOf(RvoGeomBcd* mesh) const; // as the cuts have left it, but for moves
-        void goOnWith(const RvoGeomBcd* copy) { mesh_ = copy; }
 
     private:
         Owned<RvoGeomBcd> copy_;

@@ -28,8 +28,6 @@
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
 
-#include <cstring>
-
 // ---- the places
 
 namespace {
@@ -78,16 +76,10 @@ zResult bind(RvoElement* element, RvoGeomBcd* mesh) {
     return RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO);
 }
 
-// The input is a mesh from now on.
-zResult endScans(RvoElement* element) {
-    RVOElementSurfaceData* const surface = element->SurfaceData;
-    return surface ? RVOElementSurfaceData_SetDataType(surface, RvoInputDataType_Mesh) : 1;
-}
-
 // The measured mesh as the input of the job.
 zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
-    element->UncutMesh.forget();
-    TRY(endScans(element));
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    if (surface) TRY(RVOElementSurfaceData_SetDataType(surface, RvoInputDataType_Mesh));
     TRY(replaceMeasured(element, mesh, owned));
     element->IsMeshMade = 0;
     return 1;
@@ -105,20 +97,12 @@ zResult leaveScanFor(RvoElement* element, const RvoGeomBcd* mesh) {
 
 }
 
-// Hosts also hand back what the job has laid before, and files hold it.
-static zResult arrive(RvoElement* element, RvoGeomBcd* mesh) {
-    if (!element->MeshMoves.know(mesh)) return layInSystems(element, mesh);
-    const RvoTransform3D& left = element->MeshMoves.SystemsLeft;
-    const RvoTransform3D byHost = RvoGeomCommon_Matrix_ATxB(mesh->Laying.End, mesh->Params.transform * left);
-    return element->MeshMoves.takeOver(mesh, mesh->Laying.Start * byHost * rigidInverse(left));
-}
-
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     if (mesh != element->MeasuredBcdFile.get()) element->UncutMesh.forget();
     element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
     if (mesh != element->MeasuredBcdFile.get()) {
         element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
-        if (mesh) TRY(arrive(element, mesh));
+        if (mesh) TRY(layInSystems(element, mesh));
     }
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
 }
@@ -163,33 +147,8 @@ z32s RvoElement_HasTemplateBcdFile(RvoElement* element) {
 
 namespace {
 
-bool isCopy(RvoGeomBcd* mesh, RvoGeomBcd* other) {
-    const Items<zPoint3d32f> own = verticesOf(mesh), others = verticesOf(other);
-    return own.count == others.count && facetsOf(mesh).count == facetsOf(other).count &&
-           std::memcmp(own.data, others.data, z64u(own.count) * sizeof *own.data) == 0;
-}
-
-// Hosts also hand back what the job has cut, or a copy. Cut once more, it would give other results. One that
-// was lent may be gone.
-bool isCutAlready(const RvoElement* element, RvoGeomBcd* mesh) {
-    RvoGeomBcd* const last = element->MeasuredBcdFile.get();
-    const bool isThere = last && (mesh == last || element->MeasuredBcdFile.isOwned());
-    return isThere && element->BcdUsed && !element->IsMeshMade && element->UncutMesh.isOf(last) &&
-           (mesh == last || isCopy(mesh, last));
-}
-
-zResult goOnWith(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
-    const RvoGeomBcd* const last = element->MeasuredBcdFile.get();
-    mesh->JobPlace = last->JobPlace;
-    mesh->Laying = last->Laying;
-    element->UncutMesh.goOnWith(mesh);
-    element->MeshMoves.goOnWith(mesh);
-    TRY(endScans(element));
-    return putMesh(element, element->MeasuredBcdFile, mesh, owned);
-}
-
 zResult setInput(RvoElement* element, RvoGeomBcd* mesh, bool owned, z32s external) {
-    TRY(isCutAlready(element, mesh) ? goOnWith(element, mesh, owned) : takeAsInput(element, mesh, owned));
+    TRY(takeAsInput(element, mesh, owned));
     element->ExternalBcd = external;
     element->BcdUsed = 1;
     return owned ? bind(element, mesh) : 1; // it may come from another job

@@ -74,7 +74,7 @@ zResult RvoGeomBcd_Assign(RvoGeomBcd* mesh, RvoGeomBcd* source) {
     if (mesh == source) return 1;
     mesh->Params = source->Params;
     mesh->JobPlace = source->Params.transform;
-    mesh->Laying = source->Laying;
+    mesh->LaidByJob = source->LaidByJob;
     static_cast<RvoBcdViewState&>(*mesh) = *source;
     mesh->VertexRange = source->VertexRange;
     mesh->MaxSmooth = source->MaxSmooth;

@@ -60,13 +60,6 @@ struct RvoBcdRange {
     z32f minimumX = 0, maximumX = 0, minimumY = 0, maximumY = 0, minimumZ = 0, maximumZ = 0;
 };
 
-// Of a mesh that a job has taken: its own transforms before and after the items moved it. Copies lie there,
-// too.
-struct RvoBcdLaying {
-    z32u Job = 0; // its number; 0: none has
-    RvoTransform3D Start = unitTransform, End = unitTransform;
-};
-
 struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     RvoGeomBcd& all() { return *this; }
     ~RvoGeomBcd();
@@ -90,9 +83,9 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s SegmentCount = 1;
     z32s Step = 1, StepX = 1, StepY = 1;
     z32s VertexOffset = 0;
-    bool IsPlaced = false;                   // a simulated body in its pose; files don't know it
-    RvoTransform3D JobPlace = unitTransform; // where its job has laid it; hosts may have moved it since
-    RvoBcdLaying Laying;
+    bool IsPlaced = false;                      // a simulated body in its pose; files don't know it
+    RvoTransform3D JobPlace = unitTransform;    // where its job has laid it; hosts may have moved it since
+    z32u LaidByJob = 0;                         // its number; 0: none has laid the mesh, nor what it copies
     const RvoElementItem* PointMatch = nullptr; // whose points were marked on this mesh; may be gone
     z32f GridEdgeLimit = 0;                     // facets of point grids have no longer edges, by axis
 

@@ -262,8 +262,7 @@ TEST(CoordinateSystemsTest, LieBehindTheMatching) {
     }
 }
 
-// Another run finds the mesh as the first one did: each matching tells the same again, also when the host
-// hands back a copy.
+// Another run finds the mesh as the first one did: each matching tells the same again.
 TEST(CoordinateSystemsTest, LieBetweenMatchings) {
     LaidPart job;
     ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, scanOfBlock(9, {}).release(), 1), 1);
@@ -273,12 +272,7 @@ TEST(CoordinateSystemsTest, LieBetweenMatchings) {
     job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 0.5);
     job.create(RvoItemType_Transform, RvoCommand_FineMatching);
     std::vector<zPoint3d64f> first;
-    for (z32s run = 0; run < 4; ++run) {
-        if (run == 3) {
-            Owned<RvoGeomBcd> copy;
-            ASSERT_EQ(RvoGeomBcd_Clone(job.mesh(), copy.out()), 1);
-            ASSERT_EQ(RvoElement_SetInputMeshBcd(job, copy.release(), 0), 1);
-        }
+    for (z32s run = 0; run < 3; ++run) {
         ASSERT_EQ(RvoElement_Apply(job), 1);
         std::vector<zPoint3d64f> poses;
         for (const RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
@@ -290,9 +284,8 @@ TEST(CoordinateSystemsTest, LieBetweenMatchings) {
     }
 }
 
-// Where the part was scanned is known also of a mesh that has been laid already: of a copy that the host
-// hands back, and of a stored one.
-TEST(CoordinateSystemsTest, KeepThePoseOfPartsThatComeAgain) {
+// Where the part was scanned is known also of a stored mesh, which has been laid already.
+TEST(CoordinateSystemsTest, KeepThePoseOfStoredParts) {
     const Scratch scratch;
     const std::string path = scratch.path("job.bcd");
     LaidPart job, loaded;
@@ -311,17 +304,10 @@ TEST(CoordinateSystemsTest, KeepThePoseOfPartsThatComeAgain) {
     const std::vector<RvoTransform3D> first = stateOf(job);
     ASSERT_EQ(RvoElement_StoreBcdFile(job, path.c_str(), 0), 1);
     ASSERT_EQ(RvoElement_LoadBcdFile(loaded, path.c_str(), 0), 1);
-    Owned<RvoGeomBcd> copy;
-    ASSERT_EQ(RvoGeomBcd_Clone(job.mesh(), copy.out()), 1);
-    job.scan(2, {.X = -0.5, .Y = 0.2, .B = 80, .C = -1});
-    ASSERT_EQ(RvoElement_Apply(job), 1);
-    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, copy.release(), 0), 1);
-    for (const LaidPart* const each : {&job, &loaded}) {
-        ASSERT_EQ(RvoElement_Apply(*each), 1);
-        const std::vector<RvoTransform3D> now = stateOf(*each);
-        for (size_t i = 0; i < now.size(); ++i)
-            EXPECT_LT(lengthOf(originOf(now[i]) - originOf(first[i])), 0.001) << (each == &job) << i;
-    }
+    ASSERT_EQ(RvoElement_Apply(loaded), 1);
+    const std::vector<RvoTransform3D> now = stateOf(loaded);
+    for (size_t i = 0; i < now.size(); ++i)
+        EXPECT_LT(lengthOf(originOf(now[i]) - originOf(first[i])), 0.001) << i;
 }
 
 // By how much the user wants the mesh to be moved stays as entered, and moves it once: also when the host has

@@ -263,24 +263,19 @@ TEST(MeshElementsTest, CutMeshesThatComeBackAsBefore) {
     ASSERT_EQ(RvoElement_Apply(job), 1);
     const z32s facets = RvoGeomBcd_FacetCount(mesh);
     const RvoElementItemParams first = plane->block;
-    for (const bool asCopy : {false, true, true}) {
-        SCOPED_TRACE(asCopy);
-        Owned<RvoGeomBcd> copy;
-        ASSERT_EQ(RvoGeomBcd_Clone(RvoElement_MeasuredBcdFile(job), copy.out()), 1);
-        RvoGeomBcd* const back = asCopy ? copy.release() : RvoElement_MeasuredBcdFile(job);
-        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, back, 0), 1);
+    for (z32s time = 0; time < 2; ++time) {
+        ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh, 0), 1);
         EXPECT_EQ(RvoElement_InputDataType(job), RvoInputDataType_Mesh);
         ASSERT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_EQ(RvoGeomBcd_FacetCount(back), facets);
+        EXPECT_EQ(RvoGeomBcd_FacetCount(mesh), facets);
         EXPECT_EQ(plane->block.Coordinate.Z, first.Coordinate.Z);
         EXPECT_EQ(plane->block.Deviation, first.Deviation);
     }
 
-    RvoGeomBcd* const last = RvoElement_MeasuredBcdFile(job);
-    for (zPoint3d32f& p : verticesOf(last)) p = {2 * p.x, 2 * p.y, 2 * p.z}; // in another unit
-    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, last, 0), 1);
+    for (zPoint3d32f& p : verticesOf(mesh)) p = {2 * p.x, 2 * p.y, 2 * p.z}; // in another unit
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh, 0), 1);
     ASSERT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_GT(verticesOf(last)[0].x, 150);
+    EXPECT_GT(verticesOf(mesh)[0].x, 150);
 }
 
 TEST(MeshElementsTest, TakeTheNextMeshWhenTheLentOneIsGone) {
