@@ -134,7 +134,6 @@ zResult splitLongEdges(RvoGeomBcd* mesh, z32f threshold) {
     const Items<zPoint32f> texture = itemsOf<zPoint32f>(hasTexture ? mesh->TextureUV.get() : nullptr);
     RvoBcdFacet* textureFacets = itemsOf<RvoBcdFacet>(mesh->TextureFacet.get()).data;
 
-    if (!mesh->FilledFacets.empty()) TRY(mesh->FilledFacets.resize(facetCount + added));
     z32s nextVertex = z32s(core.VertexCount), nextTexture = mesh->TextureUVCount;
     z64s nextFacet = facetCount;
     for (z64s i = 0; i < facetCount; ++i) {
@@ -147,7 +146,6 @@ zResult splitLongEdges(RvoGeomBcd* mesh, z32f threshold) {
         const NewFacets others = corners.shorterCut(vertices, division, count);
         corners.replace(facets, i, nextFacet, division, others, count);
         std::fill_n(normals + nextFacet, count, normals[i]);
-        if (isFilled(mesh, i)) std::fill_n(mesh->FilledFacets.data() + nextFacet, count, z8u(1));
         if (hasTexture) {
             RvoBcdFacet& f = textureFacets[i];
             if (std::min({f.a, f.b, f.c}) < 0 || std::max({f.a, f.b, f.c}) >= nextTexture) f = {};

@@ -152,7 +152,6 @@ private:
         if (std::max(first + crossings_.size(), next_ + quadrilaterals_) > std::numeric_limits<z32s>::max())
             return zFailure_NoMemory;
         if (crossings_.empty()) return 1;
-        if (!mesh_->FilledFacets.empty()) TRY(mesh_->FilledFacets.resize(next_ + quadrilaterals_));
         TRY(RvoGeomBcd_CheckFacetCount(mesh_, z32s(quadrilaterals_), 0));
         TRY(RvoGeomBcd_CheckVertexCount(mesh_, z32s(crossings_.size()), 0, 0));
         const RvoGeomBcdCore& core = *mesh_->Core;
@@ -197,7 +196,6 @@ private:
         };
         put(index, outline[0], outline[1], outline[2]);
         if (count < 4) return;
-        if (isFilled(mesh_, index)) mesh_->FilledFacets[next_] = 1;
         put(next_++, outline[0], outline[2], outline[3]);
     }
     RvoBcdFacet& facet(z64s index) { return itemsOf<RvoBcdFacet>(mesh_->Core->Facet.get())[index]; }

@@ -134,7 +134,6 @@ zResult buildFacets(RvoGeomBcd* mesh, Map<z32s> index, z32s passes, const zArray
         index, vertexCount, [&](auto&&...) { count += 2; }, [&](auto&&...) { ++count; });
     if (count > std::numeric_limits<z32s>::max() - 2) return zFailure_BadArgument;
     mesh->Params.facetCount = z32s(count) + 2;
-    mesh->FilledFacets.clear();
     TRY(RvoGeomBcd_InitFacetArrays(mesh));
     TRY(RvoGeomBcd_InitFacetNormal(mesh));
     mesh->FacetNormalState = 0;

@@ -102,8 +102,6 @@ zResult RvoGeomBcd_Assign(RvoGeomBcd* mesh, RvoGeomBcd* source) {
     const z64s room = source->Params.facetCount;
     TRY(copyItems<RvoBcdFacetDev>(source->FacetDev, mesh->FacetDev, room, facets));
     TRY(copyItems<RvoBcdFacet>(source->TextureFacet, mesh->TextureFacet, room, facets));
-    TRY(mesh->FilledFacets.allocate(source->FilledFacets.size()));
-    std::copy(source->FilledFacets.begin(), source->FilledFacets.end(), mesh->FilledFacets.begin());
     const z64u coordinates = source->Params.TextureUVCount;
     TRY(copyItems<zPoint32f>(source->TextureUV, mesh->TextureUV, source->Params.vertexCount, coordinates));
 
@@ -161,7 +159,6 @@ DEFINE_GET_AS(RvoGeomBcd, JobRecords[0], z64f, AverageArea, area)
     }                                                                                                        \
     zResult RvoGeomBcd_Set##Name(RvoGeomBcd* mesh, z32s count) {                                             \
         CHECK(mesh);                                                                                         \
-        if (&RvoGeomBcdCore::Name == &RvoGeomBcdCore::FacetCount) mesh->FilledFacets.shorten(count);         \
         return RvoGeomBcdCore_Set##Name(mesh->Core, count);                                                  \
     }
 COUNT(VertexCount)

@@ -74,8 +74,6 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     OwnedWithItems<zArray1> VertexNet;
     Owned<zArray1> VertexLinkFacets; // z32s; the view points' X and Z say where a vertex's facets are in it
     Owned<zArray1> TextureUV, TextureFacet;
-    Buffer<z8u>
-        FilledFacets; // 1: a repair made it, nobody measured it; 0, or beyond the end: it was measured
     Owned<zImage> TextureImage;
     z32s TextureUVCount = 0;
     z32s VertexNormalState = 0, FacetNormalState = 0, VertexCurvatureState = 0; // 1: they are current
@@ -195,10 +193,6 @@ inline Items<RvoBcdFacet> facetsOf(RvoGeomBcd* mesh) {
 // Of smoothing, and rings of facets to average over. Far more than helps; a damaged setting asks for any
 // number.
 constexpr z32s mostMeshPasses = 100;
-
-inline bool isFilled(const RvoGeomBcd* mesh, z64s facet) {
-    return facet < mesh->FilledFacets.size() && mesh->FilledFacets[facet];
-}
 
 constexpr z32s RvoBcdFacet::*facetCorners[] = {&RvoBcdFacet::a, &RvoBcdFacet::b, &RvoBcdFacet::c};
 inline bool isValid(const RvoBcdFacet& facet, z32s vertexCount) {

@@ -352,7 +352,6 @@ namespace {
 // An empty mesh takes over what kind of mesh the source is, and gets exactly its size.
 zResult startLike(RvoGeomBcd* mesh, RvoGeomBcd* source, z64s vertices, z64s facets) {
     TRY(RvoGeomBcdCore_DeleteAll(mesh->Core));
-    mesh->FilledFacets.clear();
     for (Owned<zArray1>* array : {&mesh->FacetDev, &mesh->TextureUV, &mesh->ViewPoint, &mesh->VertexMap})
         array->reset();
     RvoGeomBcdSettings& settings = mesh->Params;
@@ -399,10 +398,6 @@ zResult RvoGeomBcd_Add(RvoGeomBcd* mesh, RvoGeomBcd* source) {
     appendItems<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(source), newFacets, mesh->FacetDev, facets);
     const Items<RvoBcdFacet> from = itemsOf<RvoBcdFacet>(source->Core->Facet);
     const Items<RvoBcdFacet> to = itemsOf<RvoBcdFacet>(mesh->Core->Facet);
-    if (const z64s filled = source->FilledFacets.size(); filled > 0) {
-        TRY(mesh->FilledFacets.resize(facets + filled));
-        std::copy_n(source->FilledFacets.data(), filled, mesh->FilledFacets.data() + facets);
-    }
     const z32s shift = z32s(vertices);
     TRY(runInBands(mesh->JobQueue, mesh->JobQueueCount, 0, newFacets, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin; i < end; ++i) {

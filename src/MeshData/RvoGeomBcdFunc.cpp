@@ -59,9 +59,6 @@ zResult cleanUp(RvoGeomBcd* mesh, Buffer<z32s>& vertices) {
     for (RvoBcdFacetDev& record : records) record.Value = 0, record.State = 0;
     moveItems<RvoBcdFacetDev>(mesh->FacetDev, kept);
     moveItems<zPoint3d32f>(core.FacetNormal, kept);
-    for (z64s i = 0; i < kept.size() && !mesh->FilledFacets.empty(); ++i)
-        if (kept[i] >= 0 && kept[i] < mesh->FilledFacets.size())
-            mesh->FilledFacets[kept[i]] = isFilled(mesh, i);
     for (z64s i = 0; i < facets.count; ++i)
         if (kept[i] >= 0)
             facets[kept[i]] = {vertices[facets[i].a], vertices[facets[i].b], vertices[facets[i].c]};
@@ -173,12 +170,6 @@ zResult RvoGeomBcd_ExtractPartBcd(RvoGeomBcd* mesh, RvoGeomBcd* target, zBool re
     }
     TRY(RvoGeomBcd_SetVertexCount(target, newVertexCount));
     TRY(RvoGeomBcd_SetFacetCount(target, newFacetCount));
-    target->FilledFacets.clear();
-    for (z64s i = 0; i < records.count; ++i)
-        if (records[i].State & RvoBcdFlag_Marked && isFilled(mesh, i)) {
-            TRY(target->FilledFacets.resize(records[i].Index + 1));
-            target->FilledFacets[records[i].Index] = 1;
-        }
     target->VertexNormalState = target->FacetNormalState = 0; // those of the old surface
     target->VertexNet.reset();
 

@@ -166,7 +166,6 @@ public:
 
     MeshBorders borders;
     bool hasChanged = false;
-    bool isSeam = false; // what is new only joins what was measured
 
 private:
     static constexpr z64s mostPoints = 20000; // around a patch: the time grows with their square
@@ -297,10 +296,6 @@ private:
         if (!points_.empty()) TRY(RvoGeomBcd_CheckVertexCount(mesh_, z32s(points_.size()), 0, 0));
         std::copy(points_.begin(), points_.end(), itemsOf<zPoint3d32f>(core.Vertex.get()).data + vertexCount);
         std::copy(facets_.begin(), facets_.end(), itemsOf<RvoBcdFacet>(core.Facet.get()).data + facetCount);
-        if (!isSeam) {
-            TRY(mesh_->FilledFacets.resize(facetCount + facets_.size()));
-            std::fill_n(mesh_->FilledFacets.data() + facetCount, facets_.size(), z8u(1));
-        }
         const Items<RvoBcdFacet> texture = itemsOf<RvoBcdFacet>(mesh_->TextureFacet.get());
         for (z64s i = facetCount; i < std::min(facetCount + facets_.size(), texture.count); ++i)
             texture[i] = {};
@@ -561,7 +556,6 @@ zResult RvoGeomBcdRepair_RunXZ(RvoGeomBcdRepair* tool) {
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
 
     Repair holes(mesh, nullptr);
-    holes.isSeam = true;
     TRY(holes.find());
     TRY(holes.fill([&](const Hole& hole) -> z64f { // narrow ones between old and new
         const z32s* const begin = holes.borders.vertices.data() + hole.border.begin;
@@ -572,7 +566,6 @@ zResult RvoGeomBcdRepair_RunXZ(RvoGeomBcdRepair* tool) {
     }));
     TRY(holes.finish());
     Repair seam(mesh, nullptr);
-    seam.isSeam = true;
     TRY(seam.find());
     TRY(seam.sew(first, end, tool->tolerance));
     return seam.finish();

@@ -99,8 +99,7 @@ public:
         points_ = verticesOf(mesh);
         const Items<RvoBcdFacet> facets = facetsOf(mesh);
         TRY(facets_.resize(facets.count));
-        for (z64s i = 0; i < facets.count; ++i)
-            if (!isFilled(mesh, i)) facets_[i] = facets[i]; // a repair knows no more than the lids here
+        std::copy(facets.begin(), facets.end(), facets_.begin());
         Buffer<z32s> open, turned;
         bool isJoined = false;
         TRY(findOpenVertices(all(), points_.count, open));
@@ -425,17 +424,11 @@ zResult refuse(RvoGeomBcd* mesh, RvoElementItem* item, const char* why) {
     return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, why) : 1;
 }
 
-// Whether nothing is left but what a repair has made.
-bool isEmpty(const RvoGeomBcd* mesh, Items<RvoBcdFacet> facets, z32s vertexCount) {
-    for (z64s i = 0; i < facets.count; ++i)
-        if (isValid(facets[i], vertexCount) && !isFilled(mesh, i)) return false;
-    return true;
-}
-
 zResult measure(RvoGeomBcd* mesh, RvoElementItem* item) {
     RvoElementItem* const region = RvoElementItem_ReferenceItem(item, RvoItemType_Region, 0, 0);
     if (region && RvoElementItem_Decision(region)) TRY(RvoGeomMesh_SurfaceRegionAlignCut(mesh, region));
-    if (isEmpty(mesh, facetsOf(mesh), RvoGeomBcd_VertexCount(mesh)))
+    const z32s vertexCount = RvoGeomBcd_VertexCount(mesh);
+    if (std::ranges::none_of(facetsOf(mesh), [=](const RvoBcdFacet& f) { return isValid(f, vertexCount); }))
         return refuse(mesh, item, "The volume was not measured: the mesh is empty.");
     const VolumeTask task(item);
     TRY(RvoElementItem_SetCoordinate(item, task.frame));

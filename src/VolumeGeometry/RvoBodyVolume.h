@@ -3,7 +3,7 @@
 // The item's command and settings say which. Hosts can also make items for what lies above one plane, among
 // three, or in a bowl of the mesh: these measure nothing, and say so. Holes get flat lids: the deviation
 // tells how much may lie beyond them, and a message where nobody knows. When lids are all there is, nothing
-// is measured. What a repair of the mesh has filled in counts as holes.
+// is measured.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -58,32 +58,6 @@ TEST_F(RepairTest, LargeHolesAreFilledAsTheSurfaceAroundThemBends) {
     }
 }
 
-// What nobody measured in one scan may have been seen in the next one.
-TEST_F(RepairTest, FilledHolesAreForgottenWithTheNextScan) {
-    constexpr z32s side = 30;
-    const Owned<RvoGeomBcd> mesh = gridMesh(side, side, [](z32s, z32s) { return 0; });
-    cut(mesh, [](zPoint3d64f p) { return std::hypot(p.x - 15, p.y - 15) < 5; });
-    const auto countFilled = [&] {
-        z64s count = 0;
-        for (z64s i = 0; i < facetsOf(mesh).count; ++i) count += isFilled(mesh, i);
-        return count;
-    };
-    run(mesh, 2);
-    EXPECT_GT(countFilled(), 30);
-
-    Owned<zArray2> points, index;
-    ASSERT_EQ(makeMap<zPoint3d32f>(points, side, side), 1);
-    ASSERT_EQ(makeMap<z32s>(index, side, side), 1);
-    for (z32s i = 0; i < side * side; ++i) {
-        mapOf<zPoint3d32f>(points).data[i] = {z32f(i % side), z32f(i / side), 0};
-        mapOf<z32s>(index).data[i] = i;
-    }
-    RvoGeomBcd_Params(mesh)->LateralScale = 1;
-    ASSERT_EQ(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, points, index, nullptr, nullptr, 0), 1);
-    EXPECT_GT(facetsOf(mesh).count, 1500);
-    EXPECT_EQ(countFilled(), 0);
-}
-
 // A saddle is as steep as this in other directions all round its holes.
 TEST_F(RepairTest, LargeHolesAreFilledWithoutATwist) {
     const auto heightAt = [](z64f x, z64f y) { return (x * x - y * y) / 80; };

@@ -7,7 +7,6 @@
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/RvOGeomBcdRefine.h"
-#include "MeshData/RvoGeomBcdRepair.h"
 
 namespace {
 

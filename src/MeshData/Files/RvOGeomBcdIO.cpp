@@ -78,7 +78,6 @@ struct Group {
 };
 constexpr Group vertexGroup = {1, 3};
 constexpr Group facetGroup = {7, 3}, facetGroupWithDeviations = {7, 4};
-constexpr Group filledFacetGroup = {11, 1}; // before the facets, whose readers skip it if they don't know it
 constexpr Group greyGroup = {20, 1}, colourGroup = {20, 3};
 constexpr Group textureUVGroup = {23, 2};
 constexpr Group textureFacetGroup = {30, 3};
@@ -115,26 +114,18 @@ bool areFinite(Items<zPoint3d32f> points) {
 
 // ---- reading
 
-// Hands the values of each record to use(index, values). Records of other groups only go to
-// pass(identifier, values).
-template <class Use, class Pass> zResult readGroup(zFile* file, Group group, Use&& use, Pass&& pass) {
+// Hands the values of each record to use(index, values). Records of other groups are skipped.
+template <class Use> zResult readGroup(zFile* file, Group group, Use&& use) {
     Owned<RvoHuffmanCode> codec;
     TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
     for (z32s found = 0; found < group.records;) {
         TRY(RvoHuffmanCode_Read(codec, file));
-        const z32s identifier = RvoHuffmanCode_Ident(codec), index = identifier - group.first;
-        const Items<z32s> values = itemsOf<z32s>(RvoHuffmanCode_Data(codec));
-        if (index < 0 || index >= group.records) {
-            TRY(pass(identifier, values));
-            continue;
-        }
-        use(index, values);
+        const z32s index = RvoHuffmanCode_Ident(codec) - group.first;
+        if (index < 0 || index >= group.records) continue;
+        use(index, itemsOf<z32s>(RvoHuffmanCode_Data(codec)));
         ++found;
     }
     return 1;
-}
-template <class Use> zResult readGroup(zFile* file, Group group, Use&& use) {
-    return readGroup(file, group, use, [](z32s, Items<z32s>) { return 1; });
 }
 
 zResult readVertices(RvoGeomBcd* mesh, zFile* file) {
@@ -157,21 +148,15 @@ zResult readFacets(RvoGeomBcd* mesh, zFile* file) {
     const Items<RvoBcdFacetDev> records = itemsOf<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh));
     const bool hasDeviations = mesh->Params.DataInitMode & RvoBcdContent_VertexCurvature;
     z64s count = std::min(facets.count, records.count);
-    const auto take = [&](z32s corner, Items<z32s> values) {
-        count = std::min(count, values.count);
-        for (z64s i = 0; i < count; ++i)
-            if (corner < 3)
-                facets[i].*facetCorners[corner] = values[i];
-            else
-                records[i] = deviationOf(values[i]);
-    };
-    const auto takeFilled = [&](z32s identifier, Items<z32s> values) -> zResult {
-        if (identifier != filledFacetGroup.first) return 1;
-        TRY(mesh->FilledFacets.allocate(std::min(facets.count, values.count)));
-        for (z64s i = 0; i < mesh->FilledFacets.size(); ++i) mesh->FilledFacets[i] = values[i] != 0;
-        return 1;
-    };
-    TRY(readGroup(file, hasDeviations ? facetGroupWithDeviations : facetGroup, take, takeFilled));
+    TRY(readGroup(file, hasDeviations ? facetGroupWithDeviations : facetGroup,
+                  [&](z32s corner, Items<z32s> values) {
+                      count = std::min(count, values.count);
+                      for (z64s i = 0; i < count; ++i)
+                          if (corner < 3)
+                              facets[i].*facetCorners[corner] = values[i];
+                          else
+                              records[i] = deviationOf(values[i]);
+                  }));
     TRY(RvoGeomBcd_SetFacetCount(mesh, z32s(count)));
     clearWildFacets(mesh);
     return measureRange(mesh);
@@ -333,9 +318,6 @@ zResult writeMesh(RvoGeomBcd* mesh, zFile* file) {
     const RvoBcdFacet* facets = itemsOf<RvoBcdFacet>(mesh->Core->Facet.get()).data;
     TRY(writeGroup(file, vertexGroup, vertexCount,
                    [=](z64s i, z32s axis) { return toSteps(vertices[i].*axes[axis], step); }));
-    if (!mesh->FilledFacets.empty())
-        TRY(writeGroup(file, filledFacetGroup, facetCount,
-                       [=](z64s i, z32s) { return z32s(isFilled(mesh, i)); }));
     TRY(writeGroup(file, facetGroup, facetCount,
                    [=](z64s i, z32s corner) { return facets[i].*facetCorners[corner]; }));
     if (content & RvoBcdContent_VertexCurvature) {
