@@ -29,32 +29,19 @@ zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
     return z64f(behind) > mostAway * z64f(seen.size()) ? zPoint3d64f{} : view;
 }
 
-// How high the part's lowest face lies that looks away from the sensor: what carries the part isn't higher.
-// Templates that are scans have none.
-z64f undersideOf(const Buffer<SurfacePoint>& expected, zPoint3d64f view) {
-    constexpr z64f away = -0.5, none = 1e30; // the former: cosine
-    z64f lowest = none;
-    for (const SurfacePoint& p : expected)
-        if (dot(toDouble(p.normal), view) < away) lowest = std::min(lowest, dot(toDouble(p.point), view));
-    return lowest < none ? lowest : -none;
-}
-
 // Puts the points of the scan onto the template. The share of them that have no face there, but should.
-zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const Buffer<SurfacePoint>& expected,
-                     const MatchTemplate& reference, const RvoTransform3D& moved, z64f& share) {
+zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const MatchTemplate& reference,
+                     const RvoTransform3D& moved, z64f& share) {
     for (SurfacePoint& p : seen)
         p = {toFloat(pointToOuter(moved, toDouble(p.point))),
              toFloat(vectorToOuter(moved, toDouble(p.normal)))};
-    constexpr z64f level = 0.005; // of the size
     const zPoint3d64f view = viewOf(seen);
-    const z64f lowest = undersideOf(expected, view) + level * reference.size;
     z64s off = 0;
     TRY(sumInBands(queue, seen.size(), off, [&](z64s begin, z64s end, z64s& own) {
         own += std::count_if(seen.begin() + begin, seen.begin() + end, [&](const SurfacePoint& p) {
             const zPoint3d64f point = toDouble(p.point), normal = toDouble(p.normal);
             // Facets that lead to strays or down from edges are as steep as the sensor looks.
-            const bool isOfPart =
-                lengthOf(view) == 0 || (dot(normal, view) > steep && dot(point, view) > lowest);
+            const bool isOfPart = lengthOf(view) == 0 || dot(normal, view) > steep;
             NearestPoint on;
             return isOfPart && !reference.surface.find(point, normal, nearReach * reference.size, &on);
         });
@@ -95,33 +82,28 @@ struct Reach {
 // What the scan shows of the template's faces, of those that it can show.
 struct Shown {
     z64s all = 0, found = 0; // those with a like face
-    z64s absent = 0;         // where the scan shows something behind them
     Reach whole, reached;
 
     void operator+=(const Shown& other) {
-        all += other.all, found += other.found, absent += other.absent;
+        all += other.all, found += other.found;
         whole += other.whole, reached += other.reached;
     }
-    z64f shareOf(z64s count) const { return all > 0 ? z64f(count) / z64f(all) : 0; }
 };
 
 zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<SurfacePoint>& expected,
                   const MatchTemplate& reference, const RvoTransform3D& moved, zPoint3d64f view,
                   Shown& shown) {
-    const z64f size = reference.size;
     SurfaceIndex scan;
     TRY(scan.build(mesh, false));
     const auto look = [&](const SurfacePoint& face, Shown& own) {
         const zPoint3d64f point = toDouble(face.point), normal = toDouble(face.normal);
         if (lengthOf(view) > 0 && dot(normal, view) <= steep) return;
         NearestPoint nearest;
-        const zPoint3d64f place = pointToInner(moved, point);
-        const bool isFound = scan.find(place, vectorToInner(moved, normal), farReach * size, &nearest) &&
+        const bool isFound = scan.find(pointToInner(moved, point), vectorToInner(moved, normal),
+                                       farReach * reference.size, &nearest) &&
                              !table.has(nearest.point);
         if (!isFound && reference.surface.hides(point, view)) return;
         ++own.all;
-        const zPoint3d64f away = vectorToInner(moved, -1.0 * view);
-        own.absent += !isFound && lengthOf(view) > 0 && scan.isMet(place, away, 2 * size);
         own.found += isFound;
         const zPoint3d64f seen = point - dot(point, view) * view; // grounds of bores hide in shadow
         own.whole.include(seen);
@@ -138,8 +120,7 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
                   const MatchTemplate& reference, const RvoTransform3D& moved, PartCheck& check) {
     constexpr z64s sampleCount = 3000;
     constexpr z64f mostMissing = 0.03, mostOff = 0.035; // a boss that is missing shows less
-    // Of the faces, where the scan shows what lies behind them; of the length.
-    constexpr z64f mostAbsent = 0.1, mostLengthUnsaid = 0.05;
+    constexpr z64f mostLengthUnsaid = 0.05;
     check = {};
     Buffer<SurfacePoint> seen, expected;
     TRY(samplePoints(mesh, sampleCount, seen));
@@ -147,15 +128,14 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     TRY(samplePoints(templateMesh, sampleCount, expected));
     if (seen.empty() || expected.empty()) return 1;
     z64f off = 0;
-    TRY(findShareOff(mesh->JobQueue, seen, expected, reference, moved, off));
+    TRY(findShareOff(mesh->JobQueue, seen, reference, moved, off));
     const zPoint3d64f view = viewOf(seen);
     Shown shown;
     TRY(findShown(mesh, table, expected, reference, moved, view, shown));
     if (shown.all == 0) return 1;
     const z64f length = shown.whole.lackOf(shown.reached);
     if (lengthOf(view) > 0 && length > mostLengthUnsaid) check.lacking = length;
-    check.missing = 1 - shown.shareOf(shown.found);
-    check.isLike =
-        shown.shareOf(shown.absent) <= mostAbsent && !(check.missing > mostMissing && off > mostOff);
+    check.missing = 1 - z64f(shown.found) / z64f(shown.all);
+    check.isLike = !(check.missing > mostMissing && off > mostOff);
     return 1;
 }

@@ -109,27 +109,6 @@ struct Turned {
     z64f misfit = 0;
 };
 
-// Gears and flanges repeat in equal parts of a turn. Steps tell these too coarsely to lay tooth on tooth; all
-// of them together tell them exactly.
-void takeRepeats(Buffer<z64f>& found) {
-    constexpr z32s most = 45;
-    constexpr z64f near = 0.75, leastLike = 0.9, leastFound = 0.7; // the first in steps
-    for (z32s count = 2; count <= most; ++count) {
-        const z64f part = z64f(steps) / count, perStep = 2 * std::numbers::pi / part;
-        z64f x = 0, y = 0;
-        for (const z64f turn : found) x += std::cos(turn * perStep), y += std::sin(turn * perStep);
-        const z64f start = std::atan2(y, x) / perStep;
-        const auto besideOf = [=](z64f turn) { return std::remainder(turn - start, part); };
-        z64f like = 0, sum = 0;
-        for (const z64f turn : found)
-            if (const z64f beside = besideOf(turn); std::abs(beside) < near) ++like, sum += beside;
-        if (like < leastLike * z64f(found.size()) || like < leastFound * (count - 1)) continue;
-        for (z64f& turn : found)
-            if (std::abs(besideOf(turn)) < near) turn += sum / like - besideOf(turn);
-        return;
-    }
-}
-
 // The turns that fit better than those beside them.
 zResult findSteps(RvoJobQueue* queue, RvoGeomBcd* templateMesh, const MatchTemplate& reference,
                   const Buffer<SurfacePoint>& points, const RvoTransform3D& moved, Buffer<Turned>& best) {
@@ -139,35 +118,16 @@ zResult findSteps(RvoJobQueue* queue, RvoGeomBcd* templateMesh, const MatchTempl
     TRY(takeSome(points, samples, few));
     const MeshAxes main(templateMesh);
     const z64f far = nearMatch * reference.size, limit = worst * far * far + misfitOf(reference, few, moved);
-    const auto turnFrom = [&](const RvoTransform3D& start, z32s axis) -> zResult {
-        const auto turnedBy = [&](z64f turn) {
-            return main.turn(axis, turn / steps * 2 * std::numbers::pi) * start;
+    for (z32s axis = 0; axis < axes; ++axis) {
+        const auto turnedBy = [&](z64s step) {
+            return main.turn(axis, z64f(step) / steps * 2 * std::numbers::pi) * moved;
         };
         z64f misfits[steps];
-        TRY(runInBands(queue, steps,
-                       [&](z64s i) { misfits[i] = misfitOf(reference, few, turnedBy(z64f(i))); }));
-        Buffer<z64f> found;
+        TRY(runInBands(queue, steps, [&](z64s i) { misfits[i] = misfitOf(reference, few, turnedBy(i)); }));
         for (z32s i = 0; i < steps; ++i)
             if (misfits[i] <= limit && misfits[i] < misfits[(i + steps - 1) % steps] &&
                 misfits[i] <= misfits[(i + 1) % steps])
-                TRY(found.append(i));
-        takeRepeats(found);
-        for (const z64f turn : found)
-            TRY(best.append({turnedBy(turn), misfits[std::lround(turn + steps) % steps]}));
-        return 1;
-    };
-    z64s repeats = 0;
-    z32s round = 0; // the axis about which it repeats most
-    for (z32s axis = 0; axis < axes; ++axis) {
-        const z64s before = best.size();
-        TRY(turnFrom(moved, axis));
-        if (best.size() - before > repeats) repeats = best.size() - before, round = axis;
-    }
-    for (z32s way = 1; way < axes; ++way) { // flat parts look the same from both sides, but for their outline
-        const RvoTransform3D over = main.turn((round + way) % axes, std::numbers::pi) * moved;
-        if (misfitOf(reference, few, over) > limit) continue;
-        TRY(turnFrom(over, round));
-        break;
+                TRY(best.append({turnedBy(i), misfits[i]}));
     }
     std::ranges::stable_sort(best, {}, &Turned::misfit);
     return best.resize(std::min(best.size(), most));

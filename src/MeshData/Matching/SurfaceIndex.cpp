@@ -458,19 +458,15 @@ z32s SurfaceIndex::sideOf(zPoint3d64f p, const NearestPoint& nearest) const {
     return isAcross ? side : 0;
 }
 
-bool SurfaceIndex::isMet(zPoint3d64f start, zPoint3d64f way, z64f length) const {
-    constexpr z64f touching = 0.0025; // of the length
-    for (z64f gone = 0; gone < length;) {
+bool SurfaceIndex::hides(zPoint3d64f p, zPoint3d64f view) const {
+    constexpr z64f start = 0.01, touching = 0.0025; // of the extent
+    if (lengthOf(view) == 0) return false;
+    for (z64f gone = start * extent_; gone < extent_;) {
         NearestPoint nearest;
-        if (!find(start + gone * way, {}, 0.5 * length, &nearest)) break;
+        if (!find(p + gone * view, {}, 0.5 * extent_, &nearest)) break;
         const z64f distance = std::sqrt(nearest.squaredDistance);
-        if (distance < touching * length) return true;
+        if (distance < touching * extent_) return true;
         gone += distance;
     }
     return false;
-}
-
-bool SurfaceIndex::hides(zPoint3d64f p, zPoint3d64f view) const {
-    constexpr z64f farther = 0.01; // of the extent
-    return lengthOf(view) > 0 && isMet(p + farther * extent_ * view, view, extent_);
 }
