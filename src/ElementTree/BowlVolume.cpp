@@ -133,9 +133,9 @@ zResult boundGaps(const Map<z32s>& heights, const Map<z16s>& seen, const Map<z16
 zResult fillHiddenPlaces(RVOElementSurfaceData* surface, const zPoint3d64f& scale, zArray2* heights,
                          zArray2* mask, Owned<zArray2>& regular) {
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
-    const z64f pitch = std::max(scale.x, scale.y);
-    TRY(findRegularPixels(queue, mapOf<z32s>(heights), mapOf<z16s>(mask), 2 * pitch / scale.z, regular,
-                          nullptr));
+    const z64f bend = 2 * std::max(scale.x, scale.y) / scale.z;
+    z64f noise = 0;
+    TRY(findRegularPixels(queue, mapOf<z32s>(heights), mapOf<z16s>(mask), bend, regular, &noise));
     TRY(zArray2_Assign(mask, regular));
     Owned<RvoAverageMap> filter;
     TRY(RvoAverageMap_Construct(filter.out(), nullptr));

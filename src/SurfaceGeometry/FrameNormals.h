@@ -3,10 +3,8 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
-#include "Platform/Numbers.h"
-#include "SurfaceGeometry/MainPlane.h"
+#include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RVONormalMap.h"
-#include "Utilities/Median.h"
 
 // A map of normals: unit length is 1024, z is above 0. Where z is 0 there is none: at pixels without data, at
 // single ones that lie far off their neighbours, and within 4 pixels of the border.
@@ -21,52 +19,6 @@ namespace frameNormals {
 
 constexpr z32s ofNormals = 1; // the mode of a map of normals
 
-constexpr z64s isolated = std::numeric_limits<z64s>::max();
-
-// How far a pixel lies from the mean of two opposite neighbours, in half steps: the least of the four pairs.
-// `isolated` when none is complete.
-inline z64s oddness(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64s x) {
-    const z64s columns = heights.columns;
-    const z16s* const valid = &mask.at(y, x);
-    const z32s* const height = &heights.at(y, x);
-    z64s least = isolated;
-    for (const z64s step : {z64s(1), columns - 1, columns, columns + 1}) {
-        const z64s distance = std::abs(2 * z64s(*height) - height[-step] - height[step]);
-        least = std::min(least, valid[-step] > 0 && valid[step] > 0 ? distance : isolated);
-    }
-    return least;
-}
-
-}
-
-// A mask with 1 in the valid pixels but isolated ones and single ones that lie far off: each would tilt the
-// normals all around it. On edges and steps pixels have neighbours at their height. Also finds the noise.
-// Without any, small round bodies bend by more from pixel to pixel: up to `bend`, in steps.
-inline zResult leaveOutOutliers(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& given,
-                                Owned<zArray2>& made, z64f* noise, z64f bend = 0) {
-    constexpr z64s sampleSize = 10000;
-    constexpr z64f medianOddness = 0.55, mostOddness = 8; // of normal noise with a deviation of 1
-    const z64s rows = heights.rows, columns = heights.columns;
-    Draw draw;
-    Buffer<z64s> sample;
-    TRY(sample.reserve(sampleSize));
-    for (z64s i = 0; i < sampleSize; ++i) {
-        const z64s y = 1 + draw(rows - 2), x = 1 + draw(columns - 2);
-        const z64s found =
-            given.at(y, x) > 0 ? frameNormals::oddness(heights, given, y, x) : frameNormals::isolated;
-        if (found != frameNormals::isolated) TRY(sample.append(found));
-    }
-    *noise = std::max(z64f(medianOf(sample)) / medianOddness, 1.0);
-    const z64s limit = toInt64(std::max(mostOddness * *noise, bend));
-
-    TRY(makeMap<z16s>(made, rows, columns));
-    const Map<z16s> mask = mapOf<z16s>(made);
-    return runInBands(queue, 1, rows - 1, [&](z64s begin, z64s end) -> zResult {
-        for (z64s y = begin; y < end; ++y)
-            for (z64s x = 1; x < columns - 1; ++x)
-                mask.at(y, x) = given.at(y, x) > 0 && frameNormals::oddness(heights, given, y, x) <= limit;
-        return 1;
-    });
 }
 
 // Pixels with a mask above 0 are valid. `scale` is the size of a column, a row and a step.
@@ -77,7 +29,7 @@ inline zResult findNormals(RvoJobQueue* queue, zArray2* heights, const Map<z16s>
     if (mask.rows != given.rows || mask.columns != given.columns) return zFailure_BadArgument;
     Owned<zArray2> regular;
     constexpr z64f mostBent = 0.3; // of a column: on a ball 20 columns wide, at a slope of 45 degrees
-    TRY(leaveOutOutliers(queue, given, mask, regular, &normals.noise, mostBent * scale.x / scale.z));
+    TRY(findRegularPixels(queue, given, mask, mostBent * scale.x / scale.z, regular, &normals.noise));
     Owned<RvoNormalMap> tool;
     TRY(RvoNormalMap_Construct(tool.out(), nullptr));
     TRY(RvoNormalMap_SetJobQueue(tool, queue));

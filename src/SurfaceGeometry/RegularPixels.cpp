@@ -1,24 +1,66 @@
 #include "SurfaceGeometry/RegularPixels.h"
 
-#include "SurfaceGeometry/FrameNormals.h"
+#include "Platform/Numbers.h"
+#include "SurfaceGeometry/MainPlane.h"
+#include "Utilities/Median.h"
+#include "Utilities/RvoJobQueue.h"
 
-zResult findRegularPixels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f tolerance,
+namespace {
+
+constexpr z64s isolated = std::numeric_limits<z64s>::max();
+
+// How far a pixel lies from the mean of two opposite neighbours, in half steps: the least of the four pairs.
+// `isolated` when none is complete.
+z64s oddness(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64s x) {
+    const z64s columns = heights.columns;
+    const z16s* const valid = &mask.at(y, x);
+    const z32s* const height = &heights.at(y, x);
+    z64s least = isolated;
+    for (const z64s step : {z64s(1), columns - 1, columns, columns + 1}) {
+        const z64s distance = std::abs(2 * z64s(*height) - height[-step] - height[step]);
+        least = std::min(least, valid[-step] > 0 && valid[step] > 0 ? distance : isolated);
+    }
+    return least;
+}
+
+// How many neighbours lie within `limit` of a pixel.
+z32s countClose(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64s x, z64s limit) {
+    z32s count = -1; // itself
+    for (z64s v = y - 1; v <= y + 1; ++v)
+        for (z64s u = x - 1; u <= x + 1; ++u)
+            count += mask.at(v, u) > 0 && std::abs(z64s(heights.at(v, u)) - heights.at(y, x)) <= limit;
+    return count;
+}
+
+// The noise shows in all directions, that of shaking rows, too.
+zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, z64f& noise) {
+    constexpr z64s sampleSize = 10000;
+    constexpr z64f medianOddness = 0.55; // of normal noise with a deviation of 1
+    Draw draw;
+    Buffer<z64s> sample;
+    TRY(sample.reserve(sampleSize));
+    for (z64s i = 0; i < sampleSize; ++i) {
+        const z64s y = 1 + draw(heights.rows - 2), x = 1 + draw(heights.columns - 2);
+        const z64s found = mask.at(y, x) > 0 ? oddness(heights, mask, y, x) : isolated;
+        if (found != isolated) sample.appendReserved(found);
+    }
+    noise = std::max(z64f(medianOf(sample)) / medianOddness, 1.0);
+    return 1;
+}
+
+}
+
+zResult findRegularPixels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f bend,
                           Owned<zArray2>& regular, z64f* noise) {
-    constexpr z64f deviations = 8; // of the noise: steep sides and small domes stay
+    constexpr z64f deviations = 8; // of the noise
     constexpr z32s enough = 3;
-    z64f found = 0;
-    TRY(leaveOutOutliers(queue, heights, mask, regular, &found));
-    if (noise) *noise = found;
+    TRY(findNoise(heights, mask, *noise));
+    const z64s near = toInt64(deviations * *noise), limit = std::max(near, toInt64(bend));
+    TRY(makeMap<z16s>(regular, heights.rows, heights.columns));
     const Map<z16s> result = mapOf<z16s>(regular);
-    const z64f limit = std::max(deviations * found, tolerance);
     return runInBands(queue, 1, heights.rows - 1, [&](z64s y) {
-        for (z64s x = 1; x < heights.columns - 1; ++x) {
-            if (mask.at(y, x) <= 0 || result.at(y, x) > 0) continue;
-            z32s close = -1; // itself
-            for (z64s v = y - 1; v <= y + 1; ++v)
-                for (z64s u = x - 1; u <= x + 1; ++u)
-                    close += mask.at(v, u) > 0 && std::abs(z64f(heights.at(v, u)) - heights.at(y, x)) < limit;
-            if (close >= enough) result.at(y, x) = 1;
-        }
+        for (z64s x = 1; x < heights.columns - 1; ++x)
+            result.at(y, x) = mask.at(y, x) > 0 && (oddness(heights, mask, y, x) <= limit ||
+                                                    countClose(heights, mask, y, x, near) >= enough);
     });
 }

@@ -1,4 +1,4 @@
-// A mask without single pixels that lie far off, for tools that look at edges.
+// A mask without single pixels that lie far off, for tools that look at edges and normals.
 #pragma once
 
 #include "Platform/Class.h"
@@ -6,7 +6,8 @@
 struct RvoJobQueue;
 
 // Valid pixels (mask above 0) of the map become 1 in `regular`, unless they lie off their neighbours: off the
-// mean of any two opposite ones, and more than the tolerance (steps) off nearly each. The corners in the
-// stairs of a slanting edge stay. Without `noise`, that of single heights in steps, it isn't told.
-zResult findRegularPixels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f tolerance,
+// mean of any two opposite ones, and off nearly each. The corners in the stairs of a slanting edge stay. How
+// far off tells the noise, that of single heights in steps. Without any, round bodies still bend from pixel
+// to pixel: by up to `bend`, in half steps.
+zResult findRegularPixels(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s>& mask, z64f bend,
                           Owned<zArray2>& regular, z64f* noise);

@@ -18,9 +18,9 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/BentSurface.h"
-#include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/IntermediateMaps.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
+#include "SurfaceGeometry/RegularPixels.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/Median.h"
 #include "Utilities/NormalEquations.h"
@@ -527,7 +527,7 @@ zResult setUp(Search& search, bool& valid) {
     search.mask.reset(mask);
     valid = search.endRow() > search.firstRow() && search.endColumn() > search.firstColumn();
     if (!valid) return 1;
-    TRY(leaveOutOutliers(search.queue, search.heightMap(), search.maskMap(), search.seen, &search.noise));
+    TRY(findRegularPixels(search.queue, search.heightMap(), search.maskMap(), 0, search.seen, &search.noise));
     TRY(zArray2_Assign(mask, search.seen));
     TRY(RvoGeomRegion_FillRegionGaps(search.region, gapPasses));
     TRY(makeMap<z32s>(search.pattern, zArray_Length(heights, 0), zArray_Length(heights, 1)));
