@@ -20,21 +20,6 @@ zResult RvoRotationalTireSurface_Construct(RvoRotationalTireSurface** tool, zAll
 
 namespace {
 
-struct ProfileBox {
-    z64f lowR = 1e300, highR = -1e300, lowZ = 1e300, highZ = -1e300;
-    z64f distances = 0, count = 0; // from the centre, added up
-
-    void include(z64f r, z64f z) {
-        lowR = std::min(lowR, r), highR = std::max(highR, r);
-        lowZ = std::min(lowZ, z), highZ = std::max(highZ, z);
-    }
-    void operator+=(const ProfileBox& other) {
-        lowR = std::min(lowR, other.lowR), highR = std::max(highR, other.highR);
-        lowZ = std::min(lowZ, other.lowZ), highZ = std::max(highZ, other.highZ);
-        distances += other.distances, count += other.count;
-    }
-};
-
 struct TireRun {
     RVOElementSurfaceData* surface;
     RvoJobQueue* queue;
@@ -111,79 +96,38 @@ zResult locate(TireRun& run) {
 
 // ---- the grid
 
-// Calls add(sums, point) for all points, or only for those that the map doesn't call stray.
-template <class Sums, class Add> zResult sumPoints(TireRun& run, bool onlyGood, Sums& sums, Add&& add) {
+// The middle of the profile's box, and how far its points lie from there. Some rows of each sensor tell, but
+// for the outermost points: strays may be among them.
+zResult findCentre(TireRun& run) {
+    constexpr z64s mostRows = 100;
+    constexpr z64f outermost = 0.01; // of the points, at each end of the box
+    Buffer<zPoint64f> profile;       // r and z
     for (z32s s = 0; s < run.map.sensorCount; ++s) {
         const RadiusMap::Sensor& sensor = run.map.sensors[s];
         const SensorPoints& input = sensor.input;
         const TurnedPoints points(sensor, run.wayBack);
-        TRY(sumInBands(run.queue, input.rows, sums, [&](z64s begin, z64s end, Sums& band) {
-            band = {};
-            for (z64s row = begin; row < end; ++row) {
-                const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
-                input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s index) {
-                    const z64s i = row * input.columns + index - first;
-                    if (onlyGood && (sensor.states[i] != RadiusMap::Good || !(sensor.places[i].radius > 0)))
-                        return;
-                    add(band, points.at({z64f(raw.x), z64f(raw.y), z64f(raw.z)}));
-                });
-            }
-        }));
+        zResult status = 1;
+        for (z64s row = 0; row < input.rows; row += input.rows / mostRows + 1)
+            input.forEach(row, 0, input.columns, [&](zPoint3d32s raw, z64s) {
+                const TurnedPoints::Point point = points.at({z64f(raw.x), z64f(raw.y), z64f(raw.z)});
+                if (status == 1) status = profile.append({point.r, point.z});
+            });
+        TRY(status);
     }
-    return 1;
-}
-
-// How many points lie in each part of a range.
-struct Histogram {
-    static constexpr z64s size = 1024;
-    z32s counts[size] = {};
-
-    void add(z64f value, z64f low, z64f high) {
-        ++counts[high > low ? std::clamp(z64s((value - low) / (high - low) * size), z64s(0), size - 1) : 0];
-    }
-    void operator+=(const Histogram& other) {
-        for (z64s i = 0; i < size; ++i) counts[i] += other.counts[i];
-    }
-    // Moves both ends inwards over so many points.
-    void narrow(z64f points, z64f& low, z64f& high) const {
-        const z64f step = (high - low) / size;
-        z64s first = 0, last = size - 1;
-        for (z64f left = points; first < last && counts[first] < left; ++first) left -= counts[first];
-        for (z64f left = points; last > first && counts[last] < left; --last) left -= counts[last];
-        high = low + z64f(last + 1) * step, low += z64f(first) * step;
-    }
-};
-struct ProfileHistogram {
-    Histogram r, z;
-    void operator+=(const ProfileHistogram& other) { r += other.r, z += other.z; }
-};
-
-// A few strays pass for good points, and would stretch the box.
-zResult leaveOutStrays(TireRun& run, ProfileBox& box) {
-    constexpr z64f strays = 0.001; // of all points, at each end
-    ProfileHistogram histogram;
-    TRY(sumPoints(run, true, histogram, [&](ProfileHistogram& band, const TurnedPoints::Point& point) {
-        band.r.add(point.r, box.lowR, box.highR);
-        band.z.add(point.z, box.lowZ, box.highZ);
-    }));
-    histogram.r.narrow(strays * box.count, box.lowR, box.highR);
-    histogram.z.narrow(strays * box.count, box.lowZ, box.highZ);
-    return 1;
-}
-
-// The middle of the profile's box. `onlyGood` leaves out the points that the map calls stray.
-zResult findCentre(TireRun& run, bool onlyGood) {
-    ProfileBox box;
-    TRY(sumPoints(run, onlyGood, box, [&](ProfileBox& band, const TurnedPoints::Point& point) {
-        band.include(point.r, point.z);
-        band.distances += std::hypot(point.r - run.centreR, point.z - run.centreZ);
-        ++band.count;
-    }));
-    if (!(box.count > 0)) return zFailure_NoInput;
-    if (onlyGood) TRY(leaveOutStrays(run, box));
-    run.centreR = (box.lowR + box.highR) / 2;
-    run.centreZ = (box.lowZ + box.highZ) / 2;
-    run.map.closedRows = quartersOf(2 * std::numbers::pi * box.distances / box.count / run.scale.x);
+    if (profile.empty()) return zFailure_NoInput;
+    const auto middleOf = [&](z64f zPoint64f::*coordinate) {
+        const z64s few = z64s(outermost * z64f(profile.size()));
+        const auto valueAt = [&](z64s rank) {
+            std::ranges::nth_element(profile, profile.begin() + rank, {}, coordinate);
+            return profile[rank].*coordinate;
+        };
+        return (valueAt(few) + valueAt(profile.size() - 1 - few)) / 2;
+    };
+    run.centreR = middleOf(&zPoint64f::x);
+    run.centreZ = middleOf(&zPoint64f::y);
+    z64f distances = 0;
+    for (const zPoint64f p : profile) distances += std::hypot(p.x - run.centreR, p.y - run.centreZ);
+    run.map.closedRows = quartersOf(2 * std::numbers::pi * distances / z64f(profile.size()) / run.scale.x);
     return 1;
 }
 
@@ -191,11 +135,7 @@ zResult layOutMap(TireRun& run) {
     constexpr z64s fewest = 64;
     run.map.tolerance = 4 * run.scale.x;
     run.map.columnCount = quartersOf(360 / run.scale.y);
-    // The distances count from a centre that is known only after the first time, and strays after the second.
-    TRY(findCentre(run, false));
-    TRY(findCentre(run, false));
-    TRY(locate(run));
-    TRY(findCentre(run, true));
+    TRY(findCentre(run));
     const z64s rows = run.map.closedRows, columns = run.map.columnCount;
     if (rows < fewest || columns < 4 || z64f(rows) * z64f(columns) > RadiusMap::mostCells)
         return zFailure_NoInput;
