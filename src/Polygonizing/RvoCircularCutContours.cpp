@@ -10,6 +10,7 @@
 #include "Polygonizing/CircularCuts.h"
 #include "Polygonizing/UnrolledOutputs.h"
 #include "Utilities/AngleTable.h"
+#include "Utilities/RobustFit.h"
 
 #include <atomic>
 
@@ -157,40 +158,18 @@ struct AxisLine {
 };
 
 // False when too few rows agree.
-bool fitAxis(Buffer<AxisCentre>& centres, AxisLine& line) {
-    constexpr z32s passes = 10;
-    constexpr z64s fewest = 10;
-    constexpr z64f leastLimit = 0.0005; // mm
-    for (z32s pass = 0; pass < passes; ++pass) {
-        LinearFit<2> x, z;
-        z64s count = 0;
-        for (const AxisCentre& centre : centres) {
-            if (!centre.counts) continue;
-            x.add({1, centre.y}, centre.x);
-            z.add({1, centre.y}, centre.z);
-            ++count;
-        }
-        if (count < fewest || !x.solve(line.x) || !z.solve(line.z)) return false;
-        const auto offX = [&](const AxisCentre& c) { return c.x - line.x[0] - line.x[1] * c.y; };
-        const auto offZ = [&](const AxisCentre& c) { return c.z - line.z[0] - line.z[1] * c.y; };
-        z64f squaresX = 0, squaresZ = 0;
-        for (const AxisCentre& centre : centres) {
-            if (!centre.counts) continue;
-            squaresX += offX(centre) * offX(centre);
-            squaresZ += offZ(centre) * offZ(centre);
-        }
-        const z64f limitX = std::max(1.8 * std::sqrt(squaresX / z64f(count)), leastLimit);
-        const z64f limitZ = std::max(1.8 * std::sqrt(squaresZ / z64f(count)), leastLimit);
-        bool hasChanged = false;
-        for (AxisCentre& centre : centres) {
-            if (!centre.counts) continue;
-            if (std::abs(offX(centre)) <= limitX && std::abs(offZ(centre)) <= limitZ) continue;
-            centre.counts = false;
-            hasChanged = true;
-        }
-        if (!hasChanged) break;
-    }
-    return std::abs(line.x[1]) < 1 && std::abs(line.z[1]) < 1;
+bool fitAxis(const Buffer<AxisCentre>& centres, AxisLine& line) {
+    constexpr z64f fewest = 10;
+    const auto fitCoordinate = [&](z64f AxisCentre::*coordinate, z64f(&found)[2]) {
+        RobustFit<2> fit = {.accuracy = 0.001}; // mm
+        const bool isFound = fit.run([&](auto&& add) {
+            for (const AxisCentre& centre : centres)
+                if (centre.counts) add({1, centre.y}, centre.*coordinate);
+        });
+        std::copy_n(fit.values, 2, found);
+        return isFound && fit.weight >= fewest && std::abs(found[1]) < 1;
+    };
+    return fitCoordinate(&AxisCentre::x, line.x) && fitCoordinate(&AxisCentre::z, line.z);
 }
 
 // Rows cut a leaning part askew, so the axis comes out better the second time.
