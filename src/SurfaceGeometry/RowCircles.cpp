@@ -224,26 +224,6 @@ z64f doubtOf(const RowArc& arc, z64f pitch) {
     return size * 3.35 * arc.deviation / std::sqrt(pixels) / std::max(rise, 1e-9);
 }
 
-// Single pixels that stand out from both neighbours, which a smooth profile never has.
-z64s dropStrays(RowPixel* pixels, z64s count, z64f noise) {
-    const auto bend = [&](z64s i) {
-        if (i < 1 || i >= count - 1) return 0.0;
-        const RowPixel &before = pixels[i - 1], &next = pixels[i + 1];
-        const z64f share = (pixels[i].x - before.x) / (next.x - before.x);
-        return std::abs(pixels[i].z - before.z - share * (next.z - before.z));
-    };
-    z64s kept = 0;
-    z64f before = 0, here = 0, next = bend(1);
-    for (z64s i = 0; i < count; ++i) {
-        const RowPixel pixel = pixels[i];
-        const bool isStray = here > 8 * noise && here > 1.5 * before && here > 1.5 * next;
-        before = std::exchange(here, next);
-        next = bend(i + 2);
-        if (!isStray) pixels[kept++] = pixel;
-    }
-    return kept;
-}
-
 // ---- from row to row
 
 // Three parabolas over the rows: the square of the radius, and both coordinates of the centre.
@@ -431,7 +411,6 @@ zResult findRoundSurfaces(RvoJobQueue* queue, const Map<z32s>& heights, const Ma
                 if (mask.at(row, x) > 0)
                     pixels[count++] = {offset.x + z64f(x) * scale.x, offset.z + heights.at(row, x) * scale.z,
                                        z32s(x)};
-            count = dropStrays(pixels.data(), count, search.noise);
             RowCurve curve(search, pixels.data());
             RowArc* const rowArcs = &found[row * mostArcs];
             StretchSearch(curve).run({0, count}, [&](Stretch stretch) {
