@@ -1,6 +1,7 @@
 #include "Polygonizing/StitchedSensor.h"
 
 #include "DataManage/Smears.h"
+#include "DataManage/Strays.h"
 
 z64f motionScaling(RvoSensorConfig* config) {
     constexpr z32s motionAxis = RvoAxisSlot_Y;
@@ -93,9 +94,7 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
                         work(point.z * upwards, z64s(cell), index - first);
                 });
             };
-            input.forEach(row, 0, input.columns, [&](zPoint3d32s point, z64s index) {
-                isHidden[index - first] |= input.isStray(row, index, point);
-            });
+            forEachStray(input, row, 0, input.columns, [&](z64s index) { isHidden[index - first] = 1; });
             std::fill(highest.begin(), highest.end(), nothing);
             forEach([&](z32s height, z64s cell, z64s i) {
                 if (isHidden[i]) return;
