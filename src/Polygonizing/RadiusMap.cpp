@@ -60,7 +60,8 @@ zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* 
 }
 
 // How far neighbours of the same surface may lie apart: by their noise, which shows between a pixel and the
-// middle of its neighbours.
+// middle of its neighbours. No share of the tolerance does for all parts: on tires strays lie nearer than
+// steep flanks of flutes rise.
 zResult RadiusMap::findCloseness(const Sensor& sensor, z32f& closeness) const {
     constexpr z64s mostSamples = 1 << 16;
     constexpr z32f noises = 10, finestPart = 0.1f; // of the tolerance
@@ -87,7 +88,8 @@ constexpr z64s blockSize = 256;
 using Surroundings = z32f[3][blockSize + 2];
 
 // A point is stray when hardly any of the pixels around it lies on its surface. Along a wall, two do. On a
-// slope a pixel lies between those on both sides.
+// slope a pixel lies between those on both sides. Around an axis radii tell more than heights, by which maps
+// and clouds are judged (DataManage/Strays.h): the sides of a part are as even as its top.
 WIDE_LOOPS void findStrays(const Surroundings& radii, z64s count, z32f closeness, z64f tolerance,
                            z8u* states) {
     for (z64s i = 0; i < count; ++i) {
