@@ -1,4 +1,5 @@
-// A mask without single pixels that lie far off, for tools that look at edges and normals.
+// A mask without single pixels that lie far off, for tools that look at edges and normals: these are misled
+// by less than what counts as stray in maps (DataManage/Strays.h).
 #pragma once
 
 #include "Platform/Class.h"

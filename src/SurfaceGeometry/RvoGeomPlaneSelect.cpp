@@ -207,7 +207,8 @@ bool isGroundAround(const PlaneSearch& plane, const Buffer<zPoint3d64f>& sample,
 }
 
 // Of all candidates, some outliers lie near the plane wherever they are, and the few far from a small face
-// tilt its plane. They are those with less than a quarter of their neighbours near it.
+// tilt its plane. They are those with less than a quarter of their neighbours near it: the marks tell, so
+// that no heights are compared again.
 zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
     const Map<z16s> mask = mapOf<z16s>(run.mask);
     const Map<z32s> strays = mapOf<z32s>(run.residuals); // the fit clears it

@@ -6,7 +6,8 @@
 //     });
 //
 // At first equations count the less the more they miss: so a fifth of them may belong to another surface.
-// Then those within a few standard deviations count alike, until the same ones stay.
+// Then those within a few standard deviations count alike, until the same ones stay. Circles, ellipses and
+// poses aren't linear in their unknowns: their fits leave out what lies off by themselves.
 #pragma once
 
 #include "Utilities/NormalEquations.h"

@@ -49,7 +49,8 @@ private:
     static constexpr z8s none = -1;
 
     // Jaws and walls beside the part, flats and keyways: what lies far off the circle that most points are
-    // closest to. Three points in different thirds make one, not always as far apart: flats may be, too.
+    // closest to. Three points in different thirds make one, not always as far apart: flats may be, too. In
+    // cuts, noses of cams have to stay (SectionCircles.h).
     void leaveOutNeighbours() {
         constexpr z64s tries = 30, samples = 150, strides[] = {1, 7, 11};
         constexpr z64f rate = 6, leastPart = 0.05; // times the median distance; of the radius
