@@ -79,7 +79,7 @@ zResult cutReferenced(RvoGeomBcd* mesh, RvoElementItem* item, z32s shape, z32s i
     return found ? cutShape(mesh, found, inside != 0) : 0;
 }
 
-// Drops what lies beyond one side of the box around the origin.
+// Drops the facets whose corners all lie beyond the box around the origin along the same axis.
 zResult cropToBox(RvoGeomBcd* mesh, Items<zPoint3d32f> local, zPoint3d64f size) {
     const zPoint3d32f half = toFloat(0.5 * size);
     for (RvoBcdFacet& facet : facetsOf(mesh)) {

@@ -30,7 +30,7 @@ SXL_API zResult RvoGeomMesh_CutSurfaceRectangle(RvoGeomBcd* mesh, RvoElementItem
 SXL_API zResult RvoGeomMesh_CutSurfaceRegion(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside);
 // The painted facets (1), or all others. 0 when nothing is painted.
 SXL_API zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z32s painted);
-// What lies beyond one side of the item's box.
+// What lies outside of the item's box: the facets whose corners all lie beyond it along the same axis.
 SXL_API zResult RvoGeomMesh_SurfaceRegionAlignCut(RvoGeomBcd* mesh, RvoElementItem* item);
 // The same with the backup of the vertices, which holds them as the box sees them. 0 without one.
 SXL_API zResult RvoGeomMesh_CutRegion(RvoGeomBcd* mesh, const zPoint3d64f* size);

@@ -6,8 +6,9 @@
 // pixel shows the wall itself; beside a shadow, half a pixel from the last one that is seen.
 //
 // The level is that where the radius changes least with the depth: chamfers, threads and drill tips lie
-// elsewhere. It lies half way down where the sides are a few pixels wide, and perhaps only smeared, or slant
-// all the way. Through open holes nothing is seen below: then it lies deeper than a thread's first turn.
+// elsewhere. It lies half way down where the radii at both ends differ by less than four pixels, which may be
+// smear, and where the sides slant all the way. Through open holes nothing is seen below: then it lies 0.7
+// radii below the surface, deeper than a chamfer and the first turn of a thread.
 //
 // A circle is fitted to the points by least squares of their distances from it, or an ellipse where more of
 // them lie on one. Strays have no part in it. Shadows only make holes look wider: where nothing is seen

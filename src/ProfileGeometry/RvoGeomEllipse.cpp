@@ -4,15 +4,17 @@
 // 2. Where a level ends all round, an ellipse is fitted to its end. If it is nearly a circle on the surface,
 //    that is a rough outline (RoundAreas).
 // 3. Of several outlines, the one most like the item's template counts, else the one next to the nominal
-//    radius, else the one next to the middle of the region.
+//    radius, else the one next to the middle of the region, or the largest of those about one centre.
 // 4. On both sides of it, the surface's height is measured where it lies flat, beside chamfers.
-// 5. Between these heights stands the wall, which tells radius and place: lines of pixels are followed across
-//    it where it stands upright, and a circle is fitted to where they cross it, by least squares of the
-//    distances, or an ellipse to ovals (RoundWall). A ring has two walls.
-// 6. The radius is that seen from above: where the surface leans, the mean of an ellipse's half axes.
+// 5. Lines of pixels cross the wall between these heights where it is most upright. A circle is fitted to the
+//    crossings by least squares of their distances from it, without strays, or an ellipse if more of them lie
+//    on one (RoundWall).
+// 6. The radius is (a + b) / 2, with the half axes a and b of the outline as it is seen from above: r and
+//    r cos t for a hole of the radius r on a surface that leans by the angle t.
 // 7. Without a wall, or with a radius beyond the tolerance, the next outline is tried from step 3 on.
+// 8. The item gets the diameter, as its dimension x, and its feature halves that (RvoFeatureApply.cpp).
 //
-// The item gets the diameter, as its dimension x.
+// A ring has two walls: the item's kind says which of them counts, or a mean of both (meanRadius).
 #include "ProfileGeometry/RvoGeomEllipse.h"
 
 #include "InfoManage/Items/CircleItem.h"
@@ -217,8 +219,9 @@ zResult measureRingWalls(const CircleRun& run, RoundArea& circle, z64f* height, 
     return 1;
 }
 
-// What a circle fitted to all pixels of a ring reads: a quadratic mean of the radii, which rejecting the
-// farthest pixels a few times moves outwards. Stored jobs compare with this value.
+// The radius of a circle that is fitted to all pixels of a ring: the root of the mean of their squared
+// distances from the centre, (from^2 + to^2) / 2. Pixels beyond 1.8 deviations are left out, a few times.
+// Stored jobs compare with this value.
 z64f meanRadius(z64f inner, z64f outer) {
     z64f from = inner, to = outer, radius = 0;
     for (z32s pass = 0; pass < 4; ++pass) {

@@ -1,9 +1,6 @@
-// Measures a circle in a region of a height map: a hole, a stud or a ring.
+// Measures a circle in a region of a height map: a hole, a stud or a ring. RvoGeomEllipse.cpp says how.
 //
-// A hole may have a floor or none. What counts is the circle as it is seen from above: on a slope that is an
-// ellipse, and the diameter is the mean of its axes. Of several circles, the one that fits the item's
-// template best counts, else the one next to the nominal radius, else the one next to the middle. Circles
-// that are cut off by the region's border don't. RvoGeomEllipse.cpp says how they are measured.
+// A hole may have a floor or none. Circles that are cut off by the region's border aren't found.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -1,20 +1,20 @@
 // How a plane on a height map gets its place and its flatness, step by step:
 //
-// 1. Of the pixels in the plane's regions, or of all, those far from the level that is meant are left out:
-//    RvoGeomPlaneSelect.cpp, which tries planes through three pixels of a sample (MainPlane.h).
-// 2. A plane is fitted to the heights of the others by least squares. Pixels that lie off by more than twice
-//    the deviation are rejected, and the fit is repeated; in the end all within five deviations belong to the
-//    plane: RvoSinglePlane.cpp.
-// 3. What is no face is refused: scatter, narrow strips, and round or bent surfaces.
-// 4. The place is the middle of the plane's pixels, with the tilt of the fit: placeOf() in
-//    RvoSinglePlane.x.h.
+// 1. Of the pixels in the plane's regions, or of all, those far from the chosen level are left out: the
+//    largest one, or that above or below it (RvoGeomPlaneSelect.cpp).
+// 2. A plane is fitted to the heights of the others by least squares, again and again without those that lie
+//    off by more than twice the deviation. In the end it is that of all within five deviations
+//    (RvoSinglePlane.cpp).
+// 3. What is no face is refused: scatter, and in a region also narrow strips, and what is round or bent.
+// 4. The place is the middle of the plane's pixels, with the tilt of the fit (placeOf in RvoSinglePlane.x.h).
 // 5. For the flatness, dents and bumps of the face count again, and pixels at its edges don't, but the fit
-//    stays as it is: RvoGeomPlaneDents.cpp.
-// 6. A histogram counts the pixels by their distance from the plane: RvoGeomPlaneProfile.cpp. If the item
-//    asks for the form alone, the distances are first replaced by the polynomial that fits them best.
-// 7. The flatness is the width of the histogram without the item's share of outliers at each end:
-//    RvoElement_FeatureFlattness in MeasureFeature/RvoFeatureLists.cpp. With no outliers left out, it is the
-//    peak-to-valley deviation from the least-squares plane, FLTt in ISO 12781-1.
+//    stays as it is (RvoGeomPlaneDents.cpp).
+// 6. A histogram counts the pixels by their distance from the plane, if the item's profile mode asks for it.
+//    With a form order, the polynomial that fits the distances best takes their place first
+//    (RvoGeomPlaneProfile.cpp).
+// 7. From that histogram, the flatness is h(1 - p) - h(p): the share s of the pixels lies below the height
+//    h(s), and p is the item's share of outliers (RvoElement_FeatureFlattness in RvoFeatureLists.cpp). With
+//    p = 0, it is the peak-to-valley deviation from the least-squares plane, FLTt in ISO 12781-1.
 //
 // All planes of a group are measured on the heights as they were scanned. Only then is the height map
 // aligned, or the distances between the planes would be those between two frames of reference.
@@ -208,7 +208,7 @@ zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
 }
 
 // Least squares find a plane on a ball, too. A face that is bowed by 5 % of its length deviates by 2 % of
-// that at most. Of bent sheets the flatness tells.
+// that at most. More may pass where the flatness is asked for: that tells how far a sheet is bent.
 zResult dropRound(const PlaneRun& run, PlaneSearch& plane) {
     const z64f most = isFlatnessAsked(*plane.item) ? 0.04 : 0.025;
     const RvoSinglePlane& fitter = *plane.fitter;

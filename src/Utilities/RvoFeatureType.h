@@ -171,7 +171,7 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_ProfileRoughness = 185, // the first of 89
     RvoFeatureType_ProfileRoughnessLast = 273,
     RvoFeatureType_SurfaceArea = 275,
-    RvoFeatureType_MeshVolume,
+    RvoFeatureType_MeshVolume, // its uncertainty: the volume itself is RvoFeatureType_Volume
     RvoFeatureType_MoveUncertainty,
     RvoFeatureType_GapLeft = 280,
     RvoFeatureType_GapTop,

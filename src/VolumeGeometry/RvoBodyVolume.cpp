@@ -1,17 +1,19 @@
 // How a body, or a slice of it, gets its volume from its mesh, step by step:
 //
-// 1. The mesh is cut to the item's region, if there is one.
-// 2. `Body` makes a closed surface of the rest. Facets that meet get common points (EqualVertices.cpp), those
-//    that oppose their neighbours are turned (MeshBorders.cpp), and each hole gets a lid: triangles from its
+// 1. The mesh, in a job a copy of it, is cut to the item's region, if there is one.
+// 2. `Body` makes a closed surface of the rest: facets that meet get common points (EqualVertices.cpp), those
+//    that oppose their neighbours are turned (MeshBorders.cpp), and each hole gets a lid, triangles from its
 //    border to the middle of that.
-// 3. Where there are no holes, parts that lie within others are cavities; all others are turned to one side.
+// 3. Without holes, a part whose facets face the other way than those of the largest one is a cavity if it
+//    lies within others. Else it is turned.
 // 4. By the divergence theorem, the volume is the sum of det(a, b, c) / 6 over all triangles, lids included,
 //    with their corners a, b, c counted from the middle of the mesh's box.
 // 5. Of a slice, only what lies between its heights is added, and along a horizontal direction, to which the
 //    slice's own two faces add nothing. The direction that sees most has the fewest holes in its way.
-// 6. On a closed surface all origins and all directions agree. How far they differ without the lids, or what
+// 6. On a closed surface all origins and all directions agree: how far they differ without the lids, or what
 //    the lids add if that is more, is the uncertainty. Where it is most of the volume, or the lids are as
 //    large as the surface, there is no body to measure.
+// 7. The features of the item get their values here (writeResults), not from an evaluator.
 #include "VolumeGeometry/RvoBodyVolume.h"
 
 #include "InfoManage/Items/PlaneItem.h"

@@ -1,9 +1,9 @@
 // What is special about sensors around a gauge plate whose faces the plane items of the job have found. How
 // sensors are aligned is told in SensorRing.h.
 //
-// The common frame has its origin in the plate, and its Y axis is the way of the plate, as far as the sensors
-// are configured so. The plate may lie askew on it: two of its angles are found, too. The third one, about Y,
-// is that of the frame. Each sensor keeps the angles of its pose.
+// The common frame has its origin in the plate. Its Y axis is the way of the plate, if the poses that are
+// configured for the sensors turn these about Y only. The plate may lie askew on its way: its angles about X
+// and Z are found, too, and that about Y is 0. Each sensor keeps the angles of its pose.
 #pragma once
 
 #include "Calibration/Bodies/RvoCuboidGaugePlate.x.h"

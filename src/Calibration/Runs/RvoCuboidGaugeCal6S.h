@@ -1,4 +1,5 @@
-// Aligns the sensors around a cuboid gauge plate, mostly six. SensorRing.h tells how.
+// Aligns the sensors around a cuboid gauge plate, mostly six. SensorRing.h tells how; PlateAlignment.cpp has
+// the functions.
 #pragma once
 
 #include "Platform/Declare.h"

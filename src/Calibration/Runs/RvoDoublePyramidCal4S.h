@@ -1,4 +1,5 @@
-// Aligns sensors with a plate of double pyramids. SensorRing.h tells how.
+// Aligns sensors with a plate of double pyramids. SensorRing.h tells how; PlateAlignment.cpp has the
+// functions.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -2,17 +2,19 @@
 //
 // 1. Planes and balls are found in the scan of each sensor. Which faces of the body they are tells roughly
 //    how the sensor stands to it (matchFaces in FaceMatch.h).
-// 2. One fit (PoseFit) moves all sensors, and the parts of the body that nobody knows the places of, until
-//    the squares of the points' distances from their faces are least (fit). A point p of a scan lies at
-//    part^-1 * view * main * p on a part: `view` turns it as the sensor is configured, and `main` is affine.
-//    It turns x and z of the scan, but y stays, as it is the way of the body.
-// 3. A sensor that sees no face of a plate inclined along the way has its Y there, and how it leans, from the
-//    ends of the faces (placeOnWays), or else from marks that others see (PlateAlignment::useMarks).
-// 4. Then the fit goes on, with all pixels that lie on the faces now that these have their places, if they
-//    aren't known yet (CubeScene::expand).
+// 2. One fit (PoseFit) moves all sensors, and the parts of the body whose places aren't known, until the sum
+//    of the squared distances n * (q - m) of all points from their faces is least (fit). Here n is the normal
+//    of a face, m its middle, and q = part^-1 * view * main * p the place on the part of a point p of a scan.
+//    `view` turns the scan as the sensor is configured; `main`, which the fit finds, moves it and turns its x
+//    and z axes, but not y, which is the way of the body.
+// 3. Where a sensor sees no face of a plate inclined along the way, distances don't tell its Y, A and C: the
+//    ends of the faces do (placeOnWays), or else marks that others see, too (PlateAlignment::useMarks).
+// 4. The fit runs again from there. Where step 1 has only found the middles of faces, it now takes all pixels
+//    that lie on them (CubeScene::expand).
 // 5. The result counts when the points of each sensor lie on their faces, all over them, and when sensors on
 //    both sides of a plate see the faces between them end at the same places (check).
-// 6. Only then all poses are stored together (storeSensors in CalibrationResult.cpp).
+// 6. Only then all poses are stored together, in the sensor configuration, and the item of each sensor gets
+//    its place in the common frame, for its features (storeSensors in CalibrationResult.cpp).
 //
 // What is special about gauge plates whose faces the job's items have found is told in PlateAlignment.h,
 // about other bodies and cameras in CubeScene.h, and about area sensors, which need no way, in
