@@ -1,7 +1,6 @@
 #include "MeshData/HolePatch.x.h"
 
 #include <algorithm>
-#include <numbers>
 
 namespace {
 
@@ -30,8 +29,6 @@ zResult HolePatch::fill(const MeshBorder& hole, const Buffer<MeshBorder>& island
 }
 
 zResult HolePatch::addPoints(const MeshBorder& part) {
-    const z32s first = z32s(border.size());
-    for (z32s i = 0; i < z32s(part.count); ++i) TRY(next_.append(first + (i + 1) % z32s(part.count)));
     for (z64s i = part.begin; i < part.begin + part.count; ++i) {
         const z32s vertex = mesh_.vertices[i];
         TRY(border.append(vertex));
@@ -236,80 +233,6 @@ zResult HolePatch::refine(z64f distance) {
             setNeighbour(t.neighbours[2], a, third);
         }
         turnEdges();
-    }
-    return 1;
-}
-
-// ---- curved surfaces: lines across the hole become smooth curves that continue the surface at both ends.
-
-// None when the surface is too steep for that, as at the end of a tube.
-zResult HolePatch::findSlopes(Buffer<Slope>& slopes) const {
-    constexpr z64f least = 0.5; // of the normal's height: the cosine of 60 degrees
-    const z32s count = z32s(border.size()), reach = 2 + count / 50; // normals at borders are noisy
-    Buffer<zPoint3d64f> normals;
-    for (const z32s vertex : border)
-        TRY(normals.append(normalized(vectorToInner(frame_, mesh_.normalAt(vertex)))));
-    z32s steep = 0;
-    TRY(slopes.allocate(count));
-    for (z32s i = 0; i < count; ++i) {
-        zPoint3d64f sum = normals[i];
-        z32s middle = i;
-        for (z32s step = 1, at = i; step <= 2 * reach; ++step) {
-            sum += normals[at = next_[at]];
-            if (step == reach) middle = at;
-        }
-        const zPoint3d64f normal = normalized(sum);
-        steep += !(normal.z > least);
-        const z64f rise = std::max(normal.z, least);
-        slopes[middle] = {pointToInner(frame_, points[middle]).z, -normal.x / rise, -normal.y / rise};
-    }
-    if (20 * steep > count) slopes.clear();
-    return 1;
-}
-
-z64f HolePatch::heightAt(zPoint64f place, const Buffer<Slope>& slopes) const {
-    constexpr z32s lines = 12;
-    struct End {
-        z64f distance = HUGE_VAL, height = 0, slope = 0; // away from the place
-    };
-    z64f sum = 0, weights = 0;
-    for (z32s line = 0; line < lines; ++line) {
-        const z64f turn = std::numbers::pi * line / lines, x = std::cos(turn), y = std::sin(turn);
-        End ends[2];
-        for (z32s a = 0; a < z32s(border.size()); ++a) {
-            const z32s b = next_[a];
-            const zPoint64f from = {flat_[a].x - place.x, flat_[a].y - place.y},
-                            to = {flat_[b].x - place.x, flat_[b].y - place.y};
-            const z64f before = x * from.y - y * from.x, after = x * to.y - y * to.x;
-            if ((before < 0) == (after < 0)) continue;
-            const z64f share = before / (before - after);
-            const z64f way = x * (from.x + share * (to.x - from.x)) + y * (from.y + share * (to.y - from.y));
-            End& end = ends[way > 0];
-            if (std::abs(way) >= end.distance) continue;
-            end = {std::abs(way), slopes[a].height + share * (slopes[b].height - slopes[a].height),
-                   (way > 0 ? 1 : -1) * (x * slopes[a].x + y * slopes[a].y)};
-        }
-        const auto [first, last] = ends;
-        const z64f length = first.distance + last.distance;
-        if (!(length > 0 && length < HUGE_VAL)) continue;
-        const z64f t = first.distance / length, rest = 1 - t;
-        const z64f height = rest * rest * (1 + 2 * t) * first.height + t * t * (3 - 2 * t) * last.height -
-                            t * rest * length * (rest * first.slope + t * last.slope);
-        const z64f weight =
-            1 / std::max(first.distance, 1e-6 * length) + 1 / std::max(last.distance, 1e-6 * length);
-        sum += weight * height;
-        weights += weight;
-    }
-    return weights > 0 ? sum / weights : 0;
-}
-
-zResult HolePatch::curve() {
-    Buffer<Slope> slopes;
-    TRY(findSlopes(slopes));
-    if (slopes.empty()) return 1;
-    for (z64s i = border.size(); i < points.size(); ++i) {
-        const zPoint3d64f p = pointToInner(frame_, points[i]);
-        points[i] += (heightAt({p.x, p.y}, slopes) - p.z) * axisZ(frame_);
     }
     return 1;
 }

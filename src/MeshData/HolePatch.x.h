@@ -18,8 +18,6 @@ public:
     // False in *isFilled when the border crosses itself, or when the patch would repeat edges of the mesh.
     zResult fill(const MeshBorder& hole, const Buffer<MeshBorder>& islands, bool& isFilled);
     zResult refine(z64f distance);
-    // Moves the points inside to where the surface around the hole leads.
-    zResult curve();
 
     Buffer<z32s> border; // the first points: their numbers in the mesh
     Buffer<zPoint3d64f> points;
@@ -36,11 +34,6 @@ private:
         z32s shore, landing; // the nearest points of the border and of the island
         z64f distance;       // squared
     };
-    struct Slope { // of the surface at a point of the border, in the frame
-        z64f height, x, y;
-    };
-    zResult findSlopes(Buffer<Slope>& slopes) const;
-    z64f heightAt(zPoint64f place, const Buffer<Slope>& slopes) const;
     zResult addPoints(const MeshBorder& part);
     zResult addEar(z32s point, z32s before);
     zResult joinIslands(const Buffer<MeshBorder>& islands);
@@ -59,7 +52,6 @@ private:
     RvoTransform3D frame_;
     Items<zPoint3d32f> vertices_;
     Buffer<zPoint64f> flat_; // the border in its plane
-    Buffer<z32s> next_;      // of its points: the one behind them
     Buffer<Ear> ears_;
     Buffer<z32s> hollows_; // points that may lie in others' ears
     z32s left_ = 0, start_ = 0;

@@ -110,10 +110,7 @@ public:
                 bool isFilled = false;
                 TRY(patch.fill(hole.border, islands, isFilled));
                 if (!isFilled) continue;
-                if (edge > 0) {
-                    TRY(patch.refine(edge));
-                    TRY(patch.curve());
-                }
+                if (edge > 0) TRY(patch.refine(edge));
                 TRY(add(patch));
                 break;
             }

@@ -36,45 +36,6 @@ z64f noise(z32s x, z32s y, z64f size) { return size * (2 * randomAt(7, z64u(y * 
 
 }
 
-// Flat lids would lie up to 2.7 below the ball, and 1.3 below the tube.
-TEST_F(RepairTest, LargeHolesAreFilledAsTheSurfaceAroundThemBends) {
-    const z64f radius = 20;
-    const Owned<RvoGeomBcd> ball = sphereMesh(radius, {}, 6),
-                            tube = gridMesh(120, 80, [](z32s, z32s) { return 0; });
-    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(tube))) {
-        const z64f turn = p.x / 120 * std::numbers::pi;
-        p = toFloat({-radius * std::cos(turn), 0.5 * p.y - 20, radius * std::sin(turn)});
-    }
-    for (RvoGeomBcd* const mesh : {ball.get(), tube.get()}) {
-        const bool isBall = mesh == ball.get();
-        const auto heightOf = [&](zPoint3d64f p) { return std::hypot(p.x, isBall ? p.y : 0, p.z) - radius; };
-        cut(mesh, [&](zPoint3d64f p) { return std::hypot(p.x, p.y) < (isBall ? 10 : 7) && p.z > 0; });
-        ASSERT_EQ(RvoGeomBcd_Cleanup(mesh), 1);
-        const z32s before = RvoGeomBcd_VertexCount(mesh);
-        run(mesh, 2);
-        const auto vertices = verticesOf(mesh);
-        EXPECT_GT(vertices.count, before + 100);
-        for (const zPoint3d32f& p : vertices) ASSERT_NEAR(heightOf(toDouble(p)), 0, 0.35);
-    }
-}
-
-// A saddle is as steep as this in other directions all round its holes.
-TEST_F(RepairTest, LargeHolesAreFilledWithoutATwist) {
-    const auto heightAt = [](z64f x, z64f y) { return (x * x - y * y) / 80; };
-    const Owned<RvoGeomBcd> saddle = gridMesh(80, 80, [](z32s, z32s) { return 0; });
-    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(saddle))) {
-        const z64f x = 0.5 * p.x - 20, y = 0.5 * p.y - 20;
-        p = toFloat({x, y, heightAt(x, y)});
-    }
-    cut(saddle, [](zPoint3d64f p) { return std::hypot(p.x, p.y) < 12; });
-    ASSERT_EQ(RvoGeomBcd_Cleanup(saddle), 1);
-    const z32s before = RvoGeomBcd_VertexCount(saddle);
-    run(saddle, 2);
-    const auto vertices = verticesOf(saddle);
-    EXPECT_GT(vertices.count, before + 1000);
-    for (const zPoint3d32f& p : vertices) ASSERT_NEAR(p.z, heightAt(p.x, p.y), 0.03);
-}
-
 TEST_F(RepairTest, HolesAreCoveredAndOutlinesStay) {
     struct Scene {
         const char* name;
