@@ -135,17 +135,13 @@ public:
     explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
 
     zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit) {
-        const zPoint3d64f view = viewOfOpen(mesh);
-        if (lengthOf(view) == 0) return 1;
+        if (lengthOf(viewOfOpen(mesh)) == 0) return 1;
         const ScanTable none;
         ShownFaces faces(none, surface_, settings, unitTransform, fit);
         TRY(faces.take(mesh));
         Edges ends;
         TRY(ends.find(mesh, faces));
-        // Round faces end where they turn away from the sensor, however the part is turned.
-        constexpr z64f steep = 0.7;
         for (const EdgePoint& end : ends.points) {
-            if (dot(end.normal, view) < steep) continue;
             const zPoint3d64f up = ends.spacing * end.normal, along = cross(up, end.outwards),
                               middle = end.point + 0.5 * ends.spacing * end.outwards;
             const z32s first = z32s(corners_.size());

@@ -168,8 +168,7 @@ zResult ScanTable::findGround(const Buffer<SurfacePoint>& points, z64f size, con
             if (isOn(p)) add({1, at.x, at.y}, at.z);
         }
     });
-    constexpr z64f flat = 0.4; // of the thickness: the slope of a wave takes up all of it, evenly
-    if (!isFitted || fit.weight < fewest || fit.deviation > flat * thickness_) return 1;
+    if (!isFitted || fit.weight < fewest) return 1;
     centre_ += fit.values[0] * normal_;
     normal_ = vectorToOuter(tilt, normalized({-fit.values[1], -fit.values[2], 1}));
     return isLevel(points, size, isGround);
