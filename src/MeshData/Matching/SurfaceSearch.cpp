@@ -91,8 +91,7 @@ struct PairTable {
 
 struct Candidate {
     RvoTransform3D moved;
-    z64f score;     // how much of the scan lies on the surface
-    z64f share = 0; // of what lies in its box
+    z64f score; // how much of the scan lies on the surface
 };
 const RvoTransform3D& movedOf(const Candidate& candidate) { return candidate.moved; }
 const RvoTransform3D& movedOf(const RvoTransform3D& moved) { return moved; }
@@ -119,17 +118,15 @@ zResult vote(const PairTable& table, const Buffer<Oriented>& surface, const Buff
 
 // How many points lie on the surface, each counting the less the farther it is.
 void rate(const SurfaceIndex& surface, const Buffer<SurfacePoint>& points, z64f reach, Candidate& candidate) {
-    z64f score = 0, inside = 1;
+    z64f score = 0;
     for (const SurfacePoint& p : points) {
         NearestPoint nearest;
         const zPoint3d64f at = pointToOuter(candidate.moved, toDouble(p.point));
-        if (!surface.hasInBox(at, reach)) continue;
-        ++inside;
-        if (surface.find(at, vectorToOuter(candidate.moved, toDouble(p.normal)), reach, &nearest))
+        if (surface.hasInBox(at, reach) &&
+            surface.find(at, vectorToOuter(candidate.moved, toDouble(p.normal)), reach, &nearest))
             score += 1 - nearest.squaredDistance / (reach * reach);
     }
     candidate.score = score / z64f(points.size());
-    candidate.share = score / inside;
 }
 
 zPoint3d64f middleOf(const Buffer<SurfacePoint>& points) {
@@ -490,7 +487,7 @@ static zResult fitAll(RvoJobQueue* queue, const SurfaceIndex& surface, const Buf
 
 // Those that fit about as well as the best one.
 static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoint>& onPart, z64f size,
-                         z64f leastShare, Buffer<RvoTransform3D>& poses) {
+                         Buffer<RvoTransform3D>& poses) {
     constexpr z64f leastScore = 0.15, alike = 0.8, same = 0.01; // a score; of the best one; of the size
     constexpr z64s most = 6;
     z64f least = leastScore;
@@ -499,8 +496,7 @@ static zResult takePoses(const Buffer<Candidate>& best, const Buffer<SurfacePoin
         const bool isKnown = std::ranges::any_of(poses, [&](const RvoTransform3D& known) {
             return isSamePose(known, pose.moved, onPart, same * size);
         });
-        if (isKnown || pose.share < leastShare || isSideKnown(poses, pose.moved, onPart, size, most))
-            continue;
+        if (isKnown || isSideKnown(poses, pose.moved, onPart, size, most)) continue;
         if (poses.empty()) least = std::max(leastScore, alike * pose.score);
         TRY(poses.append(pose.moved));
     }
@@ -521,9 +517,6 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
 
     z64f reach = 0;
     TRY(findReach(onPart, reach));
-    constexpr z64f leastPiece = 0.1; // smaller ones fit everywhere
-    if (reach < leastPiece * size) return 1;
-
     Buffer<Candidate> candidates, best;
     TRY(findCandidates(queue, onSurface, onPart, size, candidates));
     constexpr z64f larger = 1.1; // than the surface: the scan may show several parts
@@ -537,8 +530,5 @@ zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, 
     TRY(fitAll(queue, surface, onPart, size, best));
     std::stable_sort(best.begin(), best.end(),
                      [](const Candidate& a, const Candidate& b) { return a.score > b.score; });
-    // What seems to be the table may be a nest around the part, whose ground lies in the surface's box, too.
-    for (const z64f leastShare : {0.5, 0.25})
-        if (poses.empty()) TRY(takePoses(best, onPart, size, leastShare, poses));
-    return 1;
+    return takePoses(best, onPart, size, poses);
 }

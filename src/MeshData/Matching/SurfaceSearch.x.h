@@ -9,7 +9,7 @@
 #include "MeshData/Matching/ScanTable.x.h"
 
 // Maps the part onto the surface: the poses that fit best, up to six, the best one first. None when no pose
-// brings half of the part onto the surface. The table doesn't belong to it, and no part reaches below it.
+// brings much of the scan onto the surface. The table doesn't belong to it, and no part reaches below it.
 zResult findPoses(RvoJobQueue* queue, RvoGeomBcd* part, const ScanTable& table, RvoGeomBcd* surfaceMesh,
                   const SurfaceIndex& surface, Buffer<RvoTransform3D>& poses);
 
