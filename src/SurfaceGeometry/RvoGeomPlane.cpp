@@ -21,7 +21,6 @@
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
-#include "Filtering/PixelNoise.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
@@ -211,16 +210,10 @@ zResult dropStrip(const PlaneRun& run, PlaneSearch& plane) {
 // that at most. More may pass where the flatness is asked for: that tells how far a sheet is bent.
 zResult dropRound(const PlaneRun& run, PlaneSearch& plane) {
     const z64f most = isFlatnessAsked(*plane.item) ? 0.04 : 0.025;
-    const RvoSinglePlane& fitter = *plane.fitter;
-    const auto isBent = [&](z64f deviation) {
-        const z64f size = std::sqrt(fitter.pixelCount * run.scale.x * run.scale.y);
-        return deviation * run.scale.z > std::max(most * size, plane.tolerance);
-    };
-    if (planeItem::formOrder.of(plane.item) > 0 || !isBent(fitter.deviation)) return 1;
-    z64f noise = 0;
-    TRY(findPixelNoise(mapOf<z32s>(run.heightMap), mapOf<z16s>(run.mask), plane.region, plane.mark, &noise));
-    noise = std::max(noise, accuracyOf(run.stair));
-    if (!isBent(std::sqrt(std::max(fitter.deviation * fitter.deviation - noise * noise, 0.0)))) return 1;
+    const z64f size = std::sqrt(plane.fitter->pixelCount * run.scale.x * run.scale.y);
+    if (planeItem::formOrder.of(plane.item) > 0 ||
+        plane.fitter->deviation * run.scale.z <= std::max(most * size, plane.tolerance))
+        return 1;
     return refuse(run, plane,
                   "\"%s\" was not measured: its region shows no plane, but something round or bent.");
 }
@@ -298,9 +291,8 @@ zResult measure(const RvoGeomPlane* tool, const PlaneRun& run, Start&& start, Pl
     const bool isAlone = !plane.isMember || plane.area > 0;
     TRY(outputDifferences(run, plane));
     if (isAlone && isFlatnessAsked(*plane.item)) {
-        bool hasDents = false;
-        TRY(takeInDents(run, plane, hasDents));
-        if (hasDents) TRY(outputDifferences(run, plane)); // adds them
+        TRY(takeInDents(run, plane));
+        TRY(outputDifferences(run, plane)); // adds them
     }
     TRY(RvoSinglePlane_SetResults(plane.fitter, plane.item));
     if (!RvoElementItem_IsMeasured(plane.item)) return 1;

@@ -91,7 +91,7 @@ zResult findBorderCircles(const PlaneRun& run, PlaneSearch& plane);
 // ---- what a plane leaves, after its fit
 
 // Gives the plane the dents and bumps of its face, whose pixels the fit has left out.
-zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane, bool& hasDents);
+zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane);
 
 // The slots for measured heights, for the fitted plane and for the difference of the two.
 zResult outputDifferences(const PlaneRun& run, const PlaneSearch& plane);

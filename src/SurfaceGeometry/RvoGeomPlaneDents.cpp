@@ -21,8 +21,8 @@ public:
           residuals_(mapOf<z32s>(run.residuals)),
           region_(plane.region) {}
 
-    zResult takeIn(bool& hasDents) {
-        if (countUnused() >= fewest) TRY(takePlaces(hasDents));
+    zResult takeIn() {
+        if (countUnused() >= fewest) TRY(takePlaces());
         return leaveEnds();
     }
 
@@ -32,7 +32,7 @@ private:
         z32s y, x;
     };
 
-    zResult takePlaces(bool& hasDents) {
+    zResult takePlaces() {
         TRY(findLeftOut());
         for (z32s y = region_.y0; y < region_.y1; ++y)
             for (z32s x = region_.x0; x < region_.x1; ++x) {
@@ -42,7 +42,6 @@ private:
                 z64f depth = 0;
                 if (place_.size() < fewest) continue;
                 TRY(measurePlace(isDent, depth));
-                hasDents |= isDent;
                 if (isDent)
                     take(1.5 * depth); // not the strays in it
                 else
@@ -204,6 +203,4 @@ private:
 
 }
 
-zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane, bool& hasDents) {
-    return Dents(run, plane).takeIn(hasDents);
-}
+zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane) { return Dents(run, plane).takeIn(); }
