@@ -227,16 +227,10 @@ private:
         return !trustsGaps_ && e.major - e.minor > longer && -waves.height.x > deviations * waves.noise;
     }
 
-    // Whether points lie on it nearly all the way round, and all of it lies in the map. On half of it the
-    // data may end, in shadows, and a quarter may be hidden. Two twelfths may lie elsewhere: beside a keyway.
+    // Whether points lie on it nearly all the way round. On half of it the data may end, in shadows, and a
+    // quarter may be hidden. Two twelfths may lie elsewhere: beside a keyway.
     bool isClosed(const Ellipse& e) {
         constexpr z32s mostEnding = 6, mostHidden = 3, mostElsewhere = 2;
-        const auto isInMap = [](z64f centre, z64f half, z64s count, z64f pitch) {
-            return centre - half >= 0 && centre + half <= z64f(count - 1) * pitch;
-        };
-        if (!isInMap(e.centreX, e.halfWidth(), samples_.columns, 1) ||
-            !isInMap(e.centreY, e.halfHeight(), samples_.rows, pitch_))
-            return false;
         z64s counts[sectors] = {}, ending[sectors] = {}, hidden[sectors] = {};
         for (const OutlinePoint& p : points_) {
             const bool isNear = std::abs(residual(e, p)) <= std::max(limit_, 1.0);
