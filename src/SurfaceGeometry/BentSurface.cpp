@@ -77,27 +77,14 @@ zResult BentSurface::leaveStepsOut() {
             }));
         if (next.size() > most) most = next.size(), ground = first + 1;
     }
-    // What isn't smooth holds a part of both, if something smooth lies beside it. Else it is bent.
-    Buffer<z8u> isAtStep;
-    TRY(isAtStep.allocate(pieces_.size()));
-    for (z64s i = 0; i < pieces_.size(); ++i) {
-        if (groups[i] == ground || pieces_[i].deviation > rough) continue;
-        isAtStep[i] = 1;
-        TRY(visitNeighbours(i, [&](z64s other, z64f, z64f) -> zResult {
-            isAtStep[other] = 1;
-            return 1;
-        }));
-    }
     next.clear();
     for (z64s i = 0; i < pieces_.size(); ++i)
         if (groups[i] == ground) TRY(next.append(i));
     for (z64s k = 0; k < next.size(); ++k)
         TRY(visitNeighbours(next[k], [&](z64s i, z64f u, z64f v) -> zResult {
             if (groups[i] == ground) return 1;
-            const z64f own = isAtStep[i] ? 0 : pieces_[i].deviation;
             groups[i] = ground;
             pieces_[i] = pieces_[next[k]].planeAt(u, v);
-            pieces_[i].deviation = std::max(pieces_[i].deviation, own);
             return next.append(i);
         }));
     return 1;
