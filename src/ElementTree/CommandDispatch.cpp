@@ -53,7 +53,8 @@ template <MeshRun run> zResult inputMesh(RvoElement* element, RvoElementItem* it
     return mesh ? run(mesh, item) : 1;
 }
 
-// What is to be cut or measured by them would be so where they lay on another part.
+// Whether the item refers to one that this run hasn't found. That one still has its place on an earlier part:
+// nothing is to be cut or measured by it.
 bool hasLostReference(const RvoElementItem* item) {
     return std::ranges::any_of(referencesOf(*item), [](const RvoElementItem* reference) {
         if (!reference) return false;
@@ -96,7 +97,7 @@ zResult cropMesh(RvoElement* element, RvoElementItem* item) {
     return hasData(mesh) ? cutAnew(element, mesh, item, RvoElement_RunCutMeshSurface) : 1;
 }
 
-// The job was to cut the mesh before, but what by was not found.
+// Whether an item before this one should have cut the mesh, but refers to one that wasn't found.
 bool isLeftUncut(RvoElement* element, const RvoElementItem* item) {
     for (const RvoElementItem* other : itemsIn(element->ElementMapIO->ElementMap)) {
         if (other == item) break;
@@ -227,7 +228,9 @@ zResult coarseMatching(RvoElement* element, RvoElementItem* item) {
                          [=] { return RvoGeomMesh_RunCoarseMatching(measured, reference, item); });
 }
 
-// Its points were marked on one part. Those on the profiles of a sensor have moved the sensor, for all parts.
+// The user has marked points, and the item has the pose that follows from them. Points on a mesh were marked
+// on one part, and the pose holds for that one only. Points on the profiles of a sensor tell where the sensor
+// stands, which holds for all parts.
 zResult pointMatching(RvoElement* element, RvoElementItem* item) {
     const RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     const bool isOfPart = std::ranges::any_of(referencesOf(*item), [](const RvoElementItem* point) {
@@ -240,8 +243,8 @@ zResult pointMatching(RvoElement* element, RvoElementItem* item) {
     return warn(item, "\"%s\" was not measured: mark its points on this part, too.");
 }
 
-// The job was to lay the part on its template first, and the last try has failed. What the two differ by
-// where they happen to lie tells nothing.
+// Whether the part should lie on its template by now, but the last item before this one that was to lay it
+// there has failed. Deviations would then only tell how far apart the two happen to lie.
 bool isLeftUnmatched(RvoElement* element, const RvoElementItem* item) {
     const RvoElementItem* matching = nullptr;
     for (const RvoElementItem* other : itemsIn(element->ElementMapIO->ElementMap)) {
@@ -328,7 +331,8 @@ zResult contourOfSurface(RvoElement* element, RvoElementItem* item) {
     const bool isInGroup = item->ParentItem && item->ParentItem->block.Type == RvoItemType_Group;
     return isMeasured(item) && !isInGroup ? tellOfContourBesideMesh(element->MeasuredBcdFile.get(), item) : 1;
 }
-// The whole contour tells, unless it is switched off.
+// The message that a contour lies beside the mesh comes with the whole contour, if the run has that, and not
+// again with its pieces.
 zResult pieceOfContour(RvoElement* element, RvoElementItem* item) {
     const Items<RvoElementItem*> sources = referencesOf(*item);
     const bool isTold = sources.count > 0 && sources[0] && isMeasured(sources[0]);
@@ -482,7 +486,7 @@ constexpr Command transforms[] = {
     {RvoCommand_VolumeOfSelection, meshVolume},
 };
 
-// That of a rough area is fitted with the area.
+// The run of a rough area fits the form of the area, too.
 zResult form(RvoElement* element, RvoElementItem* item) {
     if (item->ParentItem && item->ParentItem->block.Command == RvoCommand_PlaneRoughness) return 1;
     return RvoElement_RunSurfacePolynomialFitting(element, item);

@@ -1,8 +1,9 @@
 // Dents and bumps of a face. The fit leaves them out, as it does bores, chamfers, steps and what stands on
 // the face. But its flatness is about them.
 //
-// What was left out counts in whole places or not at all, or the begin of each chamfer would. A place counts
-// when it isn't steep, or isn't higher than the tolerance, and when the part doesn't end there.
+// Pixels that were left out and hang together are one place. It counts as a whole or not at all, or else the
+// first pixels of each chamfer would. It does if its sides are mostly flatter than 27 degrees, or if it isn't
+// deeper or higher than the tolerance, but never where the part ends.
 #include "SurfaceGeometry/RvoGeomPlane.x.h"
 
 #include "Platform/Class.h"

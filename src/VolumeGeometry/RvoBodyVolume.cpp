@@ -269,9 +269,10 @@ struct MeasuredVolume {
     }
 };
 
-// Probes lie at the corners, edges and faces of the mesh's box, and in its middle. Their mean is what the
-// middle sees, as a probe's volume changes steadily with its place. Along each axis their places have the
-// variance size^2 / 6, from which the deviation of the volumes follows.
+// Seen from a place p, the volume is V(p) = V(0) - dot(n, p) / 6, where n is the sum of all facets' normals:
+// it is 0 on a closed surface. The middle of the mesh's box tells the volume. `deviation` is that of V over
+// 27 places: this one, the corners of the box, and the middles of its edges and faces. Along each axis, they
+// have the variance size^2 / 6.
 zResult measureBody(RvoGeomBcd* mesh, MeasuredVolume& found) {
     TRY(RvoGeomBcd_SetRange(mesh));
     zPoint3d64f origin, size;

@@ -7,7 +7,7 @@
 
 struct RvoElementItem;
 
-struct SensorResult {
+struct SensorResult { // a point p of a scan lies at pose * rigid * main * p in the common frame
     z32s sensor;
     RvoCoordinate main, pose;
     RvoElementItem* item; // gets the sensor's place in the common frame; or null

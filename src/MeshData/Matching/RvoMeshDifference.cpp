@@ -167,7 +167,7 @@ Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
     const bool isAcross = deviationOf(reference, point, on, &found.deviation) &&
                           !isBesideWall(reference, point, normal, on, found.deviation);
     if ((!isAcross || std::abs(found.deviation) > far) && table.has(point)) return Comparison();
-    // Beside all faces that face alike, the side that is nearest tells how far.
+    // Where no face that looks the same way lies across from it, the nearest of all tells how far off it is.
     if (!isAcross && !(reference.surface.find(point, {}, reachOf(reference), &on) &&
                        deviationOf(reference, point, on, &found.deviation) && found.deviation > -far))
         return Comparison();
