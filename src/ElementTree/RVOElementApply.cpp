@@ -1,4 +1,5 @@
-// Runs a job: every usable item after those that it refers to, then the features.
+// Runs a job: every usable item after those that it refers to, then the features. CommandDispatch.cpp says
+// which tool runs an item, and RvoFeatureEvaluation.cpp how a feature gets its value from items.
 #include "Calibration/Runs/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
@@ -53,7 +54,7 @@ void endReport(RvoElement* element) {
     *element->ReportFile = 0;
 }
 
-// Who moves the mesh meanwhile moves only items that were measured with it.
+// When the run moves the mesh, only measured items go along. The others say by their places what to measure.
 template <class Run> zResult leavingSettings(RvoElement* element, Run&& run) {
     const z32s wasRunning = std::exchange(element->ElementMapIO->ItemRunning, 1);
     const zResult status = run();
@@ -61,7 +62,8 @@ template <class Run> zResult leavingSettings(RvoElement* element, Run&& run) {
     return status;
 }
 
-// Boxes may move the mesh, too: that isn't the host's doing.
+// The host may have moved the mesh from where the job has laid it (JobPlace). If the tool moves it as well,
+// JobPlace follows, so that the host's move stays what it was.
 zResult runOnMesh(RvoElement* element, RvoElementItem* item, RvoItemRun* run) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     const RvoTransform3D byHost =
@@ -72,7 +74,7 @@ zResult runOnMesh(RvoElement* element, RvoElementItem* item, RvoItemRun* run) {
     return status;
 }
 
-// It sets all other heights to 0, which later tools would measure.
+// Such an item runs after all others: it sets the heights beside its ridge to 0, which they would measure.
 bool clearsMap(const RvoElementItem& item) { return item.block.Command == RvoCommand_ContourRidge; }
 
 zResult runTool(RvoElement* element, RvoElementItem* item) {

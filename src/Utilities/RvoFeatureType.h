@@ -197,6 +197,7 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_Uncertainty,
     RvoFeatureType_AxisParameter = 1100, // + 5 * axis + parameter
     RvoFeatureType_AxisParameterLast = 1119,
-    RvoFeatureType_SensorPose = 1200, // + 16 * (0 to 5 for X to C) + sensor
+    // Of a sensor's main coordinate, not of its pose: + 16 * (0 to 5 for X to C) + sensor.
+    RvoFeatureType_SensorPose = 1200,
     RvoFeatureType_SensorPoseLast = 1295
 };
