@@ -29,32 +29,6 @@ bool isWanted(const EdgeLineSearch& search, z64f dx, z64f dy) {
     return std::abs(dx * search.alongY - dy * search.alongX) <= mostTurned * std::hypot(dx, dy);
 }
 
-// A circle that points lie on.
-struct Rim {
-    zPoint64f centre = {};
-    z64f radius = 0, height = 0;
-
-    bool holds(const EdgePoint& p) const {
-        constexpr z64f near = 2.5; // columns
-        const z64f x = p.x - centre.x, y = p.y - centre.y, away = std::hypot(x, y);
-        return std::abs(away - radius) < near && p.height <= 2 * height && 2 * p.height >= height &&
-               ((p.directionX == 0 && p.directionY == 0) ||
-                std::abs(x * p.directionX + y * p.directionY) > leastAligned * away);
-    }
-    // A step towards the circle that is nearest to the points.
-    template <class IsPart> void refine(const Buffer<EdgePoint>& points, z64s first, IsPart&& isPart) {
-        LinearFit<3> step;
-        for (z64s i = first; i < points.size(); ++i) {
-            if (!isPart(i)) continue;
-            const z64f x = points[i].x - centre.x, y = points[i].y - centre.y, away = std::hypot(x, y);
-            step.add({x / away, y / away, 1}, away - radius);
-        }
-        z64f terms[3];
-        step.solve(terms);
-        centre.x += terms[0], centre.y += terms[1], radius += terms[2];
-    }
-};
-
 // Points whose coordinates lie side by side, for the many lines that are tried.
 class LineSample {
 public:
@@ -122,7 +96,7 @@ public:
         TRY(findStretch(*line, isFound));
         isFound = fit(*line, limit_) && isFound && line->deviation < search_.mostDeviation &&
                   isWanted(search_, line->alongX ? 1 : line->slope, line->alongX ? line->slope : 1);
-        const bool mayBeRim = isBent(*line);
+        line->isBent = isBent(*line);
         const auto moveUp = [&](z64s from) {
             return std::partition(points_.begin() + from, points_.end(),
                                   [&](const EdgePoint& p) { return belongs(*line, p); }) -
@@ -132,31 +106,10 @@ public:
         limit_ = 2 * limit_ + 2;
         from_ = -1e30, to_ = 1e30;
         *next = moveUp(*end);
-        if (mayBeRim) leaveOutRim(*end, next, isFound);
         return 1;
     }
 
 private:
-    // A piece of a rim lies near a line, too, but the circle through it goes on: none of it is an edge.
-    void leaveOutRim(z64s end, z64s* next, bool& isFound) {
-        Rim rim = rim_;
-        z64s count = 0, own = 0; // points on it, and those of the line
-        for (z64s before = -1, pass = 0; pass < 20 && count != before; ++pass) {
-            before = std::exchange(count, 0), own = 0;
-            const Rim last = rim;
-            rim.refine(points_, first_, [&](z64s i) {
-                const bool isNear = last.holds(points_[i]);
-                count += isNear, own += isNear && i < end;
-                return isNear;
-            });
-        }
-        if (2 * own < end - first_) return;
-        isFound = false;
-        *next = std::partition(points_.begin() + *next, points_.end(),
-                               [&](const EdgePoint& p) { return rim.holds(p); }) -
-                points_.begin();
-    }
-
     // Through the two points with most weight beside their line.
     zResult tryLines(EdgeLine* line, bool& isTried) {
         constexpr z64s sampleSize = 1500, trials = 4000, draws = 100000;
@@ -233,7 +186,7 @@ private:
 
     // A part of a circle lies near a line, too, but it is bent, by more than an edge that steps from one row
     // of pixels to the next, and than the side of a sheet, which may be bent by 1 % of its length.
-    bool isBent(const EdgeLine& line) {
+    bool isBent(const EdgeLine& line) const {
         constexpr z64f stepped = 0.75, share = 0.01; // pixels; of the length
         const z64f middle = (from_ + to_) / 2, half = (to_ - from_) / 2;
         z64f weights = 0, squares = 0, fourths = 0, offsets = 0, products = 0;
@@ -250,20 +203,11 @@ private:
         const z64f determinant = weights * fourths - squares * squares;
         if (!(determinant > 0)) return false;
         const z64f bend = (weights * products - squares * offsets) / determinant;
-        rim_ = rimAt(line, middle, (offsets - bend * squares) / weights, 2 * bend / half / half);
         const z64f alongPitch = line.alongX ? 1 : search_.rowPitch,
                    acrossPitch = line.alongX ? search_.rowPitch : 1,
                    places = 2 * half / alongPitch; // points at one of them err together
         return std::abs(bend) >
                std::max(stepped * acrossPitch + 3 * line.deviation / std::sqrt(places), 2 * share * half);
-    }
-
-    // The circle that has this bend where the line is off by `offset`.
-    static Rim rimAt(const EdgeLine& line, z64f place, z64f offset, z64f bend) {
-        const z64f c = 1 / std::sqrt(1 + line.slope * line.slope), away = 1 / (bend * c * c * c);
-        const z64f along = place - away * line.slope * c, across = line.at(place) + offset + away * c;
-        return {line.alongX ? zPoint64f{along, across} : zPoint64f{across, along}, std::abs(away),
-                line.height};
     }
 
     // The stretch that is covered best: a place with a point counts 1, one without -1.
@@ -299,7 +243,6 @@ private:
     const EdgeLineSearch& search_;
     z64s count_ = 0;
     zPoint64f normal_ = {};
-    Rim rim_; // that the line may be a piece of
     z64f limit_ = 0, from_ = -1e30, to_ = 1e30;
 };
 
@@ -326,7 +269,7 @@ zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, Ed
         if (isFound && score > best) best = score, *line = found, bestFirst = first, bestEnd = end;
         first = next;
     }
-    *pointCount = bestEnd - bestFirst;
+    *pointCount = line->isBent ? 0 : bestEnd - bestFirst;
     std::rotate(points.begin(), points.begin() + bestFirst, points.begin() + bestEnd);
     return 1;
 }

@@ -18,6 +18,7 @@ struct EdgeLine {
     z64f weight = 0;          // their mean one
     z64f height = 0;          // the same
     z64f first = 0, last = 0; // where it begins and ends, along x or y
+    bool isBent = false;      // a piece of a rim
 
     z64f along(const EdgePoint& p) const { return alongX ? p.x : p.y; }
     z64f at(z64f place) const { return slope * place + start; }
@@ -38,6 +39,7 @@ struct EdgeLineSearch {
 };
 
 // The line that is long and strong, and has little noise. Sorts the points: those of the line come first.
+// There are none when it is bent.
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount);
 

@@ -229,13 +229,8 @@ z64f heightOf(const Circle& circle, Points points) {
     return chord * chord / (8 * circle.radius);
 }
 
-// A straight line also lies on a circle, a huge one: the points have to bulge more than they scatter.
-bool isBent(const Circle& circle, z64f spread, Points points) {
-    const z64f height = heightOf(circle, points);
-    return height > std::max(spread, std::sqrt(8 * circle.radius * height) * 0.00001);
-}
-
-// Edges and chamfers in the place of an arc run beside it for a while, on one side and then on the other.
+// Straight lines, which lie on a huge circle, and edges and chamfers in the place of an arc run beside it for
+// a while, on one side and then on the other.
 bool isRound(const Circle& circle, Points points) {
     constexpr z64u parts = 7;    // no side of a square or hexagon
     constexpr z64f most = 0.025; // of the height; edges with a chamfer have 0.033
@@ -263,10 +258,11 @@ bool fitCircle(const ContourPoints& given, ContourCircle* circle) {
         sum += std::abs(away);
     }
     *circle = {fitted.centre, fitted.radius, sum / z64f(left.size()), high - low};
-    return isBent(fitted, circle->spread, all(left)) && isRound(fitted, all(left));
+    return isRound(fitted, all(left));
 }
 
 bool fitCircleThrough(Points points, ContourCircle* circle) {
+    constexpr z64f straight = 10000; // times the points' extent: of a line
     if (points.size() < 3) return false;
     const zPoint64f first = points[0];
     const zPoint64f farthest =
@@ -277,7 +273,7 @@ bool fitCircleThrough(Points points, ContourCircle* circle) {
     Circle fitted;
     if (!hasThird || !fitted.solve(points)) return false;
     *circle = {fitted.centre, fitted.radius, 0, 0};
-    return isBent(fitted, 0, points);
+    return fitted.radius < straight * lengthOf(farthest - first);
 }
 
 // ---- areas
