@@ -16,6 +16,20 @@ TEST_P(RingRigs, BearAJawAtThePlate) {
     expectNextJobMeasures(ring.job, ring.scan.sensors, {60, 50, 30}, 0.05);
 }
 
+// Two sensors see hardly more than a side of the plate, and the whole rig is turned.
+TEST(CubeRig, MayBeTurned) {
+    for (const z64f degrees : {-8, 8}) {
+        RingAround ring(RvoCommand_AlignRingCube, {{100, 90, 14}, 60, 54, 17});
+        const RvoTransform3D turn = aboutX(degrees * radiansPerDegree) * aboutZ(6 * radiansPerDegree);
+        arrangeRing(ring.scan, {0, 90, 180, -90});
+        for (SimulatedSensor& sensor : ring.scan.sensors)
+            sensor.pose = RvoGeomCommon_CoordinateParams(turn * RvoGeomCommon_Transform3d(sensor.pose));
+        ring.scan.part = turn;
+        EXPECT_TRUE(ring.run()) << ring.job.message();
+        EXPECT_LT(ring.disagreement(), 0.05);
+    }
+}
+
 TEST_P(RingRigs, AmongOtherThings) {
     tryRigs([](Chance& chance) -> RigResult {
         Frustums body;

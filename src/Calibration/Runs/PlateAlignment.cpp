@@ -14,6 +14,7 @@ PlateAlignment::PlateAlignment(const PlateAlignmentTool& tool, const PlateAlignm
     : SensorRing(tool, item), tool_(tool), rules_(rules) {
     clearsStatus_ = rules.clearsStatus;
     movesPose_ = rules.movesPose;
+    leansAsConfigured_ = true;
 }
 
 zResult PlateAlignment::run() {

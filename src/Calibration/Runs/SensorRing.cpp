@@ -67,8 +67,7 @@ zResult SensorRing::addSensors() {
             return RvoGeomCommon_SetAffineCoordinate(rigidInverse(sensor.view()) * place);
         };
         const RvoCoordinate main = mainAt(sensor.start);
-        // The planes of a plate tell hardly how a sensor leans on the way.
-        const RvoCoordinate lean = isPlate_ ? mainAt(configured(scans_[i].sensor)) : main;
+        const RvoCoordinate lean = leansAsConfigured_ ? mainAt(configured(scans_[i].sensor)) : main;
         sensor.place = fit_.add({sensor.start.tx, sensor.start.ty, sensor.start.tz, lean.A, main.B, lean.C});
         for (const z32s known : {0, 1, 2, 4})
             if (i == reference_) fit_.hold({sensor.place.first + known, 1});

@@ -125,9 +125,10 @@ protected:
     z32s step_;              // every so many pixels count, along x and y
     z64f mostDeviation_ = 0; // mm, of the points on a face
     const char* noFit_ = calibrationError::badStart;
-    bool clearsStatus_ = true; // of the configuration, when the sensors don't see the body
-    bool movesPose_ = false;   // the places are stored in the poses, else in the main coordinates
-    Buffer<SensorScan> scans_; // one for each sensor, in order
+    bool clearsStatus_ = true;       // of the configuration, when the sensors don't see the body
+    bool leansAsConfigured_ = false; // at first: a plate's planes hardly tell how sensors lean on the way
+    bool movesPose_ = false;         // the places are stored in the poses, else in the main coordinates
+    Buffer<SensorScan> scans_;       // one for each sensor, in order
     Buffer<RingSensor> sensors_;
     z64s reference_ = -1; // the one that stays where it is configured, but for A and C
     Buffer<BodyPart> parts_;
