@@ -76,8 +76,7 @@ struct PlaneSearch {
 
 // Looks for the plane that was chosen: the largest one, or one above or below it (Top, Bottom). Of the
 // candidates only pixels near it keep their mark. Nothing changes when none stands out. Where only outliers
-// are to go (WithoutOutliers), it is the largest one, and nothing changes unless there is a much smaller one,
-// too.
+// are to go (WithoutOutliers), it is the largest one, and nothing changes when nearly all of them lie on it.
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane);
 
 bool isFlatnessAsked(const RvoElementItem& item);

@@ -292,16 +292,12 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         // A region that reaches over the edge of its face was meant for that face. Of two that are nearly as
         // large, either may be meant, and a plane through both is none of them.
         constexpr z64f nearlyAll = 1 - few, nearlyAsLarge = 0.4;
-        bool isBeside = !isFlatnessAsked(*plane.item) && z64f(level.count) < nearlyAll * z64f(sample.size());
+        if (z64f(level.count) > nearlyAll * z64f(sample.size())) return 1;
         for (const z64f side : {1, -1}) {
-            if (z64f(level.count) > nearlyAll * z64f(sample.size())) continue;
             TRY(findOther(side, &other, hasOther));
-            if (!hasOther) continue;
-            isBeside = true;
-            plane.isUndecided |= z64f(other.count) >= nearlyAsLarge * z64f(level.count) &&
+            plane.isUndecided |= hasOther && z64f(other.count) >= nearlyAsLarge * z64f(level.count) &&
                                  !isGroundAround(plane, sample, other, level);
         }
-        if (!isBeside) return 1;
     } else if (plane.choice != RvoPlaneChoice_Largest) {
         TRY(findOther(plane.choice == RvoPlaneChoice_Top ? 1 : -1, &other, hasOther));
         if (hasOther) level = other;
