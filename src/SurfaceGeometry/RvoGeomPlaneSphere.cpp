@@ -131,19 +131,13 @@ zResult findBends(const PlaneSphereRun& run, Buffer<Bend>& bends) {
 }
 
 // What bends more than a ball four times as large as the largest one, and more than noise would make it, is
-// no plane. Neither are waves: pixels lie off a plane by its noise, by its form, and beside their places
-// where gaps were filled, which counts on steep ones.
+// no plane.
 bool isPlane(const PlaneSphereRun& run, const Segment& segment, Bend& bend) {
-    constexpr z64f larger = 4, deviations = 4, roughest = 5, form = 0.001; // the latter: of its width
-    constexpr z64f beside = 0.15;                                          // pixels
-    const z64f steepness = std::hypot(run.scale.x * segment.normal.x, run.scale.y * segment.normal.y) /
-                           std::abs(segment.normal.z); // mm in a pixel
-    const z64f deviation = segment.deviation * run.scale.z, noise = run.noise * run.scale.z;
+    constexpr z64f larger = 4, deviations = 4;
     const z64f width = segment.minorAxis;
-    const z64f uncertain =
-        32 * std::min(deviation, noise) / (width * width * std::sqrt(z64f(segment.pixels)));
-    return deviation <= roughest * noise + form * width + beside * steepness &&
-           bend.curvature() <= 1 / (larger * run.maxRadius) + deviations * uncertain;
+    const z64f uncertain = 32 * std::min(segment.deviation, run.noise) * run.scale.z /
+                           (width * width * std::sqrt(z64f(segment.pixels)));
+    return bend.curvature() <= 1 / (larger * run.maxRadius) + deviations * uncertain;
 }
 
 // Fills `planes` with the numbers of the segments that are planes, in the order of their last pixels.
