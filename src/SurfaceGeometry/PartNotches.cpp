@@ -165,8 +165,7 @@ private:
     }
     // Each notch belongs to the narrowest place that ends in it.
     zResult cutPart(Notch* first, Notch* end, bool& isCut) {
-        constexpr z64f sharp = 0.8, // where round parts or a corner touch; one part may have others
-            ragged = 2;             // pixels that edges may lose
+        constexpr z64f ragged = 2; // pixels that edges may lose
         Buffer<Seam> seams, cuts;
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
@@ -183,9 +182,8 @@ private:
             if (std::min(widthBeside(seam, -1), widthBeside(seam, 1)) < least) continue;
             if (!isFlush(*seam.from, *seam.to) || !isFlush(*seam.to, *seam.from)) continue;
             TRY(cuts.append(seam));
-            if (seam.from->filled + seam.to->filled < 2 * sharp)
-                TRY(bridges_.append({pixelAt(besideOf(seam, -1)), pixelAt(besideOf(seam, 1)),
-                                     4 * seam.length * seam.length / rowPitch_}));
+            TRY(bridges_.append({pixelAt(besideOf(seam, -1)), pixelAt(besideOf(seam, 1)),
+                                 4 * seam.length * seam.length / rowPitch_}));
         }
         for (const Seam& seam : cuts) seam.from->isCut = seam.to->isCut = true;
         for (const Notch* notch = first; notch != end && cuts.size() > 0; ++notch)
