@@ -167,8 +167,7 @@ struct RimmedScan {
                     const z32s last = pointAt(y - 1 - down, x - 1 - right),
                                before = pointAt(y - 1 - 2 * down, x - 1 - 2 * right);
                     if (last < 0 || before < 0) return;
-                    zPoint3d64f step = toDouble(placed[last]) - toDouble(placed[before]);
-                    if (std::abs(step.z) > 2 * std::hypot(step.x, step.y)) step.z = 0; // a flank
+                    const zPoint3d64f step = toDouble(placed[last]) - toDouble(placed[before]);
                     const zPoint3d64f next = toDouble(placed[last]) + 0.5 * step;
                     sum = sum + next;
                     low = std::min(low, next.z), high = std::max(high, next.z);
@@ -177,8 +176,6 @@ struct RimmedScan {
                     ++count;
                 };
                 for (const z64s way : {-1, 1}) follow(way, 0), follow(0, way);
-                if (count == 0)
-                    for (const z64s way : {-1, 1}) follow(way, way), follow(way, -way);
                 isAdded[i] = 1;
                 if (high - low > 2 * width) points[i] = -1;
                 if (count > 0) places[i] = toFloat(1.0 / count * sum);

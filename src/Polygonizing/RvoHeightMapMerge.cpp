@@ -21,11 +21,7 @@ struct RvoHeightMapMerge : zObject {
     bool hasIntensity = true;
     bool isSeeing[mostSensors] = {}; // in any frame of the cycle
     z32s blindFrame = -1;            // the last one in which no sensor saw anything
-    struct {
-        StitchedSensor scans[mostSensors];
-        Buffer<zPoint3d16s> points[mostSensors];
-    } before;                      // the last frame of the cycle
-    WidestGap sensorGap, frameGap; // of the cycle
+    WidestGap gap;                   // between the sensors, in the cycle
 };
 DEFINE_CLASS(RvoHeightMapMerge)
 
@@ -168,31 +164,8 @@ zResult beginCycle(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames
     std::ranges::fill(tool->isSeeing, false);
     tool->seen = {};
     tool->blindFrame = -1;
-    tool->sensorGap = tool->frameGap = {};
-    tool->before = {};
+    tool->gap = {};
     tool->isOpen = true;
-    return 1;
-}
-
-// The sensors with each other, and with the frame before.
-zResult compareScans(RvoHeightMapMerge* tool, Items<StitchedSensor> sensors, z32s frame, z32s frames) {
-    TRY(tool->sensorGap.compare(RVOElementSurfaceData_JobQueue(tool->surface),
-                                {sensors.data, sensors.count}));
-    for (z64s s = 0; s < sensors.count; ++s) {
-        WidestGap gap = tool->frameGap;
-        for (const StitchedSensor& before : tool->before.scans)
-            if (before.input.points) TRY(gap.compare(before, sensors[s]));
-        if (gap.width > tool->frameGap.width) tool->frameGap = {gap.width, frame - 1, frame};
-    }
-    if (frame == frames - 1) return 1;
-    for (z64s s = 0; s < sensors.count; ++s) {
-        const SensorPoints& input = sensors[s].input;
-        Buffer<zPoint3d16s>& points = tool->before.points[s];
-        TRY(points.allocate((input.firstRow + input.rows) * input.stride));
-        std::copy_n(input.points, points.size(), points.data());
-        tool->before.scans[s] = {.input = input, .pose = sensors[s].pose};
-        tool->before.scans[s].input.points = points.data();
-    }
     return 1;
 }
 
@@ -206,18 +179,11 @@ zResult writeMap(RvoHeightMapMerge* tool, RvoJobQueue* queue, z32s sensors) {
         TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                             "Frame %d has no usable input data. The map shows the others.",
                                             tool->blindFrame + 1));
-    TRY(tool->sensorGap.tellOfSensors(params));
-    if (const WidestGap& gap = tool->frameGap; gap.width > tool->sensorGap.width)
-        TRY(RvoGlobalParams_SetErrorMessage(
-            params, RvoMessageKind_Warning,
-            "Frames %d and %d show the same surface %.*f mm apart, and the map is wrong by as much: check "
-            "their poses, and whether the part has moved.",
-            gap.first + 1, gap.second + 1, gap.decimals(), gap.width));
+    TRY(tool->gap.tellOfSensors(params));
     OutputMap output;
     TRY(makeOutput(queue, tool->spreader, tool->grid, tool->hasIntensity, output));
     tool->isOpen = false;
     tool->spreader = {};
-    tool->before = {};
     return fillOutput(tool->surface, 0, 0, output);
 }
 
@@ -257,7 +223,7 @@ zResult RvoHeightMapMerge_Run(RvoHeightMapMerge* tool) {
         isBlind = isBlind && !isSeeing;
     }
     if (isBlind) tool->blindFrame = frame;
-    TRY(compareScans(tool, sensors, frame, frames));
+    TRY(tool->gap.compare(queue, {sensors.data, sensors.count}));
     TRY(spreadSensors(queue, tool->spreader, sensors, tool->grid, Layers::TopView));
     return frame == frames - 1 ? writeMap(tool, queue, z32s(sensors.count)) : 1;
 }

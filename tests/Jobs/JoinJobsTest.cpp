@@ -324,7 +324,7 @@ TEST(JoinJobsTest, TellOfFramesThatLieTooFarApart) {
     }
     job.expectNothing();
 }
-// A sensor that was bumped after its calibration, or a part that moves between two frames, bends what is
+// A sensor that was bumped after its calibration bends what is
 // joined. Steep parts, leaning sensors and coarse pixels don't look like that.
 TEST(JoinJobsTest, TellOfScansThatContradictEachOther) {
     const auto ribs = [](z64f x, z64f y) {
@@ -369,26 +369,6 @@ TEST(JoinJobsTest, TellOfScansThatContradictEachOther) {
                 job.message().find("Sensors 1 and 2 see the same surface 0.30 mm") != std::string::npos;
             EXPECT_EQ(isTold, std::abs(moved) > 0.1) << job.message();
         }
-
-    MadeJob job; // frames
-    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MergeAdvanced), 1);
-    RvoGlobalParams_SetFrameCount(job.params(), 2, 24, 1);
-    job.start();
-    for (const z64f moved : {0., 0.3, 0.}) {
-        SimulatedScan scan;
-        scan.add(Relief{wavy});
-        for (const z32s frame : {0, 1}) {
-            RvoSensorConfig_FramePoseCoordinate(RvoElement_SensorConfig(job), frame)->X = 8 * frame;
-            scan.part.tx = -8 * frame;
-            scan.part.tz = moved * frame;
-            RvoGlobalParams_SetFrameIndex(job.params(), frame);
-            scan.feed(job, true);
-            ASSERT_EQ(RvoElement_Apply(job), 1);
-        }
-        EXPECT_EQ(job.message().find("Frames 1 and 2 show the same surface 0.30 mm") != std::string::npos,
-                  moved > 0)
-            << moved << ": " << job.message();
-    }
 }
 
 // What is a trifle for large sensors is several pixels of a small one.

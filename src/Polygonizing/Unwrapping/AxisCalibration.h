@@ -23,7 +23,6 @@ struct AxisCalibrationState {
     z32s scans = 0;                                    // so far
     const char* loss = nullptr;                        // what one of them didn't show
     RvoTransform3D poses[RadiusMap::mostSensors] = {}; // in the frame of the part as it first lay
-    z64f gap = 0;                                      // between what neighbouring sensors see, mm
     SteppedPart part;                                  // as the first scan shows it, smoothed
     z64f pitch = 0, heightStep = 0;                    // of that scan, mm
     Buffer<z64f> signals;                              // of all scans

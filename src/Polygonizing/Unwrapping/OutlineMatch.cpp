@@ -21,22 +21,6 @@ z64f slopeAt(const z64f* radii, z64s column) {
 }
 
 bool OutlineMatch::fit(const z64f* upper, const z64f* lower, bool hasAngle) {
-    constexpr z64f clear = 0.05; // mm: no other start leads to a better place
-    OutlineMatch best;
-    bool isFound = false;
-    for (const z64f start : {0, -2, 2, -4, 4}) { // degrees
-        if ((start != 0 && !hasAngle) || (isFound && best.limit < clear)) break;
-        OutlineMatch tried;
-        tried.angle = start / degreesPerRadian;
-        if (!tried.improve(upper, lower, hasAngle) || (isFound && tried.limit >= best.limit)) continue;
-        best = tried;
-        isFound = true;
-    }
-    if (isFound) *this = best;
-    return isFound;
-}
-
-bool OutlineMatch::improve(const z64f* upper, const z64f* lower, bool hasAngle) {
     constexpr z32s rounds = 20, roundsOfOneSize = 8, unknowns = 5;
     constexpr z64f rate = 3, finest = 0.005; // times the deviation; mm
     constexpr z64f least = 0.4;              // of the turn

@@ -17,7 +17,4 @@ struct OutlineMatch {
     // From radii at equal steps, 0 where nothing is seen. `hasAngle` is false for round parts. False when too
     // little is seen of both.
     bool fit(const z64f* upper, const z64f* lower, bool hasAngle);
-
-private:
-    bool improve(const z64f* upper, const z64f* lower, bool hasAngle);
 };
