@@ -82,10 +82,8 @@ private:
     // Whether one of its points in the rows `begin` to `end` - 1 is an outlier. Adds up what they weigh.
     bool checkPiece(const CloudPiece& piece, z64s begin, z64s end, z64s mostDistance, z64s& weight);
     void findGaps(z64s y, Buffer<Weight>& column, Weight* least) const;
-    static constexpr z16s inner = 1, rim = 2; // in the mask, until the rims are levelled
     z64f coveredShare(z64s y, z64s x) const;
-    z16s maskAtRim(z64s y, z64s x) const;
-    zResult levelRims(Buffer<HeightRange>& ranges);
+    bool countsAtRim(z64s y, z64s x) const;
     zResult keepPiecesAt(CloudEdges& edges);
     template <class Work>
     void forEachPixel(const CloudSample& sample, z64s begin, z64s end, Work&& work) const;
@@ -98,9 +96,8 @@ private:
     Map<z32s> map_;                     // the height map
     Buffer<Sum> heights_, intensities_; // times the weights
     Buffer<Weight> weights_;
-    Buffer<PixelBox> boxes_;      // of the pieces
-    Buffer<z8u> hasOutliers_;     // the piece
-    Buffer<CloudSample> removed_; // outliers
+    Buffer<PixelBox> boxes_;  // of the pieces
+    Buffer<z8u> hasOutliers_; // the piece
 };
 
 // Functions of their own have enough registers.
@@ -167,18 +164,16 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
     const CloudSums<Height, Weight> grid = this->grid();
     ChangedTiles changed;
     TRY(changed.allocate(map_.rows, map_.columns));
-    zResult status = 1;
     for (z64s i = 0; i < cloud_.pieces.size(); ++i) {
         if (boxes_[i].isEmpty() || (!hasOutliers_[i] && !changed.touch(boxes_[i]))) continue;
         forEachSampleOf(cloud_.pieces[i], [&](const CloudSample& sample, z64s point) {
-            if (status != 1 || !grid.isOutlier(sample, mostDistance)) return;
+            if (!grid.isOutlier(sample, mostDistance)) return;
             grid.template splat<-1>(sample, intensityOf(point), 0, map_.rows);
-            status = removed_.append(sample);
             changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
                          sample.row - kernels_.reachY, sample.row + kernels_.reachY});
         });
     }
-    return status;
+    return 1;
 }
 
 // The least weight within reach of each pixel of a row. `column` is that along the columns alone.
@@ -229,58 +224,9 @@ template <class T, class Visit> void forEachRare(const T* items, z64s count, T v
 }
 
 // Pixels count as often as they are covered. So rims stay where they are, wherever pixels lie between points.
-template <class Height, class Weight> z16s Sums<Height, Weight>::maskAtRim(z64s y, z64s x) const {
+template <class Height, class Weight> bool Sums<Height, Weight>::countsAtRim(z64s y, z64s x) const {
     constexpr z64f contrast = 1.3; // a pixel on the last point has nearly all of the weight inside
-    const bool isValid = 0.5 + contrast * (coveredShare(y, x) - 0.5) > evenlySpread(x, y);
-    return isValid ? rim : 0;
-}
-
-// The points of a pixel at the rim lie inwards from it, by about the uncovered share of their distance. Where
-// the surface slopes, they are higher or lower than the pixel. Where it falls away, as the side of a shaft
-// does, nothing tells the height at its end.
-template <class Height, class Weight> zResult Sums<Height, Weight>::levelRims(Buffer<HeightRange>& ranges) {
-    constexpr z64s farthest = roomAroundCloud;
-    constexpr z64f mostUncovered = 0.1; // of a pixel; steep faces seen nearly whole keep their rims
-    constexpr z32s unknown = std::numeric_limits<z32s>::min();
-    const auto mask = mapOf<z16s>(surface_->frame().MaskMap);
-    const z64s columns = map_.columns;
-    const zPoint3d64f scale = surface_->frame().Scale;
-    TRY(runInBands(surface_->JobQueue, map_.rows, [&](z64s y) {
-        if (y < farthest || y >= map_.rows - farthest) return;
-        forEachRare(mask.row(y) + farthest, columns - 2 * farthest, rim, [&](z64s place) {
-            const z64s x = farthest + place, pixel = y * columns + x;
-            const auto weightAt = [&](z64s i) { return z64f(weights_[i]); };
-            const z64f right = weightAt(pixel + 1) - weightAt(pixel - 1),
-                       down = weightAt(pixel + columns) - weightAt(pixel - columns);
-            const z64f length = std::max(std::abs(right), std::abs(down));
-            if (!(length > 0)) return;
-            const z64s stepX = z64s(std::round(right / length)), stepY = z64s(std::round(down / length));
-            const z64s inwards = stepY * columns + stepX;
-            z64s near = 1;
-            while (near < farthest - 1 && mask.data[pixel + near * inwards] != inner) ++near;
-            const z64s first = pixel + near * inwards, second = first + inwards;
-            if (mask.data[first] != inner || mask.data[second] != inner) return; // others may change now
-            const z64f rise = z64f(map_.data[first]) - map_.data[second];        // outwards
-            const z64f steepest =
-                std::hypot(z64f(stepX) * scale.x, z64f(stepY) * scale.y) / scale.z; // 45 degrees
-            const z64f distance = std::max(1 - coveredShare(y, x), 0.0);
-            if (std::abs(rise) < steepest)
-                map_.data[pixel] += toInt32(std::round(distance * rise));
-            else if (distance > mostUncovered)
-                map_.data[pixel] = unknown;
-        });
-    }));
-    const auto intensity = mapOf<z8u>(surface_->frame().IntensityMap);
-    return runInBands(surface_->JobQueue, map_.rows, [&](z64s y) {
-        forEachRare(mask.row(y), columns, rim, [&](z64s x) {
-            const z32s height = map_.at(y, x);
-            mask.at(y, x) = height != unknown;
-            if (height != unknown)
-                ranges[y] = {std::min(ranges[y].lowest, height), std::max(ranges[y].highest, height)};
-            else if (intensity)
-                intensity.at(y, x) = 0;
-        });
-    });
+    return 0.5 + contrast * (coveredShare(y, x) - 0.5) > evenlySpread(x, y);
 }
 
 // Sums of 32 bits stand where the heights go.
@@ -334,7 +280,7 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
             for (z64s x = 0; x < columns; ++x) valid[x] = weights[x] > 1;
             forEachRare(column.data(), columns, Weight(0), [&](z64s x) {
                 for (z64s i = std::max<z64s>(x - 1, 0); i <= std::min(x + 1, columns - 1); ++i)
-                    if (valid[i] == inner) valid[i] = maskAtRim(y, i);
+                    if (valid[i]) valid[i] = countsAtRim(y, i);
             });
             ranges[y] = divideRow<Height>(heights() + y * columns, weights, valid, columns,
                                           projection_.shiftZ, projection_.signZ, map_.row(y));
@@ -346,7 +292,6 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::divide() {
         }
         return 1;
     }));
-    TRY(levelRims(ranges));
     HeightRange all = {32767, -32767};
     for (const HeightRange& range : ranges)
         all = {std::min(all.lowest, range.lowest), std::max(all.highest, range.highest)};
@@ -383,17 +328,9 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::keepPiecesAt
 }
 
 template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
-    const zPoint3d64f scale = surface_->frame().Scale, points = surface_->sensor().InputScale;
+    const zPoint3d64f scale = surface_->frame().Scale;
     CloudEdges edges;
     TRY(edges.begin(map_, mapOf<z16s>(surface_->frame().MaskMap), kernels_.reachX, kernels_.reachY));
-    // Narrow things lose to what lies around them. Where a second surface lies below the first, all pixels
-    // have kept the weight of one.
-    const z64f weightOfOne = kernels_.totals[kernels_.positions / 2 * (kernels_.positions + 1)] *
-                             std::abs(scale.x * scale.y / (points.x * points.y));
-    for (const CloudSample& sample : removed_)
-        forEachPixel(sample, 0, map_.rows, [&](z64s pixel, z64s) {
-            if (4 * z64f(weights_[pixel]) < 3 * weightOfOne) edges.mark(pixel);
-        });
     TRY(edges.find(surface_->JobQueue, clampToInt32(std::max(scale.x, scale.y) / scale.z)));
     if (edges.empty()) return 1;
     TRY(keepPiecesAt(edges));

@@ -32,15 +32,13 @@ zResult closeLabels(const BandRun& run, const Map<z16s>& from, const Map<z16s>& 
 // ends anywhere around its points.
 MapRegion fieldOf(const BandRun& run) {
     constexpr z32s widest = 4, ragged = 2;
-    constexpr z64f leastShare = 0.75; // of the field: a cloud that covers more ends where the field does
     const MapRegion whole = {0, 0, z32s(run.mask.columns), z32s(run.mask.rows)},
                     seen = measuredPart(run.mask, whole);
     RVOElementSurfaceData* const surface = run.item->links.Surface;
     if (surface && surface->sensor().PointCloud) {
-        const auto& [share, endsAt] = surface->sensor().CloudField;
-        const auto isEnd = [&, isWhole = share > leastShare](z32s side) { return isWhole || endsAt[side]; };
-        return {isEnd(0) ? seen.x0 + ragged : -1, isEnd(2) ? seen.y0 + ragged : -1,
-                isEnd(1) ? seen.x1 - ragged : whole.x1 + 1, isEnd(3) ? seen.y1 - ragged : whole.y1 + 1};
+        const auto& endsAt = surface->sensor().CloudField.endsAt;
+        return {endsAt[0] ? seen.x0 + ragged : -1, endsAt[2] ? seen.y0 + ragged : -1,
+                endsAt[1] ? seen.x1 - ragged : whole.x1 + 1, endsAt[3] ? seen.y1 - ragged : whole.y1 + 1};
     }
     return {seen.x0 <= widest ? seen.x0 : 0, seen.y0 <= widest ? seen.y0 : 0,
             seen.x1 >= whole.x1 - widest ? seen.x1 : whole.x1,
@@ -49,61 +47,27 @@ MapRegion fieldOf(const BandRun& run) {
 
 constexpr z16s surroundings = -1; // a label
 
-// The connected areas of one level, and how many pixels of each lie on the border of the field.
-struct LevelAreas {
-    ConnectedAreas areas;
-    Buffer<z64s> borders;
-
-    zResult find(const BandRun& run, const MapRegion& field, const Map<z16s>& labels) {
-        TRY(areas.find(
-            labels.rows, labels.columns, [&](z64s row, z64s column) { return labels.at(row, column); },
-            run.queue));
-        TRY(borders.allocate(areas.count()));
-        areas.forEachStretch(0, labels.rows, [&](z64s row, z64s begin, z64s end, z64s area) {
-            const bool isEdge = row == field.y0 || row == field.y1 - 1;
-            borders[area] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
-        });
-        return 1;
-    }
-};
-bool isMuchOf(const MapRegion& field, z64s border) {
-    constexpr z64s quarter = 4;
-    return border * quarter > 2 * (field.width() + field.height());
-}
-
-// Belts and tables may have a texture, whose hills and dales are levels of their own, in many small areas.
-zResult joinGround(const BandRun& run, const MapRegion& field, const LevelAreas& levels,
-                   const Map<z16s>& labels, bool& isJoined) {
-    const ConnectedAreas& areas = levels.areas;
-    Buffer<z64s> ofLabel;
-    z32s last = 0;
-    for (z64s area = 0; area < areas.count(); ++area) last = std::max(last, areas.classOf(area));
-    TRY(ofLabel.allocate(last + 1));
-    for (z64s area = 0; area < areas.count(); ++area)
-        if (areas.classOf(area) > 0) ofLabel[areas.classOf(area)] += levels.borders[area];
-    const auto isGround = [&](z64s border) { return isMuchOf(field, border); };
-    isJoined = std::ranges::count_if(ofLabel, isGround) > 1;
-    if (!isJoined) return 1;
-    const z16s first = z16s(std::ranges::find_if(ofLabel, isGround) - ofLabel.begin());
-    return runInBands(run.queue, labels.rows, [&](z64s row) {
-        for (z16s& label : Items<z16s>{labels.row(row), labels.columns})
-            if (label > first && isGround(ofLabel[label])) label = first;
-    });
-}
-
 // A level that most of the map's border lies on is no part, but what parts stand on. `ground` is its label.
 zResult setSurroundingsApart(const BandRun& run, const MapRegion& field, const Map<z16s>& labels,
                              z16s& ground) {
-    LevelAreas levels;
-    bool isJoined = false;
-    TRY(levels.find(run, field, labels));
-    TRY(joinGround(run, field, levels, labels, isJoined));
-    if (isJoined) TRY(levels.find(run, field, labels));
-    const auto isGround = [&](z64s area) { return isMuchOf(field, levels.borders[area]); };
-    for (z64s area = 0; area < levels.areas.count(); ++area)
-        if (isGround(area)) ground = z16s(levels.areas.classOf(area));
+    constexpr z64s quarter = 4;
+    ConnectedAreas areas;
+    Buffer<z64s> borders; // how many pixels of each area lie on that of the field
+    TRY(areas.find(
+        labels.rows, labels.columns, [&](z64s row, z64s column) { return labels.at(row, column); },
+        run.queue));
+    TRY(borders.allocate(areas.count()));
+    areas.forEachStretch(0, labels.rows, [&](z64s row, z64s begin, z64s end, z64s area) {
+        const bool isEdge = row == field.y0 || row == field.y1 - 1;
+        borders[area] += isEdge ? end - begin : (begin <= field.x0) + (end >= field.x1);
+    });
+    const auto isGround = [&](z64s area) {
+        return quarter * borders[area] > 2 * (field.width() + field.height());
+    };
+    for (z64s area = 0; area < areas.count(); ++area)
+        if (isGround(area)) ground = z16s(areas.classOf(area));
     return runInBands(run.queue, labels.rows, [&](z64s first, z64s last) -> zResult {
-        levels.areas.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s area) {
+        areas.forEachStretch(first, last, [&](z64s row, z64s begin, z64s end, z64s area) {
             if (isGround(area)) std::fill(labels.row(row) + begin, labels.row(row) + end, surroundings);
         });
         return 1;

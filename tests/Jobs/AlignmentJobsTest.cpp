@@ -93,26 +93,6 @@ TEST(FreeContourJob, FindsTheMiddleOfBeads) {
     }
 }
 
-// The ribs of a belt and the dales between them are levels of their own.
-TEST(FreeContourJob, TellsPartsFromARibbedBelt) {
-    for (const bool asPoints : {false, true}) {
-        MadeJob job;
-        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_FreeContourAlign), 1);
-        job.start();
-        SimulatedScan scan;
-        scan.noise = 0.01;
-        scan.add(Relief{[](z64f x, z64f y) {
-            return std::hypot((x - 1) / 1.5, y - 2) < 8 ? 1.0 : std::sin(2 * x) > 0 ? 0.12 : 0.0;
-        }});
-        scan.feed(job, asPoints);
-        EXPECT_EQ(RvoElement_Apply(job), 1);
-        RvoElementItem* const found = job.item(RvoItemType_Transform);
-        ASSERT_TRUE(RvoElementItem_IsMeasured(found)) << job.message();
-        EXPECT_NEAR(found->block.Coordinate.X, 1, 0.03);
-        EXPECT_NEAR(found->block.Coordinate.Y, 2, 0.03);
-    }
-}
-
 // The map of a cloud ends somewhere around its points, wherever the sensor has its origin.
 TEST(FreeContourJob, TellsPartsFromTheGroundInClouds) {
     enum Scene { onGround, alone, onlyGround };
