@@ -89,14 +89,6 @@ bool fitOutline(const Map<z8u>& image, const Square& square, zPoint64f inside, z
     ConicSums sums;
     for (z32s i = 0; i < count; ++i) sums.add(points[i].x, points[i].y);
     if (!sums.solve(&outline)) return false;
-    const z64f c = std::cos(outline.angle), s = std::sin(outline.angle);
-    z64f squares = 0; // of the misses, about in pixels
-    for (z32s i = 0; i < count; ++i) {
-        const z64f x = points[i].x - outline.centreX, y = points[i].y - outline.centreY;
-        const z64f r = std::hypot((x * c + y * s) / outline.major, (y * c - x * s) / outline.minor);
-        squares += (r - 1) * (r - 1) * outline.minor * outline.minor;
-    }
-    if (std::sqrt(squares / count) > std::max(0.12 * outline.minor, 0.4)) return false;
     outline.centreX += inside.x;
     outline.centreY += inside.y;
     return true;

@@ -49,9 +49,9 @@ bool hasMiddle(Items<const BrightRun> runs, const FittedConic& ellipse) {
 }
 
 // From 0 to 1: how well the region fills its ellipse. 0 for one that can't be a mark.
-z64f likenessOf(Items<const BrightRun> runs, z64f pixels, const FittedConic& ellipse, z64f leastMinor) {
+z64f likenessOf(Items<const BrightRun> runs, z64f pixels, const FittedConic& ellipse) {
     const z64f major = ellipse.major, minor = ellipse.minor;
-    if (!(minor >= leastMinor && 4 * minor > major) || !hasMiddle(runs, ellipse)) return 0;
+    if (!(minor >= leastAxis && 4 * minor > major) || !hasMiddle(runs, ellipse)) return 0;
     const z64f fill = std::sqrt(pixels / (std::numbers::pi * major * minor));
     if (!(fill > 0.75 && fill < 1.25)) return 0;
 
@@ -128,13 +128,13 @@ zResult appendRound(const BrightRegions& found, const BrightRegion& region, z32s
                     Buffer<MarkCandidate>& candidates) {
     const Items<const BrightRun> runs = runsOf(found, region);
     MarkCandidate candidate{.place = place, .outline = ellipseOf(runs, z64f(region.pixels))};
-    candidate.likeness = likenessOf(runs, z64f(region.pixels), candidate.outline, leastAxis);
+    candidate.likeness = likenessOf(runs, z64f(region.pixels), candidate.outline);
     return candidate.likeness > 0 ? candidates.append(candidate) : 1;
 }
 
 zResult findOutline(const MarkSettings& settings, const MarkImages& images, MarkCandidate& candidate) {
     OutlineFinder finder(images.clean, settings.leastRise);
-    PictureFit picture(images.seen, images.given, settings.noise);
+    PictureFit picture(images.seen, settings.noise);
     bool isFound = false;
     TRY(finder.find(candidate.outline, candidate.edges, isFound));
     candidate.isValid = isFound && supportOf(candidate.edges, {}) >= leastSupport;

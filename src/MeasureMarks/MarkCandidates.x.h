@@ -27,8 +27,7 @@ struct MarkSettings {
 };
 
 struct MarkImages {
-    Map<z8u> given; // sensors leave single pixels black
-    Map<z8u> seen;  // without these
+    Map<z8u> seen;  // without the single pixels that sensors leave black
     Map<z8u> clean; // without spikes: edges stand out, but a little beside their places
 };
 

@@ -100,9 +100,7 @@ private:
 // is nearly right.
 class PictureFit {
 public:
-    // Pixels that are 0 in `given` and not in the image were filled in, and tell nothing of edges.
-    PictureFit(const Map<z8u>& image, const Map<z8u>& given, z64f noise)
-        : image_(image), given_(given), noise_(noise) {}
+    PictureFit(const Map<z8u>& image, z64f noise) : image_(image), noise_(noise) {}
 
     // `isMark`: the image shows such an ellipse there.
     zResult refine(FittedConic& outline, bool& isMark);
@@ -125,7 +123,7 @@ private:
     bool leaveOutWorst(const Picture& picture, z64f noise);
     bool isBlot(const Picture& picture) const;
 
-    Map<z8u> image_, given_;
+    Map<z8u> image_;
     z64f noise_; // of the image, in grey levels
     Buffer<Pixel> pixels_;
     Buffer<z32f> rests_;

@@ -162,7 +162,6 @@ zResult PictureFit::collect(const FittedConic& outline, z64f reach) {
     const Bounds bounds = boundsOf(outline, reach, image_, 0);
     for (z64s y = bounds.top; y < bounds.bottom; ++y)
         for (z64s x = bounds.left; x < bounds.right; ++x) {
-            if (given_.at(y, x) == 0 && image_.at(y, x) != 0) continue;
             const z64f distance = frame.distance(frame.place(z64f(x), z64f(y)));
             if (std::abs(distance) <= reach)
                 TRY(pixels_.append({z64f(x) - outline.centreX, z64f(y) - outline.centreY,
@@ -287,7 +286,6 @@ bool PictureFit::leaveOutWorst(const Picture& picture, z64f noise) {
     for (const Pixel& pixel : pixels_) {
         z64f by[unknownCount];
         const z64f rest = pixel.seen - picture.at(pixel, by);
-        if (isSaturated(pixel) && rest < 0) continue;
         const z64f square = by[0] * by[0] + by[1] * by[1];
         sums[pixel.sector].rests += rest * std::sqrt(square);
         sums[pixel.sector].squares += square;

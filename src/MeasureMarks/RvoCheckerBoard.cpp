@@ -210,28 +210,16 @@ z64f BoardSearch::missOf(z64s corner) const {
                       RvoPolynomial_Value(v_, at.x, at.y) - z64f(corner / grid_.columns) - 0.5);
 }
 
-// Corners that don't fit in are left out.
 zResult BoardSearch::fitMaps(bool* isFound) {
-    constexpr z32s mostFits = 5;
-    constexpr z64f leastLimit = 0.03, mostDeviation = 0.05; // squares
+    constexpr z64f mostDeviation = 0.05; // squares
     // Lines that are few say little about a curve.
     const z32s order = std::min(order_, std::min(grid_.columns, grid_.rows) - 2);
-    for (z32s i = 0; i < mostFits; ++i) {
-        TRY(fitCorners(order, isFound));
-        if (!*isFound) return 1;
-        z64f squares = 0, count = 0;
-        for (z64s k = 0; k < grid_.corners.size(); ++k)
-            if (grid_.corners[k].isFound) squares += missOf(k) * missOf(k), ++count;
-        quality.y = std::sqrt(squares / count / 2);
-        const z64f limit = std::max(4 * quality.y, leastLimit);
-        bool isChanged = false;
-        for (z64s k = 0; k < grid_.corners.size(); ++k)
-            if (grid_.corners[k].isFound && missOf(k) > limit) {
-                grid_.corners[k].isFound = false;
-                isChanged = true;
-            }
-        if (!isChanged) break;
-    }
+    TRY(fitCorners(order, isFound));
+    if (!*isFound) return 1;
+    z64f squares = 0, count = 0;
+    for (z64s i = 0; i < grid_.corners.size(); ++i)
+        if (grid_.corners[i].isFound) squares += missOf(i) * missOf(i), ++count;
+    quality.y = std::sqrt(squares / count / 2);
     *isFound = quality.y < mostDeviation;
     lowest = {0.5, 0.5};
     highest = {grid_.columns - 0.5, grid_.rows - 0.5};

@@ -117,7 +117,7 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
     detector.oddSizes = 0;
     if (!marks || !maps.image) return zFailure_BadArgument;
     if (maps.isScan && !(isComplete(maps.heights) && isComplete(maps.mask))) return zFailure_BadArgument;
-    MarkImages images{maps.image, maps.image, maps.image};
+    MarkImages images{maps.image, maps.image};
     Buffer<z8u> filled, clean;
     if (maps.isScan) {
         TRY(copyOf(images.seen, filled, &images.seen));
