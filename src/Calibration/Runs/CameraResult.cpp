@@ -110,7 +110,6 @@ zResult CameraResult::makePolynomials(RvoJobQueue* queue) {
     constexpr z64f weightOfGuesses = 1e-4; // where boards were seen, it is 1
     Buffer<SeenBoard> boards;
     for (const BoardPicture& picture : pictures_) {
-        if (picture.isForeign) continue;
         SeenBoard board = {.pose = picture.pose};
         for (const BodyPoint& corner : picture.corners) board.corners.include(toDouble(corner.place));
         TRY(boards.append(board));

@@ -339,7 +339,6 @@ private:
         TRY(status);
         CameraResult result(view, fit, all, mode == TiltedBoards);
         TRY(keep(result, camera));
-        TRY(tellOfForeign(camera, all));
         return tellWhatIsDoubtful(camera, fit, boards[0].planeDistance(), result.isVerified());
     }
 
@@ -374,18 +373,6 @@ private:
         return boards.resize(boards.size() - z64s(others.size()));
     }
 
-    zResult tellOfLoss(z32s camera, RvoMessageKind kind, const Buffer<z32s>& frames, const char* reason) {
-        if (frames.empty()) return 1;
-        constexpr z64s most = 12; // that are named: the reason has to fit in, too
-        zText256 pictures = "";
-        for (z64s i = 0; i < std::min(frames.size(), most); ++i) {
-            zText64 next;
-            TRY(zStrPrintf(next, sizeof next, i > 0 ? ", %d" : "%d", frames[i] + 1));
-            zStrCat(pictures, sizeof pictures, next);
-        }
-        return tell(camera, kind, "Picture%s %s%s left out: %s.", frames.size() > 1 ? "s" : "", pictures,
-                    frames.size() > most ? " and others" : "", reason);
-    }
     // Where an axis moves the board, a lost picture ends the calibration.
     zResult tellOfLostPictures(z32s camera, z32s mode) {
         Buffer<z32s> lost;
@@ -394,15 +381,18 @@ private:
                     return board.frame == frame && (mode != AxisScan || board.tellsItsPlace);
                 }))
                 TRY(lost.append(frame));
-        return tellOfLoss(camera, mode == TiltedBoards ? RvoMessageKind_Info : RvoMessageKind_Error, lost,
-                          mode == AxisScan ? "show the board whole and sharp, with its centre mark"
-                                           : "show the board whole and sharp, all in one size");
-    }
-    zResult tellOfForeign(z32s camera, std::span<const BoardPicture> pictures) {
-        Buffer<z32s> foreign;
-        for (z64u i = 0; i < pictures.size(); ++i)
-            if (pictures[i].isForeign) TRY(foreign.append(tool_.cameras[camera].boards[z64s(i)].frame));
-        return tellOfLoss(camera, RvoMessageKind_Warning, foreign, "use the same board");
+        if (lost.empty()) return 1;
+        constexpr z64s most = 12; // that are named: the reason has to fit in, too
+        zText256 pictures = "";
+        for (z64s i = 0; i < std::min(lost.size(), most); ++i) {
+            zText64 next;
+            TRY(zStrPrintf(next, sizeof next, i > 0 ? ", %d" : "%d", lost[i] + 1));
+            zStrCat(pictures, sizeof pictures, next);
+        }
+        return tell(camera, mode == TiltedBoards ? RvoMessageKind_Info : RvoMessageKind_Error,
+                    "Picture%s %s%s left out: show the board whole and sharp, %s.",
+                    lost.size() > 1 ? "s" : "", pictures, lost.size() > most ? " and others" : "",
+                    mode == AxisScan ? "with its centre mark" : "all in one size");
     }
 
     // The axis that moves the board towards the camera.
