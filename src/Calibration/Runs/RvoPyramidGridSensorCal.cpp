@@ -14,6 +14,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "Platform/ObjectCopy.h"
 
 #include <chrono>
 #include <functional>
@@ -76,15 +77,6 @@ private:
 
     // ---- the plate in the scans
 
-    // In pixels, with some to spare. Clamps are larger than the faces of pyramids.
-    z64f largestFace(const SensorScan& scan) const {
-        constexpr z64f larger = 1.5; // x the area that a pyramid shows at most
-        const z64f bottom = RvoSidePyramid_PyramidBottomWidth(tool_.body),
-                   tip = RvoSidePyramid_PyramidTopWidth(tool_.body);
-        return larger * std::max(tip * tip, (bottom * bottom - tip * tip) / 4) /
-               (scan.scale.x * scan.scale.y);
-    }
-
     // The configuration tells where a sensor looks in X and Y. Only scans whose planes fit the plate remain.
     zResult findFaces() {
         Buffer<SensorScan> scans;
@@ -110,12 +102,9 @@ private:
         constexpr z32s estimateY = 1;
         const RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config_, scan.sensor);
         toPlate.tx = main.X, toPlate.ty = main.Y;
-        Owned<zArrayList> planes;
-        TRY(makeList<RvoPlaneRecord>(planes));
-        for (const RvoPlaneRecord& record : scan.records())
-            if (record.mode == RvoPlaneMode_Largest || record.regionSize < largestFace(scan))
-                TRY(zArrayList_Add(planes, &record));
-        if (zArrayList_Count(planes) < fewestPlanes || faces_.all().empty()) return 0;
+        if (scan.records().count < fewestPlanes) return 0;
+        Owned<zArrayList> planes; // they get other numbers there
+        TRY(copyList(planes, static_cast<zArrayList*>(RvoElementItem_ExtraParams(scan.item))));
         return RvoSidePyramid_OrderPlaneIndexWithFixedSide(tool_.body, planes, scan.sensor, &toPlate,
                                                            estimateY, topSide) == 1;
     }

@@ -82,11 +82,6 @@ private:
     zResult makeRoundTeeth(ToothProfile& profile) const;
     zResult foldTeeth(z64s endScan, z64f cellWidth, z64f tolerance);
     zResult foldAll(z64f tolerance);
-    bool isBeyondTeeth(zPoint3d64f place) const { // as clamps are
-        // One in five points of the teeth lies outside of `outer_`.
-        constexpr z64f margin = 1.15;
-        return std::hypot(place.x, place.z) > margin * outer_;
-    }
     z64f widestPixel() const;
     void turnSensor(z64s scan, z64f turns);
 
