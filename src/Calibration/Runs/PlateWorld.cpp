@@ -29,12 +29,6 @@ zResult PlateWorld::run() {
         TRY(report_.refuse(contradictory));
         return 0;
     }
-    for (const Sensor& sensor : sensors_)
-        if (isTurnedOver(sensor)) {
-            zText256 error;
-            TRY(zStrPrintf(error, sizeof error, calibrationError::fromBehind, sensor.number + 1));
-            return refuse(error);
-        }
     if (!isGood()) return refuse(calibrationError::uncertain);
     printResult();
     return store();
@@ -120,11 +114,6 @@ zResult PlateWorld::fit() {
         printStep();
         return zResult(1);
     });
-}
-
-// A row of balls that moves in a plane looks the same in a mirror, seen from the plane's other side.
-bool PlateWorld::isTurnedOver(const Sensor& sensor) const {
-    return dot(axisZ(poseOf(sensor, fit_.values)), axisZ(sensor.start)) < 0;
 }
 
 void PlateWorld::measure() {

@@ -44,7 +44,6 @@ private:
     RvoTransform3D poseOf(const Sensor& sensor, const z64f* values) const;
     RvoCoordinate mainOf(const Sensor& sensor, const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const; // to the plate
-    bool isTurnedOver(const Sensor& sensor) const;
     void measure();
     void printStep() const;
     void printResult() const;

@@ -49,15 +49,11 @@ static bool lieOnMap(const SensorPoints& points, const SensorScan& scan) {
     return seen > 0 && z64f(near) > leastShare * z64f(seen);
 }
 
-zResult readPoints(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points) {
+zResult readUnfilled(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points) {
     if (points->readRaw(surface, scan.sensor) == 1 && lieOnMap(*points, scan)) return 1;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, scan.sensor));
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, scan.frame));
-    return points->readWorking(surface);
-}
-
-zResult readUnfilled(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points) {
-    TRY(readPoints(surface, scan, points));
+    TRY(points->readWorking(surface));
     if (points->points) return 1;
     SensorPoints map;
     if (map.readUniform(surface, scan.sensor) == 1 && map.reverseAsSet(surface, scan.sensor) == 1 &&

@@ -29,11 +29,8 @@ struct SensorScan {
 // The maps that a sensor has in the surface data; `heights` stays empty when there are none.
 zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan);
 
-// The points that the sensor gave, if they are at hand and lie where the scan's map shows them: maps are a
-// little smoothed. Else those of the map.
-zResult readPoints(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points);
-
-// The same, but from sensors that gave maps those: the scan's map has gaps filled, which moves edges.
+// The points or the map that the sensor gave, if they are at hand and lie where the scan's map shows them:
+// that is a little smoothed, and has gaps filled, which moves edges. Else those of the scan's map.
 zResult readUnfilled(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points);
 
 // The scans that are there, with or without records, of all items of a type below the group: a group of

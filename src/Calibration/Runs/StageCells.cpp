@@ -85,8 +85,6 @@ FaceCell emptyCell(const StageView& view, z32s frame, z32s face) {
 // Puts the scan's deviations into the mosaic, and adds its points to their cells.
 zResult addScan(const StageView& view, const PlatePicture& picture, const SensorScan& scan,
                 ScanMosaic& mosaic, FaceCell* cells) {
-    constexpr z64s largeMap = 1'000'000; // of which a quarter is enough
-    const bool isLarge = scan.heights.count() > largeMap;
     FaceLabels labels;
     TRY(labels.read(scan));
     Buffer<FaceForms> forms;
@@ -103,7 +101,7 @@ zResult addScan(const StageView& view, const PlatePicture& picture, const Sensor
             const z64f distance = form.distance.at(y, x, height);
             mosaic.put(row, scan.frame * picture.columns + column, roundInt32(distance / scan.scale.z));
 
-            if ((isLarge && (x % 2 || y % 2)) || labels.within(y, x) < 0) continue;
+            if (labels.within(y, x) < 0) continue;
             FaceCell& cell = cells[picture.cellOf(row, column)];
             if (cell.count == 0) cell = emptyCell(view, scan.frame, face);
             if (lengthOf(cell.facePoint - view.faces[face].middle) > 0)

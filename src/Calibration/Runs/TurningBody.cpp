@@ -246,9 +246,6 @@ z64f TurningFit::uncertainty() const {
 zResult TurningFit::findGrowth(const TurningBody& body) {
     constexpr z64f surely = 1.5; // x what chance may do: 4.5 standard deviations at least
     const z32s size = faults_.first;
-    if (std::none_of(body.surfaces, body.surfaces + body.surfaceCount,
-                     [](const TurningSurface& surface) { return surface.showsSize; }))
-        return 1;
     fit_.isHeld[size] = false;
     const zResult result = runFit(body, [] { return zResult(1); });
     if (result != 1) return result == 0 ? 1 : result; // nothing shows it
