@@ -301,7 +301,10 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
     while (change(best) > least + alike * pixel) ++best;
     const z64f all = std::abs(radii[depths - 1] - radii[0]);
     const bool isNarrow = all < smeared * pixel;
-    wall.isUpright = isNarrow || least < 0.3 * all * window / (depths - 1);
+    // Half way down, studs with a domed end are as wide as where they stand. A ball that lies in the ground
+    // isn't.
+    const bool isBall = !wall.isHole && radii[depths / 2] < 0.97 * radii[best + window];
+    wall.isUpright = isNarrow || (!isBall && least < 0.3 * all * window / (depths - 1));
     if (!wall.isUpright) wall.top = radii[0], wall.bottom = radii[depths - 1];
     const z32s found = isNarrow || !wall.isUpright ? depths / 2 : best + window;
     stand = {levelOf(found), radii[found]};

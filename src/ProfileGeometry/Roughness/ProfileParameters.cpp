@@ -496,8 +496,10 @@ zResult findParameters(const EvaluatedProfile& profile, const RvoElementItemPara
     TRY(findHeights(profile, reserved[roughProfileItem::shownLength], found.heights));
 
     const auto isWanted = [&](ProfileFamily family) { return reserved[family] > 0; };
+    const bool needsRatio =
+        isWanted(ProfileFamily_Ratio) || isWanted(ProfileFamily_Core) || isWanted(ProfileFamily_Volumes);
     Buffer<z32f> measured;
-    if (isWanted(ProfileFamily_Ratio) || isWanted(ProfileFamily_Core) || isWanted(ProfileFamily_Volumes)) {
+    if (needsRatio) {
         TRY(profile.takeMeasured(profile.evaluated, profile.part.whole, measured));
         TRY(ratio.make(std::move(measured)));
         found.core = ratio.core();
@@ -521,9 +523,13 @@ zResult findParameters(const EvaluatedProfile& profile, const RvoElementItemPara
     }
     if (isWanted(ProfileFamily_Motifs)) TRY(findMotifValues(primary, profile, found));
 
-    for (z32s family = ProfileFamily_Heights; family < ProfileFamilyCount; ++family)
+    for (z32s family = ProfileFamily_Heights; family < ProfileFamilyCount; ++family) {
+        const bool usesRatio = family >= ProfileFamily_Ratio && family <= ProfileFamily_Volumes;
+        if (family != ProfileFamily_Heights && !(usesRatio ? needsRatio : isWanted(ProfileFamily(family))))
+            continue;
         for (z32s i = profileFamilyBegins[family]; i < profileFamilyBegins[family + 1]; ++i)
-            if (family == ProfileFamily_Heights || reserved[family] > 0) values[i] = parameters[i].of(found);
+            values[i] = parameters[i].of(found);
+    }
     constexpr z32s ofMotifRatio = 5; // the last ones, from Trc on
     if (found.motifRatio.count() == 0) std::fill_n(std::end(values) - ofMotifRatio, ofMotifRatio, unknown);
     return 1;

@@ -141,6 +141,21 @@ TEST(ProfileRoughness, MeasuresWhatFormulasSay) {
     scene.expectValues({{R, 2 * um}, {AR, 0.2}}, 0.04);
 }
 
+// The material ratio, the core and the volumes are read off one curve: whoever wants one of them gets all.
+TEST(ProfileRoughness, ReadsAllThatTheMaterialRatioTells) {
+    enum : z32s { ratio = 3, core, volumes }; // families
+    for (const z32s wanted : {ratio, core, volumes}) {
+        SCOPED_TRACE(wanted);
+        ProfileScene scene;
+        for (const z32s family : {ratio, core, volumes})
+            RvoElementItem_SetReservedInt(scene.contours[0], family == wanted, family);
+        scene.measure([](z64f x, z64f) { return um * sine(x, 0.05, 1); });
+        scene.expectValues({{Rk, 1.775 * um}});
+        EXPECT_GT(scene.value(Rmr), 0);
+        EXPECT_GT(scene.value(Rvmc), 0);
+    }
+}
+
 // Plateaus cut off the peaks of a surface that is four times as rough.
 TEST(ProfileRoughness, FindsWhereValleysBegin) {
     ProfileScene scene;
