@@ -1,5 +1,6 @@
 #include "Polygonizing/RvoMultiFrameMatching.h"
 
+#include "Calibration/System/RvoSensorConfig.x.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoBcdPointCloud.h"
@@ -20,6 +21,19 @@ bool isSure(const Map<z16s>& mask, z64s row, z64s column) {
         for (z64s x = std::max<z64s>(column - reach, 0); x <= std::min(column + reach, mask.columns - 1); ++x)
             if (mask.at(y, x) <= 0) return false;
     return true;
+}
+
+// The rows of a frame are placed along a straight line, all in one position.
+bool turnsOnTheWay(const RvoSensorConfig* config, z32s frame) {
+    constexpr z64f steady = 0.1; // degrees: the border of its field is off by 0.02 mm then
+    const RvoSensorConfigFrame& travel = config->block.frames[frame];
+    for (const RvoSensorConfigAxis& axis : config->block.axes) {
+        const auto a = &axis - config->block.axes;
+        if (axis.Used && axis.MoveMode == RvoAxisMoveMode_Rotary &&
+            std::abs(travel.ProfileEndPosition[a] - travel.ProfileStartPosition[a]) > steady)
+            return true;
+    }
+    return false;
 }
 
 // A frame's scan, and where the machine says that it was taken.
@@ -104,8 +118,16 @@ zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
     Owned<RvoGeomBcd> joined;
     Buffer<PlacedScan> scans;
     const z32s frames = params && config ? std::min(RvoGlobalParams_FrameCount(params), surfaceFrames) : 0;
+    bool isComplete = true;
     z32s empty = -1;
     for (z32s frame = 0; frame < frames; ++frame) {
+        if (surface->sensors[0].frames[frame].HeightMap && turnsOnTheWay(config, frame)) {
+            isComplete = false;
+            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
+                                                "Scan %d was left out: the machine turns while it is taken.",
+                                                frame + 1));
+            continue;
+        }
         PlacedScan scan;
         Owned<RvoGeomBcd> mesh;
         if (scan.take(surface->sensors[0].frames[frame], config, frame)) {
@@ -121,10 +143,10 @@ zResult joinFrames(RVOElementSurfaceData* surface, RvoElementItem* item) {
     TRY(RvoElementItem_SetMeasureStatus(item, !!joined));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     if (!joined) {
-        refuseInput(surface);
+        if (isComplete) refuseInput(surface);
         return 1;
     }
-    if (empty >= 0)
+    if (empty >= 0 && isComplete) // machines that turn leave out more
         TRY(RvoGlobalParams_SetErrorMessage(
             params, RvoMessageKind_Warning,
             "The mesh has a gap at scan %d: it shows nothing, or the machine stood still.", empty + 1));

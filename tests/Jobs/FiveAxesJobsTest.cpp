@@ -157,7 +157,25 @@ TEST(FiveAxesJobsTest, KeepWhatACalibrationHasFound) {
         }
 }
 
-// Scans meet elsewhere than the machine says: a turn is off by some mm, or a way by some degrees.
+// Its rows don't lie along a line.
+TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
+    GluePathJob job;
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    const z64f start = RvoSensorConfig_FrameProfileStartPosition(config, 9, RvoAxisSlot_R);
+    RvoSensorConfig_SetFrameProfileEndPosition(config, 9, RvoAxisSlot_R, start + 5);
+    feedFrames<false, -1>(job, job.scan);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
+    checkMesh<296800, 2>(job);
+
+    for (const RvoAxisSlot axis : {RvoAxisSlot_X, RvoAxisSlot_Y, RvoAxisSlot_Z}) // it also stands still
+        RvoSensorConfig_SetFrameProfileEndPosition(
+            config, 3, axis, RvoSensorConfig_FrameProfileStartPosition(config, 3, axis));
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NE(job.message().find("Scan 10 was left out"), std::string::npos) << job.message();
+}
+
+// Its scans meet elsewhere than the machine says: a turn is off by some mm, or a way by some degrees.
 TEST(FiveAxesJobsTest, TellWhenScansContradictEachOther) {
     for (const auto& [beside, askew] : {zPoint64f{0, 0}, {0.5, 0}, {1, 0}, {0, 0.15}}) {
         SCOPED_TRACE(testing::Message() << beside << " mm, " << askew << " degrees");
