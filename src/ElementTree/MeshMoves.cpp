@@ -23,7 +23,7 @@ z64s RvoElement::MeshMoves::countBefore(Items<RvoElementItem*> job, const RvoEle
 RvoTransform3D RvoElement::MeshMoves::startOf(Items<RvoElementItem*> job, const RvoElementItem* item,
                                               RvoGeomBcd* mesh) {
     const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    if (mesh != mesh_ || !isSamePlace(mesh->JobPlace, now)) moves_.clear(); // another part
+    if (!isLast(mesh) || !isSamePlace(mesh->JobPlace, now)) moves_.clear(); // another part
     const z64s before = countBefore(job, item);
     return before < moves_.size() ? moves_[before].start * rigidInverse(SystemsLeft) : now;
 }
@@ -46,14 +46,14 @@ zResult RvoElement::MeshMoves::takeOver(RvoGeomBcd* mesh, const RvoTransform3D& 
 bool RvoElement::MeshMoves::know(const RvoGeomBcd* mesh) const { return mesh->LaidByJob == job_; }
 
 RvoTransform3D RvoElement::MeshMoves::wayBack(const RvoGeomBcd* mesh) const {
-    if (mesh != mesh_ || moves_.empty()) return unitTransform;
+    if (!isLast(mesh) || moves_.empty()) return unitTransform;
     const RvoTransform3D now = mesh->Params.transform,
                          byHost = RvoGeomCommon_Matrix_ATxB(mesh->JobPlace, now);
     return RvoGeomCommon_Matrix_ATxB(now, moves_[0].start * byHost);
 }
 
 zResult RvoElement::MeshMoves::takeBack(RvoGeomBcd* mesh) {
-    if (!mesh || mesh != mesh_ || moves_.empty()) return 1;
+    if (!mesh || !isLast(mesh) || moves_.empty()) return 1;
     const RvoTransform3D way = wayBack(mesh);
     moves_.clear();
     TRY(RvoGeomBcd_Transformation(mesh, way, 1));

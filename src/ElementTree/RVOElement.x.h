@@ -106,6 +106,8 @@ struct RvoElement : zObject {
         RvoTransform3D SystemsLeft = unitTransform; // from the mesh into the last system, during a run
 
     private:
+        // Whether the moves are its own. A new mesh may have the memory of the last one.
+        bool isLast(const RvoGeomBcd* mesh) const { return mesh == mesh_ && know(mesh); }
         // How many moves belong to items that the job has before this one.
         z64s countBefore(Items<RvoElementItem*> job, const RvoElementItem* item) const;
 

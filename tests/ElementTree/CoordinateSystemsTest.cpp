@@ -347,6 +347,32 @@ TEST(CoordinateSystemsTest, MoveMeshesOnceByWhatTheUserHasEntered) {
     }
 }
 
+// Hosts lend a new mesh for each part, in the memory of the last one, or fill one mesh again and again.
+TEST(CoordinateSystemsTest, HoldPartsThatAreLentOneByOne) {
+    for (const bool isFilledAgain : {true, false}) {
+        LaidPart job;
+        ASSERT_EQ(RvoGlobalParams_SetCloneGenerticEnabled(job.params(), 0, 0), 1);
+        ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, scanOfBlock(9, {}).release(), 1), 1);
+        Owned<RvoGeomBcd> lent = scanOfBlock(1, {.X = 3, .Y = 1});
+        ASSERT_EQ(RvoElement_SetMeasuredBcdFile(job, lent, 0), 1);
+        ASSERT_EQ(RvoGeomBcd_SetElementMapIO(lent, RvoElement_ElementMapIO(job)), 1);
+        job.create(RvoItemType_Transform, RvoCommand_FineMatching);
+        job.create(RvoItemType_Coordinate, RvoCommand_SystemMoveX, 20);
+        for (const z32s part : {1, 2, 3}) {
+            if (isFilledAgain) {
+                ASSERT_EQ(RvoGeomBcd_Assign(lent, scanOfBlock(part, {.X = 3, .Y = 1})), 1);
+            } else {
+                lent.reset();
+                lent = scanOfBlock(part, {.X = 3, .Y = 1});
+            }
+            ASSERT_EQ(RvoElement_SetMeasuredBcdFile(job, lent, 0), 1);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
+            EXPECT_NEAR(originOf(RvoGeomBcd_CurrentTransformation(lent)).x, -17, 0.01) << part;
+        }
+    }
+}
+
 // Another job may get the memory of the one that is gone.
 TEST(CoordinateSystemsTest, LeavePartsWhereOtherJobsHaveLaidThem) {
     Owned<RvoGeomBcd> part;
