@@ -160,7 +160,8 @@ zResult RvoElement_SetMeasuredBcdFile(RvoElement* element, RvoGeomBcd* mesh, z32
     CHECK(element);
     if (!mesh) return 1;
     TRY(leaveScanFor(element, mesh));
-    if (!RvoGlobalParams_CloneGenerticEnabled(element->GlobalParams))
+    const bool isOwn = mesh == element->MeasuredBcdFile.get() && element->MeasuredBcdFile.isOwned();
+    if (isOwn || !RvoGlobalParams_CloneGenerticEnabled(element->GlobalParams))
         return setInput(element, mesh, false, external);
     Owned<RvoGeomBcd> copy;
     TRY(RvoGeomBcd_Clone(mesh, copy.out()));

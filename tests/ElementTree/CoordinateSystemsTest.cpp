@@ -338,6 +338,7 @@ TEST(CoordinateSystemsTest, MoveMeshesOnceByWhatTheUserHasEntered) {
                 ASSERT_EQ(RvoElement_Apply(*each), 1);
                 const zPoint3d64f now = originOf(RvoGeomBcd_CurrentTransformation(each->mesh()));
                 EXPECT_NEAR(lengthOf(now - first), x, 0.001) << command << (each == &job);
+                ASSERT_EQ(RvoElement_SetMeasuredBcdFile(*each, each->mesh(), 0), 1); // the host hands it back
             }
             const RvoCoordinate& pose =
                 itemsOf<RvoElementItem*>(RvoElement_ElementMap(*each))[0]->block.Coordinate;
