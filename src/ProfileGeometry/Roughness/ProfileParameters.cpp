@@ -17,8 +17,9 @@ constexpr z64f unknown = std::numeric_limits<z64f>::quiet_NaN();
 // ---- heights
 
 struct Heights {
-    z64f tenPoint = unknown;                          // Rz(JIS)
-    z64f peak = 0, valley = 0, height = 0, shown = 0; // means of the sampling lengths, and one of them
+    z64f tenPoint = unknown;               // Rz(JIS)
+    z64f shown = unknown;                  // of one sampling length
+    z64f peak = 0, valley = 0, height = 0; // means of all
     z64f highest = -HUGE_VAL, lowest = HUGE_VAL, largest = 0;
 };
 
@@ -196,19 +197,19 @@ zResult findDominantWaves(const EvaluatedProfile& profile, const Buffer<z32f>& h
     Owned<RVOGeomFftLine> filter;
     Owned<zArray1> line;
     TRY(RVOGeomFftLine_Construct(filter.out(), nullptr));
-    TRY(makeArray<zPoint3d64f>(line, profile.count));
+    TRY(makeArray<zPoint3d64f>(line, heights.size()));
     const Items<zPoint3d64f> points = itemsOf<zPoint3d64f>(line.get());
     for (z64s i = 0; i < points.count; ++i) points[i].y = heights[i];
     z64f wavelength = 0;
     TRY(RVOGeomFftLine_DominantFilter(filter, line, &wavelength,
                                       profileReferences(block).shortestWave / profile.spacing,
-                                      z64f(profile.count) / std::max(block.Deviation, fewest), 1));
+                                      z64f(heights.size()) / std::max(block.Deviation, fewest), 1));
     if (!(wavelength > 0)) return 1;
     found.strongest = wavelength * profile.spacing;
 
-    const z64s margin = profile.count / 12; // the filter takes the profile for periodic
+    const z64s margin = heights.size() / 12; // the filter takes the profile for periodic
     Buffer<z32f> waves;
-    TRY(waves.allocate(profile.count - 2 * margin));
+    TRY(waves.allocate(heights.size() - 2 * margin));
     for (z64s i = 0; i < waves.size(); ++i) waves[i] = z32f(points[i + margin].y);
     Buffer<Stretch> stretches;
     TRY(findStretches(waves.data(), waves.size(), 0, 0, 0, stretches));
@@ -430,12 +431,10 @@ constexpr Parameter parameters[] = {
 static_assert(std::size(parameters) == profileParameterCount);
 
 zResult findMotifValues(const Buffer<z32f>& heights, const EvaluatedProfile& profile, Found& found) {
-    const z32f* const first = heights.data() + profile.part.range.begin;
-    const z64s count = profile.part.range.count();
     ProfileMotifs motifs;
-    TRY(findMotifs(first, count, profile.spacing, found.references.motifLength, found.references.waveLength,
-                   motifs));
-    const auto [lowest, highest] = std::minmax_element(first, first + count);
+    TRY(findMotifs(heights.data(), heights.size(), profile.spacing, found.references.motifLength,
+                   found.references.waveLength, motifs));
+    const auto [lowest, highest] = std::minmax_element(heights.begin(), heights.end());
     found.motifHeight = z64f(*highest) - *lowest;
     if (!motifs.hasRoughness) return 1;
     found.roughMotifs = motifs.roughness;
@@ -516,7 +515,7 @@ zResult findParameters(const EvaluatedProfile& profile, const RvoElementItemPara
     if (isWanted(ProfileFamily_Slopes)) found.slopes = findSlopes(profile);
     Buffer<z32f> primary;
     if (isWanted(ProfileFamily_Waves) || isWanted(ProfileFamily_Motifs))
-        TRY(level(profile.primary, profile.count, primary));
+        TRY(level(profile.primary + profile.part.range.begin, profile.part.range.count(), primary));
     if (isWanted(ProfileFamily_Waves)) {
         found.waves.correlation = correlationLength(profile, found.references.correlation);
         TRY(findDominantWaves(profile, primary, block, found.waves));

@@ -70,7 +70,8 @@ struct SampleRange {
 // Where the sampling lengths lie, each as long as the cut-off.
 struct EvaluatedPart {
     static constexpr z32s most = 201;
-    SampleRange range, whole; // without the ends that filters spoil; the sampling lengths in it, or all of it
+    SampleRange range; // the surface, without ends that filters spoil
+    SampleRange whole; // the sampling lengths in it, or all of it
     SampleRange lengths[most];
     z32s count = 0;              // 0: the profile is too short
     bool isUndivided = false;    // sampling lengths only tell the highest and the lowest places
@@ -85,7 +86,6 @@ struct SamplingLength {
 
 // A row whose heights are mm above the mean line, without gaps; what was measured has a mask above 0.
 struct EvaluatedProfile {
-    z64s count;
     const z32f* evaluated; // roughness, waviness or the primary profile
     const z32f* primary;
     const z32f* suppressed; // the roughness above a mean line that its valleys don't pull down, or null

@@ -210,6 +210,19 @@ zResult suppressValleys(const ProfileRun& run, Buffer<z32f>& suppressed) {
 
 // ---- 5. heights
 
+// Where any row was measured: the surface may begin and end within the view.
+SampleRange findSurface(const ProfileRows& rows) {
+    const auto isMeasured = [&](z64s x) {
+        for (z64s row = 0; row < rows.count; ++row)
+            if (rows.mask[row * rows.length + x]) return true;
+        return false;
+    };
+    SampleRange range = {0, rows.length};
+    while (range.count() > 0 && !isMeasured(range.begin)) ++range.begin;
+    while (range.count() > 0 && !isMeasured(range.end - 1)) --range.end;
+    return range;
+}
+
 // As many sampling lengths as fit or are wanted. A short profile is a single one.
 EvaluatedPart findSamplingLengths(const ProfileRun& run) {
     enum : z32s { asManyAsFit, asManyAsWanted, wholeLengths, wholeProfile }; // what is evaluated
@@ -218,7 +231,7 @@ EvaluatedPart findSamplingLengths(const ProfileRun& run) {
     constexpr z64f rounding = 0.01; // spacings are often kept with seven digits
     const RvoElementItemParams& block = run.contour->block;
     const z64f spacing = run.tool->scale.x, cutOff = roughnessItem::cutOff.in(block) / spacing,
-               noise = roughnessItem::noiseCutOff.in(block) / spacing, samples = z64f(run.rows.length);
+               noise = roughnessItem::noiseCutOff.in(block) / spacing;
     const bool isOneLength = run.reserved(roughProfileItem::kind) != roughness;
     const z32s evaluation = isOneLength ? wholeProfile : roughProfileItem::evaluation.in(block),
                wanted = roughProfileItem::lengthCount.in(block), ends = roughnessItem::ends.in(block),
@@ -229,7 +242,9 @@ EvaluatedPart findSamplingLengths(const ProfileRun& run) {
                after = ends == endsAreHalfACutOff ? cutOff / 2
                        : ends == endsAreCutOffs   ? cutOff
                                                   : 0;
-    const z64f begin = std::clamp(before, 0.0, samples), end = std::clamp(samples - after, begin, samples);
+    const SampleRange surface = findSurface(run.rows);
+    const z64f first = z64f(surface.begin), last = z64f(surface.end);
+    const z64f begin = std::clamp(first + before, first, last), end = std::clamp(last - after, begin, last);
 
     EvaluatedPart part = {.range = {z64s(begin), z64s(end)},
                           .isUndivided = evaluation == wholeLengths || evaluation == wholeProfile,
@@ -240,12 +255,12 @@ EvaluatedPart findSamplingLengths(const ProfileRun& run) {
     if (evaluation == asManyAsWanted && wanted > 0) part.count = std::min(part.count, wanted);
     if (part.count == 0 && end - begin >= length / 2) part.count = 1, length = end - begin;
     const z64f total = std::min(part.count * length, end - begin);
-    const z64f first = alignment == atStart ? begin
+    const z64f start = alignment == atStart ? begin
                        : alignment == atEnd ? end - total
                                             : (begin + end - total) / 2;
     for (z32s i = 0; i < part.count; ++i)
-        part.lengths[i] = {std::max(toInt64(std::round(first + i * length)), part.range.begin),
-                           std::min(toInt64(std::round(first + (i + 1) * length)), part.range.end)};
+        part.lengths[i] = {std::max(toInt64(std::round(start + i * length)), part.range.begin),
+                           std::min(toInt64(std::round(start + (i + 1) * length)), part.range.end)};
     part.whole = part.takesFractions || part.count == 0
                      ? part.range
                      : SampleRange{part.lengths[0].begin, part.lengths[part.count - 1].end};
@@ -316,7 +331,6 @@ zResult evaluateRows(ProfileRun& run) {
                 return to;
             };
             EvaluatedProfile profile = {
-                .count = length,
                 .evaluated = inMm(kind == waviness  ? rows.waviness
                                   : kind == primary ? rows.primary
                                                     : rows.rough,

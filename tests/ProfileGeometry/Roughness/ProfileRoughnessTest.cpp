@@ -19,6 +19,7 @@ enum Parameter : z32s {
     Rku,
     Rt,
     RzJis,
+    RzOfOne = 197,
     Ral = 204,
     Rsw,
     WDsm,
@@ -380,6 +381,15 @@ TEST(ProfileRoughness, LeavesOutWhatLiesOffTheForm) {
             EXPECT_STREQ(RvoGlobalParams_ErrorMessage(scene.params()), "");
         }
     }
+}
+
+// Sampling lengths lie on the surface, not on what fills the view beside it.
+TEST(ProfileRoughness, MeasuresPartsThatEndInTheView) {
+    ProfileScene scene;
+    scene.isLost = [](z64s, z64s x) { return x < 1100 || x >= 3500; };
+    scene.measure([](z64f x, z64f) { return um * sine(x, 0.05); });
+    scene.expectValues({{Ra, 2 / std::numbers::pi * um}, {Rz, 2 * um}, {RzOfOne, 2 * um}, {Rdl, 2.409}},
+                       0.03);
 }
 
 // A short profile has what a part of a sampling length can tell; a shorter one has nothing, and says so.
