@@ -27,15 +27,6 @@ inline constexpr ItemField correlation = ITEM_FIELD(FilterWidth); // to which he
 inline constexpr ItemField slopeMode = ITEM_FIELD(DetectionOrder);
 inline constexpr ItemField correlationMode = ITEM_FIELD(Threshold);
 
-// Scans don't show waves that are shorter than two pixels.
-template <class Item> bool isTooFine(const Item& item, z64f pixel) {
-    return removesWaviness.of(item) && cutOff.of(item) < 2 * pixel;
-}
-// The filter against noise takes all that the one against waviness leaves.
-template <class Item> bool leavesNothing(const Item& item) {
-    return removesWaviness.of(item) && removesNoise.of(item) && !(noiseCutOff.of(item) < cutOff.of(item));
-}
-
 }
 
 // In lists of roughness values: what couldn't be measured. It reads as 0, but its feature has no value.
