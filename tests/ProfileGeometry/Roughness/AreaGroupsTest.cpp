@@ -66,6 +66,11 @@ TEST_F(GeomRoughness, LearnsFromAMirrorAndAStandard) {
     run({5, 3, 0, 2}, teachesStandard);
     run({5, 3, 0, 0}, teachesStandard);
     EXPECT_NEAR(RvoElementItem_FilterWidth(group), 2, 0.02);
+    EXPECT_EQ(RvoElementItem_Sensitivity4(group), 1);
+    RvoElementItem_SetDecision2(group, 0); // no value is known, but the run counts
+    run({5, 3, 0, 2}, teachesStandard);
+    EXPECT_NEAR(RvoElementItem_FilterWidth(group), 2, 0.02);
+    EXPECT_EQ(RvoElementItem_Sensitivity4(group), 2);
     run({5, 3, 0, 0});
     EXPECT_NEAR(square(0), 2 * 4 * squareOfSine, 0.05);
     RvoElementItem_SetFilterWidth(group, 0); // never set
