@@ -16,6 +16,20 @@ TEST_P(RingRigs, BearAJawAtThePlate) {
     expectNextJobMeasures(ring.job, ring.scan.sensors, {60, 50, 30}, 0.05);
 }
 
+// No sensor measures straight all over its field.
+TEST_P(RingRigs, BearSensorsWithFieldsThatAreALittleBent) {
+    constexpr z64f bend = 0.025, period = 40; // mm
+    RingAround ring(GetParam(), {});
+    ring.scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        for (z64u i = 0; i < heights.size(); ++i) {
+            const z64f x = sensor.offset().x + z64f(i % z64u(sensor.columns)) * sensor.pitch.x;
+            if (heights[i] > missed) heights[i] += bend * std::sin(2 * std::numbers::pi * x / period);
+        }
+    };
+    EXPECT_TRUE(ring.run()) << ring.job.message();
+    EXPECT_LT(ring.error(), bend);
+}
+
 // Two sensors see hardly more than a side of the plate, and the whole rig is turned.
 TEST(CubeRig, MayBeTurned) {
     for (const z64f degrees : {-8, 8}) {

@@ -236,9 +236,7 @@ const PointGroup* SensorRing::findMisfit() const {
         limit = std::min(limit, 3 * (scan.scale.x + scan.scale.y));
         pitch = std::max({pitch, scan.scale.x, scan.scale.y});
     }
-    // A body that slips by a few hundredths of a mm moves sensors by a tenth.
-    const z64f mostUneven = std::min(limit / 10, 0.003 + pitch / 100 + fit_.deviation / 10);
-    FaceCheck check(faces(), limit, pitch, mostUneven);
+    FaceCheck check(faces(), limit, pitch, limit / 20);
     const auto isGood = [&](const PointGroup& group) {
         const RvoTransform3D place = placeOf(group, fit_.values);
         const z32s numbers = !boards_.empty() && !isBall(group) ? 3 : 1;
