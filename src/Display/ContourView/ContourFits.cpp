@@ -89,11 +89,10 @@ struct Votes {
     Buffer<Vote> votes;
 
     template <class Curve> z64f medianMiss(const Buffer<zPoint64f>& points, const Curve& curve) {
-        const z64s stride = points.size() / votes.size();
         z64f sum = 0;
         for (z64s i = 0; i < votes.size(); ++i) {
-            const zPoint64f p = points[i * stride],
-                            next = points[std::min(i * stride + 1, points.size() - 1)];
+            const z64s place = i * points.size() / votes.size();
+            const zPoint64f p = points[place], next = points[std::min(place + 1, points.size() - 1)];
             votes[i] = {curve.miss(p), std::abs(dot(curve.wayAt(p), normalized(next - p)))};
             sum += votes[i].weight;
         }

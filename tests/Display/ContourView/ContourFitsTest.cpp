@@ -244,8 +244,9 @@ TEST_F(ContourFitsTest, LinesPickedOnBothSidesOfANotch) {
 
 // A third of it lies deeper than the rest, somewhere.
 TEST_F(ContourFitsTest, LinesOfChippedEdges) {
-    for (const z64f start : {0.0, 2.0, 5.0, 10.0}) {
+    for (const auto& [start, step] : {std::pair(0.0, 0.05), {0, 0.026}, {2, 0.05}, {5, 0.05}, {10, 0.05}}) {
         Path edge;
+        edge.step = step;
         edge.noise = 0.005;
         if (start > 0) edge.line(start, 0);
         edge.at.y = -0.5;
