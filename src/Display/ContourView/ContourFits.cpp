@@ -221,18 +221,16 @@ bool fitLine(const ContourPoints& given, ContourLine* line) {
 
 namespace {
 
-// How far the points bulge from their chord.
-z64f heightOf(const Circle& circle, Points points) {
-    z64f chord = 0;
-    for (const zPoint64f p : points) chord = std::max(chord, lengthOf(p - points[0]));
-    return chord * chord / (8 * circle.radius);
-}
-
 // Straight lines, which lie on a huge circle, and edges and chamfers in the place of an arc run beside it for
 // a while, on one side and then on the other.
 bool isRound(const Circle& circle, Points points) {
-    constexpr z64u parts = 7;    // no side of a square or hexagon
-    constexpr z64f most = 0.025; // of the height; edges with a chamfer have 0.033
+    constexpr z64u parts = 7; // no side of a square or hexagon
+    z64f chord = 0;
+    for (const zPoint64f p : points) chord = std::max(chord, lengthOf(p - points[0]));
+    const z64f height = chord * chord / (8 * circle.radius); // that the points bulge from it
+    // Edges with a chamfer have 0.033 of it. Whole circles may be oval, like seals; squares have 0.077.
+    const bool isWhole = lengthOf(points.back() - points[0]) < chord / 2;
+    const z64f most = (isWhole ? 0.06 : 0.025) * height;
     z64f squares = 0;
     for (z64u i = 0; i < parts; ++i) {
         const z64u first = i * points.size() / parts, end = (i + 1) * points.size() / parts;
@@ -240,7 +238,7 @@ bool isRound(const Circle& circle, Points points) {
         for (z64u j = first; j < end; ++j) sum += lengthOf(points[j] - circle.centre) - circle.radius;
         if (end > first) squares += sum * sum / z64f((end - first) * (end - first));
     }
-    return std::sqrt(squares / parts) < most * heightOf(circle, points);
+    return std::sqrt(squares / parts) < most;
 }
 
 }

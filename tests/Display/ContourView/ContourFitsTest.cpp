@@ -112,6 +112,12 @@ TEST_F(ContourFitsTest, CirclesAmongOtherThings) {
             edge.line(10, turn);
             EXPECT_FALSE(make(edge, RvoDrawMode_CircleFromPicks)) << noise;
         }
+    Path seal; // a rubber ring: 20.8 by 19.2 mm
+    seal.arc({}, 10, 0, 360 * degree);
+    for (RvoProfilePoint& p : seal.samples) p.x *= 1.04f, p.y *= 0.96f;
+    RvoElementItem* const ring = make(seal, RvoDrawMode_CircleFromPicks);
+    ASSERT_TRUE(ring);
+    EXPECT_NEAR(RvoElementItem_DimensionX(ring), 20, 0.05);
     for (const z32s sides : {2, 3, 4}) { // an edge, a chamfer, a square
         Path edges;
         edges.noise = 0.005;
