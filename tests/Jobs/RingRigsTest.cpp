@@ -17,17 +17,21 @@ TEST_P(RingRigs, BearAJawAtThePlate) {
 }
 
 // No sensor measures straight all over its field.
-TEST_P(RingRigs, BearSensorsWithFieldsThatAreALittleBent) {
+TEST(AnyRing, BearsSensorsWithFieldsThatAreALittleBent) {
     constexpr z64f bend = 0.025, period = 40; // mm
-    RingAround ring(GetParam(), {});
-    ring.scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
-        for (z64u i = 0; i < heights.size(); ++i) {
-            const z64f x = sensor.offset().x + z64f(i % z64u(sensor.columns)) * sensor.pitch.x;
-            if (heights[i] > missed) heights[i] += bend * std::sin(2 * std::numbers::pi * x / period);
-        }
-    };
-    EXPECT_TRUE(ring.run()) << ring.job.message();
-    EXPECT_LT(ring.error(), bend);
+    for (const z32s command :
+         {RvoCommand_AlignRing, RvoCommand_DoublePyramidAlign, RvoCommand_AlignRingCube}) {
+        SCOPED_TRACE(command);
+        RingAround ring(command, {});
+        ring.scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            for (z64u i = 0; i < heights.size(); ++i) {
+                const z64f x = sensor.offset().x + z64f(i % z64u(sensor.columns)) * sensor.pitch.x;
+                if (heights[i] > missed) heights[i] += bend * std::sin(2 * std::numbers::pi * x / period);
+            }
+        };
+        EXPECT_TRUE(ring.run()) << ring.job.message();
+        EXPECT_LT(ring.disagreement(), bend);
+    }
 }
 
 // Two sensors see hardly more than a side of the plate, and the whole rig is turned.

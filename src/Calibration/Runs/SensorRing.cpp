@@ -231,12 +231,9 @@ zResult SensorRing::check() {
 
 // One bad sensor could hide among good ones.
 const PointGroup* SensorRing::findMisfit() const {
-    z64f limit = mostDeviation_, pitch = 0;
-    for (const SensorScan& scan : scans_) {
-        limit = std::min(limit, 3 * (scan.scale.x + scan.scale.y));
-        pitch = std::max({pitch, scan.scale.x, scan.scale.y});
-    }
-    FaceCheck check(faces(), limit, pitch, limit / 20);
+    z64f pitch = 0;
+    for (const SensorScan& scan : scans_) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
+    FaceCheck check(faces(), mostDeviation_, pitch, mostDeviation_ / 20);
     const auto isGood = [&](const PointGroup& group) {
         const RvoTransform3D place = placeOf(group, fit_.values);
         const z32s numbers = !boards_.empty() && !isBall(group) ? 3 : 1;
