@@ -100,6 +100,7 @@ protected:
     zResult align(const PrintStep& printStep, const Improve& improve) {
         TRY(addSensors());
         TRY(fit(printStep));
+        TRY(RvoElementItem_SetProcessStatus(item_, 1));
         if (!isPlate_) TRY(check()); // of a plate's faces with gaps, only what comes next shows enough
         TRY(placeOnWays());
         TRY(improve());
