@@ -26,6 +26,10 @@ public:
         reachY_ = reachY;
         return pixels_.allocate(heights.count() / 64 + 1);
     }
+    // Takes a pixel for an edge, however it looks.
+    void mark(z64s pixel) {
+        if (mask_.data[pixel] > 0) std::atomic_ref(pixels_[pixel / 64].edges).fetch_or(z64u(1) << pixel % 64);
+    }
     // `pitch` is that of the pixels, in height steps.
     zResult find(RvoJobQueue* queue, z64s pitch) {
         pitch_ = pitch;
@@ -142,8 +146,7 @@ private:
             z32s isAny = 0; // all of a block at once: vectorised
             for (z64s x = first; x < end; ++x) isAny |= isSteep(x);
             for (z64s x = first; isAny && x < end; ++x)
-                if (const z64s pixel = y * heights_.columns + x; isSteep(x) && isJump(y, x))
-                    std::atomic_ref(pixels_[pixel / 64].edges).fetch_or(z64u(1) << pixel % 64);
+                if (isSteep(x) && isJump(y, x)) mark(y * heights_.columns + x);
         }
     }
 

@@ -96,8 +96,9 @@ private:
     Map<z32s> map_;                     // the height map
     Buffer<Sum> heights_, intensities_; // times the weights
     Buffer<Weight> weights_;
-    Buffer<PixelBox> boxes_;  // of the pieces
-    Buffer<z8u> hasOutliers_; // the piece
+    Buffer<PixelBox> boxes_;      // of the pieces
+    Buffer<z8u> hasOutliers_;     // the piece
+    Buffer<CloudSample> removed_; // outliers
 };
 
 // Functions of their own have enough registers.
@@ -164,16 +165,18 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::removeOutlie
     const CloudSums<Height, Weight> grid = this->grid();
     ChangedTiles changed;
     TRY(changed.allocate(map_.rows, map_.columns));
+    zResult status = 1;
     for (z64s i = 0; i < cloud_.pieces.size(); ++i) {
         if (boxes_[i].isEmpty() || (!hasOutliers_[i] && !changed.touch(boxes_[i]))) continue;
         forEachSampleOf(cloud_.pieces[i], [&](const CloudSample& sample, z64s point) {
-            if (!grid.isOutlier(sample, mostDistance)) return;
+            if (status != 1 || !grid.isOutlier(sample, mostDistance)) return;
             grid.template splat<-1>(sample, intensityOf(point), 0, map_.rows);
+            status = removed_.append(sample);
             changed.add({sample.column - kernels_.reachX, sample.column + kernels_.reachX,
                          sample.row - kernels_.reachY, sample.row + kernels_.reachY});
         });
     }
-    return 1;
+    return status;
 }
 
 // The least weight within reach of each pixel of a row. `column` is that along the columns alone.
@@ -328,9 +331,17 @@ template <class Height, class Weight> zResult Sums<Height, Weight>::keepPiecesAt
 }
 
 template <class Height, class Weight> zResult Sums<Height, Weight>::sharpen() {
-    const zPoint3d64f scale = surface_->frame().Scale;
+    const zPoint3d64f scale = surface_->frame().Scale, points = surface_->sensor().InputScale;
     CloudEdges edges;
     TRY(edges.begin(map_, mapOf<z16s>(surface_->frame().MaskMap), kernels_.reachX, kernels_.reachY));
+    // Wires, fins and grooves as narrow as the points' distance lose to what lies around them, and leave no
+    // jump in the map. Where a second surface lies below the first, all pixels have kept the weight of one.
+    const z64f weightOfOne = kernels_.totals[kernels_.positions / 2 * (kernels_.positions + 1)] *
+                             std::abs(scale.x * scale.y / (points.x * points.y));
+    for (const CloudSample& sample : removed_)
+        forEachPixel(sample, 0, map_.rows, [&](z64s pixel, z64s) {
+            if (4 * z64f(weights_[pixel]) < 3 * weightOfOne) edges.mark(pixel);
+        });
     TRY(edges.find(surface_->JobQueue, clampToInt32(std::max(scale.x, scale.y) / scale.z)));
     if (edges.empty()) return 1;
     TRY(keepPiecesAt(edges));

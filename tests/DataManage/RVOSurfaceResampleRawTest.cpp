@@ -149,6 +149,24 @@ TEST_F(SurfaceResampleRawTest, HeightsAreRounded) {
     }
 }
 
+// They are lower than the mean around them by more than an outlier may be, or higher.
+TEST_F(SurfaceResampleRawTest, FinsAndGroovesAsNarrowAsThePointsAreKept) {
+    for (const z16s height : {400, -400, 2000}) {
+        Cloud cloud;
+        for (z32s i = 0; i < cloud.columns * cloud.rows; ++i)
+            cloud.points[size_t(i)].z = i % cloud.columns % 15 == 7 ? height : z16s(0);
+        hand(cloud);
+        surface->sensor().CloudOffset = {};
+        ASSERT_EQ(resample(), 1);
+        const auto heights = itemsOf<z32s>(surface->frame().HeightMap.get());
+        const auto mask = itemsOf<z16s>(surface->frame().MaskMap.get());
+        z64f valid = 0, narrow = 0;
+        for (z64s i = 0; i < heights.count; ++i)
+            if (mask[i]) ++valid, narrow += z64f(heights[i]) / height > 0.9;
+        EXPECT_NEAR(narrow / valid, 1 / 15.0, 0.015) << height;
+    }
+}
+
 // The same, point by point.
 struct Slow {
     RVOElementSurfaceData* surface;
