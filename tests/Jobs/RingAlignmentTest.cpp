@@ -370,7 +370,10 @@ TEST(ColumnAlignment, IsRightOrAbsent) {
         job.start();
         const RvoTransform3D before = configured(job, 1);
         feedColumn(job, scan);
+        RvoSensorConfig_SetCalibrationSuccess(RvoElement_SensorConfig(job),
+                                              1); // an earlier alignment was good
         RvoElement_Apply(job);
+        EXPECT_EQ(RvoSensorConfig_IsCalibrationSuccess(RvoElement_SensorConfig(job)), !isRefused);
         if (job.value("Uncertainty") != notMeasured) {
             EXPECT_FALSE(isRefused);
             checkColumn(job);

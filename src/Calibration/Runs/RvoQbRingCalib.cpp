@@ -34,6 +34,7 @@ public:
 
     zResult run() {
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
+        TRY(RvoSensorConfig_SetCalibrationSuccess(config_, 0));
         const z32s detected = RVOElementSurfaceData_SensorCount(surface_);
         if (detected != sensorCount_) {
             TRY(RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Error, jobMessage::wrongSensorCount,
