@@ -129,11 +129,13 @@ zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field) 
     });
 }
 
-zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane,
+zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane, z64f noise,
                        const Map<z16s>& labels) {
     constexpr z64f steep = 1.2, wall = 4; // heights by widths, over three pixels and over two
+    constexpr z64f deviations = 6;        // of the noise, within which nine pixels lie
     const z64f width = std::max(run.scale.x, run.scale.y) / run.scale.z;
-    const z64f leastSlope = steep * width, leastWall = wall * width;
+    const z64f leastSlope = std::max(steep * width, deviations * noise),
+               leastWall = std::max(wall * width, deviations * noise);
     const auto heightAt = [&](z64s row, z64s column) {
         return run.heights.at(row, column) - plane.at(z64f(column), z64f(row));
     };

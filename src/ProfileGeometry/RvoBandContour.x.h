@@ -56,7 +56,7 @@ enum PartLabel : z16s {
 // becomes what the sensor saw.
 zResult keepPart(const BandRun& run, const Map<z16s>& labels, MapRegion* field);
 // Its slopes against the plane. Walls are left out: only sensors that look at them askew see them.
-zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane,
+zResult setSlopesApart(const BandRun& run, const Map<z16s>& hasHeight, const FittedPlane& plane, z64f noise,
                        const Map<z16s>& labels);
 
 // Marks the item as measured, and makes that its template when the job creates one.

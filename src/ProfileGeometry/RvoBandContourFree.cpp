@@ -102,7 +102,7 @@ zResult Outline::findRegions(bool& found) {
         }
     }));
     TRY(keepPart(run, labels, &field));
-    TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, labels));
+    TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, levels.noise, labels));
     TRY(regions.find(run.queue, labels, partHole));
     this->labels = std::move(levels.labels);
     struct Middle {

@@ -9,6 +9,7 @@ namespace {
 
 constexpr HeightScan clean = {.noise = 1, .rows = 600, .columns = 640};
 constexpr HeightScan noisy = {.noise = 5, .missing = 0.2, .outliers = 0.05, .rows = 600, .columns = 640};
+constexpr HeightScan rough = {.noise = 40, .missing = 0.05, .rows = 600, .columns = 640}; // 0.8 pixels
 constexpr HeightScan oblong = {.noise = 1, .rows = 300, .columns = 640, .scale = {0.05, 0.1, 0.001}};
 
 // ---- free contours
@@ -58,6 +59,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Case{"tilted", {.x = 310, .y = 290, .turn = 25, .tilt = 45}, noisy, 0.1, 0.08},
                     Case{"warped", {.x = 310, .y = 290, .turn = 25, .warp = 0.3}},
                     Case{"oblong pixels", {.x = 310, .y = 290, .turn = 25}, oblong, 0.05},
+                    Case{"rough", {.x = 310, .y = 290, .turn = 25}, rough, 0.1, 0.08},
                     Case{"ring", {.x = 310, .y = 290, .turn = 25, .hole = 80}, noisy, 0.1, 0.08},
                     Case{"on a table", {.x = 310, .y = 290, .turn = 25, .ground = 4.5}, noisy, 0.1, 0.1},
                     Case{"debris", {.x = 310, .y = 290, .turn = 25, .debris = 50}},
