@@ -136,6 +136,14 @@ TEST(CylinderAlignment, IsRightOrAbsent) {
              scan.add(Box{45, 45, 80});
          },
          0},
+        {"a threaded rod",
+         [](MadeJob&, SimulatedScan& scan, CylinderRig&) {
+             scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                 for (z64u i = 0; i < heights.size(); ++i)
+                     heights[i] += 0.4 * std::cos(z64f(i % z64u(sensor.columns)) * sensor.pitch.x * 4);
+             };
+         },
+         0},
         {"no cylinder",
          [](MadeJob&, SimulatedScan& scan, CylinderRig&) {
              scan.clear();

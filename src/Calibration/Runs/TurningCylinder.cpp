@@ -304,6 +304,7 @@ zResult TurningCylinder::check(const char*& error) {
     lowest = HUGE_VAL, highest = -HUGE_VAL;
     for (z64s f = 0; f < frames.size(); ++f)
         if (!isRound(f)) return 1;
+    if (!(deviation < mostDeviation())) return 1;
     bool isSame = false;
     TRY(compareRadius(isSame));
     error = !isTwistKnown_ ? calibrationError::besideAxis : isSame ? nullptr : error;
