@@ -285,6 +285,9 @@ TEST(PaneJobsTest, MeasureStepsBetweenPlanes) {
         };
         const RvoCoordinate rim = placeOf("HousingTopPlanes"), support = placeOf("HousingSupportPlanes"),
                             pane = placeOf("GlassTopPlanes");
+        const zPoint3d64f size = job.plane("HousingTopPlanes", side)->block.Dimension;
+        EXPECT_NEAR(side % 2 == 0 ? size.x : size.y, rimWidth, 0.05); // along the common axes
+        EXPECT_NEAR(side % 2 == 0 ? size.y : size.x, side % 2 == 0 ? 28 : 14, 0.2);
         EXPECT_NEAR(rim.Z - support.Z, supportDepth, 0.002);
         EXPECT_NEAR(pane.Z - rim.Z, higher - pane.Y * std::tan(0.2 * radiansPerDegree), 0.002);
         EXPECT_NEAR(pane.A, 0.2, 0.05);

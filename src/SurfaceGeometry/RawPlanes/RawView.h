@@ -59,22 +59,16 @@ private:
         zPoint3d64f edge;
     };
 
-    struct Bin { // heights over the band's course, in one column across it
-        z64f count, sum, squares;
-        z64f mean() const { return sum / count; }
-    };
-
     zResult markFlat(z32f limit); // of a step
     zResult findAreas(z64f step);
     zResult findBands(const BandKind& kind, Buffer<const Area*>& bands) const;
     zResult joinBand(const BandKind& kind, Area& band, Buffer<z8u>& isOwn) const;
     zResult followBand(Area area, const BandKind& kind, bool& isFound);
-    void collectBins(const BandKind& kind, Buffer<Bin>& bins) const;
-    zResult findFlat(const BandKind& kind, z64f bandWidth, bool& isFound);
+    bool findFlat(const BandKind& kind, z64f bandWidth);
     zResult fitBand();
     zResult findRimEdge(const BandKind& kind);
     zResult findWall(const BandKind& kind);
-    zResult keepEdge(const BandKind& kind, z64f zPoint3d64f::*across, z64f tolerance);
+    zResult keepEdge(const BandKind& kind, z64f zPoint3d64f::*across);
     zResult forget(); // the points
 
     bool isSeen(z64s i) const { return z_[i] == z_[i]; }
@@ -91,7 +85,7 @@ private:
     Buffer<Area> areas_;
 
     Buffer<Row> course_;
-    z64f flatBegin_ = 0, flatEnd_ = 0; // of the band, from its middle
-    z64f flatHeight_ = 0, slope_ = 0;  // across it
-    z64f limit_ = 0;                   // heights that are farther off don't belong to the band
+    z64f flatHalf_ = 0;               // of the band, to either side of its middle
+    z64f flatHeight_ = 0, slope_ = 0; // across it
+    z64f limit_ = 0;                  // heights that are farther off don't belong to the band
 };
