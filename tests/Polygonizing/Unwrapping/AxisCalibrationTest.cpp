@@ -131,6 +131,26 @@ TEST_F(AxisCalibration, BearsJaws) {
     job.expect("Template Uncertainty", 0, 0.004);
 }
 
+// It bends the part's shape alike in all scans, but its neighbours see another one.
+TEST_F(AxisCalibration, IsUncertainWithASensorBesideItsPlace) {
+    for (const z64f beside : {0, 1, 6}) {
+        SCOPED_TRACE(beside);
+        MadeJob job;
+        make(job, RvoCommand_FreeFormAlignExternal);
+        ASSERT_EQ(RvoGlobalParams_SetFrameCount(job.params(), 1, 7, 1), 1);
+        feed(
+            job, unitTransform, 0, [](z64f a) { return lobedOval(a) - 0.4; }, lobedOval);
+        RvoCoordinate pose = scan.sensors[0].pose;
+        pose.Y += beside;
+        RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), 0, pose);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        const z64f uncertainty = job.value("Template Uncertainty");
+        EXPECT_GE(uncertainty, 0.25 * beside);
+        EXPECT_LT(uncertainty, beside + 0.004);
+        EXPECT_EQ(job.message().find("align the sensors first") != std::string::npos, beside > 0);
+    }
+}
+
 // Noise is torn everywhere. Spread over the whole map, it took longer than anybody would wait.
 TEST_F(AxisCalibration, RefusesNoise) {
     MadeJob job;
