@@ -137,7 +137,7 @@ private:
     zResult findNotches(z64f radius) {
         constexpr z64f leastFilled = 0.62; // of a circle: corners of up to 137 degrees
         const z64s count = outline_.size(), reach = z64s(1.5 * radius);
-        if (radius < 2 || count < 4 * reach) return 1;
+        if (count < 4 * reach) return 1;
         for (Notch& notch : outline_) {
             zPoint64f outside = {1e-9, 0};
             z32s filled = 0;
@@ -169,7 +169,7 @@ private:
         Buffer<Seam> seams, cuts;
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
-                if (pointsTo(*from, *to) && pointsTo(*to, *from) && isInside(*from, *to))
+                if (pointsTo(*from, *to) && pointsTo(*to, *from))
                     TRY(seams.append(
                         {from, to, std::hypot(to->place.x - from->place.x, to->place.y - from->place.y)}));
         std::stable_sort(seams.begin(), seams.end(), [](const Seam& a, const Seam& b) {
@@ -211,17 +211,6 @@ private:
     static z64f doubtOf(const Notch& from, const Notch& to) { // of the angle
         return std::max(2.5, 0.25 * from.radius) /
                std::hypot(to.place.x - from.place.x, to.place.y - from.place.y);
-    }
-    bool isInside(const Notch& from, const Notch& to) const {
-        const z64f x = to.place.x - from.place.x, y = to.place.y - from.place.y;
-        const z64s steps = z64s(2 * std::hypot(x, y)) + 1;
-        constexpr z64f shortest = 5; // columns; parts that touch at a single pixel have little inside
-        z64s inside = 0;
-        for (z64s i = 0; i < steps; ++i) {
-            const z64f share = (z64f(i) + 0.5) / z64f(steps);
-            inside += labelAt({from.place.x + share * x, from.place.y + share * y}) == from.label;
-        }
-        return z64f(inside) > 0.9 * z64f(steps) - 2 || std::hypot(x, y) < shortest;
     }
     // How wide the part is there, along the seam.
     z64f widthBeside(const Seam& seam, z64f side) const {
