@@ -112,7 +112,6 @@ struct PieceSums : PlaneSums {
 // What an area has in a face.
 struct Piece {
     PieceSums sums;
-    z64s total = 0, inFace = 0; // pixels of the area, and those in the face before any was rejected
     z32s x0 = 1 << 30, y0 = 1 << 30, x1 = 0, y1 = 0; // first and last pixels
     FittedPlane plane;
     z64f limit = 0;                          // mm from the plane
@@ -163,7 +162,7 @@ public:
         TRY(findPieces());
         for (z32s round = 0; round < maps_.tool->repeat; ++round) fitPlanes();
         joinPieces();
-        TRY(choose());
+        choose();
         return markBand();
     }
 
@@ -187,7 +186,7 @@ private:
     void fitPlanes();
     void joinPieces();
     bool isOneBand(const Piece& larger, const Piece& smaller) const;
-    zResult choose();
+    void choose();
     zResult markBand();
 
     Maps& maps_;
@@ -197,7 +196,7 @@ private:
     const z64s step_;          // between pixels that are fitted: of large faces, a million do
     Buffer<z32s> places_;      // of each area among the pieces, or -1
     Buffer<Piece> pieces_;
-    z32s chosen_ = -1;
+    const Piece* band_ = nullptr;
 };
 
 zResult FaceSearch::findPieces() {
@@ -214,10 +213,7 @@ zResult FaceSearch::findPieces() {
     for (z64s area = 0; area < counts.size(); ++area) {
         places_[area] = counts[area] > fewest ? z32s(pieces_.size()) : -1;
         if (places_[area] < 0) continue;
-        Piece piece;
-        piece.total = maps_.areas.size(area);
-        piece.inFace = counts[area];
-        TRY(pieces_.append(piece));
+        TRY(pieces_.append({}));
     }
     forEachPixel(step_, [&](z64s row, z64s column, Piece& piece, z16s&) {
         const z32s x = z32s(column), y = z32s(row);
@@ -272,31 +268,28 @@ void FaceSearch::joinPieces() {
         }
 }
 
-// The largest piece, unless another one is more likely: above it, when it is cut out of a larger area, or one
-// of more than half its size on the side that faces the other plane's bands, for a reference. The ground may
-// have several times the band's size.
-zResult FaceSearch::choose() {
-    constexpr z64f half = 0.5, tenth = 0.1, muchLarger = 2.5, above = 1; // the last one in mm
-    Buffer<z32s> order;
-    for (z32s i = 0; i < pieces_.size(); ++i)
-        if (pieces_[i].isValid) TRY(order.append(i));
-    if (order.empty()) return 1;
-    std::stable_sort(order.begin(), order.end(),
-                     [&](z32s a, z32s b) { return pieces_[a].sums.count > pieces_[b].sums.count; });
-    const Piece& largest = pieces_[order[0]];
-    chosen_ = order[0];
-    for (const z32s i : order) {
-        const Piece &piece = pieces_[i], &last = pieces_[chosen_];
-        const bool isFirst = chosen_ == order[0];
-        if (i == order[0] || !(piece.sums.count > (isFirst ? tenth : half) * last.sums.count)) continue;
-        const bool isInside =
-            piece.sums.count > half * largest.sums.count && face_.plane == referencePlane &&
-            (face_.isRight ? piece.centre.x > last.centre.x : piece.centre.x < last.centre.x);
-        const bool isCut = isFirst && z64f(largest.total) > muchLarger * z64f(largest.inFace) &&
-                           muchLarger * z64f(piece.inFace) > z64f(piece.total);
-        if (isInside || isCut || piece.centre.z - last.centre.z > above) chosen_ = i;
-    }
-    return 1;
+// The highest piece: bands stand out of the ground, of which more may be seen. Crumbs are smaller. Of pieces
+// that are as high, the largest one, but for a reference the one farthest from the other plane's bands.
+void FaceSearch::choose() {
+    constexpr z64f crumb = 0.1, half = 0.5; // of the largest one's pixels
+    const auto sizeOf = [](const Piece& piece) { return piece.isValid ? piece.sums.count : 0; };
+    const auto isFarther = [&](const Piece& piece) {
+        return face_.plane == referencePlane && (piece.centre.x > band_->centre.x) == face_.isRight;
+    };
+    const Piece* const largest = std::ranges::max_element(pieces_, {}, sizeOf);
+    if (largest == pieces_.end() || !largest->isValid) return;
+    const auto heightOf = [&](const Piece& piece) {
+        const zPoint3d64f& p = piece.centre;
+        return sizeOf(piece) > crumb * sizeOf(*largest) ? p.z - largest->plane.at(p.x, p.y) : -1e30;
+    };
+    const z64f highest = heightOf(*std::ranges::max_element(pieces_, {}, heightOf)),
+               step = z64f(largestStep(maps_.tool)) * maps_.tool->scale.z;
+    const auto isHigh = [&](const Piece& piece) { return heightOf(piece) >= highest - step; };
+    for (const Piece& piece : pieces_)
+        if (isHigh(piece) && (!band_ || sizeOf(piece) > sizeOf(*band_))) band_ = &piece;
+    const z64f least = half * sizeOf(*band_);
+    for (const Piece& piece : pieces_)
+        if (isHigh(piece) && sizeOf(piece) > least && isFarther(piece)) band_ = &piece;
 }
 
 // Leaves the face's bit, and no other, in the pixels of its band. Those at its edges, where a wall begins,
@@ -306,9 +299,9 @@ zResult FaceSearch::markBand() {
     constexpr z32s edge = 6; // pixels
     const Map<z16s>& marks = maps_.marks;
     const MapRegion& box = face_.box;
-    if (chosen_ >= 0) {
+    if (band_) {
         constexpr z64f fullLength = 0.95, wider = 1.5, blurred = 0.3; // edges are, in resampled maps
-        const Piece& band = pieces_[chosen_];
+        const Piece& band = *band_;
         face_.length = toInt32(fullLength * std::hypot(band.x1 - band.x0, band.y1 - band.y0));
         TRY(runInBands(maps_.queue, box.y0, box.y1, [&](z64s first, z64s end) -> zResult {
             forEachPixel(first, end, 1, [&](z64s row, z64s column, const Piece& piece, z16s& mark) {

@@ -66,7 +66,17 @@ INSTANTIATE_TEST_SUITE_P(
                          0,
                          0,
                          0.02,
-                         {.band = {4, 18, 2}, .ground = -4, .region = {14, 24}, .width = 0}}));
+                         {.band = {4, 18, 2}, .ground = -4, .region = {14, 24}, .width = 0}},
+                    Case{"bands across the ground",
+                         {0, 90, 180},
+                         0.5,
+                         0.3,
+                         0.4,
+                         0.005,
+                         0,
+                         0,
+                         0.02,
+                         {.tilt = 0, .band = {2, 60, 4}, .ground = 0, .region = {5, 22}}}));
 
 // The contours before and after the motion: the latter run where the bands are to lie.
 TEST(PlanarContour, ShowsTheContours) {
@@ -128,6 +138,28 @@ TEST(PlanarContour, LooksInRegionsInUseOnly) {
     job.place(0.5, 0.3, -0.2);
     for (const SimulatedSensor& sensor : std::vector(job.scan.sensors)) // between the two that are meant
         job.scan.add(Box{1.5, 24, 4}, {.X = sensor.pose.X, .Y = sensor.pose.Y, .C = sensor.pose.B});
+    job.scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+    EXPECT_NEAR(RvoElementItem_Coordinate(job.item).X, 0.3, 0.02);
+    EXPECT_NEAR(RvoElementItem_Coordinate(job.item).Y, -0.2, 0.02);
+}
+
+// A rib between the bands is no reference, nor is a short one outside, and a crumb is no band.
+TEST(PlanarContour, TellsTheBandsFromWhatLiesBeside) {
+    const BandsLayout layout = {.tilt = 0, .region = {10, 26}};
+    BandsJob job({0, 90, 180}, RvoCommand_AffineMapsExternal, layout);
+    job.scan.noise = 0.002;
+    job.place(0.5, 0.3, -0.2);
+    for (const SimulatedSensor& sensor : std::vector(job.scan.sensors)) {
+        const auto add = [&](const Box& box, z64f away) { // from the middle between the bands
+            const z64f angle = sensor.pose.B * radiansPerDegree, r = job.radius + away;
+            job.scan.add(box, {.X = r * std::cos(angle), .Y = r * std::sin(angle), .C = sensor.pose.B});
+        };
+        add({2.2, 24, 4}, -job.apart / 2 + 3.5);
+        add({2.2, 8, 4}, -job.apart / 2 - 3.5);
+        add({1.7, 1.7, 10}, job.apart / 2 + 3);
+    }
     job.scan.feed(job);
     ASSERT_EQ(RvoElement_Apply(job), 1);
     ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
