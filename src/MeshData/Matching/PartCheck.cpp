@@ -29,13 +29,14 @@ zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
     return z64f(behind) > mostAway * z64f(seen.size()) ? zPoint3d64f{} : view;
 }
 
-// Puts the points of the scan onto the template. The share of them that have no face there, but should.
+// The share of the points that have no face of the template there, but should. Of those in its box: clamps
+// and other parts reach out of it.
 zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const MatchTemplate& reference,
-                     const RvoTransform3D& moved, z64f& share) {
-    for (SurfacePoint& p : seen)
-        p = {toFloat(pointToOuter(moved, toDouble(p.point))),
-             toFloat(vectorToOuter(moved, toDouble(p.normal)))};
-    const zPoint3d64f view = viewOf(seen);
+                     zPoint3d64f view, z64f& share) {
+    const SurfacePoint* const end = std::remove_if(seen.begin(), seen.end(), [&](const SurfacePoint& p) {
+        return !reference.surface.hasInBox(toDouble(p.point), farReach * reference.size);
+    });
+    TRY(seen.resize(end - seen.begin()));
     z64s off = 0;
     TRY(sumInBands(queue, seen.size(), off, [&](z64s begin, z64s end, z64s& own) {
         own += std::count_if(seen.begin() + begin, seen.begin() + end, [&](const SurfacePoint& p) {
@@ -46,7 +47,7 @@ zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const Match
             return isOfPart && !reference.surface.find(point, normal, nearReach * reference.size, &on);
         });
     }));
-    share = z64f(off) / z64f(seen.size());
+    share = seen.empty() ? 0 : z64f(off) / z64f(seen.size());
     return 1;
 }
 
@@ -127,9 +128,12 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     TRY(table.removeFrom(seen));
     TRY(samplePoints(templateMesh, sampleCount, expected));
     if (seen.empty() || expected.empty()) return 1;
-    z64f off = 0;
-    TRY(findShareOff(mesh->JobQueue, seen, reference, moved, off));
+    for (SurfacePoint& p : seen) // onto the template
+        p = {toFloat(pointToOuter(moved, toDouble(p.point))),
+             toFloat(vectorToOuter(moved, toDouble(p.normal)))};
     const zPoint3d64f view = viewOf(seen);
+    z64f off = 0;
+    TRY(findShareOff(mesh->JobQueue, seen, reference, view, off));
     Shown shown;
     TRY(findShown(mesh, table, expected, reference, moved, view, shown));
     if (shown.all == 0) return 1;
