@@ -99,6 +99,19 @@ TEST(PlanarContour, ShowsTheContours) {
     EXPECT_LT(after, 0.1);
 }
 
+TEST(PlanarContour, TurnsAboutTheMachinesAxis) {
+    BandsJob job({0, 90, 180}, RvoCommand_AffineMapsExternal);
+    for (const bool isDown : {false, true}) {
+        ASSERT_EQ(RvoSensorConfig_SetAxisDirection(RvoElement_SensorConfig(job), RvoAxisSlot_R,
+                                                   isDown ? 180 : 0, 0),
+                  1);
+        job.place(1, 0.3, -0.2);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+        EXPECT_NEAR(RvoElementItem_Coordinate(job.item).C, isDown ? 1 : -1, 0.1);
+    }
+}
+
 // Some sensors see the bands from above, others from the side, and users give the distance with either sign.
 TEST(PlanarContour, KnowsOnWhichSideTheBandsLie) {
     for (const z64f sign : {1., -1.})

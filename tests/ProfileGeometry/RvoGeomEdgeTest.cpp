@@ -334,6 +334,23 @@ TEST(RvoGeomEdgeTest, KeepsToTheDirectionThatIsAskedFor) {
     EXPECT_FALSE(measure(scene, mediumStep, 2));
 }
 
+// A rib has two sides, and the ground beside it isn't always as deep.
+TEST(RvoGeomEdgeTest, FindsTheSideThatItsTemplateShows) {
+    const auto ribAbove = [](z64f left, z64f right) {
+        return [=](z64f x, z64f) { return x < 3.02 ? left : x < 7.02 ? 3.0 : right; };
+    };
+    const HeightScan scan = {.noise = 5, .rows = 80, .columns = 100, .scale = {0.1, 0.1, 0.001}};
+    HeightScene first(ribAbove(0, 2), scan), next(ribAbove(1, 0), scan);
+    RvoElementItem_SetMatchingOption(first.item, RvoMatchingOption_CreateTemplate);
+    ASSERT_TRUE(measure(first, weakStep));
+    EXPECT_NEAR(RvoElementItem_Coordinate(first.item).X, 3.02, 0.06);
+    RvoElementItem_ClearMeasurement(first.item);
+    RvoElementItem_SetMatchingOption(first.item, RvoMatchingOption_ReferToTemplate);
+    RvoElementItem_SetSurface(first.item, next.surface.data);
+    ASSERT_TRUE(measure(first, weakStep));
+    EXPECT_NEAR(RvoElementItem_Coordinate(first.item).X, 3.02, 0.06);
+}
+
 TEST(RvoGeomEdgeTest, RegionsMayReachFarBeyondTheMap) {
     for (const z64f size : {100.0, 1e9}) { // mm
         HeightScene scene([](z64f x, z64f) { return x < 9.525 ? 2.0 : 0.0; }, {.rows = 100, .columns = 300});
