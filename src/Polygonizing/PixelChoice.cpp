@@ -9,7 +9,6 @@
 
 namespace {
 
-constexpr z64f leastFacing = 0.1; // cosine
 constexpr z64s blockSize = 64;
 
 // Some pixels of a row, no more than a block.
@@ -155,13 +154,11 @@ struct View {
     static z64f outside(zPoint3d64f p, const Patch& patch) {
         return std::max({patch.lowest - p.z, p.z - patch.highest, 0.});
     }
-    // Whether a point of another map lies closer to the surface, and on the same side of it: the point's own
-    // surface faces the sensor of this map, or that of this map faces the other sensor.
-    template <class Normal>
-    bool covers(zPoint3d64f p, Normal&& normal, zPoint3d64f viewer, z64f tolerance) const {
+    // Whether a point of another map lies closer to the surface, and on the side that its sensor sees.
+    bool covers(zPoint3d64f p, zPoint3d64f viewer, z64f tolerance) const {
         Patch patch;
         if (!findPatch(p, patch) || outside(p, patch) * map->pitch.z >= tolerance) return false;
-        if (!isSeenFrom(viewer, patch) && !(facing(normal()) > leastFacing)) return false;
+        if (!isSeenFrom(viewer, patch)) return false;
         const z64f most = 1.0001 * std::abs(p.z - patch.height); // mostly close enough, whatever the slope
         return std::max(most, outside(p, patch)) * map->pitch.z < tolerance || distance(p, patch) < tolerance;
     }
@@ -204,20 +201,17 @@ struct Projection {
                top < z64f(heights.rows) + margin;
     }
     // The pixel, or what lies so many pixels beside it.
-    bool touches(zPoint3d64f pixel, const View& own, Slopes& slopes, z64f around) const {
-        const auto slope = [&] { return slopes.at(z64s(pixel.x)); };
-        const auto covers = [&](zPoint3d64f p) {
-            return other->covers(
-                p, [&] { return own.normalOf(slope()); }, viewer, tolerance);
-        };
+    bool touches(zPoint3d64f pixel, Slopes& slopes, z64f around) const {
+        const auto covers = [&](zPoint3d64f p) { return other->covers(p, viewer, tolerance); };
         const zPoint3d64f place = pointToOuter(toOther, pixel);
         const Map<z32s>& heights = other->map->heights;
         if (!(place.x > -8 && place.y > -8 && place.x < z64f(heights.columns + 8) &&
               place.y < z64f(heights.rows + 8)))
             return false;
         if (covers(place)) return true;
-        const zPoint3d64f right = vectorToOuter(toOther, {around, 0, slope().x * around});
-        const zPoint3d64f down = vectorToOuter(toOther, {0, around, slope().y * around});
+        const Slope slope = slopes.at(z64s(pixel.x));
+        const zPoint3d64f right = vectorToOuter(toOther, {around, 0, slope.x * around});
+        const zPoint3d64f down = vectorToOuter(toOther, {0, around, slope.y * around});
         return covers(place + right) || covers(place - right) || covers(place + down) || covers(place - down);
     }
 };
@@ -380,16 +374,14 @@ private:
     }
     zResult keepBestSeen() {
         const z64s count = maps_.count;
-        return eachPixel(
-            0, count, count, [&](z64s i, Others others, Slopes& slopes, zPoint3d64f pixel, z64s at) {
-                const View& view = views_[i];
-                const auto normal = [&] { return view.normalOf(slopes.at(z64s(pixel.x))); };
-                view.chosen[at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
-                    const zPoint3d64f place = pointToOuter(other.toOther, pixel);
-                    return other.other->isInside(place) && other.other->rankAt(place) > view.ranks[at] &&
-                           other.other->covers(place, normal, other.viewer, other.tolerance);
-                });
+        return eachPixel(0, count, count, [&](z64s i, Others others, Slopes&, zPoint3d64f pixel, z64s at) {
+            const View& view = views_[i];
+            view.chosen[at] = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
+                const zPoint3d64f place = pointToOuter(other.toOther, pixel);
+                return other.other->isInside(place) && other.other->rankAt(place) > view.ranks[at] &&
+                       other.other->covers(place, other.viewer, other.tolerance);
             });
+        });
     }
     // Fills dents and removes splinters: pixels with `full` of the nine around them stay, and those with no
     // more than `thin` go when another map has their neighbours.
@@ -441,7 +433,7 @@ private:
                 return;
             const z64f around = step == Step::FillHoles ? 0.25 : 0.5;
             isShown = std::none_of(others.begin(), others.end(), [&](const Projection& other) {
-                return other.touches(pixel, views_[i], slopes, around);
+                return other.touches(pixel, slopes, around);
             });
         });
     }
