@@ -31,7 +31,7 @@ public:
         for (z64s i = 0; i < all; i += step_) middle_ += pointToOuter(moved_, toDouble(points_[i].point));
         middle_ = 1.0 / z64f((all + step_ - 1) / step_) * middle_;
         z64f limit = settings_.reach;
-        for (result.rounds = 0; result.rounds < settings_.rounds; ++result.rounds) {
+        for (z32s round = 0; round < settings_.rounds; ++round) {
             TRY(findPairs(limit));
             constexpr z64f deviations = 3.5; // worn or changed faces lie beyond, and would tilt the part
             const z64f noise = deviations * spread();
@@ -41,10 +41,11 @@ public:
             TRY(improve(result, way));
             if (way < 0) return 1;
             constexpr z64f nearer = 0.7, still = 1e-6; // times the last limit; of the template's size
-            // Pairs may come and go for ever: steps that are smaller than their spread allows for tell
-            // nothing.
+            // Pairs may come and go for ever, most of all those of another part: steps that are smaller than
+            // their spread allows for tell nothing, nor do more rounds than it takes to settle.
+            constexpr z64f settled = 0.01;
             const z64f known = noise / deviations / std::sqrt(z64f(all / step_));
-            const bool isStill = way <= std::max(still * settings_.size, known);
+            const bool isStill = way <= std::max(still * settings_.size, known) || limit < settled * noise;
             limit = isStill ? std::min(limit * nearer, noise) : limit * nearer;
             if (step_ < some) break;
             if (!isNear || !isStill) continue;

@@ -24,9 +24,8 @@ struct SurfaceFitSettings {
     z64f excluded = 0; // share of the pairs that the last rounds leave out at either end of the distances
 };
 struct SurfaceFitResult {
-    z64f deviation = 0; // standard deviation of the pairs that count, mm
-    z64f share = 0;     // of the points that lie near the surface
-    z32s rounds = 0;
+    z64f deviation = 0;       // standard deviation of the pairs that count, mm
+    z64f share = 0;           // of the points that lie near the surface
     StepEquations::Open open; // directions in which the points can slide or turn about this middle
     zPoint3d64f middle = {};
     bool isFitted = false;
