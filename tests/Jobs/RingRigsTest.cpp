@@ -34,6 +34,31 @@ TEST(AnyRing, BearsSensorsWithFieldsThatAreALittleBent) {
     }
 }
 
+// A map shows where the body didn't fit, in the outputs of the first sensor as after any run.
+TEST(AnyRing, ShowsWhatItRefused) {
+    for (const z32s command :
+         {RvoCommand_AlignRing, RvoCommand_DoublePyramidAlign, RvoCommand_AlignRingCube}) {
+        SCOPED_TRACE(command);
+        RingAround ring(command, {});
+        ring.scan.clear();
+        ring.scan.add(GaugePlate{.size = 101});
+        EXPECT_FALSE(ring.run());
+        EXPECT_GT(RvoElementItem_Deviation(ring.job.item(RvoItemType_Transform)), 0.1);
+        z64s faces = 0, misfits = 0;
+        for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(ring.job.params()); ++i) {
+            const RvoOutputItem& output = *RvoGlobalParams_SurfaceOutputItem(ring.job.params(), i, 0);
+            const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(ring.job, output.Index));
+            for (z64s p = 0; p < map.count(); ++p) {
+                faces += output.Type == RvoSurfaceOutputType_Mask && map.data[p] > 0;
+                misfits += output.Type == RvoSurfaceOutputType_Difference && map.data[p] != noHeight &&
+                           std::abs(map.data[p]) * RvoElement_OutputScale(ring.job, output.Index).z > 0.1;
+            }
+        }
+        EXPECT_GT(faces, 10000);
+        EXPECT_GT(misfits, 1000);
+    }
+}
+
 // Two sensors see hardly more than a side of the plate, and the whole rig is turned.
 TEST(CubeRig, MayBeTurned) {
     for (const z64f degrees : {-8, 8}) {

@@ -34,17 +34,18 @@ zResult CubeScene::run() {
     printHeader("Iterative alignment of sensors");
     TRY(align([&] { printStep(); },
               [&]() -> zResult {
-                  TRY(boards_.empty() ? expand() : levelSensors());
                   step_ = lastStep();
+                  if (!boards_.empty()) return levelSensors();
+                  report_.print("\n");
                   printHeader("Expand surface segments");
-                  return 1;
+                  return expand();
               }));
+    TRY(showDeviations());
+    TRY(showFaces());
     TRY(check());
     for (z64s i = 0; i < scans_.size(); ++i) // the common frame has its origin amid the sensors
         origin_ += 1 / z64f(scans_.size()) * positionOf(placeOf(i));
     TRY(findCameras());
-    TRY(showDeviations());
-    TRY(showFaces());
     TRY(store());
     printResult();
     return storeCameras();
@@ -181,7 +182,7 @@ void CubeScene::printStep() const {
     }
     const z64f ofBalls = count > 0 ? std::sqrt(squares / count) : fit_.deviation;
     const auto print = [&](char kind, z32s number, const RvoCoordinate& at) {
-        report_.print("\t%6d\t%c%6d\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%d\n", fit_.step,
+        report_.print("\t%6d\t%c%6d\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%9.4f\t%d\n", steps_,
                       kind, number, fit_.deviation, ofBalls, at.A, at.B, at.C, at.X, at.Y, at.Z, z32s(all));
     };
     for (z32s part = 0; part < parts_.size(); ++part)

@@ -58,5 +58,4 @@ private:
     const PlateAlignmentRules rules_;
     RvoElementItem* markItems_ = nullptr; // the group of those that the user has listed
     PlateMarks marks_;
-    z32s printed_ = 0; // steps of all fits
 };

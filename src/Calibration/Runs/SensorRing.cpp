@@ -213,6 +213,7 @@ zResult SensorRing::placeOnWays() {
 // ---- the result
 
 zResult SensorRing::check() {
+    TRY(RvoElementItem_SetDeviation(item_, fit_.deviation));
     for (z64s i = 0; i < sensors_.size(); ++i)
         if (sensors_[i].isWayOpen && !(sensors_[i].uncertainty < mostUncertainOnWay))
             return refuseSensor(calibrationError::noEnds, i);
@@ -268,7 +269,6 @@ zResult SensorRing::store() {
         TRY(results.append({scans_[i].sensor, main, pose, scans_[i].item}));
     }
     TRY(storeSensors(config_, results));
-    TRY(RvoElementItem_SetDeviation(item_, fit_.deviation));
     return RvoElementItem_SetMeasureStatus(item_, 1);
 }
 

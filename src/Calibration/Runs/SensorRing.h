@@ -58,6 +58,7 @@ struct RingSensor {                       // that has a scan
 class SensorRing {
 protected:
     SensorRing(const CalibrationTool& tool, RvoElementItem* item);
+    ~SensorRing() { RVOElementSurfaceData_SetSensorIndex(surface_, 0); } // whose outputs are shown
 
     // These tell the user, and return 0. The sensors stay as they were.
     zResult refuse(const char* error);
@@ -88,6 +89,7 @@ protected:
                 },
                 [&] {
                     printStep();
+                    ++steps_;
                     return zResult(1);
                 });
             if (result == 0) return refuseLoose();
@@ -101,7 +103,6 @@ protected:
         TRY(addSensors());
         TRY(fit(printStep));
         TRY(RvoElementItem_SetProcessStatus(item_, 1));
-        if (!isPlate_) TRY(check()); // of a plate's faces with gaps, only what comes next shows enough
         TRY(placeOnWays());
         TRY(improve());
         return fit(printStep);
@@ -142,6 +143,7 @@ protected:
     Buffer<BodyPoint> corners_; // of checker boards
     zPoint3d64f origin_ = {};   // of the frame in which sensors are stored, in that of the fit
     PoseFit fit_;
+    z32s steps_ = 0; // of all fits
 
 private:
     zResult addGroups();
