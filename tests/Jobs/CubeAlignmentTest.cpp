@@ -458,6 +458,25 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
     }
 }
 
+// No sensor measures straight all over its field.
+TEST(CubeAlignment, BearsBentSensorsAroundASmallBody) {
+    Calibration calibration;
+    calibration.run(
+        oneBall, 3,
+        [](SimulatedScan& scan) {
+            scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                constexpr z64f bend = 0.01, period = 40; // mm
+                for (z64u i = 0; i < heights.size(); ++i) {
+                    const z64f x = sensor.offset().x + z64f(i % z64u(sensor.columns)) * sensor.pitch.x;
+                    if (heights[i] > missed) heights[i] += bend * std::sin(2 * std::numbers::pi * x / period);
+                }
+            };
+        },
+        2, true);
+    EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+    EXPECT_LT(errorOf(calibration.job, oneBall.size), 0.04);
+}
+
 TEST(CubeAlignment, LetsTheNextJobMeasure) {
     for (const Body* body : {&plate, &column, &bar}) {
         SCOPED_TRACE(body->name);

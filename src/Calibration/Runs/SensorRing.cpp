@@ -234,7 +234,9 @@ zResult SensorRing::check() {
 const PointGroup* SensorRing::findMisfit() const {
     z64f pitch = 0;
     for (const SensorScan& scan : scans_) pitch = std::max({pitch, scan.scale.x, scan.scale.y});
-    FaceCheck check(faces(), mostDeviation_, pitch, mostDeviation_ / 20);
+    // Sensors around a small body are as bent as others.
+    const z64f mostUneven = std::max(mostDeviation_ / 20, 0.003 + pitch / 100);
+    FaceCheck check(faces(), mostDeviation_, pitch, mostUneven);
     const auto isGood = [&](const PointGroup& group) {
         const RvoTransform3D place = placeOf(group, fit_.values);
         const z32s numbers = !boards_.empty() && !isBall(group) ? 3 : 1;
