@@ -326,9 +326,8 @@ bool TurningCylinder::isRound(z64s frame) {
             lowest = std::min(lowest, at.z), highest = std::max(highest, at.z);
         }
     }
-    constexpr z64f damping = 0.01; // part of a turn hardly tells them apart
     z64f found[5];
-    if (!waves.solve(found, damping)) return false;
+    if (!waves.solve(found)) return false;
     return std::hypot(found[1], found[2]) < finestMiss() && std::hypot(found[3], found[4]) < finestMiss();
 }
 // Another cylinder than the one that was expected. Axes that stand 3 micrometres beside where they say make
