@@ -108,9 +108,8 @@ ToothProfile::Corners ToothProfile::cornersOf(const Cell& cell) const {
 z64f ToothProfile::radiusAt(z64f turns, z64f along) const {
     Cell cell;
     if (!cellAt(turns, along, &cell)) return 0;
-    const auto [a, b, c, d] = cornersOf(cell);
-    if (!Corners{a, b, c, d}.areKnown()) return 0;
-    return (1 - cell.y) * (a + cell.x * (b - a)) + cell.y * (c + cell.x * (d - c));
+    const Corners corners = cornersOf(cell);
+    return corners.areKnown() ? corners.radiusAt(cell) : 0;
 }
 
 bool ToothProfile::missOf(zPoint3d64f place, Miss* miss) const {
@@ -121,14 +120,13 @@ bool ToothProfile::missOf(zPoint3d64f place, Miss* miss) const {
     const Corners corners = cornersOf(cell);
     if (!corners.areKnown()) return false;
     const auto [a, b, c, d] = corners;
-    const z64f surface = (1 - cell.y) * (a + cell.x * (b - a)) + cell.y * (c + cell.x * (d - c));
     const z64f perColumn = (1 - cell.y) * (b - a) + cell.y * (d - c);
     const z64f perRow = (1 - cell.x) * (c - a) + cell.x * (d - b);
     const z64f around = perColumn * z64f(columns_) * teeth / (2 * std::numbers::pi * radius);
     const z64f along = perRow / rowStep;
     const z64f stretch = std::sqrt(1 + around * around + along * along);
     const z64f x = place.x / radius, z = place.z / radius;
-    miss->distance = (radius - surface) / stretch;
+    miss->distance = (radius - corners.radiusAt(cell)) / stretch;
     miss->away = 1 / stretch * zPoint3d64f{x - around * z, -along, z + around * x};
     return true;
 }

@@ -68,6 +68,9 @@ private:
     struct Corners {
         z64f a, b, c, d; // of this row, and of the next one
         bool areKnown() const { return a > 0 && b > 0 && c > 0 && d > 0; }
+        z64f radiusAt(const Cell& cell) const {
+            return (1 - cell.y) * (a + cell.x * (b - a)) + cell.y * (c + cell.x * (d - c));
+        }
     };
     Corners cornersOf(const Cell& cell) const;
 
