@@ -235,7 +235,7 @@ private:
         Buffer<BodyPoint> points;
         Buffer<PointGroup> groups;
         TRY(scans.append(scan));
-        constexpr z64f fewestAcross = 25; // on the radius of a ball
+        constexpr z64f fewestAcross = 25; // on the radius of a ball: more are hardly more exact
         const z64f finest = radius_ / (fewestAcross * std::max(scan.scale.x, scan.scale.y));
         TRY(collectPoints(scans, std::clamp(toInt32(finest), 1, step_), points, groups));
         if (points.empty()) return refuse(calibrationError::fewPoints);
