@@ -125,6 +125,7 @@ zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh) {
 
 zResult layAnew(RvoElement* element, const RvoTransform3D& lastSystems) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    element->GoesWithScan = 1;
     const bool isThere = mesh && element->MeasuredBcdFile.isOwned(); // one that was lent may be gone
     if (!isThere || !hasData(*mesh->Core) || !element->MeshMoves.know(mesh)) return 1;
     TRY(element->UncutMesh.restore(mesh));

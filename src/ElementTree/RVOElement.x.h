@@ -55,8 +55,9 @@ struct RvoElement : zObject {
 
     // ---- meshes. The surface data and the mesh tools borrow them.
     Held<RvoGeomBcd> MeasuredBcdFile, TemplateBcdFile;
-    z32u ScanOfMesh = 0;  // which scan of the surface data was there when the measured mesh came
-    zBool IsMeshMade = 0; // by a tool, of that scan. The host may hand in others again after a scan between.
+    z32u ScanOfMesh = 0; // which scan of the surface data was there when the measured mesh came
+    // The next scan replaces it: a tool has made it of that one, or another job has left it.
+    zBool GoesWithScan = 0;
 
     // ---- calibration bodies
     Owned<RvoPyramidGrid> PyramidGrid;
@@ -173,7 +174,7 @@ zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh);
 // From in front of all of the job's coordinate systems into the last one.
 RvoTransform3D systemsOf(const RvoElement* element);
 // The job has got other items, or none, in place of those that had these systems. Its mesh then lies as the
-// next one will.
+// next one will, and stays until a scan comes.
 zResult layAnew(RvoElement* element, const RvoTransform3D& lastSystems);
 // Each item runs where it was made: the mesh leaves the systems behind it, and all items go along. null: it
 // comes back into all of them.

@@ -6,7 +6,8 @@
 // - What was loaded, made or copied is the job's, too, until RvoElement_ResetMeasuredBcdFile hands it out.
 // - A mesh that a host lends stays the host's.
 // A job must not show the mesh of the part before: who makes a mesh or a surface of the next scan calls
-// dropMeshOfScan first. Meshes that are the input themselves, and those that are lent, stay.
+// dropMeshOfScan first. Meshes that are the input themselves, and those that are lent, stay until another job
+// gets a scan.
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/FileLoading.h"
 #include "ElementTree/RVOElement.x.h"
@@ -81,7 +82,7 @@ zResult takeAsInput(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     RVOElementSurfaceData* const surface = element->SurfaceData;
     if (surface) TRY(RVOElementSurfaceData_SetDataType(surface, RvoInputDataType_Mesh));
     TRY(replaceMeasured(element, mesh, owned));
-    element->IsMeshMade = 0;
+    element->GoesWithScan = 0;
     return 1;
 }
 
@@ -101,7 +102,7 @@ zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
     if (mesh != element->MeasuredBcdFile.get()) element->UncutMesh.forget();
     element->ScanOfMesh = element->SurfaceData ? element->SurfaceData->ScanNumber : 0;
     if (mesh != element->MeasuredBcdFile.get()) {
-        element->IsMeshMade = element->ElementMapIO->ItemRunning != 0;
+        element->GoesWithScan = element->ElementMapIO->ItemRunning != 0;
         if (mesh) TRY(layInSystems(element, mesh));
     }
     return putMesh(element, element->MeasuredBcdFile, mesh, owned);
@@ -110,14 +111,15 @@ zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned) {
 zResult dropMeshOfScan(RvoElement* element) {
     const RVOElementSurfaceData* const surface = element->SurfaceData;
     if (!surface || surface->DataType == RvoInputDataType_Mesh) return 1;
-    if (!element->MeasuredBcdFile.isOwned() && !surface->mesh.isOwned()) return 1;
+    const bool isOwned = element->MeasuredBcdFile.isOwned() || surface->mesh.isOwned();
+    if (!isOwned && !element->GoesWithScan) return 1;
     element->BcdUsed = 0;
     return replaceMeasured(element, nullptr, false);
 }
 
 zResult dropMeshOfLastScan(RvoElement* element) {
     const RVOElementSurfaceData* const surface = element->SurfaceData;
-    const bool isOld = surface && element->IsMeshMade && surface->ScanNumber != element->ScanOfMesh;
+    const bool isOld = surface && element->GoesWithScan && surface->ScanNumber != element->ScanOfMesh;
     return isOld ? dropMeshOfScan(element) : 1;
 }
 

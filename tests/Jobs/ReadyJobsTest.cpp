@@ -173,6 +173,26 @@ TEST(ReadyJobsTest, TakeTheScanThatComesAfterSeveralFrames) {
     }
 }
 
+// The alignment of shafts takes a measured mesh for its template, and stores it.
+TEST(ReadyJobsTest, TakeTheScanAndNotTheMeshOfTheJobBefore) {
+    const JobTruth& shaft = *std::ranges::find(jobTruths(), RvoCommand_AlignSplineShaft, &JobTruth::command);
+    for (const bool isLent : {false, true}) {
+        SCOPED_TRACE(isLent);
+        Owned<RvoGeomBcd> part = gridMesh(20, 10, [](z32s, z32s) { return 1.0; });
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshBoundingBox), 1);
+        job.start();
+        ASSERT_EQ(isLent ? RvoElement_SetMeasuredBcdFile(job, part, 0)
+                         : RvoElement_SetInputMeshBcd(job, part.release(), 0),
+                  1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Width", 19, 0.001);
+        job.startOver();
+        part.reset();
+        expectTruth(job, shaft);
+    }
+}
+
 TEST(ReadyJobsTest, MoveTheScanThatComesAfterAMesh) {
     MadeJob job;
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, [](z32s, z32s) { return 1.0; }).release(), 0),
