@@ -34,6 +34,27 @@ TEST(AnyRing, BearsSensorsWithFieldsThatAreALittleBent) {
     }
 }
 
+// Faces at the ends of the plate have no width of their own: it looks larger to sensors that miss corners.
+TEST(AnyRing, BearsSensorsThatMissTheFarCornersOfAnEnd) {
+    for (const z32s command :
+         {RvoCommand_AlignRing, RvoCommand_DoublePyramidAlign, RvoCommand_AlignRingCube}) {
+        SCOPED_TRACE(command);
+        RingAround ring(command, {});
+        ring.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+            z64u i = 0;
+            for (z32s row = 0; row < sensor.rows; ++row)
+                for (z32s column = 0; column < sensor.columns; ++column, ++i) {
+                    const z64f x = sensor.offset().x + column * sensor.pitch.x;
+                    const zPoint3d64f seen = pointToOuter(sensor.frameOf(row), {x, 0, heights[i]}),
+                                      place = pointToInner(ring.scan.part, seen);
+                    if (place.y > 33 && (sensor.pose.X > 0 ? -place.x : place.x) > 33) heights[i] = missed;
+                }
+        };
+        EXPECT_TRUE(ring.run()) << ring.job.message();
+        EXPECT_LT(ring.disagreement(), 0.01);
+    }
+}
+
 // A map shows where the body didn't fit, in the outputs of the first sensor as after any run.
 TEST(AnyRing, ShowsWhatItRefused) {
     for (const z32s command :
