@@ -100,10 +100,11 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
         const zPoint3d64f point = toDouble(face.point), normal = toDouble(face.normal);
         if (lengthOf(view) > 0 && dot(normal, view) <= steep) return;
         NearestPoint nearest;
-        const bool isFound = scan.find(pointToInner(moved, point), vectorToInner(moved, normal),
-                                       farReach * reference.size, &nearest) &&
-                             !table.has(nearest.point);
-        if (!isFound && reference.surface.hides(point, view)) return;
+        const zPoint3d64f place = pointToInner(moved, point);
+        const bool isFound =
+            scan.find(place, vectorToInner(moved, normal), farReach * reference.size, &nearest) &&
+            !table.has(nearest.point);
+        if (!isFound && scan.hides(place, vectorToInner(moved, view))) return; // by a clamp, or itself
         ++own.all;
         own.found += isFound;
         const zPoint3d64f seen = point - dot(point, view) * view; // grounds of bores hide in shadow

@@ -61,8 +61,7 @@ public:
     // Whether the point lies outside (1) or inside (-1) of the surface about the point that was found for it;
     // 0 when it is beyond the border of an open surface.
     z32s sideOf(zPoint3d64f p, const NearestPoint& nearest) const;
-    // Whether it hides a place of its own from a sensor that looks from `view`, which may be 0: from all
-    // sides.
+    // Whether it hides a place from a sensor that looks from `view`, which may be 0: from all sides.
     bool hides(zPoint3d64f p, zPoint3d64f view) const;
 
 private:
