@@ -33,7 +33,7 @@ z64f directionOf(zPoint3d64f normal) { return std::atan2(normal.x, normal.z); } 
 
 // Nobody knows how the column is turned about its axis: all sensors turn by the smallest angle that lays the
 // sides that they see onto its own. They may see other planes, too. False when they don't agree.
-bool CubeScene::turnToSides(z32s sides, z64f firstSide) {
+bool CubeScene::turnToSides(z32s sides, z64f firstSide, RvoTransform3D& turn) const {
     constexpr z64f leastSine = 0.9; // to the way: the column's sides may lean along it by 26 degrees
     struct Side {
         z64s scan;
@@ -67,7 +67,7 @@ bool CubeScene::turnToSides(z32s sides, z64f firstSide) {
         const zPoint64f sum = agreeing(side.phase);
         if (std::hypot(sum.x, sum.y) > std::hypot(best.x, best.y)) best = sum;
     }
-    turn_ = aboutY(-std::atan2(best.y, best.x) / sides);
+    turn = aboutY(-std::atan2(best.y, best.x) / sides);
     return std::hypot(best.x, best.y) > 0;
 }
 
@@ -116,7 +116,8 @@ zResult CubeScene::findColumn() {
     TRY(addPart(unitTransform, turnsX | turnsZ));
     TRY(addPart(unitTransform, movesX | movesZ, 0)); // the ball
 
-    if (!turnToSides(sides, directionOf(vectorToOuter(lie, firstSide->normal))))
+    RvoTransform3D turn;
+    if (!turnToSides(sides, directionOf(vectorToOuter(lie, firstSide->normal)), turn))
         return refuse(calibrationError::badStart);
-    return matchScans(turn_);
+    return matchScans(turn);
 }

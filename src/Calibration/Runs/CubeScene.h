@@ -61,7 +61,7 @@ private:
     zResult findBallBar();
     zResult findBoards();
     bool liesBackwards(const RvoCalibPlane& ball, const RvoCalibPlane& ownSide) const;
-    bool turnToSides(z32s sides, z64f firstSide);
+    bool turnToSides(z32s sides, z64f firstSide, RvoTransform3D& turn) const;
     zResult keepMask(z32s sensor);
     zResult searchScans(const BodyShapes& wanted);
     zResult findBalls(z64f radius, z32s most);
@@ -90,7 +90,6 @@ private:
 
     RvoElementItem* group_ = nullptr;                    // of the sensors' items
     Owned<zArray2> masks_[CalibrationTool::mostSensors]; // of the scans, before anything was found in them
-    RvoTransform3D turn_ = unitTransform;                // of all sensors, from how they are configured
     Buffer<BodyMarker> markers_;
     FoundCamera cameras_[mostCameras];
     z64f bodySize_ = 0; // mm
