@@ -149,6 +149,9 @@ TEST(GridAlignment, IsRightOrAbsent) {
         EXPECT_NE(job.message(), "");
         const RvoCoordinate after = RvoSensorConfig_SensorCoordinate(RvoElement_SensorConfig(job), 0);
         EXPECT_EQ(std::memcmp(&after, &before, sizeof after), 0);
+        if (name == std::string("higher pyramids")) // the map shows by how much
+            job.expectMap(
+                RvoSurfaceOutputType_Difference, [](z64f, z64f) { return 0; }, 0.1, 0.3, 0.1);
     }
 }
 
