@@ -331,12 +331,13 @@ struct TemplateMatch {
     Outline& outline;
     RVOGeomFftLine* fft;
     Items<zPoint64f> kept; // x: the template's, y: the outline's
+    bool isRound = false;  // the template: it has no turn
     z64f turn = 0;         // radians
     z64f apart = 0;        // what remains between the radii, mm
     z64f odd = 0;          // share of the directions in which something else is seen, or nothing
 
     z32s harmonics() const { return z32s(kept.count / valuesPerHarmonic); }
-    zResult findTurn(bool& isRound);
+    zResult findTurn();
     zResult refine(z64s step);
     bool isLike() const;
 
@@ -355,20 +356,20 @@ private:
     zResult takeStep(const Line (&around)[3], zPoint64f& move);
 };
 
-// Where the outline is most like the template. Round ones have no turn.
-zResult TemplateMatch::findTurn(bool& isRound) {
+// Where the outline is most like the template.
+zResult TemplateMatch::findTurn() {
     constexpr z64f leastShape = 0.2, asHigh = 0.999; // the first in pixels
     Line likeness;
     TRY(likeness.make());
     const Items<z64f> values = likeness.values;
-    z64f own = 0, reference = 0;
+    z64f shape = 0;
     for (z64s i = 2; i < kept.count; i += 2) { // the mean radius tells nothing
         const zPoint64f &a = kept[i], &b = kept[i + 1];
-        own += a.y * a.y + b.y * b.y, reference += a.x * a.x + b.x * b.x;
+        shape += a.x * a.x + b.x * b.x;
         values[i] = a.y * a.x + b.y * b.x;
         values[i + 1] = b.y * a.x - a.y * b.x;
     }
-    isRound = std::sqrt(std::max(own, reference) / directionCount) < leastShape * outline.run.scale.x;
+    isRound = std::sqrt(shape / directionCount) < leastShape * outline.run.scale.x;
     if (isRound) return 1;
     TRY(RVOGeomFftLine_RunFFTBackward(fft, likeness.made, harmonics()));
 
@@ -435,7 +436,7 @@ zResult TemplateMatch::takeStep(const Line (&around)[3], zPoint64f& move) {
         misses.values[i] = miss;
         alongX.values[i] = around[1].values[i] - around[0].values[i];
         alongY.values[i] = around[2].values[i] - around[0].values[i];
-        turning.values[i] = (behind - before) * directionCount / (4 * std::numbers::pi);
+        turning.values[i] = isRound ? 0 : (behind - before) * directionCount / (4 * std::numbers::pi);
     }
     for (Line* const line : {&misses, &alongX, &alongY, &turning})
         TRY(RVOGeomFftLine_RunFFTForward(fft, line->made, harmonics()));
@@ -517,9 +518,8 @@ zResult measureFreeContour(const BandRun& run, bool fitPlane) {
         item->block.MatchingOption == RvoMatchingOption_CreateTemplate) {
         for (zPoint64f& value : kept) value.x = value.y;
     } else {
-        bool isRound = false;
-        TRY(match.findTurn(isRound));
-        if (!isRound) TRY(match.refine(coarse));
+        TRY(match.findTurn());
+        TRY(match.refine(coarse));
         if (match.odd > mostHidden) return refuseHidden(run, match.odd);
         if (!match.isLike())
             return warn(

@@ -52,21 +52,23 @@ TEST_P(FreeContours, AreAligned) {
 
 INSTANTIATE_TEST_SUITE_P(
     All, FreeContours,
-    testing::Values(Case{"3 degrees", {.x = 310, .y = 290, .turn = 3}},
-                    Case{"-130 degrees", {.x = 310, .y = 290, .turn = -130}},
-                    Case{"bad scan", {.x = 310, .y = 290, .turn = 50}, noisy, 0.1, 0.08},
-                    Case{"domed", {.x = 310, .y = 290, .turn = 25, .tilt = 5, .dome = 1}, noisy, 0.1, 0.08},
-                    Case{"tilted", {.x = 310, .y = 290, .turn = 25, .tilt = 45}, noisy, 0.1, 0.08},
-                    Case{"warped", {.x = 310, .y = 290, .turn = 25, .warp = 0.3}},
-                    Case{"oblong pixels", {.x = 310, .y = 290, .turn = 25}, oblong, 0.05},
-                    Case{"rough", {.x = 310, .y = 290, .turn = 25}, rough, 0.1, 0.08},
-                    Case{"ring", {.x = 310, .y = 290, .turn = 25, .hole = 80}, noisy, 0.1, 0.08},
-                    Case{"on a table", {.x = 310, .y = 290, .turn = 25, .ground = 4.5}, noisy, 0.1, 0.1},
-                    Case{"debris", {.x = 310, .y = 290, .turn = 25, .debris = 50}},
-                    Case{"oval", {.x = 310, .y = 290, .turn = -40, .third = 0}, noisy, 0.15, 0.08},
-                    Case{"gap", {.x = 310, .y = 290, .turn = 25, .gap = 20}},
-                    Case{"wide gap", {.x = 310, .y = 290, .second = -0.2, .third = 0, .gap = 30}, clean, 0.1},
-                    Case{"disc", {.x = 310, .y = 290, .second = 0, .third = 0}, noisy, 1e-9, 0.08}));
+    testing::Values(
+        Case{"3 degrees", {.x = 310, .y = 290, .turn = 3}},
+        Case{"-130 degrees", {.x = 310, .y = 290, .turn = -130}},
+        Case{"bad scan", {.x = 310, .y = 290, .turn = 50}, noisy, 0.1, 0.08},
+        Case{"domed", {.x = 310, .y = 290, .turn = 25, .tilt = 5, .dome = 1}, noisy, 0.1, 0.08},
+        Case{"tilted", {.x = 310, .y = 290, .turn = 25, .tilt = 45}, noisy, 0.1, 0.08},
+        Case{"warped", {.x = 310, .y = 290, .turn = 25, .warp = 0.3}},
+        Case{"oblong pixels", {.x = 310, .y = 290, .turn = 25}, oblong, 0.05},
+        Case{"rough", {.x = 310, .y = 290, .turn = 25}, rough, 0.1, 0.08},
+        Case{"ring", {.x = 310, .y = 290, .turn = 25, .hole = 80}, noisy, 0.1, 0.08},
+        Case{"on a table", {.x = 310, .y = 290, .turn = 25, .ground = 4.5}, noisy, 0.1, 0.1},
+        Case{"debris", {.x = 310, .y = 290, .turn = 25, .debris = 50}},
+        Case{"oval", {.x = 310, .y = 290, .turn = -40, .third = 0}, noisy, 0.15, 0.08},
+        Case{"gap", {.x = 310, .y = 290, .turn = 25, .gap = 20}},
+        Case{"wide gap", {.x = 310, .y = 290, .second = -0.2, .third = 0, .gap = 30}, clean, 0.1},
+        Case{"disc", {.x = 310, .y = 290, .second = 0, .third = 0}, noisy, 1e-9, 0.08},
+        Case{"disc with a gap", {.x = 310, .y = 290, .second = 0, .third = 0, .gap = 20}, noisy, 1e-9, 0.1}));
 
 TEST(FreeContourLimits, GiveNoFalseValues) {
     const FreeContour none = {.radius = 0}, table = {.radius = 0, .ground = 4.5}, cutOff = {.x = 180},
