@@ -6,7 +6,7 @@
 #include "MeasureMarks/BoardModel.h"
 
 #include "Utilities/NormalEquations.h"
-#include "Utilities/RvoJobQueue.h"
+#include "Utilities/PlaneVector.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,70 +24,43 @@ bool BoardModel::boardAt(const z64f* v, zPoint64f pixel, zPoint64f& board) const
     return true;
 }
 
-// A start: the plane alone, through the corners.
-bool BoardModel::fitPlane(const CheckerGrid& grid) {
+// A start: the plane alone.
+bool BoardModel::fitPlane() {
     zPoint64f sum = {};
-    for (const CheckerCorner& corner : grid.corners) {
-        if (!corner.isFound) continue;
-        sum.x += corner.x;
-        sum.y += corner.y;
-    }
-    origin_ = {(sum.x / grid.found - middle_.x) / size_, (sum.y / grid.found - middle_.y) / size_};
+    for (const Corner& corner : corners_) sum = sum + corner.pixel;
+    origin_ = 1 / size_ * (1 / z64f(corners_.size()) * sum - middle_);
     LinearFit<plane> fit;
-    for (z32s row = 0; row < grid.rows; ++row)
-        for (z32s column = 0; column < grid.columns; ++column) {
-            if (!grid.has(row, column)) continue;
-            const CheckerCorner& corner = grid.at(row, column);
-            const z64f x = (corner.x - middle_.x) / size_ - origin_.x,
-                       y = (corner.y - middle_.y) / size_ - origin_.y;
-            fit.add({x, y, 1, 0, 0, 0, -column * x, -column * y}, column);
-            fit.add({0, 0, 0, x, y, 1, -row * x, -row * y}, row);
-        }
+    for (const auto& [pixel, board] : corners_) {
+        const auto [x, y] = 1 / size_ * (pixel - middle_) - origin_;
+        fit.add({x, y, 1, 0, 0, 0, -board.x * x, -board.x * y}, board.x);
+        fit.add({0, 0, 0, x, y, 1, -board.y * x, -board.y * y}, board.y);
+    }
     return fit.solve(values_);
 }
 
-z64f BoardModel::missOf(const z64f* values, const LinePlace& place) const {
-    zPoint64f board;
-    if (!boardAt(values, {place.x, place.y}, board)) return HUGE_VAL;
-    return ((place.isColumn ? board.x : board.y) - place.line) * place.width + place.side * values[growth];
-}
-
-bool BoardModel::step(RvoJobQueue* queue, const Buffer<LinePlace>& places, z32s unknowns) {
-    constexpr z64s mostPlaces = 6000;
-    // Hold what the places say little about: the expected size of the last values.
-    constexpr z64f pixelNoise = 0.1, expected[count - plane] = {1, 0.3, 0.01, 0.01, 0.1, 0.03};
-    struct Equation {
-        z64f terms[count], miss;
-    };
-    const z64s stride = places.size() / mostPlaces + 1;
-    Buffer<Equation> equations;
-    if (equations.allocate((places.size() + stride - 1) / stride) != 1) return false;
-    const zResult status = runInBands(queue, equations.size(), [&](z64s i) {
-        const LinePlace& place = places[i * stride];
-        Equation& equation = equations[i];
-        equation.miss = missOf(values_, place);
-        z64f moved[count];
+bool BoardModel::step(z32s unknowns) {
+    // Hold what the corners say little about: the expected size of the last values.
+    constexpr z64f noise = 0.003, expected[count - plane] = {0.3, 0.01, 0.01, 0.1, 0.03}; // squares
+    LinearFit<count> fit(unknowns);
+    for (const auto& [pixel, board] : corners_) {
+        zPoint64f seen, next;
+        if (!boardAt(values_, pixel, seen)) continue;
+        z64f moved[count], termsX[count], termsY[count];
         std::copy_n(values_, count, moved);
         for (z32s k = 0; k < unknowns; ++k) {
             const z64f change = 1e-6 * std::max(std::abs(values_[k]), 1.0);
             moved[k] += change;
-            equation.terms[k] = (missOf(moved, place) - equation.miss) / change;
+            if (!boardAt(moved, pixel, next)) return false;
+            termsX[k] = (next.x - seen.x) / change;
+            termsY[k] = (next.y - seen.y) / change;
             moved[k] = values_[k];
         }
-    });
-    if (status != 1) return false;
-
-    LinearFit<count> fit(unknowns);
-    for (z64s i = 0; i < equations.size(); ++i) {
-        const auto& [terms, miss] = equations[i];
-        if (!std::isfinite(miss)) continue;
-        if (!std::all_of(terms, terms + unknowns, [](z64f term) { return std::isfinite(term); }))
-            return false;
-        fit.add(&terms[0], -miss, places[i * stride].weight);
+        fit.add(&termsX[0], board.x - seen.x);
+        fit.add(&termsY[0], board.y - seen.y);
     }
     for (z32s k = plane; k < unknowns; ++k) {
         z64f terms[count] = {};
-        terms[k] = pixelNoise / expected[k - plane];
+        terms[k] = noise / expected[k - plane];
         fit.add(terms, -terms[k] * values_[k]);
     }
     z64f change[count] = {};
@@ -96,33 +69,33 @@ bool BoardModel::step(RvoJobQueue* queue, const Buffer<LinePlace>& places, z32s 
     return std::all_of(values_, values_ + count, [](z64f value) { return std::isfinite(value); });
 }
 
-bool BoardModel::fit(RvoJobQueue* queue, const CheckerGrid& grid, Buffer<LinePlace>& places, zPoint64f middle,
-                     z64f size, bool isStrict) {
-    constexpr z32s stages[] = {growth, bend + 1, bend + 1, count, count, count, count, count};
-    const z64f factor = isStrict ? 3 : 5, margin = isStrict ? 0.05 : 0.2; // pixels
+bool BoardModel::fit(const CheckerGrid& grid, zPoint64f middle, z64f size, bool isStrict) {
+    constexpr z32s stages[] = {plane, bend + 1, bend + 1, count, count, count, count, count};
+    constexpr z64f mostDeviation = 0.05; // squares
+    const z64f factor = isStrict ? 3 : 5, margin = isStrict ? 0.002 : 0.005;
     middle_ = middle;
     size_ = size / 2;
-    std::fill_n(values_, count, 0.0);
-    if (!fitPlane(grid)) return false;
+    for (z32s row = 0; row < grid.rows; ++row)
+        for (z32s column = 0; column < grid.columns; ++column)
+            if (const CheckerCorner& corner = grid.at(row, column);
+                corner.isFound && corners_.append({{corner.x, corner.y}, {z64f(column), z64f(row)}}) != 1)
+                return false;
+    if (!fitPlane()) return false;
+    const auto missOf = [this](const Corner& corner) {
+        zPoint64f board;
+        return boardAt(corner.pixel, board) ? lengthOf(board - corner.board) : HUGE_VAL;
+    };
+    z64f deviation = 0;
     for (const z32s unknowns : stages) {
-        if (!step(queue, places, unknowns)) return false;
-        z64f squares = 0, weight = 0;
-        for (const LinePlace& place : places) {
-            const z64f miss = missOf(values_, place);
-            if (!std::isfinite(miss)) continue;
-            squares += place.weight * miss * miss;
-            weight += place.weight;
-        }
-        deviation_ = std::sqrt(squares / weight);
+        if (!step(unknowns)) return false;
         if (unknowns < count) continue;
-        const z64f limit = factor * deviation_ + margin;
-        z64s kept = 0;
-        for (const LinePlace& place : places)
-            if (std::abs(missOf(values_, place)) < limit) places[kept++] = place;
-        if (places.resize(kept) != 1) return false;
+        z64f squares = 0;
+        for (const Corner& corner : corners_) squares += missOf(corner) * missOf(corner);
+        deviation = std::sqrt(squares / z64f(corners_.size()));
+        const auto isFar = [&](const Corner& corner) {
+            return !(missOf(corner) < factor * deviation + margin);
+        };
+        corners_.shorten(std::remove_if(corners_.begin(), corners_.end(), isFar) - corners_.begin());
     }
-    z64f width = 0;
-    for (const LinePlace& place : places) width += place.width;
-    constexpr z64f mostMiss = 0.05; // squares
-    return deviation_ < mostMiss * width / z64f(places.size());
+    return deviation < mostDeviation;
 }

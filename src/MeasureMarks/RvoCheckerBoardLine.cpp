@@ -110,13 +110,11 @@ zResult measureBoard(RvoCheckerBoardLine* detector, const Map<z8u>& image, bool 
     const z32s lines = std::min(columns.count, rows.count);
     if (lines < fewestLines) return 0;
 
-    Buffer<LinePlace> places;
-    TRY(findLinePlaces(detector->queue, image, grid, places));
     const zPoint64f middle = {z64f(image.columns / 2), z64f(image.rows / 2)};
     const z64f size = std::hypot(z64f(image.columns), z64f(image.rows));
     BoardModel model;
     zPoint64f seen; // in the middle
-    if (!model.fit(detector->queue, grid, places, middle, size, isStrict)) return 0;
+    if (!model.fit(grid, middle, size, isStrict)) return 0;
     if (!model.boardAt(middle, seen)) return 0;
 
     CentreMark mark;
