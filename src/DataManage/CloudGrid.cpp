@@ -193,9 +193,7 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     RvoSurfaceDataSensor& sensor = surface->sensor();
     RvoSurfaceDataFrame& frame = surface->frame();
     z32s minX = 32000, maxX = -32000, minY = 32000, maxY = -32000;
-    z64f points = 0;
     for (const CloudPiece& piece : cloud.pieces) {
-        points += z64f(piece.count);
         if (piece.isEmpty()) continue;
         minX = std::min<z32s>(minX, piece.minX);
         maxX = std::max<z32s>(maxX, piece.maxX);
@@ -210,8 +208,6 @@ zResult makeGrid(RVOElementSurfaceData* surface, const Cloud& cloud) {
     zPoint64f spacing = {};
     TRY(findSpacing(surface, cloud, true, spacing.x));
     TRY(findSpacing(surface, cloud, false, spacing.y));
-    const z64f box = (maxX - minX) * scale.x * (maxY - minY) * scale.y;
-    sensor.CloudField.share = std::abs(box / (points * spacing.x * spacing.y));
     const zPoint3d64f pitch = workingPitch(surface, spacing);
     const auto pixelsOf = [](z64f length, z64f pixel, z64f input) {
         const z64f reach = std::max(std::round(std::abs(input / pixel)), 1.0);
@@ -248,7 +244,7 @@ void findCloudEnds(RVOElementSurfaceData* surface) {
         const z64f place = count * scale + offset;
         return ((isReversed ? -place : place) - start) / pitch;
     };
-    bool(&endsAt)[4] = sensor.CloudField.endsAt;
+    bool(&endsAt)[4] = sensor.CloudEndsAt;
     std::fill(std::begin(endsAt), std::end(endsAt), false);
     const auto lookAt = [&](z64s first, z64s stride, z64s count) {
         z64s sides[4] = {};

@@ -144,10 +144,9 @@ struct RvoSurfaceDataSensor : RvoSurfaceSensorSettings {
     const z16s* InputHeight = nullptr;
     const z8u* InputIntensity = nullptr;
     const zPoint3d16s* PointCloud = nullptr;
-    struct {
-        z64f share = 0;      // of it, that the box around the points covers
-        bool endsAt[4] = {}; // the sides of what the map shows: first and last column, first and last row
-    } CloudField;            // what the sensor has looked at
+    // The sides of what a cloud's map shows where the sensor has seen no farther: first and last column,
+    // first and last row.
+    bool CloudEndsAt[4] = {};
     const zPoint16s* InputRawProfile = nullptr;
     // Resampling a cloud puts the working intensity in the place of the input's and keeps that here. It
     // counts as long as nobody has set another input.

@@ -36,7 +36,7 @@ MapRegion fieldOf(const BandRun& run) {
                     seen = measuredPart(run.mask, whole);
     RVOElementSurfaceData* const surface = run.item->links.Surface;
     if (surface && surface->sensor().PointCloud) {
-        const auto& endsAt = surface->sensor().CloudField.endsAt;
+        const auto& endsAt = surface->sensor().CloudEndsAt;
         return {endsAt[0] ? seen.x0 + ragged : -1, endsAt[2] ? seen.y0 + ragged : -1,
                 endsAt[1] ? seen.x1 - ragged : whole.x1 + 1, endsAt[3] ? seen.y1 - ragged : whole.y1 + 1};
     }

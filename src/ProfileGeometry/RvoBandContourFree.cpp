@@ -41,7 +41,6 @@ struct Outline {
     MapRegion field;   // that was seen
     BandRegions regions;
     Owned<zArray2> regular; // the mask without strays
-    Owned<zArray2> labels;  // of the part, above 0
     Buffer<Sector> sectors;
     Buffer<zPoint64f> directions;
     Buffer<z64f> seen;      // the radius in each of them, mm
@@ -104,7 +103,6 @@ zResult Outline::findRegions(bool& found) {
     TRY(keepPart(run, labels, &field));
     TRY(setSlopesApart(run, mapOf<z16s>(regular), levels.plane, levels.noise, labels));
     TRY(regions.find(run.queue, labels, partHole));
-    this->labels = std::move(levels.labels);
     struct Middle {
         z64f x = 0, y = 0, count = 0;
         void operator+=(const Middle& other) { x += other.x, y += other.y, count += other.count; }

@@ -263,7 +263,7 @@ zResult findCutParts(Segmentation& run) {
                     ground += mask.at(y, x) > 0;
         const bool isMapEnd = side.x1 == band || side.y1 == band || side.x0 == mask.columns - band ||
                               side.y0 == mask.rows - band;
-        const bool isCloudEnd = isCloud && surface->sensor().CloudField.endsAt[index];
+        const bool isCloudEnd = isCloud && surface->sensor().CloudEndsAt[index];
         if (!isMapEnd && !isCloudEnd && leastGround * ground < side.width() * side.height()) return 1;
         for (z64s i = 0; i < run.parts.size(); ++i) run.parts[i].isCut |= counts[i] > 2 * band;
         return 1;
