@@ -174,7 +174,7 @@ TEST_P(ShaftAlignment, IsRightOrAbsent) {
 // adjusted.
 TEST_P(ShaftAlignment, IsRightInAnyRig) {
     const bool isSweep = std::getenv("SWEEP");
-    for (z64u seed = 1; seed <= (isSweep ? 34 : 1); ++seed) {
+    for (z64u seed = 1; seed <= 34; seed += isSweep ? 1 : 30) { // the last clamp hides most
         SCOPED_TRACE(seed);
         const auto random = [=](z64u n, z64f from, z64f to) {
             return from + (to - from) * randomAt(seed + 900, n);
