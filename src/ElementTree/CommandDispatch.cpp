@@ -4,6 +4,7 @@
 #include "DataManage/MeshOutputs.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Items/BoundingBoxItem.h"
 #include "InfoManage/Items/ConstructedPlane.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
@@ -130,6 +131,20 @@ zResult onePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     return outputs.fill(rigidInverse(RvoGeomCommon_Transform3d(item->block.Coordinate)), 0);
 }
 
+// Runs a tool that moves the mesh onto its template or into its box. In another run on the same mesh, the
+// part goes back to where it was scanned: from elsewhere, it would end a little aside, and its box would tell
+// another place.
+template <class Lay> zResult layMesh(RvoElement* element, RvoElementItem* item, Lay&& lay) {
+    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
+    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
+    const Items<RvoElementItem*> job = itemsIn(element->ElementMapIO->ElementMap);
+    const RvoTransform3D start = element->MeshMoves.startOf(job, item, mesh);
+    if (std::memcmp(&start, &now, sizeof start) != 0)
+        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start), 1));
+    TRY(lay());
+    return RvoElementItem_IsMeasured(item) ? element->MeshMoves.keep(job, item, mesh, start) : 1;
+}
+
 zResult boundingBox(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = meshInUse(element);
     if (!mesh) return 1;
@@ -138,7 +153,9 @@ zResult boundingBox(RvoElement* element, RvoElementItem* item) {
         TRY(RvoBcdBBoxNew_Construct(element->BBoxNew.out(), nullptr));
         TRY(RvoBcdBBoxNew_SetJobQueue(element->BBoxNew, element->JobQueue));
     }
-    return RvoBcdBBoxNew_RunNew(element->BBoxNew, mesh, item, 0);
+    const auto run = [=] { return RvoBcdBBoxNew_RunNew(element->BBoxNew, mesh, item, 0); };
+    const bool isMoved = boundingBoxItem::movesMesh.of(item) && mesh == element->MeasuredBcdFile.get();
+    return isMoved ? layMesh(element, item, run) : run();
 }
 
 // Places the plane at a distance from the origin instead of fitting it.
@@ -199,22 +216,9 @@ zResult compareMeshes(RvoElement* element, RvoElementItem* item, Owned<Tool>& to
     return run(tool, measured, reference, item);
 }
 
-// Runs a tool that lays the mesh on its template. In another run on the same mesh, the part goes back to
-// where it was scanned: from elsewhere, it would end a little aside.
-template <class Match> zResult layOnTemplate(RvoElement* element, RvoElementItem* item, Match&& match) {
-    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
-    const RvoTransform3D now = RvoGeomBcd_CurrentTransformation(mesh);
-    const Items<RvoElementItem*> job = itemsIn(element->ElementMapIO->ElementMap);
-    const RvoTransform3D start = element->MeshMoves.startOf(job, item, mesh);
-    if (std::memcmp(&start, &now, sizeof start) != 0)
-        TRY(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Matrix_ATxB(now, start), 1));
-    TRY(match());
-    return RvoElementItem_IsMeasured(item) ? element->MeshMoves.keep(job, item, mesh, start) : 1;
-}
-
 zResult fineMatching(RvoElement* element, RvoElementItem* item) {
     if (hasData(element->MeasuredBcdFile.get()))
-        TRY(layOnTemplate(element, item, [=] {
+        TRY(layMesh(element, item, [=] {
             return compareMeshes(element, item, element->MeshMatching, RvoMeshMatching_Construct,
                                  RvoMeshMatching_Run);
         }));
@@ -224,8 +228,7 @@ zResult coarseMatching(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const measured = element->MeasuredBcdFile.get();
     RvoGeomBcd* const reference = element->TemplateBcdFile.get();
     if (!hasData(measured) || !hasData(reference)) return 1;
-    return layOnTemplate(element, item,
-                         [=] { return RvoGeomMesh_RunCoarseMatching(measured, reference, item); });
+    return layMesh(element, item, [=] { return RvoGeomMesh_RunCoarseMatching(measured, reference, item); });
 }
 
 // The user has marked points, and the item has the pose that follows from them. Points on a mesh were marked

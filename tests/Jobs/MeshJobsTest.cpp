@@ -207,10 +207,15 @@ TEST(MeshJobsTest, MoveEachPartAlike) {
     boundingBoxItem::movesMesh.in(box->block) = 1;
     for (z32s part = 0; part < 3; ++part) {
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block().release(), 0), 1);
-        ASSERT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_NEAR(job.item(RvoItemType_Transform)->block.Coordinate.X, -20, 0.001) << part;
-        EXPECT_NEAR(box->block.Coordinate.X, 20, 0.001) << part;
+        for (z32s run = 0; run < 3; ++run) {
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            EXPECT_NEAR(job.item(RvoItemType_Transform)->block.Coordinate.X, -20, 0.001) << part << run;
+            EXPECT_NEAR(box->block.Coordinate.X, 20, 0.001) << part << run;
+        }
     }
+    boundingBoxItem::movesMesh.in(box->block) = 0;
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_NEAR(box->block.Coordinate.X, 20, 0.001);
 }
 
 void markCorners(RvoGeomBcd* mesh, const RvoTransform3D& part, bool isReversed = false) {
