@@ -103,9 +103,8 @@ struct Candidate {
 void findMark(const Map<z8u>& image, const Square& square, z64f colour, z64f otherColour,
               Candidate& candidate) {
     constexpr z32s steps = 24;
-    constexpr z64f margin = 0.12, leastContrast = 20, leastRadius = 0.06; // of the square; less is dirt
+    constexpr z64f margin = 0.12, leastRadius = 0.06; // of the square; less is dirt
     const z64f contrast = otherColour - colour, middle = colour + 0.5 * contrast;
-    if (std::abs(contrast) < leastContrast) return;
     z64f u = 0, v = 0;
     z32s count = 0;
     for (z32s i = 0; i < steps; ++i)

@@ -221,6 +221,26 @@ TEST_F(CheckerBoardLineTest, TakesTheCentreMarkForTheOrigin) {
     EXPECT_EQ(RvoCheckerBoardLine_HasCenter(detector), 0);
 }
 
+// A speck, and two spots of which nobody can tell which is the mark.
+TEST_F(CheckerBoardLineTest, TakesNoDirtForTheCentreMark) {
+    const struct {
+        z64f radius; // squares
+        std::vector<zPoint64f> places;
+    } scenes[] = {{0.05, {{7.5, 3.5}}}, {0.1, {{7.5, 3.5}, {4.4, 4.6}}}};
+    const BoardView view = {.turn = 15};
+    for (const auto& [radius, places] : scenes) {
+        const Owned<zArray2> image = view.image();
+        const Map<z8u> greys = mapOf<z8u>(image);
+        for (z64s i = 0; i < greys.count(); ++i) {
+            const zPoint64f at = view.boardAt(z64f(i % greys.columns), z64f(i / greys.columns));
+            for (const zPoint64f& place : places)
+                if (std::hypot(at.x - place.x, at.y - place.y) < radius) greys.data[i] = 200;
+        }
+        ASSERT_EQ(run(image, true), 1);
+        EXPECT_EQ(RvoCheckerBoardLine_HasCenter(detector), 0) << radius;
+    }
+}
+
 // Frames of a camera, from the second one on, too.
 TEST_F(CheckerBoardLineTest, MeasuresLargeImagesInLargerPixels) {
     const BoardView view = {.rows = 1260, .columns = 1400, .square = 80, .turn = 10};
