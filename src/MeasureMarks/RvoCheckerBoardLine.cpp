@@ -61,7 +61,7 @@ Lines linesOf(const CheckerGrid& grid, bool isColumn) {
 zResult sampleModel(const RvoCheckerBoardLine* detector, const BoardModel& model, const CheckerGrid& grid,
                     zPoint64f origin, Buffer<Sample>& samples) {
     constexpr z32s steps = 48;
-    constexpr z64f around = 0.2, nearImage = 0.03; // shares of the image
+    constexpr z64f around = 0.2; // of the image
     const z64f reduction = detector->reduction;
     const z64f width = detector->width * reduction, height = detector->height * reduction;
     Extent x, y;
@@ -84,9 +84,7 @@ zResult sampleModel(const RvoCheckerBoardLine* detector, const BoardModel& model
                 const z64f beside = std::max({-board.x, board.x - (grid.columns - 1), -board.y,
                                               board.y - (grid.rows - 1), 1.0}) -
                                     1; // squares
-                const z64f outside = std::max({-pixel.x, pixel.x - width, -pixel.y, pixel.y - height, 0.0}) /
-                                     (nearImage * width);
-                const z64f near = 1 / (1 + beside * beside + outside * outside);
+                const z64f near = 1 / (1 + beside * beside);
                 TRY(samples.append({detector->imagePosition({pixel.x / reduction, pixel.y / reduction}),
                                     {board.x - origin.x, board.y - origin.y},
                                     near * near * near}));
