@@ -179,6 +179,25 @@ TEST_F(TransOutMapTest, NothingIsShownInTheAirBesideABoss) {
     }
 }
 
+// A shaft that was seen down to where it is 75 degrees steep, looked at from the side.
+TEST_F(TransOutMapTest, TurnedShaftsShowTheirFlanks) {
+    constexpr z64f radius = 5, steepest = 75 * radiansPerDegree, tilt = 50;
+    constexpr z32s middle = 60, rows = 50;
+    const auto isSeen = [&](z64s x) {
+        return std::abs(z64f(x - middle)) * scale.x < radius * std::sin(steepest);
+    };
+    fillFrame(120, rows, [&](z32s x, z32s) {
+        return isSeen(x) ? std::sqrt(radius * radius - std::pow((x - middle) * scale.x, 2)) / scale.z : 0;
+    });
+    const auto mask = mapOf<z16s>(surface->frame().MaskMap);
+    for (z64s i = 0; i < mask.count(); ++i) mask.data[i] = isSeen(i % mask.columns);
+    ASSERT_EQ(run(turnedBy(0, tilt, 0)), 1);
+    const auto map = output();
+    const z64f width = radius * (1 + std::sin(steepest - tilt * radiansPerDegree)) / scale.x; // pixels
+    const z64s shown = std::count_if(map.data, map.data + map.count(), [](z16s h) { return h != none; });
+    EXPECT_NEAR(z64f(shown), width * rows, 0.03 * width * rows);
+}
+
 TEST_F(TransOutMapTest, ShiftedOutputsOnlyGetAnotherOffset) {
     fillWithSurface();
     surface->IntensityOutputMode = 1;
