@@ -14,18 +14,13 @@
 #include "Platform/zFile.h"
 #include "Utilities/XmlRecords.h"
 
-#define GET(Class, Name, member)                                                                             \
-    Class* RvoElement_##Name(RvoElement* element) {                                                          \
-        CHECK(element);                                                                                      \
-        return element->member;                                                                              \
-    }
-GET(RvoAxesX1X2Y, AxesX1X2Y, AxesX1X2Y)
-GET(RvoPyramidGrid, PyramidGrid, PyramidGrid)
-GET(RvoCuboidGaugePlate, CuboidPlate, CuboidPlate)
-GET(RvoWedgePyramid, WedgePyramid, WedgePyramid)
-GET(RvoSidePyramid, SidePyramid, SidePyramid)
-GET(RvoSphereArrayPlate, SphereArrayPlate, SphereArrayPlate)
-GET(RvoInclinedPyramid, InclinedPyramid, InclinedPyramid)
+DEFINE_GETTER(RvoElement, AxesX1X2Y, RvoAxesX1X2Y*, AxesX1X2Y);
+DEFINE_GETTER(RvoElement, PyramidGrid, RvoPyramidGrid*, PyramidGrid);
+DEFINE_GETTER(RvoElement, CuboidPlate, RvoCuboidGaugePlate*, CuboidPlate);
+DEFINE_GETTER(RvoElement, WedgePyramid, RvoWedgePyramid*, WedgePyramid);
+DEFINE_GETTER(RvoElement, SidePyramid, RvoSidePyramid*, SidePyramid);
+DEFINE_GETTER(RvoElement, SphereArrayPlate, RvoSphereArrayPlate*, SphereArrayPlate);
+DEFINE_GETTER(RvoElement, InclinedPyramid, RvoInclinedPyramid*, InclinedPyramid);
 
 // ---- the stage
 

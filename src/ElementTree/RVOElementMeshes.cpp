@@ -135,10 +135,7 @@ RvoGeomBcd* RvoElement_MeasuredBcdFile(RvoElement* element) {
     return element->MeasuredBcdFile.get();
 }
 
-RvoGeomBcd* RvoElement_TemplateBcdFile(RvoElement* element) {
-    CHECK(element);
-    return element->TemplateBcdFile.get();
-}
+DEFINE_GETTER(RvoElement, TemplateBcdFile, RvoGeomBcd*, TemplateBcdFile.get());
 
 z32s RvoElement_HasTemplateBcdFile(RvoElement* element) {
     CHECK(element);

@@ -48,10 +48,7 @@ zResult RvoElement_CreateDefineOrderTable(RvoElement* element) {
     return makeTable(element->DefineOrderTable, element->ElementMapIO->OrderMap);
 }
 
-zArray1* RvoElement_DefineOrderTable(RvoElement* element) {
-    CHECK(element);
-    return element->DefineOrderTable;
-}
+DEFINE_GETTER(RvoElement, DefineOrderTable, zArray1*, DefineOrderTable);
 
 zResult RvoElement_SetNewDefineOrder(RvoElement* element) {
     CHECK(element);
@@ -74,10 +71,7 @@ zResult RvoElement_CreateMeasureOrderTable(RvoElement* element) {
     return makeTable(element->MeasureOrderTable, element->ElementMapIO->FeatureMap);
 }
 
-zArray1* RvoElement_MeasureOrderTable(RvoElement* element) {
-    CHECK(element);
-    return element->MeasureOrderTable;
-}
+DEFINE_GETTER(RvoElement, MeasureOrderTable, zArray1*, MeasureOrderTable);
 
 zResult RvoElement_SetNewMeasureOrder(RvoElement* element) {
     CHECK(element);

@@ -7,7 +7,6 @@
 #include "InfoManage/Definitions/RvoElemDefine.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 // ---- a value that is there, or comes from an object that always is

@@ -12,10 +12,7 @@
 
 // ---- the simulator and its mesh
 
-RvoSimulator* RvoElement_Simulator(RvoElement* element) {
-    CHECK(element);
-    return element->Simulator;
-}
+DEFINE_GETTER(RvoElement, Simulator, RvoSimulator*, Simulator);
 
 zResult RvoElement_CreateSimulator(RvoElement* element) {
     CHECK(element);

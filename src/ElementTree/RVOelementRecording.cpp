@@ -7,7 +7,6 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <algorithm>

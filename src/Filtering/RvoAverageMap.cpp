@@ -5,7 +5,6 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/OldRows.h"
 #include "Filtering/RawHeights.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <atomic>

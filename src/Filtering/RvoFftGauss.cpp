@@ -4,7 +4,6 @@
 
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"

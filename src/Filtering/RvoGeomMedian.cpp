@@ -5,7 +5,6 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
 #include "Filtering/OldRows.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
 

@@ -4,7 +4,6 @@
 #include "Filtering/MapRegion.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoGeomMedian.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/ConnectedAreas.h"
@@ -384,10 +383,7 @@ zResult RvoHistogram_SetHeightmapRange(RvoHistogram* histogram, z32s lower, z32s
     return 1;
 }
 
-z32s RvoHistogram_HeightmapMinimum(RvoHistogram* histogram) {
-    CHECK(histogram);
-    return histogram->lowest;
-}
+DEFINE_GETTER(RvoHistogram, HeightmapMinimum, z32s, lowest);
 
 zResult RvoHistogram_UpdateMaskMapUsedRange(RvoHistogram* histogram, zArray2* map, zArray2* mask,
                                             z64f lowFraction, z64f highFraction) {

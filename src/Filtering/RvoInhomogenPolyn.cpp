@@ -6,7 +6,6 @@
 #include "Filtering/SurfaceFit.h"
 #include "InfoManage/Items/PolynomialItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/PolynomialRow.h"
 #include "Utilities/RvoGeomCommon.h"
@@ -185,12 +184,5 @@ zResult RvoInhomogenPolyn_Run(RvoInhomogenPolyn* fit, RvoElementItem* item) {
     return item ? writeItem(fit, form, range, item) : 1;
 }
 
-z32s RvoInhomogenPolyn_IsSuccess(RvoInhomogenPolyn* fit) {
-    CHECK(fit);
-    return fit->isSuccess;
-}
-
-zArray2* RvoInhomogenPolyn_Parameters(RvoInhomogenPolyn* fit) {
-    CHECK(fit);
-    return fit->coefficients;
-}
+DEFINE_GETTER(RvoInhomogenPolyn, IsSuccess, z32s, isSuccess);
+DEFINE_GETTER(RvoInhomogenPolyn, Parameters, zArray2*, coefficients);

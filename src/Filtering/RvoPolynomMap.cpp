@@ -2,7 +2,6 @@
 
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 DEFINE_CLASS(RvoPolynomMap)

@@ -260,17 +260,11 @@ zResult RVOElemRawDataFiles_Construct(RVOElemRawDataFiles** files, zAlloc* alloc
     return construct(files, allocator);
 }
 
-#define SET_LINK(Name, Type, field)                                                                          \
-    zResult RVOElemRawDataFiles_Set##Name(RVOElemRawDataFiles* files, Type* field) {                         \
-        CHECK(files);                                                                                        \
-        files->field = field;                                                                                \
-        return 1;                                                                                            \
-    }
-SET_LINK(Pool, RvoSystemPool, pool)
-SET_LINK(GlobalParams, RvoGlobalParams, params)
-SET_LINK(SensorConfig, RvoSensorConfig, config)
-SET_LINK(SurfaceData, RVOElementSurfaceData, surface)
-SET_LINK(JobQueue, RvoJobQueue, queue)
+DEFINE_SETTER(RVOElemRawDataFiles, Pool, RvoSystemPool*, pool);
+DEFINE_SETTER(RVOElemRawDataFiles, GlobalParams, RvoGlobalParams*, params);
+DEFINE_SETTER(RVOElemRawDataFiles, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RVOElemRawDataFiles, SurfaceData, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RVOElemRawDataFiles, JobQueue, RvoJobQueue*, queue);
 
 zResult RVOElemRawDataFiles_Setup(RVOElemRawDataFiles* files) {
     CHECK(files);
@@ -377,10 +371,7 @@ zResult RVOElemRawDataFiles_RawDataLookupTable(RVOElemRawDataFiles* files, z32s 
     });
 }
 
-zArray1* RVOElemRawDataFiles_ReplayData(RVOElemRawDataFiles* files) {
-    CHECK(files);
-    return files->replayData;
-}
+DEFINE_GETTER(RVOElemRawDataFiles, ReplayData, zArray1*, replayData);
 
 zResult RVOElemRawDataFiles_ClearReplayData(RVOElemRawDataFiles* files) {
     CHECK(files);

@@ -156,20 +156,9 @@ zResult RvoElementPcd_CreateHeightMap16s(RvoElementPcd* pcd) {
     return 1;
 }
 
-zPoint3d64f RvoElementPcd_Scale(RvoElementPcd* pcd) {
-    CHECK(pcd);
-    return pcd->scale;
-}
-
-zPoint3d64f RvoElementPcd_Offset(RvoElementPcd* pcd) {
-    CHECK(pcd);
-    return pcd->offset;
-}
-
-RvoRegion3d RvoElementPcd_Region(RvoElementPcd* pcd) {
-    CHECK(pcd);
-    return pcd->region;
-}
+DEFINE_GETTER(RvoElementPcd, Scale, zPoint3d64f, scale);
+DEFINE_GETTER(RvoElementPcd, Offset, zPoint3d64f, offset);
+DEFINE_GETTER(RvoElementPcd, Region, RvoRegion3d, region);
 
 zArray2* RvoElementPcd_Heightmap16s(RvoElementPcd* pcd, zBool keep) {
     CHECK(pcd);

@@ -2,7 +2,6 @@
 // numbers are little-endian. Points that weren't measured have a value below the lowest height.
 #include "InputManage/RvoElementSurf.h"
 
-#include "Platform/Accessors.h"
 #include "Platform/Bytes.h"
 #include "Platform/Class.h"
 #include "Platform/Load.h"

@@ -33,10 +33,7 @@ zResult RvoElemFeature_Assign(RvoElemFeature* feature, RvoElemFeature* source) {
     return zArrayList_Assign(feature->RefIndexTab, source->RefIndexTab);
 }
 
-RvoElemFeatureParams RvoElemFeature_Params(RvoElemFeature* feature) {
-    CHECK(feature);
-    return feature->block;
-}
+DEFINE_GETTER(RvoElemFeature, Params, RvoElemFeatureParams, block);
 
 zResult RvoElemFeature_SetParams(RvoElemFeature* feature, const RvoElemFeatureParams* params) {
     CHECK(feature);
@@ -45,15 +42,8 @@ zResult RvoElemFeature_SetParams(RvoElemFeature* feature, const RvoElemFeaturePa
     return 1;
 }
 
-zArrayList* RvoElemFeature_RefTab(RvoElemFeature* feature) {
-    CHECK(feature);
-    return feature->RefTab;
-}
-
-zArrayList* RvoElemFeature_RefIndexTab(RvoElemFeature* feature) {
-    CHECK(feature);
-    return feature->RefIndexTab;
-}
+DEFINE_GETTER(RvoElemFeature, RefTab, zArrayList*, RefTab);
+DEFINE_GETTER(RvoElemFeature, RefIndexTab, zArrayList*, RefIndexTab);
 
 zResult linkFeature(RvoElemFeature* feature, RvoElementItem* item) {
     TRY(zArrayList_Add(feature->RefTab, &item));
@@ -160,7 +150,4 @@ zResult RvoElemFeature_SetUseArrayedValues(RvoElemFeature* feature, z32s on) {
     return 1;
 }
 
-zArrayList* RvoElemFeature_ValueList(RvoElemFeature* feature) {
-    CHECK(feature);
-    return feature->ValueList;
-}
+DEFINE_GETTER(RvoElemFeature, ValueList, zArrayList*, ValueList);

@@ -6,7 +6,6 @@
 #include "MeasureMarks/CameraModel.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Pixels.h"
 #include "Utilities/RvoGeomCommon.h"
@@ -333,10 +332,7 @@ zResult RvoCameraResample_Setup(RvoCameraResample* resample, z32s camera) {
     return 1;
 }
 
-zBool RvoCameraResample_CameraUsed(RvoCameraResample* resample) {
-    CHECK(resample);
-    return resample->used;
-}
+DEFINE_GETTER(RvoCameraResample, CameraUsed, zBool, used);
 
 zResult RvoCameraResample_AddMeshTexture(RvoCameraResample* resample, RvoGeomBcd* mesh, z32s rowOffset) {
     CHECK(resample);

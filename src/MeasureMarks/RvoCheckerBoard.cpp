@@ -13,7 +13,6 @@
 #include "MeasureMarks/CentreMark.h"
 #include "MeasureMarks/CheckerCorners.h"
 #include "MeasureMarks/ImageNoise.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/NormalEquations.h"
@@ -648,10 +647,7 @@ zResult RvoCheckerBoard_Apply(RvoCheckerBoard* board) {
     return search.writePoints(points, board->sourceValue != 0 ? source : Map<z16s>{});
 }
 
-zBool RvoCheckerBoard_HasCenterMark(RvoCheckerBoard* board) {
-    CHECK(board);
-    return board->hasMark;
-}
+DEFINE_GETTER(RvoCheckerBoard, HasCenterMark, zBool, hasMark);
 
 zResult RvoCheckerBoard_GetGridPoints(RvoCheckerBoard* board, zArray2** map) {
     CHECK(board);

@@ -196,23 +196,17 @@ zResult RvoCheckerBoardLine_Construct(RvoCheckerBoardLine** detector, zAlloc* al
 
 // ---- settings
 
-#define SETTING(Name, Type, field)                                                                           \
-    zResult RvoCheckerBoardLine_Set##Name(RvoCheckerBoardLine* detector, Type value) {                       \
-        CHECK(detector);                                                                                     \
-        detector->field = value;                                                                             \
-        return 1;                                                                                            \
-    }
 #define RESULT(Name, Type, value)                                                                            \
     Type RvoCheckerBoardLine_##Name(RvoCheckerBoardLine* detector) {                                         \
         CHECK(detector);                                                                                     \
         return detector->value;                                                                              \
     }
-SETTING(Surface, RVOElementSurfaceData*, surface)
-SETTING(JobQueue, RvoJobQueue*, queue)
-SETTING(Order, z32s, order)
-SETTING(Step, z32s, step)
-SETTING(ImageSizeX, z32s, width)
-SETTING(ImageSizeY, z32s, height)
+DEFINE_SETTER(RvoCheckerBoardLine, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoCheckerBoardLine, JobQueue, RvoJobQueue*, queue);
+DEFINE_SETTER(RvoCheckerBoardLine, Order, z32s, order);
+DEFINE_SETTER(RvoCheckerBoardLine, Step, z32s, step);
+DEFINE_SETTER(RvoCheckerBoardLine, ImageSizeX, z32s, width);
+DEFINE_SETTER(RvoCheckerBoardLine, ImageSizeY, z32s, height);
 RESULT(Scale, zPoint3d64f, scale())
 RESULT(Order, z32s, order)
 RESULT(Step, z32s, step)

@@ -387,10 +387,7 @@ zResult RvoExifInfo_LoadTiffFile(RvoExifInfo* exif, const char* path, RVOElement
     return loadTiff(exif, path, surface);
 }
 
-RvoJpgInfo RvoExifInfo_JpgInfo(RvoExifInfo* exif) {
-    CHECK(exif);
-    return exif->info;
-}
+DEFINE_GETTER(RvoExifInfo, JpgInfo, RvoJpgInfo, info);
 
 zResult RvoExifInfo_DisplayItems(RvoExifInfo* exif) {
     CHECK(exif);

@@ -53,15 +53,8 @@ zResult RvoGeomMarksView_Assign(RvoGeomMarksView* view, RvoGeomMarksView* source
     return 1;
 }
 
-zArrayList* RvoGeomMarksView_Marks(RvoGeomMarksView* view) {
-    CHECK(view);
-    return view->marks.get();
-}
-
-zArrayList* RvoGeomMarksView_MarkPairs(RvoGeomMarksView* view) {
-    CHECK(view);
-    return view->pairs;
-}
+DEFINE_GETTER(RvoGeomMarksView, Marks, zArrayList*, marks.get());
+DEFINE_GETTER(RvoGeomMarksView, MarkPairs, zArrayList*, pairs);
 
 zResult RvoGeomMarksView_DeleteInvalidMarks(RvoGeomMarksView* view) {
     CHECK(view);
@@ -107,10 +100,7 @@ zResult RvoGeomMarksView_SetTargetView(RvoGeomMarksView* view, zBool isTarget) {
     return 1;
 }
 
-z32s RvoGeomMarksView_TestSetep(RvoGeomMarksView* view) {
-    CHECK(view);
-    return view->targetCount;
-}
+DEFINE_GETTER(RvoGeomMarksView, TestSetep, z32s, targetCount);
 
 zResult RvoGeomMarksView_SetGroupIndex(RvoGeomMarksView* view, z32s group) {
     CHECK(view);
@@ -132,12 +122,5 @@ zResult RvoGeomMarksView_SetTransform(RvoGeomMarksView* view, const RvoTransform
     return 1;
 }
 
-zBool RvoGeomMarksView_TransformExists(RvoGeomMarksView* view) {
-    CHECK(view);
-    return view->hasTransform;
-}
-
-RvoTransform3D RvoGeomMarksView_Transform(RvoGeomMarksView* view) {
-    CHECK(view);
-    return view->transform;
-}
+DEFINE_GETTER(RvoGeomMarksView, TransformExists, zBool, hasTransform);
+DEFINE_GETTER(RvoGeomMarksView, Transform, RvoTransform3D, transform);

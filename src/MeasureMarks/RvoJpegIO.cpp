@@ -3,7 +3,6 @@
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoJpegIO.x.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/zThread.h"
 

@@ -97,16 +97,10 @@ zResult RvoMarkSort3d_Construct(RvoMarkSort3d** sorter, zAlloc* allocator) {
     return construct(sorter, allocator);
 }
 
-#define SETTING(Name, Type, field)                                                                           \
-    zResult RvoMarkSort3d_Set##Name(RvoMarkSort3d* sorter, Type value) {                                     \
-        CHECK(sorter);                                                                                       \
-        sorter->field = value;                                                                               \
-        return 1;                                                                                            \
-    }
-SETTING(CameraIndex, z32s, camera)
-SETTING(CameraDistance, z64f, distance)
-SETTING(MarkerRadius, z64f, markerRadius)
-SETTING(ScreenOut, zBool, printsReport)
+DEFINE_SETTER(RvoMarkSort3d, CameraIndex, z32s, camera);
+DEFINE_SETTER(RvoMarkSort3d, CameraDistance, z64f, distance);
+DEFINE_SETTER(RvoMarkSort3d, MarkerRadius, z64f, markerRadius);
+DEFINE_SETTER(RvoMarkSort3d, ScreenOut, zBool, printsReport);
 
 zResult RvoMarkSort3d_SetCameraScale(RvoMarkSort3d* sorter, const zPoint3d64f* scale) {
     CHECK(sorter);
@@ -178,15 +172,8 @@ zResult RvoMarkSort3d_Run(RvoMarkSort3d* sorter, zArrayList* targetMarks, zArray
     return 1;
 }
 
-zBool RvoMarkSort3d_HasTransform(RvoMarkSort3d* sorter) {
-    CHECK(sorter);
-    return sorter->hasTransform;
-}
-
-zBool RvoMarkSort3d_IsYReversed(RvoMarkSort3d* sorter) {
-    CHECK(sorter);
-    return sorter->isReversed;
-}
+DEFINE_GETTER(RvoMarkSort3d, HasTransform, zBool, hasTransform);
+DEFINE_GETTER(RvoMarkSort3d, IsYReversed, zBool, isReversed);
 
 RvoTransform3D RvoMarkSort3d_Transform(RvoMarkSort3d* sorter) {
     CHECK(sorter);

@@ -8,7 +8,6 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeasureMarks/ImageNoise.h"
-#include "Platform/Accessors.h"
 #include "Utilities/Vector.h"
 
 #include <algorithm>

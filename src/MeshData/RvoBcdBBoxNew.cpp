@@ -1,7 +1,6 @@
 #include "MeshData/RvoBcdBBoxNew.h"
 
 #include "MeshData/MeshBox.x.h"
-#include "Platform/Accessors.h"
 
 struct RvoBcdBBoxNew : zObject {
     RvoJobQueue* JobQueue = nullptr;

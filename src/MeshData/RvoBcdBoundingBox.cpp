@@ -2,7 +2,6 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/MeshBox.x.h"
-#include "Platform/Accessors.h"
 
 struct RvoBcdBoundingBox : zObject {
     z32s PerformReference = 0;

@@ -5,7 +5,6 @@
 #include "MeshData/MeshItems.h"
 #include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoMeshPlanes.x.h"
-#include "Platform/Accessors.h"
 #include "Utilities/NormalEquations.h"
 
 #include <algorithm>
@@ -286,14 +285,8 @@ zResult RvoBcdNormHisto_SetSegmentLevel(RvoBcdNormHisto* tool, z32s level) {
     tool->segmentLevel = level < 2 ? 1 : level;
     return 1;
 }
-z32s RvoBcdNormHisto_SegmentLevel(RvoBcdNormHisto* tool) {
-    CHECK(tool);
-    return tool->segmentLevel;
-}
-z32s RvoBcdNormHisto_SegmentCount(RvoBcdNormHisto* tool) {
-    CHECK(tool);
-    return tool->segmentCount;
-}
+DEFINE_GETTER(RvoBcdNormHisto, SegmentLevel, z32s, segmentLevel);
+DEFINE_GETTER(RvoBcdNormHisto, SegmentCount, z32s, segmentCount);
 
 zResult RvoBcdNormHisto_Apply(RvoBcdNormHisto* tool, RvoGeomBcd* mesh) {
     CHECK(tool);
@@ -374,10 +367,7 @@ zResult RvoBcdNormHisto_SetHistoCount(RvoBcdNormHisto* tool, z32s count) {
     for (z32s rest = count / 80; rest > 1; rest /= 4) tool->histogramCount *= 4;
     return 1;
 }
-z32s RvoBcdNormHisto_HistoCount(RvoBcdNormHisto* tool) {
-    CHECK(tool);
-    return tool->histogramCount;
-}
+DEFINE_GETTER(RvoBcdNormHisto, HistoCount, z32s, histogramCount);
 zResult RvoBcdNormHisto_SetSmoothNormalRepeatMaximum(RvoBcdNormHisto* tool, z32s) { return tool != nullptr; }
 zResult RvoBcdNormHisto_SetMaxExpandRepeatMaximum(RvoBcdNormHisto* tool, z32s) { return tool != nullptr; }
 zResult RvoBcdNormHisto_SetShowResult(RvoBcdNormHisto* tool, z32s) { return tool != nullptr; }

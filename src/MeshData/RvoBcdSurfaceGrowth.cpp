@@ -130,7 +130,4 @@ zResult RvoGeomBcd_InitSurfaceVertexLinkMap(RvoGeomBcd* mesh) {
     return 1;
 }
 
-zArray1* RvoGeomBcd_VertexLinkFacets(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->VertexLinkFacets;
-}
+DEFINE_GETTER(RvoGeomBcd, VertexLinkFacets, zArray1*, VertexLinkFacets);

@@ -136,10 +136,7 @@ zResult RvoGeomBcd_SetJobQueue(RvoGeomBcd* mesh, RvoJobQueue* queue) {
     return 1;
 }
 
-RvoGeomBcdJobRecord* RvoGeomBcd_Range(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->JobRecords;
-}
+DEFINE_GETTER(RvoGeomBcd, Range, RvoGeomBcdJobRecord*, JobRecords);
 
 // ---- fields
 

@@ -179,10 +179,7 @@ zResult RvoGeomBcd_InitMeshNode(RvoGeomBcd* mesh, z32s count) {
     return 1;
 }
 
-zArray1* RvoGeomBcd_MeshNode(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->MeshNode;
-}
+DEFINE_GETTER(RvoGeomBcd, MeshNode, zArray1*, MeshNode);
 
 zResult RvoGeomBcd_DeleteMeshNode(RvoGeomBcd* mesh) {
     CHECK(mesh);
@@ -250,10 +247,7 @@ zResult RvoGeomBcd_SetTextureImage(RvoGeomBcd* mesh, zImage* image) {
     return 1;
 }
 
-zImage* RvoGeomBcd_TextureImage(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->TextureImage;
-}
+DEFINE_GETTER(RvoGeomBcd, TextureImage, zImage*, TextureImage);
 
 #define TEXTURE(Name, content)                                                                               \
     zBool RvoGeomBcd_Has##Name(RvoGeomBcd* mesh) {                                                           \

@@ -4,7 +4,6 @@
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "OutputManage/TurnedSurface.x.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <algorithm>

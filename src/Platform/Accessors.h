@@ -294,26 +294,3 @@ template <class T, class V> zResult storePart(T& part, const V& value) {
     }
 #define DEFINE_POSE_OF(Class, in, rule, Name, part) EACH_AXIS(DEFINE_SET_OF, Name, part, Class, in, rule)
 // clang-format on
-
-// ---- setters of tools
-
-// What stands behind a pointer to a record is copied.
-template <class Field, class Value> zResult setField(Field& field, Value value) {
-    if constexpr (std::is_pointer_v<Value> && !std::is_pointer_v<Field>) {
-        if (!value) return zFailure_BadArgument;
-        field = *value;
-    } else {
-        field = Field(value);
-    }
-    return 1;
-}
-// The type is that of the argument; an expression behind the field limits the value:
-//
-//     DEFINE_SETTER(RvoPlanarContour, Repeat, z32s, repeat, std::max(value, 1));
-#define DEFINE_SETTER(Class, Name, Type, field, ...)                                                         \
-    zResult Class##_Set##Name(Class* object, Type value) {                                                   \
-        CHECK(object);                                                                                       \
-        __VA_OPT__(value = __VA_ARGS__;)                                                                     \
-        return setField(object->field, value);                                                               \
-    }                                                                                                        \
-    static_assert(true)

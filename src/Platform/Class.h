@@ -36,6 +36,38 @@
     }                                                                                                        \
     zResult Name##_VRelease(Name* object) { return releaseFields(object); }
 
+// What setters do. What stands behind a pointer to a record is copied.
+template <class Field, class Value> zResult setField(Field& field, Value value) {
+    if constexpr (std::is_pointer_v<Value> && !std::is_pointer_v<Field>) {
+        if (!value) return zFailure_BadArgument;
+        field = *value;
+    } else {
+        field = Field(value);
+    }
+    return 1;
+}
+
+// The accessors of a class's fields:
+//
+//     DEFINE_GETTER(RvoPlanarContour, Repeat, z32s, repeat);
+//     DEFINE_SETTER(RvoPlanarContour, Repeat, z32s, repeat, std::max(value, 1));
+//
+// The type is that of the result or argument; an expression behind the field limits the value.
+#define DEFINE_GETTER(Class, Name, Type, value)                                                              \
+    Type Class##_##Name(Class* object) {                                                                     \
+        CHECK(object);                                                                                       \
+        return object->value;                                                                                \
+    }                                                                                                        \
+    static_assert(true)
+
+#define DEFINE_SETTER(Class, Name, Type, field, ...)                                                         \
+    zResult Class##_Set##Name(Class* object, Type value) {                                                   \
+        CHECK(object);                                                                                       \
+        __VA_OPT__(value = __VA_ARGS__;)                                                                     \
+        return setField(object->field, value);                                                               \
+    }                                                                                                        \
+    static_assert(true)
+
 // The type record of a class, or of the items of a container.
 template <class T> struct ClassRecord {
     static zType* type() {

@@ -6,7 +6,6 @@
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/CircularCutItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Platform/Accessors.h"
 #include "Polygonizing/CircularCuts.h"
 #include "Polygonizing/UnrolledOutputs.h"
 #include "Utilities/AngleTable.h"

@@ -5,7 +5,6 @@
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
-#include "Platform/Accessors.h"
 #include "Polygonizing/ScanGaps.h"
 #include "Utilities/PointBox.h"
 

@@ -160,16 +160,9 @@ zResult RvoOffsetHeightToBcd_Construct(RvoOffsetHeightToBcd** tool, zAlloc* allo
     return construct(tool, allocator);
 }
 
-#define LINK(Name, Type, field)                                                                              \
-    zResult RvoOffsetHeightToBcd_Set##Name(RvoOffsetHeightToBcd* tool, Type* value) {                        \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
-LINK(Surface, RVOElementSurfaceData, surface)
-LINK(SensorConfig, RvoSensorConfig, config)
-LINK(ElementMapIO, RvoElementMapIO, store)
-#undef LINK
+DEFINE_SETTER(RvoOffsetHeightToBcd, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoOffsetHeightToBcd, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoOffsetHeightToBcd, ElementMapIO, RvoElementMapIO*, store);
 
 #define REQUEST(Name, text, flag)                                                                            \
     zResult RvoOffsetHeightToBcd_Set##Name(RvoOffsetHeightToBcd* tool, const char* value, z32s isWanted) {   \

@@ -7,7 +7,6 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "MeshData/GridMesh.h"
 #include "MeshData/RvoGeomBcdSmooth.h"
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Polygonizing/MapMesher.h"
 #include "Polygonizing/ScanGaps.h"
@@ -362,7 +361,4 @@ zResult RvoQbPolygonizing_RunSingleMap(RvoQbPolygonizing* tool, RVOElementSurfac
     return makeSurface(run, 1);
 }
 
-z32s RvoQbPolygonizing_Success(RvoQbPolygonizing* tool) {
-    CHECK(tool);
-    return tool->success;
-}
+DEFINE_GETTER(RvoQbPolygonizing, Success, z32s, success);

@@ -6,7 +6,6 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Filtering/GapBridges.h"
 #include "Filtering/SurfaceOutliers.h"
-#include "Platform/Accessors.h"
 #include "Polygonizing/StitchedSensor.h"
 #include "Utilities/PointBox.h"
 

@@ -8,7 +8,6 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Platform/Accessors.h"
 #include "Polygonizing/MapLookUp.h"
 #include "Polygonizing/ScanGaps.h"
 #include "Polygonizing/StitchedSensor.h"

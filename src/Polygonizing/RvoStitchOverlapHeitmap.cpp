@@ -9,7 +9,6 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Platform/Accessors.h"
 #include "Polygonizing/BeltParts.h"
 #include "Polygonizing/ScanGaps.h"
 

@@ -238,10 +238,7 @@ zResult RvoStitchProfiles_SetOutputScale(RvoStitchProfiles* tool, zPoint3d64f sc
     return 1;
 }
 
-zBool RvoStitchProfiles_HasIntensity(RvoStitchProfiles* tool) {
-    CHECK(tool);
-    return tool->usesIntensity;
-}
+DEFINE_GETTER(RvoStitchProfiles, HasIntensity, zBool, usesIntensity);
 
 zResult RvoStitchProfiles_Setup(RvoStitchProfiles* tool) {
     CHECK(tool);
@@ -262,10 +259,7 @@ zResult RvoStitchProfiles_Setup(RvoStitchProfiles* tool) {
     return 1;
 }
 
-zBool RvoStitchProfiles_IsOK(RvoStitchProfiles* tool) {
-    CHECK(tool);
-    return tool->isReady;
-}
+DEFINE_GETTER(RvoStitchProfiles, IsOK, zBool, isReady);
 
 zResult RvoStitchProfiles_Reset(RvoStitchProfiles* tool) {
     CHECK(tool);
@@ -301,12 +295,5 @@ zResult RvoStitchProfiles_OutputIntensity(RvoStitchProfiles* tool, zArray2** map
     return tool->isReady ? handOutCopy<z8u>(tool->output.intensities, map) : 0;
 }
 
-zPoint3d64f RvoStitchProfiles_OutputScale(RvoStitchProfiles* tool) {
-    CHECK(tool);
-    return tool->output.scale;
-}
-
-zPoint3d64f RvoStitchProfiles_OutputOffset(RvoStitchProfiles* tool) {
-    CHECK(tool);
-    return tool->output.offset;
-}
+DEFINE_GETTER(RvoStitchProfiles, OutputScale, zPoint3d64f, output.scale);
+DEFINE_GETTER(RvoStitchProfiles, OutputOffset, zPoint3d64f, output.offset);

@@ -23,17 +23,12 @@ SETTER(DrawingContour_SetContourItem, RvoElementItem*, contour)
 SETTER(DrawingContour_SetBcdFile, RvoGeomBcd*, mesh)
 SETTER(DrawingContour_SetCommand, z32s, command)
 
-#define GETTER(Type, Name)                                                                                   \
-    Type RvoDrawingContour_##Name(RvoDrawingContour* drawing) {                                              \
-        CHECK(drawing);                                                                                      \
-        return drawing->Name;                                                                                \
-    }
-GETTER(zArray2*, MaskenMap)
-GETTER(z32s, VertexCount)
-GETTER(z64f, MapScale)
-GETTER(z64f, MapMinimumX)
-GETTER(z64f, MapMinimumY)
-GETTER(z64f, Resolution)
+DEFINE_GETTER(RvoDrawingContour, MaskenMap, zArray2*, MaskenMap);
+DEFINE_GETTER(RvoDrawingContour, VertexCount, z32s, VertexCount);
+DEFINE_GETTER(RvoDrawingContour, MapScale, z64f, MapScale);
+DEFINE_GETTER(RvoDrawingContour, MapMinimumX, z64f, MapMinimumX);
+DEFINE_GETTER(RvoDrawingContour, MapMinimumY, z64f, MapMinimumY);
+DEFINE_GETTER(RvoDrawingContour, Resolution, z64f, Resolution);
 
 // ---- outlines
 

@@ -5,7 +5,6 @@
 #include "InfoManage/Items/PlanarContourItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
-#include "Platform/Accessors.h"
 #include "Utilities/NoHeight.h"
 
 DEFINE_CLASS(RvoPlanarContour)

@@ -7,7 +7,6 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Median.h"
 #include "Utilities/NoHeight.h"
@@ -398,10 +397,7 @@ zResult RvoSeparateParallelContour_RunPointCloud(RvoSeparateParallelContour* too
     return separate(tool, {profile, count, *scale, *offset});
 }
 
-zBool RvoSeparateParallelContour_IsProcessSuccess(RvoSeparateParallelContour* tool) {
-    CHECK(tool);
-    return tool->success;
-}
+DEFINE_GETTER(RvoSeparateParallelContour, IsProcessSuccess, zBool, success);
 zResult RvoSeparateParallelContour_OutputTopProfile(RvoSeparateParallelContour* tool, zArray1** profile,
                                                     z32s detach) {
     CHECK(tool);
@@ -413,13 +409,8 @@ zResult RvoSeparateParallelContour_OutputBottomProfile(RvoSeparateParallelContou
     return handOut(tool->bottom, profile, detach);
 }
 
-#define GETTER(Name, field)                                                                                  \
-    zPoint3d64f RvoSeparateParallelContour_##Name(RvoSeparateParallelContour* tool) {                        \
-        CHECK(tool);                                                                                         \
-        return tool->field;                                                                                  \
-    }
-GETTER(OutputScale, outputScale)
-GETTER(OutputOffset, outputOffset)
+DEFINE_GETTER(RvoSeparateParallelContour, OutputScale, zPoint3d64f, outputScale);
+DEFINE_GETTER(RvoSeparateParallelContour, OutputOffset, zPoint3d64f, outputOffset);
 
 constexpr z32s mostMargin = 1 << 20;
 DEFINE_SETTER(RvoSeparateParallelContour, Margin, z32s, margin, std::clamp(value, 3, mostMargin));

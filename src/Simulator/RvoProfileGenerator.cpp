@@ -1,7 +1,6 @@
 #include "Simulator/RvoProfileGenerator.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/NoHeight.h"

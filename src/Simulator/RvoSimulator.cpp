@@ -56,10 +56,7 @@ DEFINE_PUT_AS(RvoSimulator, all(), zBool, Changed, changed)
 
 // ---- the scene
 
-RvoGeomBcd* RvoSimulator_BcdFile(RvoSimulator* simulator) {
-    CHECK(simulator);
-    return simulator->bcdFile.get();
-}
+DEFINE_GETTER(RvoSimulator, BcdFile, RvoGeomBcd*, bcdFile.get());
 
 zResult RvoSimulator_SetBcdFile(RvoSimulator* simulator, RvoGeomBcd* mesh) {
     CHECK(simulator);

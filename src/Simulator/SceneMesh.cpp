@@ -3,7 +3,6 @@
 #include "MeshData/Files/RvoGeomStl.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdProjection.h"
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "Simulator/RvoSimulator.x.h"
 #include "Utilities/SeededRandom.h"

@@ -1,7 +1,6 @@
 #include "SurfaceGeometry/RVOGeomCylinder.h"
 
 #include "ElementTree/RVOElement.h"
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/CylinderSearch.h"
 #include "SurfaceGeometry/FrameNormals.h"

@@ -1,6 +1,5 @@
 #include "SurfaceGeometry/RvoElemMeanshift.h"
 
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 

@@ -30,16 +30,10 @@ zResult RvoFftSurface_Construct(RvoFftSurface** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
 
-#define DEFINE_SETTING(Name, Type, field)                                                                    \
-    zResult RvoFftSurface_Set##Name(RvoFftSurface* tool, Type value) {                                       \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
-DEFINE_SETTING(FftSize, z32s, size)
-DEFINE_SETTING(PolynOrder, z32s, order)
-DEFINE_SETTING(MinFrequence, z64f, lowestFrequency)
-DEFINE_SETTING(lineSpacing, z64f, lineSpacing)
+DEFINE_SETTER(RvoFftSurface, FftSize, z32s, size);
+DEFINE_SETTER(RvoFftSurface, PolynOrder, z32s, order);
+DEFINE_SETTER(RvoFftSurface, MinFrequence, z64f, lowestFrequency);
+DEFINE_SETTER(RvoFftSurface, lineSpacing, z64f, lineSpacing);
 
 zResult RvoFftSurface_SetRange(RvoFftSurface* tool, z32s x0, z32s y0, z32s x1, z32s y1) {
     CHECK(tool);
@@ -47,10 +41,7 @@ zResult RvoFftSurface_SetRange(RvoFftSurface* tool, z32s x0, z32s y0, z32s x1, z
     return 1;
 }
 
-z32s RvoFftSurface_ProcessSuccess(RvoFftSurface* tool) {
-    CHECK(tool);
-    return tool->hasLines;
-}
+DEFINE_GETTER(RvoFftSurface, ProcessSuccess, z32s, hasLines);
 
 namespace {
 

@@ -24,7 +24,6 @@
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/HeightStair.h"

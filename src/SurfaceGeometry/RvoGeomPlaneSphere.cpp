@@ -1,7 +1,6 @@
 #include "SurfaceGeometry/RvoGeomPlaneSphere.x.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/CoarseMap.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"

@@ -1,6 +1,5 @@
 #include "SurfaceGeometry/RvoGeomSphere.h"
 
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/ShapeMaps.x.h"
 #include "SurfaceGeometry/SphereSearch.h"

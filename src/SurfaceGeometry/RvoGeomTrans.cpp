@@ -21,10 +21,7 @@ DEFINE_CLASS(RvoGeomTrans)
 
 zResult RvoGeomTrans_Construct(RvoGeomTrans** tool, zAlloc* allocator) { return construct(tool, allocator); }
 
-RvoTransform3D RvoGeomTrans_TransformMatrix(RvoGeomTrans* tool) {
-    CHECK(tool);
-    return tool->transform;
-}
+DEFINE_GETTER(RvoGeomTrans, TransformMatrix, RvoTransform3D, transform);
 
 namespace {
 

@@ -2,7 +2,6 @@
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoSegmentPlanes.x.h"

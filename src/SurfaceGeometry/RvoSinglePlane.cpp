@@ -14,7 +14,6 @@
 #include "Filtering/PixelNoise.h"
 #include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/MainPlane.h"
@@ -399,10 +398,7 @@ zResult RvoSinglePlane_SetDevMap(RvoSinglePlane* plane, zArray2* map) {
     return 1;
 }
 
-zBool RvoSinglePlane_Success(RvoSinglePlane* plane) {
-    CHECK(plane);
-    return plane->success;
-}
+DEFINE_GETTER(RvoSinglePlane, Success, zBool, success);
 
 // ---- set-up and fit
 

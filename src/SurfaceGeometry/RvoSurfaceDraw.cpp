@@ -4,7 +4,6 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RVOElemUtilities.h"
@@ -339,28 +338,23 @@ z32s RvoSurfaceDraw_SensorConfig(RvoSurfaceDraw* view, z32s command) {
 
 // ---- what is shown
 
-#define GETTER(Type, Name, field)                                                                            \
-    Type RvoSurfaceDraw_##Name(RvoSurfaceDraw* view) {                                                       \
-        CHECK(view);                                                                                         \
-        return view->field;                                                                                  \
-    }
-GETTER(zArray2*, ScaleArray, scaleBar)
-GETTER(z64f, MinX, low.x)
-GETTER(z64f, MaxX, high.x)
-GETTER(z64f, MinY, low.y)
-GETTER(z64f, MaxY, high.y)
-GETTER(z64f, MinZ, low.z)
-GETTER(z64f, MaxZ, high.z)
-GETTER(RvoScaleRange, ScaleRangeX, scaleRangeX)
-GETTER(RvoScaleRange, ScaleRangeY, scaleRangeY)
-GETTER(RvoScaleRange, ScaleRangeZ, scaleRangeZ)
-GETTER(z32s, Status, status)
-GETTER(RvoElementItem*, ActiveItem, activeItem)
-GETTER(z32s, ValidPointCount, validPointCount)
-GETTER(z32s, DrawMode, drawMode)
-GETTER(z32s, ChangeMode, changeMode)
-GETTER(zPoint3d64f, SurfacePosition, cursor)
-GETTER(zArrayList*, Polygon, polygon)
+DEFINE_GETTER(RvoSurfaceDraw, ScaleArray, zArray2*, scaleBar);
+DEFINE_GETTER(RvoSurfaceDraw, MinX, z64f, low.x);
+DEFINE_GETTER(RvoSurfaceDraw, MaxX, z64f, high.x);
+DEFINE_GETTER(RvoSurfaceDraw, MinY, z64f, low.y);
+DEFINE_GETTER(RvoSurfaceDraw, MaxY, z64f, high.y);
+DEFINE_GETTER(RvoSurfaceDraw, MinZ, z64f, low.z);
+DEFINE_GETTER(RvoSurfaceDraw, MaxZ, z64f, high.z);
+DEFINE_GETTER(RvoSurfaceDraw, ScaleRangeX, RvoScaleRange, scaleRangeX);
+DEFINE_GETTER(RvoSurfaceDraw, ScaleRangeY, RvoScaleRange, scaleRangeY);
+DEFINE_GETTER(RvoSurfaceDraw, ScaleRangeZ, RvoScaleRange, scaleRangeZ);
+DEFINE_GETTER(RvoSurfaceDraw, Status, z32s, status);
+DEFINE_GETTER(RvoSurfaceDraw, ActiveItem, RvoElementItem*, activeItem);
+DEFINE_GETTER(RvoSurfaceDraw, ValidPointCount, z32s, validPointCount);
+DEFINE_GETTER(RvoSurfaceDraw, DrawMode, z32s, drawMode);
+DEFINE_GETTER(RvoSurfaceDraw, ChangeMode, z32s, changeMode);
+DEFINE_GETTER(RvoSurfaceDraw, SurfacePosition, zPoint3d64f, cursor);
+DEFINE_GETTER(RvoSurfaceDraw, Polygon, zArrayList*, polygon);
 
 const char* RvoSurfaceDraw_Label(RvoSurfaceDraw* view) {
     return view && view->status ? RVOElementSurfaceData_Label(view->surface) : "";

@@ -1,7 +1,6 @@
 // The object, and what becomes a height map: arrays and images.
 #include "SurfaceGeometry/RvoSurfaceOmc.x.h"
 
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/ArrayComponent.h"
 
@@ -20,18 +19,13 @@ zResult RvoSurfaceOmc_Setup(RvoSurfaceOmc* omc) {
     return 1;
 }
 
-#define GETTER(Type, Name, field)                                                                            \
-    Type RvoSurfaceOmc_##Name(RvoSurfaceOmc* omc) {                                                          \
-        CHECK(omc);                                                                                          \
-        return omc->field;                                                                                   \
-    }
-GETTER(zArray2*, Data, heights)
-GETTER(zArray2*, MaskMap, mask)
-GETTER(zPoint3d64f, Scale, scale)
-GETTER(z32s, DepthSizeX, width)
-GETTER(z32s, DepthSizeY, height)
-GETTER(z32s, ValidCount, validCount)
-GETTER(z32s, MinZ, minZ)
+DEFINE_GETTER(RvoSurfaceOmc, Data, zArray2*, heights);
+DEFINE_GETTER(RvoSurfaceOmc, MaskMap, zArray2*, mask);
+DEFINE_GETTER(RvoSurfaceOmc, Scale, zPoint3d64f, scale);
+DEFINE_GETTER(RvoSurfaceOmc, DepthSizeX, z32s, width);
+DEFINE_GETTER(RvoSurfaceOmc, DepthSizeY, z32s, height);
+DEFINE_GETTER(RvoSurfaceOmc, ValidCount, z32s, validCount);
+DEFINE_GETTER(RvoSurfaceOmc, MinZ, z32s, minZ);
 
 zResult RvoSurfaceOmc_SetScale(RvoSurfaceOmc* omc, zPoint3d64f scale) {
     CHECK(omc);

@@ -1,6 +1,5 @@
 #include "Utilities/RVOGeomFftLine.h"
 
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/Fourier.h"
@@ -227,15 +226,8 @@ zResult RVOGeomFftLine_Construct(RVOGeomFftLine** fft, zAlloc* allocator) {
     return construct(fft, allocator);
 }
 
-zArray1* RVOGeomFftLine_CosArray(RVOGeomFftLine* fft) {
-    CHECK(fft);
-    return fft->real;
-}
-
-zArray1* RVOGeomFftLine_SinArray(RVOGeomFftLine* fft) {
-    CHECK(fft);
-    return fft->imaginary;
-}
+DEFINE_GETTER(RVOGeomFftLine, CosArray, zArray1*, real);
+DEFINE_GETTER(RVOGeomFftLine, SinArray, zArray1*, imaginary);
 
 // ---- lines of z64f
 

@@ -177,15 +177,8 @@ zResult RvoHuffmanCode_Setup(RvoHuffmanCode* codec) {
     return makeArray<z8u>(codec->output, 8 * z64s(codec->header.count));
 }
 
-zArray1* RvoHuffmanCode_Data(RvoHuffmanCode* codec) {
-    CHECK(codec);
-    return codec->values;
-}
-
-zArray1* RvoHuffmanCode_Output(RvoHuffmanCode* codec) {
-    CHECK(codec);
-    return codec->output;
-}
+DEFINE_GETTER(RvoHuffmanCode, Data, zArray1*, values);
+DEFINE_GETTER(RvoHuffmanCode, Output, zArray1*, output);
 
 #define HEADER_FIELD(Name, field)                                                                            \
     z32s RvoHuffmanCode_##Name(RvoHuffmanCode* codec) {                                                      \
@@ -219,10 +212,7 @@ zResult RvoHuffmanCode_SetSensorID(RvoHuffmanCode* codec, z32s id) {
     return 1;
 }
 
-RvoHeightMapHeader RvoHuffmanCode_HeightMapHeader(RvoHuffmanCode* codec) {
-    CHECK(codec);
-    return codec->heightMap;
-}
+DEFINE_GETTER(RvoHuffmanCode, HeightMapHeader, RvoHeightMapHeader, heightMap);
 
 zResult RvoHuffmanCode_SetHeightMapHeader(RvoHuffmanCode* codec, const RvoHeightMapHeader* header) {
     CHECK(codec);

@@ -219,7 +219,4 @@ z32s RvoJobQueue_Count(RvoJobQueue* queue) {
     return added + queue->pending;
 }
 
-zResult RvoJobQueue_Status(RvoJobQueue* queue) {
-    CHECK(queue);
-    return queue->status;
-}
+DEFINE_GETTER(RvoJobQueue, Status, zResult, status);

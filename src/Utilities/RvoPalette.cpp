@@ -282,20 +282,9 @@ zArray2* RvoPalette_RgbArray(RvoPalette* palette, z32s slot) {
     return isSlot(slot) ? palette->slots[slot].bar.get() : nullptr;
 }
 
-zArray2* RvoPalette_RgbMarkDepth(RvoPalette* palette) {
-    CHECK(palette);
-    return palette->markDepth;
-}
-
-zArray2* RvoPalette_RgbMarkFront(RvoPalette* palette) {
-    CHECK(palette);
-    return palette->markFront;
-}
-
-zArray2* RvoPalette_RgbMarkBack(RvoPalette* palette) {
-    CHECK(palette);
-    return palette->markBack;
-}
+DEFINE_GETTER(RvoPalette, RgbMarkDepth, zArray2*, markDepth);
+DEFINE_GETTER(RvoPalette, RgbMarkFront, zArray2*, markFront);
+DEFINE_GETTER(RvoPalette, RgbMarkBack, zArray2*, markBack);
 
 RvoPaletteSettings RvoPalette_GetPaletteItem(RvoPalette* palette, z32s slot) {
     CHECK(palette);

@@ -1,6 +1,5 @@
 #include "Utilities/RvoPolynomial.h"
 
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/RvoDebug.h"
 
@@ -95,11 +94,7 @@ zResult RvoPolynomial_Assign(RvoPolynomial* polynomial, RvoPolynomial* source) {
     return RvoPolynomial_SetCoefficients(polynomial, source->coefficients);
 }
 
-z16s RvoPolynomial_Order(RvoPolynomial* polynomial) {
-    CHECK(polynomial);
-    return polynomial->order;
-}
-
+DEFINE_GETTER(RvoPolynomial, Order, z16s, order);
 DEFINE_SETTER(RvoPolynomial, Order, z16s, order);
 
 zResult RvoPolynomial_Zero(RvoPolynomial* polynomial) {
@@ -147,10 +142,7 @@ zResult RvoPolynomial_ApplyScale(RvoPolynomial* polynomial, z64f factor) {
     return 1;
 }
 
-z64f* RvoPolynomial_Coefficients(RvoPolynomial* polynomial) {
-    CHECK(polynomial);
-    return polynomial->coefficients;
-}
+DEFINE_GETTER(RvoPolynomial, Coefficients, z64f*, coefficients);
 
 zResult RvoPolynomial_SetCoefficients(RvoPolynomial* polynomial, const z64f* coefficients) {
     CHECK(polynomial);

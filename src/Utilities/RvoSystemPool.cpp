@@ -176,10 +176,7 @@ zResult RvoSystemPool_FillIndexArray(RvoSystemPool* pool) {
     return RvoHuffmanCode_FillCalIndexTable(codec, file, calibrationRecord, pool->index);
 }
 
-zArrayList* RvoSystemPool_IndexArray(RvoSystemPool* pool) {
-    CHECK(pool);
-    return pool->index;
-}
+DEFINE_GETTER(RvoSystemPool, IndexArray, zArrayList*, index);
 
 z32s RvoSystemPool_LoadItems(RvoSystemPool* pool, z32s index) {
     CHECK(pool);
@@ -193,7 +190,4 @@ z32s RvoSystemPool_LoadItems(RvoSystemPool* pool, z32s index) {
     return entry.sensorModel;
 }
 
-zArray1* RvoSystemPool_CalibrationParams(RvoSystemPool* pool) {
-    CHECK(pool);
-    return pool->parameters;
-}
+DEFINE_GETTER(RvoSystemPool, CalibrationParams, zArray1*, parameters);

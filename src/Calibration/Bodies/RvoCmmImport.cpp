@@ -3,7 +3,6 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/TextTokens.h"
 
@@ -23,10 +22,7 @@ zResult RvoCmmImport_SetCmmCoordinate(RvoCmmImport* import, const RvoCoordinate*
     return 1;
 }
 
-zArrayList* RvoCmmImport_InputItems(RvoCmmImport* import) {
-    CHECK(import);
-    return import->Records;
-}
+DEFINE_GETTER(RvoCmmImport, InputItems, zArrayList*, Records);
 
 zResult RvoCmmImport_FreeItems(RvoCmmImport* import) {
     if (!import) return 0;

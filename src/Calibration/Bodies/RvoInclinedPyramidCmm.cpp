@@ -209,12 +209,5 @@ zResult RvoInclinedPyramid_SetReportFileName(RvoInclinedPyramid* body, const cha
     return zStrCopy(body->ReportFileName, sizeof body->ReportFileName, path);
 }
 
-zArrayList* RvoInclinedPyramid_PlaneElemPoints(RvoInclinedPyramid* body) {
-    CHECK(body);
-    return body->PlaneElemPoints;
-}
-
-z32s RvoInclinedPyramid_UsingInputPoints(RvoInclinedPyramid* body) {
-    CHECK(body);
-    return body->settings.UsingInputPoints;
-}
+DEFINE_GETTER(RvoInclinedPyramid, PlaneElemPoints, zArrayList*, PlaneElemPoints);
+DEFINE_GETTER(RvoInclinedPyramid, UsingInputPoints, z32s, settings.UsingInputPoints);

@@ -41,18 +41,9 @@ zResult RvoPolygonSphere_SetModelCoordinate(RvoPolygonSphere* target, const RvoC
     return 1;
 }
 
-z32s RvoPolygonSphere_UseCmmCorrection(RvoPolygonSphere* target) {
-    CHECK(target);
-    return target->isMeasured;
-}
-zArray1* RvoPolygonSphere_Vertex(RvoPolygonSphere* target) {
-    CHECK(target);
-    return target->Vertex;
-}
-zArrayList* RvoPolygonSphere_CmmPlanes(RvoPolygonSphere* target) {
-    CHECK(target);
-    return target->CmmPlanes;
-}
+DEFINE_GETTER(RvoPolygonSphere, UseCmmCorrection, z32s, isMeasured);
+DEFINE_GETTER(RvoPolygonSphere, Vertex, zArray1*, Vertex);
+DEFINE_GETTER(RvoPolygonSphere, CmmPlanes, zArrayList*, CmmPlanes);
 
 // ---- the nominal target
 

@@ -281,10 +281,7 @@ zResult RvoSphereArrayPlate_ResetImportParameter(RvoSphereArrayPlate* body) {
     return 1;
 }
 
-zArrayList* RvoSphereArrayPlate_PlaneElemPoints(RvoSphereArrayPlate* body) {
-    CHECK(body);
-    return body->PlaneElemPoints;
-}
+DEFINE_GETTER(RvoSphereArrayPlate, PlaneElemPoints, zArrayList*, PlaneElemPoints);
 
 zResult RvoSphereArrayPlate_SetReportFileName(RvoSphereArrayPlate* body, const char* path) {
     CHECK(body);

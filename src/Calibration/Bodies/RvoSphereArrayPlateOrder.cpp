@@ -129,10 +129,7 @@ zResult RvoSphereArrayPlate_DrawLocalHeightMap(RvoSphereArrayPlate* body, z32s s
     return 1;
 }
 
-zArray2* RvoSphereArrayPlate_LocalHeightMap(RvoSphereArrayPlate* body) {
-    CHECK(body);
-    return body->LocalHeightMap;
-}
+DEFINE_GETTER(RvoSphereArrayPlate, LocalHeightMap, zArray2*, LocalHeightMap);
 
 zArray2* RvoSphereArrayPlate_LocalMaskMap(RvoSphereArrayPlate* body, z32s take) {
     CHECK(body);

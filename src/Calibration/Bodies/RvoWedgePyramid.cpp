@@ -72,7 +72,4 @@ DEFINE_SET_AS(RvoWedgePyramid, state, z32s, ParameterEditable, params.ParameterE
 DEFINE_GET_AS(RvoWedgePyramid, state, z64f, SemiSphereRadius, params.SphereRadius)
 DEFINE_GET_AS(RvoWedgePyramid, state, RvoTransform3D, SemiSphereTransform, sphereFrame)
 
-zArrayList* RvoWedgePyramid_Vertex(RvoWedgePyramid* body) {
-    CHECK(body);
-    return body->vertices;
-}
+DEFINE_GETTER(RvoWedgePyramid, Vertex, zArrayList*, vertices);

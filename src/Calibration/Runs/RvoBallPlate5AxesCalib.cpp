@@ -47,10 +47,7 @@ DEFINE_SETTER(RvoBallPlate5AxesCalib, SphereArrayPlate, RvoSphereArrayPlate*, pl
 DEFINE_SETTER(RvoBallPlate5AxesCalib, UseMultiFrames, z32s, allAtOnce);
 DEFINE_SETTER(RvoBallPlate5AxesCalib, ActiveSensor, z32s, activeSensor);
 DEFINE_SETTER(RvoBallPlate5AxesCalib, FrameCount, z32s, frameCount, std::clamp(value, 0, mostFrames));
-zBool RvoBallPlate5AxesCalib_IsFinal(RvoBallPlate5AxesCalib* tool) {
-    CHECK(tool);
-    return tool->isFinal;
-}
+DEFINE_GETTER(RvoBallPlate5AxesCalib, IsFinal, zBool, isFinal);
 
 namespace {
 

@@ -4,7 +4,6 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 struct RvoCameraCheckerAlign : zObject {

@@ -8,7 +8,6 @@
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "MeasureMarks/RvoCheckerBoardLine.x.h"
-#include "Platform/Accessors.h"
 #include "Utilities/Median.h"
 
 #include <cmath>
@@ -78,10 +77,7 @@ zResult RvoCameraCheckerCal_SetReportFileName(RvoCameraCheckerCal* tool, const c
     return zStrCopy(tool->reportPath, sizeof tool->reportPath, path);
 }
 
-zBool RvoCameraCheckerCal_IsCalibSuccess(RvoCameraCheckerCal* tool) {
-    CHECK(tool);
-    return tool->isCalibrated;
-}
+DEFINE_GETTER(RvoCameraCheckerCal, IsCalibSuccess, zBool, isCalibrated);
 
 zResult RvoCameraCheckerCal_ResetFrameIndex(RvoCameraCheckerCal* tool) {
     CHECK(tool);

@@ -26,11 +26,7 @@ DEFINE_SETTER(RvoCgAssemblyCalib, InclinedPyramid, RvoInclinedPyramid*, inclined
 DEFINE_SETTER(RvoCgAssemblyCalib, SphereArrayPlate, RvoSphereArrayPlate*, balls);
 DEFINE_SETTER(RvoCgAssemblyCalib, ActiveSensor, z32s, activeSensor);
 DEFINE_SETTER(RvoCgAssemblyCalib, FrameCount, z32s, frameCount);
-
-z32s RvoCgAssemblyCalib_IsFinal(RvoCgAssemblyCalib* tool) {
-    CHECK(tool);
-    return tool->isFinal;
-}
+DEFINE_GETTER(RvoCgAssemblyCalib, IsFinal, z32s, isFinal);
 
 namespace {
 

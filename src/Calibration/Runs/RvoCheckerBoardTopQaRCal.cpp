@@ -3,7 +3,6 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 #include <algorithm>

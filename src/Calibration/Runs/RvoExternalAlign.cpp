@@ -1,6 +1,5 @@
 #include "Calibration/Runs/RvoExternalAlign.h"
 
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 struct RvoExternalAlign : zObject {

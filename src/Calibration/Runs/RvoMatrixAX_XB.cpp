@@ -213,22 +213,17 @@ RvoTransform3D poseAt(const zArrayList* list, z32s index) {
 
 }
 
-#define DEFINE_RESULT(Type, Name, value)                                                                     \
-    Type RvoMatrixAX_XB_##Name(RvoMatrixAX_XB* solver) {                                                     \
-        CHECK(solver);                                                                                       \
-        return solver->value;                                                                                \
-    }
 #define DEFINE_POSE(Name, list)                                                                              \
     RvoTransform3D RvoMatrixAX_XB_##Name(RvoMatrixAX_XB* solver, z32s index) {                               \
         CHECK(solver);                                                                                       \
         return poseAt(solver->list, index);                                                                  \
     }
-DEFINE_RESULT(z32s, FrameIndex, frameIndex)
-DEFINE_RESULT(RvoTransform3D, MatrixEffector, effector)
-DEFINE_RESULT(RvoCoordinate, EffectorTransform6D, effectorCoordinate)
-DEFINE_RESULT(zPoint3d64f, CoordinateCenter, centre)
-DEFINE_RESULT(RvoCoordinate, StandardDeviation, standardDeviation)
-DEFINE_RESULT(RvoCoordinate, MaximumDeviation, maximumDeviation)
+DEFINE_GETTER(RvoMatrixAX_XB, FrameIndex, z32s, frameIndex);
+DEFINE_GETTER(RvoMatrixAX_XB, MatrixEffector, RvoTransform3D, effector);
+DEFINE_GETTER(RvoMatrixAX_XB, EffectorTransform6D, RvoCoordinate, effectorCoordinate);
+DEFINE_GETTER(RvoMatrixAX_XB, CoordinateCenter, zPoint3d64f, centre);
+DEFINE_GETTER(RvoMatrixAX_XB, StandardDeviation, RvoCoordinate, standardDeviation);
+DEFINE_GETTER(RvoMatrixAX_XB, MaximumDeviation, RvoCoordinate, maximumDeviation);
 DEFINE_POSE(MatrixSensor, sensorPoses)
 DEFINE_POSE(MatrixRobot, robotPoses)
 DEFINE_POSE(MatrixWorld, worldPoses)

@@ -27,11 +27,7 @@ DEFINE_CALIBRATION_TOOL(RvoSidePyramidSensorCal);
 DEFINE_SETTER(RvoSidePyramidSensorCal, PyramidPlate, RvoSidePyramid*, plate);
 DEFINE_SETTER(RvoSidePyramidSensorCal, ActiveSensor, z32s, activeSensor);
 DEFINE_SETTER(RvoSidePyramidSensorCal, FrameCount, z32s, frameCount, std::clamp(value, 0, 100));
-
-z32s RvoSidePyramidSensorCal_IsFinal(RvoSidePyramidSensorCal* tool) {
-    CHECK(tool);
-    return tool->isFinal;
-}
+DEFINE_GETTER(RvoSidePyramidSensorCal, IsFinal, z32s, isFinal);
 
 namespace {
 

@@ -4,7 +4,6 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "Calibration/System/StageDrives.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Utilities/NormalEquations.h"
 #include "Utilities/RVOElemUtilities.h"

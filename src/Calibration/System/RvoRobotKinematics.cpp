@@ -1,7 +1,6 @@
 #include "Calibration/System/RvoRobotKinematics.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 
 static constexpr z32s jointCount = 6;

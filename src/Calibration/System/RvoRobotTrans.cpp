@@ -1,7 +1,6 @@
 #include "Calibration/System/RvoRobotTrans.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
@@ -385,10 +384,7 @@ zResult RvoRobotTrans_UpdateHeightMapSensorTransform(RvoRobotTrans* robot) {
     return 1;
 }
 
-RvoTransform3D RvoRobotTrans_SensorHeightmapTransMatrix(RvoRobotTrans* robot) {
-    CHECK(robot);
-    return robot->heightMapFrame;
-}
+DEFINE_GETTER(RvoRobotTrans, SensorHeightmapTransMatrix, RvoTransform3D, heightMapFrame);
 
 RvoTransform3D* RvoRobotTrans_Frames(RvoRobotTrans* robot) {
     CHECK(robot);

@@ -121,10 +121,7 @@ void* RvoSensorConfig_Params(RvoSensorConfig* config) {
     return &config->block;
 }
 
-zArrayList* RvoSensorConfig_DefaultSensorType(RvoSensorConfig* config) {
-    CHECK(config);
-    return config->DefaultSensorType;
-}
+DEFINE_GETTER(RvoSensorConfig, DefaultSensorType, zArrayList*, DefaultSensorType);
 
 static void repairField(RvoSensorConfigSensor& block) {
 #define FIELD(kind, ...) BLOCK_##kind(REPAIR, __VA_ARGS__)
@@ -177,10 +174,7 @@ zResult RvoSensorConfig_SetGlobalParams(RvoSensorConfig* config, RvoGlobalParams
     return 1;
 }
 
-RvoGlobalParams* RvoSensorConfig_GlobalParams(RvoSensorConfig* config) {
-    CHECK(config);
-    return config->GlobalParams;
-}
+DEFINE_GETTER(RvoSensorConfig, GlobalParams, RvoGlobalParams*, GlobalParams);
 
 z32s RvoSensorConfig_SensorCount(RvoSensorConfig* config) {
     CHECK(config);

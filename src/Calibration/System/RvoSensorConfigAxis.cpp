@@ -148,10 +148,7 @@ z32s RvoSensorConfig_UpdateAxesOrder(RvoSensorConfig* config) {
     return config->AxesOrderCount;
 }
 
-z32s* RvoSensorConfig_AxesOrderTable(RvoSensorConfig* config) {
-    CHECK(config);
-    return config->AxesOrderTable;
-}
+DEFINE_GETTER(RvoSensorConfig, AxesOrderTable, z32s*, AxesOrderTable);
 
 zResult RvoSensorConfig_UpdateAxisSetup(RvoSensorConfig*) { return 1; }
 zResult RvoSensorConfig_ResetAxisDirection(RvoSensorConfig*, z32s) { return 1; }
@@ -236,10 +233,7 @@ z64f RvoSensorConfig_AxisCurrentPosition(RvoSensorConfig* config, z32s axis) {
     return position ? *position : 0;
 }
 
-z64f* RvoSensorConfig_AxisCurrentPositions(RvoSensorConfig* config) {
-    CHECK(config);
-    return config->AxisCurrentPositions;
-}
+DEFINE_GETTER(RvoSensorConfig, AxisCurrentPositions, z64f*, AxisCurrentPositions);
 
 zResult RvoSensorConfig_SetCurrentAxisPosition(RvoSensorConfig* config, RvoCoordinate positions, z32s table) {
     CHECK(config);

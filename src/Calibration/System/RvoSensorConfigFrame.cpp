@@ -36,10 +36,7 @@ z32s RvoSensorConfig_EditFrameScanMode(RvoSensorConfig* config) {
     return config->block.EditFrameScanMode > 0;
 }
 
-RvoCoordinate RvoSensorConfig_LiveFrameRoborCoord(RvoSensorConfig* config) {
-    CHECK(config);
-    return config->LiveFrame.RobotCoordinate;
-}
+DEFINE_GETTER(RvoSensorConfig, LiveFrameRoborCoord, RvoCoordinate, LiveFrame.RobotCoordinate);
 
 z32s RvoSensorConfig_FrameActiveAxisRange(RvoSensorConfig* config, z32s index, z64f* start, z64f* end,
                                           z32s* axis) {

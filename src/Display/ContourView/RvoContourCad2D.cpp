@@ -235,20 +235,15 @@ zResult RvoContourCad2D_SetScaleRange(RvoContourCad2D* view) {
     return RvoGeomCommon_FitScaleRange(&view->scaleY, view->low.y, view->high.y, "mm");
 }
 
-#define GETTER(Type, Name, value)                                                                            \
-    Type RvoContourCad2D_##Name(RvoContourCad2D* view) {                                                     \
-        CHECK(view);                                                                                         \
-        return value;                                                                                        \
-    }
-GETTER(RvoScaleRange, ScaleX, view->scaleX)
-GETTER(RvoScaleRange, ScaleY, view->scaleY)
-GETTER(z32f, XMin, view->worldLow.x)
-GETTER(z32f, XMax, view->worldHigh.x)
-GETTER(z32f, YMin, view->worldLow.y)
-GETTER(z32f, YMax, view->worldHigh.y)
-GETTER(RvoContourDrawing*, ContourDrawing, view->drawing)
-GETTER(z32s, DrawMode, view->drawMode)
-GETTER(z32s, ChangeMode, view->changes)
+DEFINE_GETTER(RvoContourCad2D, ScaleX, RvoScaleRange, scaleX);
+DEFINE_GETTER(RvoContourCad2D, ScaleY, RvoScaleRange, scaleY);
+DEFINE_GETTER(RvoContourCad2D, XMin, z32f, worldLow.x);
+DEFINE_GETTER(RvoContourCad2D, XMax, z32f, worldHigh.x);
+DEFINE_GETTER(RvoContourCad2D, YMin, z32f, worldLow.y);
+DEFINE_GETTER(RvoContourCad2D, YMax, z32f, worldHigh.y);
+DEFINE_GETTER(RvoContourCad2D, ContourDrawing, RvoContourDrawing*, drawing);
+DEFINE_GETTER(RvoContourCad2D, DrawMode, z32s, drawMode);
+DEFINE_GETTER(RvoContourCad2D, ChangeMode, z32s, changes);
 
 zResult RvoContourCad2D_ResetChangeMode(RvoContourCad2D* view) {
     CHECK(view);

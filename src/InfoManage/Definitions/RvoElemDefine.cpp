@@ -59,10 +59,7 @@ zResult RvoElemDefine_Assign(RvoElemDefine* definition, RvoElemDefine* source) {
     return zArrayList_Assign(definition->OptionsNumber, source->OptionsNumber);
 }
 
-RvoElemDefineParams RvoElemDefine_Params(RvoElemDefine* definition) {
-    CHECK(definition);
-    return definition->block;
-}
+DEFINE_GETTER(RvoElemDefine, Params, RvoElemDefineParams, block);
 
 zResult RvoElemDefine_SetParams(RvoElemDefine* definition, const RvoElemDefineParams* params) {
     CHECK(definition);
@@ -79,12 +76,5 @@ zResult RvoElemDefine_SetStringValue(RvoElemDefine* definition, const char* text
     return 1;
 }
 
-zArrayList* RvoElemDefine_OptionsInt(RvoElemDefine* definition) {
-    CHECK(definition);
-    return definition->OptionsInt;
-}
-
-zArrayList* RvoElemDefine_OptionsNumber(RvoElemDefine* definition) {
-    CHECK(definition);
-    return definition->OptionsNumber;
-}
+DEFINE_GETTER(RvoElemDefine, OptionsInt, zArrayList*, OptionsInt);
+DEFINE_GETTER(RvoElemDefine, OptionsNumber, zArrayList*, OptionsNumber);

@@ -22,25 +22,20 @@ void repairStoredItem(RvoElementItemParams& block) {
 #define FIELD(kind, ...) DEFINE_##kind(RvoElementItem, block, __VA_ARGS__)
 #include "InfoManage/Items/RvoElementItem.fields.h"
 
-#define GETTER(Type, Name)                                                                                   \
-    Type RvoElementItem_##Name(RvoElementItem* item) {                                                       \
-        CHECK(item);                                                                                         \
-        return item->Name;                                                                                   \
-    }
 // clang-format off
 DEFINE_SET(RvoElementItem, links, , RVOElementSurfaceData*, Surface)
 DEFINE_SET(RvoElementItem, links, , RvoGlobalParams*, GlobalParams)
 DEFINE_SET(RvoElementItem, links, , RvoSensorConfig*, SensorConfig)
-GETTER(RvoElementItem*, ParentItem)
-GETTER(z32s, ItemRegistered)
-GETTER(zArrayList*, RefTab)
-GETTER(zArrayList*, RefIndexTab)
-GETTER(zArrayList*, FeatureTab)
-GETTER(zArrayList*, ExtraParams)
-GETTER(zArrayList*, ReferenceExtraParams)
-GETTER(void*, ProfileData)
-GETTER(void*, ReferenceProfileData)
-GETTER(zArray1*, OutputData)
+DEFINE_GETTER(RvoElementItem, ParentItem, RvoElementItem*, ParentItem);
+DEFINE_GETTER(RvoElementItem, ItemRegistered, z32s, ItemRegistered);
+DEFINE_GETTER(RvoElementItem, RefTab, zArrayList*, RefTab);
+DEFINE_GETTER(RvoElementItem, RefIndexTab, zArrayList*, RefIndexTab);
+DEFINE_GETTER(RvoElementItem, FeatureTab, zArrayList*, FeatureTab);
+DEFINE_GETTER(RvoElementItem, ExtraParams, zArrayList*, ExtraParams);
+DEFINE_GETTER(RvoElementItem, ReferenceExtraParams, zArrayList*, ReferenceExtraParams);
+DEFINE_GETTER(RvoElementItem, ProfileData, void*, ProfileData);
+DEFINE_GETTER(RvoElementItem, ReferenceProfileData, void*, ReferenceProfileData);
+DEFINE_GETTER(RvoElementItem, OutputData, zArray1*, OutputData);
 // clang-format on
 
 zResult RvoElementItem_SetParentItem(RvoElementItem* item, RvoElementItem* parent) {
@@ -205,10 +200,7 @@ zResult RvoElementItem_Assign(RvoElementItem* item, RvoElementItem* source, z32s
     return copyContainer(item->ProfileData, source->ProfileData);
 }
 
-RvoElementItemParams RvoElementItem_Params(RvoElementItem* item) {
-    CHECK(item);
-    return item->block;
-}
+DEFINE_GETTER(RvoElementItem, Params, RvoElementItemParams, block);
 
 zResult RvoElementItem_SetParams(RvoElementItem* item, const RvoElementItemParams* params) {
     CHECK(item);

@@ -39,22 +39,13 @@ zResult RvoElementMapIO_Clone(RvoElementMapIO* source, RvoElementMapIO** store) 
     });
 }
 
-#define LIST(Name)                                                                                           \
-    zArrayList* RvoElementMapIO_##Name(RvoElementMapIO* store) {                                             \
-        CHECK(store);                                                                                        \
-        return store->Name;                                                                                  \
-    }
-LIST(ElementMap)
-LIST(FeatureMap)
-LIST(NewItemMap)
-LIST(OrderMap)
-LIST(ItemOrderMap)
-LIST(SelectedItems)
-
-RvoGlobalParams* RvoElementMapIO_GlobalParams(RvoElementMapIO* store) {
-    CHECK(store);
-    return store->GlobalParams;
-}
+DEFINE_GETTER(RvoElementMapIO, ElementMap, zArrayList*, ElementMap);
+DEFINE_GETTER(RvoElementMapIO, FeatureMap, zArrayList*, FeatureMap);
+DEFINE_GETTER(RvoElementMapIO, NewItemMap, zArrayList*, NewItemMap);
+DEFINE_GETTER(RvoElementMapIO, OrderMap, zArrayList*, OrderMap);
+DEFINE_GETTER(RvoElementMapIO, ItemOrderMap, zArrayList*, ItemOrderMap);
+DEFINE_GETTER(RvoElementMapIO, SelectedItems, zArrayList*, SelectedItems);
+DEFINE_GETTER(RvoElementMapIO, GlobalParams, RvoGlobalParams*, GlobalParams);
 
 // clang-format off
 DEFINE_SET(RvoElementMapIO, links, , RvoElement*, Element)

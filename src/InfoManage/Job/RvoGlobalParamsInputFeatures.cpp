@@ -27,7 +27,4 @@ RvoInputFeatureRecord* RvoGlobalParams_getNextFeature(RvoGlobalParams* params, z
     return nullptr;
 }
 
-zArrayList* RvoGlobalParams_InputFeatures(RvoGlobalParams* params) {
-    CHECK(params);
-    return params->InputFeatures;
-}
+DEFINE_GETTER(RvoGlobalParams, InputFeatures, zArrayList*, InputFeatures);

@@ -84,15 +84,8 @@ zResult RvoGlobalParams_SetErrorMessage(RvoGlobalParams* params, z32s kind, cons
     return 1;
 }
 
-z32s RvoGlobalParams_HasErrorMessage(RvoGlobalParams* params) {
-    CHECK(params);
-    return params->message.ErrorMessageKind;
-}
-
-const char* RvoGlobalParams_ErrorMessage(RvoGlobalParams* params) {
-    CHECK(params);
-    return params->message.ErrorMessage;
-}
+DEFINE_GETTER(RvoGlobalParams, HasErrorMessage, z32s, message.ErrorMessageKind);
+DEFINE_GETTER(RvoGlobalParams, ErrorMessage, const char*, message.ErrorMessage);
 
 zResult RvoGlobalParams_ResetErrorMessage(RvoGlobalParams* params) {
     CHECK(params);

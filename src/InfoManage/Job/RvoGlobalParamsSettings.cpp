@@ -315,10 +315,7 @@ zResult RvoGlobalParams_SetUnitMode(RvoGlobalParams* params, z32s slot, z32s uni
     return 1;
 }
 
-z32s* RvoGlobalParams_UnitType(RvoGlobalParams* params) {
-    CHECK(params);
-    return params->block.UnitMode;
-}
+DEFINE_GETTER(RvoGlobalParams, UnitType, z32s*, block.UnitMode);
 
 static const FeatureUnits* unitsOf(z32s featureType) {
     for (const FeatureUnits& units : featureUnits)
@@ -435,10 +432,7 @@ zResult RvoGlobalParams_AddSensorLayout(RvoGlobalParams* params, z32s bits) {
     return 1;
 }
 
-z32s RvoGlobalParams_IsCalibCoreNameChanged(RvoGlobalParams* params) {
-    CHECK(params);
-    return params->state.CalibCoreNameChanged;
-}
+DEFINE_GETTER(RvoGlobalParams, IsCalibCoreNameChanged, z32s, state.CalibCoreNameChanged);
 
 zResult RvoGlobalParams_ResetCalibCoreNameChanged(RvoGlobalParams* params) {
     CHECK(params);
@@ -496,10 +490,7 @@ zResult RvoGlobalParams_RemoveReferenceSensorFrame(RvoGlobalParams* params, z32s
     return index < 0 ? 1 : zArrayList_Remove(params->ReferenceSensorFrames, index);
 }
 
-zArrayList* RvoGlobalParams_ReferenceSensorFrame(RvoGlobalParams* params) {
-    CHECK(params);
-    return params->ReferenceSensorFrames;
-}
+DEFINE_GETTER(RvoGlobalParams, ReferenceSensorFrame, zArrayList*, ReferenceSensorFrames);
 
 // ---- the last picture
 

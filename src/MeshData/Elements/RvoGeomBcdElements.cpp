@@ -51,10 +51,7 @@ OF_STORE(zArrayList*, FeatureMap)
 OF_STORE(zArrayList*, SelectedItems)
 OF_STORE(RvoElemFeature*, ActiveFeature)
 
-RvoElementMapIO* RvoGeomBcd_ElementMapIO(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->ElementMapIO.get();
-}
+DEFINE_GETTER(RvoGeomBcd, ElementMapIO, RvoElementMapIO*, ElementMapIO.get());
 
 zResult RvoGeomBcd_SetElementRange(RvoGeomBcd* mesh) {
     CHECK(mesh);

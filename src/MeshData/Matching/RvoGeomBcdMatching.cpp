@@ -7,16 +7,9 @@
 
 #include <algorithm>
 
-zResult RvoGeomBcd_SetMatchParams(RvoGeomBcd* mesh, RvoMeshParams* params) {
-    CHECK(mesh);
-    mesh->MatchParams = params;
-    return 1;
-}
+DEFINE_SETTER(RvoGeomBcd, MatchParams, RvoMeshParams*, MatchParams);
 zBool RvoGeomBcd_HasMatchParams(RvoGeomBcd* mesh) { return RvoGeomBcd_MatchParams(mesh) != nullptr; }
-RvoMeshParams* RvoGeomBcd_MatchParams(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->MatchParams;
-}
+DEFINE_GETTER(RvoGeomBcd, MatchParams, RvoMeshParams*, MatchParams);
 
 namespace {
 

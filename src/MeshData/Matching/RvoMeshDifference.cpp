@@ -22,7 +22,6 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "MeshData/View/RvoGeomBcdView.h"
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 
 #include <numbers>

@@ -20,7 +20,6 @@
 #include "MeshData/Matching/PoseChoice.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "MeshData/View/RvoGeomBcdView.h"
-#include "Platform/Accessors.h"
 
 #include <utility>
 

@@ -144,7 +144,4 @@ zResult RvoGeomBcd_ClearMarking(RvoGeomBcd* mesh) {
     return zArrayList_Clear(mesh->Marking);
 }
 
-zArrayList* RvoGeomBcd_Marking(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->Marking;
-}
+DEFINE_GETTER(RvoGeomBcd, Marking, zArrayList*, Marking);

@@ -286,10 +286,7 @@ z64f RvoGeomBcd_ScaleLength(RvoGeomBcd* mesh, z32s* pixels, z32s* exponent) {
 
 // ---- bitmap and display map, as large as the view
 
-zArray2* RvoGeomBcd_ViewBmp(RvoGeomBcd* mesh) {
-    CHECK(mesh);
-    return mesh->ViewBmp.get();
-}
+DEFINE_GETTER(RvoGeomBcd, ViewBmp, zArray2*, ViewBmp.get());
 
 zResult RvoGeomBcd_InitBmpArray(RvoGeomBcd* mesh) {
     CHECK(mesh);

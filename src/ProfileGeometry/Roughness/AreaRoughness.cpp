@@ -22,7 +22,6 @@
 #include "InfoManage/Items/RoughnessItem.h"
 #include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/Roughness/AreasAndProfiles.h"
 #include "ProfileGeometry/Roughness/AreaTexture.h"
@@ -458,20 +457,9 @@ zResult RvoRoughnessItem_Run(RvoRoughnessItem* tool, RvoElementItem* area) {
     return closeRun(area, region, tool->isMeasured);
 }
 
-z64f RvoRoughnessItem_SA(RvoRoughnessItem* tool) {
-    CHECK(tool);
-    return tool->mean;
-}
-
-z64f RvoRoughnessItem_SQ(RvoRoughnessItem* tool) {
-    CHECK(tool);
-    return tool->square;
-}
-
-zPoint3d64f RvoRoughnessItem_OutputOffset(RvoRoughnessItem* tool) {
-    CHECK(tool);
-    return tool->offset;
-}
+DEFINE_GETTER(RvoRoughnessItem, SA, z64f, mean);
+DEFINE_GETTER(RvoRoughnessItem, SQ, z64f, square);
+DEFINE_GETTER(RvoRoughnessItem, OutputOffset, zPoint3d64f, offset);
 
 // ---- groups
 

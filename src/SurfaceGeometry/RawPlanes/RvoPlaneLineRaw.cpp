@@ -36,16 +36,8 @@ DEFINE_CLASS(RvoPlaneLineRaw)
 zResult RvoPlaneLineRaw_Construct(RvoPlaneLineRaw** tool, zAlloc* allocator) {
     return construct(tool, allocator);
 }
-zResult RvoPlaneLineRaw_SetSensorConfig(RvoPlaneLineRaw* tool, RvoSensorConfig* config) {
-    CHECK(tool);
-    tool->config = config;
-    return 1;
-}
-zResult RvoPlaneLineRaw_SetSurface(RvoPlaneLineRaw* tool, RVOElementSurfaceData* surface) {
-    CHECK(tool);
-    tool->surface = surface;
-    return 1;
-}
+DEFINE_SETTER(RvoPlaneLineRaw, SensorConfig, RvoSensorConfig*, config);
+DEFINE_SETTER(RvoPlaneLineRaw, Surface, RVOElementSurfaceData*, surface);
 
 namespace {
 

@@ -374,36 +374,26 @@ const ChamberHole* inUse(const ChamberHole* holes, z32u index, z32u count) {
 #include "VolumeGeometry/Chamber/ChamberSettings.fields.h"
 DEFINE_SETTING(RvoVolumeCheckAlg, z32u, MeasureIndex, MeasureIndex)
 DEFINE_SETTING(RvoVolumeCheckAlg, zBool, ShowDifferenceMap, ShowDifferenceMap)
-zResult RvoVolumeCheckAlg_SetDebugExport(RvoVolumeCheckAlg* alg, zBool value) {
-    CHECK(alg);
-    alg->DebugExport = value;
-    return 1;
-}
+DEFINE_SETTER(RvoVolumeCheckAlg, DebugExport, zBool, DebugExport);
 
 // ---- results
 
-#define GET(Type, Name, field)                                                                               \
-    Type RvoVolumeCheckAlg_##Name(RvoVolumeCheckAlg* alg) {                                                  \
-        CHECK(alg);                                                                                          \
-        return alg->field;                                                                                   \
-    }
-GET(z64f, Volume, results.Volume)
-GET(zArray2*, OutputMap, OutputMap)
-GET(z64f, ActualPlaneDifference, results.ActualPlaneDifference)
-GET(zPoint64f, ActualCenterOffset, results.ActualCenterOffset)
-GET(zPoint3d64f, Center, results.Center)
-GET(z64f, RotationAngle, results.RotationAngle)
-GET(z64f, SlopeAngle, align->SlopeAngle)
-GET(z64f, PolarAngle, align->PolarAngle)
-GET(z32u, DetectedValveCount, results.DetectedValveCount)
-GET(z64s, AlignTime, results.AlignTime)
-GET(z64s, SegmentTime, results.SegmentTime)
-GET(z64s, ValveTime, results.ValveTime)
-GET(z64s, MapTime, results.MapTime)
-GET(z64s, SparkTime, results.SparkTime)
-GET(z64s, FilterTime, results.FilterTime)
-GET(z64s, TotalTime, results.TotalTime)
-#undef GET
+DEFINE_GETTER(RvoVolumeCheckAlg, Volume, z64f, results.Volume);
+DEFINE_GETTER(RvoVolumeCheckAlg, OutputMap, zArray2*, OutputMap);
+DEFINE_GETTER(RvoVolumeCheckAlg, ActualPlaneDifference, z64f, results.ActualPlaneDifference);
+DEFINE_GETTER(RvoVolumeCheckAlg, ActualCenterOffset, zPoint64f, results.ActualCenterOffset);
+DEFINE_GETTER(RvoVolumeCheckAlg, Center, zPoint3d64f, results.Center);
+DEFINE_GETTER(RvoVolumeCheckAlg, RotationAngle, z64f, results.RotationAngle);
+DEFINE_GETTER(RvoVolumeCheckAlg, SlopeAngle, z64f, align->SlopeAngle);
+DEFINE_GETTER(RvoVolumeCheckAlg, PolarAngle, z64f, align->PolarAngle);
+DEFINE_GETTER(RvoVolumeCheckAlg, DetectedValveCount, z32u, results.DetectedValveCount);
+DEFINE_GETTER(RvoVolumeCheckAlg, AlignTime, z64s, results.AlignTime);
+DEFINE_GETTER(RvoVolumeCheckAlg, SegmentTime, z64s, results.SegmentTime);
+DEFINE_GETTER(RvoVolumeCheckAlg, ValveTime, z64s, results.ValveTime);
+DEFINE_GETTER(RvoVolumeCheckAlg, MapTime, z64s, results.MapTime);
+DEFINE_GETTER(RvoVolumeCheckAlg, SparkTime, z64s, results.SparkTime);
+DEFINE_GETTER(RvoVolumeCheckAlg, FilterTime, z64s, results.FilterTime);
+DEFINE_GETTER(RvoVolumeCheckAlg, TotalTime, z64s, results.TotalTime);
 
 namespace {
 

@@ -207,10 +207,7 @@ zResult RvoVolumeCheckAlg_ExportTemplateData(RvoVolumeCheckAlg* alg, const char*
     return zSave5(alg->templateMap.get(), path);
 }
 
-zBool RvoVolumeCheckAlg_TemplateUsed(RvoVolumeCheckAlg* alg) {
-    CHECK(alg);
-    return alg->TemplateUsed;
-}
+DEFINE_GETTER(RvoVolumeCheckAlg, TemplateUsed, zBool, TemplateUsed);
 zResult RvoVolumeCheckAlg_SetTemplateUsed(RvoVolumeCheckAlg* alg, z32s used) {
     CHECK(alg);
     alg->TemplateUsed = used > 0 && alg->templateMap;

@@ -381,22 +381,12 @@ z32s RvoVolumeCheckAlign_Threshold(RvoVolumeCheckAlign* align) {
     return z32s((z64s(align->highest) - align->lowest + 1) / 20);
 }
 
-#define GET(Type, Name)                                                                                      \
-    Type RvoVolumeCheckAlign_##Name(RvoVolumeCheckAlign* align) {                                            \
-        CHECK(align);                                                                                        \
-        return align->Name;                                                                                  \
-    }
-GET(zArray2*, Data)
-GET(zArray2*, Valid)
-GET(z64f, RangeScale)
-GET(z64f, SlopeAngle)
-GET(z64f, PolarAngle)
-GET(zPoint3d64f, Center)
-GET(z32u, WarningStatus)
-GET(z16u, MaxRepeat)
-#undef GET
-zResult RvoVolumeCheckAlign_SetMaxRepeat(RvoVolumeCheckAlign* align, z16u value) {
-    CHECK(align);
-    align->MaxRepeat = value;
-    return 1;
-}
+DEFINE_GETTER(RvoVolumeCheckAlign, Data, zArray2*, Data);
+DEFINE_GETTER(RvoVolumeCheckAlign, Valid, zArray2*, Valid);
+DEFINE_GETTER(RvoVolumeCheckAlign, RangeScale, z64f, RangeScale);
+DEFINE_GETTER(RvoVolumeCheckAlign, SlopeAngle, z64f, SlopeAngle);
+DEFINE_GETTER(RvoVolumeCheckAlign, PolarAngle, z64f, PolarAngle);
+DEFINE_GETTER(RvoVolumeCheckAlign, Center, zPoint3d64f, Center);
+DEFINE_GETTER(RvoVolumeCheckAlign, WarningStatus, z32u, WarningStatus);
+DEFINE_GETTER(RvoVolumeCheckAlign, MaxRepeat, z16u, MaxRepeat);
+DEFINE_SETTER(RvoVolumeCheckAlign, MaxRepeat, z16u, MaxRepeat);

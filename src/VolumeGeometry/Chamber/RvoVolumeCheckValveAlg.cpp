@@ -373,18 +373,12 @@ DEFINE_SETTING(RvoVolumeCheckValveAlg, z64f, RangeScale, RangeScale)
 DEFINE_SETTING(RvoVolumeCheckValveAlg, z8u, SegmentBit, SegmentBit)
 DEFINE_SETTING(RvoVolumeCheckValveAlg, z32u, MeasureIndex, MeasureIndex)
 
-#define GET(Type, Name, field)                                                                               \
-    Type RvoVolumeCheckValveAlg_##Name(RvoVolumeCheckValveAlg* valve) {                                      \
-        CHECK(valve);                                                                                        \
-        return valve->field;                                                                                 \
-    }
-GET(zBool, ValveHoleExists, ValveHoleExists)
-GET(zPoint3d64f, ActualValveCenter, ActualValveCenter)
-GET(z64f, ActualZposition, ActualZposition)
-GET(z64f, ValveRingGaps, ValveRingGaps)
-GET(z64f, ValveAveDifference, ValveAveDifference)
-GET(zArray2*, InputMap, seen)
-GET(zArray2*, ProfileMapOrg, seen)
-GET(zArray2*, ProfileOutputMap, fitted)
-GET(z64f, ProfileMapScale, ProfileMapScale)
-#undef GET
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ValveHoleExists, zBool, ValveHoleExists);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ActualValveCenter, zPoint3d64f, ActualValveCenter);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ActualZposition, z64f, ActualZposition);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ValveRingGaps, z64f, ValveRingGaps);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ValveAveDifference, z64f, ValveAveDifference);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, InputMap, zArray2*, seen);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ProfileMapOrg, zArray2*, seen);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ProfileOutputMap, zArray2*, fitted);
+DEFINE_GETTER(RvoVolumeCheckValveAlg, ProfileMapScale, z64f, ProfileMapScale);
