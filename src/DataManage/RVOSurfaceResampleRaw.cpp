@@ -16,6 +16,7 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"
+#include "Utilities/Median.h"
 
 #include <atomic>
 #include <cmath>
@@ -209,9 +210,8 @@ template <class Height, class Weight> z64f Sums<Height, Weight>::coveredShare(z6
     constexpr z64f fewestPoints = 2.5; // one or two alone are no surface
     const z64f all = z64f(std::accumulate(around, around + count, z64s(0)) * stepX * stepY);
     if (all < fewestPoints * kernels_.totals[kernels_.positions / 2 * (kernels_.positions + 1)]) return 0;
-    Weight* const inside = around + 3 * count / 4; // the largest may be those of a heap of points
-    std::nth_element(around, inside, around + count);
-    return z64f(weights_[y * map_.columns + x]) / std::max(z64f(*inside), 1.0);
+    const Weight inside = quantileOf(around, around + count, 0.75); // the largest may be those of a heap
+    return z64f(weights_[y * map_.columns + x]) / std::max(z64f(inside), 1.0);
 }
 
 // Calls visit(i) for the few items that have the value.

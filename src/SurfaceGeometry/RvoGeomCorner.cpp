@@ -202,13 +202,8 @@ zResult findLevels(const Search& search, const Map<z32s>& map, const Place& midd
             if (search.maskMap().at(y, x) > 0) TRY(values.append(map.at(y, x)));
     found = !values.empty();
     if (!found) return 1;
-    const auto at = [&](z64f share) {
-        z32s* const value = values.begin() + std::min(z64s(share * z64f(values.size())), values.size() - 1);
-        std::nth_element(values.begin(), value, values.end());
-        return *value;
-    };
-    levels->low = at(left);
-    levels->high = at(1 - left);
+    levels->low = quantileOf(values, left);
+    levels->high = quantileOf(values, 1 - left);
     return 1;
 }
 

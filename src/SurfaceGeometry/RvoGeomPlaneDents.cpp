@@ -8,6 +8,7 @@
 
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoSinglePlane.x.h"
+#include "Utilities/Median.h"
 
 namespace {
 
@@ -115,9 +116,7 @@ private:
             steep += step * isSteep(p);
             atEnd += step * isAtEnd(p);
         }
-        z64f* const deep = depths.begin() + z64s(0.98 * z64f(depths.size()));
-        std::nth_element(depths.begin(), deep, depths.end());
-        depth = *deep;
+        depth = quantileOf(depths, 0.98);
         const z64f limit = most * z64f(rim_.size());
         isDent = z64f(atEnd) <= limit && (z64f(steep) <= limit || depth * run_.scale.z <= plane_.tolerance);
         return 1;
@@ -165,8 +164,7 @@ private:
         for (z64s v = y - 1; v <= y + 1; ++v)
             for (z64s u = x - 1; u <= x + 1; ++u)
                 if (isSeen(v, u)) heights[count++] = heightAt(v, u);
-        std::nth_element(heights, heights + count / 2, heights + count);
-        return heights[count / 2];
+        return medianOf(heights, heights + count);
     }
 
     bool isSteep(const Pixel& p) const {

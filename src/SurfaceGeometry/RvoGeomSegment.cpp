@@ -12,6 +12,7 @@
 #include "SurfaceGeometry/RvoGeomSegment.x.h"
 #include "SurfaceGeometry/TableSearch.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 #include "Utilities/NoHeight.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -200,10 +201,7 @@ zResult measureTops(Segmentation& run) {
         const auto& [begin, inside, end] = ranges[i];
         const z64s count = inside > begin ? inside - begin : z64s(run.parts[i].counted);
         if (count < 1) return;
-        z32s* const first = &all[begin];
-        z32s* const top = first + z64s(z64f(count - 1) * share);
-        std::nth_element(first, top, first + count);
-        run.parts[i].top = *top;
+        run.parts[i].top = quantileOf(&all[begin], &all[begin] + count, share);
     });
 }
 

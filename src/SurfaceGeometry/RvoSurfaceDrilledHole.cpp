@@ -16,6 +16,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Median.h"
 #include "Utilities/RobustFit.h"
 #include "Utilities/RvoCommand.h"
 #include "Utilities/RvoGeomSegment.h"
@@ -269,9 +270,7 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
         wall.isFound = false;
         return 1;
     }
-    z64f* const median = sorted.begin() + sorted.size() * 3 / 4;
-    std::nth_element(sorted.begin(), median, sorted.end());
-    const z64f full = *median;
+    const z64f full = quantileOf(sorted, 0.75);
     z64s layer = 0;
     while (layer < counts.size() && counts[layer] < full / 2) ++layer;
     while (layer + 1 < counts.size() && counts[layer + 1] >= full * least) ++layer;

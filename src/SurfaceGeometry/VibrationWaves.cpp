@@ -83,13 +83,11 @@ struct CommonRise {
 
     CommonRise(z32s* values, z64s count) {
         if (count == 0) return;
-        z32s *const half = values + count / 2, *const end = values + count;
-        std::nth_element(values, half, end);
-        middle = *half;
+        z32s* const end = values + count;
+        middle = medianOf(values, end);
         for (z32s* value = values; value < end; ++value)
             *value = z32s(std::min<z64s>(distance(*value), std::numeric_limits<z32s>::max()));
-        std::nth_element(values, half, end);
-        reach = 3 * z64s(*half) + 1;
+        reach = 3 * z64s(medianOf(values, end)) + 1;
     }
     z64s distance(z32s value) const { return std::abs(value - middle); }
     // Of the values that do what most do.
@@ -167,9 +165,7 @@ zResult isStep(const Profile& profile, z64s line, Buffer<z64f>& sizes, bool& ans
     sizes.clear();
     for (z64s i = first; i < end; ++i)
         if (profile[i].pixels > 0) TRY(sizes.append(std::abs(profile[i].rise)));
-    z64f* const quarter = sizes.begin() + sizes.size() / 4;
-    std::nth_element(sizes.begin(), quarter, sizes.end());
-    answer = std::abs(profile[line].rise) > stepSize * *quarter;
+    answer = std::abs(profile[line].rise) > stepSize * quantileOf(sizes, 0.25);
     return 1;
 }
 

@@ -1,6 +1,7 @@
 // How far each sensor is turned about the shaft: its teeth tell.
 #include "Calibration/Runs/ShaftFit.h"
 
+#include "Utilities/Median.h"
 #include "Utilities/RvoCommand.h"
 
 // Some thousand points of each sensor, without what lies outside of the teeth, such as a clamp.
@@ -31,9 +32,7 @@ zResult ShaftFit::radiusOf(const Buffer<ShaftPlace> (&places)[mostSensors], z64f
     for (const Buffer<ShaftPlace>& some : places)
         for (const ShaftPlace& place : some) TRY(radii.append(place.radius));
     if (radii.empty()) return 0;
-    z32f* const middle = radii.data() + z64s(share * z64f(radii.size() - 1));
-    std::nth_element(radii.begin(), middle, radii.end());
-    *radius = *middle;
+    *radius = quantileOf(radii, share);
     return 1;
 }
 

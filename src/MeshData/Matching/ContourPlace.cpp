@@ -4,6 +4,7 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/Matching/SurfaceIndex.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 
@@ -24,10 +25,9 @@ zResult tellOfContourBesideMesh(RvoGeomBcd* mesh, const RvoElementItem* contour)
         distances[i] = isFound ? std::sqrt(nearest.squaredDistance) : surface.extent();
         if (i > 0) length += lengthOf(placeOf(i) - placeOf(i - 1));
     }
-    z64f* const far = &distances[z64s(most * z64f(samples.count - 1))];
-    std::nth_element(distances.begin(), far, distances.end());
-    if (!(*far > near * length / z64f(samples.count - 1))) return 1;
+    const z64f far = quantileOf(distances, most);
+    if (!(far > near * length / z64f(samples.count - 1))) return 1;
     return warn(contour,
                 "\"%s\" lies where it was made, and the surface of this part up to %.2g mm away from it.",
-                *far);
+                far);
 }

@@ -1,6 +1,7 @@
 #include "MeshData/Matching/SurfaceSearch.x.h"
 
 #include "MeshData/MeshParts.x.h"
+#include "Utilities/Median.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>
@@ -317,9 +318,7 @@ static zResult findReach(const Buffer<SurfacePoint>& points, z64f& reach) {
     const zPoint3d64f middle = middleOf(points);
     Buffer<z64f> distances;
     for (const SurfacePoint& p : points) TRY(distances.append(lengthOf(toDouble(p.point) - middle)));
-    z64f* const most = distances.begin() + distances.size() * 19 / 20;
-    std::nth_element(distances.begin(), most, distances.end());
-    reach = *most;
+    reach = quantileOf(distances, 0.95);
     return 1;
 }
 

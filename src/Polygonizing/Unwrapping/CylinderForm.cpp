@@ -24,12 +24,7 @@ zResult CylinderForm::measure(z64f strays) {
         if (deviation < none) sorted.appendReserved(deviation);
     if (sorted.empty()) return 1;
     const z64f share = strays > 0 ? std::min(strays, 0.49) : 0;
-    const auto at = [&](z64f part) {
-        z32f* const place = sorted.begin() + z64s(part * z64f(sorted.size() - 1) + 0.5);
-        std::nth_element(sorted.begin(), place, sorted.end());
-        return *place;
-    };
-    cylindricity = at(1 - share) - at(share);
+    cylindricity = quantileOf(sorted, 1 - share) - quantileOf(sorted, share);
     return 1;
 }
 

@@ -343,7 +343,7 @@ private:
             if (const z64f off = std::abs(row.radii[0] - middle); off <= most) radii_.appendReserved(off);
         });
         if (radii_.empty()) return most;
-        return std::min(std::max(leastStep * middle, spread * listedRadius(common)), most);
+        return std::min(std::max(leastStep * middle, spread * quantileOf(radii_, common)), most);
     }
     // Of the steps of a shaft, the one with the nominal radius, or else the one in the middle of all radii.
     bool findMainRadius(z64f& radius, z64f& spread) {
@@ -363,12 +363,7 @@ private:
         constexpr z64f middle = 0.45; // between two steps of a length, a row may hold something of both
         radii_.clear();
         forEachUsed([&](const RowCircle& row) { radii_.appendReserved(row.radii[0]); });
-        return !radii_.empty() && measure(listedRadius(middle));
-    }
-    z64f listedRadius(z64f share) { // so many are smaller
-        z64f* const place = radii_.begin() + z64s(share * z64f(radii_.size() - 1));
-        std::nth_element(radii_.begin(), place, radii_.end());
-        return *place;
+        return !radii_.empty() && measure(quantileOf(radii_, middle));
     }
 
     const PartMap& part_;
