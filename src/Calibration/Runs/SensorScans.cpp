@@ -24,40 +24,14 @@ static zResult readScan(RVOElementSurfaceData* surface, RvoElementItem* item, Bu
     return scan.heights ? scans.append(scan) : 1;
 }
 
-// Whether the points lie where the scan's map shows them, but for a few.
-static bool lieOnMap(const SensorPoints& points, const SensorScan& scan) {
-    constexpr z64s samples = 5000;
-    constexpr z64f leastShare = 0.8, pixels = 2; // by which they may lie beside the map
-    const RvoTransform3D toMillimetres = points.toMillimetres();
-    const z64s step = points.rows * points.columns / samples + 1;
-    z64s seen = 0, near = 0;
-    for (z64s i = 0; i < points.rows * points.columns; i += step) {
-        const zPoint3d32s raw = points.pointAt(i / points.columns, i % points.columns);
-        if (!SensorPoints::isValid(raw)) continue;
-        const zPoint3d64f p = pointToOuter(toMillimetres, {z64f(raw.x), z64f(raw.y), z64f(raw.z)});
-        const z64s row = std::llround((p.y - scan.offset.y) / scan.scale.y);
-        const z64s column = std::llround((p.x - scan.offset.x) / scan.scale.x);
-        if (row < 1 || row >= scan.heights.rows - 1 || column < 1 || column >= scan.heights.columns - 1 ||
-            scan.labels.at(row, column) <= 0)
-            continue;
-        ++seen;
-        const auto heightAt = [&](z64s y, z64s x) { return scan.pointAt(y, x).z; };
-        const z64f slope = std::hypot(heightAt(row, column + 1) - heightAt(row, column - 1),
-                                      heightAt(row + 1, column) - heightAt(row - 1, column));
-        near += std::abs(p.z - heightAt(row, column)) < slope + pixels * std::max(scan.scale.x, scan.scale.y);
-    }
-    return seen > 0 && z64f(near) > leastShare * z64f(seen);
-}
-
 zResult readUnfilled(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points) {
-    if (points->readRaw(surface, scan.sensor) == 1 && lieOnMap(*points, scan)) return 1;
+    if (points->readRaw(surface, scan.sensor) == 1) return 1;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, scan.sensor));
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, scan.frame));
     TRY(points->readWorking(surface));
     if (points->points) return 1;
     SensorPoints map;
-    if (map.readUniform(surface, scan.sensor) == 1 && map.reverseAsSet(surface, scan.sensor) == 1 &&
-        lieOnMap(map, scan))
+    if (map.readUniform(surface, scan.sensor) == 1 && map.reverseAsSet(surface, scan.sensor) == 1)
         *points = map;
     return 1;
 }

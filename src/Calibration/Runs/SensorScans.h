@@ -29,8 +29,8 @@ struct SensorScan {
 // The maps that a sensor has in the surface data; `heights` stays empty when there are none.
 zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan);
 
-// The points or the map that the sensor gave, if they are at hand and lie where the scan's map shows them:
-// that is a little smoothed, and has gaps filled, which moves edges. Else those of the scan's map.
+// The points or the map that the sensor gave, if they are at hand: the scan's own map is a little smoothed,
+// and has gaps filled, which moves edges.
 zResult readUnfilled(RVOElementSurfaceData* surface, const SensorScan& scan, SensorPoints* points);
 
 // The scans that are there, with or without records, of all items of a type below the group: a group of
