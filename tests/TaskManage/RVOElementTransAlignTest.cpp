@@ -95,6 +95,8 @@ TEST_F(AlignedScan, LevelsAPlaneInEveryOrientation) {
                 RVOElementSurfaceData_SetRotationTransform(surface, mode, isRightHanded);
                 ASSERT_EQ(RvoElement_Apply(job), 1);
                 ASSERT_TRUE(RvoElementItem_IsMeasured(align));
+                const RvoCoordinate& origin = align->block.Coordinate; // right above or below the job's
+                EXPECT_LT(std::hypot(origin.X, origin.Y), 1e-9);
                 const Spot pin = output();
                 const zPoint3d64f expected = oriented(surface->RotationTrans, {10, 5, 0});
                 EXPECT_NEAR(pin.centre.x, expected.x, 0.01 + 1.6 * slope);
