@@ -30,7 +30,7 @@ private:
 };
 
 // The plane, or the parabolic surface, whose heights were rounded to whole levels, by the likelihood of
-// these: noise comes before rounding. Places count in any unit of about the size of the region.
+// these: noise comes before rounding. Places count in any unit.
 struct RoundedPoint {
     z64f x, y;
     z32s level;

@@ -9,8 +9,6 @@
 
 namespace {
 
-constexpr z64f reach = 50; // the unit of places, in distances between vertices
-
 // The smallest width of a region.
 z64f widthOf(const Buffer<RoundedPoint>& points) {
     PlaneSums sums;
@@ -210,7 +208,7 @@ zResult PlanarSegments::growRounded(Items<z32s> seeds, const MeshPlane& start, R
     constexpr z64f mostUnsure = 0.1 * radiansPerDegree, sharp = 0.15;
     constexpr z64f mostBow = 0.7;                          // levels
     constexpr z64f mostRound = 0.0075, mostWaves = 0.0013; // of the mesh's width
-    RoundedRegion region = {.frame{steps_, toDouble(smooth_.middles[seeds[0]]), reach * smooth_.spacing}};
+    RoundedRegion region = {.frame{steps_, toDouble(smooth_.middles[seeds[0]]), smooth_.spacing}};
     region.surface = region.frame.surfaceOf(start);
     bool isFitted = false;
     TRY(fitRounded(seeds, region, isFitted));
@@ -223,7 +221,7 @@ zResult PlanarSegments::growRounded(Items<z32s> seeds, const MeshPlane& start, R
     const z64f bow = region.isDetermined && !isSharp ? bowOf(region.points, region.surface) : 0;
     const bool isLarge = region_.size() > labels_.size() / 5;
     if (bow > mostBow || openShareOf(region) > (isLarge ? 0.5 : 0.25)) {
-        const z64f all = std::sqrt(z64f(labels_.size()) / 2) / reach; // the mesh's width, were it square
+        const z64f all = std::sqrt(z64f(labels_.size()) / 2); // the mesh's width, were it square
         const bool isBent =
             bow > mostBow ? bow * slope * all > mostRound * width * width : slope > mostWaves * all;
         if (isBent) growth = RoundedGrowth::Bent;
