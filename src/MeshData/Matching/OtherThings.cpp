@@ -2,6 +2,14 @@
 
 #include <algorithm>
 
+// Both ends of each edge, once for each facet.
+template <class Use> static void eachEdge(RvoGeomBcd* mesh, z64s vertexCount, Use&& use) {
+    for (const RvoBcdFacet& f : facetsOf(mesh)) {
+        if (!isValid(f, z32s(vertexCount))) continue;
+        for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}}) use(a, b);
+    }
+}
+
 // Far points that hang together are one thing. What lies beside the template's faces is the part's when it
 // stays near, or goes on in the plane of a face as flash does; but not when it lies lower, as floors do. What
 // lies across from faces is the part's when the mesh joins both, when it stays near, or when nothing hangs
@@ -59,11 +67,14 @@ zResult OtherThings::findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points,
         return std::abs(dot(way, toDouble(normals[near]))) < level * lengthOf(way);
     };
     const z64f step = RvoGeomBcd_Scale(mesh).z;
-    TRY(joinNeighbours(
-        mesh, points.count, [&](z32s i) { return isFar[i] != 0; }, parts_));
+    TRY(parts_.setUp(z32s(points.count)));
+    eachEdge(mesh, points.count, [&](z32s a, z32s b) {
+        if (isFar[a] && isFar[b]) parts_.join({a, b, b});
+    });
+    parts_.count();
     TRY(groups_.allocate(points.count));
     std::fill(groups_.begin(), groups_.end(), Group());
-    eachEdge(mesh, points.count, 1, [&](z32s a, z32s b) {
+    eachEdge(mesh, points.count, [&](z32s a, z32s b) {
         if (!isFar[a] && !isFar[b]) return;
         if (across[a] == isNotThePart || across[b] == isNotThePart)
             ++groups_[parts_.rootOf(isFar[a] ? a : b)].outwards;

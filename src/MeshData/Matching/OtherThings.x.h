@@ -14,27 +14,6 @@ inline void dropPoint(z64s vertex, z32s reason, Items<RvoBcdViewPoint> points, B
     across[vertex] = reason;
 }
 
-// Both ends of each edge, once for each facet; of every n-th facet.
-template <class Use> void eachEdge(RvoGeomBcd* mesh, z64s vertexCount, z64s step, Use&& use) {
-    const Items<RvoBcdFacet> facets = facetsOf(mesh);
-    for (z64s i = 0; i < facets.count; i += step) {
-        const RvoBcdFacet& f = facets[i];
-        if (!isValid(f, z32s(vertexCount))) continue;
-        for (const auto [a, b] : {zPoint32s{f.a, f.b}, {f.b, f.c}, {f.c, f.a}}) use(a, b);
-    }
-}
-
-// The groups of neighbours that `isOne` takes.
-template <class IsOne>
-zResult joinNeighbours(RvoGeomBcd* mesh, z64s vertexCount, IsOne&& isOne, MeshParts& groups) {
-    TRY(groups.setUp(z32s(vertexCount)));
-    eachEdge(mesh, vertexCount, 1, [&](z32s a, z32s b) {
-        if (isOne(a) && isOne(b)) groups.join({a, b, b});
-    });
-    groups.count();
-    return 1;
-}
-
 // Jaws, posts and wires lie beside the part or above it, and don't grow out of it as burrs do. Nor do the
 // floors of nests, which lie lower than the part's edges.
 class OtherThings {

@@ -428,12 +428,10 @@ static zResult findCandidates(RvoJobQueue* queue, const Buffer<SurfacePoint>& on
 template <class Pose>
 static bool isSideKnown(const Buffer<Pose>& known, const RvoTransform3D& moved,
                         const Buffer<SurfacePoint>& onPart, z64f size, z64s wanted) {
-    zPoint3d64f view = {}, centre = {};
-    for (const SurfacePoint& p : onPart) {
-        view += toDouble(p.normal);
-        centre += 1 / z64f(onPart.size()) * toDouble(p.point);
-    }
+    zPoint3d64f view = {};
+    for (const SurfacePoint& p : onPart) view += toDouble(p.normal);
     view = normalized(view);
+    const zPoint3d64f centre = middleOf(onPart);
     const auto isTurned = [&](const Pose& known) {
         const RvoTransform3D& other = movedOf(known);
         return dot(vectorToOuter(other, view), vectorToOuter(moved, view)) > facing &&
