@@ -268,28 +268,24 @@ void FaceSearch::joinPieces() {
         }
 }
 
-// The highest piece: bands stand out of the ground, of which more may be seen. Crumbs are smaller. Of pieces
-// that are as high, the largest one, but for a reference the one farthest from the other plane's bands.
+// The highest of the long pieces: bands stand out of the ground, and crumbs are short. Of pieces that are as
+// high, the largest one, but for a reference the one farthest from the other plane's bands.
 void FaceSearch::choose() {
-    constexpr z64f crumb = 0.1, half = 0.5; // of the largest one's pixels
-    const auto sizeOf = [](const Piece& piece) { return piece.isValid ? piece.sums.count : 0; };
-    const auto isFarther = [&](const Piece& piece) {
-        return face_.plane == referencePlane && (piece.centre.x > band_->centre.x) == face_.isRight;
-    };
-    const Piece* const largest = std::ranges::max_element(pieces_, {}, sizeOf);
-    if (largest == pieces_.end() || !largest->isValid) return;
+    const auto lengthOf = [](const Piece& piece) { return piece.isValid ? piece.y1 - piece.y0 : 0; };
+    const Piece* const longest = std::ranges::max_element(pieces_, {}, lengthOf);
+    if (longest == pieces_.end() || !longest->isValid) return;
     const auto heightOf = [&](const Piece& piece) {
         const zPoint3d64f& p = piece.centre;
-        return sizeOf(piece) > crumb * sizeOf(*largest) ? p.z - largest->plane.at(p.x, p.y) : -1e30;
+        return 2 * lengthOf(piece) > lengthOf(*longest) ? p.z - longest->plane.at(p.x, p.y) : -1e30;
+    };
+    const auto isBetter = [&](const Piece& piece) {
+        return face_.plane == referencePlane ? (piece.centre.x > band_->centre.x) == face_.isRight
+                                             : piece.sums.count > band_->sums.count;
     };
     const z64f highest = heightOf(*std::ranges::max_element(pieces_, {}, heightOf)),
                step = z64f(largestStep(maps_.tool)) * maps_.tool->scale.z;
-    const auto isHigh = [&](const Piece& piece) { return heightOf(piece) >= highest - step; };
     for (const Piece& piece : pieces_)
-        if (isHigh(piece) && (!band_ || sizeOf(piece) > sizeOf(*band_))) band_ = &piece;
-    const z64f least = half * sizeOf(*band_);
-    for (const Piece& piece : pieces_)
-        if (isHigh(piece) && sizeOf(piece) > least && isFarther(piece)) band_ = &piece;
+        if (heightOf(piece) >= highest - step && (!band_ || isBetter(piece))) band_ = &piece;
 }
 
 // Leaves the face's bit, and no other, in the pixels of its band. Those at its edges, where a wall begins,
