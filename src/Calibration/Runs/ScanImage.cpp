@@ -17,43 +17,32 @@ zResult ScanImage::read(RVOElementSurfaceData* surface, const SensorScan& scan) 
     return greys ? readCloud(surface) : 1;
 }
 
-// Whether x grows evenly with the columns, and y with the rows.
-bool ScanImage::isPicture() {
+// How x grows with the columns of the cloud, and y with its rows. False when it hardly has points.
+bool ScanImage::measurePitch() {
     constexpr z64s samples = 5000;
-    constexpr z64f mostUneven = 0.05, mostAskew = 0.2; // of the cloud's size, and of the pitch
     const z64s step = cloud_.rows * cloud_.columns / samples + 1;
-    const auto forSamples = [&](auto&& visit) {
-        for (z64s i = 0; i < cloud_.rows * cloud_.columns; i += step) {
-            const z64s row = i / cloud_.columns, column = i % cloud_.columns;
-            const zPoint3d32s point = cloud_.pointAt(row, column);
-            if (SensorPoints::isValid(point)) visit(z64f(column), z64f(row), inMillimetres(point));
-        }
-    };
     LinearFit<3> fitX, fitY;
-    forSamples([&](z64f column, z64f row, zPoint3d64f place) {
-        fitX.add({1, column, row}, place.x);
-        fitY.add({1, column, row}, place.y);
-    });
-    z64f x[3], y[3], offGrid = 0;
+    for (z64s i = 0; i < cloud_.rows * cloud_.columns; i += step) {
+        const z64s row = i / cloud_.columns, column = i % cloud_.columns;
+        const zPoint3d32s point = cloud_.pointAt(row, column);
+        if (!SensorPoints::isValid(point)) continue;
+        const zPoint3d64f place = inMillimetres(point);
+        fitX.add({1, z64f(column), z64f(row)}, place.x);
+        fitY.add({1, z64f(column), z64f(row)}, place.y);
+    }
+    z64f x[3], y[3];
     if (!fitX.solve(x) || !fitY.solve(y)) return false;
-    const zPoint64f size = {std::abs(x[1]) * z64f(cloud_.columns), std::abs(y[2]) * z64f(cloud_.rows)};
-    forSamples([&](z64f column, z64f row, zPoint3d64f place) {
-        offGrid += std::abs(x[0] + x[1] * column + x[2] * row - place.x) / size.x +
-                   std::abs(y[0] + y[1] * column + y[2] * row - place.y) / size.y;
-    });
     isXReversed_ = x[1] < 0, isYReversed_ = y[2] < 0;
     pitch = {std::abs(x[1]), std::abs(y[2]), toMillimetres_.r22};
-    return offGrid < mostUneven * fitX.weight() && std::abs(x[2]) < mostAskew * pitch.x &&
-           std::abs(y[1]) < mostAskew * pitch.y;
+    return true;
 }
 
 zResult ScanImage::readCloud(RVOElementSurfaceData* surface) {
     TRY(readUnfilled(surface, *scan_, &cloud_));
     toMillimetres_ = cloud_.toMillimetres();
     const zPoint3d64f ofMap = pitch;
-    if (!hasCloud() || !cloud_.intensities || !isPicture()) {
+    if (!hasCloud() || !cloud_.intensities || !measurePitch()) {
         cloud_ = {};
-        pitch = ofMap;
         return 1;
     }
     TRY(makeMap<z8u>(cloudGreys_, cloud_.rows, cloud_.columns));

@@ -1,7 +1,7 @@
 // What a sensor saw as a picture, whose pixels have places in space: boards and marks are searched in it.
 //
 // A map that was made from a cloud may be coarser, and shows edges up to a third of a pixel beside their
-// places. So when a cloud has rows and columns as a picture has them, they are taken as they are.
+// places. So the rows and columns of clouds are taken as they are.
 #pragma once
 
 #include "Calibration/Runs/SensorScans.h"
@@ -25,7 +25,7 @@ public:
 
 private:
     zResult readCloud(RVOElementSurfaceData* surface);
-    bool isPicture();
+    bool measurePitch();
     bool hasCloud() const { return cloud_.points || cloud_.heights; }
     zPoint3d32s cloudPointAt(z64s row, z64s column) const {
         return cloud_.pointAt(isYReversed_ ? cloud_.rows - 1 - row : row,
