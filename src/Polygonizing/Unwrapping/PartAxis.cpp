@@ -360,10 +360,14 @@ private:
             return true;
         };
         if (search_.radius > 0 && measure(search_.radius)) return true;
-        constexpr z64f middle = 0.45; // between two steps of a length, a row may hold something of both
-        radii_.clear();
-        forEachUsed([&](const RowCircle& row) { radii_.appendReserved(row.radii[0]); });
-        return !radii_.empty() && measure(quantileOf(radii_, middle));
+        z64f least = HUGE_VAL, main = 0;
+        for (const z64f share : {0.5, 0.4, 0.6}) { // between two steps there may be a chamfer
+            radii_.clear();
+            forEachUsed([&](const RowCircle& row) { radii_.appendReserved(row.radii[0]); });
+            const z64f own = quantileOf(radii_, share), reach = reachAround(own);
+            if (2 * reach < least) least = reach, main = own;
+        }
+        return measure(main);
     }
 
     const PartMap& part_;
