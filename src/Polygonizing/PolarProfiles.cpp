@@ -41,7 +41,6 @@ zResult PolarProfiles::setUp(bool isPlacedByPose) {
     TRY(centres.allocate(rows));
     TRY(makeMap<zPoint16s>(output, rows, columns));
     if (usesIntensity) TRY(makeMap<z8u>(intensities, rows, columns));
-    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, 1, stepY / outputScale.y));
     TRY(RvoSubPixLut_Setup(weights, 1));
 

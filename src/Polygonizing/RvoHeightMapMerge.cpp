@@ -156,7 +156,6 @@ zResult makeRoom(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frame) {
 zResult beginCycle(RvoHeightMapMerge* tool, const PointBox& sensors, z32s frames, zPoint3d64f spacing) {
     TRY(layOutMap(tool, sensors, frames, spacing));
     const StitchGrid& grid = tool->grid;
-    TRY(RvoSubPixLut_Construct(tool->weights.out(), nullptr));
     TRY(fitWeights(tool->weights, spacing.x / grid.scale.x, spacing.y / grid.scale.y));
     TRY(tool->spreader.setUp(tool->weights, grid.columns, grid.rows,
                              {.hasIntensity = tool->hasIntensity, .endsAtRims = true}));

@@ -100,7 +100,6 @@ zResult correct(RVOElementSurfaceData* surface, z32s sensor, const StitchGrid& g
     const SensorPoints& input = points.input;
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
-    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
     TRY(spreader.setUp(weights, grid.columns, grid.rows,
                        {.hasIntensity = input.intensities != nullptr, .endsAtRims = true}));

@@ -270,7 +270,6 @@ zResult resample(Resampling& run) {
     const StitchGrid& grid = run.grid;
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
-    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, input.scale.x / grid.scale.x, input.scale.y / grid.scale.y));
     TRY(spreader.setUp(weights, grid.columns, grid.rows,
                        {.hasIntensity = input.intensities != nullptr, .endsAtRims = true}));

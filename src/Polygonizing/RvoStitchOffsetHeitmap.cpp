@@ -403,7 +403,6 @@ zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool ar
     const StitchGrid& grid = run.grid;
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
-    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, run.inputScale.x / grid.scale.x, run.inputScale.y / grid.scale.y));
     TRY(spreader.setUp(
         weights, grid.columns, grid.rows,

@@ -243,7 +243,6 @@ zResult layOut(RvoStitchOverlapHeitmap* tool) {
     layout.inputRows = RVOElementSurfaceData_RawSensorPartSizeY(tool->surface, 0);
     layout.bufferRows = layout.frameRows * (layout.findsParts() ? 2 : 1) + rowsIn(layout.keptLength);
 
-    TRY(RvoSubPixLut_Construct(tool->weights.out(), nullptr));
     TRY(fitWeights(tool->weights, spacing.x / scale.x, spacing.y / scale.y));
     placeFrame(tool, spacing.y);
     for (StitchedSensor& sensor : tool->used()) TRY(sensor.shares.allocate(0));

@@ -251,7 +251,6 @@ zResult RvoStitchProfiles_Setup(RvoStitchProfiles* tool) {
     z64f spacing = 0;
     for (const LineSensor& sensor : usedSensors(tool))
         spacing = std::max(spacing, sensor.range.x / sensor.points);
-    TRY(RvoSubPixLut_Construct(tool->weights.out(), nullptr));
     TRY(fitWeights(tool->weights, spacing / tool->grid.scale.x, tool->stepY / tool->grid.scale.y));
     TRY(shareOverlaps(tool));
     TRY(startScan(tool));

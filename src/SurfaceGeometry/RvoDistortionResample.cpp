@@ -174,7 +174,6 @@ zResult makeTopView(RvoGlobalParams* job, const TurnedScan& scan, OutputMap& out
                      range.sumY / range.count - z64f(grid.rows / 2) * grid.scale.y, scan.offset.z};
 
     Owned<RvoSubPixLut> weights;
-    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, ratio.x, ratio.y));
     SampleSpreader spreader;
     TRY(spreader.setUp(weights, grid.columns, grid.rows,

@@ -27,13 +27,14 @@
 #include <cmath>
 #include <utility>
 
-// Makes the weights reach as far as samples of this spacing need to leave no holes. The ratios are the
+// Makes weights that reach as far as samples of this spacing need to leave no holes. The ratios are the
 // spacing of the samples over that of the cells, 1 where it isn't known.
-inline zResult fitWeights(RvoSubPixLut* lut, z64f ratioX, z64f ratioY) {
+inline zResult fitWeights(Owned<RvoSubPixLut>& lut, z64f ratioX, z64f ratioY) {
     constexpr z64f mostCells = 60; // the weights take 40 MB there
     const z64f ratio = std::max(std::abs(ratioX), std::abs(ratioY));
     if (!(ratio < mostCells)) return zFailure_BadArgument;
     const z64f reach = ratio < 0.7 ? 1 : std::max(2.0, std::ceil(1.2 * ratio - 1e-9));
+    TRY(RvoSubPixLut_Construct(lut.out(), nullptr));
     TRY(RvoSubPixLut_SetThick(lut, z16u(reach)));
     return RvoSubPixLut_SetSigma(lut, z32f(2 / std::max(1.0, std::abs(ratioX * ratioY))));
 }

@@ -15,7 +15,6 @@ struct Spread {
     z64s columns, rows;
 
     Spread(z64f ratio, z64s columns, z64s rows, SpreadOptions options = {}) : columns(columns), rows(rows) {
-        EXPECT_EQ(RvoSubPixLut_Construct(weights.out(), nullptr), 1);
         EXPECT_EQ(fitWeights(weights, ratio, ratio), 1);
         EXPECT_EQ(spreader.setUp(weights, columns, rows, options), 1);
     }

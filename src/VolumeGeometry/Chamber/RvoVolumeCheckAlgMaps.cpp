@@ -15,7 +15,6 @@ zResult RvoVolumeCheckAlg::fillOutput(bool isWhole) {
     const z64f steps = stepsPerCell();
     Owned<RvoSubPixLut> lut;
     SampleSpreader spreader;
-    TRY(RvoSubPixLut_Construct(lut.out(), nullptr));
     TRY(fitWeights(lut, align->spacing / steps, align->spacing / steps));
     TRY(spreader.setUp(lut, columns, rows));
     // Bosses, holes and other chambers around this one count as deck. What is above it hides it.

@@ -115,7 +115,6 @@ zResult RvoVolumeCheckValveAlg::readMap(RvoVolumeCheckAlign* align) {
     const z64f ratio = align->spacing / pixel * (lean.cosine + std::abs(lean.sine) * steep);
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
-    TRY(RvoSubPixLut_Construct(weights.out(), nullptr));
     TRY(fitWeights(weights, ratio, ratio));
     TRY(spreader.setUp(weights, width, width));
     TRY(spreader.add(nullptr, points.rows, points.columns, [&](z64s row, z64s begin, z64s end, auto&& add) {
