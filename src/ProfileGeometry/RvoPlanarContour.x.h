@@ -19,6 +19,8 @@ struct BandPoint {
     z64f weight = 1;
     z32s face = 0;
     z32s reserved = 0;
+
+    bool counts() const { return weight > 0.001; }
 };
 static_assert(sizeof(BandPoint) == 48);
 

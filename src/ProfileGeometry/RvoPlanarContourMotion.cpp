@@ -197,8 +197,6 @@ bool solveMotion(RvoPlanarContour* tool, const FewPoints* points, const Shifts& 
     return false;
 }
 
-constexpr z64f leastWeight = 0.001; // lighter points count no more
-
 // Points that lie further off than most lose weight, for good.
 zResult reweigh(RvoPlanarContour* tool) {
     const z64f pixel = std::min(tool->scale.x, tool->scale.y);
@@ -208,7 +206,7 @@ zResult reweigh(RvoPlanarContour* tool) {
         const Residual residual(tool, s);
         TRY(runInBands(RVOElementSurfaceData_JobQueue(tool->surface), points.count, [&](z64s i) {
             BandPoint& p = points[i];
-            if (!(p.weight > leastWeight)) return;
+            if (!p.counts()) return;
             p.residual = residual.at(p.x, p.y);
             const z64f times = std::abs(p.residual) / tolerance;
             if (times > 1) p.weight /= times * times * times * times;
@@ -295,7 +293,7 @@ zResult fitMotion(RvoPlanarContour* tool, bool& found) {
             TRY(sumInBands(RVOElementSurfaceData_JobQueue(tool->surface), points.count, sums,
                            [&](z64s begin, z64s end, LevelSums& band) {
                                for (z64s i = begin; i < end; ++i)
-                                   if (const BandPoint& p = points[i]; p.weight > leastWeight)
+                                   if (const BandPoint& p = points[i]; p.counts())
                                        band.add(p.x - origin.x, p.y - origin.y, p.z, p.weight);
                            }));
             if (sums.count > 0) few[s] = FewPoints(sums, origin);

@@ -21,12 +21,11 @@ struct Mean {
 
 // The mean place of a band's points in each pixel of its length. Empty ones repeat the one before.
 zResult findContour(const RvoPlanarContour* tool, const Sensor& sensor, z32s face, Buffer<Mean>& contour) {
-    constexpr z64f leastWeight = 0.001; // lighter points count no more
     const Band& band = sensor.bands[face];
     TRY(contour.allocate(band.length));
     for (const zArray1* points : {sensor.measured.get(), sensor.reference.get()})
         for (const BandPoint& p : itemsOf<BandPoint>(points)) {
-            if (p.face != face || !(p.weight > leastWeight)) continue;
+            if (p.face != face || !p.counts()) continue;
             const z64f along =
                 band.direction.x * (p.x - band.centre.x) + band.direction.y * (p.y - band.centre.y);
             const z64s place = toInt64(z64f(band.length / 2) + along / tool->scale.y);
