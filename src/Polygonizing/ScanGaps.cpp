@@ -120,13 +120,12 @@ private:
 
 zResult WidestGap::compare(const StitchedSensor& scan, const StitchedSensor& other) {
     constexpr z64s fewest = 50;
-    constexpr z64f usual = 0.03, ofWidth = 1. / 700; // mm: calibrated sensors bend a little
-    constexpr z64f ofPixel = 1. / 6;
-    constexpr z64f leastFacing = 0.5; // cosine: what lies steeper is unsure
+    constexpr z64f ofWidth = 1. / 700, ofPixel = 1. / 6; // calibrated sensors bend a little
+    constexpr z64f leastFacing = 0.5;                    // cosine: what lies steeper is unsure
     const Scan first(scan), second(other);
     if (!first.isKnown() || !second.isKnown()) return 1;
-    const z64f least = std::max({std::min(usual, ofWidth * std::max(first.width(), second.width())),
-                                 ofPixel * first.pitch(), ofPixel * second.pitch()});
+    const z64f least = std::max(ofWidth * std::max(first.width(), second.width()),
+                                ofPixel * std::max(first.pitch(), second.pitch()));
     Buffer<z64f> gaps;
     zResult status = 1;
     first.forSamples([&](Pixel, zPoint3d32s point) {
