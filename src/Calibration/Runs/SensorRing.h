@@ -12,7 +12,8 @@
 // 4. The fit runs again from there. Where step 1 has only found the middles of faces, it now takes all pixels
 //    that lie on them (CubeScene::expand).
 // 5. The result counts when the points of each sensor lie on their faces, all over them, and when sensors on
-//    both sides of a plate see the faces between them end at the same places (check).
+//    both sides of a plate see the faces between them end at the same places (check). Pictures for the host
+//    show how far off they lie, whether it counts or not.
 // 6. Only then all poses are stored together, in the sensor configuration, and the item of each sensor gets
 //    its place in the common frame, for its features (storeSensors in CalibrationResult.cpp).
 //
