@@ -1,3 +1,4 @@
+#include "GoodParts.h"
 #include "MeasureMarks/CheckerScan.h"
 
 #include "MeasureMarks/RvoCheckerBoard.h"
@@ -78,6 +79,58 @@ INSTANTIATE_TEST_SUITE_P(
                .blur = 1.6,
                .noise = 2}}),
     [](const auto& scene) { return scene.param.name; });
+
+// Some have scratches, or a clamp over one side.
+TEST(CheckerBoardTest, MeasuresGoodBoards) {
+    measureGoodParts([](GoodPart& part) {
+        BoardView view = {.rows = 300,
+                          .columns = 400,
+                          .squaresX = z64f(6 + part.oneOf(7)),
+                          .squaresY = z64f(6 + part.oneOf(7)),
+                          .turn = part.between(-180, 180),
+                          .tilt = part.between(0, 20),
+                          .distance = 0,
+                          .noise = part.between(0, 8),
+                          .fall = part.between(0, 0.4),
+                          .covered = part.happens(0.3) ? part.between(0, 0.4) : 0,
+                          .seed = z32u(part.number)};
+        view.square = part.between(0.7, 1.1) * z64f(view.rows) / std::hypot(view.squaresX, view.squaresY);
+        const CheckerScan scan(view, 0, part.between(0, 0.03));
+        const Map<z8u> greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(scan.surface.data));
+        for (z32s scratches = part.oneOf(5); scratches > 0; --scratches) {
+            const z64f x = part.between(0, 400), y = part.between(0, 300), angle = part.between(0, 3),
+                       length = part.between(0, 60), width = part.between(2, 8);
+            const z8u grey = part.happens(0.5) ? 20 : 230;
+            for (z64s i = 0; i < greys.count(); ++i) {
+                const z64f dx = z64f(i % view.columns) - x, dy = z64f(i / view.columns) - y;
+                if (std::abs(dx * std::cos(angle) + dy * std::sin(angle)) < length / 2 &&
+                    std::abs(dy * std::cos(angle) - dx * std::sin(angle)) < width / 2)
+                    greys.data[i] = grey;
+            }
+        }
+        EXPECT_EQ(run(scan), 1);
+        const z64f width = view.square * CheckerScan::pitch;
+        const bool isFound = RvoElementItem_IsMeasured(scan.item);
+        part.expect("width", isFound ? RvoElementItem_Dimension(scan.item).z : -HUGE_VAL, width, 0.003);
+        // Distances from the middle of the board, in its maps.
+        const auto seenAt = [&](z64s row, z64s column) {
+            const zPoint64f at = scan.positionOf(row, column);
+            return zPoint64f{RvoPolynomial_Value(RvoGlobalParams_PolynMCX(scan.job), at.x, at.y),
+                             RvoPolynomial_Value(RvoGlobalParams_PolynMCY(scan.job), at.x, at.y)};
+        };
+        const zPoint64f middle = seenAt(150, 200), truth = view.boardAt(200, 150);
+        z64f farthest = 0;
+        for (z64s row = 0; row < view.rows; row += 7)
+            for (z64s column = 0; column < view.columns; column += 7) {
+                if (scan.surface.mask().at(row, column) != 2) continue;
+                const zPoint64f seen = seenAt(row, column), at = view.boardAt(z64f(column), z64f(row));
+                const z64f off = std::hypot(seen.x - middle.x, seen.y - middle.y) -
+                                 width * std::hypot(at.x - truth.x, at.y - truth.y);
+                farthest = std::max(farthest, std::abs(off));
+            }
+        part.expect("off by, mm", farthest, 0, 0.03);
+    });
+}
 
 // The same board in the maps of the first sensor, and in those of another one with pixels of its own.
 TEST(CheckerBoardTest, EverySensorHasItsOwnPixels) {
