@@ -1140,20 +1140,24 @@ TEST(MeshDifferenceTest, KnowsFlashFromJaws) {
     }
 }
 
-// The sides of neither are seen. A boss stands on the part; a clamp comes from beside it.
+// A boss stands on the part; a clamp comes from beside it, if most of it lies on the part. The sides are seen
+// when they slope.
 TEST(MeshDifferenceTest, KnowsBossesFromClamps) {
     Shape plate;
     addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
     const Owned<RvoGeomBcd> reference = meshFrom(plate);
-    for (const bool isClamp : {false, true}) {
-        SCOPED_TRACE(isClamp);
-        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [=](z64f x, z64f y) -> z64f {
-            if (std::hypot(x - 30, y - 30) < 5 || (isClamp && std::abs(x - 30) < 5 && y > 30)) return 17;
-            return x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10;
-        });
-        compare(mesh, reference);
-        EXPECT_NEAR(mostDeviation(mesh), isClamp ? 0 : 7, 0.06);
-    }
+    for (const bool slopes : {false, true})
+        for (const bool isClamp : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "slopes " << slopes << ", clamp " << isClamp);
+            const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [=](z64f x, z64f y) -> z64f {
+                const z64f end = isClamp ? 70 : 30;
+                const z64f inside = 6 - std::hypot(x - 30, y - std::clamp(y, 30.0, end));
+                if (inside > 0) return 10 + (slopes ? 1.8 * inside : 7);
+                return x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10;
+            });
+            compare(mesh, reference);
+            EXPECT_NEAR(mostDeviation(mesh), isClamp ? 0 : slopes ? 10 : 7, 0.3);
+        }
 }
 
 // A host may move the mesh away and compare again.

@@ -28,7 +28,7 @@ zResult OtherThings::leaveOut(RvoGeomBcd* mesh, const MatchTemplate& reference, 
         const Group& group = groups_[root];
         const z32s joints = group.held + group.steep;
         constexpr z64f slim = 2; // pins below the part's sides reach farther than they are wide
-        const bool isAside = 2 * group.beside >= size,
+        const bool isAside = 4 * group.beside >= size,
                    goesOn = 2 * group.flush > joints && group.farthest < slim * group.joined;
         if (2 * size > known && !isAside) continue; // that is the part
         const bool isFloor = 2 * group.lower >= size,

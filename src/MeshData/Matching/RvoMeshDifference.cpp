@@ -170,7 +170,8 @@ Comparison compareVertex(const MatchTemplate& reference, const ScanTable& table,
     if (!isAcross && !(reference.surface.find(point, {}, reachOf(reference), &on) &&
                        deviationOf(reference, point, on, &found.deviation) && found.deviation > -far))
         return Comparison();
-    if (!isAcross || isAside(point, on)) {
+    constexpr z64f upright = 0.2; // cosine: a wall beside the point, and no face below a slope
+    if (isAside(point, on) || (!isAcross && dot(normal, on.normal) < upright)) {
         const bool isLower = alike.facet < 0 || dot(point - alike.point, normal) <= -level * reference.size;
         found.beside = isLower ? OtherThings::lower : OtherThings::level;
     }
