@@ -58,8 +58,7 @@ zResult ShaftFit::findMisfit(bool& isFine) const {
 
 // Heights that don't fit a sensor's widths place it elsewhere. All else stays as it was found.
 zResult ShaftFit::findStretch(bool& isFine) {
-    constexpr z64f most = 0.1;  // per cent: 0.01 mm at the depth of a shaft of 10 mm radius
-    constexpr z64f certain = 4; // x the value's uncertainty
+    constexpr z64f most = 0.1; // per cent: 0.01 mm at the depth of a shaft of 10 mm radius
     z64f found[PoseFit::mostUnknowns];
     std::copy_n(fit_.values, fit_.count, found);
     const z64f deviation = fit_.deviation;
@@ -68,8 +67,7 @@ zResult ShaftFit::findStretch(bool& isFine) {
     if (result != 0) TRY(result); // 0: narrow views don't tell it
     for (z64s s = 0; s < scans.size(); ++s) {
         const Unknowns stretch = sensorValue(s, SensorStretch);
-        const z64f value = std::abs(fit_.values[stretch.first]);
-        if (result == 1 && value > std::max(most, certain * fit_.uncertainty[stretch.first])) isFine = false;
+        if (result == 1 && std::abs(fit_.values[stretch.first]) > most) isFine = false;
         setHeld(stretch, true);
     }
     std::copy_n(found, fit_.count, fit_.values);
