@@ -294,7 +294,7 @@ zResult ShaftFit::refine(z64f tolerance) {
         const bool isDone = next > 0.9 * tolerance && moved < settled;
         tolerance = next;
         if (isDone) break;
-        if (showsTeeth_ && shaft_.shape == FreeTeeth) TRY(foldAll(tolerance));
+        if (showsTeeth_ && shaft_.shape == FreeTeeth) TRY(foldTeeth(scans.size(), tolerance));
     }
     report_.print("\n");
     return 1;
@@ -341,7 +341,7 @@ zResult ShaftFit::run() {
     setHeld(shaftValue(Turn), shaft_.shape != FreeTeeth);
     for (z64s s = 0; s < scans.size(); ++s)
         setHeld(sensorValue(s, SensorB), shaft_.shape == FreeTeeth && s == 0);
-    if (shaft_.shape == FreeTeeth) TRY(foldAll(farthest * shaft_.largest));
+    if (shaft_.shape == FreeTeeth) TRY(foldTeeth(scans.size(), farthest * shaft_.largest));
     TRY(refine(farthest * shaft_.largest));
     if (shaft_.shape == RoundTeeth)
         report_.print("\n%s\tExpand surface segments of concave cones...\n", report_.now());

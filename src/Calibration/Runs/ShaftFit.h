@@ -80,9 +80,7 @@ private:
     zResult listTeeth(Buffer<ShaftPlace> (&places)[mostSensors]) const;
     static zResult radiusOf(const Buffer<ShaftPlace> (&places)[mostSensors], z64f share, z64f* radius);
     zResult makeRoundTeeth(ToothProfile& profile) const;
-    zResult foldTeeth(z64s endScan, z64f cellWidth, z64f tolerance);
-    zResult foldAll(z64f tolerance);
-    z64f widestPixel() const;
+    zResult foldTeeth(z64s endScan, z64f tolerance);
     void turnSensor(z64s scan, z64f turns);
 
     const ShaftModel& shaft_;

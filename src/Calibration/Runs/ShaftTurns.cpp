@@ -59,8 +59,9 @@ zResult ShaftFit::makeRoundTeeth(ToothProfile& profile) const {
 }
 
 // One pitch that all teeth share, of what some sensors see. Where the teeth are known already, points further
-// off than the tolerance don't count.
-zResult ShaftFit::foldTeeth(z64s endScan, z64f cellWidth, z64f tolerance) {
+// off than the tolerance don't count. Cells are finer than pixels: teeth lie at many places between them, and
+// edges stay sharp.
+zResult ShaftFit::foldTeeth(z64s endScan, z64f tolerance) {
     constexpr z64s rows = 5;      // along straight teeth
     constexpr z64f beyond = 1.15; // of their radius, as clamps are
     ToothProfile next;
@@ -68,7 +69,9 @@ zResult ShaftFit::foldTeeth(z64s endScan, z64f cellWidth, z64f tolerance) {
     next.firstAlong = firstTooth_;
     next.rowStep = (lastTooth_ - firstTooth_) / (rows - 1);
     const z64f pitch = 2 * std::numbers::pi * outer_ / shaft_.toothCount;
-    TRY(next.setSize(rows, std::clamp(z64s(pitch / cellWidth), z64s(8), z64s(4096))));
+    z64f widestPixel = 0;
+    for (const SensorScan& scan : scans) widestPixel = std::max(widestPixel, scan.scale.x);
+    TRY(next.setSize(rows, std::clamp(z64s(2 * pitch / widestPixel), z64s(8), z64s(4096))));
     ToothProfile::Sums sums(next);
     TRY(sums.start());
     for (z64s s = 0; s < endScan; ++s) {
@@ -113,10 +116,7 @@ zResult ShaftFit::findTurns() {
 
     ToothProfile round;
     if (shaft_.shape == RoundTeeth) TRY(makeRoundTeeth(round));
-    if (isFree) {
-        constexpr z64f pixels = 2; // the width of a cell: only one sensor fills them yet
-        TRY(foldTeeth(1, pixels * widestPixel(), depth));
-    }
+    if (isFree) TRY(foldTeeth(1, depth));
     const ToothProfile& profile = shaft_.shape == RoundTeeth ? round : teeth;
 
     // Teeth look alike: all sensors turn to the same ones, by half a pitch at most.
@@ -140,16 +140,4 @@ zResult ShaftFit::findTurns() {
         turnSensor(s, one[s].bestAround(common, pitch / 2));
     }
     return 1;
-}
-
-// Cells finer than pixels: teeth lie at many places between them, and edges stay sharp.
-zResult ShaftFit::foldAll(z64f tolerance) {
-    constexpr z64f pixels = 0.5;
-    return foldTeeth(scans.size(), pixels * widestPixel(), tolerance);
-}
-
-z64f ShaftFit::widestPixel() const {
-    z64f widest = 0;
-    for (const SensorScan& scan : scans) widest = std::max(widest, scan.scale.x);
-    return widest;
 }
