@@ -43,7 +43,7 @@ protected:
         RVOElementSurfaceData_SetIntensityMap(surface.data, greys.release());
         RVOElementSurfaceData_SetScale(surface.data, {pitch, pitch, 0.001});
         ASSERT_EQ(RvoGlobalParams_Construct(job.out(), nullptr), 1);
-        RvoGlobalParams_SetBoardWidth(job, period * pitch);
+        RvoGlobalParams_SetBoardWidth(job, period == 20 ? 0 : period * pitch); // 0: the usual one
         RVOElementSurfaceData_SetGlobalParams(surface.data, job);
         ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
         RvoElementItem_SetSurface(item, surface.data);
@@ -88,6 +88,7 @@ protected:
             z64f affine[3];
             onPoints([&](const z64f(&terms)[3], z64f value) { fit.add(&terms[0], value); });
             EXPECT_TRUE(fit.solve(affine));
+            EXPECT_NEAR(std::hypot(affine[1], affine[2]), 1, 0.002); // the maps are in mm
             onPoints([&](const z64f(&terms)[3], z64f value) {
                 sum += std::abs(affine[0] + affine[1] * terms[1] + affine[2] * terms[2] - value);
                 ++count;
