@@ -196,7 +196,15 @@ struct NormalSums {
 
 }
 
+// Where the side meets an end, normals point to anywhere between. On thin parts that lean many do, and all of
+// them to one side: so the side alone counts as soon as it is known which normals are its own.
 zResult PartMap::findDirection() {
+    constexpr z32f ofSide = 0.8f; // of the squared normal: within 27 degrees of the way from the axis
+    TRY(turnByNormals(0));
+    return turnByNormals(ofSide);
+}
+
+zResult PartMap::turnByNormals(z32f leastOutwards) {
     constexpr z64s mostRows = 100, columnStep = 4;
     constexpr z64f leastTilt = 0.02, leastApart = 0.1; // of the direction; of the eigenvalues' mean
     TRY(locate());
@@ -212,6 +220,7 @@ zResult PartMap::findDirection() {
                     const RadiusMap::Place& place = sensor.places[row * sensor.columns() + column];
                     zPoint3d32f n;
                     if (!(place.radius > 0) || !normalAt(sensor, row, column, n)) continue;
+                    if (n.x * n.x < leastOutwards * (n.x * n.x + n.y * n.y + n.z * n.z)) continue;
                     const z64f angle = place.column * angleStep() * radiansPerDegree, c = std::cos(angle),
                                d = std::sin(angle);
                     const zPoint3d64f normal = normalized({n.x * c - n.y * d, n.x * d + n.y * c, z64f(n.z)});

@@ -32,7 +32,7 @@ public:
     // sensors have poses.
     zResult readClouds(bool haveOneFrame);
 
-    // Turns the axis along the part, by its normals: those of its side and of its ends tell the same.
+    // Turns the axis along the part, by its normals.
     zResult findDirection();
     // Moves the axis to the middle that the outlines of all heights share best.
     zResult findCentre();
@@ -72,6 +72,7 @@ private:
     auto placing(const RadiusMap::Sensor& sensor) const;
     zResult chooseGroup(RadiusMap::Sensor& sensor) const;
     zResult markFaces();
+    zResult turnByNormals(z32f leastOutwards);
 };
 
 // Gives the sensors of a configuration these poses, their own coordinates included.
