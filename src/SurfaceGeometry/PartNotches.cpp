@@ -169,9 +169,8 @@ private:
         Buffer<Seam> seams, cuts;
         for (Notch* from = first; from != end; ++from)
             for (Notch* to = from + 1; to != end; ++to)
-                if (pointsTo(*from, *to) && pointsTo(*to, *from))
-                    TRY(seams.append(
-                        {from, to, std::hypot(to->place.x - from->place.x, to->place.y - from->place.y)}));
+                TRY(seams.append(
+                    {from, to, std::hypot(to->place.x - from->place.x, to->place.y - from->place.y)}));
         std::stable_sort(seams.begin(), seams.end(), [](const Seam& a, const Seam& b) {
             return a.length != b.length ? a.length < b.length : a.from < b.from;
         });
@@ -191,10 +190,6 @@ private:
         for (const Seam& seam : cuts) draw(seam);
         isCut = cuts.size() > 0;
         return 1;
-    }
-    // A line between two convex parts goes on from the notch within its opening angle.
-    static bool pointsTo(const Notch& from, const Notch& to) {
-        return angleTo(from, to) < openingOf(from) + 0.2 + doubtOf(from, to);
     }
     // Parts touch in a point, or along a side of one of them, which goes on from there. A waist has corners
     // only.
