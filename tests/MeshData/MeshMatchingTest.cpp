@@ -299,6 +299,25 @@ TEST(MeshMatchingTest, PlacesPartsUnderAClamp) {
     }
 }
 
+// A clamp covers a little of the part. This one has a boss that is three times as large.
+TEST(MeshMatchingTest, RefusesPartsThatLieAboveTheTemplate) {
+    Shape shape;
+    addBox(shape, {0, 0, 0}, {80, 50, 8}, 200);
+    addBox(shape, {10, 10, 8}, {25, 40, 14}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(shape);
+    for (const bool searches : {false, true}) {
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {
+            if (x < 0 || x > 80 || y < 0 || y > 50) return nothing;
+            return x > 10 && x < 45 && y > 5 && y < 45 ? 14 : 8;
+        });
+        RvoElementItem* item = nullptr;
+        ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+        RvoElementItem_SetDecision(item, searches);
+        ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(item)) << searches;
+    }
+}
+
 // The nest is larger than the part that lies in it.
 TEST(MeshMatchingTest, FindsThePartInItsNest) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));

@@ -83,10 +83,11 @@ struct Reach {
 // What the scan shows of the template's faces, of those that it can show.
 struct Shown {
     z64s all = 0, found = 0; // those with a like face
+    z64s covered = 0;        // those with something above them
     Reach whole, reached;
 
     void operator+=(const Shown& other) {
-        all += other.all, found += other.found;
+        all += other.all, found += other.found, covered += other.covered;
         whole += other.whole, reached += other.reached;
     }
 };
@@ -104,9 +105,13 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
         const bool isFound =
             scan.find(place, vectorToInner(moved, normal), farReach * reference.size, &nearest) &&
             !table.has(nearest.point);
-        if (!isFound && scan.hides(place, vectorToInner(moved, view))) return; // by a clamp, or itself
+        if (!isFound && reference.surface.hides(point, view)) return;
         ++own.all;
         own.found += isFound;
+        if (!isFound && scan.hides(place, vectorToInner(moved, view))) {
+            ++own.covered;
+            return;
+        }
         const zPoint3d64f seen = point - dot(point, view) * view; // grounds of bores hide in shadow
         own.whole.include(seen);
         if (isFound) own.reached.include(seen);
@@ -122,6 +127,7 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
                   const MatchTemplate& reference, const RvoTransform3D& moved, PartCheck& check) {
     constexpr z64s sampleCount = 3000;
     constexpr z64f mostMissing = 0.03, mostOff = 0.035; // a boss that is missing shows less
+    constexpr z64f mostCovered = 0.1; // by clamps; another part may lie above more of the template
     constexpr z64f mostLengthUnsaid = 0.05;
     check = {};
     Buffer<SurfacePoint> seen, expected;
@@ -140,7 +146,8 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     if (shown.all == 0) return 1;
     const z64f length = shown.whole.lackOf(shown.reached);
     if (lengthOf(view) > 0 && length > mostLengthUnsaid) check.lacking = length;
-    check.missing = 1 - z64f(shown.found) / z64f(shown.all);
+    const z64f covered = z64f(shown.covered) / z64f(shown.all);
+    check.missing = 1 - z64f(shown.found) / z64f(shown.all) - (covered < mostCovered ? covered : 0);
     check.isLike = !(check.missing > mostMissing && off > mostOff);
     return 1;
 }
