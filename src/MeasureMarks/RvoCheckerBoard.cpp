@@ -268,9 +268,8 @@ private:
     z64f margin_ = 0; // the straight map is that wrong
 };
 
-// Pixels belong to the board when they lie in squares with at least three corners, or next to one.
+// Pixels belong to the board when they lie in squares with at least three corners.
 zResult BoardSearch::labelPixels() {
-    constexpr z64f margin = 0.05; // squares
     const z64s columns = grid_.columns - 1, rows = grid_.rows - 1;
     Buffer<bool> isSeen;
     TRY(isSeen.allocate(columns * rows));
@@ -284,10 +283,8 @@ zResult BoardSearch::labelPixels() {
         const z64f y = pixels.y(row);
         const auto isOnBoard = [&](z64s i) {
             const z64f column = u[i] - 0.5, line = v[i] - 0.5;
-            return column > -margin && line > -margin && column < z64f(columns) + margin &&
-                   line < z64f(rows) + margin && outline.isNear(pixels.x(i), y) &&
-                   isSeen[std::clamp<z64s>(z64s(line), 0, rows - 1) * columns +
-                          std::clamp<z64s>(z64s(column), 0, columns - 1)];
+            return column > 0 && line > 0 && column < z64f(columns) && line < z64f(rows) &&
+                   outline.isNear(pixels.x(i), y) && isSeen[z64s(line) * columns + z64s(column)];
         };
         z16s* const labels = labels_.row(row);
         for (z64s i = 0; i < labels_.columns; ++i)
