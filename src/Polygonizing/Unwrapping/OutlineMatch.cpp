@@ -49,8 +49,8 @@ bool OutlineMatch::fit(const z64f* upper, const z64f* lower, bool hasAngle) {
             squares += off * off, ++used;
         }
         z64f change[unknowns];
-        fit.solve(change); // round parts have no angle, and a size or more
-        seen = z64f(used) / columns;
+        fit.solve(change);                      // round parts have no angle, and a size or more
+        const z64f seen = z64f(used) / columns; // share of the turn on which both lie on each other
         deviation = std::sqrt(squares / std::max(z64f(used), 1.0));
         uncertainty = (1 - seen) * deviation * std::sqrt(std::max(fit.looseness(1), fit.looseness(2)));
         more = change[0], size = fit.isDetermined(4) ? change[4] : 1;

@@ -9,7 +9,6 @@ struct OutlineMatch {
 
     z64f x = 0, y = 0, angle = 0; // of the frame of `upper` in that of `lower`, mm and radians
     z64f size = 1, more = 0;      // upper = size lower + more, there
-    z64f seen = 0;                // share of the turn on which both lie on each other
     z64f limit = 0;               // columns further apart don't count, mm
     z64f deviation = 0;           // there, mm
     z64f uncertainty = 0;         // of the place, mm, were the rest of the turn as different
