@@ -134,8 +134,13 @@ TEST_F(MarkSort3dTest, RefusesTargetsThatLookAlikeFromSeveralSides) {
 
 // Any few marks can be brought together in some way.
 TEST_F(MarkSort3dTest, FindsNoPoseInForeignMarks) {
-    for (const z32s count : {0, 6, 12}) {
-        makeTarget(14);
+    const struct {
+        z32s target, strays;
+        z32u seed;
+    } scenes[] = {{14, 0, 7}, {14, 12, 7}, {30, 8, 49}, {30, 8, 50}}; // in the last ones some fit
+    for (const auto& [targetCount, count, seed] : scenes) {
+        random.seed(seed);
+        makeTarget(targetCount);
         makeList<RvoMark>(seen);
         see(count, false);
         const Items<RvoMark> marks = itemsOf<RvoMark>(seen.get());
