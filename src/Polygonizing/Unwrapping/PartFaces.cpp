@@ -30,7 +30,6 @@ bool fitFace(const Buffer<zPoint3d64f>& points, z64f finest, PartFace& face) {
 // Faces show in how many of their points lie at each height: more than a row of the map has.
 zResult findFaces(const PartMap& part, Buffer<PartFace>& faces) {
     constexpr z64s mostRows = 1 << 20;
-    constexpr z64f rowsOfPoints = 1, edge = 0.2; // of the most that a row of the face has
     faces.clear();
     z64f low = std::numeric_limits<z64f>::max(), high = -low, points = 0;
     forEachFacePoint(part, [&](const RadiusMap::Place& place) {
@@ -39,7 +38,7 @@ zResult findFaces(const PartMap& part, Buffer<PartFace>& faces) {
     if (!(high >= low) || !(high - low < mostRows)) return 1;
     for (z32s s = 0; s < part.map.sensorCount; ++s)
         for (const z8u state : part.map.sensors[s].states) points += state == RadiusMap::Good;
-    const z64f fewest = rowsOfPoints * points / z64f(std::max<z64s>(part.map.rowCount, 1));
+    const z64f fewest = points / z64f(std::max<z64s>(part.map.rowCount, 1));
 
     constexpr z64s margin = 3;
     const z64s first = z64s(std::floor(low)) - margin, count = z64s(high - low) + 2 * margin + 2;
@@ -50,12 +49,9 @@ zResult findFaces(const PartMap& part, Buffer<PartFace>& faces) {
     TRY(counts.allocate(count));
     forEachFacePoint(part, [&](const RadiusMap::Place& place) { ++counts[rowOf(place)]; });
     Buffer<zPoint3d64f> own;
-    for (z64s row = 1; row < count - 1; ++row) {
-        if (!(counts[row] > fewest) || counts[row] < counts[row + 1]) continue;
-        z64s begin = row, end = row + 1;
-        const z64f least = edge * counts[row];
-        while (begin > 0 && counts[begin - 1] > least) --begin;
-        while (end < count && counts[end] > least) ++end;
+    for (z64s begin = 0, end; begin < count; begin = end + 1) {
+        for (end = begin; end < count && counts[end] > fewest;) ++end;
+        if (end == begin) continue;
         own.clear();
         zResult status = 1;
         forEachFacePoint(part, [&](const RadiusMap::Place& place) {
@@ -64,7 +60,6 @@ zResult findFaces(const PartMap& part, Buffer<PartFace>& faces) {
         });
         TRY(status);
         if (PartFace face; fitFace(own, part.spacing.z, face)) TRY(faces.append(face));
-        row = end;
     }
     return 1;
 }
