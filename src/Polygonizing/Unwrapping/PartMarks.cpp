@@ -21,8 +21,7 @@ z64s longestGap(const z32f* radii, z64s columns, z64f& middle) {
 
 zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
     constexpr z64s mostMissing = 20, firstAbove = 10, endAbove = 40;
-    constexpr z64f leastSeen = 0.6, rate = 1.7; // of a turn; deviations of the middles
-    constexpr z32s rounds = 3, fewest = 10;
+    constexpr z64f leastSeen = 0.6; // of a turn
     const z64s columns = part.map.columnCount, rows = part.map.rowCount;
     const auto seenIn = [&](z64s row) {
         const z32f* const radii = part.radiiOf(row);
@@ -38,7 +37,7 @@ zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
         z64s length;
         z64f middle;
     } gaps[endAbove];
-    z64f first = 0, middles[endAbove];
+    z64f first = 0;
     z64s count = 0;
     for (z64s i = row + firstAbove; i < std::min(row + endAbove, rows); ++i) {
         Gap& gap = gaps[count];
@@ -51,23 +50,10 @@ zResult findEdgeAndGap(const PartMap& part, z64f from, PartMark& edge) {
     // Strays only make a gap shorter: the longer half tells more.
     std::sort(gaps, gaps + count, [](const Gap& a, const Gap& b) { return a.length > b.length; });
     count = (count + 1) / 2;
-    for (z64s i = 0; i < count; ++i) middles[i] = gaps[i].middle;
     if (count == 0) return 1;
-    z64f mean = 0;
-    for (z32s round = 0; round <= rounds; ++round) {
-        std::sort(middles, middles + count);
-        const z64f median = middles[count / 2];
-        z64f sum = 0, squares = 0;
-        for (z64s i = 0; i < count; ++i)
-            sum += middles[i], squares += (middles[i] - median) * (middles[i] - median);
-        mean = sum / z64f(count);
-        const z64f limit = rate * std::sqrt(squares / z64f(count)) + 1e-9;
-        if (count <= fewest) break;
-        count =
-            std::remove_if(middles, middles + count, [&](z64f m) { return std::abs(m - median) > limit; }) -
-            middles;
-    }
-    const z64f angle = (first + mean) * part.angleStep();
+    z64f sum = 0;
+    for (z64s i = 0; i < count; ++i) sum += gaps[i].middle;
+    const z64f angle = (first + sum / z64f(count)) * part.angleStep();
     edge.angle = angle - 360 * std::floor(angle / 360);
     edge.isFound = true;
     return 1;
