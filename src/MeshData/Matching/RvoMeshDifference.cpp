@@ -241,11 +241,11 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     Buffer<z32s> across;
     z64s count = 0;
     TRY(measure(mesh, templateMesh, reference, across, &count));
-    if (count == 0) return endWithoutDeviation(mesh, item, "Nothing of the part lies near its template");
     constexpr z64f far = 20;   // small parts may lie on large tables
     constexpr z64s small = 50; // a template in inches only covers a corner
     if (count * small < across.size() && sizeOf(mesh) > far * reference.size)
         return endWithoutDeviation(mesh, item, "The template is far smaller than the part");
+    if (count == 0) return endWithoutDeviation(mesh, item, "Nothing of the part lies near its template");
 
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(across.size()));
