@@ -42,15 +42,6 @@ TEST(ChamberSettings, ComeBackFromTheirDocument) {
     EXPECT_EQ(RvoVolumeCheckBlockInfo_VolumeCorrectFactor(read), 1.01);
     EXPECT_EQ(RvoVolumeCheckBlockInfo_TimeInfo(read), 1);
     EXPECT_EQ(RvoVolumeCheckBlockInfo_SetValveDiameter(read, 10, 2), 0);
-
-    Owned<zString> text, older;
-    ASSERT_EQ(zXml_ToString(xml, text.out(), nullptr), 1);
-    std::string lines = zString_Text(text);
-    lines.replace(lines.find("<RowsCount>1"), 12, "<RowsCount>0");
-    ASSERT_EQ(zString_Construct(older.out(), lines.c_str(), nullptr), 1);
-    ASSERT_EQ(zXml_FromString(xml.out(), older, nullptr), 1);
-    ASSERT_EQ(RvoVolumeCheckBlockInfo_Load(read.out(), xml, nullptr), 1);
-    EXPECT_EQ(RvoVolumeCheckBlockInfo_InputScale(read).y, 0) << "an older document: as far apart as columns";
 }
 
 TEST(ChamberSettings, DamagedDocumentsAreRefused) {
