@@ -21,7 +21,7 @@ struct Vibration {
     Map<z32s> heights;
     Map<z16s> mask;
     zPoint3d64f scale;
-    z64f gain;
+    z64f gain = 1;
     VibrationBox box;        // of the pixels that are corrected
     bool regionOnly = false; // only those of the regions
     Owned<zArray2> total;
