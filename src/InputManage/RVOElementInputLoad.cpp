@@ -28,7 +28,7 @@ zResult storeForSimulator(RVOElementInputFiles* files, RvoGeomBcd* mesh) {
 }
 
 zResult useMesh(RVOElementInputFiles* files, Owned<RvoGeomBcd> mesh) {
-    TRY(leaveStreams(files->Surface));
+    leaveScan(files->Surface);
     TRY(RVOElementSurfaceData_SetDataType(files->Surface, RvoInputDataType_Mesh));
     return RVOElementSurfaceData_SetBcdFile(files->Surface, mesh.release(), 1);
 }
