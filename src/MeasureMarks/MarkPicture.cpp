@@ -286,6 +286,7 @@ bool PictureFit::leaveOutWorst(const Picture& picture, z64f noise) {
     for (const Pixel& pixel : pixels_) {
         z64f by[unknownCount];
         const z64f rest = pixel.seen - picture.at(pixel, by);
+        if (isSaturated(pixel) && rest < 0) continue;
         const z64f square = by[0] * by[0] + by[1] * by[1];
         sums[pixel.sector].rests += rest * std::sqrt(square);
         sums[pixel.sector].squares += square;
