@@ -33,7 +33,7 @@ zResult writeContours(CircularCuts& cuts, RvoGlobalParams* params, z32s run) {
         TRY(openReport(file, params, name, "wt"));
         if (!file) continue;
         for (const SectionPoint& point : cuts.pointsOf(cut))
-            if (point.uses != 0)
+            if (point.isSeen())
                 TRY(zTextFile_Printf(file, "%f\t%f\t%f\n", point.x, cuts.positions[cut], -point.z));
     }
     return 1;
@@ -175,7 +175,7 @@ private:
         TRY(directions.allocate(points.count));
         fillDirections(directions.data(), points.count);
         for (z64s i = 0; i < points.count; ++i)
-            if (points[i].uses != 0)
+            if (points[i].isSeen())
                 TRY(outline.append({.x = points[i].x,
                                     .y = points[i].z,
                                     .nx = z32f(directions[i].x),
