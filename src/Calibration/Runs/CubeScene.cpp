@@ -45,9 +45,9 @@ zResult CubeScene::run() {
     TRY(check());
     for (z64s i = 0; i < scans_.size(); ++i) // the common frame has its origin amid the sensors
         origin_ += 1 / z64f(scans_.size()) * positionOf(placeOf(i));
-    TRY(findCameras());
     TRY(store());
     printResult();
+    TRY(findCameras());
     return storeCameras();
 }
 
