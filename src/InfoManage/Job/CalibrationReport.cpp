@@ -44,11 +44,6 @@ zResult CalibrationReport::warn(const char* warning) const {
     return params_ ? RvoGlobalParams_SetErrorMessage(params_, RvoMessageKind_Warning, "%s", warning) : 1;
 }
 
-zResult CalibrationReport::hint(const char* text) const {
-    print("\n%s\n", text);
-    return tellHint(params_, "%s", text);
-}
-
 zResult CalibrationReport::refuseView(z32s sensor, const char* format) const {
     zText256 error;
     TRY(zStrPrintf(error, sizeof error, format, sensor + 1));

@@ -66,8 +66,6 @@ public:
     // Tells the user, and those who read the protocol, what to be careful of with the result. Errors of the
     // same calibration stay: those of a camera, say.
     zResult warn(const char* warning) const;
-    // The same of what the result rests on, when nothing speaks against it.
-    zResult hint(const char* text) const;
     // Of a sensor to which the body is hidden, or its ends.
     zResult refuseView(z32s sensor, const char* format = calibrationError::hidden) const;
 
