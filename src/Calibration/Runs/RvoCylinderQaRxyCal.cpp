@@ -71,6 +71,7 @@ public:
         if (!error && RvoElementItem_FirstCommandItem(item_, RvoCommand_GroupMarkers, 1, 0))
             TRY(fitMarks(error));
         if (error) return report_.refuse(error);
+        TRY(fit_.allowPlay());
         TRY(warnOfPositions());
         TRY(store());
         printResult(
