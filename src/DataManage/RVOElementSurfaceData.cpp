@@ -23,6 +23,7 @@ void RvoSurfaceDataFrame::takeHeights(zArray2* map) {
     NormalMap.reset();
     TimeStamp = timeStampNow();
     IsFiltered = 0;
+    AffineCorrected = 0;
     OwnGrid = map != nullptr;
     WorkingDataExists = HeightMap && MaskMap;
     if (!map) return;

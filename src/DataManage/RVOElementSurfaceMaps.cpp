@@ -47,6 +47,7 @@ zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     }
     frame.TimeStamp = timeStampNow();
     frame.IsFiltered = 0;
+    frame.AffineCorrected = 0;
     frame.OwnGrid = 0;
     frame.WorkingDataExists = 1;
     surface->OutputTransformed = 0;
