@@ -1,12 +1,12 @@
 // A camera of 12 megapixels is calibrated with 20 pictures of a board.
-#include "Calibration/Runs/RvoCameraCheckerCal.h"
+#include "Calibration/Runs/Cameras/RvoCameraCheckerCal.h"
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <benchmark/benchmark.h>
 

@@ -1,8 +1,8 @@
 // A checker board in scans and images of 12 megapixels.
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "MeasureMarks/RvoCheckerBoard.h"
-#include "MeasureMarks/RvoCheckerBoardLine.h"
+#include "MeasureMarks/Boards/RvoCheckerBoard.h"
+#include "MeasureMarks/Boards/RvoCheckerBoardLine.h"
 #include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>

@@ -1,6 +1,6 @@
 // Marks and contours in an image of 12 megapixels.
 #include "ElementTree/SxlLib.h"
-#include "MeasureMarks/RvoMarksDetection.h"
+#include "MeasureMarks/Marks/RvoMarksDetection.h"
 #include "Platform/Class.h"
 #include "Utilities/SeededRandom.h"
 

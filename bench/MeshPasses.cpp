@@ -4,9 +4,9 @@
 #include "WaveMesh.h"
 
 #include "ElementTree/SxlLib.h"
-#include "MeshData/RvoBcdCurvature.h"
-#include "MeshData/RvOGeomBcdRefine.h"
-#include "MeshData/RvoGeomBcdSmooth.h"
+#include "MeshData/Planes/RvoBcdCurvature.h"
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
+#include "MeshData/Repair/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
 
 #include <benchmark/benchmark.h>

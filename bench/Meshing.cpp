@@ -5,7 +5,7 @@
 #include "ElementTree/SxlLib.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
-#include "Polygonizing/RvoQbPolygonizing.h"
+#include "Polygonizing/Meshing/RvoQbPolygonizing.h"
 
 #include <benchmark/benchmark.h>
 

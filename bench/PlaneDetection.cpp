@@ -4,7 +4,7 @@
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoGeomPlane.h"
+#include "SurfaceGeometry/Flatness/RvoGeomPlane.h"
 
 #include <benchmark/benchmark.h>
 

@@ -6,7 +6,7 @@
 #include "Filtering/RvoInhomogenPolyn.h"
 #include "Filtering/RvoPolynomMap.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoArrayValue.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 
 #include <benchmark/benchmark.h>
 

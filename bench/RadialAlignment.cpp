@@ -1,6 +1,6 @@
 // Four sensors around a turning table, each with 2000 profiles of 2000 points of a square bar, aligned with
 // eight workers.
-#include "Calibration/Runs/RvoSquareBarQaRadialCal.h"
+#include "Calibration/Runs/TurningTable/RvoSquareBarQaRadialCal.h"
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"

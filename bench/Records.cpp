@@ -2,7 +2,7 @@
 
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoHuffmanCode.h"
+#include "Utilities/Files/RvoHuffmanCode.h"
 
 #include <benchmark/benchmark.h>
 

@@ -9,7 +9,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Jobs/ReadyJobs.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <benchmark/benchmark.h>
 

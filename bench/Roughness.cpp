@@ -6,7 +6,7 @@
 #include "Platform/Class.h"
 #include "ProfileGeometry/Roughness/AreaRoughness.h"
 #include "ProfileGeometry/Roughness/ProfileRoughness.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 #include "Utilities/SeededRandom.h"
 
 #include <benchmark/benchmark.h>

@@ -6,8 +6,8 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "InfoManage/Items/RvoElementItem.h"
-#include "SurfaceGeometry/RVOGeomCylinder.h"
-#include "SurfaceGeometry/RvoGeomSphere.h"
+#include "SurfaceGeometry/RoundShapes/RVOGeomCylinder.h"
+#include "SurfaceGeometry/RoundShapes/RvoGeomSphere.h"
 
 #include <cmath>
 

@@ -7,7 +7,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoGeomVibration.h"
+#include "SurfaceGeometry/Vibration/RvoGeomVibration.h"
 
 #include <benchmark/benchmark.h>
 

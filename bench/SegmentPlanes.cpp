@@ -7,7 +7,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoSegmentPlanes.h"
+#include "SurfaceGeometry/Planes/RvoSegmentPlanes.h"
 
 namespace {
 

@@ -10,12 +10,12 @@
 #include "Platform/Class.h"
 #include "ProfileGeometry/RvoGeomEdge.h"
 #include "ProfileGeometry/RvoGeomEllipse.h"
-#include "SurfaceGeometry/RvoGeomCorner.h"
-#include "SurfaceGeometry/RvoGeomPlane.h"
-#include "SurfaceGeometry/RvoGeomPlaneSphere.h"
-#include "SurfaceGeometry/RvoGeomSegment.h"
-#include "SurfaceGeometry/RvoSurfaceDrilledHole.h"
-#include "Utilities/RvoCommand.h"
+#include "SurfaceGeometry/Flatness/RvoGeomPlane.h"
+#include "SurfaceGeometry/PartsOnTable/RvoGeomSegment.h"
+#include "SurfaceGeometry/Patterns/RvoGeomCorner.h"
+#include "SurfaceGeometry/RoundShapes/RvoGeomPlaneSphere.h"
+#include "SurfaceGeometry/RoundShapes/RvoSurfaceDrilledHole.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <cmath>
 

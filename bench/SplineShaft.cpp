@@ -7,7 +7,7 @@
 #include "InfoManage/Items/GearItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Jobs/ReadyJobs.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <benchmark/benchmark.h>
 

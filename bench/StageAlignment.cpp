@@ -1,7 +1,7 @@
 // Two sensors beside a stage are aligned with a plate of pyramids: 8 frames of each, 16 million points in
 // all. Their planes have been found before.
 #include "Calibration/Bodies/RvoSidePyramid.h"
-#include "Calibration/Runs/RvoSidePyramidSensorCal.h"
+#include "Calibration/Runs/Stage/RvoSidePyramidSensorCal.h"
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.h"
@@ -12,7 +12,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Jobs/ReadyJobs.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <benchmark/benchmark.h>
 

@@ -6,8 +6,8 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
-#include "Polygonizing/RvoResampleAffineHeightmap.h"
-#include "Polygonizing/RvoStitchOffsetHeitmap.h"
+#include "Polygonizing/Joining/RvoResampleAffineHeightmap.h"
+#include "Polygonizing/Joining/RvoStitchOffsetHeitmap.h"
 
 #include <benchmark/benchmark.h>
 

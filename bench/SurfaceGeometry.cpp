@@ -3,8 +3,8 @@
 
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/Planes/RvoSinglePlane.h"
 #include "SurfaceGeometry/RVONormalMap.h"
-#include "SurfaceGeometry/RvoSinglePlane.h"
 
 #include <benchmark/benchmark.h>
 

@@ -5,8 +5,8 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoSurfaceDraw.h"
-#include "Utilities/RvoPalette.h"
+#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.h"
+#include "Utilities/Drawing/RvoPalette.h"
 
 #include <benchmark/benchmark.h>
 

@@ -24,7 +24,7 @@ list(FILTER SXL_PLATFORM INCLUDE REGEX "/src/Platform/")
 set_source_files_properties(${SXL_PLATFORM} PROPERTIES COMPILE_OPTIONS -fexceptions SKIP_PRECOMPILE_HEADERS ON)
 
 # Its WIDEST_LOOPS gain from registers of 512 bits, which the compiler otherwise avoids.
-set_source_files_properties(${CMAKE_SOURCE_DIR}/src/Polygonizing/MapLookUp.cpp
+set_source_files_properties(${CMAKE_SOURCE_DIR}/src/Polygonizing/Joining/MapLookUp.cpp
                             PROPERTIES COMPILE_OPTIONS -mprefer-vector-width=512 SKIP_PRECOMPILE_HEADERS ON)
 
 add_library(SxlLib SHARED $<FILTER:$<TARGET_OBJECTS:sxl_objects>,EXCLUDE,gch$>) # not the precompiled headers

@@ -15,14 +15,14 @@ $target = abs_path(dirname($target)) . '/' . basename($target);
 my $beginning = readAll(dirname(__FILE__) . '/host-header.txt');
 
 # The order of the manual: what a host needs first. The other headers follow by name, the platform layer last.
-my @first = qw(ElementTree/SxlLib ElementTree/RVOElement ElementTree/RVOElementGroups Jobs/ReadyJobs Utilities/RvoCommand
-               Utilities/RvoFeatureType DataManage/RVOElementSurfaceData
+my @first = qw(ElementTree/SxlLib ElementTree/RVOElement ElementTree/RVOElementGroups Jobs/ReadyJobs
+               Utilities/Names/RvoCommand Utilities/Names/RvoFeatureType DataManage/RVOElementSurfaceData
                MeasureFeature InfoManage/Job InfoManage/Items InfoManage/ToolParams InfoManage/Definitions ElementTree
                DataManage InputManage MeshData Calibration);
 
 chdir $sources or die "$sources: $!\n";
 my @headers = grep { !/\.(x|fields|state)\.h$/ && !m{^Platform/(Class|Accessors|Declare)\.h$} && declares($_) }
-    sort map { chomp; s{^\./}{}r } `find . -name '*.h'`;
+    sort { dirname($a) cmp dirname($b) || $a cmp $b } map { chomp; s{^\./}{}r } `find . -name '*.h'`;
 writeAll("$target.headers", map { "#include \"$_\"\n" } @headers);
 my %texts = settingTexts();
 # Comments behind fields without functions, which would stand alone.

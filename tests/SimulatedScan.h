@@ -18,7 +18,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.h"
-#include "MeshData/RvoGeomBcdProjection.h"
+#include "MeshData/HeightMaps/RvoGeomBcdProjection.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

@@ -22,7 +22,7 @@
 #include "SimulatedScan.h"
 
 #include "MeasureFeature/RvoElemFeature.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <cstdlib>
 #include <functional>

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "Platform/Class.h"
-#include "Utilities/EvenlySpread.h"
+#include "Utilities/Maps/EvenlySpread.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>

@@ -3,7 +3,7 @@
 
 #include "DataManage/CloudGrid.x.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoSubPixEllipseLut.h"
+#include "Utilities/Maps/RvoSubPixEllipseLut.h"
 
 #include <cmath>
 #include <numeric>

@@ -3,8 +3,8 @@
 #pragma once
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "MeshData/GridMesh.h"
-#include "MeshData/RvoBcdPointCloud.h"
+#include "MeshData/HeightMaps/GridMesh.h"
+#include "MeshData/HeightMaps/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 

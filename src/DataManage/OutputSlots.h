@@ -14,7 +14,7 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 #include <cmath>
 

@@ -8,7 +8,7 @@
 #include "DataManage/RVOSurfaceResampleUniform.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/Interpolation.h"
+#include "Utilities/Maps/Interpolation.h"
 
 struct MapWindow { // without the last column and row
     z64s x0, y0, x1, y1;

@@ -7,7 +7,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 #include <array>
 #include <optional>

@@ -1,7 +1,7 @@
 // Height maps of other kinds as working maps of the current frame.
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
 #include <cmath>
 

@@ -4,7 +4,7 @@
 #include "InfoManage/Job/JobChoices.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 #include <cstring>
 

@@ -6,7 +6,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/EvenlySpread.h"
+#include "Utilities/Maps/EvenlySpread.h"
 
 #include <algorithm>
 #include <cmath>

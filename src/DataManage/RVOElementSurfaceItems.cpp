@@ -4,7 +4,7 @@
 #include "InfoManage/Items/SurfaceItem.h"
 #include "Platform/Class.h"
 #include "Platform/zThread.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
 // Clock values of 31 bits; no two maps get the same one.
 z32u timeStampNow() { return z32u(zDateTime_Now()) & 0x7FFFFFFF; }

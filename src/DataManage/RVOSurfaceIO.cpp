@@ -10,7 +10,7 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoHuffmanCode.x.h"
+#include "Utilities/Files/RvoHuffmanCode.x.h"
 
 struct RVOSurfaceIO : zObject {
     RVOElementSurfaceData* surface = nullptr;

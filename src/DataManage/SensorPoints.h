@@ -15,8 +15,8 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/NoHeight.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Maps/NoHeight.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "DataManage/Strays.h"
 
 #include "Platform/WideLoops.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/zLink.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 struct PlotScale {
     zRect32f bar;

@@ -7,7 +7,7 @@
 #include "Display/RvoDisplay.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/TriangleFill.h"
+#include "Utilities/Drawing/TriangleFill.h"
 
 #include <algorithm>
 #include <array>

@@ -17,8 +17,8 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RegularPixels.h"
-#include "Utilities/RVOElemUtilities.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 #include "VolumeGeometry/BowlFace.x.h"
 #include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 

@@ -5,8 +5,8 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "Utilities/RVOElemUtilities.h"
-#include "Utilities/RvoFeatureLabels.h"
+#include "Utilities/Names/RVOElemUtilities.h"
+#include "Utilities/Names/RvoFeatureLabels.h"
 
 #include <algorithm>
 #include <cmath>

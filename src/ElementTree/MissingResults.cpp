@@ -16,9 +16,9 @@
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
-#include "Polygonizing/RvoStitchOverlapHeitmap.x.h"
+#include "Polygonizing/Joining/RvoStitchOverlapHeitmap.x.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include <cstring>
 

@@ -17,7 +17,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.h"
-#include "Utilities/RvoPalette.h"
+#include "Utilities/Drawing/RvoPalette.h"
 
 DEFINE_CLASS(RvoElement)
 

@@ -8,7 +8,7 @@
 #pragma once
 
 #include "Platform/zImage.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoElemDefine;
 struct RvoElementItem;

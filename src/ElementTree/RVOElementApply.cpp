@@ -1,6 +1,6 @@
 // Runs a job: every usable item after those that it refers to, then the features. CommandDispatch.cpp says
 // which tool runs an item, and RvoFeatureEvaluation.cpp how a feature gets its value from items.
-#include "Calibration/Runs/RvoCameraCheckerCal.h"
+#include "Calibration/Runs/Cameras/RvoCameraCheckerCal.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
 #include "ElementTree/MissingResults.h"

@@ -12,7 +12,7 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/XmlRecords.h"
+#include "Utilities/Files/XmlRecords.h"
 
 DEFINE_GETTER(RvoElement, AxesX1X2Y, RvoAxesX1X2Y*, AxesX1X2Y);
 DEFINE_GETTER(RvoElement, PyramidGrid, RvoPyramidGrid*, PyramidGrid);

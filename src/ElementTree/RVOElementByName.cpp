@@ -6,8 +6,8 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RVOElemUtilities.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RVOElemUtilities.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <cstring>
 #include <limits>

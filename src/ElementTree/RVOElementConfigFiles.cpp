@@ -9,8 +9,8 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoDateTime.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoDateTime.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 namespace {
 

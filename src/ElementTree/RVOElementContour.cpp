@@ -7,7 +7,7 @@
 #include "InfoManage/ToolParams/RvoCornerParams.h"
 #include "InfoManage/ToolParams/RvoEdgeParams.h"
 #include "Platform/Class.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 // ---- contours with bands across them
 

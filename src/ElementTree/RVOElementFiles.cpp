@@ -17,8 +17,8 @@
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoHuffmanCode.x.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
+#include "Utilities/Files/RvoHuffmanCode.x.h"
 
 #include <limits>
 

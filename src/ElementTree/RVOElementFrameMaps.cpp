@@ -3,15 +3,15 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementBatch.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
-#include "MeshData/RvoBcdScanMaps.h"
+#include "MeshData/HeightMaps/RvoBcdScanMaps.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zDataTree.h"
 #include "Platform/zFile.h"
-#include "SurfaceGeometry/IntermediateMaps.h"
-#include "Utilities/RvoArrayValue.h"
-#include "Utilities/RvoFileNames.h"
+#include "SurfaceGeometry/Files/IntermediateMaps.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 
 #include <algorithm>
 

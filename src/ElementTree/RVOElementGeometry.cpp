@@ -1,7 +1,7 @@
 #include "ElementTree/RVOElementGeometry.h"
 
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <cmath>
 

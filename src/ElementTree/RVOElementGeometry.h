@@ -1,7 +1,7 @@
 // Geometry between elements. A record's A and B are the direction of a plane's normal.
 #pragma once
 
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 // `result` gets the middle and the direction of the line between the two points.
 SXL_API zResult RvoElement_GeometryDistance(z64f* distance, RvoCoordinate* result, RvoCoordinate a,

@@ -5,8 +5,8 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
+#include "MeshData/Repair/RvoGeomBcdSmooth.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "MeshData/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 

@@ -4,8 +4,8 @@
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/ToolParams/RvoRegionParams.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoDebug.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Files/RvoDebug.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <algorithm>
 

@@ -6,7 +6,7 @@
 #include "InfoManage/ToolParams/RvoVolumeParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <algorithm>
 #include <numbers>

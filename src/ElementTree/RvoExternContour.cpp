@@ -5,7 +5,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ElementTree/RVOElement.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 SXL_CLASS(RvoExternContour);
 

@@ -4,7 +4,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "Platform/Class.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include <algorithm>
 

@@ -6,7 +6,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 // With a tool that lives for one run.
 template <class Tool, class Run> zResult withTool(zResult (*construct)(Tool**, zAlloc*), Run&& run) {

@@ -1,6 +1,6 @@
 #include "Filtering/ConnectedAreas.h"
 
-#include "Utilities/ConnectedAreas.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 #include <limits>
 

@@ -4,7 +4,7 @@
 // give the whole system of equations. It stays well-conditioned for high orders, and far from the origin.
 #pragma once
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 #include <algorithm>
 #include <cmath>

@@ -2,7 +2,7 @@
 // the other channels stay as they are.
 #pragma once
 
-#include "Utilities/ArrayComponent.h"
+#include "Utilities/Maps/ArrayComponent.h"
 
 // A mode is a code of RvoArrayValue.h for a single component.
 constexpr z32s heightMode = RvoArrayValueCode_32s;

@@ -7,8 +7,8 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/WideLoops.h"
-#include "Utilities/Fourier.h"
-#include "Utilities/Interpolation.h"
+#include "Utilities/Maps/Interpolation.h"
+#include "Utilities/Signals/Fourier.h"
 
 #include <algorithm>
 #include <cstring>

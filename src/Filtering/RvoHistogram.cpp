@@ -6,7 +6,7 @@
 #include "Filtering/RvoGeomMedian.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/ConnectedAreas.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 #include "Utilities/Median.h"
 
 #include <cmath>

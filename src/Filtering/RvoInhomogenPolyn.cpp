@@ -7,8 +7,8 @@
 #include "InfoManage/Items/PolynomialItem.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
-#include "Utilities/PolynomialRow.h"
-#include "Utilities/RvoGeomCommon.h"
+#include "Utilities/Fits/PolynomialRow.h"
+#include "Utilities/Maps/RvoGeomCommon.h"
 
 #include <limits>
 

@@ -11,8 +11,8 @@
 #pragma once
 
 #include "Platform/Declare.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 #include "Utilities/RvoJobQueue.h"
-#include "Utilities/RvoPolynomial.h"
 
 struct RvoElementItem;
 

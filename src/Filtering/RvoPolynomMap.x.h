@@ -5,8 +5,8 @@
 #include "Filtering/RvoPolynomMap.h"
 #include "Filtering/SurfaceFit.h"
 #include "Platform/Class.h"
-#include "Utilities/ArrayComponent.h"
-#include "Utilities/PolynomialRow.h"
+#include "Utilities/Fits/PolynomialRow.h"
+#include "Utilities/Maps/ArrayComponent.h"
 
 struct RvoPolynomMap : zObject {
     RvoJobQueue* queue = nullptr;

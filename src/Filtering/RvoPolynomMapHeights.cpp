@@ -2,7 +2,7 @@
 #include "Filtering/RvoPolynomMap.x.h"
 
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomCommon.h"
+#include "Utilities/Maps/RvoGeomCommon.h"
 
 namespace {
 

@@ -5,7 +5,7 @@
 #include "Filtering/RvoPolynomMap.x.h"
 
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 namespace {
 

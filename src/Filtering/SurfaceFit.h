@@ -3,7 +3,7 @@
 
 #include "Filtering/LeastSquares.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 // The pixels of a map that take part, and where they lie. Rows and columns may lie outside the map.
 struct PixelGrid {

@@ -10,7 +10,7 @@
 #include "Platform/Load.h"
 #include "Platform/zFile.h"
 #include "Platform/zXml.h"
-#include "Utilities/RvoSystemPool.h"
+#include "Utilities/Files/RvoSystemPool.h"
 
 struct RVOElemRawDataFiles : zObject {
     RvoGlobalParams* params = nullptr;

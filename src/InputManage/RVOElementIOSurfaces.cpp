@@ -6,15 +6,15 @@
 #include "InputManage/RvoDebugSurfaceIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
-#include "Polygonizing/RvoHeightMapMerge.h"
-#include "Polygonizing/RvoOffsetHeightToBcd.h"
-#include "Polygonizing/RvoQaRotationScanToBcd.h"
-#include "Polygonizing/RvoQbPolygonizing.h"
-#include "Polygonizing/RvoResampleAffineHeightmap.h"
-#include "Polygonizing/RvoStitchOffsetHeitmap.h"
-#include "Polygonizing/RvoStitchOverlapHeitmap.h"
+#include "Polygonizing/Joining/RvoHeightMapMerge.h"
+#include "Polygonizing/Joining/RvoResampleAffineHeightmap.h"
+#include "Polygonizing/Joining/RvoStitchOffsetHeitmap.h"
+#include "Polygonizing/Joining/RvoStitchOverlapHeitmap.h"
+#include "Polygonizing/Meshing/RvoOffsetHeightToBcd.h"
+#include "Polygonizing/Meshing/RvoQaRotationScanToBcd.h"
+#include "Polygonizing/Meshing/RvoQbPolygonizing.h"
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
 // Gives a tool the data that it works on.
 #define LINK(Tool)                                                                                           \

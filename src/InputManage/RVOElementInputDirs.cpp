@@ -4,7 +4,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 namespace {
 

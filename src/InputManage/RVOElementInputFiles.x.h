@@ -3,7 +3,7 @@
 
 #include "InputManage/InputFileKinds.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 // What RVOElementInputFiles_Assign copies.
 struct InputFileSettings {

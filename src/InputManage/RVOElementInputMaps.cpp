@@ -6,7 +6,7 @@
 #include "InputManage/RvoElementSurf.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 #include "Utilities/BandSums.h"
 
 namespace {

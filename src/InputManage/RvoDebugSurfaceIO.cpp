@@ -4,8 +4,8 @@
 #include "InputManage/RvoElementSurf.h"
 #include "Platform/Class.h"
 #include "Platform/Load.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoArrayValue.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 
 #include <array>
 #include <span>

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "Platform/zDataTree.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoArrayedDataItem;
 

@@ -5,7 +5,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Bytes.h"
 #include "Platform/Class.h"
-#include "Utilities/TextTokens.h"
+#include "Utilities/Files/TextTokens.h"
 
 #include <algorithm>
 #include <span>

@@ -5,8 +5,8 @@
 #include "InputManage/RvoElementPcd.x.h"
 
 #include "Platform/Class.h"
-#include "Utilities/NoHeight.h"
-#include "Utilities/SampleSpreader.h"
+#include "Utilities/Maps/NoHeight.h"
+#include "Utilities/Maps/SampleSpreader.h"
 
 #include <cmath>
 

@@ -6,7 +6,7 @@
 #include "Platform/Class.h"
 #include "Platform/Load.h"
 #include "Platform/Numbers.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 #include <algorithm>
 #include <cmath>

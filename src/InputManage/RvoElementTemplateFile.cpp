@@ -1,7 +1,7 @@
 #include "InputManage/RvoElementTemplateFile.h"
 
 #include "Platform/Class.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 struct RvoElementTemplateFile : zObject {
     zText256 folder = TOOLS_FOLDER "BcdJobs/";

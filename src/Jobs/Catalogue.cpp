@@ -8,7 +8,7 @@
 #include "Jobs/JobTable.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "Platform/Class.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include <algorithm>
 

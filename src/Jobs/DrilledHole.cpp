@@ -2,7 +2,7 @@
 // begins and ends with.
 #include "InfoManage/Items/HoleItem.h"
 #include "Jobs/JobTable.h"
-#include "SurfaceGeometry/RvoSurfaceDrilledHole.h"
+#include "SurfaceGeometry/RoundShapes/RvoSurfaceDrilledHole.h"
 
 namespace {
 

@@ -18,8 +18,8 @@
 #include "InputManage/RVOElementInputFiles.h"
 #include "Jobs/ReadyJobs.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoFeatureType.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoFeatureType.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <concepts>
 #include <span>

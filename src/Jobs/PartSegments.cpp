@@ -3,7 +3,7 @@
 #include "InfoManage/Items/SegmentationItem.h"
 #include "Jobs/JobTable.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <algorithm>
 #include <utility>

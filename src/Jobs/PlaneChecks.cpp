@@ -1,7 +1,7 @@
 // Planes on a height map: how flat one is, a ring in it, and the step and the angle between several.
 //
-// The items of the planes measure (SurfaceGeometry/RvoGeomPlane.cpp). The transform item, which has the job's
-// command, shows the surface as it lies on them.
+// The items of the planes measure (SurfaceGeometry/Flatness/RvoGeomPlane.cpp). The transform item, which has
+// the job's command, shows the surface as it lies on them.
 #include "Jobs/JobTable.h"
 
 namespace {

@@ -6,7 +6,7 @@
 #pragma once
 
 #include "Platform/Declare.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoElement;
 

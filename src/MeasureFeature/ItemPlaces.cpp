@@ -6,7 +6,7 @@
 #include "InfoManage/Items/SectionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include <algorithm>
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "Platform/Accessors.h"
-#include "Utilities/RvoFeatureType.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 struct RvoElementItem;
 

@@ -4,7 +4,7 @@
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 namespace {
 

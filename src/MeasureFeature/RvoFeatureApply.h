@@ -31,7 +31,7 @@ SXL_API zResult RvoElement_FeatureHistogramDev21(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureSurfaceRoughness(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureProfileRoughness(RvoElemFeature* feature);
 // The range of the pixels' distances from a plane, without the lowest and the highest `outlierPercent`. It
-// needs the histogram that the plane's run leaves (SurfaceGeometry/RvoGeomPlane.cpp).
+// needs the histogram that the plane's run leaves (SurfaceGeometry/Flatness/RvoGeomPlane.cpp).
 SXL_API zResult RvoElement_FeatureFlattness(RvoElemFeature* feature);
 
 // ---- distances and angles between items

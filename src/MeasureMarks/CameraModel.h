@@ -6,8 +6,8 @@
 #pragma once
 
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomTransform.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <algorithm>
 #include <cmath>

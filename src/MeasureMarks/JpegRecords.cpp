@@ -1,7 +1,7 @@
 // Those functions of the record codec that need the JPEG coder.
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoHuffmanCode.x.h"
+#include "Utilities/Files/RvoHuffmanCode.x.h"
 
 zResult RvoHuffmanCode_WriteJpg(RvoHuffmanCode* codec, zImage* image, zStream* stream) {
     CHECK(codec);

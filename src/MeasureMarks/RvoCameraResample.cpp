@@ -8,7 +8,7 @@
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "Platform/Pixels.h"
-#include "Utilities/RvoGeomCommon.h"
+#include "Utilities/Maps/RvoGeomCommon.h"
 
 #include <algorithm>
 #include <atomic>

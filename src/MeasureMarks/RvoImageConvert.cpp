@@ -4,7 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
 #include "Platform/Pixels.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <algorithm>
 #include <cmath>

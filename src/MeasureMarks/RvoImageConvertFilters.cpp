@@ -1,7 +1,7 @@
 // Filters of the point image: z is the grey value, x and y become its derivatives.
 #include "MeasureMarks/RvoImageConvert.x.h"
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 #include <algorithm>
 

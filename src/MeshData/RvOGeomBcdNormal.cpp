@@ -4,10 +4,10 @@
 // by ascending facet. Each job takes a range of vertices and looks at all facets, so the sums don't depend on
 // the number of jobs; the areas are added up in a fixed number of slices for the same reason.
 #include "MeshData/MeshNormals.x.h"
-#include "MeshData/RvoGeomBcdSmooth.h"
+#include "MeshData/Repair/RvoGeomBcdSmooth.h"
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
-#include "Utilities/PointLanes.h"
+#include "Utilities/Geometry/PointLanes.h"
 
 #include <algorithm>
 

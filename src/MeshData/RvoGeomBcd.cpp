@@ -4,7 +4,7 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/PointLanes.h"
+#include "Utilities/Geometry/PointLanes.h"
 
 #include <atomic>
 #include <cmath>

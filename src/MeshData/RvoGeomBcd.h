@@ -15,8 +15,8 @@
 #include "MeshData/RvoGeomBcdCore.h"
 #include "MeshData/RvoGeomBcdSettings.h"
 #include "Platform/zImage.h"
+#include "Utilities/Drawing/RvoPalette.h"
 #include "Utilities/RvoJobQueue.h"
-#include "Utilities/RvoPalette.h"
 
 SXL_CLASS(RvoGeomBcd);
 

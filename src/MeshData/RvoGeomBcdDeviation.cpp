@@ -7,7 +7,7 @@
 #include "Platform/Class.h"
 
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <atomic>
 #include <numeric>

@@ -3,7 +3,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomFacet.h"
+#include "Utilities/Drawing/RvoGeomFacet.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 // What a mesh says about itself: 232 bytes behind the head of every mesh file. Lengths are in millimetres.
 #pragma once
 
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 // What a mesh holds, and a file of it.
 enum RvoBcdContent : z8u {

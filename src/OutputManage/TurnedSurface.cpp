@@ -13,7 +13,7 @@
 #include "DataManage/Smears.h"
 #include "DataManage/Strays.h"
 #include "Platform/Class.h"
-#include "Utilities/PointBox.h"
+#include "Utilities/Geometry/PointBox.h"
 
 #include <cmath>
 #include <utility>

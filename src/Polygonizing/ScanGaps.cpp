@@ -2,9 +2,9 @@
 // median of their distances: most even places are seen by both.
 #include "Polygonizing/ScanGaps.h"
 
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Fits/PlaneFit.h"
 #include "Utilities/Median.h"
-#include "Utilities/NormalEquations.h"
-#include "Utilities/PlaneFit.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/SensorPoints.h"
-#include "Utilities/SampleSpreader.h"
+#include "Utilities/Maps/SampleSpreader.h"
 
 constexpr z32s mostSensors = 16;
 

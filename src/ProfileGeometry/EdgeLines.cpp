@@ -4,7 +4,7 @@
 
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/MainPlane.h"
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,7 +1,7 @@
 #include "ProfileGeometry/EdgeRim.h"
 
 #include "Platform/Numbers.h"
-#include "Utilities/RobustFit.h"
+#include "Utilities/Fits/RobustFit.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "SurfaceGeometry/HeightLevels.h"
-#include "Utilities/ConicFit.h"
+#include "Utilities/Fits/ConicFit.h"
 
 // The plane of the surface seen along its normal, in mm. Without a slope it is the map.
 class PlaneView {

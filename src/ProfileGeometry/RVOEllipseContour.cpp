@@ -1,7 +1,7 @@
 #include "ProfileGeometry/RVOEllipseContour.h"
 
 #include "Platform/Class.h"
-#include "Utilities/ConicFit.h"
+#include "Utilities/Fits/ConicFit.h"
 #include "Utilities/Median.h"
 
 #include <algorithm>

@@ -4,8 +4,8 @@
 #include "Filtering/MapRegion.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "ProfileGeometry/RvoBandContour.h"
-#include "Utilities/ConnectedAreas.h"
-#include "Utilities/PlaneFit.h"
+#include "Utilities/Fits/PlaneFit.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 #include "Utilities/RvoJobQueue.h"
 
 struct BandRun {

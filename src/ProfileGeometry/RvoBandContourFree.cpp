@@ -6,13 +6,13 @@
 
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "SurfaceGeometry/HeightLevels.h"
-#include "SurfaceGeometry/RvoSinglePlane.x.h"
-#include "Utilities/AngleTable.h"
+#include "SurfaceGeometry/Planes/RvoSinglePlane.x.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Geometry/AngleTable.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 #include "Utilities/Median.h"
-#include "Utilities/NormalEquations.h"
-#include "Utilities/RVOGeomFftLine.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Signals/RVOGeomFftLine.h"
 
 #include <numbers>
 

@@ -2,8 +2,8 @@
 // Where the ridge has a gap, other areas fill it if they go on at its radius.
 #include "ProfileGeometry/RvoBandContour.x.h"
 
-#include "Utilities/AngleTable.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Geometry/AngleTable.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "InfoManage/Items/ContourItem.h"
 #include "InfoManage/Items/DrawnPointItem.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <numbers>
 

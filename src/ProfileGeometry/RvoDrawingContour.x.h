@@ -4,8 +4,8 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
+#include "Utilities/Names/RvoCommand.h"
 
 struct RvoDrawingContour : zObject {
     RvoGeomBcd* mesh = nullptr;

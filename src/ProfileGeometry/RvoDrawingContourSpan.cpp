@@ -1,8 +1,8 @@
 // Replaces the outline between control points by an arc or by fitted polynomials.
 #include "InfoManage/Items/DrawnPointItem.h"
 #include "ProfileGeometry/RvoDrawingContour.x.h"
-#include "Utilities/PlaneVector.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/PlaneVector.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <numbers>
 

@@ -17,13 +17,13 @@
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/EdgeRim.h"
 #include "ProfileGeometry/StepPlace.h"
+#include "SurfaceGeometry/Files/IntermediateMaps.h"
 #include "SurfaceGeometry/HeightLevels.h"
-#include "SurfaceGeometry/IntermediateMaps.h"
 #include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RegularPixels.h"
-#include "Utilities/RvoArrayValue.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 #include "Utilities/RvoJobQueue.h"
 
 #include <algorithm>

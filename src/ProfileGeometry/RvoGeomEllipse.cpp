@@ -25,7 +25,7 @@
 #include "ProfileGeometry/RoundWall.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
-#include "SurfaceGeometry/RoundAreas.h"
+#include "SurfaceGeometry/RoundShapes/RoundAreas.h"
 #include "Utilities/Median.h"
 #include "Utilities/RvoJobQueue.h"
 

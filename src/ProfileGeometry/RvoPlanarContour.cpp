@@ -5,7 +5,7 @@
 #include "InfoManage/Items/PlanarContourItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 DEFINE_CLASS(RvoPlanarContour)
 

@@ -5,7 +5,7 @@
 #include "InfoManage/Items/PlanarContourItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "ProfileGeometry/RvoPlanarContour.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 namespace planarContour {
 

@@ -9,9 +9,9 @@
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/ConnectedAreas.h"
-#include "Utilities/PlaneFit.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Fits/PlaneFit.h"
+#include "Utilities/Geometry/Vector.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 namespace planarContour {
 

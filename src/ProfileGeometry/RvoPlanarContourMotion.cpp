@@ -10,7 +10,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 namespace planarContour {
 

@@ -8,9 +8,9 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Numbers.h"
+#include "Utilities/Fits/PolynomialFit.h"
+#include "Utilities/Maps/NoHeight.h"
 #include "Utilities/Median.h"
-#include "Utilities/NoHeight.h"
-#include "Utilities/PolynomialFit.h"
 
 struct RvoSeparateParallelContour : zObject {
     z32s margin = 150;

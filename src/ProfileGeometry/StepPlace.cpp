@@ -2,7 +2,7 @@
 
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/EdgeCourse.h"
-#include "Utilities/RobustFit.h"
+#include "Utilities/Fits/RobustFit.h"
 
 #include <cmath>
 

@@ -1,9 +1,9 @@
 #include "Simulator/BodyMesh.h"
 
 #include "Platform/Numbers.h"
-#include "Utilities/AngleTable.h"
-#include "Utilities/DirectionSphere.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/AngleTable.h"
+#include "Utilities/Geometry/DirectionSphere.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <tuple>
 

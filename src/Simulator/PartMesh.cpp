@@ -1,10 +1,10 @@
 #include "Simulator/PartMesh.h"
 
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvOGeomBcdRefine.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomMath.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <numbers>
 

@@ -1,5 +1,5 @@
-#include "MeshData/LaserCrossings.x.h"
-#include "MeshData/MeshHeights.x.h"
+#include "MeshData/HeightMaps/LaserCrossings.x.h"
+#include "MeshData/HeightMaps/MeshHeights.x.h"
 #include "Simulator/ScanRun.x.h"
 #include "Simulator/SensorScan.x.h"
 

@@ -3,7 +3,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
-#include "Utilities/RvoGeomMath.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <numbers>
 

@@ -2,9 +2,9 @@
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Geometry/Vector.h"
 #include "Utilities/SeededRandom.h"
-#include "Utilities/Vector.h"
 
 #include <numbers>
 

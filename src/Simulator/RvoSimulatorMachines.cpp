@@ -5,7 +5,7 @@
 #include "Platform/Class.h"
 #include "Platform/zThread.h"
 #include "Simulator/RvoSimulator.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

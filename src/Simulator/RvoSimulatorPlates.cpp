@@ -5,9 +5,9 @@
 #include "Platform/Numbers.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoFileNames.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Geometry/Vector.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

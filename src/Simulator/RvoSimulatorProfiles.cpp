@@ -4,9 +4,9 @@
 #include "ProfileGeometry/RvoDrawingContour.h"
 #include "Simulator/PartMesh.h"
 #include "Simulator/RvoSimulatorBcd.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoGeomMath.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Geometry/Vector.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <numbers>
 

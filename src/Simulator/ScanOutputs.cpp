@@ -3,7 +3,7 @@
 #include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Simulator/ScanRun.x.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 #include "Utilities/SeededRandom.h"
 
 #include <numbers>

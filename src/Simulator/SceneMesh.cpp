@@ -1,8 +1,8 @@
 // What happens to a scene between its building and its scan: noise, its place, and files of it.
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Files/RvoGeomStl.h"
+#include "MeshData/HeightMaps/RvoGeomBcdProjection.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoGeomBcdProjection.h"
 #include "Platform/Numbers.h"
 #include "Simulator/RvoSimulator.x.h"
 #include "Utilities/SeededRandom.h"

@@ -1,6 +1,6 @@
 #include "Simulator/SensorScan.x.h"
 
-#include "MeshData/MeshHeights.x.h"
+#include "MeshData/HeightMaps/MeshHeights.x.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 // Streams as a machine's sensors deliver them: the sensors of the upper and of the lower side each share a
 // map, side by side, and their frames follow one another.
 #include "Simulator/SensorScan.x.h"
-#include "Utilities/NoHeight.h"
+#include "Utilities/Maps/NoHeight.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/HistogramPeaks.h"
+#include "Utilities/Signals/HistogramPeaks.h"
 
 #include <algorithm>
 #include <cmath>

@@ -7,8 +7,8 @@
 #pragma once
 
 #include "Platform/Class.h"
-#include "Utilities/PlaneFit.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Fits/PlaneFit.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <algorithm>
 #include <limits>

@@ -15,8 +15,8 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Class.h"
-#include "Utilities/NoHeight.h"
-#include "Utilities/SampleSpreader.h"
+#include "Utilities/Maps/NoHeight.h"
+#include "Utilities/Maps/SampleSpreader.h"
 
 struct RvoDistortionResample : zObject {};
 DEFINE_CLASS(RvoDistortionResample)

@@ -2,9 +2,9 @@
 
 #include "Filtering/MapRegion.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/Planes/RvoSinglePlane.h"
 #include "SurfaceGeometry/RvoGeomRegion.h"
-#include "SurfaceGeometry/RvoSinglePlane.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 #include "Utilities/RvoJobQueue.h"
 
 struct RVOElementSurfaceData;

@@ -5,8 +5,8 @@
 #include "Filtering/RvoAverageMap.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/Planes/RvoSinglePlane.x.h"
 #include "SurfaceGeometry/RVONormalMap.h"
-#include "SurfaceGeometry/RvoSinglePlane.x.h"
 
 #include <algorithm>
 #include <limits>

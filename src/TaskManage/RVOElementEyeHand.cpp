@@ -1,11 +1,11 @@
 // Finds out where a sensor sits on the robot that carries it. The host runs the job once for each frame, with
 // the scan of a ball bar and where the robot stands; the last frame gives the result.
-#include "Calibration/Runs/RvoMatrixAX_XB.x.h"
+#include "Calibration/Runs/Machines/RvoMatrixAX_XB.x.h"
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

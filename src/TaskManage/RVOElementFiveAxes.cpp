@@ -1,11 +1,11 @@
 // Transform items of machines with five axes. Their tool stays with the element until an item with another
 // command needs its place: a calibration collects its frames in several runs.
-#include "Calibration/Runs/RvoBallPlate5AxesCalib.h"
-#include "Calibration/Runs/RvoExternalAlign.h"
+#include "Calibration/Runs/Machines/RvoBallPlate5AxesCalib.h"
+#include "Calibration/Runs/Machines/RvoExternalAlign.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/ToolLifetime.h"
-#include "Polygonizing/RvoMultiFrameMatching.h"
+#include "Polygonizing/RobotScans/RvoMultiFrameMatching.h"
 
 namespace {
 

@@ -11,7 +11,7 @@
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/RvoGeomTrans.h"
-#include "SurfaceGeometry/RvoGeomVibration.h"
+#include "SurfaceGeometry/Vibration/RvoGeomVibration.h"
 
 // ---- what all have in common
 

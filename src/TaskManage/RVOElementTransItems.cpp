@@ -4,8 +4,8 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InfoManage/ToolParams/RvoTransformParams.h"
 #include "Platform/Class.h"
-#include "Utilities/CodeRange.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/CodeRange.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <algorithm>
 

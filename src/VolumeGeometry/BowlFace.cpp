@@ -2,7 +2,7 @@
 
 #include "Filtering/RawHeights.h"
 #include "SurfaceGeometry/MainPlane.h"
-#include "Utilities/RobustFit.h"
+#include "Utilities/Fits/RobustFit.h"
 #include "Utilities/RvoJobQueue.h"
 
 // The face may be bowed and twisted. A flat one beside a shallow bowl seems so, too, as the bowl begins with

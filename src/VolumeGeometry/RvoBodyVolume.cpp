@@ -20,13 +20,13 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "MeshData/Cutting/RvoBcdCut.h"
 #include "MeshData/EqualVertices.x.h"
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshBorders.x.h"
 #include "MeshData/MeshParts.x.h"
-#include "MeshData/RvoBcdCut.h"
-#include "Utilities/RvoFeatureType.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 #include <algorithm>
 #include <numbers>

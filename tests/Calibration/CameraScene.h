@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Library.h"
-#include "Utilities/PoseFit.h"
+#include "Utilities/Fits/PoseFit.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

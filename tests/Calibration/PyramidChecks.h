@@ -3,7 +3,7 @@
 
 #include "Calibration/BodyChecks.h"
 
-#include "Utilities/RvoPlaneRecord.h"
+#include "Utilities/Geometry/RvoPlaneRecord.h"
 
 using Plane = RvoCalibPlaneParams;
 

@@ -2,7 +2,7 @@
 #include "ElementTree/StepsJob.h"
 
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "Polygonizing/RvoQbPolygonizing.h"
+#include "Polygonizing/Meshing/RvoQbPolygonizing.h"
 
 namespace {
 

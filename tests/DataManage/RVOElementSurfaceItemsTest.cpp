@@ -1,8 +1,8 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Maps.h"
 #include "SurfaceFixture.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoArrayValue.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 #include "SurfaceFixture.h"
 
 #include "DataManage/SensorPoints.h"
-#include "Utilities/RvoGeomSegment.h"
-#include "Utilities/RvoSubPixEllipseLut.h"
+#include "Utilities/Maps/RvoGeomSegment.h"
+#include "Utilities/Maps/RvoSubPixEllipseLut.h"
 
 #include <cmath>
 

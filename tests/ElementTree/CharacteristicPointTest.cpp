@@ -2,7 +2,7 @@
 #include "ElementTree/Job.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <cmath>
 #include <numbers>

@@ -3,7 +3,7 @@
 #include "MeasureMarks/BoardView.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "Display/RvoDisplay.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoFeatureType.h"
+#include "Utilities/Names/RvoCommand.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 #include <numbers>
 

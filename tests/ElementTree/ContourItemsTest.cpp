@@ -2,7 +2,7 @@
 #include "ElementTree/StepsJob.h"
 
 #include "InfoManage/ToolParams/RvoContourParams.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 namespace {
 

@@ -8,8 +8,8 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Jobs/ReadyJobs.h"
+#include "MeshData/Boxes/RvoBcdBBoxNew.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/RvoBcdBBoxNew.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Utilities/SeededRandom.h"
 

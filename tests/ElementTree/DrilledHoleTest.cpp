@@ -2,8 +2,8 @@
 #include "ElementTree/Job.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <cmath>
 #include <random>

@@ -6,8 +6,8 @@
 #include "ElementTree/RVOElementGroups.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
-#include "SurfaceGeometry/RvoGeomBitmap.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/Files/RvoGeomBitmap.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
 #include <limits>
 #include <vector>

@@ -9,8 +9,8 @@
 #include "MeasureMarks/ImageScene.h"
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/Pixels.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoMark.h"
+#include "Utilities/Geometry/RvoMark.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

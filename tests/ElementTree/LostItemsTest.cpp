@@ -2,7 +2,7 @@
 #include "ElementTree/Job.h"
 #include "SimulatedScan.h"
 
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

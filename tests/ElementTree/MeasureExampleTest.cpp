@@ -8,9 +8,9 @@
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "Scratch.h"
-#include "SurfaceGeometry/RvoGeomBitmap.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoCommand.h"
+#include "SurfaceGeometry/Files/RvoGeomBitmap.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #define SXL_LIB_H // the library's own headers, which stand above, declare the same
 #define main runExample

@@ -7,11 +7,11 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeshData/Cutting/RvoBcdCut.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/RvoBcdCut.h"
-#include "MeshData/RvoBcdNormHisto.h"
+#include "MeshData/Planes/RvoBcdNormHisto.h"
+#include "MeshData/Planes/RvoMeshPlanes.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoMeshPlanes.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

@@ -10,7 +10,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "Utilities/RvoFeatureType.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 #include <cmath>
 

@@ -3,8 +3,8 @@
 #include "Sweep.h"
 
 #include "ElementTree/RVOElementIO.h"
-#include "MeshData/RvoBcd2dContour.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/Sections/RvoBcd2dContour.h"
 
 namespace {
 

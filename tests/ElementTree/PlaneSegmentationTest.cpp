@@ -3,7 +3,7 @@
 #include "SimulatedScan.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "SurfaceGeometry/RvoSegmentPlanes.h"
+#include "SurfaceGeometry/Planes/RvoSegmentPlanes.h"
 
 #include <cmath>
 #include <random>

@@ -9,7 +9,7 @@
 #include "ElementTree/RVOElementBatch.h"
 #include "ElementTree/RVOElementRawData.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
-#include "MeshData/RvoBcdScanMaps.h"
+#include "MeshData/HeightMaps/RvoBcdScanMaps.h"
 #include "Platform/Load.h"
 #include "Platform/zDataTree.h"
 #include "Platform/zFile.h"

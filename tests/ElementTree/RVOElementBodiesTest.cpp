@@ -12,7 +12,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "Jobs/ReadyJobs.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "Platform/zFile.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
 #include <cstring>
 #include <functional>

@@ -8,8 +8,8 @@
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "Scratch.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RvoCommand.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #define SXL_LIB_H // the library's own headers, which stand above, declare the same
 #define main runSettingsExample

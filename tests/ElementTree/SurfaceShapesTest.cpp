@@ -5,7 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "SimulatedScan.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <map>
 

@@ -1,4 +1,4 @@
-#include "SurfaceGeometry/RvoGeomSegment.h"
+#include "SurfaceGeometry/PartsOnTable/RvoGeomSegment.h"
 
 #include "Filtering/TestMaps.h"
 #include "InfoManage/Items/RvoElementItem.h"

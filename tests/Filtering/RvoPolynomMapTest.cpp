@@ -1,6 +1,6 @@
 #include "Filtering/TestPolynomials.h"
 
-#include "Utilities/RvoArrayValue.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "DataManage/SurfaceFixture.h"
 #include "Scratch.h"
 
-#include "Utilities/RvoSystemPool.h"
+#include "Utilities/Files/RvoSystemPool.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
 namespace {
 

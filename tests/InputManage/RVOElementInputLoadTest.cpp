@@ -9,8 +9,8 @@
 #include "MeshData/Files/RvoGeomStl.h"
 #include "Platform/Pixels.h"
 #include "Platform/zDataTree.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoArrayValue.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 
 namespace {
 

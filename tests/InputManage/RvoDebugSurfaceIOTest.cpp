@@ -4,9 +4,9 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Platform/Pixels.h"
-#include "SurfaceGeometry/RvoGeomBitmap.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoPalette.h"
+#include "SurfaceGeometry/Files/RvoGeomBitmap.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
+#include "Utilities/Drawing/RvoPalette.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 #include "Jobs/JobTruth.h"
 #include "Sweep.h"
 
-#include "Utilities/PlaneVector.h"
+#include "Utilities/Geometry/PlaneVector.h"
 
 namespace {
 

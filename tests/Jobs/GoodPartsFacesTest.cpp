@@ -2,7 +2,7 @@
 #include "Jobs/JobTruth.h"
 
 #include "InfoManage/Items/PlaneItem.h"
-#include "Utilities/PlaneFit.h"
+#include "Utilities/Fits/PlaneFit.h"
 
 #include <algorithm>
 

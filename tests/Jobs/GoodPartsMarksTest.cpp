@@ -2,7 +2,7 @@
 #include "GoodParts.h"
 #include "MeasureMarks/ImageScene.h"
 
-#include "MeasureMarks/RvoMarksDetection.x.h"
+#include "MeasureMarks/Marks/RvoMarksDetection.x.h"
 
 namespace {
 

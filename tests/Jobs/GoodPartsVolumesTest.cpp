@@ -3,8 +3,8 @@
 #include "Jobs/JobTruth.h"
 #include "MeshData/Meshes.h"
 
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvOGeomBcdRefine.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include "Jobs/RandomRigs.h"
 
 #include "Calibration/Bodies/RvoPyramidGrid.h"
-#include "Calibration/Runs/RvoPyramidGridScanCal.h"
+#include "Calibration/Runs/Stage/RvoPyramidGridScanCal.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "Jobs/GridScene.h"
 #include "Jobs/NextJob.h"

@@ -19,7 +19,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Jobs/ReadyJobs.h"
 #include "MeasureFeature/RvoElemFeature.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <memory>
 #include <string>

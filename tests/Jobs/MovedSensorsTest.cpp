@@ -5,7 +5,7 @@
 #include "Jobs/RadialScene.h"
 #include "Polygonizing/MeshCheck.h"
 #include "Scratch.h"
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "Jobs/NextJob.h"
 #include "Jobs/RadialScene.h"
 
-#include "Calibration/Runs/RvoSquareBarQaRadialCal.h"
+#include "Calibration/Runs/TurningTable/RvoSquareBarQaRadialCal.h"
 
 #include <cstring>
 

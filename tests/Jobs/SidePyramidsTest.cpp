@@ -4,7 +4,7 @@
 #include "Jobs/RandomRigs.h"
 #include "Jobs/StageScene.h"
 
-#include "Calibration/Runs/RvoSidePyramidSensorCal.h"
+#include "Calibration/Runs/Stage/RvoSidePyramidSensorCal.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Platform/Load.h"

@@ -8,7 +8,7 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 #include <algorithm>
 #include <sstream>

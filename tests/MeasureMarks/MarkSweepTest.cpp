@@ -1,7 +1,7 @@
 // Marks and boards in scans with intensities, on parts and scans as they really are.
 #include "Sweep.h"
 
-#include "Utilities/RvoMark.h"
+#include "Utilities/Geometry/RvoMark.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "GoodParts.h"
 
-#include "MeasureMarks/RvoCheckerBoardLine.h"
+#include "MeasureMarks/Boards/RvoCheckerBoardLine.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RvoElementItem.h"

@@ -1,8 +1,8 @@
 #include "GoodParts.h"
 #include "MeasureMarks/CheckerScan.h"
 
-#include "MeasureMarks/RvoCheckerBoard.h"
-#include "Utilities/RvoPolynomial.h"
+#include "MeasureMarks/Boards/RvoCheckerBoard.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 namespace {
 

@@ -1,10 +1,10 @@
 #include "MeasureMarks/CheckerScan.h"
 
 #include "Calibration/Sensors/RvoQcSensorCalib.h"
-#include "MeasureMarks/RvoLineGrid.h"
-#include "Utilities/NormalEquations.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoPolynomial.h"
+#include "MeasureMarks/Boards/RvoLineGrid.h"
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Fits/RvoPolynomial.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

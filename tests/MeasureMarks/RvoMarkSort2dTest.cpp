@@ -1,7 +1,7 @@
-#include "MeasureMarks/RvoMarkSort2d.h"
+#include "MeasureMarks/Marks/RvoMarkSort2d.h"
 
 #include "Library.h"
-#include "Utilities/RvoMark.h"
+#include "Utilities/Geometry/RvoMark.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

@@ -1,8 +1,8 @@
-#include "MeasureMarks/RvoMarkSort3d.h"
+#include "MeasureMarks/Marks/RvoMarkSort3d.h"
 
 #include "Library.h"
-#include "Utilities/RvoMark.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/RvoMark.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <random>
 

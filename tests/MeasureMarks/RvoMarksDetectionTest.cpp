@@ -1,8 +1,8 @@
 #include "Filtering/TestSurface.h"
 #include "MeasureMarks/ImageScene.h"
 
+#include "MeasureMarks/Marks/RvoMarksDetection.x.h"
 #include "MeasureMarks/RvoJpegIO.h"
-#include "MeasureMarks/RvoMarksDetection.x.h"
 #include "Platform/Pixels.h"
 
 #include <functional>

@@ -1,7 +1,7 @@
 #include "MeshData/MeshFiles.h"
 
-#include "MeshData/RvoGeomBcdReduce.h"
-#include "MeshData/RvOGeomBcdRefine.h"
+#include "MeshData/Repair/RvoGeomBcdReduce.h"
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

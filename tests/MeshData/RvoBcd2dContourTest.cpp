@@ -1,4 +1,4 @@
-#include "MeshData/RvoBcd2dContour.h"
+#include "MeshData/Sections/RvoBcd2dContour.h"
 
 #include "InfoManage/Items/SectionItem.h"
 #include "MeshData/Walls.h"

@@ -1,10 +1,10 @@
-#include "MeshData/RvoBcdBBoxNew.h"
-#include "MeshData/RvoBcdBoundingBox.h"
+#include "MeshData/Boxes/RvoBcdBBoxNew.h"
+#include "MeshData/Boxes/RvoBcdBoundingBox.h"
 
 #include "InfoManage/Items/BoundingBoxItem.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoMeshPlanes.h"
+#include "MeshData/Planes/RvoMeshPlanes.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "MeshData/MeshFiles.h"
 
-#include "MeshData/RvoBcdCurvature.h"
+#include "MeshData/Planes/RvoBcdCurvature.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
 #include "Utilities/SeededRandom.h"
 

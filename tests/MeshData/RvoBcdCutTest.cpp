@@ -1,4 +1,4 @@
-#include "MeshData/RvoBcdCut.h"
+#include "MeshData/Cutting/RvoBcdCut.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"

@@ -1,4 +1,4 @@
-#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"

@@ -1,9 +1,9 @@
-#include "MeshData/RvoBcdNormHisto.h"
+#include "MeshData/Planes/RvoBcdNormHisto.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoBcdMaskBorder.h"
 #include "MeshData/RvoGeomBcd.x.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
 
 #include <algorithm>
 #include <array>

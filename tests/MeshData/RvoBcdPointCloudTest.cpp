@@ -1,6 +1,6 @@
 #include "MeshData/MeshFiles.h"
 
-#include "MeshData/RvoBcdPointCloud.h"
+#include "MeshData/HeightMaps/RvoBcdPointCloud.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 #include "MeshData/MeshFiles.h"
 
-#include "Utilities/RvoGeomFacet.h"
+#include "Utilities/Drawing/RvoGeomFacet.h"
 
 #include <cmath>
 

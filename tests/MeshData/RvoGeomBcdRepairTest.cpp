@@ -1,8 +1,8 @@
-#include "MeshData/RvoGeomBcdRepair.h"
+#include "MeshData/Repair/RvoGeomBcdRepair.h"
 
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
+#include "MeshData/HeightMaps/RvoBcdPointCloud.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoBcdPointCloud.h"
 #include "Polygonizing/MeshCheck.h"
 #include "Utilities/SeededRandom.h"
 

@@ -1,8 +1,8 @@
 #include "MeshData/MeshFiles.h"
 
-#include "MeshData/RvoBcdCurvature.h"
+#include "MeshData/Planes/RvoBcdCurvature.h"
+#include "MeshData/Repair/RvoGeomBcdSmooth.h"
 #include "MeshData/RvoGeomBcdDeviation.h"
-#include "MeshData/RvoGeomBcdSmooth.h"
 
 #include <cmath>
 #include <random>

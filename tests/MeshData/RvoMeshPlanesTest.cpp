@@ -1,12 +1,12 @@
-#include "MeshData/RvoMeshPlanes.h"
+#include "MeshData/Planes/RvoMeshPlanes.h"
 
 #include "InfoManage/Items/PlaneItem.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
+#include "MeshData/Repair/RvoGeomBcdSmooth.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvOGeomBcdRefine.h"
-#include "MeshData/RvoGeomBcdSmooth.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
 
 #include <functional>
 #include <random>

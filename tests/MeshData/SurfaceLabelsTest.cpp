@@ -1,9 +1,9 @@
 // The steps that hosts run one by one on a mesh's facets and vertices.
+#include "MeshData/Cutting/RvoBcdCut.h"
+#include "MeshData/HeightMaps/RvoGeomBcdProjection.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/MeshParts.x.h"
-#include "MeshData/RvoBcdCut.h"
-#include "MeshData/RvoBcdMaskBorder.h"
-#include "MeshData/RvoGeomBcdProjection.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
 
 #include <algorithm>
 #include <numbers>

@@ -2,9 +2,9 @@
 #include "Library.h"
 
 #include "Platform/Class.h"
-#include "Polygonizing/RvoPassiveRobotStitching.h"
-#include "Polygonizing/RvoPolarProfiles.h"
-#include "Polygonizing/RvoTopBottonProfiles.h"
+#include "Polygonizing/RoundParts/RvoPassiveRobotStitching.h"
+#include "Polygonizing/RoundParts/RvoPolarProfiles.h"
+#include "Polygonizing/RoundParts/RvoTopBottonProfiles.h"
 
 #include <cmath>
 #include <numbers>

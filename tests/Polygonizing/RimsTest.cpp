@@ -1,9 +1,9 @@
 #include "ScannedPart.h"
 
-#include "Polygonizing/RvoHeightMapMerge.h"
-#include "Polygonizing/RvoOffsetHeightToBcd.h"
-#include "Polygonizing/RvoResampleAffineHeightmap.h"
-#include "Polygonizing/RvoStitchOverlapHeitmap.h"
+#include "Polygonizing/Joining/RvoHeightMapMerge.h"
+#include "Polygonizing/Joining/RvoResampleAffineHeightmap.h"
+#include "Polygonizing/Joining/RvoStitchOverlapHeitmap.h"
+#include "Polygonizing/Meshing/RvoOffsetHeightToBcd.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Polygonizing/MeshCheck.h"
-#include "Polygonizing/RvoActiveRobotStitching.h"
-#include "Polygonizing/RvoMultiFrameMatching.h"
+#include "Polygonizing/RobotScans/RvoActiveRobotStitching.h"
+#include "Polygonizing/RobotScans/RvoMultiFrameMatching.h"
 #include "Utilities/SeededRandom.h"
 
 #include <fstream>

@@ -2,8 +2,8 @@
 #include "MeshCheck.h"
 #include "ScannedPart.h"
 
-#include "Polygonizing/RvoOffsetPointCloudToBcd.h"
-#include "Polygonizing/RvoQaRotationScanToBcd.h"
+#include "Polygonizing/Meshing/RvoOffsetPointCloudToBcd.h"
+#include "Polygonizing/Meshing/RvoQaRotationScanToBcd.h"
 
 namespace {
 

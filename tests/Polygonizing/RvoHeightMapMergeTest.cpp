@@ -1,6 +1,6 @@
 #include "ScannedPart.h"
 
-#include "Polygonizing/RvoHeightMapMerge.h"
+#include "Polygonizing/Joining/RvoHeightMapMerge.h"
 
 #include <numbers>
 

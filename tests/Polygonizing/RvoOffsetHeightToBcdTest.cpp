@@ -1,7 +1,7 @@
 #include "MeshCheck.h"
 #include "ScannedPart.h"
 
-#include "Polygonizing/RvoOffsetHeightToBcd.h"
+#include "Polygonizing/Meshing/RvoOffsetHeightToBcd.h"
 
 namespace {
 

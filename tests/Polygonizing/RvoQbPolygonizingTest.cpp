@@ -1,4 +1,4 @@
-#include "Polygonizing/RvoQbPolygonizing.h"
+#include "Polygonizing/Meshing/RvoQbPolygonizing.h"
 
 #include "ElementTree/Job.h"
 #include "ElementTree/RVOElementIO.h"
@@ -7,7 +7,7 @@
 #include "SimulatedScan.h"
 
 #include "MeshData/Files/RvOGeomBcdIO.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <cstring>
 

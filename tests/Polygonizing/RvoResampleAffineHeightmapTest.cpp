@@ -1,6 +1,6 @@
 #include "ScannedPart.h"
 
-#include "Polygonizing/RvoResampleAffineHeightmap.h"
+#include "Polygonizing/Joining/RvoResampleAffineHeightmap.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <map>
 

@@ -1,7 +1,7 @@
 #include "ScannedPart.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Polygonizing/RvoStitchOffsetHeitmap.h"
+#include "Polygonizing/Joining/RvoStitchOffsetHeitmap.h"
 
 #include <numbers>
 

@@ -1,7 +1,7 @@
 #include "ScannedPart.h"
 
-#include "Polygonizing/BeltParts.h"
-#include "Polygonizing/RvoStitchOverlapHeitmap.h"
+#include "Polygonizing/Joining/BeltParts.h"
+#include "Polygonizing/Joining/RvoStitchOverlapHeitmap.h"
 
 #include <random>
 

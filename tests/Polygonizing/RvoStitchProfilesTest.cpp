@@ -1,10 +1,10 @@
 #include "Library.h"
 
 #include "Platform/Class.h"
-#include "Polygonizing/RvoStitchProfiles.h"
+#include "Polygonizing/Joining/RvoStitchProfiles.h"
+#include "Utilities/Geometry/Vector.h"
 #include "Utilities/RvoJobQueue.h"
 #include "Utilities/SeededRandom.h"
-#include "Utilities/Vector.h"
 
 #include <cmath>
 #include <functional>

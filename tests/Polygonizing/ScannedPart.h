@@ -3,7 +3,7 @@
 
 #include "DataManage/SurfaceFixture.h"
 
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <cmath>
 #include <functional>

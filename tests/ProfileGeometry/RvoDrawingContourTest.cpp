@@ -4,8 +4,8 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <numbers>
 #include <vector>

@@ -4,7 +4,7 @@
 
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace {
 

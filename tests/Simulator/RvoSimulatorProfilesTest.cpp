@@ -1,7 +1,7 @@
 #include "Simulator/Scenes.h"
 
 #include "ProfileGeometry/RvoDrawingContour.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 #include "Utilities/SeededRandom.h"
 
 #include <numbers>

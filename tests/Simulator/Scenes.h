@@ -6,7 +6,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Simulator/RvoSimulatorBcd.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <algorithm>
 #include <vector>

@@ -1,8 +1,8 @@
 // The tools for shafts and balls, on scenes that are hard for them.
 #include "SurfaceGeometry/HeightScene.h"
-#include "SurfaceGeometry/RVOGeomCylinder.h"
-#include "SurfaceGeometry/RvoGeomSphere.h"
-#include "Utilities/Vector.h"
+#include "SurfaceGeometry/RoundShapes/RVOGeomCylinder.h"
+#include "SurfaceGeometry/RoundShapes/RvoGeomSphere.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <numbers>
 

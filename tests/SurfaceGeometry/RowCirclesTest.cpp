@@ -1,4 +1,4 @@
-#include "SurfaceGeometry/RowCircles.cpp"
+#include "SurfaceGeometry/RoundShapes/RowCircles.cpp"
 
 #include "SimulatedScan.h"
 

@@ -1,4 +1,4 @@
-#include "SurfaceGeometry/RvoElemMeanshift.h"
+#include "SurfaceGeometry/Patterns/RvoElemMeanshift.h"
 
 #include "Filtering/TestMaps.h"
 

@@ -1,8 +1,8 @@
 #include "Maps.h"
 
-#include "SurfaceGeometry/RvoFftSurface.h"
-#include "Utilities/RvoGeomTransform.h"
-#include "Utilities/RvoPolynomial.h"
+#include "SurfaceGeometry/Patterns/RvoFftSurface.h"
+#include "Utilities/Fits/RvoPolynomial.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <random>
 

@@ -1,4 +1,4 @@
-#include "SurfaceGeometry/RvoGeomPlaneSphere.h"
+#include "SurfaceGeometry/RoundShapes/RvoGeomPlaneSphere.h"
 
 #include "SurfaceGeometry/HeightScene.h"
 

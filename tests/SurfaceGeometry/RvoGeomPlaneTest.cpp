@@ -1,4 +1,4 @@
-#include "SurfaceGeometry/RvoGeomPlane.h"
+#include "SurfaceGeometry/Flatness/RvoGeomPlane.h"
 
 #include "Filtering/TestSurface.h"
 #include "InfoManage/Items/RvoElementItem.h"

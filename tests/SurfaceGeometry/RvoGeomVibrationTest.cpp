@@ -1,7 +1,7 @@
 #include "Filtering/TestSurface.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
-#include "SurfaceGeometry/RvoGeomVibration.h"
+#include "SurfaceGeometry/Vibration/RvoGeomVibration.h"
 
 #include <cmath>
 #include <functional>

@@ -1,7 +1,7 @@
-#include "SurfaceGeometry/RvoSegmentPlanes.h"
+#include "SurfaceGeometry/Planes/RvoSegmentPlanes.h"
 
 #include "SurfaceGeometry/HeightScene.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <cmath>
 #include <cstring>

@@ -1,4 +1,4 @@
-#include "SurfaceGeometry/RvoSinglePlane.h"
+#include "SurfaceGeometry/Planes/RvoSinglePlane.h"
 
 #include "Filtering/TestSurface.h"
 #include "InfoManage/Items/RvoElementItem.h"

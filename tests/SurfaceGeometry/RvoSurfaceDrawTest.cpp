@@ -1,9 +1,9 @@
-#include "SurfaceGeometry/RvoSurfaceDraw.h"
+#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.h"
 #include "DataManage/SurfaceFixture.h"
 #include "Maps.h"
 
 #include "ElementTree/RVOElement.h"
-#include "Utilities/RvoPalette.h"
+#include "Utilities/Drawing/RvoPalette.h"
 
 #include <cmath>
 

@@ -1,10 +1,10 @@
 #include "Maps.h"
 #include "Scratch.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.x.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.x.h"
 
 #include "Platform/Pixels.h"
-#include "Utilities/RvoArrayValue.h"
-#include "Utilities/RvoPalette.h"
+#include "Utilities/Drawing/RvoPalette.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 
 #include <cfloat>
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/ConnectedAreas.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 #include <random>
 #include <vector>

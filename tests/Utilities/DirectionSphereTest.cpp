@@ -1,9 +1,9 @@
 #include "Library.h"
 
-#include "Utilities/AngleTable.h"
-#include "Utilities/DirectionSphere.h"
-#include "Utilities/RvoGeomMath.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/AngleTable.h"
+#include "Utilities/Geometry/DirectionSphere.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <set>
 

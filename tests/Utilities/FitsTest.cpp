@@ -2,10 +2,10 @@
 #include "Library.h"
 
 #include "Utilities/BandSums.h"
-#include "Utilities/ConicFit.h"
-#include "Utilities/HistogramPeaks.h"
-#include "Utilities/RobustFit.h"
-#include "Utilities/RoundFit.h"
+#include "Utilities/Fits/ConicFit.h"
+#include "Utilities/Fits/RobustFit.h"
+#include "Utilities/Fits/RoundFit.h"
+#include "Utilities/Signals/HistogramPeaks.h"
 
 #include <numbers>
 #include <random>

@@ -3,7 +3,7 @@
 
 #include "Library.h"
 
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 inline void expectNear(zPoint3d64f actual, zPoint3d64f expected, z64f tolerance = 1e-12) {
     EXPECT_NEAR(actual.x, expected.x, tolerance);

@@ -1,7 +1,7 @@
 // Poses of sensors and bodies from points on surfaces, against scenes whose truth is known.
 #include "Library.h"
 
-#include "Utilities/PoseFit.h"
+#include "Utilities/Fits/PoseFit.h"
 
 #include <random>
 #include <vector>

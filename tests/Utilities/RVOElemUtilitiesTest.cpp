@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <string>
 

@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/RVOGeomFftLine.h"
+#include "Utilities/Signals/RVOGeomFftLine.h"
 
 #include <cmath>
 #include <complex>

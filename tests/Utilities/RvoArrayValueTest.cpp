@@ -1,6 +1,6 @@
-#include "Utilities/RvoArrayValue.h"
+#include "Utilities/Maps/RvoArrayValue.h"
 #include "Maps.h"
-#include "Utilities/ArrayComponent.h"
+#include "Utilities/Maps/ArrayComponent.h"
 
 #include <cfloat>
 #include <cmath>

@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/RvoDateTime.h"
+#include "Utilities/Files/RvoDateTime.h"
 
 #include <ctime>
 

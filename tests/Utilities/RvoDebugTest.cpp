@@ -1,9 +1,9 @@
 #if !defined(_WIN32) // where drive c is a folder of the test's own
-#include "Utilities/RvoDebug.h"
+#include "Utilities/Files/RvoDebug.h"
 #include "Library.h"
 #include "Scratch.h"
 
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 #include <cstdlib>
 

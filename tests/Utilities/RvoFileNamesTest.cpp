@@ -1,4 +1,4 @@
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 #include "Library.h"
 #include "Scratch.h"
 

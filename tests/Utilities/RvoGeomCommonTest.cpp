@@ -1,4 +1,4 @@
-#include "Utilities/RvoGeomCommon.h"
+#include "Utilities/Maps/RvoGeomCommon.h"
 #include "Library.h"
 
 #include <cmath>

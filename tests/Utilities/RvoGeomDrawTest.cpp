@@ -1,6 +1,6 @@
-#include "Utilities/RvoGeomDraw.h"
+#include "Utilities/Drawing/RvoGeomDraw.h"
 #include "Maps.h"
-#include "Utilities/RvoGeomFacet.h"
+#include "Utilities/Drawing/RvoGeomFacet.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include "Utilities/RvoGeomFacet.h"
+#include "Utilities/Drawing/RvoGeomFacet.h"
 #include "Utilities/GeomChecks.h"
 
 namespace {

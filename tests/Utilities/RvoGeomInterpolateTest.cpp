@@ -1,4 +1,4 @@
-#include "Utilities/RvoGeomInterpolate.h"
+#include "Utilities/Maps/RvoGeomInterpolate.h"
 #include "Maps.h"
 
 namespace {

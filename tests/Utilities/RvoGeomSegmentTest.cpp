@@ -1,4 +1,4 @@
-#include "Utilities/RvoGeomSegment.h"
+#include "Utilities/Maps/RvoGeomSegment.h"
 #include "Maps.h"
 
 #include <random>

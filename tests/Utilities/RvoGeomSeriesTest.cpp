@@ -1,4 +1,4 @@
-#include "Utilities/RvoGeomSeries.h"
+#include "Utilities/Maps/RvoGeomSeries.h"
 #include "Utilities/GeomChecks.h"
 
 #include <cstring>

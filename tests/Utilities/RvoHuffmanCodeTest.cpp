@@ -1,7 +1,7 @@
 #include "Library.h"
 #include "Scratch.h"
 
-#include "Utilities/RvoHuffmanCode.h"
+#include "Utilities/Files/RvoHuffmanCode.h"
 
 #include <cmath>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/RvoPalette.h"
+#include "Utilities/Drawing/RvoPalette.h"
 
 #include <algorithm>
 

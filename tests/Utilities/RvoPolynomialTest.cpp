@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #include "Library.h"
 
-#include "Utilities/RvoSubPixEllipseLut.h"
-#include "Utilities/RvoSubPixLut.h"
+#include "Utilities/Maps/RvoSubPixEllipseLut.h"
+#include "Utilities/Maps/RvoSubPixLut.h"
 
 #include <cmath>
 

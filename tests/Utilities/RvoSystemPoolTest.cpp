@@ -1,8 +1,8 @@
 #include "Library.h"
 #include "Scratch.h"
 
-#include "Utilities/RvoHuffmanCode.h"
-#include "Utilities/RvoSystemPool.h"
+#include "Utilities/Files/RvoHuffmanCode.h"
+#include "Utilities/Files/RvoSystemPool.h"
 
 #include <algorithm>
 #include <csignal>

@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/SampleSpreader.h"
+#include "Utilities/Maps/SampleSpreader.h"
 
 #include <numbers>
 

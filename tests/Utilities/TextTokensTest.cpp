@@ -1,4 +1,4 @@
-#include "Utilities/TextTokens.cpp"
+#include "Utilities/Files/TextTokens.cpp"
 
 #include <gtest/gtest.h>
 

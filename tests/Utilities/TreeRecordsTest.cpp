@@ -1,7 +1,7 @@
 #include "Library.h"
 #include "Scratch.h"
 
-#include "Utilities/TreeRecords.h"
+#include "Utilities/Files/TreeRecords.h"
 
 namespace {
 

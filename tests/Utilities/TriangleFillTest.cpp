@@ -1,4 +1,4 @@
-#include "Utilities/TriangleFill.h"
+#include "Utilities/Drawing/TriangleFill.h"
 
 #include "Library.h"
 

@@ -1,6 +1,6 @@
 #include "Library.h"
 
-#include "Utilities/ValueCode.h"
+#include "Utilities/Files/ValueCode.h"
 
 #include <algorithm>
 #include <string>

@@ -6,7 +6,7 @@
 #include "Library.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Meshes.h"
-#include "MeshData/RvOGeomBcdRefine.h"
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
 
 namespace {
 

@@ -4,7 +4,7 @@
 
 #include "Calibration/Bodies/CalibrationBody.x.h"
 #include "Platform/Class.h"
-#include "Utilities/PlaneFit.h"
+#include "Utilities/Fits/PlaneFit.h"
 
 #include <limits>
 

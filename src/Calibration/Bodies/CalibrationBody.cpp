@@ -2,7 +2,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 void PointSums::add(zPoint3d64f v, z64f value) {
     const z64f products[] = {v.x * v.x, v.x * v.y, v.x * v.z, v.y * v.x, v.y * v.y,

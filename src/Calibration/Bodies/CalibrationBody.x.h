@@ -4,9 +4,9 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoGeomFacet.h"
-#include "Utilities/RvoPlaneRecord.h"
-#include "Utilities/XmlRecords.h"
+#include "Utilities/Drawing/RvoGeomFacet.h"
+#include "Utilities/Files/XmlRecords.h"
+#include "Utilities/Geometry/RvoPlaneRecord.h"
 
 #include <algorithm>
 #include <span>

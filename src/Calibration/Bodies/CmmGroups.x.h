@@ -5,7 +5,7 @@
 #include "Calibration/Bodies/CalibrationBody.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <span>
 

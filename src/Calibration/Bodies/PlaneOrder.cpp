@@ -2,7 +2,7 @@
 // tells where the body really lies; after some rounds both agree.
 #include "Calibration/Bodies/PlaneOrder.x.h"
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 zResult PlacedBody::place(const zArrayList* bodyPlanes, const zArrayList* bodyVertices,
                           const RvoTransform3D& first, const RvoTransform3D& second) {

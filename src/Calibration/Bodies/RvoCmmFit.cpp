@@ -6,8 +6,8 @@
 #include "Calibration/Bodies/RvoCmmImport.x.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
-#include "Utilities/PointBox.h"
-#include "Utilities/RvoGeomMath.x.h"
+#include "Utilities/Geometry/PointBox.h"
+#include "Utilities/Geometry/RvoGeomMath.x.h"
 
 zPoint3d64f centreOf(Items<RvoCmmVertex> points) {
     zPoint3d64f sum = {};

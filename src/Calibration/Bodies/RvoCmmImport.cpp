@@ -4,7 +4,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "Utilities/TextTokens.h"
+#include "Utilities/Files/TextTokens.h"
 
 DEFINE_CLASS(RvoCmmImport)
 

@@ -3,7 +3,7 @@
 
 #include "Calibration/Bodies/RvoCmmImport.h"
 #include "Platform/Class.h"
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 struct RvoCmmImport : zObject {
     ~RvoCmmImport() { RvoCmmImport_FreeItems(this); }

@@ -1,7 +1,7 @@
 // What a coordinate measuring machine has measured: groups of points, each with the element that fits them.
 #pragma once
 
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoCmmVertex {
     zPoint3d32f pos = {};

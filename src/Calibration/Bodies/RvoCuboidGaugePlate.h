@@ -6,7 +6,7 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/zXml.h"
-#include "Utilities/RvoGeomElem.h"
+#include "Utilities/Geometry/RvoGeomElem.h"
 
 struct RvoGlobalParams;
 

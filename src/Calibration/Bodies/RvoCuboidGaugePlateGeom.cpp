@@ -7,7 +7,7 @@
 
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "Utilities/PointBox.h"
+#include "Utilities/Geometry/PointBox.h"
 
 #include <array>
 #include <span>

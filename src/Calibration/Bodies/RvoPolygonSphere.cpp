@@ -5,7 +5,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <numbers>
 

@@ -4,8 +4,8 @@
 #pragma once
 
 #include "Platform/Declare.h"
-#include "Utilities/RvoGeomTransform.h"
-#include "Utilities/RvoPlaneRecord.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoPlaneRecord.h"
 
 struct RvoGlobalParams;
 

@@ -6,8 +6,8 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/zXml.h"
-#include "Utilities/RvoGeomTransform.h"
-#include "Utilities/RvoPlaneRecord.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoPlaneRecord.h"
 
 SXL_CLASS(RvoPyramidGrid);
 

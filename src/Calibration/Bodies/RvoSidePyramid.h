@@ -7,8 +7,8 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/zXml.h"
-#include "Utilities/RvoGeomElem.h"
-#include "Utilities/RvoPlaneRecord.h"
+#include "Utilities/Geometry/RvoGeomElem.h"
+#include "Utilities/Geometry/RvoPlaneRecord.h"
 
 struct RvoGlobalParams;
 

@@ -2,7 +2,7 @@
 #include "Calibration/Bodies/RvoSidePyramid.x.h"
 
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 namespace {
 

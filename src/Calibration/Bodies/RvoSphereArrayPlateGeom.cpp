@@ -3,8 +3,8 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 #include "Platform/ObjectCopy.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RvoCommand.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <cstring>
 

@@ -1,8 +1,8 @@
 // A sphere plate as sensors see it: which of its faces and spheres they have measured, and where it lies.
 #include "Calibration/Bodies/RvoSphereArrayPlate.x.h"
 
-#include "Utilities/RvoGeomDraw.h"
-#include "Utilities/RvoGeomFacet.h"
+#include "Utilities/Drawing/RvoGeomDraw.h"
+#include "Utilities/Drawing/RvoGeomFacet.h"
 
 zResult RvoSphereArrayPlate_TransformLocalPlane(RvoSphereArrayPlate* body, const RvoTransform3D* frame,
                                                 const RvoTransform3D* sensor) {

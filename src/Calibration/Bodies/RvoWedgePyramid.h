@@ -5,7 +5,7 @@
 #pragma once
 
 #include "Platform/Declare.h"
-#include "Utilities/RvoGeomElem.h"
+#include "Utilities/Geometry/RvoGeomElem.h"
 
 SXL_CLASS(RvoWedgePyramid);
 

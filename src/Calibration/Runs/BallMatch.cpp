@@ -6,7 +6,7 @@
 
 #include "Calibration/Bodies/RvoSphereArrayPlate.x.h"
 #include "InfoManage/Job/CalibrationReport.h"
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 zResult readFaces(RvoSphereArrayPlate* plate, Buffer<BodyFace>& faces) {
     TRY(RvoSphereArrayPlate_CreateCalibrationPlanes(plate));

@@ -1,6 +1,6 @@
 #include "Calibration/Runs/ScanImage.h"
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 zResult ScanImage::read(RVOElementSurfaceData* surface, const SensorScan& scan) {
     scan_ = &scan;

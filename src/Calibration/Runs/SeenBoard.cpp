@@ -1,8 +1,8 @@
 #include "Calibration/Runs/SeenBoard.h"
 
-#include "MeasureMarks/CentreMark.h"
-#include "Utilities/NormalEquations.h"
-#include "Utilities/PlaneFit.h"
+#include "MeasureMarks/Boards/CentreMark.h"
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Fits/PlaneFit.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "Calibration/Runs/SensorScans.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "SurfaceGeometry/RvoGeomPlaneSphere.x.h"
+#include "SurfaceGeometry/RoundShapes/RvoGeomPlaneSphere.x.h"
 
 zResult openScan(RVOElementSurfaceData* surface, z32s sensor, z32s frame, SensorScan& scan) {
     scan.heights = {};

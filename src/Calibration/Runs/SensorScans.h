@@ -6,8 +6,8 @@
 #include "DataManage/SensorPoints.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
-#include "Utilities/PoseFit.h"
-#include "Utilities/RvoPlaneRecord.h"
+#include "Utilities/Fits/PoseFit.h"
+#include "Utilities/Geometry/RvoPlaneRecord.h"
 
 struct SensorScan {
     z32s sensor = 0, frame = 0;

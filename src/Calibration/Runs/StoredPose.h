@@ -1,8 +1,8 @@
 // Poses in the files that one run of a calibration leaves for the next.
 #pragma once
 
-#include "Utilities/RvoGeomTransform.h"
-#include "Utilities/TreeRecords.h"
+#include "Utilities/Files/TreeRecords.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 // Whether it turns and moves, and does nothing else.
 inline bool isRigid(const RvoTransform3D& pose) {

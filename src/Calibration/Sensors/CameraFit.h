@@ -9,7 +9,7 @@
 // there to its direction.
 #pragma once
 
-#include "Utilities/PoseFit.h"
+#include "Utilities/Fits/PoseFit.h"
 
 // The twelve numbers of a calibration are these eight and a pose.
 struct CameraLens {

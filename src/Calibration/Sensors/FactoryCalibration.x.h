@@ -8,8 +8,8 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/PolynomialRow.h"
-#include "Utilities/RvoSystemPool.h"
+#include "Utilities/Files/RvoSystemPool.h"
+#include "Utilities/Fits/PolynomialRow.h"
 
 // A polynomial of order 8 as blocks hold it.
 struct StoredPolynomial {

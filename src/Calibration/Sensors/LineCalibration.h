@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Calibration/Sensors/FactoryCalibration.x.h"
-#include "Utilities/RvoSystemPool.h"
+#include "Utilities/Files/RvoSystemPool.h"
 
 struct RvoQaCalibParams {
     z32u Version;

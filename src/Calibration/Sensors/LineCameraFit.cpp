@@ -1,6 +1,6 @@
 // The camera that sees the points of a line sensor's table where the sensor does.
 #include "Calibration/Sensors/RvoQaSensorParams.x.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <cmath>
 #include <limits>

@@ -12,10 +12,10 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InfoManage/Job/JobMessages.h"
-#include "Utilities/PlaneVector.h"
-#include "Utilities/PoseFit.h"
-#include "Utilities/RvoDateTime.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Files/RvoDateTime.h"
+#include "Utilities/Fits/PoseFit.h"
+#include "Utilities/Fits/RvoPolynomial.h"
+#include "Utilities/Geometry/PlaneVector.h"
 
 #include <cmath>
 

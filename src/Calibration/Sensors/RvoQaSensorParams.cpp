@@ -3,8 +3,8 @@
 // camera leaves over.
 #include "Calibration/Sensors/CameraProtocol.h"
 #include "Calibration/Sensors/RvoQaSensorParams.x.h"
-#include "Utilities/RvoFileNames.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <cmath>
 

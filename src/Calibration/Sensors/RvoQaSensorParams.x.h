@@ -4,8 +4,8 @@
 #include "Calibration/Sensors/CameraFit.h"
 #include "Calibration/Sensors/LineCalibration.h"
 #include "Calibration/Sensors/RvoQaSensorParams.h"
-#include "Utilities/RvoGeomCommon.h"
-#include "Utilities/TreeRecords.h"
+#include "Utilities/Files/TreeRecords.h"
+#include "Utilities/Maps/RvoGeomCommon.h"
 
 struct RvoQaSensorParams : FactoryCalibration<RvoQaCalibParams> {
     StoredMap<zPoint3d32f> table; // of the imported file: `Height` rows, `SliceCount` columns

@@ -1,7 +1,7 @@
 // The factory's files about line sensors: what is read of them becomes a table of points.
 #include "Calibration/Sensors/RvoQaSensorParams.x.h"
 #include "Platform/Numbers.h"
-#include "Utilities/PolynomialFit.h"
+#include "Utilities/Fits/PolynomialFit.h"
 
 #include <cmath>
 #include <limits>

@@ -1,7 +1,7 @@
 #include "Calibration/Sensors/RvoQbSensorParams.h"
 
 #include "Calibration/Sensors/StereoCalibration.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <array>
 

@@ -5,12 +5,12 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "MeasureMarks/RvoLineGrid.h"
+#include "MeasureMarks/Boards/RvoLineGrid.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/RvoSurfaceOmc.h"
-#include "Utilities/RvoArrayValue.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoPolynomial.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
+#include "Utilities/Fits/RvoPolynomial.h"
+#include "Utilities/Maps/RvoArrayValue.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #include <algorithm>
 

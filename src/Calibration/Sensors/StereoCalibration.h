@@ -7,8 +7,8 @@
 #pragma once
 
 #include "Calibration/Sensors/FactoryCalibration.x.h"
-#include "Utilities/RvoSystemPool.h"
-#include "Utilities/TreeRecords.h"
+#include "Utilities/Files/RvoSystemPool.h"
+#include "Utilities/Files/TreeRecords.h"
 
 struct StereoCamera {
     z32s width, height;  // pixels

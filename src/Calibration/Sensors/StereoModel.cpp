@@ -10,7 +10,7 @@
 #include "Calibration/Sensors/CameraProtocol.h"
 #include "Calibration/Sensors/StereoCalibration.h"
 #include "Calibration/Sensors/StereoPoints.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 #include <cmath>
 

@@ -5,9 +5,9 @@
 #include "Calibration/System/StageDrives.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"
-#include "Utilities/NormalEquations.h"
-#include "Utilities/RVOElemUtilities.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <algorithm>
 #include <array>

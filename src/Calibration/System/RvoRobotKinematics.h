@@ -3,7 +3,7 @@
 #pragma once
 
 #include "Platform/Declare.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoSensorConfig;
 SXL_CLASS(RvoRobotKinematics);

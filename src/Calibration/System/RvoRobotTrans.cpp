@@ -4,9 +4,9 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoGeomMath.h"
-#include "Utilities/TextTokens.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Files/TextTokens.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <algorithm>
 #include <cmath>

@@ -3,9 +3,9 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoDateTime.h"
-#include "Utilities/RVOElemUtilities.h"
-#include "Utilities/RvoSensorModel.h"
+#include "Utilities/Files/RvoDateTime.h"
+#include "Utilities/Names/RVOElemUtilities.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <algorithm>
 #include <iterator>

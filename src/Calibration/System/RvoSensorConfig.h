@@ -9,7 +9,7 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/zXml.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoGlobalParams;
 

@@ -5,9 +5,9 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoDateTime.h"
-#include "Utilities/RvoFileNames.h"
-#include "Utilities/RvoGeomSeries.h"
+#include "Utilities/Files/RvoDateTime.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Maps/RvoGeomSeries.h"
 
 #include <algorithm>
 

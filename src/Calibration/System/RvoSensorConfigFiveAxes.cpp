@@ -2,7 +2,7 @@
 // by C and then by B.
 #include "Calibration/System/RvoSensorConfig.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <algorithm>
 #include <array>

@@ -1,7 +1,7 @@
 // What the library knows of each sensor model.
 #include "Calibration/System/RvoSensorConfig.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoSensorModel.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <algorithm>
 #include <iterator>

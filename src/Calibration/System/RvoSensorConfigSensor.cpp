@@ -3,14 +3,14 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
-#include "Utilities/RvoSensorModel.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <algorithm>
 #include <type_traits>
 
 #define FIELD(kind, ...) DEFINE_##kind(RvoSensorConfig, block.sensors, __VA_ARGS__)
 #include "Calibration/System/RvoSensorConfigSensor.fields.h"
-#include "Utilities/PointBox.h"
+#include "Utilities/Geometry/PointBox.h"
 
 DEFINE_SET_AT(RvoSensorConfig, sensorStates, checked, z64f, SensorCurrentPosition, CurrentPosition)
 DEFINE_GET_AT(RvoSensorConfig, sensorStates, checked, zText256, TempName, TempName)

@@ -7,8 +7,8 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoSensorModel.h"
-#include "Utilities/XmlRecords.h"
+#include "Utilities/Files/XmlRecords.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <algorithm>
 #include <iterator>

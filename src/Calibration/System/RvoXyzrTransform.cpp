@@ -2,7 +2,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/PackedPoint.h"
+#include "Utilities/Geometry/PackedPoint.h"
 
 #include <algorithm>
 #include <limits>

@@ -6,7 +6,7 @@
 #include "Calibration/System/StageDrives.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 StageDrives::StageDrives(RvoSensorConfig* config)
     : radius(RvoSensorConfig_X1X2Y_AxseTargetR(config, 0)),

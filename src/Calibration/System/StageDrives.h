@@ -1,7 +1,7 @@
 // How a stage's plate moves with its three drives, see RvoAxesX1X2Y. Poses are (X, Y, rotation in radians).
 #pragma once
 
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoSensorConfig;
 

@@ -5,7 +5,7 @@
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zXml.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 namespace {
 

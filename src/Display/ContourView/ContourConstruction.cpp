@@ -7,8 +7,8 @@
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/SectionItem.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RVOElemUtilities.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 
 #include "Display/ContourView/ContourFits.h"
 #include "InfoManage/Items/SectionItem.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 void ElementValues::write(RvoElementItem* item) const {
     RvoElementItemParams& block = item->block;

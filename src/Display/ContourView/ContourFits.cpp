@@ -3,8 +3,8 @@
 // lie near it determine it together.
 #include "Display/ContourView/ContourFits.h"
 
+#include "Utilities/Fits/RoundFit.h"
 #include "Utilities/Median.h"
-#include "Utilities/RoundFit.h"
 
 #include <algorithm>
 

@@ -11,7 +11,7 @@
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "MeasureFeature/RvoFeatureApply.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,8 +1,8 @@
 #include "Display/ContourView/DimensionKinds.h"
 
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "Utilities/RvoFeatureType.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 #include <algorithm>
 

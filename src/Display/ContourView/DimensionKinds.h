@@ -4,8 +4,8 @@
 
 #include "Display/ContourView/RvoContourDrawing.h"
 #include "Platform/Class.h"
-#include "Utilities/PlaneVector.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/PlaneVector.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 // The sizes of labels and arrows, which are fixed in pixels, and the range of the contour.
 struct DrawingMeasures {

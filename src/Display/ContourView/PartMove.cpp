@@ -1,7 +1,7 @@
 #include "Display/ContourView/PartMove.h"
 
+#include "Utilities/Fits/NormalEquations.h"
 #include "Utilities/Median.h"
-#include "Utilities/NormalEquations.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "Display/ContourView/PlaneContour.h"
 
 #include "InfoManage/Items/RvoElementMapIO.x.h"
-#include "MeshData/RvoBcd2dContour.h"
+#include "MeshData/Sections/RvoBcd2dContour.h"
 
 #include <algorithm>
 #include <array>

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "Utilities/PlaneVector.h"
+#include "Utilities/Geometry/PlaneVector.h"
 
 // A stretch of samples from `first` up to, but without, `last`. With first > last it runs on from the end of
 // its segment to the start.

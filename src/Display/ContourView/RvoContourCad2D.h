@@ -12,7 +12,7 @@
 #pragma once
 
 #include "Display/ContourView/RvoContourDrawing.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 struct RvoGeomBcd;
 

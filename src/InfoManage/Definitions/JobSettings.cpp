@@ -6,7 +6,7 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <algorithm>
 

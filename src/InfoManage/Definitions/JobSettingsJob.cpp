@@ -5,8 +5,8 @@
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "Platform/Class.h"
-#include "Utilities/CodeRange.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include <algorithm>
 

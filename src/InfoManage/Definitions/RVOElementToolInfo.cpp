@@ -11,10 +11,10 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementInputFiles.x.h"
 #include "Platform/Class.h"
-#include "Polygonizing/RvoStitchOverlapHeitmap.h"
+#include "Polygonizing/Joining/RvoStitchOverlapHeitmap.h"
 #include "Simulator/RvoSimulator.h"
-#include "Utilities/CodeRange.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/CodeRange.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <algorithm>
 #include <cstring>

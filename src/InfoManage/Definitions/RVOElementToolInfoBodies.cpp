@@ -13,7 +13,7 @@
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 // ---- settings
 

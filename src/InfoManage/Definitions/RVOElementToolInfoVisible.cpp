@@ -5,7 +5,7 @@
 #include "InfoManage/Definitions/JobSettings.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include <algorithm>
 

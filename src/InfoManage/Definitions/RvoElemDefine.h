@@ -7,7 +7,7 @@
 
 #include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "Platform/Accessors.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoElementItem;
 struct RvoGlobalParams;

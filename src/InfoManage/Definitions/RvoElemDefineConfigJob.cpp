@@ -2,7 +2,7 @@
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoSensorModel.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 // is 100 times the index of the sensor, axis, frame or camera, plus the number of the setting.
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoSensorModel.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "InfoManage/Definitions/RvoElemDefineTables.h"
 
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <algorithm>
 #include <cstdarg>

@@ -14,8 +14,8 @@
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
-#include "Utilities/CodeRange.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/CodeRange.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <initializer_list>
 #include <span>

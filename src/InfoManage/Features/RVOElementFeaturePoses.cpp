@@ -5,7 +5,7 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoFeatureLabels.h"
+#include "Utilities/Names/RvoFeatureLabels.h"
 
 namespace {
 

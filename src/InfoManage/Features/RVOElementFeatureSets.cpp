@@ -5,7 +5,7 @@
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/Roughness/ProfileParameters.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <algorithm>
 #include <iterator>

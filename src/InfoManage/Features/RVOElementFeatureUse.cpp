@@ -10,7 +10,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "ProfileGeometry/Roughness/ProfileParameters.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include <cstring>
 #include <iterator>

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "ElementTree/RVOElement.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 // The first plane gives the z axis, the first line the x axis, the first point the origin, as far as they are
 // there. A plane whose normal points down counts as missing. Both return 1.

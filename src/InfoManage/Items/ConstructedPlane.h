@@ -2,7 +2,7 @@
 #pragma once
 
 #include "InfoManage/Items/RvoElementItem.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 constexpr CodeRange constructedPlanes =
     range(RvoCommand_PlaneTangentToSphere, RvoCommand_PlaneLineParallelToLine);

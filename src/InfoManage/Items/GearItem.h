@@ -2,7 +2,7 @@
 #pragma once
 
 #include "InfoManage/Items/ItemField.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <numbers>
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "InfoManage/Items/ItemField.h"
-#include "Utilities/RvoFeatureType.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 namespace planeLineItem {
 

@@ -6,8 +6,8 @@
 #pragma once
 
 #include "Platform/Accessors.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Names/RvoCommand.h"
 
 struct RVOElementSurfaceData;
 struct RvoGlobalParams;

@@ -2,7 +2,7 @@
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <numbers>
 

@@ -3,7 +3,7 @@
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoMark.h"
+#include "Utilities/Geometry/RvoMark.h"
 
 #include <limits>
 #include <numbers>

@@ -1,6 +1,6 @@
 // Which settings and results of an item the host sees.
 #include "InfoManage/Items/RvoElementItem.x.h"
-#include "Utilities/CodeRange.h"
+#include "Utilities/Names/CodeRange.h"
 
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/TransformItem.h"

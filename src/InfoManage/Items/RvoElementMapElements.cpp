@@ -1,7 +1,7 @@
 // Elements that the mesh view and the volume tools create.
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 namespace {
 

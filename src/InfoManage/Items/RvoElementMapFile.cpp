@@ -10,8 +10,8 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/RvoGeomBcdSettings.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoHuffmanCode.x.h"
-#include "Utilities/RvoSensorModel.h"
+#include "Utilities/Files/RvoHuffmanCode.x.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,7 +1,7 @@
 // New items and features, with their default names, labels and colours.
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <algorithm>
 #include <string_view>

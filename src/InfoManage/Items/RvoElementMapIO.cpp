@@ -7,7 +7,7 @@
 #include "InfoManage/Items/SystemItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
-#include "Utilities/PointBox.h"
+#include "Utilities/Geometry/PointBox.h"
 
 #include <algorithm>
 

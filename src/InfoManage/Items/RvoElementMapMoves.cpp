@@ -4,7 +4,7 @@
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RVOGeomFftLine.h"
+#include "Utilities/Signals/RVOGeomFftLine.h"
 
 #include <algorithm>
 #include <cmath>

@@ -7,8 +7,8 @@
 #include "InfoManage/Job/FileMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomUnits.h"
-#include "Utilities/XmlRecords.h"
+#include "Utilities/Files/XmlRecords.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include <algorithm>
 #include <cstring>

@@ -2,8 +2,8 @@
 #pragma once
 
 #include "InfoManage/Items/ItemField.h"
-#include "Utilities/CodeRange.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/CodeRange.h"
+#include "Utilities/Names/RvoCommand.h"
 
 namespace transformItem {
 

@@ -1,11 +1,11 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoHuffmanCode.h"
+#include "Utilities/Files/RvoHuffmanCode.h"
+#include "Utilities/Names/RvoCommand.h"
 
 DEFINE_CLASS(RvoGlobalParams)
 

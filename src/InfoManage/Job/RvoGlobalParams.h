@@ -9,8 +9,8 @@
 #include "InfoManage/Job/RvoJpgInfo.h"
 #include "InfoManage/Job/RvoSimulatorParameter.h"
 #include "Platform/Accessors.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoGeomCommon.h"
+#include "Utilities/Maps/RvoGeomCommon.h"
+#include "Utilities/Names/RvoCommand.h"
 
 SXL_CLASS(RvoGlobalParams);
 

@@ -5,8 +5,8 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zDataTree.h"
-#include "Utilities/RvoFileNames.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 #include <cstring>
 

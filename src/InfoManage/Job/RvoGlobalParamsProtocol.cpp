@@ -3,7 +3,7 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
 #include "Platform/Class.h"
-#include "Utilities/RvoDateTime.h"
+#include "Utilities/Files/RvoDateTime.h"
 
 #include <cstdarg>
 

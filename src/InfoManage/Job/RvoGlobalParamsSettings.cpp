@@ -1,14 +1,14 @@
 // Settings whose accessors follow a rule: counts, short lists, units, filters, switches.
 #include "InfoManage/Job/RvoGlobalParams.x.h"
-#include "Utilities/RvoFileNames.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 #include "InfoManage/Job/JobChoices.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
-#include "Utilities/CodeRange.h"
-#include "Utilities/RvoFeatureType.h"
+#include "Utilities/Names/CodeRange.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 // ---- names
 

@@ -3,7 +3,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 // ---- the template that is read
 

@@ -5,7 +5,7 @@
 
 #include "InfoManage/Job/FileMessages.h"
 #include "Platform/Class.h"
-#include "Utilities/XmlRecords.h"
+#include "Utilities/Files/XmlRecords.h"
 
 namespace {
 

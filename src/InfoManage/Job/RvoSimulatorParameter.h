@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Platform/Accessors.h"
-#include "Utilities/RvoGeomElem.h"
+#include "Utilities/Geometry/RvoGeomElem.h"
 
 struct RvoSimulatorParameter {
 #define FIELD(kind, ...) BLOCK_##kind(MEMBER, __VA_ARGS__)

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "InfoManage/ToolParams/ToolParams.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 TOOL_PARAMS(RvlSimulatorParams);
 #define FIELD(kind, ...) DECLARE_##kind(RvlSimulatorParams, , __VA_ARGS__)

@@ -27,7 +27,7 @@
 #pragma once
 
 #include "Platform/Accessors.h"
-#include "Utilities/RvoCommand.h"
+#include "Utilities/Names/RvoCommand.h"
 
 #define TOOL_PARAMS(Class)                                                                                   \
     SXL_CLASS(Class);                                                                                        \

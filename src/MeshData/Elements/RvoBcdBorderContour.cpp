@@ -2,10 +2,10 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeshData/Elements/MeshContours.x.h"
 #include "MeshData/MeshBorders.x.h"
-#include "MeshData/RvoBcdMaskBorder.h"
-#include "MeshData/SurfaceFill.x.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
+#include "MeshData/Selection/SurfaceFill.x.h"
 
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 #include <algorithm>
 

@@ -3,7 +3,7 @@
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 
 #include <algorithm>

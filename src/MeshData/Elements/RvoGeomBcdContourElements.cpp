@@ -5,8 +5,8 @@
 #include "MeshData/Elements/MeshContours.x.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/RvoBcdCurvature.h"
-#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/Planes/RvoBcdCurvature.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
 
 #include <algorithm>
 

@@ -1,8 +1,8 @@
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 
-#include "MeshData/RvoBcdMaskBorder.h"
+#include "MeshData/Planes/RvoMeshPlanes.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvoMeshPlanes.h"
+#include "MeshData/Selection/RvoBcdMaskBorder.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Class.h"
 

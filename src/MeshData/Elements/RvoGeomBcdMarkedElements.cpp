@@ -7,7 +7,7 @@
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
-#include "MeshData/RvoBcd2dContour.h"
+#include "MeshData/Sections/RvoBcd2dContour.h"
 
 #include <algorithm>
 

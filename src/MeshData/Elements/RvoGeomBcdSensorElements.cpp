@@ -9,7 +9,7 @@
 #include "MeshData/Elements/RvoGeomBcdAdders.x.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "Platform/Numbers.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <algorithm>
 #include <cmath>

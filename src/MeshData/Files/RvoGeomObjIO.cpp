@@ -5,17 +5,17 @@
 // A mesh has one texture image: the images of several materials are put side by side.
 #include "MeshData/Files/RvoGeomObjIO.h"
 
+#include "MeshData/Cutting/PolygonCut.x.h"
 #include "MeshData/EqualVertices.x.h"
 #include "MeshData/MeshBorders.x.h"
-#include "MeshData/PolygonCut.x.h"
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvOGeomBcdRefine.h"
 #include "Platform/Class.h"
 #include "Platform/Pixels.h"
 
 #include "MeasureMarks/RvoJpegIO.h"
 #include "Platform/zFile.h"
-#include "Utilities/TextTokens.h"
+#include "Utilities/Files/TextTokens.h"
 
 struct RvoGeomObjIO : zObject {
     Owned<RvoGeomBcd> mesh; // that was read

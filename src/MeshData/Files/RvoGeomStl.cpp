@@ -3,14 +3,14 @@
 
 #include "MeshData/EqualVertices.x.h"
 #include "MeshData/MeshBorders.x.h"
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
+#include "MeshData/Repair/RvoStlCorners.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "MeshData/RvOGeomBcdRefine.h"
-#include "MeshData/RvoStlCorners.x.h"
 #include "Platform/Class.h"
 
 #include "Platform/zFile.h"
-#include "Utilities/RvoGeomFacet.h"
-#include "Utilities/TextTokens.h"
+#include "Utilities/Drawing/RvoGeomFacet.h"
+#include "Utilities/Files/TextTokens.h"
 
 #include <cstring>
 #include <span>

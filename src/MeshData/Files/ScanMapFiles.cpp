@@ -1,11 +1,11 @@
 // Height maps of sensors as mesh files.
-#include "MeshData/RvoBcdScanMaps.h"
+#include "MeshData/HeightMaps/RvoBcdScanMaps.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
-#include "MeshData/GridMesh.h"
-#include "MeshData/MeshHeights.x.h"
-#include "MeshData/RvoBcdPointCloud.h"
+#include "MeshData/HeightMaps/GridMesh.h"
+#include "MeshData/HeightMaps/MeshHeights.x.h"
+#include "MeshData/HeightMaps/RvoBcdPointCloud.h"
 
 namespace {
 

@@ -9,7 +9,7 @@
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshBorders.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
-#include "Utilities/PointBox.h"
+#include "Utilities/Geometry/PointBox.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include "MeshData/Matching/RvoMeshParams.x.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RigidFit.h"
-#include "Utilities/TriangleFill.h"
+#include "Utilities/Drawing/TriangleFill.h"
+#include "Utilities/Fits/RigidFit.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #include "MeshData/Matching/RvoMeshParams.x.h"
 
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <algorithm>
 

@@ -23,7 +23,7 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/Declare.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoJobQueue;
 SXL_CLASS(RvoMeshParams);

@@ -1,7 +1,7 @@
 #include "MeshData/Matching/ScanTable.x.h"
 
 #include "MeshData/MeshParts.x.h"
-#include "Utilities/RobustFit.h"
+#include "Utilities/Fits/RobustFit.h"
 #include "Utilities/SeededRandom.h"
 
 #include <algorithm>

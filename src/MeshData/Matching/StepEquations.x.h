@@ -5,8 +5,8 @@
 // of a point `size` away, so that all six unknowns are lengths.
 #pragma once
 
-#include "Utilities/RvoGeomMath.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <array>
 #include <numeric>

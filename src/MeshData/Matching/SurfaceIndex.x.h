@@ -3,7 +3,7 @@
 
 #include "MeshData/RvoGeomBcdCore.h"
 #include "Platform/Class.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 struct RvoGeomBcd;
 struct RvoJobQueue;

@@ -4,7 +4,7 @@
 
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 namespace {
 

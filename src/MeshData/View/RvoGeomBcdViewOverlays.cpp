@@ -4,7 +4,7 @@
 #include "Calibration/System/RvoSensorConfig.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/View/RvoGeomBcdView.x.h"
-#include "Utilities/RVOElemUtilities.h"
+#include "Utilities/Names/RVOElemUtilities.h"
 
 // ---- elements and coordinate systems
 

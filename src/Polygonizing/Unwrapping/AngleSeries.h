@@ -5,7 +5,7 @@
 //     const z64f radius = series.at(angle);   // in gaps, too
 #pragma once
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 #include <numbers>
 

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "Platform/Class.h"
-#include "Utilities/ConicFit.h"
+#include "Utilities/Fits/ConicFit.h"
 
 struct ClosedContour {
     static constexpr z64s columns = 2048; // of a full turn

@@ -1,6 +1,6 @@
 #include "Polygonizing/Unwrapping/CylinderForm.h"
 
-#include "Utilities/ConnectedAreas.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 #include "Utilities/Median.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "Polygonizing/Unwrapping/OutlineMatch.h"
 
+#include "Utilities/Geometry/RvoGeomTransform.h"
 #include "Utilities/Median.h"
-#include "Utilities/RvoGeomTransform.h"
 
 #include <numbers>
 

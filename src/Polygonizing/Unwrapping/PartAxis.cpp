@@ -1,7 +1,7 @@
 #include "Polygonizing/Unwrapping/PartAxis.h"
 
+#include "Utilities/Fits/RoundFit.h"
 #include "Utilities/Median.h"
-#include "Utilities/RoundFit.h"
 
 namespace {
 

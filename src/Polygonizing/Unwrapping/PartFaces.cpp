@@ -1,8 +1,8 @@
 #include "Polygonizing/Unwrapping/PartFaces.h"
 
 #include "DataManage/OutputSlots.h"
-#include "Utilities/NoHeight.h"
-#include "Utilities/RobustFit.h"
+#include "Utilities/Fits/RobustFit.h"
+#include "Utilities/Maps/NoHeight.h"
 
 namespace {
 

@@ -8,9 +8,9 @@
 //     const z64f radius = part.map.radii[row * part.map.columnCount + column]; // 0 where nothing was seen
 #pragma once
 
-#include "Polygonizing/RadiusMap.h"
-#include "Utilities/AngleTable.h"
-#include "Utilities/NormalEquations.h"
+#include "Polygonizing/RoundParts/RadiusMap.h"
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Geometry/AngleTable.h"
 
 class PartMap {
 public:

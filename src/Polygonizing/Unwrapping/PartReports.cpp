@@ -1,6 +1,6 @@
 #include "Polygonizing/Unwrapping/PartReports.h"
 
-#include "Polygonizing/UnrolledOutputs.h"
+#include "Polygonizing/RoundParts/UnrolledOutputs.h"
 
 bool isAskedFor(RvoGlobalParams* params, PartReport report) {
     return (RvoGlobalParams_JobID(params) & z32s(report)) != 0;

@@ -2,9 +2,9 @@
 
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
-#include "Polygonizing/UnrolledOutputs.h"
-#include "Utilities/RvoDateTime.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Polygonizing/RoundParts/UnrolledOutputs.h"
+#include "Utilities/Files/RvoDateTime.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 namespace {
 

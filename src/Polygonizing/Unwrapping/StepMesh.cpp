@@ -3,9 +3,9 @@
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "MeasureFeature/RvoElemFeature.h"
 #include "MeshData/RvoGeomBcd.h"
-#include "Polygonizing/UnrolledOutputs.h"
+#include "Polygonizing/RoundParts/UnrolledOutputs.h"
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 namespace {
 

@@ -5,9 +5,9 @@
 #include "Filtering/RawHeights.h"
 #include "Platform/zFile.h"
 #include "ProfileGeometry/Roughness/AreasAndProfiles.h"
-#include "Utilities/RvoDateTime.h"
-#include "Utilities/RvoFeatureType.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoDateTime.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Names/RvoFeatureType.h"
 
 namespace {
 

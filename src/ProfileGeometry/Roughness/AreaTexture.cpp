@@ -2,9 +2,9 @@
 
 #include "Platform/Numbers.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Fourier.h"
-#include "Utilities/Interpolation.h"
+#include "Utilities/Maps/Interpolation.h"
 #include "Utilities/SeededRandom.h"
+#include "Utilities/Signals/Fourier.h"
 
 #include <cmath>
 #include <numbers>

@@ -11,7 +11,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/WideLoops.h"
-#include "Utilities/Fourier.h"
+#include "Utilities/Signals/Fourier.h"
 
 #include <algorithm>
 #include <bit>

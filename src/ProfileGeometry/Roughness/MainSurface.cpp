@@ -1,6 +1,6 @@
 #include "ProfileGeometry/Roughness/MainSurface.h"
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

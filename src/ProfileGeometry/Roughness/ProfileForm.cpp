@@ -1,8 +1,8 @@
 // The form of a profile: a polynomial or a circle, which nothing else in view has a part in.
 #include "ProfileGeometry/Roughness/MainSurface.h"
 #include "ProfileGeometry/Roughness/ProfileRoughness.x.h"
-#include "Utilities/NormalEquations.h"
-#include "Utilities/PolynomialFit.h"
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Fits/PolynomialFit.h"
 
 #include <algorithm>
 #include <cmath>

@@ -6,7 +6,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Names/RvoGeomUnits.h"
 
 namespace {
 

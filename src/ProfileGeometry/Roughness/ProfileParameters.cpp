@@ -3,9 +3,9 @@
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/ProfileMotifs.h"
 #include "ProfileGeometry/Roughness/ProfileProbability.h"
-#include "Utilities/RVOGeomFftLine.h"
-#include "Utilities/RvoGeomTransform.h"
-#include "Utilities/RvoGeomUnits.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Names/RvoGeomUnits.h"
+#include "Utilities/Signals/RVOGeomFftLine.h"
 
 #include <limits>
 #include <numeric>

@@ -2,7 +2,7 @@
 // plateaus end and the valleys begin.
 #include "ProfileGeometry/Roughness/ProfileProbability.h"
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 #include <cmath>
 #include <numbers>

@@ -1,7 +1,7 @@
 #include "ProfileGeometry/Roughness/WireForm.h"
 
-#include "Utilities/ConnectedAreas.h"
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 #include <cmath>
 

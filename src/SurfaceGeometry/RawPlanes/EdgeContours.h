@@ -5,8 +5,8 @@
 // others.
 #pragma once
 
-#include "Utilities/TreeRecords.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Files/TreeRecords.h"
+#include "Utilities/Geometry/Vector.h"
 
 struct RvoGlobalParams;
 

@@ -1,6 +1,6 @@
 #include "SurfaceGeometry/RawPlanes/NominalLines.h"
 
-#include "Utilities/NormalEquations.h"
+#include "Utilities/Fits/NormalEquations.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #include "SurfaceGeometry/RawPlanes/PaneFit.h"
 
-#include "Utilities/RobustFit.h"
+#include "Utilities/Fits/RobustFit.h"
 
 namespace {
 

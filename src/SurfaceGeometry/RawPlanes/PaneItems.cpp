@@ -2,8 +2,8 @@
 
 #include "InfoManage/Items/PaneItem.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoCommand.h"
-#include "Utilities/RvoFileNames.h"
+#include "Utilities/Files/RvoFileNames.h"
+#include "Utilities/Names/RvoCommand.h"
 
 RvoElementItem* planeIn(RvoElementItem* item, const char* group, z32s side) {
     RvoElementItem* const found = RvoElementItem_ChildItemAfterName(item, group);

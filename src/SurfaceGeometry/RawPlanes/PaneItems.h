@@ -4,7 +4,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "SurfaceGeometry/RawPlanes/PaneFit.h"
 #include "SurfaceGeometry/RawPlanes/RawView.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 
 // ---- planes and edges, below the item
 

@@ -9,8 +9,8 @@
 #pragma once
 
 #include "DataManage/SensorPoints.h"
-#include "Utilities/ConnectedAreas.h"
-#include "Utilities/PlaneFit.h"
+#include "Utilities/Fits/PlaneFit.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 struct BandKind {
     z64f width;     // of the band

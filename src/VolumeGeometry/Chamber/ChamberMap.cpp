@@ -1,6 +1,6 @@
 #include "VolumeGeometry/Chamber/ChamberMap.x.h"
 
-#include "Utilities/ConnectedAreas.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 namespace {
 

@@ -3,8 +3,8 @@
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
-#include "Utilities/RvoGeomTransform.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <algorithm>
 #include <cmath>

@@ -5,7 +5,7 @@
 #include "VolumeGeometry/Chamber/HiddenPlaces.x.h"
 
 #include "Platform/Numbers.h"
-#include "Utilities/ConnectedAreas.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 #include <algorithm>
 #include <cmath>

@@ -12,7 +12,7 @@
 #pragma once
 
 #include "Platform/zImage.h"
-#include "Utilities/RvoGeomTransform.h"
+#include "Utilities/Geometry/RvoGeomTransform.h"
 #include "VolumeGeometry/Chamber/ChamberSettings.h"
 
 struct RvoSubPixLut;

@@ -2,7 +2,7 @@
 
 #include "Filtering/ValidMedian.h"
 #include "SurfaceGeometry/MainPlane.h"
-#include "Utilities/RobustFit.h"
+#include "Utilities/Fits/RobustFit.h"
 
 #include <numbers>
 #include <tuple>

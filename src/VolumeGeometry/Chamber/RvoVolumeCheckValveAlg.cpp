@@ -2,8 +2,8 @@
 // seat lies where the circle is as wide as the valve.
 #include "VolumeGeometry/Chamber/RvoVolumeCheckValveAlg.x.h"
 
-#include "Utilities/RoundFit.h"
-#include "Utilities/SampleSpreader.h"
+#include "Utilities/Fits/RoundFit.h"
+#include "Utilities/Maps/SampleSpreader.h"
 #include "VolumeGeometry/Chamber/RvoVolumeCheckAlign.x.h"
 
 DEFINE_CLASS(RvoVolumeCheckValveAlg)

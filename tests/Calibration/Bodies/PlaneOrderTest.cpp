@@ -3,7 +3,7 @@
 
 #include "Calibration/Bodies/RvoInclinedPyramid.h"
 #include "Calibration/Bodies/RvoSphereArrayPlate.h"
-#include "Utilities/RvoGeomDraw.h"
+#include "Utilities/Drawing/RvoGeomDraw.h"
 
 #include <random>
 

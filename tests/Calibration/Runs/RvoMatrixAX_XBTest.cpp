@@ -1,6 +1,6 @@
 #include "Utilities/GeomChecks.h"
 
-#include "Calibration/Runs/RvoMatrixAX_XB.h"
+#include "Calibration/Runs/Machines/RvoMatrixAX_XB.h"
 #include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/RvoGlobalParams.h"

@@ -1,4 +1,4 @@
-#include "Calibration/Runs/TurningBodies.h"
+#include "Calibration/Runs/TurningTable/TurningBodies.h"
 
 #include <gtest/gtest.h>
 

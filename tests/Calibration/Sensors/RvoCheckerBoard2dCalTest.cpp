@@ -8,7 +8,7 @@
 #include "Filtering/RvoPolynomMap.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 #include <cmath>
 #include <random>

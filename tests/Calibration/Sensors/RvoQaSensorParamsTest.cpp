@@ -9,9 +9,9 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementRawData.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Utilities/PolynomialFit.h"
-#include "Utilities/RvoSystemPool.h"
-#include "Utilities/TreeRecords.h"
+#include "Utilities/Files/RvoSystemPool.h"
+#include "Utilities/Files/TreeRecords.h"
+#include "Utilities/Fits/PolynomialFit.h"
 
 #include <functional>
 #include <limits>

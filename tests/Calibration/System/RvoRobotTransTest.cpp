@@ -3,7 +3,7 @@
 
 #include "Calibration/System/RvoRobotTrans.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Utilities/Vector.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <cmath>
 

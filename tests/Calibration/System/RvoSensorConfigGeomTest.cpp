@@ -1,7 +1,7 @@
 #include "Library.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
-#include "Utilities/RvoSensorModel.h"
+#include "Utilities/Names/RvoSensorModel.h"
 
 #include <cmath>
 

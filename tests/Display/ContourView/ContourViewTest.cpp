@@ -4,7 +4,7 @@
 
 #include "InfoManage/Items/RvoElementMapIO.h"
 #include "InfoManage/Items/SectionItem.h"
-#include "MeshData/RvoBcd2dContour.h"
+#include "MeshData/Sections/RvoBcd2dContour.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include "Display/ContourView/Picture.h"
 #include "ElementTree/Job.h"
 
-#include "Utilities/RvoGeomMath.h"
+#include "Utilities/Geometry/RvoGeomMath.h"
 
 #include <random>
 

@@ -4,7 +4,7 @@
 #include "SimulatedScan.h"
 
 #include "ElementTree/RVOElementIO.h"
-#include "Utilities/PlaneVector.h"
+#include "Utilities/Geometry/PlaneVector.h"
 
 namespace {
 

@@ -1,5 +1,5 @@
 #include "Items.h"
-#include "Utilities/RvoMark.h"
+#include "Utilities/Geometry/RvoMark.h"
 
 #include <cmath>
 #include <limits>

@@ -3,8 +3,8 @@
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/zFile.h"
 #include "Platform/zThread.h"
-#include "Utilities/RvoHuffmanCode.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Files/RvoHuffmanCode.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 #include <cstring>
 #include <filesystem>

@@ -3,7 +3,7 @@
 
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/zXml.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 #include <cstring>
 

@@ -1,7 +1,7 @@
 #include "MeshData/MeshFiles.h"
 
 #include "MeshData/Files/RvoGeomStl.h"
-#include "MeshData/RvoStlCorners.h"
+#include "MeshData/Repair/RvoStlCorners.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

@@ -8,7 +8,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/zFile.h"
-#include "Utilities/RvoPolynomial.h"
+#include "Utilities/Fits/RvoPolynomial.h"
 
 #include <sstream>
 

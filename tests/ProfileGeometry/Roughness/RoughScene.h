@@ -6,7 +6,7 @@
 #include "InfoManage/Items/RoughnessItem.h"
 #include "ProfileGeometry/Roughness/AreaRoughness.h"
 #include "ProfileGeometry/Roughness/ProfileRoughness.h"
-#include "Utilities/RvoFeatureType.h"
+#include "Utilities/Names/RvoFeatureType.h"
 #include "Utilities/SeededRandom.h"
 
 #include <cmath>

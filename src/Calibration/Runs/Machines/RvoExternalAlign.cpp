@@ -1,0 +1,21 @@
+#include "Calibration/Runs/Machines/RvoExternalAlign.h"
+
+#include "Platform/Class.h"
+
+struct RvoExternalAlign : zObject {
+    RVOElementSurfaceData* surface = nullptr;
+    RvoSensorConfig* config = nullptr;
+    RvoElementItem* item = nullptr;
+};
+DEFINE_CLASS(RvoExternalAlign)
+
+zResult RvoExternalAlign_Construct(RvoExternalAlign** tool, zAlloc* allocator) {
+    return construct(tool, allocator);
+}
+DEFINE_SETTER(RvoExternalAlign, Surface, RVOElementSurfaceData*, surface);
+DEFINE_SETTER(RvoExternalAlign, SensorConfig, RvoSensorConfig*, config);
+zResult RvoExternalAlign_Run(RvoExternalAlign* tool, RvoElementItem* item) {
+    CHECK(tool);
+    tool->item = item;
+    return item != nullptr;
+}

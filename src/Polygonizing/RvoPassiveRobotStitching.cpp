@@ -1,7 +1,0 @@
-#include "Polygonizing/RvoPassiveRobotStitching.h"
-
-#include "DataManage/OutputSlots.h"
-#include "Polygonizing/PolarProfiles.x.h"
-
-DEFINE_POLAR_PROFILES(RvoPassiveRobotStitching, false)
-DEFINE_WHOLE_POLAR_MAPS(RvoPassiveRobotStitching)

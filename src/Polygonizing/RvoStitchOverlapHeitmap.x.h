@@ -1,6 +1,0 @@
-#pragma once
-
-#include "Polygonizing/RvoStitchOverlapHeitmap.h"
-
-// Whether the last map is empty as no part has come to its end: the belt itself was seen.
-bool awaitsPart(const RvoStitchOverlapHeitmap* tool);

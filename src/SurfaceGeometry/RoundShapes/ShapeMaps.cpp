@@ -1,0 +1,67 @@
+#include "SurfaceGeometry/RoundShapes/ShapeMaps.x.h"
+
+#include "SurfaceGeometry/RegionMaps.x.h"
+
+namespace {
+
+RvoElementItem* regionOf(const RvoElementItem& item) {
+    const Items<RvoElementItem*> references = referencesOf(item);
+    if (item.block.Type == RvoItemType_Group || references.count == 0) return nullptr;
+    return isRegionInUse(references[0]) ? references[0] : nullptr;
+}
+
+}
+
+zResult ShapeMaps::take(RvoElementItem* item, bool& exists) {
+    exists = false;
+    surface = RvoElementItem_Surface(item);
+    CHECK(surface);
+    const z32s sensor = RvoElementItem_SensorIndex(item);
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+    queue = RVOElementSurfaceData_JobQueue(surface);
+    scale = RVOElementSurfaceData_Scale(surface, sensor);
+    offset = RVOElementSurfaceData_Offset(surface, sensor);
+    heightMap = RVOElementSurfaceData_HeightMap(surface);
+    heights = mapOf<z32s>(heightMap);
+    surfaceMask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    constexpr z64s smallest = 16;
+    if (heights.rows < smallest || heights.columns < smallest || !surfaceMask) return 1;
+    if (surfaceMask.rows != heights.rows || surfaceMask.columns != heights.columns)
+        return zFailure_BadArgument;
+    if (!(scale.x > 0 && scale.y > 0 && scale.z > 0)) return zFailure_BadArgument;
+
+    constexpr z16s valid = 1, inRegion = 2;
+    TRY(makeMap<z16s>(searched, heights.rows, heights.columns));
+    TRY(makeMap<z16s>(labels, heights.rows, heights.columns));
+    const Map<z16s> marks = mapOf<z16s>(searched);
+    const auto convert = [&](const Map<z16s>& from, z16s least) {
+        return runInBands(queue, marks.rows, [&, least](z64s y) {
+            std::transform(from.row(y), from.row(y) + from.columns, marks.row(y),
+                           [least](z16s mark) { return z16s(mark >= least ? valid : 0); });
+        });
+    };
+    TRY(convert(surfaceMask, 1));
+    if (RvoElementItem* const region = regionOf(*item)) {
+        MapRegion box;
+        TRY(drawRegion(region, searched, inRegion, box));
+        TRY(convert(marks, inRegion));
+    }
+    exists = true;
+    return 1;
+}
+
+zResult ShapeMaps::writeSlot(zArray2* map, z64f offsetZ, z32s slot) const {
+    TRY(RVOElementSurfaceData_OutputDifferenceMap(surface, map, labels, 1, std::numeric_limits<z16s>::max(),
+                                                  slot));
+    return RVOElementSurfaceData_SetOutputOffset(surface, {offset.x, offset.y, offsetZ}, slot);
+}
+
+zResult clearShape(RvoElementItem* item) {
+    item->ProfileData.reset();
+    item->OutputData.reset();
+    item->block.Coordinate = {};
+    item->block.Dimension = {};
+    item->block.Deviation = 0;
+    item->block.PixelCount = 0;
+    return RvoElementItem_SetMeasureStatus(item, 0);
+}
