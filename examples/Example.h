@@ -79,12 +79,30 @@ inline void feed(RvoElement* job, const Scan& scan) {
     check(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), "Taking the scan", job);
 }
 
+// Hands over a map that another job has made, which has to live until this one has run.
+inline void feedOutput(RvoElement* job, RvoElement* maker, int output) {
+    check(RVOElementSurfaceData_CopyInputData16s(
+              RvoElement_SurfaceData(job), RvoElement_SurfaceOutputMap(maker, output), nullptr,
+              RvoElement_OutputScale(maker, output), RvoElement_OutputOffset(maker, output), RvoCoordinate()),
+          "Taking the map", job);
+}
+
 inline void measure(RvoElement* job, const Scan& scan) {
     feed(job, scan);
     check(RvoElement_Apply(job), "Measuring", job);
 }
 
 // ---- jobs
+
+// Makes a whole task that is ready-made. RvoElement_CreatDescribeMap lists its settings:
+// GetElement_SetDefine... changes them by their names.
+inline void makeTask(RvoElement* job, RvoCommand command) {
+    check(RvoElement_CreateBuildInTree(job, command), "Making the task", job);
+    RvoGlobalParams_SetStartProcessing(RvoElement_GlobalParams(job), 1,
+                                       1); // presses start: else most do nothing
+    check(RvoElement_CreatDescribeMap(job), "Listing the settings", job);
+    check(RvoElement_UpdateInputs(job), "Hiding those that don't matter now", job);
+}
 
 // Where to look for something: many items have a box, which is an item of the job, too.
 inline void setBox(RvoElement* job, int item, RvoCoordinate centre, zPoint3d64f size) {

@@ -1,0 +1,25 @@
+// Measures how much a bowl holds.
+#include "Example.h"
+
+// A part of a ball of 40 mm radius, 30 mm deep below its rim.
+static double bowl(double x, double y) {
+    const double r = std::hypot(x, y);
+    return r < std::sqrt(1500) ? 10 - std::sqrt(1600 - r * r) : 0;
+}
+
+int main() {
+    const Library library;
+    const Object job(RvoElement_Construct);
+    makeTask(job, RvoCommand_VolumeBowl);
+    // How high 41888 mm3 stand that are poured in, from the rim: one of 27 such volumes.
+    check(GetElement_SetDefineFloat(job, "Additional0", 41888), "Setting a volume");
+
+    const Scan scan =
+        scanOf(bowl, {.columns = 500, .rows = 500, .scale = {0.2, 0.2, 0.002}, .offset = {-50, -50, 0}});
+    measure(job, scan);
+    const auto cap = [](double height) { return std::acos(-1) * height * height * (40 - height / 3); };
+    measured(job, "Volume", cap(30), 50);
+    measured(job, "Lowest Depth", -30, 0.05);
+    measured(job, "Slice Offset_1", -10, 0.01);
+    return 0;
+}

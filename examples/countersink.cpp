@@ -1,0 +1,22 @@
+// Measures a countersunk hole.
+#include "Example.h"
+
+// A cone of 90 degrees, 12 mm wide at the top, leads to a bore of 6 mm.
+static double plate(double x, double y) {
+    const double r = std::hypot(x, y);
+    return r < 3 ? NAN : std::fmin(r - 6, 0);
+}
+
+int main() {
+    const Library library;
+    const Object job(RvoElement_Construct);
+    makeTask(job, RvoCommand_DrilledHole);
+
+    const Scan scan = scanOf(plate, {.scale = {0.05, 0.05, 0.001}, .offset = {-10, -7.5, 0}});
+    measure(job, scan);
+    measured(job, "Cone Half Angle", 45, 0.05);
+    measured(job, "Cone Height", 3, 0.02);
+    measured(job, "Cone Radius 1", 6, 0.01);
+    measured(job, "Cone Radius 2", 3, 0.02);
+    return 0;
+}

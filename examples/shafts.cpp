@@ -1,0 +1,30 @@
+// Measures the radius of a shaft, and how it lies.
+#include "Example.h"
+
+// It is 24 mm thick, and turned by 20 degrees from x towards y.
+static double shaft(double x, double y) {
+    const double turn = 20 * std::acos(-1) / 180,
+                 across = (y - 15) * std::cos(turn) - (x - 20) * std::sin(turn);
+    return std::abs(across) < 12 ? std::sqrt(144 - across * across) : NAN;
+}
+
+int main() {
+    const Library library;
+    const Object job(RvoElement_Construct);
+
+    const Object cylinder(RvoCylinderParams_Construct);
+    RvoCylinderParams_SetCommand(cylinder, RvoCommand_CylinderDetect);
+    RvoCylinderParams_SetCount(cylinder, 1, 1);
+    RvoCylinderParams_SetOutputRadius(cylinder, 1);
+    RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);
+    RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);
+    check(RvoElement_AddElementCylinderGroup(job, nullptr, nullptr, nullptr, cylinder, 0), "Adding a shaft",
+          job);
+
+    const Scan scan = scanOf(shaft);
+    measure(job, scan);
+    measured(job, "Radius", 12, 0.005);
+    measured(job, "Tilt Angle", 90, 0.05); // from upright
+    measured(job, "Direction Angle", 20, 0.05);
+    return 0;
+}

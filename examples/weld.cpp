@@ -1,0 +1,34 @@
+// Measures a weld seam on a pipe: how wide and high it is, and its volume.
+#include "Example.h"
+
+// The pipe has a radius of 150 mm, the seam is 24 mm long, 4 mm wide and 1 mm high.
+static double pipe(double x, double y) {
+    const bool isSeam = std::abs(x + y) < 12 * std::sqrt(2) && std::abs(x - y) < 2 * std::sqrt(2);
+    return std::sqrt(150 * 150 - x * x) - 150 + isSeam;
+}
+
+int main() {
+    const Library library;
+
+    // The first job fits the pipe and leaves out the seam. The order is the lowest that follows the face:
+    // higher ones follow the seam, too.
+    const Object flat(RvoElement_Construct);
+    makeTask(flat, RvoCommand_PolynomialFit);
+    check(GetElement_SetDefineBoolean(flat, "Polynomial_0Decision", 1), "Setting \"Exclude Features\"");
+    check(GetElement_SetDefineInt(flat, "Polynomial_0Sensitivity", 2), "Setting \"Polynomial Order\"");
+    const Scan scan = scanOf(pipe, {.offset = {-20, -15, 0}});
+    measure(flat, scan);
+
+    // Its output 1 is what stands on the pipe, with that made flat: a part on a table.
+    const Object job(RvoElement_Construct);
+    makeTask(job, RvoCommand_SurfaceSegments);
+    check(GetElement_SetDefineFloat(job, "Group_1LowThreshold", 0.2), "Setting \"Offset Height\"");
+    feedOutput(job, flat, 1);
+    check(RvoElement_Apply(job), "Measuring", job);
+    measured(job, "Count", 1, 0);
+    measured(job, "Mean Width", 24, 0.2); // the longer side
+    measured(job, "MeanLength", 4, 0.1);
+    measured(job, "Mean Height", 1, 0.01);
+    measured(job, "Mean Volume", 96, 2);
+    return 0;
+}
