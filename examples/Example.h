@@ -117,7 +117,7 @@ inline void setBox(RvoElement* job, int item, RvoCoordinate centre, zPoint3d64f 
 inline void measured(const char* label, double value, double truth, double tolerance,
                      const char* unit = "mm") {
     const bool isRight = std::abs(value - truth) <= tolerance;
-    std::printf("%-28s %10.4f %-4s truth %10.4f +- %g%s\n", label, value, unit, truth, tolerance,
+    std::printf("%-28s %10.4f %-4s truth %10.4f +- %.2g%s\n", label, value, unit, truth, tolerance,
                 isRight ? "" : "   WRONG");
     if (!isRight) std::exit(1);
 }
