@@ -1,74 +1,64 @@
-// What a user interface does all day: shows the settings of a job, changes some, runs it and stores it.
-#include "SxlLib.h"
+// What a user interface does: offers the ready-made tasks, shows the settings of one and changes them,
+// measures, stores the job and loads it again.
+//
+//   settings                  the whole way, with the flatness of a face
+//   settings WORD             shows the settings of the first task that has this word in its label
+//   settings WORD FILE.omc    and what it measures on a height map
+#include "Example.h"
 
-#include <cmath>
-#include <cstdio>
-#include <cstdlib>
-#include <vector>
+#include <algorithm>
+#include <cctype>
+#include <string>
 
-static void check(zResult status, const char* step, RvoElement* job = nullptr) {
-    if (status == 1) return;
-    std::fprintf(stderr, "%s failed (%d). %s\n", step, status,
-                 job ? RvoGlobalParams_ErrorMessage(RvoElement_GlobalParams(job)) : "");
-    std::exit(1);
+static bool contains(const std::string& text, const std::string& word) {
+    const auto same = [](unsigned char a, unsigned char b) { return std::tolower(a) == std::tolower(b); };
+    return std::search(text.begin(), text.end(), word.begin(), word.end(), same) != text.end();
 }
 
-// A setting is shown only when the job's maker has offered it: the last argument of most setters.
-static void defineJob(RvoElement* job) {
-    RvoGlobalParams* settings = RvoElement_GlobalParams(job);
-    RvoGlobalParams_SetSensorCount(settings, 1);
-    RvoGlobalParams_SetFrameCount(settings, 1, 1, 0);
-
-    RvoPlaneParams* planes = nullptr;
-    check(RvoPlaneParams_Construct(&planes, nullptr), "Making the planes' settings");
-    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
-    RvoPlaneParams_SetTolerance(planes, 0.2, 1);
-    RvoPlaneParams_SetDetectionMode(planes, 0, 1);
-    RvoPlaneParams_SetTrimBorder(planes, 0, 1);
-    RvoPlaneParams_SetOutputFlatness(planes, 1);
-    RvoPlaneParams_SetUseEditBox(planes, 0); // else these are hidden until the user ticks "Plane Parameters"
-    check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding a plane", job);
-    xzObject_DestroyImpl(planes);
-    check(RvoElement_CreatDescribeMap(job), "Listing the settings", job);
-    check(RvoElement_UpdateInputs(job), "Hiding those that don't matter now", job);
+// Lists the tasks, and gives the first one with that word.
+static RvoCommand findTask(const std::string& word) {
+    RvoCommand found = 0;
+    for (RvoCommand command = RvoCommand_FeatureMatching; command <= RvoCommand_PolynomialFit; ++command) {
+        const Object job(RvoElement_Construct);
+        if (!RvoElement_CreateBuildInTree(job, command)) continue; // a number without a task
+        const char* label = RvoGlobalParams_AppLabel(RvoElement_GlobalParams(job));
+        std::printf("%d  %s\n", command, label);
+        if (!found && contains(label, word)) found = command;
+    }
+    return found;
 }
 
-// ---- the list
-
-static void printValue(RvoElemDefine* setting) {
+static std::string valueOf(RvoElemDefine* setting) {
+    char text[80] = "a box";
     switch (RvoElemDefine_Type(setting)) {
     case RvoDefineType_Float:
-        std::printf("%g %s", RvoElemDefine_FloatValue(setting),
-                    RVOElemUtilities_FeatureUnitLabel(RvoElemDefine_Unit(setting)));
+        std::snprintf(text, sizeof text, "%g %s", RvoElemDefine_FloatValue(setting),
+                      RVOElemUtilities_FeatureUnitLabel(RvoElemDefine_Unit(setting)));
         break;
     case RvoDefineType_Bool:
-        std::printf(RvoElemDefine_BoolValue(setting) ? "on" : "off");
-        break;
+        return RvoElemDefine_BoolValue(setting) ? "on" : "off";
     case RvoDefineType_Text:
-        std::printf("\"%s\"", RvoElemDefine_StringValue(setting));
+        return RvoElemDefine_StringValue(setting);
+    case RvoDefineType_Region:
         break;
-    case RvoDefineType_Region: {
-        const RvoRegion3d box = RvoElemDefine_Reg3dValue(setting);
-        std::printf("%g x %g x %g mm", box.size.x, box.size.y, box.size.z);
-        break;
+    default: // a number, or a choice by the number of its option
+        std::snprintf(text, sizeof text, "%d",
+                      RvoElemDefine_IntValue(setting) + RvoElemDefine_OptionOffset(setting));
     }
-    default:
-        std::printf("%d", RvoElemDefine_IntValue(setting) + RvoElemDefine_OptionOffset(setting));
-    }
+    return text;
 }
 
+// The job offers what its user may want to change. Some settings appear once another one asks for them.
 static void printSettings(RvoElement* job) {
     for (int i = 0; i < GetElement_DefineCount(job); ++i) {
         RvoElemDefine* setting = GetElement_DefineItem(job, i);
         if (!RvoElemDefine_Visible(setting)) continue;
-        std::printf("%-24s %-28s ", RvoElemDefine_Name(setting), RvoElemDefine_Label(setting));
-        printValue(setting);
-
-        // Choices have labels, and sometimes numbers of their own.
+        std::printf("  %-24s %-32s %s", RvoElemDefine_Name(setting), RvoElemDefine_Label(setting),
+                    valueOf(setting).c_str());
         const zArrayList *labels = RvoElemDefine_OptionsInt(setting),
                          *numbers = RvoElemDefine_OptionsNumber(setting);
         for (int k = 0; k < zArrayList_Count(labels); ++k) {
-            const void* number = zArrayList_Item(numbers, k);
+            const void* number = zArrayList_Item(numbers, k); // some options have numbers of their own
             std::printf("%s%d: %s", k ? ", " : "   of ",
                         (number ? *static_cast<const z32s*>(number) : k) +
                             RvoElemDefine_OptionOffset(setting),
@@ -80,37 +70,54 @@ static void printSettings(RvoElement* job) {
 
 // ---- the whole way
 
-int main() {
-    zAssembly* library = nullptr;
-    check(SxlLib_Construct(&library), "Bringing the library up");
-    RvoElement* job = nullptr;
-    check(RvoElement_Construct(&job, nullptr), "Making a job");
-    defineJob(job);
-    printSettings(job);
+static double face(double x, double y) { return 0.02 * std::sin(x) + 0.01 * y; }
 
-    // The names stand in the first column of the list.
-    check(GetElement_SetDefineFloat(job, "Plane_0StartAngle", 0.05), "Setting the tolerance", job);
-    check(GetElement_SetDefineBoolean(job, "Plane_0Decision2", 1), "Trimming the border", job);
-    check(GetElement_SetDefineInt(job, "Plane_0DetectionMode", 4), "Taking all points", job); // as listed
+static void printValues(RvoElement* job) {
+    for (int i = 0; i < GetElement_FeatureCount(job); ++i) {
+        RvoElemFeature* feature = GetElement_FeatureItem(job, i);
+        if (!RvoElemFeature_IsMeasured(feature)) continue;
+        const char* name = RvoElemFeature_Name(feature);
+        std::printf("%-28s %10.4f %s\n", RvoElemFeature_Label(feature), GetElement_FeatureValue(job, name),
+                    GetElement_FeatureUnit(job, name));
+    }
+    std::printf("%s\n", RvoGlobalParams_ErrorMessage(RvoElement_GlobalParams(job)));
+}
+
+int main(int count, char** arguments) {
+    const Library library;
+    const RvoCommand task = findTask(count > 1 ? arguments[1] : "flatness");
+    check(task != 0, "Finding a task with that word");
+    const Object job(RvoElement_Construct);
+    makeTask(job, task);
+    std::printf("\nSettings of %d:\n", task);
+    printSettings(job);
+    if (count > 2) {
+        RvoSurfaceOmc* map = nullptr;
+        check(RvoSurfaceOmc_Load(&map, arguments[2]), "Reading the height map");
+        check(RVOElementSurfaceData_CopyOmc(RvoElement_SurfaceData(job), map), "Taking it", job);
+        xzObject_DestroyImpl(map);
+        check(RvoElement_Apply(job), "Measuring", job);
+        printValues(job);
+    }
+    if (count > 1) return 0;
+
+    // Ticking a box shows the settings behind it.
+    check(GetElement_SetDefineBoolean(job, "Plane_1Edit", 1), "Ticking \"Plane Parameters\"");
+    check(GetElement_SetDefineInt(job, "Plane_1DetectionMode", 4), "Choosing \"Using all points\"");
     check(RvoElement_UpdateInputs(job), "Taking the changes over", job);
     std::printf("\nChanged:\n");
     printSettings(job);
 
-    // A level face with ripples.
-    const int columns = 300, rows = 200;
-    std::vector<z16s> heights(columns * rows);
-    for (int i = 0; i < columns * rows; ++i) heights[i] = z16s(std::lround(100 + 2 * std::sin(i * 0.7)));
-    RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
-    RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), nullptr, 0, 0, 0);
-    RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.02, 0.02, 0.001}, {0, 0, 0}, columns, rows,
-                                                      0);
-    check(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), "Taking the scan", job);
-    check(RvoElement_Apply(job), "Measuring", job);
-    std::printf("\n%s %.4f %s\n", GetElement_FeatureLabel(job, "flattness_0"),
-                GetElement_FeatureValue(job, "flattness_0"), GetElement_FeatureUnit(job, "flattness_0"));
+    const Scan scan = scanOf(face, {.noise = 0});
+    measure(job, scan);
+    printValues(job);
+    measured(job, "Flatness", 0.04, 0.001);
 
-    check(RvoElement_StoreJobFileOnly(job, "settings.job"), "Storing the job", job);
-    xzObject_DestroyImpl(job);
-    xzObject_DestroyImpl(library);
+    check(RvoElement_StoreJobFileOnly(job, "flatness.job"), "Storing the job", job);
+    const Object again(RvoElement_Construct);
+    check(RvoElement_LoadConfigration(again, "flatness.job"), "Loading the job", again);
+    measure(again, scan);
+    std::printf("The same job from flatness.job:\n");
+    measured(again, "Flatness", 0.04, 0.001);
     return 0;
 }

@@ -69,6 +69,30 @@ TEST_F(StepsJobTest, TellsWhichItemStoppedIt) {
     EXPECT_TRUE(message.ends_with("Error: \"Shaft frame\" could not be measured.")) << message;
 }
 
+// A refresh of the settings neither hides nor resets them.
+TEST_F(StepsJobTest, KeepsSettingsWithoutABoxInView) {
+    job.addPlanes(1, [](RvoPlaneParams* planes) {
+        RvoPlaneParams_SetTolerance(planes, 0.2, 1);
+        RvoPlaneParams_SetTrimBorder(planes, 0, 1);
+        RvoPlaneParams_SetUseEditBox(planes, 0);
+    });
+    ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
+    for (const bool isChanged : {false, true}) {
+        if (isChanged) {
+            EXPECT_EQ(GetElement_SetDefineFloat(job, "Plane_0StartAngle", 0.05), 1);
+            EXPECT_EQ(GetElement_SetDefineBoolean(job, "Plane_0Decision2", 1), 1);
+        }
+        ASSERT_EQ(RvoElement_UpdateInputs(job), 1);
+        std::vector<z64f> shown;
+        for (z32s i = 0; i < GetElement_DefineCount(job); ++i) {
+            RvoElemDefine* const setting = GetElement_DefineItem(job, i);
+            if (!RvoElemDefine_Visible(setting)) continue;
+            shown.push_back(RvoElemDefine_FloatValue(setting) + RvoElemDefine_BoolValue(setting));
+        }
+        EXPECT_EQ(shown, isChanged ? std::vector({0.05, 1.}) : std::vector({0.2, 0.}));
+    }
+}
+
 // A job whose settings the host can edit.
 class EditableJobTest : public StepsJobTest {
 protected:
