@@ -37,7 +37,7 @@ SXL_API zResult RvoDebugSurfaceIO_ImportHeightMapFromzDat(zArray2** heightMap, z
                                                           zPoint3d64f* offset, RvoCoordinate* coordinate,
                                                           z32s* sensorIndex, z32s* frameIndex,
                                                           z32s* sensorCount, const char* fileName);
-// A DIGITAL SURF file. `unitScale` is its unit of length in millimetres.
+// A DIGITAL SURF file. `unitScale` is its unit of length in millimetres; with 1, the file names it.
 SXL_API zResult RvoDebugSurfaceIO_ImportHeightMapFromzSurf(zArray2** heightMap, zPoint3d64f* scale,
                                                            zPoint3d64f* offset, z64f unitScale,
                                                            const char* fileName);

@@ -16,8 +16,9 @@ struct RvoElementSurf : zObject {
     z32s lowest = 0, highest = 0; // in the file's steps
     z32s width = 0, height = 0;
     zPoint3d32f spacing = {}, offset = {};
-    z64f heightFactor = 1; // the file's steps in one of the heights
-    z64f unitScale = 1;
+    z64f heightFactor = 1;        // the file's steps in one of the heights
+    zPoint3d64f unit = {1, 1, 1}; // mm, as the file says
+    z64f unitScale = 1;           // mm, for all axes instead, unless 1
     Held<zArray2> heightMap, maskMap;
     Held<zArray1> heightProfile, maskProfile;
 };
@@ -28,19 +29,19 @@ namespace {
 constexpr z64s headerSize = 512;
 constexpr char signature[] = "DIGITAL SURF";
 
-// The metres of a step's unit, a text of 16 bytes; 0 for one that isn't known.
+// The millimetres of a step's unit, a text of 16 bytes; 1 for one that isn't known.
 z64f unitAt(const z8u (&header)[headerSize], z64s offset) {
     constexpr struct {
         std::string_view name;
-        z64f metres;
-    } units[] = {{"m", 1},      {"cm", 1e-2},    {"mm", 1e-3},        {"um", 1e-6},       {"nm", 1e-9},
-                 {"pm", 1e-12}, {"\xB5m", 1e-6}, {"\xC2\xB5m", 1e-6}, {"\xCE\xBCm", 1e-6}};
+        z64f millimetres;
+    } units[] = {{"m", 1e3},   {"cm", 10},      {"inch", 25.4},      {"um", 1e-3},       {"nm", 1e-6},
+                 {"pm", 1e-9}, {"\xB5m", 1e-3}, {"\xC2\xB5m", 1e-3}, {"\xCE\xBCm", 1e-3}};
     std::string_view text(reinterpret_cast<const char*>(header) + offset, 16);
     text = text.substr(0, text.find('\0'));
     text = text.substr(0, text.find_last_not_of(' ') + 1);
     for (const auto& unit : units)
-        if (unit.name == text) return unit.metres;
-    return 0;
+        if (unit.name == text) return unit.millimetres;
+    return 1;
 }
 
 template <class T> T valueAt(const z8u (&header)[headerSize], z64s offset) {
@@ -129,16 +130,7 @@ zResult readFile(RvoElementSurf* surface, const char* path, bool as32s) {
     if (surface->width < 1 || surface->height < 1) return 0;
     constexpr z16s spectra = 21; // one at each point
     if (valueAt<z16s>(header, 18) == spectra) return 0;
-
-    // All lengths in the unit of x.
-    const z64f unitX = unitAt(header, 180), unitY = unitAt(header, 196), unitZ = unitAt(header, 212);
-    const auto convert = [=](z64f unit, z32f& spacing, z32f& offset) {
-        if (!(unitX > 0 && unit > 0)) return;
-        spacing = z32f(spacing * (unit / unitX));
-        offset = z32f(offset * (unit / unitX));
-    };
-    convert(unitY, surface->spacing.y, surface->offset.y);
-    convert(unitZ, surface->spacing.z, surface->offset.z);
+    surface->unit = {unitAt(header, 180), unitAt(header, 196), unitAt(header, 212)};
 
     const z64s comment = std::max<z16s>(valueAt<z16s>(header, 334), 0);
     const z64s privateZone = std::max<z16s>(valueAt<z16s>(header, 336), 0);
@@ -153,8 +145,12 @@ zResult readFile(RvoElementSurf* surface, const char* path, bool as32s) {
     }
 }
 
-// A length of the file in the unit that was asked for.
-z64f lengthOf(const RvoElementSurf* surface, z64f length) { return length * surface->unitScale; }
+// Lengths of the file in mm.
+zPoint3d64f lengthsOf(const RvoElementSurf* surface, zPoint3d64f lengths) {
+    const z64f scale = surface->unitScale;
+    const zPoint3d64f unit = scale == 1 ? surface->unit : zPoint3d64f{scale, scale, scale};
+    return {lengths.x * unit.x, lengths.y * unit.y, lengths.z * unit.z};
+}
 
 template <class Array> Array* hand(Held<Array>& held, zBool keep) {
     held.set(held.get(), keep != 0);
@@ -185,30 +181,29 @@ zResult RvoElementSurf_Set32sFormatUsed(RvoElementSurf* surface, zBool) {
 
 zPoint3d64f RvoElementSurf_Scale(RvoElementSurf* surface) {
     CHECK(surface);
-    return {lengthOf(surface, surface->spacing.x), lengthOf(surface, surface->spacing.y),
-            lengthOf(surface, surface->spacing.z) * surface->heightFactor};
+    const auto& [x, y, z] = surface->spacing;
+    return lengthsOf(surface, {x, y, z * surface->heightFactor});
 }
 
 zPoint3d64f RvoElementSurf_OffsetUnmoved(RvoElementSurf* surface) {
     CHECK(surface);
-    return {lengthOf(surface, surface->offset.x), lengthOf(surface, surface->offset.y),
-            lengthOf(surface, surface->offset.z)};
+    const auto& [x, y, z] = surface->offset;
+    return lengthsOf(surface, {x, y, z});
 }
 
 zPoint3d64f RvoElementSurf_Offset(RvoElementSurf* surface) {
     CHECK(surface);
     const zPoint3d64f scale = RvoElementSurf_Scale(surface);
     return {-(surface->width / 2) * scale.x, -(surface->height / 2) * scale.y,
-            lengthOf(surface, surface->offset.z)};
+            RvoElementSurf_OffsetUnmoved(surface).z};
 }
 
 RvoRegion3d RvoElementSurf_Region(RvoElementSurf* surface) {
     CHECK(surface);
-    const zPoint3d64f scale = RvoElementSurf_Scale(surface), offset = RvoElementSurf_OffsetUnmoved(surface);
+    const auto& [x, y, z] = surface->spacing;
     const z32f range = z32f(z64s(surface->highest) - surface->lowest);
-    return {
-        {offset.x, offset.y, lengthOf(surface, z32f(surface->lowest) * surface->spacing.z)},
-        {surface->width * scale.x, surface->height * scale.y, lengthOf(surface, range * surface->spacing.z)}};
+    return {lengthsOf(surface, {surface->offset.x, surface->offset.y, z32f(surface->lowest) * z}),
+            lengthsOf(surface, {z64f(surface->width) * x, z64f(surface->height) * y, range * z})};
 }
 
 zArray2* RvoElementSurf_Heightmap(RvoElementSurf* surface, zBool keep) {

@@ -127,33 +127,43 @@ TEST_F(SurfTest, LengthsFollowTheUnit) {
 }
 
 // Image programs write x and y in one unit and heights in another.
-TEST_F(SurfTest, AllAxesComeInTheUnitOfX) {
-    const auto file = [](const char* unitY, const char* unitZ, z32f factorY, z32f factorZ) {
-        std::string bytes = SurfFile{16, -8, 24, 5, 2, std::vector<z32s>(10)}.bytes();
-        const char* const units[] = {"mm", unitY, unitZ};
-        for (size_t axis = 0; axis < 3; ++axis) {
-            bytes.replace(180 + 16 * axis, 16, 16, ' ');
-            bytes.replace(180 + 16 * axis, std::strlen(units[axis]), units[axis]);
-        }
-        setValue(bytes, 120, zPoint3d32f{0.5f, 0.25f * factorY, 0.125f * factorZ});
-        setValue(bytes, 466, zPoint3d32f{10, 20 * factorY, 30 * factorZ});
-        return bytes;
-    };
+TEST_F(SurfTest, LengthsComeInMillimetres) {
     const struct {
-        const char *unitY, *unitZ;
-        z32f factorY, factorZ;
-    } cases[] = {{"mm", "mm", 1, 1},           {"mm", "um", 1, 1e3f},    {"mm", "\xB5m", 1, 1e3f},
-                 {"mm", "\xC2\xB5m", 1, 1e3f}, {"cm", "nm", 0.1f, 1e6f}, {"mm", "furlong", 1, 1}};
-    for (const auto& c : cases) {
-        SCOPED_TRACE(c.unitZ);
-        ASSERT_EQ(load(file(c.unitY, c.unitZ, c.factorY, c.factorZ)), 1);
-        const zPoint3d64f scale = RvoElementSurf_Scale(surf), offset = RvoElementSurf_OffsetUnmoved(surf);
-        EXPECT_NEAR(scale.y, 0.25, 1e-6);
-        EXPECT_NEAR(scale.z, 0.125, 1e-6);
-        EXPECT_NEAR(offset.y, 20, 1e-5);
-        EXPECT_NEAR(offset.z, 30, 1e-5);
-    }
-    std::string spectra = file("mm", "mm", 1, 1);
+        const char* unit;
+        z64f millimetres;
+    } cases[] = {
+        {"mm", 1},      {"um", 1e-3}, {"\xB5m", 1e-3}, {"\xC2\xB5m", 1e-3}, {"\xCE\xBCm", 1e-3}, {"nm", 1e-6},
+        {"inch", 25.4}, {"m", 1e3},   {"", 1},         {"furlong", 1}};
+    for (const auto& [unit, millimetres] : cases)
+        for (const size_t axis : {0, 1, 2}) {
+            SCOPED_TRACE(std::string(unit) + " on axis " + std::to_string(axis));
+            std::string bytes = SurfFile{16, -8, 24, 5, 2, std::vector<z32s>(10)}.bytes();
+            for (size_t i = 0; i < 3; ++i) {
+                const std::string text = i == axis ? unit : "mm";
+                bytes.replace(180 + 16 * i, 16, text + std::string(16 - text.size(), ' '));
+            }
+            ASSERT_EQ(load(bytes), 1);
+            const auto expectAll = [&](z64f unitOfAxis, z64f unitOfOthers) {
+                const auto expectLengths = [&](zPoint3d64f lengths, zPoint3d64f inFile) {
+                    const z64f found[] = {lengths.x, lengths.y, lengths.z};
+                    const z64f own[] = {inFile.x, inFile.y, inFile.z};
+                    for (size_t i = 0; i < 3; ++i)
+                        EXPECT_DOUBLE_EQ(found[i], own[i] * (i == axis ? unitOfAxis : unitOfOthers));
+                };
+                expectLengths(RvoElementSurf_Scale(surf), {0.5, 0.25, 0.125});
+                expectLengths(RvoElementSurf_OffsetUnmoved(surf), {10, 20, 30});
+                expectLengths(RvoElementSurf_Region(surf).corner, {10, 20, -1});
+                expectLengths(RvoElementSurf_Region(surf).size, {2.5, 0.5, 4});
+            };
+            expectAll(millimetres, 1);
+            RvoElementSurf_SetUnitScale(surf, 0.01); // holds for all numbers
+            expectAll(0.01, 0.01);
+        }
+}
+
+TEST_F(SurfTest, SpectraAreNoSurface) {
+    std::string spectra = SurfFile{16, 0, 9, 5, 2, std::vector<z32s>(10)}.bytes();
+    ASSERT_EQ(load(spectra), 1);
     setValue(spectra, 18, z16s(21));
     EXPECT_EQ(load(spectra), 0);
 }
