@@ -282,6 +282,23 @@ TEST(FeatureMatchingJob, MakesNoTemplateWithoutAllElements) {
     }
 }
 
+// The part lies too far away for the second bore.
+TEST(FeatureMatchingJob, NamesWhatLiesOutsideItsRegion) {
+    const JobTruth& holes =
+        *std::ranges::find(jobTruths(), z32s(RvoCommand_FeatureMatching), &JobTruth::command);
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_FeatureMatching), 1);
+    holes.arrange(job, scan);
+    job.start();
+    holes.feed(job, scan);
+    scan.part.tx = 3.6;
+    scan.feed(job);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_FALSE(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)));
+    EXPECT_NE(job.message().find("\"Circle 2\" was not found"), std::string::npos) << job.message();
+}
+
 // Learnt yesterday. Today's user interface lists the settings before a program asks for the part's place.
 TEST(AlignmentJobsTest, ATaughtPartSurvivesStoring) {
     const Scratch scratch;
