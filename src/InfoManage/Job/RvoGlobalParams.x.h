@@ -69,6 +69,9 @@ struct RvoGlobalParams : zObject {
 constexpr z32s applicationCount = 20;
 void nameApplicationJob(zText256& path, z32s number);
 
+// Creates a folder that isn't there yet.
+const char* madeFolder(const char* folder);
+
 // Whether the task itself corrects distortion. With others it is a calibration that has switched it on, which
 // outlasts them.
 bool correctsDistortion(const RvoGlobalParams* params);

@@ -7,7 +7,7 @@
 
 // ---- folders
 
-static const char* madeFolder(const char* folder) {
+const char* madeFolder(const char* folder) {
     if (!zDirectory_Exists(folder)) zDirectory_Create(folder);
     return folder;
 }

@@ -37,7 +37,9 @@ zResult RvoGlobalParams_SetBcdTemplateName(RvoGlobalParams* params, const char* 
 }
 
 const char* RvoGlobalParams_BcdTemplateName(RvoGlobalParams* params) {
-    return RvoGlobalParams_TemplatePath(params) ? params->state.BcdTemplateName : nullptr;
+    CHECK(params);
+    madeFolder(params->block.TemplatePath);
+    return params->state.BcdTemplateName;
 }
 
 z32s RvoGlobalParams_CheckTemplateFileExists(RvoGlobalParams* params, const char* name) {
@@ -57,14 +59,16 @@ zResult RvoGlobalParams_SetBcdTemplateStoreCoreName(RvoGlobalParams* params, con
 }
 
 const char* RvoGlobalParams_BcdTemplateStoreName(RvoGlobalParams* params) {
-    return RvoGlobalParams_TemplatePath(params) ? params->state.BcdTemplateStoreName : nullptr;
+    CHECK(params);
+    madeFolder(params->block.TemplatePath);
+    return params->state.BcdTemplateStoreName;
 }
 
 zResult RvoGlobalParams_SetStoreBcdTemplate(RvoGlobalParams* params, z32s store, z32s editable) {
     CHECK(params);
     params->block.StoreBcdTemplate = store;
     params->block.StoreBcdTemplateEditable = editable;
-    if (editable) RvoGlobalParams_TemplatePath(params); // the host may look into the folder
+    if (editable) madeFolder(params->block.TemplatePath); // the host may look into the folder
     return 1;
 }
 

@@ -1,8 +1,8 @@
 #include "SurfaceGeometry/PartsOnTable/PartNotches.h"
 
-#include "Filtering/ConnectedAreas.h"
 #include "Filtering/LabelGrowth.h"
 #include "Filtering/LabelRuns.h"
+#include "Filtering/NumberedAreas.h"
 #include "SurfaceGeometry/PartsOnTable/PieceGroups.h"
 
 #include <algorithm>
@@ -239,7 +239,7 @@ private:
 // What a seam has cut off becomes a part of its own, if it's large enough.
 zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& labels, z32s& count) {
     Owned<zArray2> numbers;
-    Buffer<ConnectedArea> areas;
+    Buffer<NumberedArea> areas;
     Buffer<z16s> labelOf;
     Buffer<bool> isKnown; // by their labels
     TRY(findAreas(queue, labels, numbers, areas));

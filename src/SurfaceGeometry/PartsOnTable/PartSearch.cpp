@@ -2,9 +2,9 @@
 // so that touching parts meet at the step between them, or in the middle of a furrow.
 #include "SurfaceGeometry/PartsOnTable/PartSearch.h"
 
-#include "Filtering/ConnectedAreas.h"
 #include "Filtering/LabelGrowth.h"
 #include "Filtering/MapChannel.h"
+#include "Filtering/NumberedAreas.h"
 #include "Filtering/PixelNoise.h"
 #include "Filtering/RvoAverageMap.h"
 #include "SurfaceGeometry/PartsOnTable/ShadowFill.h"
@@ -233,7 +233,7 @@ private:
 
     zResult numberCores(z32s* count) {
         Owned<zArray2> numbers;
-        Buffer<ConnectedArea> areas;
+        Buffer<NumberedArea> areas;
         TRY(findAreas(queue_, core_, numbers, areas));
         Buffer<z16s> labelOf;
         TRY(labelOf.allocate(areas.size()));
@@ -249,7 +249,7 @@ private:
         constexpr z64s smallHole = 40;
         const z32s passes = z32s(labels_.rows + labels_.columns);
         Owned<zArray2> numbers;
-        Buffer<ConnectedArea> areas;
+        Buffer<NumberedArea> areas;
         TRY(findAreas(queue_, candidates_, numbers, areas));
         const Map<z32s> areaOf = mapOf<z32s>(numbers);
         Buffer<z16s> isPart, hasCore, labelOf;
@@ -259,7 +259,7 @@ private:
         for (z64s i = 0; i < labels_.count(); ++i)
             if (labels_.data[i]) hasCore[areaOf.data[i]] = 1;
         for (z64s i = 0; i < areas.size(); ++i) {
-            const ConnectedArea& area = areas[i];
+            const NumberedArea& area = areas[i];
             isPart[i] = area.value || (area.pixels < smallHole && !area.touchesBorder(candidates_));
             if (area.value && !hasCore[i] && area.pixels > search_.fewestPixels && *count < search_.mostParts)
                 labelOf[i] = z16s(++*count);

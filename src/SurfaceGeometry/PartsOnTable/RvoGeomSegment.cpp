@@ -2,8 +2,8 @@
 
 #include "DataManage/OutputSlots.h"
 #include "DataManage/RVOElementSurfaceData.x.h"
-#include "Filtering/ConnectedAreas.h"
 #include "Filtering/MapRegion.h"
+#include "Filtering/NumberedAreas.h"
 #include "InfoManage/Items/SegmentationItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "SurfaceGeometry/PartsOnTable/PartBorders.h"

@@ -1,7 +1,7 @@
 // What works on masks alone: gaps and round areas in them.
 #include "SurfaceGeometry/PartsOnTable/RvoGeomSegment.h"
 
-#include "Filtering/ConnectedAreas.h"
+#include "Filtering/NumberedAreas.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "SurfaceGeometry/RoundShapes/RoundAreas.h"
 
@@ -59,7 +59,7 @@ zResult RvoGeomSegment_FillMaxInvalidArea(RvoGeomSegment* tool, zArray2* heightM
     const Map<z16s> mask = mapOf<z16s>(maskMap);
     if (!fit(mapOf<z32s>(heightMap), mask)) return zFailure_BadArgument;
     Owned<zArray2> numbers;
-    Buffer<ConnectedArea> areas;
+    Buffer<NumberedArea> areas;
     TRY(findAreas(nullptr, mask, numbers, areas));
     z64s best = -1, least = targetArea > 0 ? targetArea : std::numeric_limits<z64s>::max();
     for (z64s i = 0; i < areas.size(); ++i) {

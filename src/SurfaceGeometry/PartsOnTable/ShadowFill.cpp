@@ -1,6 +1,6 @@
 #include "SurfaceGeometry/PartsOnTable/ShadowFill.h"
 
-#include "Filtering/ConnectedAreas.h"
+#include "Filtering/NumberedAreas.h"
 #include "Platform/Numbers.h"
 #include "Utilities/RvoJobQueue.h"
 
@@ -54,7 +54,7 @@ public:
         const Map<z16s> isHigh = mapOf<z16s>(highMap);
         TRY(runInBands(queue_, mask_.count(),
                        [&](z64s i) { isHigh.data[i] = mask_.data[i] != 0 && heights_.data[i] >= lowest_; }));
-        Buffer<ConnectedArea> areas;
+        Buffer<NumberedArea> areas;
         TRY(findAreas(queue_, isHigh, numbers, areas));
         areaOf_ = mapOf<z32s>(numbers);
         TRY(forEachGap(&Shadows::countFall));

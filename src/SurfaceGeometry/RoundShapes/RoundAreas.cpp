@@ -1,8 +1,8 @@
 #include "SurfaceGeometry/RoundShapes/RoundAreas.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
-#include "Filtering/ConnectedAreas.h"
 #include "Filtering/EdgeWalk.h"
+#include "Filtering/NumberedAreas.h"
 #include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "Utilities/RvoJobQueue.h"
@@ -331,7 +331,7 @@ private:
         }));
         bridgeLostLines(classes_, samples_);
         TRY(findAreas(queue_, classes_, numbers_, areas_));
-        for (const ConnectedArea& area : areas_) {
+        for (const NumberedArea& area : areas_) {
             const bool isSolid = area.value != 0;
             if (isSolid != (search_.kind == RoundKind::Stud) || !couldBeRound(area)) continue;
             RoundArea made{.level = level};
@@ -346,7 +346,7 @@ private:
         return 1;
     }
 
-    bool couldBeRound(const ConnectedArea& area) const {
+    bool couldBeRound(const NumberedArea& area) const {
         constexpr z64f leastFilled = 0.4, // of the box; an ellipse of 3 to 1 that lies askew fills 0.47
             mostStretched = 3;            // length to width
         const z64f width = z64f(area.box.width()), height = z64f(area.box.height()) * search_.rowPitch;
@@ -356,7 +356,7 @@ private:
     }
 
     // Where part of the outline lies at gaps, the rest tells it, unless that is too little.
-    zResult measure(const ConnectedArea& area, bool isSolid, FittedConic* outline, bool& isFound) {
+    zResult measure(const NumberedArea& area, bool isSolid, FittedConic* outline, bool& isFound) {
         Ellipse ellipse;
         Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
         TRY(sure.fit(area.box, &ellipse, isFound));
@@ -368,8 +368,8 @@ private:
     }
 
     // The ring around a hole: it ends in a circle with the same centre.
-    zResult measureAround(const ConnectedArea& hole, RoundArea& ring, bool& isFound) {
-        const ConnectedArea& around = areas_[mapOf<z32s>(numbers_).data[hole.first - classes_.columns]];
+    zResult measureAround(const NumberedArea& hole, RoundArea& ring, bool& isFound) {
+        const NumberedArea& around = areas_[mapOf<z32s>(numbers_).data[hole.first - classes_.columns]];
         isFound = around.value != 0 && !around.touchesBorder(classes_);
         if (!isFound) return 1;
         TRY(measure(around, true, &ring.outline, isFound));
@@ -385,7 +385,7 @@ private:
     Owned<zArray2> classMap_, sampleMap_, numbers_;
     Map<z16s> classes_;
     Map<z8s> samples_;
-    Buffer<ConnectedArea> areas_;
+    Buffer<NumberedArea> areas_;
 };
 
 }

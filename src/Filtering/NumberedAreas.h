@@ -1,7 +1,7 @@
 // The connected areas of a map: pixels of one value that hang together along rows and columns.
 //
 //     Owned<zArray2> numbers; // z32s: the area of each pixel
-//     Buffer<ConnectedArea> areas;
+//     Buffer<NumberedArea> areas;
 //     TRY(findAreas(queue, mapOf<z16s>(map), numbers, areas));
 //
 // Areas are numbered by their first pixels, row by row.
@@ -12,7 +12,7 @@
 
 struct RvoJobQueue;
 
-struct ConnectedArea {
+struct NumberedArea {
     z64s first = 0; // its first pixel
     z64s pixels = 0;
     MapRegion box;
@@ -25,4 +25,4 @@ struct ConnectedArea {
 
 // Maps have less than 2^31 pixels.
 zResult findAreas(RvoJobQueue* queue, const Map<z16s>& values, Owned<zArray2>& numbers,
-                  Buffer<ConnectedArea>& areas);
+                  Buffer<NumberedArea>& areas);

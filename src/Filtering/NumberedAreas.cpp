@@ -1,11 +1,11 @@
-#include "Filtering/ConnectedAreas.h"
+#include "Filtering/NumberedAreas.h"
 
 #include "Utilities/Maps/ConnectedAreas.h"
 
 #include <limits>
 
 zResult findAreas(RvoJobQueue* queue, const Map<z16s>& values, Owned<zArray2>& numbers,
-                  Buffer<ConnectedArea>& areas) {
+                  Buffer<NumberedArea>& areas) {
     areas.clear();
     if (!values || values.count() > std::numeric_limits<z32s>::max()) return zFailure_BadArgument;
     constexpr z32s shift = 0x10000; // every value is a class here, 0 too
