@@ -134,19 +134,40 @@ TEST(SettingLimits, FitsEndWhenStepsChangeNothing) {
     EXPECT_LT(many, 10 * few + CLOCKS_PER_SEC);
 }
 
-TEST(SettingLimits, WhatIsNoNumberLeavesTheOldOne) {
+TEST(SettingLimits, WhatIsNoShareLeavesTheOldOne) {
     MadeJob job;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_PlaneFit), 1);
     job.start();
     RvoElemDefine* const shown = settingOf(job, "Plane Outlier Elimination");
     set(shown, 3);
     EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
-    for (const z64f value : {nan, std::numeric_limits<z64f>::infinity()}) {
+    for (const z64f value : {nan, std::numeric_limits<z64f>::infinity(), -300.0, 101.0}) {
+        EXPECT_NE(GetElement_SetDefineFloat(job, RvoElemDefine_Name(shown), value), 1);
+        EXPECT_EQ(RvoElemDefine_FloatValue(shown), 3);
         set(shown, value);
         EXPECT_NE(RvoElement_UpdateInputs(job), 1);
         EXPECT_EQ(RvoElemDefine_FloatValue(shown), 3);
         EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
     }
+}
+
+TEST(SettingLimits, ChoicesAreAmongTheOptions) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SurfaceRoughness), 1);
+    job.start();
+    z32s choices = 0;
+    for (RvoElemDefine* shown :
+         itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job)))) {
+        const RvoElemDefineParams before = RvoElemDefine_Params(shown);
+        if (before.Type != RvoDefineType_Int || zArrayList_Count(RvoElemDefine_OptionsInt(shown)) == 0)
+            continue;
+        ++choices;
+        SCOPED_TRACE(before.Label);
+        EXPECT_NE(GetElement_SetDefineInt(job, before.Name, 99), 1);
+        EXPECT_EQ(RvoElemDefine_IntValue(shown), before.IntValue);
+        EXPECT_EQ(GetElement_SetDefineInt(job, before.Name, before.IntValue + before.OptionOffset), 1);
+    }
+    EXPECT_GT(choices, 5);
 }
 
 }

@@ -86,10 +86,10 @@ zResult RvoElement_UpdateDefineValue(RvoElement* element, RvoElemDefine* definit
     return RvoGlobalParams_Updated(element->GlobalParams) ? 1 : writeIntoJob(element, definition);
 }
 
-bool isNumber(const RvoRegion3d& region) {
+static bool isNumber(const RvoRegion3d& region) {
     const auto& [corner, size, C] = region;
     for (const z64f value : {corner.x, corner.y, corner.z, size.x, size.y, size.z, C})
-        if (!isNumber(value)) return false;
+        if (!std::isfinite(value)) return false;
     return true;
 }
 
@@ -100,10 +100,30 @@ static bool isOutOfReach(const RvoElemDefineParams& block) {
     return isPose && std::abs(block.FloatValue) > most;
 }
 
-zResult writeIntoJob(RvoElement* element, RvoElemDefine* definition) {
+// One of the options that the setting shows. Files come and go.
+static bool isOffered(const RvoElemDefine* definition) {
     const RvoElemDefineParams& block = definition->block;
-    if (block.IsEdited &&
-        (!isNumber(block.FloatValue) || !isNumber(block.Reg3dValue) || isOutOfReach(block))) {
+    const z64s options = zArrayList_Count(definition->OptionsInt);
+    const JobSetting* const setting = findSetting(block.Key, block.Ident);
+    if (options == 0 || block.Key == RvoSettingGroup_InputFiles || (setting && setting->kind.isStoredPlain))
+        return true;
+    const Items<z32s> codes = itemsOf<z32s>(definition->OptionsNumber);
+    if (codes.count == 0) return block.IntValue >= 0 && block.IntValue < options;
+    // The choice of a roughness area has codes without the offset.
+    return std::ranges::any_of(
+        codes, [&](z32s code) { return code == codeOf(definition) || code == block.IntValue; });
+}
+
+bool isAllowed(const RvoElemDefine* definition) {
+    const RvoElemDefineParams& block = definition->block;
+    if (block.Type == RvoDefineType_Int) return isOffered(definition);
+    const bool isShare = block.Type == RvoDefineType_Float && block.Unit == RvoUnit_Percent;
+    return std::isfinite(block.FloatValue) && isNumber(block.Reg3dValue) && !isOutOfReach(block) &&
+           !(isShare && (block.FloatValue < 0 || block.FloatValue > 100));
+}
+
+zResult writeIntoJob(RvoElement* element, RvoElemDefine* definition) {
+    if (definition->block.IsEdited && !isAllowed(definition)) {
         TRY(readFromJob(element, definition)); // the job keeps what it has
         return zFailure_BadArgument;
     }

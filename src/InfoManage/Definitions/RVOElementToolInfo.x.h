@@ -33,14 +33,13 @@ zResult showDefinition(RvoElemDefine* definition, bool isShown);
 // The same by what there is to choose among files and folders.
 zResult showFileSetting(RvoElement* element, RvoElemDefine* definition);
 
-// Neither an infinity nor what isn't a number at all.
-inline bool isNumber(z32s) { return true; }
-inline bool isNumber(z64f value) { return std::isfinite(value); }
-bool isNumber(const RvoRegion3d& region);
+// Whether the setting can have the value that its definition holds: a number, one of its options, a share of
+// 0 to 100 %.
+bool isAllowed(const RvoElemDefine* definition);
 
 // Makes the plate that a definition belongs to, if it does and the element has none yet.
 zResult makeBody(RvoElement* element, const RvoElemDefine* definition);
-// Gives the job the value that a definition has. What isn't a number changes nothing.
+// Gives the job the value that a definition has. What isn't allowed changes nothing.
 zResult writeIntoJob(RvoElement* element, RvoElemDefine* definition);
 // Gives a definition the value that the job has. The choice of a file stays, unless the host has made another
 // one without it.
