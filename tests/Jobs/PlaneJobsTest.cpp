@@ -433,16 +433,18 @@ TEST(PlaneStepJob, MissesNoPlaneThatNobodyWants) {
     EXPECT_EQ(job.message(), "");
 }
 
-TEST(PlaneJobs, TakeAnyCount) {
+TEST(PlaneJobs, TakeNoCountsThatTheyDontOffer) {
     for (const z32s command : {RvoCommand_PlaneStep, RvoCommand_EdgeInspection, RvoCommand_FeatureMatching})
-        for (const z32s count : {-1, 0, 40'000, std::numeric_limits<z32s>::max()}) {
+        for (const z32s count : {-1, 40'000, std::numeric_limits<z32s>::max()}) {
             SCOPED_TRACE(testing::Message() << command << " " << count);
             MadePlaneJob job(command);
             job.start();
             z32s counts = 0;
             for (z32s i = 0; i < GetElement_DefineCount(job); ++i) {
                 const std::string name = RvoElemDefine_Name(GetElement_DefineItem(job, i));
-                if (name.ends_with("Count")) counts += GetElement_SetDefineInt(job, name.c_str(), count);
+                if (!name.ends_with("Count")) continue;
+                EXPECT_NE(GetElement_SetDefineInt(job, name.c_str(), count), 1) << name;
+                ++counts;
             }
             EXPECT_GT(counts, 0);
             job.run([](z64f x, z64f) { return x < 0 ? 0.0 : 1.0; });
