@@ -254,7 +254,8 @@ SXL_API z32s RvoGlobalParams_DefaultFeatureUnit(RvoGlobalParams* params, z32s fe
 // The unit in which the user reads a feature with this one: 1 stands for the unit that the host has chosen.
 SXL_API z32s RvoGlobalParams_ShownFeatureUnit(RvoGlobalParams* params, z32s featureType, z32s unit);
 
-// ---- filters and switches
+// ---- filters and switches. Filters run only while the job offers at least one of the three, and a change
+// counts from the next input on. Gap widths 1 to 3 fill nothing.
 
 SXL_API zResult RvoGlobalParams_SetSmoothing(RvoGlobalParams* params, z32s used, z32s width, z32s editable);
 SXL_API zResult RvoGlobalParams_SetGapsFilling(RvoGlobalParams* params, z32s used, z32s width, z32s editable);
@@ -296,8 +297,12 @@ SXL_API z32s RvoGlobalParams_DisplayCalibrationBody(RvoGlobalParams* params,
 SXL_API zResult RvoGlobalParams_SetDisplayCalibrationBody(RvoGlobalParams* params, z32s type, z32s on);
 SXL_API z32s RvoGlobalParams_IsBaseCalibBody(RvoGlobalParams* params, z32s type); // the type's bit, or 0
 
-// Three dimensions of a body. The key is an RvoCalibrationBodyType, or 25 to 30 for what doesn't fit into
-// three numbers. A key without dimensions reads the square bar's and sets nothing.
+// Three dimensions of a body, mm: {40, 40, 100} for a bar or a cylinder 40 mm thick and 100 mm high. Which
+// body it is says RvoGlobalParams_SetCalibrationBodyType. Give it the size that was measured: scans don't
+// always show that a body has another one. Most bodies look the same in a mirror: that a sensor's right side
+// is up is as set, so check it once with an uneven part. The measures of pyramids are settings behind
+// "Calibration Target"; each face needs 250 pixels. The key is an RvoCalibrationBodyType, or 25 to 30 for
+// what doesn't fit into three numbers. A key without dimensions reads the square bar's and sets nothing.
 SXL_API zPoint3d64f RvoGlobalParams_CalibrationBody(RvoGlobalParams* params, z32s key);
 SXL_API zResult RvoGlobalParams_SetCalibrationBody(RvoGlobalParams* params, const zPoint3d64f* values,
                                                    z32s key);

@@ -1,4 +1,8 @@
 // The tool parameter set of edges, which are lines.
+//
+// The direction of a sharp edge in a height map is only known to a pixel or so over its length while it
+// crosses less than three rows or columns: 0.6 degrees for 10 mm and pixels of 0.1 mm. Where angles or
+// corners matter, lay the part a few degrees aslant, or take longer edges.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"
