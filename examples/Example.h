@@ -97,6 +97,33 @@ inline void measure(RvoElement* job, const Scan& scan) {
     check(RvoElement_Apply(job), "Measuring", job);
 }
 
+// ---- meshes
+
+struct Corner {
+    double x, z; // mm
+};
+// Writes a CAD model as STL: an outline that begins at its inner corner, `length` long along y.
+inline void writeModel(const char* path, const std::vector<Corner>& outline, double length) {
+    std::FILE* file = std::fopen(path, "w");
+    const auto triangle = [&](zPoint3d64f a, zPoint3d64f b, zPoint3d64f c) {
+        std::fprintf(file, "facet normal 0 0 0\nouter loop\n");
+        for (const zPoint3d64f p : {a, b, c}) std::fprintf(file, "vertex %.6f %.6f %.6f\n", p.x, p.y, p.z);
+        std::fprintf(file, "endloop\nendfacet\n");
+    };
+    const auto at = [&](size_t i, double y) { return zPoint3d64f{outline[i].x, y, outline[i].z}; };
+    std::fprintf(file, "solid model\n");
+    for (size_t i = 0, n = outline.size(); i < n; ++i) {
+        const size_t next = (i + 1) % n;
+        triangle(at(i, 0), at(i, length), at(next, length));
+        triangle(at(i, 0), at(next, length), at(next, 0));
+        if (i == 0 || next == 0) continue;
+        triangle(at(0, 0), at(i, 0), at(next, 0));
+        triangle(at(0, length), at(next, length), at(i, length));
+    }
+    std::fprintf(file, "endsolid model\n");
+    std::fclose(file);
+}
+
 // ---- jobs
 
 // Makes a whole task that is ready-made. RvoElement_CreatDescribeMap lists its settings:

@@ -1,0 +1,26 @@
+// Measures a body that comes as a mesh, from an STL file: its volume, its surface, the smallest box around
+// it.
+#include "Example.h"
+
+int main() {
+    const Library library;
+    // An L-shaped block, 30 mm long.
+    writeModel("body.stl", {{25, 8}, {25, 15}, {0, 15}, {0, 0}, {40, 0}, {40, 8}}, 30);
+
+    const Object volume(RvoElement_Construct);
+    makeTask(volume, RvoCommand_MeshVolume);
+    check(RvoElement_LoadSTLFile(volume, "body.stl", 0), "Reading the mesh", volume);
+    // The mesh has to be closed, which that of a single scan isn't.
+    check(RvoElement_Apply(volume), "Measuring", volume);
+    measured(volume, "Volume", 30 * (25 * 15 + 15 * 8), 1);
+    measured(volume, "Surface Area", 2 * (25 * 15 + 15 * 8) + 30 * (2 * 40 + 2 * 15), 1);
+
+    const Object box(RvoElement_Construct);
+    makeTask(box, RvoCommand_MeshBoundingBox);
+    check(RvoElement_LoadSTLFile(box, "body.stl", 0), "Reading the mesh", box);
+    check(RvoElement_Apply(box), "Measuring", box);
+    measured(box, "Width", 40, 0.01);
+    measured(box, "Length", 30, 0.01);
+    measured(box, "Height", 15, 0.01);
+    return 0;
+}
