@@ -13,14 +13,11 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/PixelNoise.h"
 #include "Filtering/RawHeights.h"
-#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Maps/RvoGeomSegment.h"
 
-#include <cstdlib>
 #include <limits>
 
 DEFINE_CLASS(RvoSinglePlane)
@@ -269,6 +266,26 @@ zResult rejectOtherLevels(const RvoSinglePlane* plane) {
 // What has been taken out of the plane and can't come back.
 constexpr z16s held = std::numeric_limits<z16s>::min();
 
+// How sides that slant are told from faces, over so many pixels that noise doesn't matter. Faces that are
+// bowed by 5 % of their length have slopes up to 0.2.
+struct SlantTest {
+    z32s columns, rows;
+    z64f alongRow, alongColumn; // steps that a side rises by over them, at least
+    bool isPossible;            // the noise lets it
+
+    SlantTest(const zPoint3d64f& scale, z64f noise) {
+        constexpr z64f steepest = 0.25, // the slope of a face, at most
+            deviations = 10;            // of the noise, by which a side rises
+        constexpr z32s farthest = 30;
+        const z64f perColumn = steepest * scale.x / scale.z, perRow = steepest * scale.y / scale.z;
+        columns = std::max(toInt32(std::ceil(deviations * noise / perColumn)), 1);
+        rows = std::max(toInt32(std::ceil(deviations * noise / perRow)), 1);
+        alongRow = perColumn * columns;
+        alongColumn = perRow * rows;
+        isPossible = std::max(columns, rows) <= farthest;
+    }
+};
+
 // Holds the pixels from which the surface slants away until it is `beyond` steps off the plane. That of a
 // wave turns back before.
 zResult holdSides(const RvoSinglePlane* plane, z64f noise, z64f beyond) {
@@ -482,55 +499,25 @@ zResult RvoSinglePlane_CalHeightMap(RvoSinglePlane* plane, z32s repeat, z64f fac
     return fit.status();
 }
 
-// ---- the largest part. On glossy faces most pixels may be missing, and those that are left hardly touch.
+// ---- results
 
-namespace {
-
-// How many missing pixels usually lie between two of the face: by its neighbours, as all else that is missing
-// lies beside it.
-z64s findUsualGap(const Map<z16s>& mask, z16s mark) {
-    z64f missing = 0, seen = 0;
-    for (z64s y = 0; y + 1 < mask.rows; ++y)
-        for (z64s x = 0; x + 1 < mask.columns; ++x) {
-            if (mask.at(y, x) != mark) continue;
-            const z32s lost = (mask.at(y, x + 1) == 0) + (mask.at(y + 1, x) == 0);
-            missing += lost, seen += 2 - lost;
-        }
-    constexpr z64f widest = 10; // pixels; where 80 % of a face are missing, it is 8
-    return std::lround(std::min(2 * missing / std::max(seen, 1.0), widest));
-}
-
-// Marks the missing pixels between two with the mark that lie at most `widest` apart along a line.
-void markBetween(const Map<z16s>& mask, z16s mark, z64s widest, const Map<z16s>& bridged) {
-    const auto bridgeLine = [&](z64s first, z64s step, z64s count) {
-        z64s last = -1;
-        for (z64s i = 0; i < count; ++i) {
-            const z16s own = mask.data[first + i * step];
-            if (own == mark && last >= 0 && i - last - 1 <= widest)
-                for (z64s gap = last + 1; gap < i; ++gap) bridged.data[first + gap * step] = mark;
-            if (own) last = own == mark ? i : -1;
-        }
-    };
-    for (z64s y = 0; y < mask.rows; ++y) bridgeLine(y * mask.columns, 1, mask.columns);
-    for (z64s x = 0; x < mask.columns; ++x) bridgeLine(x, mask.columns, mask.rows);
-}
-
-}
-
-zResult RvoSinglePlane_CheckSegment(RvoSinglePlane* plane) {
+zResult RvoSinglePlane_SetResults(RvoSinglePlane* plane, RvoElementItem* item) {
     CHECK(plane);
-    constexpr z64s mostLostLines = 3; // side by side; between two plates there may be a gap as well
-    if (!plane->useOneSegment || !plane->success) return 1;
-    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
-    const z16s mark = plane->maskValue;
-    Owned<zArray2> made;
-    TRY(makeMap<z16s>(made, mask.rows, mask.columns));
-    TRY(zArray2_Assign(made, plane->maskMap));
-    const Map<z16s> bridged = mapOf<z16s>(made);
-    bridgeLostLines(bridged, mask, mostLostLines);
-    if (const z64s gap = findUsualGap(mask, mark)) markBetween(mask, mark, gap, bridged);
-    TRY(RvoGeomCommon_FindMaxSegment(made, mark, 0, 2));
-    for (z64s i = 0; i < mask.count(); ++i)
-        if (mask.data[i] == mark && bridged.data[i] != mark) mask.data[i] = plane->maxMask;
-    return 1;
+    if (!plane->success) return 1;
+    if (!plane->converted) plane->deviation *= plane->scale.z * cosineOf(plane);
+    plane->converted = true;
+    if (plane->pixelCount == 0 || !item) return 1;
+    CHECK(item);
+    RvoElementItemParams& block = item->block;
+    const auto [mode, reserved] = std::pair(block.Coordinate.Mode, block.Coordinate.reserved);
+    block.Coordinate = placeOf(plane);
+    block.Coordinate.Mode = mode;
+    block.Coordinate.reserved = reserved;
+    block.Dimension = {z64f(plane->area.width()) * plane->scale.x,
+                       z64f(plane->area.height()) * plane->scale.y, 0};
+    block.Deviation = plane->deviation;
+    block.PixelCount = clampToInt32(plane->pixelCount);
+    block.DisplayMode = RvoDisplayMode_Plane;
+    TRY(RvoElementItem_SetMeasureStatus(item, 1));
+    return keepTemplate(item);
 }

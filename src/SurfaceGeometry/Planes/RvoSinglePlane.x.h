@@ -45,26 +45,6 @@ struct RvoSinglePlane : zObject {
     Buffer<z8u> pointUsed;
 };
 
-// How sides that slant are told from faces, over so many pixels that noise doesn't matter. Faces that are
-// bowed by 5 % of their length have slopes up to 0.2.
-struct SlantTest {
-    z32s columns, rows;
-    z64f alongRow, alongColumn; // steps that a side rises by over them, at least
-    bool isPossible;            // the noise lets it
-
-    SlantTest(const zPoint3d64f& scale, z64f noise) {
-        constexpr z64f steepest = 0.25, // the slope of a face, at most
-            deviations = 10;            // of the noise, by which a side rises
-        constexpr z32s farthest = 30;
-        const z64f perColumn = steepest * scale.x / scale.z, perRow = steepest * scale.y / scale.z;
-        columns = std::max(toInt32(std::ceil(deviations * noise / perColumn)), 1);
-        rows = std::max(toInt32(std::ceil(deviations * noise / perRow)), 1);
-        alongRow = perColumn * columns;
-        alongColumn = perRow * rows;
-        isPossible = std::max(columns, rows) <= farthest;
-    }
-};
-
 // Of the tilt of a map's plane: makes heights above the plane its pixels' distances from it.
 inline z64f cosineOf(const RvoSinglePlane* plane) {
     const zPoint3d64f& scale = plane->scale;

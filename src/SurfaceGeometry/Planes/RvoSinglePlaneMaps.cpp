@@ -2,8 +2,9 @@
 #include "SurfaceGeometry/Planes/RvoSinglePlane.x.h"
 
 #include "Filtering/RawHeights.h"
-#include "InfoManage/Items/RvoElementItem.x.h"
 #include "Platform/Class.h"
+#include "SurfaceGeometry/LostLines.h"
+#include "Utilities/Maps/RvoGeomSegment.h"
 
 #include <algorithm>
 #include <limits>
@@ -73,6 +74,11 @@ void trimFrom(const z16s* beside, z16s* mask, z64s width) {
     for (z64s x = 0; x < width; ++x) mask[x] = (mask[x] == 0) & (beside[x] < 0) ? border : mask[x];
 }
 
+// Of the heights, in steps.
+z64f heightDeviation(const RvoSinglePlane* plane) {
+    return plane->converted ? plane->deviation / (plane->scale.z * cosineOf(plane)) : plane->deviation;
+}
+
 // Replaces the heights and marks of the whole map. `change` gets the height above the plane and the mask.
 struct Pixel {
     z32s height;
@@ -92,17 +98,6 @@ template <class Change> zResult subtract(const RvoSinglePlane* plane, Change&& c
             marks[x] = pixel.mask;
         }
     });
-}
-
-void convertDeviation(RvoSinglePlane* plane) {
-    if (!plane->success || plane->converted) return;
-    plane->deviation *= plane->scale.z * cosineOf(plane);
-    plane->converted = true;
-}
-
-// Of the heights, in steps.
-z64f heightDeviation(const RvoSinglePlane* plane) {
-    return plane->converted ? plane->deviation / (plane->scale.z * cosineOf(plane)) : plane->deviation;
 }
 
 }
@@ -126,8 +121,7 @@ zResult RvoSinglePlane_AlignRegionMainPlane(RvoSinglePlane* plane, zArray2* heig
     TRY(RvoSinglePlane_CalHeightMap(plane, 5, 5));
     if (trim) TRY(RvoSinglePlane_TrimBorderMaskmap(plane));
     if (align) TRY(RvoSinglePlane_AlignHeightmap(plane));
-    convertDeviation(plane);
-    return 1;
+    return RvoSinglePlane_SetResults(plane, nullptr);
 }
 
 zResult RvoSinglePlane_ExpandSemiPlane(RvoSinglePlane* plane, z64f factor, z32s passes) {
@@ -177,21 +171,55 @@ zResult RvoSinglePlane_SubtractPlane(RvoSinglePlane* plane, z64f lower, z64f upp
     });
 }
 
-zResult RvoSinglePlane_SetResults(RvoSinglePlane* plane, RvoElementItem* item) {
+// ---- the largest part. On glossy faces most pixels may be missing, and those that are left hardly touch.
+
+namespace {
+
+// How many missing pixels usually lie between two of the face: by its neighbours, as all else that is missing
+// lies beside it.
+z64s findUsualGap(const Map<z16s>& mask, z16s mark) {
+    z64f missing = 0, seen = 0;
+    for (z64s y = 0; y + 1 < mask.rows; ++y)
+        for (z64s x = 0; x + 1 < mask.columns; ++x) {
+            if (mask.at(y, x) != mark) continue;
+            const z32s lost = (mask.at(y, x + 1) == 0) + (mask.at(y + 1, x) == 0);
+            missing += lost, seen += 2 - lost;
+        }
+    constexpr z64f widest = 10; // pixels; where 80 % of a face are missing, it is 8
+    return std::lround(std::min(2 * missing / std::max(seen, 1.0), widest));
+}
+
+// Marks the missing pixels between two with the mark that lie at most `widest` apart along a line.
+void markBetween(const Map<z16s>& mask, z16s mark, z64s widest, const Map<z16s>& bridged) {
+    const auto bridgeLine = [&](z64s first, z64s step, z64s count) {
+        z64s last = -1;
+        for (z64s i = 0; i < count; ++i) {
+            const z16s own = mask.data[first + i * step];
+            if (own == mark && last >= 0 && i - last - 1 <= widest)
+                for (z64s gap = last + 1; gap < i; ++gap) bridged.data[first + gap * step] = mark;
+            if (own) last = own == mark ? i : -1;
+        }
+    };
+    for (z64s y = 0; y < mask.rows; ++y) bridgeLine(y * mask.columns, 1, mask.columns);
+    for (z64s x = 0; x < mask.columns; ++x) bridgeLine(x, mask.columns, mask.rows);
+}
+
+}
+
+zResult RvoSinglePlane_CheckSegment(RvoSinglePlane* plane) {
     CHECK(plane);
-    convertDeviation(plane);
-    if (!plane->success || plane->pixelCount == 0 || !item) return 1;
-    CHECK(item);
-    RvoElementItemParams& block = item->block;
-    const auto [mode, reserved] = std::pair(block.Coordinate.Mode, block.Coordinate.reserved);
-    block.Coordinate = placeOf(plane);
-    block.Coordinate.Mode = mode;
-    block.Coordinate.reserved = reserved;
-    block.Dimension = {z64f(plane->area.width()) * plane->scale.x,
-                       z64f(plane->area.height()) * plane->scale.y, 0};
-    block.Deviation = plane->deviation;
-    block.PixelCount = clampToInt32(plane->pixelCount);
-    block.DisplayMode = RvoDisplayMode_Plane;
-    TRY(RvoElementItem_SetMeasureStatus(item, 1));
-    return keepTemplate(item);
+    constexpr z64s mostLostLines = 3; // side by side; between two plates there may be a gap as well
+    if (!plane->useOneSegment || !plane->success) return 1;
+    const Map<z16s> mask = mapOf<z16s>(plane->maskMap);
+    const z16s mark = plane->maskValue;
+    Owned<zArray2> made;
+    TRY(makeMap<z16s>(made, mask.rows, mask.columns));
+    TRY(zArray2_Assign(made, plane->maskMap));
+    const Map<z16s> bridged = mapOf<z16s>(made);
+    bridgeLostLines(bridged, mask, mostLostLines);
+    if (const z64s gap = findUsualGap(mask, mark)) markBetween(mask, mark, gap, bridged);
+    TRY(RvoGeomCommon_FindMaxSegment(made, mark, 0, 2));
+    for (z64s i = 0; i < mask.count(); ++i)
+        if (mask.data[i] == mark && bridged.data[i] != mark) mask.data[i] = plane->maxMask;
+    return 1;
 }
