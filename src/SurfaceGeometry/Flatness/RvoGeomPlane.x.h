@@ -30,6 +30,11 @@ struct RvoGeomPlane : zObject {
 constexpr z16s firstMark = 2, unclaimed = 10000, mostPlanes = 4000;
 constexpr z16s rejectedBy(z16s mark) { return z16s(unclaimed - mark); }
 constexpr z16s leftOutBy(z16s mark) { return z16s(unclaimed + mark); }
+// At the edge of a face, where pixels don't count for its flatness, nor as what lies beside another one.
+constexpr z16s atEdge = 5000;
+constexpr bool isOfFace(z16s mark) {
+    return (mark >= firstMark && mark < firstMark + mostPlanes) || mark == atEdge;
+}
 
 struct PlaneRun {
     RVOElementSurfaceData* surface = nullptr;
@@ -59,7 +64,7 @@ struct PlaneSearch {
     z64f tolerance = 0, minArea = 0;
     bool useOneSegment = false;
     bool isAligned = false; // the height map is laid on this plane, or on the first one of its group
-    bool isSemiPlane = false, trimsBorder = false;
+    bool isSemiPlane = false, trimsBorder = false, isFlatnessAsked = false;
     MapRegion region;
     MapRegion drawn;               // around its regions, also where `region` is the whole map
     z64f area = 0;                 // of its regions, mm2; 0: it is looked for in the whole map
@@ -74,12 +79,8 @@ struct PlaneSearch {
     }
 };
 
-// Looks for the plane that was chosen: the largest one, or one above or below it (Top, Bottom). Of the
-// candidates only pixels near it keep their mark. Nothing changes when none stands out. Where only outliers
-// are to go (WithoutOutliers), it is the largest one, and nothing changes when nearly all of them lie on it.
-zResult selectPlane(const PlaneRun& run, PlaneSearch& plane);
-
-bool isFlatnessAsked(const RvoElementItem& item);
+// Marks the pixels that the plane is fitted to. Those with a mark in `others`, if there are any, are none.
+zResult chooseCandidates(const PlaneRun& run, const Map<z16s>& others, PlaneSearch& plane);
 
 // A mask with 2 in the pixels of the plane, and `others` in all other ones with data.
 zResult maskOfPlane(const PlaneRun& run, z16s mark, z16s others, Owned<zArray2>& mask);
@@ -89,7 +90,8 @@ zResult findBorderCircles(const PlaneRun& run, PlaneSearch& plane);
 
 // ---- what a plane leaves, after its fit
 
-// Gives the plane the dents and bumps of its face, whose pixels the fit has left out.
+// Gives the plane the dents and bumps of its face, whose pixels the fit has left out, and the residuals of
+// all.
 zResult takeInDents(const PlaneRun& run, const PlaneSearch& plane);
 
 // The slots for measured heights, for the fitted plane and for the difference of the two.

@@ -3,7 +3,7 @@
 // around it, no holes.
 #include "SurfaceGeometry/RoundShapes/CylinderSearch.h"
 
-#include "SurfaceGeometry/HeightStair.h"
+#include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RoundShapes/ShapeSearch.h"
 #include "Utilities/Fits/NormalEquations.h"
 #include "Utilities/Geometry/RvoGeomTransform.h"
