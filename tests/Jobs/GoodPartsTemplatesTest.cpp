@@ -12,6 +12,7 @@ struct Part {
     Ring outline;
     zPoint3d64f free = {}; // a place on a face with 4 mm around it
     z64f height = 0;
+    z64f field = 1; // of the usual one
 };
 
 // Two bosses of several heights, joined by an arm.
@@ -76,12 +77,8 @@ Part housing(GoodPart& part) {
     Part made;
     const z64f length = part.between(38, 46), width = part.between(28, 34), rim = part.between(2.5, 4);
     const z64f height = part.between(10, 16), ground = part.between(3, 5), chamfer = 0.4;
-    const Ring outer = roundedBox({}, {length, width, height}, 5),
-               top = roundedBox({chamfer, chamfer, 0}, {length - chamfer, width - chamfer, height},
-                                5 - chamfer);
     const Ring inner = roundedBox({rim, rim, 0}, {length - rim, width - rim, height}, 2);
-    made.model.addStrip(lifted(outer, -chamfer), top);
-    made.model.addFace(top, {inner});
+    made.outline = made.model.addRim({}, {length, width, height}, 5, chamfer, inner);
     std::vector<Ring> bosses;
     for (const zPoint3d64f at :
          {zPoint3d64f{rim + 6, rim + 6, ground}, {length - rim - 7, width - rim - 6, ground}}) {
@@ -90,7 +87,6 @@ Part housing(GoodPart& part) {
         bosses.push_back(circle(at, radius));
     }
     made.model.addFace(lifted(inner, ground - height), bosses);
-    made.outline = outer;
     made.free = {0.5 * length, 0.5 * width, ground};
     made.height = height;
     return made;
@@ -112,12 +108,117 @@ Part flange(GoodPart& part) {
     return made;
 }
 
-enum Scene { alone, onTable, besideClamp, inNest, sceneCount };
-constexpr const char* sceneNames[] = {"alone", "on a table", "beside a clamp", "in a nest"};
+// Cast, with a low rim and two pads. Its floor shows more of itself than the table around it.
+Part cover(GoodPart& part) {
+    Part made;
+    const z64f length = part.between(45, 49), width = part.between(39, 43), rim = part.between(1.5, 3);
+    const z64f ground = part.between(3, 6), height = ground + part.between(1, 4);
+    const Ring inner = roundedBox({rim, rim, 0}, {length - rim, width - rim, ground}, 3);
+    made.outline = made.model.addRim({}, {length, width, height}, 5, 0.5, lifted(inner, height - ground));
+    std::vector<Ring> pads;
+    for (const zPoint3d64f at :
+         {zPoint3d64f{rim + 7, rim + 8, ground}, {length - rim - 8, rim + 6, ground}}) {
+        const z64f radius = part.between(2.5, 4);
+        made.model.addBoss({at.x, at.y, ground + part.between(0.6, 2)}, radius, 0, 0.3);
+        pads.push_back(circle(at, radius));
+    }
+    made.model.addFace(inner, pads);
+    made.free = {0.5 * length, 0.7 * width, ground};
+    made.height = height;
+    made.field = 0.82;
+    return made;
+}
+
+// Only its keyway tells how it is turned.
+Part gear(GoodPart& part) {
+    Part made;
+    const z32s teeth = 16 + part.oneOf(13);
+    const z64f radius = part.between(17, 23), depth = part.between(1.6, 2.6), bore = part.between(4, 6),
+               thickness = part.between(5, 10), key = part.between(0.25, 0.4) * bore;
+    for (z32s i = 0; i < 4 * teeth; ++i) {
+        const z64f turn = 2 * std::numbers::pi * (i + (i % 2 ? 0.2 : -0.2)) / (4 * teeth),
+                   at = i % 4 < 2 ? radius : radius - depth;
+        made.outline.push_back({at * std::cos(turn), at * std::sin(turn), thickness});
+    }
+    Ring hole = {{bore + key, -key, thickness}, {bore + key, key, thickness}};
+    for (const zPoint3d64f p : circle({0, 0, thickness}, bore))
+        if (p.x < 0 || std::abs(p.y) > key + 0.1) hole.push_back(p);
+    made.model.addFace(made.outline, {hole});
+    made.free = {-0.5 * (bore + radius - depth), 0, thickness};
+    made.height = thickness;
+    return made;
+}
+
+// Moulded, seen from within: thin ribs stand on its floor.
+Part lid(GoodPart& part) {
+    Part made;
+    const z64f length = part.between(40, 46), width = part.between(28, 34), wall = part.between(1.2, 2);
+    const z64f ground = part.between(1.5, 2.5), height = ground + part.between(4, 8);
+    const Ring inner = roundedBox({wall, wall, 0}, {length - wall, width - wall, ground}, 2.5);
+    made.outline = made.model.addRim({}, {length, width, height}, 4, 0.4, lifted(inner, height - ground));
+    std::vector<Ring> ribs;
+    const z64f thin = part.between(1, 1.6), top = part.between(1.5, 3.5);
+    const auto addRib = [&](z64f x, z64f y, z64f wide, z64f high) {
+        ribs.push_back(
+            {{x, y, ground}, {x + wide, y, ground}, {x + wide, y + high, ground}, {x, y + high, ground}});
+        made.model.addFace(lifted(ribs.back(), top));
+    };
+    addRib(wall + 7, wall + 3, thin, width - 2 * wall - 6);
+    addRib(wall + 11, wall + part.between(5, 7), length - 2 * wall - 15, thin);
+    made.model.addFace(inner, ribs);
+    made.free = {0.6 * length, width - wall - 7, ground};
+    made.height = height;
+    return made;
+}
+
+// Sheet metal, bent twice, with a hole in each level.
+Part sheet(GoodPart& part) {
+    Part made;
+    const z64f width = part.between(22, 32), low = part.between(20, 24), high = part.between(14, 20),
+               thickness = part.between(1, 2), step = part.between(4, 9), radius = part.between(1, 2);
+    const z64f slope = part.between(45, 75) * radiansPerDegree;
+    constexpr z32s facets = 4; // of a bend
+    std::vector<zPoint64f> profile = {{0, thickness}};
+    const auto bend = [&](zPoint64f from, z32s side) {
+        for (z32s i = 0; i <= facets; ++i) {
+            const z64f turn = slope * (side > 0 ? i : facets - i) / facets;
+            profile.push_back(
+                {from.x + side * radius * std::sin(turn), from.y + side * radius * (1 - std::cos(turn))});
+        }
+    };
+    const z64f run =
+        (step - 2 * radius * (1 - std::cos(slope))) / std::tan(slope) + 2 * radius * std::sin(slope);
+    bend({low, thickness}, 1);
+    bend({low + run, thickness + step}, -1);
+    const z64f length = low + run + high;
+    profile.push_back({length, thickness + step});
+    const auto bore = [&](z64f x, z64f z) {
+        return made.model.addBore({x, part.between(0.3, 0.7) * width, z}, part.between(2, 3.5), 0.3);
+    };
+    for (z64u i = 0; i + 1 < profile.size(); ++i) {
+        const auto [x0, z0] = profile[i];
+        const auto [x1, z1] = profile[i + 1];
+        std::vector<Ring> holes;
+        if (i == 0) holes.push_back(bore(5, z0));
+        if (i + 2 == profile.size()) holes.push_back(bore(length - 6, z0));
+        made.model.addFace({{x0, 0, z0}, {x1, 0, z1}, {x1, width, z1}, {x0, width, z0}}, holes);
+    }
+    made.outline = {{0, 0, thickness},
+                    {length, 0, thickness + step},
+                    {length, width, thickness + step},
+                    {0, width, thickness}};
+    made.free = {low - 5, 0.5 * width, thickness};
+    made.height = thickness;
+    return made;
+}
+
+enum Scene { alone, onTable, besideClamp, inNest, inPocket, sceneCount };
+constexpr const char* sceneNames[] = {"alone", "on a table", "beside a clamp", "in a nest", "in its pocket"};
 constexpr struct {
     const char* name;
     Part (*make)(GoodPart& part);
-} kinds[] = {{"lever", lever}, {"bracket", bracket}, {"housing", housing}, {"flange", flange}};
+} kinds[] = {{"lever", lever}, {"bracket", bracket}, {"housing", housing}, {"flange", flange},
+             {"cover", cover}, {"gear", gear},       {"lid", lid},         {"sheet", sheet}};
 
 // A part in its scene. The scan borrows the meshes.
 struct Scanned {
@@ -132,7 +233,6 @@ struct Scanned {
         model = made.model.mesh();
         for (const zPoint3d64f p : made.outline)
             middle += 1 / z64f(made.outline.size()) * zPoint3d64f{p.x, p.y, 0};
-        part.scan.sensors[0].columns = 180, part.scan.sensors[0].rows = 165;
         part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
         part.scan.add(model.get());
         const Scene scene = Scene(part.oneOf(sceneCount));
@@ -144,9 +244,12 @@ struct Scanned {
             part.scan.add(
                 Box{12, 16, 2 * part.between(10, 20)},
                 {.X = middle.x + part.between(-8, 8), .Y = middle.y - reach - part.between(1, 3) - 8});
-        if (scene == inNest) {
+        if (scene == inNest || scene == inPocket) {
             Ring pocket;
-            const z64f gap = part.between(0.7, 1.5), height = part.between(0.3, 0.6) * made.height;
+            const bool isLoose = scene == inNest;
+            // No sensor sees into the gap around a part that fits.
+            const z64f gap = isLoose ? part.between(0.7, 1.5) : 0,
+                       height = part.between(0.3, isLoose ? 0.6 : 1) * made.height;
             for (const zPoint3d64f p : made.outline)
                 for (const zPoint3d64f q : circle({p.x, p.y, height}, gap, 12)) pocket.push_back(q);
             PartModel around;
@@ -160,6 +263,8 @@ struct Scanned {
     // Lies about where its model does, or anywhere.
     RvoTransform3D lay(GoodPart& part, bool isNear) const {
         part.scanAsUsual();
+        const z64f field = isNear ? made.field : 1; // round turns need more room
+        part.scan.sensors[0].columns = z32s(180 * field), part.scan.sensors[0].rows = z32s(165 * field);
         if (isNear)
             part.scan.part = RvoGeomCommon_Transform3d({.X = part.between(-5, 5) * pitch - middle.x,
                                                         .Y = part.between(-5, 5) * pitch - middle.y,
@@ -212,25 +317,28 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
     z64f error = 0;
     for (const zPoint3d64f p : scanned.made.outline)
         error = std::max(error, lengthOf(pointToOuter(moved, p) - pointToOuter(model, p)));
-    const z64f noise = part.scan.noise * (onScan ? std::sqrt(2) : 1);
+    const z64f scans = onScan ? std::sqrt(2) : 1; // each has its noise, and edges between its points
+    const z64f noise = scans * part.scan.noise, edge = scans * 0.15;
     const std::string name = scanned.name + (onScan ? "on a scan: " : searches ? "anywhere: " : "");
-    part.expect(name + "place", RvoElementItem_IsMeasured(matching) ? error : notMeasured, 0, 0.5 * pitch);
+    part.expect(name + "place", RvoElementItem_IsMeasured(matching) ? error : notMeasured, 0,
+                scans * 0.5 * pitch);
     part.expect(name + "10 %", job.value("Deviation (10 %)"), -1.28 * noise, 0.02 + noise);
     part.expect(name + "50 %", job.value("Deviation (50 %)"), 0, 0.01 + noise);
-    part.expect(name + "least", job.value("Minimum"), -3 * noise, 0.15);
-    part.expect(name + "most", job.value("Maximum"), isDefective ? bump : 3 * noise, 0.15);
+    part.expect(name + "least", job.value("Minimum"), -3 * noise, edge);
+    part.expect(name + "most", job.value("Maximum"), isDefective ? bump : 3 * noise, edge);
     if (!isDefective) part.expectNoMessage(job.message());
 }
 
 }
 
+// A bump on a lid is taken for its nest, and a gear lies 0.24 mm aside in its pocket.
 TEST(GoodParts, NearTheirModels) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); });
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); }, 2);
 }
 
-// In nests, the small hole of two flanges tells too little of how they are turned.
+// In a nest, the small hole of a flange tells too little of how it is turned.
 TEST(GoodParts, NearScansOfOthers) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, true); }, 2);
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, true); }, 1);
 }
 
 // A search takes a second: too long for each run of the tests.

@@ -90,6 +90,15 @@ public:
             addFace(rim);
         return foot;
     }
+    // Around a rounded box, with a chamfer at its outside. Returns the box.
+    Ring addRim(zPoint3d64f low, zPoint3d64f high, z64f radius, z64f chamfer, const Ring& inner) {
+        const Ring outer = roundedBox(low, high, radius);
+        const Ring top = roundedBox({low.x + chamfer, low.y + chamfer, 0},
+                                    {high.x - chamfer, high.y - chamfer, high.z}, radius - chamfer);
+        addStrip(lifted(outer, -chamfer), top);
+        addFace(top, {inner});
+        return outer;
+    }
 
     Owned<RvoGeomBcd> mesh() const {
         std::vector<zPoint3d32f> vertices;
