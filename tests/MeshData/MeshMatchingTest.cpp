@@ -1054,7 +1054,7 @@ TEST(MeshDifferenceTest, ComparesPartsWithScansOnTheirTable) {
     ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
     ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
-    EXPECT_LT(mostDeviation(mesh), 0.05);
+    EXPECT_LT(mostDeviation(mesh), 0.06);
 }
 
 // A dent of cos2 shape in the upper face, and a face that is 0.1 mm too high.

@@ -152,7 +152,7 @@ private:
 };
 
 // The sides of the template's surface. A scan of a good part ends where these begin: as a template it has
-// tiles there instead.
+// tiles there instead. What leads down from its edges is as ragged as its pixels.
 class Sides {
 public:
     explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
@@ -177,11 +177,7 @@ public:
                            {tiles_.begin(), tiles_.size()});
     }
     bool find(zPoint3d64f at, zPoint3d64f outwards, z64f limit, NearestPoint* nearest) const {
-        const bool isFound = surface_.find(at, outwards, limit, nearest);
-        NearestPoint end;
-        if (ends_.empty() || !ends_.find(at, outwards, limit, &end)) return isFound;
-        if (!isFound || end.squaredDistance < nearest->squaredDistance) *nearest = end;
-        return true;
+        return (ends_.empty() ? surface_ : ends_).find(at, outwards, limit, nearest);
     }
     // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
     // Then none of the ends tell for sure.
