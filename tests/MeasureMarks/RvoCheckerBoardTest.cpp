@@ -176,17 +176,23 @@ TEST(CheckerBoardTest, RemovesSinglePixels) {
     EXPECT_LT(qualityWith(6, 0.02), 0.5 * qualityWith(2, 0.02));
 }
 
+// What the job knows of an earlier board stays.
 TEST(CheckerBoardTest, TellsWhenThereIsNoBoard) {
-    BoardView view{.rows = 400, .columns = 500};
-    view.squaresX = view.squaresY = -5, view.clutter = 40, view.noise = 10;
-    const CheckerScan scan(view);
-    RvoGlobalParams_SetBoardWidth(scan.job, 8);
-    ASSERT_EQ(run(scan), 1);
-    EXPECT_TRUE(RvoElementItem_IsProcessed(scan.item));
-    EXPECT_FALSE(RvoElementItem_IsMeasured(scan.item));
-    EXPECT_EQ(RvoElementItem_Dimension(scan.item).z, 0);
-    EXPECT_EQ(RvoGlobalParams_BoardWidth(scan.job), 8);
-    EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(scan.job));
+    const BoardView clutter{
+        .rows = 400, .columns = 500, .squaresX = -5, .squaresY = -5, .noise = 10, .clutter = 40},
+        tooSmall{.rows = 900, .columns = 900, .square = 16, .squaresX = 7, .squaresY = 7};
+    for (const BoardView& view : {clutter, tooSmall}) {
+        const CheckerScan scan(view);
+        RvoGlobalParams_SetBoardWidth(scan.job, 8);
+        RvoPolynomial_SetOffset(RvoGlobalParams_PolynMCX(scan.job), 5);
+        ASSERT_EQ(run(scan), 1);
+        EXPECT_TRUE(RvoElementItem_IsProcessed(scan.item));
+        EXPECT_FALSE(RvoElementItem_IsMeasured(scan.item));
+        EXPECT_EQ(RvoElementItem_Dimension(scan.item).z, 0);
+        EXPECT_EQ(RvoGlobalParams_BoardWidth(scan.job), 8);
+        EXPECT_EQ(RvoPolynomial_Value(RvoGlobalParams_PolynMCX(scan.job), 3, 4), 5);
+        EXPECT_TRUE(RvoGlobalParams_HasErrorMessage(scan.job));
+    }
 }
 
 // The surface of a calibration: the mask has the value 7 on the left half only.

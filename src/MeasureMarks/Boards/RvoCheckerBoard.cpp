@@ -88,7 +88,8 @@ public:
           height_(RvoGlobalParams_PolynMCZ(board->params)),
           order_(std::clamp(RvoGlobalParams_PolynOrder(board->params), 1, 8)) {}
 
-    // False, with a message, when there is no board on the pixels of the area labelled `beside`.
+    // False, with a message, when there is no board on the pixels of the area labelled `beside`. Then the
+    // job's maps stay as they were.
     zResult run(const Map<z16s>& area, bool* isFound);
 
     zPoint64f lowest = {}, highest = {}; // on the board
@@ -157,8 +158,12 @@ private:
 
 zResult BoardSearch::run(const Map<z16s>& area, bool* isFound) {
     constexpr z32s fewestLines = 4;
+    RvoPolynomial* const maps[] = {u_, v_, height_};
+    Owned<RvoPolynomial> before[std::size(maps)];
+    for (z64u i = 0; i < std::size(maps); ++i) TRY(RvoPolynomial_Clone(maps[i], before[i].out()));
     const auto refuse = [&](const char* message) {
         *isFound = false;
+        for (z64u i = 0; i < std::size(maps); ++i) TRY(RvoPolynomial_Assign(maps[i], before[i]));
         return RvoGlobalParams_SetErrorMessage(board_.params, RvoMessageKind_Error, "%s", message);
     };
     *isFound = true;
