@@ -79,7 +79,8 @@ SXL_API zResult RvoSphereArrayPlate_SetReportFileName(RvoSphereArrayPlate* body,
 
 // Says of each measured record (RvoPlaneRecord, in the sensor's frame) which of the calibration planes it is,
 // in its planeIndex, or -1. The body's frame goes through both transforms. 0 when it isn't found. The list is
-// borrowed until the next call.
+// borrowed until the next call. Spheres have no normal: there, the calibration planes then hold the centre
+// that was measured.
 SXL_API zResult RvoSphereArrayPlate_OrderPlaneIndex(RvoSphereArrayPlate* body, zArrayList* measured,
                                                     z32s sensor, z32s frame,
                                                     const RvoTransform3D* frameTransform,

@@ -36,9 +36,8 @@ zResult RvoSphereArrayPlate_OrderPlaneIndex(RvoSphereArrayPlate* body, zArrayLis
         if (record.planeIndex < 0 && record.mode != RvoPlaneMode_Sphere) record.mode = -1;
     for (z64s i = 0; i < std::min(seen.count, planes.count); ++i) {
         planes[i].matchIndex = seen[i].matchIndex;
-        // Spheres have no normal: the measured centre stands there.
         if (seen[i].mode == RvoPlaneMode_Sphere && seen[i].matchIndex >= 0)
-            planes[i].normal = seen[i].normal = records[seen[i].matchIndex].point;
+            planes[i].normal = records[seen[i].matchIndex].point; // where hosts look for it
     }
     return 1;
 }
