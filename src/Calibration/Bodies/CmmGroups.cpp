@@ -28,12 +28,13 @@ zResult keepPlaces(Owned<zArrayList>& places, const Buffer<CmmPoint>& points) {
     return 1;
 }
 
-CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
-    if (points.size() < 3) return {};
+zResult fitFace(std::span<const CmmPoint> points, CmmFace& face, z64f expectedRadius) {
+    face = {};
+    if (points.size() < 3) return 1;
     CmmFace plane;
     for (const CmmPoint& point : points) plane.centre += 1 / z64f(points.size()) * toDouble(point.place);
     Buffer<zPoint3d64f> around;
-    if (around.reserve(z64s(points.size())) != 1) return {};
+    TRY(around.reserve(z64s(points.size())));
     for (const CmmPoint& point : points) around.appendReserved(toDouble(point.place) - plane.centre);
     const std::span<const zPoint3d64f> offsets(around.data(), points.size());
 
@@ -43,10 +44,12 @@ CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius) {
         std::abs(sphere.radius - expectedRadius) < 0.1 * expectedRadius) {
         sphere.kind = CmmFace::Sphere;
         sphere.centre += toCentre;
-        return sphere;
+        face = sphere;
+        return 1;
     }
-    if (!fitNormal(offsets, &plane.normal)) return {};
+    if (!fitNormal(offsets, &plane.normal)) return 1;
     if (dot(plane.normal, plane.centre) < 0) plane.normal = -plane.normal;
     plane.kind = CmmFace::Plane;
-    return plane;
+    face = plane;
+    return 1;
 }

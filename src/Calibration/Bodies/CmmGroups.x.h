@@ -48,7 +48,7 @@ struct CmmFace {
 };
 // A sphere whose radius is within a tenth of the expected one, else a plane. Nothing fits points on a line or
 // fewer than three.
-CmmFace fitFace(std::span<const CmmPoint> points, z64f expectedRadius = 0);
+zResult fitFace(std::span<const CmmPoint> points, CmmFace& face, z64f expectedRadius = 0);
 
 // Where the first three measured planes of a corner meet.
 struct PlaneCorner {

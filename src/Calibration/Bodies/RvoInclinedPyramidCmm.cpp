@@ -45,18 +45,21 @@ zResult useMeasured(RvoInclinedPyramid* body, Owned<zArrayList>& points) {
 
 // ---- corners
 
-// False unless the whole file is a list of corners.
-bool readCorners(zTextFile* file, z32s kind, const RvoTransform3D& place, Buffer<CmmPoint>& corners) {
+// `isRead` tells whether the whole file is a list of corners.
+zResult readCorners(zTextFile* file, z32s kind, const RvoTransform3D& place, Buffer<CmmPoint>& corners,
+                    bool& isRead) {
+    isRead = true;
     if (kind == 128) {
-        if (readCmmPoints(file, place, corners) != 1) return false;
+        TRY(readCmmPoints(file, place, corners));
         for (z64s i = 1; i < corners.size(); ++i)
-            if (corners[i].number <= corners[i - 1].number) return false; // faces
+            isRead &= corners[i].number > corners[i - 1].number; // else these are faces
     } else if (kind == 64) {
         zPoint3d32f p;
         while (zTextFile_Scanf(file, "%f;%f;%f\n", &p.x, &p.y, &p.z) == 3)
-            if (corners.append({toFloat(pointToInner(place, toDouble(p))), 0}) != 1) return false;
+            TRY(corners.append({toFloat(pointToInner(place, toDouble(p))), 0}));
     }
-    return corners.size() >= leastCorners;
+    isRead &= corners.size() >= leastCorners;
+    return 1;
 }
 
 void reportCorners(const char* path, Items<const CmmPoint> corners, Items<zPoint3d32f> nominal,
@@ -180,7 +183,8 @@ zResult RvoInclinedPyramid_ImportPlans(RvoInclinedPyramid* body, const char* pat
     TRY(keepPlaces(body->PlaneElemPoints, points));
     Buffer<CmmFace> faces;
     for (std::span<const CmmPoint> rest(points.data(), size_t(points.size())); !rest.empty();) {
-        const CmmFace face = fitFace(cutGroup(rest));
+        CmmFace face;
+        TRY(fitFace(cutGroup(rest), face));
         if (face.kind != CmmFace::None) TRY(faces.append(face));
     }
     if (faces.size() < leastFaces) return tell(body, jobMessage::fewPlanes, leastFaces);
@@ -192,8 +196,10 @@ zResult RvoInclinedPyramid_ImportVertex(RvoInclinedPyramid* body, const char* pa
     Owned<zTextFile> file(zTextFile_Open(path, "rt"));
     if (!file) return 0;
     Buffer<CmmPoint> corners;
-    if (!readCorners(file, kind, RvoGeomCommon_Transform3d(body->settings.Parameter.CmmCoordinate), corners))
-        return RvoInclinedPyramid_ImportPlans(body, path, unused);
+    bool isRead = false;
+    TRY(readCorners(file, kind, RvoGeomCommon_Transform3d(body->settings.Parameter.CmmCoordinate), corners,
+                    isRead));
+    if (!isRead) return RvoInclinedPyramid_ImportPlans(body, path, unused);
     body->settings.UsingInputPoints = 0;
     TRY(RvoInclinedPyramid_CreateCalibrationPlanes(body));
     return takeCorners(body, corners);

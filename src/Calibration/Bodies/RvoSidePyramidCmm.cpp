@@ -175,7 +175,8 @@ zResult findFaces(const Buffer<CmmPoint>& points, Buffer<MeasuredFace>& faces) {
     std::span<const CmmPoint> rest(points.data(), size_t(points.size()));
     while (!rest.empty()) {
         const auto group = cutGroup(rest);
-        const CmmFace face = fitFace(group);
+        CmmFace face;
+        TRY(fitFace(group, face));
         if (face.kind != CmmFace::None) TRY(faces.append({face, group}));
     }
     return 1;

@@ -30,7 +30,8 @@ public:
         while (!points.empty()) {
             const auto group = cutGroup(points);
             if (group.size() < 4) continue;
-            const CmmFace face = fitFace(group, radius_);
+            CmmFace face;
+            TRY(fitFace(group, face, radius_));
             if (face.kind != CmmFace::None) TRY(faces.append({face, group, z64s(group.size())}));
         }
         if (faces.size() < leastFaces) return 1;
@@ -74,7 +75,8 @@ private:
 
         measured.count = kept.size();
         writeFace("Before ", measured, number);
-        CmmFace again = fitFace({kept.data(), size_t(kept.size())}, radius_);
+        CmmFace again;
+        TRY(fitFace({kept.data(), size_t(kept.size())}, again, radius_));
         if (again.kind != CmmFace::None) {
             // The place on a plane stays that of all points.
             if (measured.face.kind == CmmFace::Plane && again.kind == CmmFace::Plane)

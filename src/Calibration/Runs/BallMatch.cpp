@@ -138,9 +138,10 @@ private:
 
 }
 
-z32s matchBalls(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& start,
-                RvoTransform3D& motion) {
+zResult matchBalls(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& start,
+                   RvoTransform3D& motion, z32s& count) {
     constexpr z64f mostOfRadius = 0.15; // by which it may differ; balls look squeezed to sensors that lean
+    count = 0;
     BallSearch search(faces);
     z64f radius = 0;
     for (const BodyFace& face : faces) radius = std::max(radius, face.radius);
@@ -149,18 +150,17 @@ z32s matchBalls(const SensorScan& scan, std::span<const BodyFace> faces, const R
     };
     for (RvoPlaneRecord& record : scan.records()) {
         record.planeId = record.matchIndex = -1;
-        if (isBall(record) && search.seen.append(pointToOuter(start, record.point)) != 1) return 0;
+        if (isBall(record)) TRY(search.seen.append(pointToOuter(start, record.point)));
     }
-    if (search.run() == 0) return 0;
+    if (search.run() == 0) return 1;
     motion = search.motion;
-    z32s count = 0;
     for (RvoPlaneRecord& record : scan.records()) {
         if (!isBall(record)) continue;
         record.planeId = record.matchIndex =
             z16s(search.ballAt(motion, pointToOuter(start, record.point), search.near()));
         count += record.planeId >= 0;
     }
-    return count;
+    return 1;
 }
 
 z32s matchPlanes(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& toPlate,

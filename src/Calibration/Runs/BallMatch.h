@@ -2,7 +2,8 @@
 //
 //     Buffer<BodyFace> faces;
 //     TRY(readFaces(plate, faces));
-//     if (matchBalls(scan, faces, start, motion) >= 3) matchPlanes(scan, faces, motion * start, 1);
+//     TRY(matchBalls(scan, faces, start, motion, balls));
+//     if (balls >= 3) matchPlanes(scan, faces, motion * start, 1);
 #pragma once
 
 #include "Calibration/Runs/FaceMatch.h"
@@ -22,9 +23,9 @@ void printFaces(RvoSphereArrayPlate* plate, const CalibrationReport& report);
 // `start` leads from the sensor to where the plate is expected. The plate may lie up to 20 degrees askew
 // there, and beside it by half the distance of its balls; by more when the sensor sees where a row of balls
 // ends. Finds the motion that leads on to the plate, gives the scan's records the numbers of their balls
-// (planeId), or -1, and returns how many balls there are.
-z32s matchBalls(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& start,
-                RvoTransform3D& motion);
+// (planeId), or -1, and counts the balls.
+zResult matchBalls(const SensorScan& scan, std::span<const BodyFace> faces, const RvoTransform3D& start,
+                   RvoTransform3D& motion, z32s& count);
 
 // The same for flat faces, once the plate's place is known to `tolerance` mm. A face may have been measured
 // in several parts.

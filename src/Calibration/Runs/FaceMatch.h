@@ -31,6 +31,7 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
 // Finds the body, which may lie up to 20 degrees beside its expected place, anywhere in the scan, and gives
 // the scan's records the numbers of their faces (planeId), or -1. Returns how many have one. Some faces may
 // lie in one plane, as those of pyramids do: then their middles tell them apart, and the body has to be near.
+// It may have one ball, but not several (matchBalls).
 z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTransform3D& toBody,
                 bool areAlike = false);
 
@@ -47,9 +48,10 @@ public:
     FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch, z64f mostUneven);
 
     template <class DistanceOf>
-    bool fits(const PointGroup& group, const RvoTransform3D& toBody, DistanceOf&& distanceOf) {
-        if (sums_.allocate(z64s(faces_.size())) != 1) return false;
-        if (patches_.allocate(sums_.size() * patchesOfFace) != 1) return false;
+    zResult check(const PointGroup& group, const RvoTransform3D& toBody, DistanceOf&& distanceOf,
+                  bool& doesFit) {
+        TRY(sums_.allocate(z64s(faces_.size())));
+        TRY(patches_.allocate(sums_.size() * patchesOfFace));
         z64f outside = 0, count = 0;
         for (const BodyPoint& point : group.points) {
             if (point.surface < 0) continue;
@@ -63,7 +65,8 @@ public:
             outside += faces_[z64u(point.surface)].distanceBeside(place) > margin_;
             ++count;
         }
-        return outside <= mostOutside * count && isEachFaceGood();
+        doesFit = outside <= mostOutside * count && isEachFaceGood();
+        return 1;
     }
 
 private:

@@ -83,7 +83,7 @@ z64f screenSizes(Buffer<BodyMarker>& markers) {
         if (round == mostRounds || markers.size() <= kept || !(off(*worst) > farthest * deviation))
             return mean;
         std::move(worst + 1, &*markers.begin() + markers.size(), worst);
-        if (markers.resize(markers.size() - 1) != 1) return mean;
+        markers.shorten(markers.size() - 1);
     }
 }
 

@@ -61,7 +61,7 @@ private:
     zResult findBallBar();
     zResult findBoards();
     bool liesBackwards(const RvoCalibPlane& ball, const RvoCalibPlane& ownSide) const;
-    bool turnToSides(z32s sides, z64f firstSide, RvoTransform3D& turn) const;
+    zResult turnToSides(z32s sides, z64f firstSide, RvoTransform3D& turn, bool& doAgree) const;
     zResult keepMask(z32s sensor);
     zResult searchScans(const BodyShapes& wanted);
     zResult findBalls(z64f radius, z32s most);

@@ -122,7 +122,9 @@ zResult PlateAlignment::useMarks() {
         const RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config_, scans_[i].sensor);
         RvoCoordinate place = placeOf(i);
         place.A = main.A, place.C = main.C;
-        if (!marks_.findPlace(i, farthest, mostDeviation_, toPlate, sensor, place)) continue;
+        bool isFound = false;
+        TRY(marks_.findPlace(i, farthest, mostDeviation_, toPlate, sensor, place, isFound));
+        if (!isFound) continue;
         z64f* const values = fit_.values + sensor.place.first;
         values[1] = place.Y, values[3] = place.A, values[5] = place.C;
         sensor.uncertainty = 0;

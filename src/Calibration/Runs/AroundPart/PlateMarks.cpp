@@ -78,8 +78,8 @@ z64f PlateMarks::weightOf(const PlateMark& mark) const {
 }
 
 // The shift for which most marks meet.
-bool PlateMarks::findShift(z64s scan, const RvoTransform3D& toPlate, zPoint3d64f along, z64f reach,
-                           z64f& shift) const {
+zResult PlateMarks::findShift(z64s scan, const RvoTransform3D& toPlate, zPoint3d64f along, z64f reach,
+                              z64f& shift, bool& isFound) const {
     Buffer<z64f> shifts;
     for (const Sighting& sighting : sightings_) {
         if (sighting.scan != scan) continue;
@@ -88,7 +88,7 @@ bool PlateMarks::findShift(z64s scan, const RvoTransform3D& toPlate, zPoint3d64f
             const zPoint3d64f way = mark.place - place;
             const z64f onWay = dot(along, way);
             if (std::abs(onWay) > reach || lengthOf(way - onWay * along) > tolerance()) continue;
-            if (shifts.append(onWay) != 1) return false;
+            TRY(shifts.append(onWay));
         }
     }
     std::sort(shifts.begin(), shifts.end());
@@ -100,7 +100,8 @@ bool PlateMarks::findShift(z64s scan, const RvoTransform3D& toPlate, zPoint3d64f
             if (isSecond && std::abs(middle - shift) > tolerance()) other = std::max(other, end - begin);
             if (!isSecond && end - begin > most) most = end - begin, shift = middle;
         }
-    return most > other && (most > 1 || reach <= tolerance());
+    isFound = most > other && (most > 1 || reach <= tolerance());
+    return 1;
 }
 
 zResult PlateMarks::match(z64s scan, const RvoTransform3D& toPlate, Buffer<BodyPoint>& points) const {
@@ -117,8 +118,8 @@ zResult PlateMarks::match(z64s scan, const RvoTransform3D& toPlate, Buffer<BodyP
     return 1;
 }
 
-bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform3D& toPlate,
-                           const RingSensor& sensor, RvoCoordinate& place) const {
+zResult PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform3D& toPlate,
+                              const RingSensor& sensor, RvoCoordinate& place, bool& isFound) const {
     constexpr z64f spreadOfAngles = 1;  // degrees, by which sensors stand otherwise than configured
     constexpr z64s fewestForAngles = 5; // marks
     constexpr z32s mostDropped = 3;
@@ -126,12 +127,14 @@ bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform
 
     const zPoint3d64f along = axisY(toPlate);
     z64f shift = 0;
-    if (!findShift(scan, toPlate * sensor.placeAt(place), along, std::max(reach, tolerance()), shift))
-        return false;
+    TRY(findShift(scan, toPlate * sensor.placeAt(place), along, std::max(reach, tolerance()), shift,
+                  isFound));
+    if (!isFound) return 1;
+    isFound = false;
     RvoCoordinate found = place;
     found.Y += shift;
     Buffer<BodyPoint> points; // their surfaces are marks
-    if (match(scan, toPlate * sensor.placeAt(found), points) != 1) return false;
+    TRY(match(scan, toPlate * sensor.placeAt(found), points));
 
     const RvoCoordinate start = found;
     const auto placeOf = [&](const z64f* values) {
@@ -153,9 +156,10 @@ bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform
         if (points.size() < fewestForAngles) fit.hold(angles);
         fit.noise = pitch_ / 10;
         for (const z32s i : {1, 2}) fit.spread[i] = spreadOfAngles, fit.expected[i] = fit.values[i];
-        if (fit.groups.append({.points = {points.data(), z64u(points.size())}, .movedBy = {open}}) != 1 ||
-            fit.run(nullptr, toMarks, missOf) != 1)
-            return false;
+        TRY(fit.groups.append({.points = {points.data(), z64u(points.size())}, .movedBy = {open}}));
+        const zResult result = fit.run(nullptr, toMarks, missOf);
+        if (result == 0) return 1;
+        TRY(result);
 
         found = placeOf(fit.values);
         const auto distanceOf = [&, now = toPlate * sensor.placeAt(found)](const BodyPoint& point) {
@@ -170,12 +174,12 @@ bool PlateMarks::findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform
                 return distanceOf(a) < distanceOf(b);
             });
         if (dropped == mostDropped || distanceOf(*worst) < std::max(outlierRate * deviation, pitch_)) {
-            if (!(deviation < limit)) return false;
-            place = found;
-            return true;
+            isFound = deviation < limit;
+            if (isFound) place = found;
+            return 1;
         }
         *worst = points[points.size() - 1];
-        if (points.resize(points.size() - 1) != 1) return false;
+        points.shorten(points.size() - 1);
     }
-    return false;
+    return 1;
 }

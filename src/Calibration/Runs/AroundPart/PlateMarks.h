@@ -28,11 +28,11 @@ public:
                 const RvoTransform3D& toPlate);
     const Buffer<PlateMark>& inOrder(); // by faces, and along them
 
-    // Moves a sensor's place by Y, A and C until it has its marks where the others have them, or returns
-    // false. It may be off by `reach` on the way, in mm; marks that are left `limit` apart don't fit.
-    // `toPlate` leads there from the common frame.
-    bool findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform3D& toPlate, const RingSensor& sensor,
-                   RvoCoordinate& place) const;
+    // Moves a sensor's place by Y, A and C until it has its marks where the others have them. It may be off
+    // by `reach` on the way, in mm; marks that are left `limit` apart don't fit. `toPlate` leads there from
+    // the common frame.
+    zResult findPlace(z64s scan, z64f reach, z64f limit, const RvoTransform3D& toPlate,
+                      const RingSensor& sensor, RvoCoordinate& place, bool& isFound) const;
 
 private:
     struct Sighting {
@@ -43,8 +43,8 @@ private:
     z64f tolerance() const { return 10 * pitch_; }
     z64f weightOf(const PlateMark& mark) const;
     zResult match(z64s scan, const RvoTransform3D& toPlate, Buffer<BodyPoint>& points) const;
-    bool findShift(z64s scan, const RvoTransform3D& toPlate, zPoint3d64f along, z64f reach,
-                   z64f& shift) const;
+    zResult findShift(z64s scan, const RvoTransform3D& toPlate, zPoint3d64f along, z64f reach, z64f& shift,
+                      bool& isFound) const;
 
     Buffer<Sighting> sightings_;
     Buffer<PlateMark> marks_;

@@ -156,7 +156,7 @@ private:
                   Miss* misses) const; // from the place on a board, too
     bool dropStrays();
     zResult refuseLoose();
-    const PointGroup* findMisfit() const; // or null
+    zResult findMisfit(const PointGroup*& misfit) const; // stays null when all are good
 
     bool isPlate_ = false;
     Buffer<BodyPoint> points_;

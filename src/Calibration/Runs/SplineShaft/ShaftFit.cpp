@@ -307,7 +307,8 @@ zResult ShaftFit::findAxis(z32s step) {
     constexpr z64f farthest = 0.25; // of the largest radius, that the shaft may lie askew
     TRY(collect(step));
     if (shaft_.shape == TemplateTeeth) {
-        const ToothProfile::Section section = teeth.findTeeth();
+        ToothProfile::Section section;
+        TRY(teeth.findTeeth(section));
         firstTooth_ = section.begin, lastTooth_ = section.end;
         usesWholeTemplate_ = !shaft_.has(RvoCommand_CylinderManual);
     } else {

@@ -112,7 +112,9 @@ zResult ShaftFit::findTurns() {
     TRY(listTeeth(places));
     TRY(radiusOf(places, 0.1, &inner));
     TRY(radiusOf(places, 0.8, &outer_));
-    const z64f depth = shaft_.shape == TemplateTeeth ? teeth.findTeeth().depth : outer_ - inner;
+    ToothProfile::Section section = {.depth = outer_ - inner};
+    if (shaft_.shape == TemplateTeeth) TRY(teeth.findTeeth(section));
+    const z64f depth = section.depth;
 
     ToothProfile round;
     if (shaft_.shape == RoundTeeth) TRY(makeRoundTeeth(round));

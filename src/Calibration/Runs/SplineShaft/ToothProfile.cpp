@@ -131,9 +131,10 @@ bool ToothProfile::missOf(zPoint3d64f place, Miss* miss) const {
     return true;
 }
 
-ToothProfile::Section ToothProfile::findTeeth() const {
+zResult ToothProfile::findTeeth(Section& teeth) const {
     Buffer<z64f> ranges;
-    if (ranges.allocate(rows()) != 1) return {};
+    teeth = {};
+    TRY(ranges.allocate(rows()));
     z64f widest = 0;
     for (z64s row = 0; row < rows(); ++row) {
         z32f low = HUGE_VALF, high = 0;
@@ -150,10 +151,11 @@ ToothProfile::Section ToothProfile::findTeeth() const {
         longest = row + 1 - begin;
         longestEnd = row + 1;
     }
-    if (longest == 0) return {};
-    return {.begin = firstAlong + z64f(longestEnd - longest) * rowStep,
-            .end = firstAlong + z64f(longestEnd - 1) * rowStep,
-            .depth = ranges[longestEnd - 1 - longest / 2]};
+    if (longest > 0)
+        teeth = {.begin = firstAlong + z64f(longestEnd - longest) * rowStep,
+                 .end = firstAlong + z64f(longestEnd - 1) * rowStep,
+                 .depth = ranges[longestEnd - 1 - longest / 2]};
+    return 1;
 }
 
 void ToothProfile::Sums::add(const ShaftPlace& place) {

@@ -41,7 +41,7 @@ public:
     struct Section {
         z64f begin = 0, end = 0, depth = 0;
     };
-    Section findTeeth() const;
+    zResult findTeeth(Section& teeth) const;
 
     // Places that were seen. Each cell gets the value at its middle of a line through what lies around it.
     class Sums {

@@ -74,8 +74,9 @@ zResult PlateScan::run(PlateStep& step) {
     constexpr z64f roughly = 2, closely = 0.2, limit = 0.2; // mm
     const RvoTransform3D toStage = rigidInverse(step.axes);
     RvoTransform3D motion;
-    if (matchBalls(scan_, faces_, toStage * step.pose.transform * step.main.transform, motion) < fewestBalls)
-        return 0;
+    z32s balls = 0;
+    TRY(matchBalls(scan_, faces_, toStage * step.pose.transform * step.main.transform, motion, balls));
+    if (balls < fewestBalls) return 0;
     // The turn becomes that of the plate, the way that of the sensor.
     motion = motion * toStage;
     const zPoint3d64f way = vectorToInner(motion, originOf(motion));

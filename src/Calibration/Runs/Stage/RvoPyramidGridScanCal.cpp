@@ -55,7 +55,9 @@ public:
         const zResult result = fit();
         if (result == 0) return refuse(calibrationError::badStart);
         TRY(result);
-        if (!isGood()) return refuse(calibrationError::uncertain);
+        bool isGood = false;
+        TRY(check(isGood));
+        if (!isGood) return refuse(calibrationError::uncertain);
         report_.print("\nThe calibration is done.");
         report_.print("\nRunning time (s):\t%9.3f\t\tStep:\t%d\n", z64f(zTimer_Now() - startTime_) / 1e6,
                       tool_.step);
@@ -176,17 +178,20 @@ private:
     }
 
     // One bad scan could hide among good ones.
-    bool isGood() const {
+    zResult check(bool& isGood) const {
         const z64f limit = RvoPyramidGrid_PyramidBottomWidth(tool_.grid) / 60;
         const zPoint3d64f pitch = scans_[0].scale;
-        FaceCheck check({faces_.data(), z64u(faces_.size())}, limit, std::max(pitch.x, pitch.y), limit / 10);
-        return std::all_of(fit_.groups.begin(), fit_.groups.end(), [&](const PointGroup& group) {
-            return fit_.deviationOf(group.sensor) < limit &&
-                   check.fits(group, placeOf(group, fit_.values),
-                              [&](const BodyPoint& point, zPoint3d64f at) {
-                                  return faces_[point.surface].heightOf(at);
-                              });
-        });
+        FaceCheck faces({faces_.data(), z64u(faces_.size())}, limit, std::max(pitch.x, pitch.y), limit / 10);
+        const auto distanceOf = [&](const BodyPoint& point, zPoint3d64f at) {
+            return faces_[point.surface].heightOf(at);
+        };
+        isGood = true;
+        for (const PointGroup& group : fit_.groups) {
+            bool doesFit = false;
+            TRY(faces.check(group, placeOf(group, fit_.values), distanceOf, doesFit));
+            isGood &= doesFit && fit_.deviationOf(group.sensor) < limit;
+        }
+        return 1;
     }
 
     zResult store() const {

@@ -46,7 +46,7 @@ public:
           report_(tool.reportFileName, RVOElementSurfaceData_GlobalParams(surface_)),
           hasDrives_(hasDrives) {}
 
-    // A refusal is a success that leaves the items unmeasured and the configuration as it was.
+    // 0: the user knows why there is no result. The items stay unmeasured and the configuration as it was.
     zResult runOne(bool usesFiles);
     zResult runAll();
     zResult runFinal(bool usesFiles);
@@ -70,7 +70,7 @@ private:
     zResult showResults(z32s group, z32s sensor, bool isShared);
     zResult finish();
     zResult finishAll();
-    zResult refuse();
+    zResult refuse(const char* error, z32s sensor = 0); // its number may stand in the error
 
     // One that is off by more isn't this plate. It holds for each sensor, too.
     z64f mostDeviation() const { return RvoSidePyramid_PyramidBottomWidth(tool_.plate) / 60; }
@@ -83,8 +83,6 @@ private:
     CalibrationReport report_;
     const bool hasDrives_; // X1, X2 and Y, which turn the stage while they move it
     const z64u begin_ = zTimer_Now();
-    const char* error_ = nullptr; // why there is no result
-    z32s hiddenFrom_ = -1;        // a sensor to which the plate is
 
     SidePyramidFaces faces_;
     Buffer<StageFrame> frames_;
@@ -99,9 +97,9 @@ private:
 zResult SidePyramidCalibration::start() {
     TRY(RvoElementItem_SetMeasureStatus(item_, 0));
     if (tool_.plate) TRY(faces_.read(tool_.plate));
-    if (tool_.plate) error_ = pyramidMisfit(tool_.plate);
-    if (!error_ && faces_.all().empty()) error_ = calibrationError::noBody;
-    return 1;
+    const char* const misfit = tool_.plate ? pyramidMisfit(tool_.plate) : nullptr;
+    if (misfit) return refuse(misfit);
+    return faces_.all().empty() ? refuse(calibrationError::noBody) : 1;
 }
 
 // ---- the plate in the frames
@@ -167,11 +165,7 @@ zResult SidePyramidCalibration::findPlate(z32s sensor) {
         const RvoTransform3D turned = toPlate * rigidInverse(toPlate_);
         sense += std::atan2(turned.r10, turned.r00) * (frames_[scan.frame].turn - frames_[seen->frame].turn);
     }
-    if (!isFound) {
-        error_ = calibrationError::noElement;
-        hiddenFrom_ = sensor;
-        return 1;
-    }
+    if (!isFound) return refuse(calibrationError::hidden, sensor);
     toPlate_ = shifted(toPlate_, wayTo(*seen));
     if (sense < 0) // it turns the other way
         for (StageFrame& frame : frames_) frame.turn = -frame.turn;
@@ -184,7 +178,6 @@ zResult SidePyramidCalibration::alignSensor(z32s sensor) {
     TRY(frames_.allocate(std::max(tool_.frameCount, 1)));
     readFrames(sensor);
     TRY(findPlate(sensor));
-    if (error_) return 1;
     Stage stage;
     StageSensor& found = stage.sensors[0];
     const RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config_, sensor);
@@ -201,9 +194,8 @@ zResult SidePyramidCalibration::alignSensor(z32s sensor) {
     const auto isLater = [&](const PointGroup& group) { return frames_[group.frame].clamping == 1; };
     TRY(fitStep(StageStep::Axes, sensor, stage, groups));
     stage.plates[1] = stage.plates[0];
-    if (!error_ && std::any_of(groups.begin(), groups.end(), isLater))
+    if (std::any_of(groups.begin(), groups.end(), isLater))
         TRY(fitStep(StageStep::Turn, sensor, stage, groups));
-    if (error_) return 1;
     stage_ = stage;
     const zPoint3d64f plateSize = {RvoSidePyramid_PlateSizeX(tool_.plate),
                                    RvoSidePyramid_PlateSizeY(tool_.plate),
@@ -214,13 +206,12 @@ zResult SidePyramidCalibration::alignSensor(z32s sensor) {
 zResult SidePyramidCalibration::solve(StageFit& fit) {
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface_);
     const zResult result = fit.run(queue);
-    if (result == 0)
-        error_ = calibrationError::badStart;
-    else
-        TRY(result);
+    if (result == 0) return refuse(calibrationError::badStart);
+    TRY(result);
     deviation_ = fit.fit.deviation;
-    if (!error_ && !fit.isGood(mostDeviation(), queue)) error_ = calibrationError::uncertain;
-    return 1;
+    bool isGood = false;
+    TRY(fit.check(mostDeviation(), queue, isGood));
+    return isGood ? 1 : refuse(calibrationError::uncertain);
 }
 
 zResult SidePyramidCalibration::fitStep(StageStep step, z32s sensor, Stage& stage,
@@ -237,9 +228,7 @@ zResult SidePyramidCalibration::fitStep(StageStep step, z32s sensor, Stage& stag
     TRY(solve(fit));
     constexpr z64f leastCosine = 0.92; // else an axis counts backwards
     const RvoTransform3D& plate = stage.plates[0];
-    if (!error_ && std::min({plate.r00, plate.r11, plate.r22}) < leastCosine)
-        error_ = calibrationError::badStart;
-    if (error_) return 1;
+    if (std::min({plate.r00, plate.r11, plate.r22}) < leastCosine) return refuse(calibrationError::badStart);
     std::copy(fit.frames.begin(), fit.frames.end(), frames_.begin()); // the turns have their sign
     records_[sensor].set(stage, stage.sensors[0]);
     report.printResult(stage, deviation_, report_.now(), milliseconds());
@@ -301,10 +290,7 @@ zResult SidePyramidCalibration::addCells(z32s sensor, StageFit& fit, Buffer<Body
         };
         const StageFrame* const known = std::find_if(fit.frames.begin(), fit.frames.end(), isThis);
         const z32s number = z32s(known - fit.frames.begin());
-        if (number == mostFrames) { // no stage does that
-            error_ = calibrationError::noElement;
-            return 1;
-        }
+        if (number == mostFrames) return refuse(calibrationError::noElement); // no stage does that
         if (number == fit.frames.size()) TRY(fit.frames.append(frame));
         if (groups.empty() || groups[groups.size() - 1].sensor != sensor ||
             groups[groups.size() - 1].frame != number)
@@ -333,10 +319,8 @@ zResult SidePyramidCalibration::alignAll() {
                             record.main.coordinate.A, record.main.coordinate.C};
         TRY(addCells(s, fit, points));
     }
-    if (error_) return 1;
     report.printHead();
     TRY(solve(fit));
-    if (error_) return 1;
     for (z32s s = 0; s < tool_.sensorCount; ++s) records_[s].set(stage, stage.sensors[s]);
     stage_ = stage;
     tool_.isFinal = true;
@@ -393,14 +377,15 @@ zResult SidePyramidCalibration::finish() {
 }
 
 // The planes were found, but not what their items are to show.
-zResult SidePyramidCalibration::refuse() {
+zResult SidePyramidCalibration::refuse(const char* error, z32s sensor) {
     for (RvoElementItem* group : referencesOf(*item_)) {
         if (!group || group->block.Type != RvoItemType_Group) continue;
         for (RvoElementItem* member : referencesOf(*group))
             if (member) TRY(RvoElementItem_SetMeasureStatus(member, 0));
         TRY(RvoElementItem_SetMeasureStatus(group, 0));
     }
-    return hiddenFrom_ < 0 ? report_.refuse(error_) : report_.refuseView(hiddenFrom_);
+    TRY(report_.refuseView(sensor, error));
+    return 0;
 }
 
 // ---- runs
@@ -411,11 +396,9 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface_);
     records_[sensor].jobKey = jobKeyToWrite(params);
     const auto store = [&](const char* path) { return records_[sensor].store(path); };
-    if (writeJobFile(params, fileOf(sensor), store) != 1) {
-        error_ = "Error: The result of this sensor could not be stored for the final calculation: check the "
-                 "folder for temporary files";
-        return 1;
-    }
+    if (writeJobFile(params, fileOf(sensor), store) != 1)
+        return refuse("Error: The result of this sensor could not be stored for the final calculation: check "
+                      "the folder for temporary files");
     if (!transformItem::isFinalStep.of(item_) || tool_.sensorCount < 2) return 1;
     if (!records_[sensor].hasMovedPlate())
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Info,
@@ -436,17 +419,11 @@ zResult SidePyramidCalibration::runOne(bool usesFiles) {
     const z32s sensor = tool_.activeSensor;
     if (sensor < 0 || sensor >= CalibrationTool::mostSensors) return zFailure_NoInput;
     TRY(start());
-    if (!error_) {
-        TRY(alignSensor(sensor));
-        if (error_) { // the user is told even if the old record can't be deleted
-            const zResult dropped = usesFiles ? dropRecord(sensor) : 1;
-            TRY(refuse());
-            return dropped;
-        }
-    }
+    const zResult aligned = alignSensor(sensor);
+    if (aligned == 0 && usesFiles) TRY(dropRecord(sensor));
+    TRY(aligned);
     bool isAll = false;
-    if (!error_ && usesFiles) TRY(handOn(isAll));
-    if (error_) return refuse();
+    if (usesFiles) TRY(handOn(isAll));
     TRY(isAll ? store(0, tool_.sensorCount) : store(sensor, sensor + 1));
     TRY(showResults(0, sensor, true));
     return finish();
@@ -454,24 +431,22 @@ zResult SidePyramidCalibration::runOne(bool usesFiles) {
 
 zResult SidePyramidCalibration::runAll() {
     TRY(start());
-    for (z32s s = 0; s < tool_.sensorCount && !error_; ++s) TRY(alignSensor(s));
+    for (z32s s = 0; s < tool_.sensorCount; ++s) TRY(alignSensor(s));
     return finishAll();
 }
 
 zResult SidePyramidCalibration::runFinal(bool usesFiles) {
     TRY(start());
     z32s missing = -1;
-    if (!error_ && usesFiles) TRY(loadRecords(-1, missing));
-    if (missing >= 0) error_ = calibrationError::noElement;
-    return finishAll();
+    if (usesFiles) TRY(loadRecords(-1, missing));
+    return missing >= 0 ? refuse(calibrationError::noElement) : finishAll();
 }
 
 zResult SidePyramidCalibration::finishAll() {
     const auto hasCells = [](const StageRecord& record) { return record.cells.items().count > 0; };
-    if (!error_ && (tool_.sensorCount < 1 || !std::all_of(records_, records_ + tool_.sensorCount, hasCells)))
-        error_ = calibrationError::noElement;
-    if (!error_) TRY(alignAll());
-    if (error_) return refuse();
+    if (tool_.sensorCount < 1 || !std::all_of(records_, records_ + tool_.sensorCount, hasCells))
+        return refuse(calibrationError::noElement);
+    TRY(alignAll());
     TRY(store(0, tool_.sensorCount));
     for (z32s s = 0; s < tool_.sensorCount; ++s) TRY(showResults(s, s, s == 0));
     return finish();
@@ -487,7 +462,8 @@ zResult calibrate(RvoSidePyramidSensorCal* tool, RvoElementItem* item, Run&& run
     hasDrives |= RvoSensorConfig_UseX1X2Y_Axse(config) != 0;
     if (hasDrives) tool->drives = StageDrives(config);
     SidePyramidCalibration calibration(*tool, item, hasDrives);
-    TRY(run(calibration));
+    const zResult result = run(calibration);
+    if (result != 0) TRY(result);
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 

@@ -186,20 +186,18 @@ zResult StageFit::run(RvoJobQueue* queue) {
     return result;
 }
 
-bool StageFit::isGood(z64f limit, RvoJobQueue* queue) {
-    // Machines come back to a place within a few micrometres. A plate that was moved by hand, or an axis that
-    // went elsewhere, bends the stage until it nearly fits.
-    constexpr z64f mostUnsteady = 0.01; // mm
-    takeOutliersBack();                 // they would hide what doesn't fit
-    const bool areSensorsGood = std::ranges::all_of(
+zResult StageFit::check(z64f limit, RvoJobQueue* queue, bool& isGood) {
+    takeOutliersBack(); // they would hide what doesn't fit
+    isGood = std::ranges::all_of(
         fit.groups, [&](const PointGroup& group) { return fit.deviationOf(group.sensor) < limit; });
-    return areSensorsGood && unsteadiness() < mostUnsteady && isOnePlate(queue);
+    if (isGood) TRY(checkSteadiness(isGood));
+    return isGood ? checkPlate(queue, isGood) : 1;
 }
 
 // A plate of other sizes may fit well, with the sensors in wrong places, and so may one that was moved from
 // one sensor's run to the next. So the fit is repeated with pyramids of any size, and a plate that may lie
 // elsewhere for each sensor: where it lies shows when the stage turns. Some of the points are enough.
-bool StageFit::isOnePlate(RvoJobQueue* queue) {
+zResult StageFit::checkPlate(RvoJobQueue* queue, bool& isOne) {
     constexpr z64f farthest = 0.03, largest = 0.004, chance = 3; // mm, mm, standard deviations
     constexpr z64s enough = 8000;
     z64s count = 0;
@@ -220,15 +218,18 @@ bool StageFit::isOnePlate(RvoJobQueue* queue) {
     fit.noise = 0.001; // mm; hardly any, but what the points can't tell has to stay small
     release(flanks_);
     for (z32s i = 1; i < sensorCount_ && stage_.knowsTurn; ++i) release(shiftOf(i));
-    if (solve(queue, [] { return zResult(1); }) != 1 || !isSmall(flanks_, largest)) return false;
-    for (z32s i = 1; i < sensorCount_; ++i)
-        if (!isSmall(shiftOf(i), farthest)) return false;
-    return true;
+    const zResult result = solve(queue, [] { return zResult(1); });
+    if (result != 0) TRY(result);
+    isOne = result == 1 && isSmall(flanks_, largest);
+    for (z32s i = 1; i < sensorCount_; ++i) isOne &= isSmall(shiftOf(i), farthest);
+    return 1;
 }
 
-// How much the faces move from frame to frame, beyond what the axes explain: the root mean square of what
-// their mean distances differ by, mm.
-z64f StageFit::unsteadiness() const {
+// Machines come back to a place within a few micrometres. A plate that was moved by hand, or an axis that
+// went elsewhere, bends the stage until it nearly fits. Then the faces move from frame to frame, beyond what
+// the axes explain: what counts is the root mean square of what their mean distances differ by.
+zResult StageFit::checkSteadiness(bool& isSteady) const {
+    constexpr z64f mostUnsteady = 0.01; // mm
     struct Mean {
         z64f sum, count;
         void add(z64f value) { sum += value, ++count; }
@@ -236,8 +237,8 @@ z64f StageFit::unsteadiness() const {
     };
     const z64s faces = z64s(faces_.all().size());
     Buffer<Mean> ofFrame, ofAll; // each face in a group, and for each sensor
-    if (ofFrame.allocate(faces * fit.groups.size()) != 1 || ofAll.allocate(faces * sensorCount_) != 1)
-        return HUGE_VAL;
+    TRY(ofFrame.allocate(faces * fit.groups.size()));
+    TRY(ofAll.allocate(faces * sensorCount_));
     Mean* frame = ofFrame.data();
     for (const PointGroup& group : fit.groups) {
         const RvoTransform3D toPlate = stage_.toPlate(stage_.sensors[group.sensor], frames[group.frame]);
@@ -253,5 +254,6 @@ z64f StageFit::unsteadiness() const {
         for (z64s i = 0; i < faces; ++i, ++frame)
             if (frame->count > 0)
                 squares.add(std::pow(frame->value() - ofAll[group.sensor * faces + i].value(), 2));
-    return squares.count > 0 ? std::sqrt(squares.value()) : 0;
+    isSteady = squares.count == 0 || std::sqrt(squares.value()) < mostUnsteady;
+    return 1;
 }

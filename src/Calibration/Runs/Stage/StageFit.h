@@ -50,7 +50,7 @@ public:
     // Starts with the stage as it is, and improves it. Returns 0 when the points don't determine it.
     zResult run(RvoJobQueue* queue);
     // Whether all sensors see the plate where it is: the limit in mm holds for each.
-    bool isGood(z64f limit, RvoJobQueue* queue);
+    zResult check(z64f limit, RvoJobQueue* queue, bool& isGood);
 
 private:
     bool isSeen(z64s frame) const;
@@ -61,10 +61,10 @@ private:
     Stage stageAt(const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     void takeOutliersBack();
-    z64f unsteadiness() const;
+    zResult checkSteadiness(bool& isSteady) const;
     Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
-    bool isOnePlate(RvoJobQueue* queue);
+    zResult checkPlate(RvoJobQueue* queue, bool& isOne);
     Unknowns shiftOf(z32s sensor) const;
 
     Stage& stage_;
