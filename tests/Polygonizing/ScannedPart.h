@@ -34,16 +34,16 @@ protected:
                RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor)) *
                RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
     }
-    // What stands above or below (x, y) of the sensor's frame.
+    // What stands above or below (x, y) of the sensor's frame. No number where that is an upright wall.
     z64f heightSeen(const RvoTransform3D& pose, z64f x, z64f y) const {
         z64f z = 0;
         for (z32s i = 0; i < 40; ++i) {
             const zPoint3d64f p = pointToOuter(pose, {x, y, z});
             const z64f error = (p.z - part(p.x, p.y)) / pose.r22;
             z -= error;
-            if (std::abs(error) < 1e-7) break;
+            if (std::abs(error) < 1e-7) return z;
         }
-        return z;
+        return NAN;
     }
     void scan(z32s sensor, z32s columns, z32s rows, zPoint3d64f scale, zPoint3d64f offset) {
         if (scans.size() <= size_t(sensor)) scans.resize(size_t(sensor) + 1);
@@ -55,7 +55,7 @@ protected:
                 const z64f x = offset.x + column * scale.x, y = offset.y + row * scale.y;
                 const z64f z = heightSeen(pose, x, y);
                 const zPoint3d64f place = pointToOuter(pose, {x, y, z});
-                const bool isSeen = !isMissed(sensor, place.x, place.y);
+                const bool isSeen = z == z && !isMissed(sensor, place.x, place.y);
                 scan.heights.push_back(isSeen ? z16s(std::lround((z - offset.z) / scale.z)) : noHeight);
                 scan.intensities.push_back(z8u(100 + std::lround(place.x)));
             }
