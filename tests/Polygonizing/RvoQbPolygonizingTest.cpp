@@ -243,6 +243,10 @@ TEST_F(MapMeshing, OneMapStaysInItsFrame) {
     EXPECT_EQ(facets[0].a, 13);
     EXPECT_EQ(facets[0].b, 1);
     EXPECT_EQ(facets[0].c, 2);
+    zPoint3d64f low, size;
+    ASSERT_EQ(RvoGeomBcd_GetRange(made, &low, &size), 1);
+    EXPECT_LT(lengthOf(low - zPoint3d64f{0, 1, 0.3}), 1e-6);
+    EXPECT_LT(lengthOf(size - zPoint3d64f{1.1, 1.1, 0}), 1e-6);
 }
 
 // The corner of the block lies outside of the sensors' fields. There the mesh ends in facets that face

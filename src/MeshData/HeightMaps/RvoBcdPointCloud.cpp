@@ -339,7 +339,7 @@ zResult RvoGeomBcd_PolygonizeFromPoint3d32f(RvoGeomBcd* mesh, zArray2* points, z
     TRY(smooth(mesh));
     TRY(colourVertices(mesh, index, intensity));
     mesh->VertexCurvatureState = 1;
-    return 1;
+    return measureRange(mesh);
 }
 
 zResult RvoGeomBcd_PolygonizeFromPoint3d16sArray(RvoGeomBcd* mesh, zArray2* points, z64f lateralScale,
