@@ -59,7 +59,7 @@ zResult RvoElement_StoreBcdFile(RvoElement* element, const char* path, z32s whic
     if (reference) {
         TRY(RvoGeomBcd_Store(reference, path, 0));
     } else {
-        if (!element->MeasuredBcdFile.get()) return 1;
+        if (!element->MeasuredBcdFile.get()) return refuseExport(element, path);
         TRY(refreshDefinitions(element));
         TRY(storeMeasured(element, path));
     }
@@ -145,9 +145,9 @@ zResult RvoElement_LoadConfigration(RvoElement* element, const char* path) {
 
 zResult RvoElement_StoreBcdPackage(RvoElement* element, const char* path) {
     CHECK(element);
-    if (!element->MeasuredBcdFile.get()) return 1;
+    if (!element->MeasuredBcdFile.get()) return refuseExport(element, path);
     TRY(refreshDefinitions(element));
-    if (!element->SurfaceData) return 1;
+    if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     TRY(renewFile(path, [&](const char* newPath) -> zResult {
         TRY(storeMeasured(element, newPath));
         return RvoStoreSurfacePackage(element, newPath);

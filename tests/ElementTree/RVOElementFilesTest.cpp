@@ -92,7 +92,6 @@ TEST_F(JobFilesTest, AFailureKeepsTheOldFile) {
     vertices[3].z = std::numeric_limits<z32f>::infinity(); // couldn't be loaded again
     RvoGlobalParams_ResetErrorMessage(job.params());
     EXPECT_NE(RvoElement_StoreBcdFile(job, path("a.bcd"), 0), 1);
-    RvoElement_SurfaceData(job);
     EXPECT_NE(RvoElement_StoreBcdPackage(job, path("a.bcd")), 1);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
     EXPECT_EQ(scratch.read("a.bcd") == old, true);
@@ -112,14 +111,13 @@ TEST_F(JobFilesTest, AMeshThatTheHostLendsKeepsItsOwnMap) {
 }
 
 TEST_F(JobFilesTest, WithoutAMeshNothingIsWritten) {
-    EXPECT_EQ(RvoElement_StoreBcdFile(job, path("a.bcd"), 0), 1);
-    EXPECT_EQ(RvoElement_StoreBcdPackage(job, path("a.package")), 1);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
     const auto expectRefused = [&](zResult result) {
         EXPECT_EQ(result, 0);
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), RvoMessageKind_Warning);
         RvoGlobalParams_ResetErrorMessage(job.params());
     };
+    expectRefused(RvoElement_StoreBcdFile(job, path("a.bcd"), 0));
+    expectRefused(RvoElement_StoreBcdPackage(job, path("a.package")));
     expectRefused(RvoElement_StoreOBJFile(job, path("a.obj"), 1));
     expectRefused(RvoElement_StoreCSVFile(job, path("a.csv"), 1));
     expectRefused(RvoElement_StoreSTLFile(job, path("a.stl"), 2, 0));
