@@ -12,7 +12,7 @@ struct Part {
     Ring outline;
     zPoint3d64f free = {}; // a place on a face with 4 mm around it
     z64f height = 0;
-    z64f field = 1; // of the usual one
+    z64f field = 1, fieldOnScans = 1; // of the usual one
 };
 
 // Two bosses of several heights, joined by an arm.
@@ -125,7 +125,7 @@ Part cover(GoodPart& part) {
     made.model.addFace(inner, pads);
     made.free = {0.5 * length, 0.7 * width, ground};
     made.height = height;
-    made.field = 0.82;
+    made.field = made.fieldOnScans = 0.82;
     return made;
 }
 
@@ -212,13 +212,37 @@ Part sheet(GoodPart& part) {
     return made;
 }
 
+// Pressed, wavy, with a pad. Larger than the sensor's field, when it is laid onto the scan of another one:
+// each shows another piece of it.
+Part panel(GoodPart& part) {
+    Part made;
+    constexpr z64f side = 48, cell = 3, pad = 5;
+    const z64f height = part.between(0.6, 1.5), length = part.between(25, 40), width = part.between(25, 40),
+               thickness = 2;
+    const auto at = [&](z64f x, z64f y) {
+        const z64f right = x - 0.5 * side, up = y - 0.5 * side;
+        const z64f wave =
+            std::cos(2 * std::numbers::pi * right / length) * std::cos(2 * std::numbers::pi * up / width);
+        return zPoint3d64f{x, y, thickness + height * (std::hypot(right, up) < pad ? 2 : 1 + wave)};
+    };
+    for (z64f x = 0; x < side; x += cell)
+        for (z64f y = 0; y < side; y += cell)
+            made.model.addFace({at(x, y), at(x + cell, y), at(x + cell, y + cell), at(x, y + cell)});
+    made.outline = {at(0, 0), at(side, 0), at(side, side), at(0, side)};
+    made.free = at(0.5 * side, 0.5 * side);
+    made.height = thickness;
+    made.fieldOnScans = 0.55;
+    return made;
+}
+
 enum Scene { alone, onTable, besideClamp, inNest, inPocket, sceneCount };
 constexpr const char* sceneNames[] = {"alone", "on a table", "beside a clamp", "in a nest", "in its pocket"};
 constexpr struct {
     const char* name;
     Part (*make)(GoodPart& part);
-} kinds[] = {{"lever", lever}, {"bracket", bracket}, {"housing", housing}, {"flange", flange},
-             {"cover", cover}, {"gear", gear},       {"lid", lid},         {"sheet", sheet}};
+} kinds[] = {{"lever", lever},   {"bracket", bracket}, {"housing", housing},
+             {"flange", flange}, {"cover", cover},     {"gear", gear},
+             {"lid", lid},       {"sheet", sheet},     {"panel", panel}};
 
 // A part in its scene. The scan borrows the meshes.
 struct Scanned {
@@ -261,9 +285,10 @@ struct Scanned {
         }
     }
     // Lies about where its model does, or anywhere.
-    RvoTransform3D lay(GoodPart& part, bool isNear) const {
+    RvoTransform3D lay(GoodPart& part, bool isNear, bool onScan) const {
         part.scanAsUsual();
-        const z64f field = isNear ? made.field : 1; // round turns need more room
+        const z64f inPlace = onScan ? made.fieldOnScans : made.field,
+                   field = isNear ? inPlace : 1; // round turns need more room
         part.scan.sensors[0].columns = z32s(180 * field), part.scan.sensors[0].rows = z32s(165 * field);
         if (isNear)
             part.scan.part = RvoGeomCommon_Transform3d({.X = part.between(-5, 5) * pitch - middle.x,
@@ -293,7 +318,7 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
     job.start();
     RvoTransform3D model = unitTransform; // where the template lies
     if (onScan) {
-        model = scanned.lay(part, true);
+        model = scanned.lay(part, true, true);
         scanInto(job, part.scan, true);
         part.scan.seed += 1000;
     } else {
@@ -309,7 +334,7 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
         const zPoint3d64f at = scanned.made.free;
         part.scan.add(Cylinder{part.between(2, 3.5), 2}, {.X = at.x, .Y = at.y, .Z = at.z + bump - 1});
     }
-    const RvoTransform3D pose = scanned.lay(part, !searches);
+    const RvoTransform3D pose = scanned.lay(part, !searches, onScan);
     scanInto(job, part.scan, false);
     ASSERT_EQ(RvoElement_Apply(job), 1);
 

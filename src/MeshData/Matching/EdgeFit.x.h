@@ -2,12 +2,11 @@
 // leave open, where a part lies along itself, follows from there.
 #pragma once
 
+#include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/Matching/ScanTable.x.h"
-
-struct RvoGeomBcd;
 
 // Moves the mesh along the directions that a fit has left open or loose, until its borders lie where the
 // sides of the surface begin. `fit` tells afterwards what is still open.
 zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
-                   const SurfaceIndex& surface, const SurfaceFitSettings& settings, RvoTransform3D& moved,
+                   const MatchTemplate& reference, const SurfaceFitSettings& settings, RvoTransform3D& moved,
                    SurfaceFitResult& fit, bool& isFitted);

@@ -2,9 +2,19 @@
 #pragma once
 
 #include "MeshData/Matching/SurfaceSearch.x.h"
+#include "Utilities/Geometry/PointBox.h"
 
 struct RvoElementItem;
 struct RvoGlobalParams;
+
+// Where the sensor's field cut off a scan as well as the one that is its template: wherever the part lies,
+// both end there, and tell nothing of what lies beyond.
+struct FieldEnds {
+    RvoTransform3D seen = unitTransform; // by the sensor
+    PointBox field = {{-PointBox::far, -PointBox::far}, {PointBox::far, PointBox::far}};
+
+    bool hasCutOff(zPoint3d64f p) const;
+};
 
 // The template as the tools see it, made anew for each run: a host may have changed it.
 struct MatchTemplate {
@@ -14,8 +24,10 @@ struct MatchTemplate {
     // from where it was seen. 0 for models.
     z64f spacing = 0;
     zPoint3d64f view = {};
+    FieldEnds ends, endsOfScan; // of the part that is laid onto it
 
     zResult take(RvoGeomBcd* mesh, bool sortsByNormals = true);
+    zResult findEnds(RvoGeomBcd* mesh, RvoGeomBcd* scan);
 };
 
 z64f sizeOf(RvoGeomBcd* mesh); // half of its diagonal, mm

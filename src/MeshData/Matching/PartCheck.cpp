@@ -1,6 +1,7 @@
 // A part that is too short, mirrored or another one lies on most of the template, too. But some of its faces
 // are where the template has none, and some of the template's are missing. Where the scan just shows a piece
-// of the part, or has shadows, faces are missing, too, yet nothing contradicts.
+// of the part, or has shadows, faces are missing, too, yet nothing contradicts. What the sensor's field cut
+// off tells nothing.
 //
 // Dents, burrs and broken corners are what the comparison is to show: they hardly count.
 #include "MeshData/Matching/PartCheck.x.h"
@@ -34,7 +35,8 @@ zPoint3d64f viewOf(const Buffer<SurfacePoint>& seen) {
 zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const MatchTemplate& reference,
                      zPoint3d64f view, z64f& share) {
     const SurfacePoint* const end = std::remove_if(seen.begin(), seen.end(), [&](const SurfacePoint& p) {
-        return !reference.surface.hasInBox(toDouble(p.point), farReach * reference.size);
+        return !reference.surface.hasInBox(toDouble(p.point), farReach * reference.size) ||
+               reference.ends.hasCutOff(toDouble(p.point));
     });
     TRY(seen.resize(end - seen.begin()));
     z64s off = 0;
@@ -102,6 +104,7 @@ zResult findShown(RvoGeomBcd* mesh, const ScanTable& table, const Buffer<Surface
         if (lengthOf(view) > 0 && dot(normal, view) <= steep) return;
         NearestPoint nearest;
         const zPoint3d64f place = pointToInner(moved, point);
+        if (reference.endsOfScan.hasCutOff(place)) return;
         const bool isFound =
             scan.find(place, vectorToInner(moved, normal), farReach * reference.size, &nearest) &&
             !table.has(nearest.point);

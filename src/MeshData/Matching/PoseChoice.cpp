@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <numbers>
 
+constexpr z32f unknown = -1; // beyond the end of the sensor's field
+
 static z64f squaredDistance(const MatchTemplate& reference, const SurfacePoint& p,
                             const RvoTransform3D& moved) {
     const z64f reach = nearMatch * reference.size;
@@ -23,14 +25,17 @@ zResult Misfit::measure(const MatchTemplate& reference, const Buffer<SurfacePoin
     squares_.clear();
     TRY(squares_.reserve(points.size() / step + 1));
     for (z64s i = 0; i < points.size(); i += step)
-        squares_.appendReserved(z32f(squaredDistance(reference, points[i], moved)));
+        squares_.appendReserved(reference.ends.hasCutOff(pointToOuter(moved, toDouble(points[i].point)))
+                                    ? unknown
+                                    : z32f(squaredDistance(reference, points[i], moved)));
     return 1;
 }
 
 Misfit::Sums Misfit::compare(const Misfit& other) const {
     Sums sums;
     for (z64s i = 0; i < std::min(squares_.size(), other.squares_.size()); ++i) {
-        if (std::min(squares_[i], other.squares_[i]) >= farthest_) continue;
+        const z32f less = std::min(squares_[i], other.squares_[i]);
+        if (less == unknown || less >= farthest_) continue;
         sums.own += squares_[i];
         sums.others += other.squares_[i];
     }

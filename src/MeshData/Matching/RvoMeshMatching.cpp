@@ -121,7 +121,7 @@ zResult fitToEnds(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
         SurfaceFitSettings ofEdges = settings;
         ofEdges.reach = (turn == 0 ? far : near) * reference.size;
         bool isAtEdges = false;
-        TRY(fitToEdges(mesh, table, templateMesh, reference.surface, ofEdges, moved, fit, isAtEdges));
+        TRY(fitToEdges(mesh, table, templateMesh, reference, ofEdges, moved, fit, isAtEdges));
         const StepEquations::Open loose = fit.open;
         SurfaceFitSettings ofFaces = settings;
         ofFaces.fixed = &loose;
@@ -306,7 +306,10 @@ zResult findPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, const MatchTemplate
     Owned<RvoGeomBcd> part;
     MatchTemplate ofPart;
     if (whole.spacing > 0) TRY(takeFromTable(templateMesh, whole.size, part));
-    if (part) TRY(ofPart.take(part));
+    if (part) {
+        TRY(ofPart.take(part));
+        TRY(ofPart.findEnds(part, mesh));
+    }
     const MatchTemplate& reference = part ? ofPart : whole;
     ScanTable table;
     TRY(table.find(mesh, reference.size));
@@ -326,6 +329,7 @@ zResult matchPart(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* it
     TRY(forgetMatch(item));
     MatchTemplate reference;
     TRY(reference.take(templateMesh));
+    TRY(reference.findEnds(templateMesh, mesh));
     PartMatch found;
     TRY(findPart(mesh, templateMesh, reference, settings, found));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, 0));
