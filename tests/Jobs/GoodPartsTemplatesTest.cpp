@@ -52,7 +52,7 @@ Part bracket(GoodPart& part) {
     const z64f thickness = part.between(5, 8), height = thickness + part.between(8, 18);
     const Ring whole = roundedBox({0, 0, 0}, {length, width, thickness}, 3);
     Ring plate = {{leg, width, thickness}, {leg, 0, thickness}};
-    for (z64u i = 18; i < 24; ++i) plate.push_back(whole[i]);
+    for (z64u i = 19; i < 24; ++i) plate.push_back(whole[i]);
     for (z64u i = 0; i <= 6; ++i) plate.push_back(whole[i]);
     std::vector<Ring> holes;
     holes.push_back(made.model.addBore({length - 8, width - 8, thickness}, part.between(2, 3), 0.5));
