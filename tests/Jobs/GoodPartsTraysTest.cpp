@@ -1,6 +1,7 @@
 // Trays and tables of good parts: each part counts once, with its area and volume.
 #include "GoodParts.h"
 #include "Jobs/SegmentsJob.h"
+#include "Sweep.h"
 
 namespace {
 
@@ -24,7 +25,7 @@ z64f brokenEdge(z64f inside, z64f height, z64f edge) {
     return inside < 0 ? 0 : height - std::max(edge - inside, 0.0);
 }
 
-constexpr z32s kinds = 10;
+constexpr z32s kinds = 15;
 TrayPart drawPart(GoodPart& part, z32s kind) {
     const z64f size = part.between(6, 10), width = size * part.between(0.5, 0.9), edge = part.between(0.2, 1),
                height = part.between(5, 12);
@@ -89,11 +90,72 @@ TrayPart drawPart(GoodPart& part, z32s kind) {
     case 8: // a block with a boss
         return {[=](z64f x, z64f y) { return std::hypot(x, y) < 0.7 * width ? height + 3 : block(x, y); },
                 corner};
-    default: // a plate with two holes
+    case 9: // a plate with two holes
         return {[=](z64f x, z64f y) {
                     return std::hypot(std::abs(x) - 0.5 * size, y) < 0.25 * size ? 0 : block(x, y);
                 },
                 corner};
+    case 10: { // a lever, or a rod: an arm between two heads with bores
+        const z64f length = 1.6 * size, large = length * part.between(0.35, 0.45),
+                   small = large * part.between(0.75, 1), bore = part.between(0.4, 0.55),
+                   arm = small * part.between(0.5, 0.8), low = height * part.between(0.6, 1);
+        return {[=](z64f x, z64f y) {
+                    const z64f radius = x < 0 ? large : small, along = std::abs(x) - length + radius,
+                               away = std::hypot(along, y);
+                    return away < bore * radius ? 0
+                           : away < radius
+                               ? brokenEdge(std::min(radius - away, away - bore * radius), height, edge)
+                           : along < 0 ? brokenEdge(arm - std::abs(y), low, edge)
+                                       : 0;
+                },
+                length};
+    }
+    case 11: { // a dome beside the middle of its foot
+        const z64f radius = width * part.between(0.4, 0.7), aside = part.between(0, 0.9 * (size - radius)),
+                   foot = part.between(2.5, 5);
+        const bool isRound = part.happens(0.5);
+        return {[=](z64f x, z64f y) {
+                    const z64f away = std::hypot(x - aside, y) / radius,
+                               inside = isRound ? size - std::hypot(x, y)
+                                                : std::min(size - std::abs(x), width - std::abs(y));
+                    return brokenEdge(inside, foot, edge) +
+                           (away < 1 ? radius * std::sqrt(1 - away * away) : 0);
+                },
+                isRound ? size : corner};
+    }
+    case 12: { // a shaft with short ends, lying
+        const z64f thick = size * part.between(0.3, 0.5), thin = thick * part.between(0.5, 0.8),
+                   end = size * part.between(0.1, 0.25);
+        return {[=](z64f x, z64f y) {
+                    return std::abs(x) > size ? 0 : rod(y, std::abs(x) < size - end ? thick : thin, thick);
+                },
+                std::hypot(size, thick)};
+    }
+    case 13: { // a casting with ribs, whose sides have a draft
+        const z64f floor = height * part.between(0.4, 0.8), away = part.between(0.3, 0.6),
+                   draft = part.between(0.05, 0.2);
+        const bool hasRim = part.happens(0.5);
+        return {[=](z64f x, z64f y) {
+                    const z64f inside = std::min(size - std::abs(x), width - std::abs(y));
+                    if (inside < 0) return 0.0;
+                    z64f beside = std::min(std::abs(std::abs(x) - away * size), std::abs(y));
+                    if (hasRim) beside = std::min(beside, std::max(inside - 0.8, 0.0));
+                    return std::min(brokenEdge(inside, height, 0.2),
+                                    std::max(floor, height - std::max(beside - 0.8, 0.0) / draft));
+                },
+                corner};
+    }
+    default: { // a gear
+        const z32s teeth = 12 + part.oneOf(12);
+        const z64f deep = 2.25 * size / (teeth + 2), bore = size * part.between(0.2, 0.4);
+        return {[=](z64f x, z64f y) {
+                    const z64f away = std::hypot(x, y), pitch = 2 * pi / teeth,
+                               along = std::abs(std::remainder(std::atan2(y, x), pitch)) / pitch,
+                               outline = size - deep * std::clamp(4 * (along - 0.125), 0.0, 1.0);
+                    return brokenEdge(std::min(outline - away, away - bore), height, 0.2);
+                },
+                size};
+    }
     }
 }
 
@@ -139,7 +201,7 @@ public:
         return false;
     }
 
-    void measure() {
+    void measure(z64f allowed = 0.05) {
         struct Size {
             z64f area = 0, volume = 0;
         };
@@ -171,8 +233,8 @@ public:
         EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 15), 1);
         job.run(part_.scan);
         part_.expect("count", job.value("Count"), z64f(parts.size()), 0);
-        part_.expect("smallest volume", job.value("Minimum Volume"), least.volume, 0.05 * least.volume);
-        part_.expect("largest volume", job.value("Maximum Volume"), most.volume, 0.05 * most.volume);
+        part_.expect("smallest volume", job.value("Minimum Volume"), least.volume, allowed * least.volume);
+        part_.expect("largest volume", job.value("Maximum Volume"), most.volume, allowed * most.volume);
         part_.expectNoMessage(job.message());
     }
 
@@ -213,7 +275,9 @@ TEST(GoodParts, Trays) {
     measureGoodParts([](GoodPart& part) {
         Tray tray(part);
         layTray(part, [&](const TrayPart& laid) { return tray.layApart(laid, 1.5); });
-        tray.measure();
+        const bool isLitAslant = part.happens(0.3); // half of each bore may lie in shadow
+        if (isLitAslant) part.scan.spoil = spoilShadows;
+        tray.measure(isLitAslant ? 0.15 : 0.05);
     });
 }
 
