@@ -5,6 +5,7 @@
 #include "Platform/Class.h"
 #include "Platform/Pixels.h"
 #include "Utilities/Geometry/RvoGeomMath.h"
+#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -103,6 +104,7 @@ z8u toByte(z64f value) { return value < 0.5 ? 0 : value >= 254.5 ? 255 : z8u(val
 
 struct Range {
     z32s low = 0, high = 0;
+    z32s usual = 0; // half of the samples are darker
 
     z64f scale() const { return 255.0 / (high - low); }
 };
@@ -117,31 +119,33 @@ Range rangeOf(const Buffer<z32u>& histogram, z64s end, z64s total, z64s channels
     for (z64s level = 1; level < end; ++level) {
         sum += histogram[level];
         if (sum < fewest) range.low = z32s(level);
+        if (sum <= most / 2) range.usual = z32s(level);
         if (sum <= most) range.high = z32s(level);
     }
     return range;
 }
 Range widened(Range range, z64s levels) {
     const z32s margin = z32s((range.high - range.low) * 0.01);
-    return {std::max(range.low - margin, 0), z32s(std::min<z64s>(range.high + margin, levels - 1))};
+    return {std::max(range.low - margin, 0), z32s(std::min<z64s>(range.high + margin, levels - 1)),
+            range.usual};
 }
 
-// Makes room for what three samples side by side show, `step` apart. Single ones may be defects. Lamps and
-// reflexes would leave no levels for the marks: they are the lesser part of what is far brighter than usual.
+// Makes room for what three samples side by side show, `step` apart: single ones may be defects. Lamps and
+// reflexes would leave no levels for the marks, but these are at least a quarter of what stands out.
 template <class LevelAt> zResult includeSmallParts(Range& range, z64s count, z64s step, LevelAt&& levelAt) {
     constexpr z64s fewest = 30; // the smallest mark has about as many
-    const z32s usual = 2 * range.high;
-    Buffer<z32s> brighter;
+    const z32s bright = 2 * range.usual;
+    z32s brightest = 0;
+    Buffer<z32s> standingOut;
     for (z64s i = 2 * step; i < count; ++i) {
         const z32s a = levelAt(i - 2 * step), b = levelAt(i - step), c = levelAt(i);
         const z32s level = std::min({a, b, c});
         range.low = std::min(range.low, std::max({a, b, c}));
-        range.high = std::max(range.high, std::min(level, usual));
-        if (level > usual) TRY(brighter.append(level));
+        brightest = std::max(brightest, level);
+        if (level > bright) TRY(standingOut.append(level));
     }
-    std::ranges::sort(brighter, std::greater());
-    const z64s lamps = std::max(fewest, brighter.size() / 4);
-    if (lamps < brighter.size()) range.high = std::min(brighter[0], 2 * brighter[lamps]);
+    const z32s most = standingOut.size() < fewest ? bright : 4 * quantileOf(standingOut, 0.25);
+    range.high = std::min(brightest, most);
     return 1;
 }
 

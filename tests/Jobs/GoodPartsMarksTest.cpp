@@ -1,5 +1,6 @@
 // Pictures of round marks: stuck on parts, printed on plates, drawn by programs.
 #include "GoodParts.h"
+#include "Jobs/JobTruth.h"
 #include "MeasureMarks/ImageScene.h"
 
 #include "MeasureMarks/Marks/RvoMarksDetection.x.h"
@@ -62,13 +63,8 @@ Picture drawPicture(GoodPart& part, const ImageScene& scene) {
     return picture;
 }
 
-void expectMarks(GoodPart& part, const Picture& picture, zArray2* image, z64f tolerance,
+void expectMarks(GoodPart& part, const Picture& picture, const Items<RvoMark>& marks, z64f tolerance,
                  z64f radiusTolerance) {
-    Owned<RvoMarksDetection> detector;
-    Owned<zArrayList> list;
-    ASSERT_EQ(RvoMarksDetection_Construct(detector.out(), nullptr), 1);
-    ASSERT_EQ(RvoMarksDetection_RunCameraImage(detector, image, list.out()), 1);
-    const Items<RvoMark> marks = itemsOf<RvoMark>(list.get());
     part.expect("count", z64f(marks.count), z64f(picture.columns * picture.rows), 0);
     z64f farthest = 0, largest = 0;
     for (z64s i = 0; i < picture.columns * picture.rows; ++i) {
@@ -82,6 +78,15 @@ void expectMarks(GoodPart& part, const Picture& picture, zArray2* image, z64f to
     }
     part.expect("off by, pixels", farthest, 0, tolerance);
     part.expect("radius off by", largest, 0, radiusTolerance);
+}
+
+void expectMarks(GoodPart& part, const Picture& picture, zArray2* image, z64f tolerance,
+                 z64f radiusTolerance) {
+    Owned<RvoMarksDetection> detector;
+    Owned<zArrayList> list;
+    ASSERT_EQ(RvoMarksDetection_Construct(detector.out(), nullptr), 1);
+    ASSERT_EQ(RvoMarksDetection_RunCameraImage(detector, image, list.out()), 1);
+    expectMarks(part, picture, itemsOf<RvoMark>(list.get()), tolerance, radiusTolerance);
 }
 
 // On negatives, the ground is as uneven as the light was.
@@ -99,6 +104,44 @@ TEST(GoodParts, MarksInPhotographs) {
         for (z8u& pixel : Items<z8u>{pixels.data, pixels.count()})
             if (isNegative) pixel = z8u(255 - pixel);
         expectMarks(part, picture, image, 0.15, scene.gamma == 1 ? 0.3 : 1); // gamma moves soft edges
+    });
+}
+
+// Cameras with 16 bits may be set for a lamp that they see, or for its reflex.
+TEST(GoodParts, DarkMarksBesideLamps) {
+    measureGoodParts([](GoodPart& part) {
+        ImageScene scene = photograph(part, {.samples = 4});
+        const Picture picture = drawPicture(part, scene);
+        const z64f exposure = 1 / part.between(1, 20), length = part.between(10, 40), width = length / 8;
+        scene.gamma = 1;
+        scene.noise *= exposure;
+        const auto isFree = [&](zPoint64f place) {
+            for (z32s i = 0; i < picture.columns * picture.rows; ++i) {
+                const zPoint64f mark = picture.markAt(i % picture.columns, i / picture.columns);
+                if (std::hypot(place.x - mark.x, place.y - mark.y) < picture.radius + length + 15)
+                    return false;
+            }
+            return true;
+        };
+        zPoint64f lamp;
+        do lamp = {part.between(0, z64f(scene.columns)), part.between(0, z64f(scene.rows))};
+        while (!isFree(lamp));
+        const auto samples = scene.render<z16u>([&](z64f x, z64f y) {
+            const bool isLamp = std::abs(x - lamp.x) < length && std::abs(y - lamp.y) < width;
+            return isLamp ? 400 : exposure * picture.brightnessAt(x, y);
+        });
+
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MarkerDetection), 1);
+        job.start();
+        const Map<z16u> pixels = mapOf<z16u>(samples.get());
+        RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(job), pixels.data,
+                                                   z32u(pixels.columns), z32u(pixels.rows),
+                                                   zPixelFormat_Grey16, 0, 0, 0, 0);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        expectMarks(part, picture,
+                    itemsOf<RvoMark>(RvoElementItem_ExtraParams(job.item(RvoItemType_Transform))), 0.15, 0.3);
+        part.expectNoMessage(job.message());
     });
 }
 

@@ -18,8 +18,9 @@ struct ImageScene {
     z32s samples = 6; // of a pixel, in each direction
     z32u seed = 1;
 
-    // brightness(x, y) gives 0 to 255 at any place; pixel centres lie at whole numbers.
-    template <class Brightness> Owned<zArray2> render(Brightness&& brightness) const {
+    // brightness(x, y) gives 0 to 255 at any place; pixel centres lie at whole numbers. Pixels of 16 bits
+    // have 257 levels for one.
+    template <class Pixel = z8u, class Brightness> Owned<zArray2> render(Brightness&& brightness) const {
         std::vector<z64f> light(z64u(rows * columns));
         for (z64s y = 0; y < rows; ++y)
             for (z64s x = 0; x < columns; ++x) {
@@ -31,10 +32,11 @@ struct ImageScene {
             }
         smooth(light, columns, 1, rows, columns);
         smooth(light, rows, columns, columns, 1);
-        return mapFrom<z8u>(rows, columns, [&](z64s y, z64s x) {
+        constexpr long white = std::numeric_limits<Pixel>::max();
+        return mapFrom<Pixel>(rows, columns, [&](z64s y, z64s x) {
             const z64s at = y * columns + x;
             const z64f value = 255 * std::pow(light[z64u(at)] / 255, 1 / gamma) + noise * randomNormal(at);
-            return z8u(std::clamp(std::lround(value), 0l, 255l));
+            return Pixel(std::clamp(std::lround(value * (white / 255)), 0l, white));
         });
     }
 
