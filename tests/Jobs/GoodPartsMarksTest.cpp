@@ -1,8 +1,10 @@
 // Pictures of round marks: stuck on parts, printed on plates, drawn by programs.
+#include "Filtering/TestSurface.h"
 #include "GoodParts.h"
 #include "Jobs/JobTruth.h"
 #include "MeasureMarks/ImageScene.h"
 
+#include "MeasureMarks/Marks/RvoGeomMarksPool.h"
 #include "MeasureMarks/Marks/RvoMarksDetection.x.h"
 
 namespace {
@@ -152,6 +154,58 @@ TEST(GoodParts, DrawnMarks) {
         const Picture picture = drawPicture(part, scene);
         const auto image = scene.render([&](z64f x, z64f y) { return picture.brightnessAt(x, y); });
         expectMarks(part, picture, image, 0.25, 0.3);
+    });
+}
+
+// Marks stuck on parts tell how each lies. The part for the other side is its mirror image, and isn't taken
+// for it.
+TEST(GoodParts, MarkedParts) {
+    measureGoodParts([](GoodPart& part) {
+        constexpr z64f pixel = 0.1, half = 20, radius = 0.8, apart = 3 * radius; // mm
+        std::vector<zPoint3d64f> marks;
+        for (const z64u count = z64u(8 + part.oneOf(8)); marks.size() < count;) {
+            const zPoint3d64f mark = {part.between(-12, 12), part.between(-12, 12), 0};
+            if (std::ranges::none_of(marks,
+                                     [&](const auto& other) { return lengthOf(mark - other) < apart; }))
+                marks.push_back(mark);
+        }
+        const auto scan = [&](const RvoTransform3D& pose, z64f side) {
+            ImageScene scene = photograph(part, {.rows = 400, .columns = 400, .samples = 3});
+            auto image = scene.render([&](z64f x, z64f y) {
+                const zPoint3d64f at = pointToInner(pose, {x * pixel - half, y * pixel - half, 0});
+                const auto isOn = [&](const zPoint3d64f& mark) {
+                    return std::hypot(side * at.x - mark.x, at.y - mark.y) < radius;
+                };
+                return std::ranges::any_of(marks, isOn) ? 200.0 : 30.0;
+            });
+            TestSurface surface(
+                400, 400, [](z64s, z64s) { return 500; }, [](z64s, z64s) { return false; });
+            RVOElementSurfaceData_SetIntensityMap(surface.data, image.release());
+            RVOElementSurfaceData_SetScale(surface.data, {pixel, pixel, 0.001});
+            RVOElementSurfaceData_SetOffset(surface.data, {-half, -half, 0});
+            return surface;
+        };
+        const auto anyPose = [&] {
+            RvoTransform3D pose = aboutZ(part.between(-3, 3));
+            pose.tx = part.between(-2, 2), pose.ty = part.between(-2, 2);
+            return pose;
+        };
+        Owned<RvoGeomMarksPool> pool;
+        ASSERT_EQ(RvoGeomMarksPool_Construct(pool.out(), nullptr), 1);
+        const RvoTransform3D first = anyPose(), next = anyPose();
+        ASSERT_EQ(RvoGeomMarksPool_AddView(pool, scan(first, 1).data), 1);
+        ASSERT_EQ(RvoGeomMarksPool_AddView(pool, scan(anyPose(), 1).data), 1);
+        ASSERT_EQ(RvoGeomMarksPool_Run(pool, 0.02), 1);
+
+        const bool isMirrored = part.happens(0.4);
+        RvoTransform3D found = {};
+        ASSERT_EQ(RvoGeomMarksPool_SensorPose(pool, scan(next, isMirrored ? -1 : 1).data, &found), 1);
+        part.expect("is the same", found.r22 != 0, !isMirrored, 0);
+        z64f off = 0;
+        for (const zPoint3d64f& mark : marks)
+            off = std::max(
+                off, lengthOf(pointToOuter(found, pointToOuter(first, mark)) - pointToOuter(next, mark)));
+        if (!isMirrored) part.expect("off by, mm", off, 0, 0.02);
     });
 }
 
