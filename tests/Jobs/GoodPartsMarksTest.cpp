@@ -209,7 +209,8 @@ TEST(GoodParts, MarkedParts) {
     });
 }
 
-// Plates and discs on a table, seen aslant: an outline for each.
+// Plates and discs on a table, seen aslant: an outline for each. Light from the front shows chamfers, too,
+// with an outline on either side.
 TEST(GoodParts, OutlinesInPhotographs) {
     struct Plate {
         z64f x, y, halfWidth, halfHeight, corner; // pixels
@@ -223,12 +224,13 @@ TEST(GoodParts, OutlinesInPhotographs) {
         const ImageScene scene = photograph(part, {.rows = 440, .columns = 440, .samples = 3});
         const z64f turn = part.between(-3, 3), squeeze = std::cos(part.between(0, 0.6)),
                    ground = part.between(15, 70), bright = part.between(150, 230), cell = 150;
+        const z64f chamfer = part.happens(0.4) ? part.between(9, 14) : 0, least = 15 + 1.5 * chamfer;
         const bool isNegative = part.happens(0.3);
         std::vector<Plate> plates;
         for (z32s i = 0; i < 4; ++i) {
             if (i > 0 && part.happens(0.3)) continue;
-            const z64f width = part.between(15, 55),
-                       height = part.happens(0.4) ? width : part.between(15, 55);
+            const z64f width = part.between(least, 55),
+                       height = part.happens(0.4) ? width : part.between(least, 55);
             plates.push_back({(i % 2 - 0.5) * cell + part.between(-8, 8),
                               (i / 2 - 0.5) * cell + part.between(-8, 8), width, height,
                               std::min(width, height) * (part.happens(0.4) ? 1 : part.between(0.2, 0.6))});
@@ -241,8 +243,11 @@ TEST(GoodParts, OutlinesInPhotographs) {
             for (const Plate& plate : plates) least = std::min(least, plate.distance(u, v));
             return least;
         };
-        const auto image = scene.render(
-            [&](z64f x, z64f y) { return (distanceAt(x, y) < 0) != isNegative ? bright : ground; });
+        const auto image = scene.render([&](z64f x, z64f y) {
+            const z64f distance = distanceAt(x, y);
+            if (distance < 0 && distance > -chamfer) return std::sqrt(ground * bright);
+            return (distance < 0) != isNegative ? bright : ground;
+        });
 
         Owned<RvoMarksDetection> detector;
         Owned<zArray1> points;
@@ -252,13 +257,14 @@ TEST(GoodParts, OutlinesInPhotographs) {
         z64f farthest = 0, sum = 0, all = 0;
         for (const zPoint3d32f& point : itemsOf<zPoint3d32f>(points.get())) {
             if (point.z < 0) continue; // between two
-            const z64f off = std::abs(distanceAt(point.x - 0.5, point.y - 0.5));
+            const z64f distance = distanceAt(point.x - 0.5, point.y - 0.5),
+                       off = std::min(std::abs(distance), std::abs(distance + chamfer));
             farthest = std::max(farthest, off);
             sum += off, ++all;
         }
-        part.expect("outlines", count, z64f(plates.size()), 0);
+        part.expect("outlines", count, z64f(plates.size()) * (chamfer > 0 ? 2 : 1), 0);
         part.expect("usually off by, pixels", sum / all, 0,
-                    scene.gamma == 1 ? 0.15 : 0.9); // gamma moves soft edges
+                    scene.gamma == 1 ? 0.2 : 0.9); // gamma moves soft edges
         part.expect("off by, pixels", farthest, 0, 2);
     });
 }

@@ -160,11 +160,10 @@ void fillCells(const Map<z8u>& image, const EdgeMap& map, z64f leastGradient, z6
 
 // The next cells along an edge, the nearest first, for edges whose brightness rises in sectors 0 and 4, 1 and
 // 5, ...
-constexpr zPoint32s walks[4][10] = {
-    {{0, 1}, {1, 1}, {-1, 1}, {0, 2}, {1, 2}, {-1, 2}, {0, 3}, {1, 3}, {-1, 3}, {0, 4}},
-    {{-1, 1}, {0, 1}, {-1, 0}, {-2, 2}, {-1, 2}, {-2, 1}, {-3, 3}, {-2, 3}, {-3, 2}, {-4, 4}},
-    {{1, 0}, {1, 1}, {1, -1}, {2, 0}, {2, 1}, {2, -1}, {3, 0}, {3, 1}, {3, -1}, {4, 0}},
-    {{1, 1}, {1, 0}, {0, 1}, {2, 2}, {2, 1}, {1, 2}, {3, 3}, {2, 3}, {3, 2}, {4, 4}}};
+constexpr zPoint32s walks[4][6] = {{{0, 1}, {1, 1}, {-1, 1}, {0, 2}, {1, 2}, {-1, 2}},
+                                   {{-1, 1}, {0, 1}, {-1, 0}, {-2, 2}, {-1, 2}, {-2, 1}},
+                                   {{1, 0}, {1, 1}, {1, -1}, {2, 0}, {2, 1}, {2, -1}},
+                                   {{1, 1}, {1, 0}, {0, 1}, {2, 2}, {2, 1}, {1, 2}}};
 
 class ChainTracer {
 public:
@@ -172,11 +171,12 @@ public:
 
     // Both ways from a seed. Chains that are too short or weak are dropped, and their cells stay used.
     zResult trace(z64s seed, z32s threshold, CellChains& traced) {
-        constexpr z64s leastCells = 8;
         const zPoint32s along = walks[edges_.cells[seed].sector & 3][0];
         strength_ = 0;
         TRY(walk(seed, along, threshold, ahead_));
-        TRY(walk(seed, {-along.x, -along.y}, threshold, behind_));
+        behind_.clear();
+        if (ahead_.size() <= leastCells || !isBack(seed, ahead_[ahead_.size() - 1]))
+            TRY(walk(seed, {-along.x, -along.y}, threshold, behind_));
         edges_.cells[seed].isUsed = true;
         const z64s count = ahead_.size() + behind_.size() + 1;
         if (count <= leastCells || strength_ <= 8 * edges_.lowMagnitude) return 1;
@@ -188,16 +188,30 @@ public:
     }
 
 private:
-    zResult walk(z64s cell, zPoint32s direction, z32s threshold, Buffer<z32s>& cells) {
+    static constexpr z64s leastCells = 8;
+
+    // Until the edge ends, or has come back to the seed: from there, the way leads to other edges.
+    zResult walk(z64s seed, zPoint32s direction, z32s threshold, Buffer<z32s>& cells) {
         cells.clear();
-        for (;;) {
+        for (z64s cell = seed;;) {
             const z64s next = nextOf(cell, &direction, threshold);
             edges_.cells[cell].isUsed = true;
             if (next < 0) return 1;
+            if (cells.size() > leastCells && isBack(seed, cell) &&
+                squaredDistance(seed, next) >= squaredDistance(seed, cell))
+                return 1;
             strength_ += edges_.cells[cell].magnitude;
             TRY(cells.append(z32s(next)));
             cell = next;
         }
+    }
+    bool isBack(z64s seed, z64s cell) const {
+        const z32s turn = (edges_.cells[cell].sector - edges_.cells[seed].sector) & 7;
+        return squaredDistance(seed, cell) <= 8 && std::min(turn, 8 - turn) <= 1;
+    }
+    z64s squaredDistance(z64s a, z64s b) const {
+        const z64s x = a % edges_.columns - b % edges_.columns, y = a / edges_.columns - b / edges_.columns;
+        return x * x + y * y;
     }
     // First among cells of nearly the same sector, then among weaker ones that turn more.
     z64s nextOf(z64s from, zPoint32s* direction, z32s threshold) const {
