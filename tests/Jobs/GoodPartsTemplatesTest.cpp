@@ -235,14 +235,30 @@ Part panel(GoodPart& part) {
     return made;
 }
 
+// Stamped from sheet metal, lower than a millimetre.
+Part stamping(GoodPart& part) {
+    Part made;
+    const z64f length = part.between(24, 36), thickness = part.between(0.5, 1), large = part.between(7, 10),
+               small = part.between(4, 6);
+    const zPoint3d64f a = {0, 0, thickness}, b = {length, 0, thickness};
+    made.outline = circle(a, large);
+    for (const zPoint3d64f p : circle(b, small)) made.outline.push_back(p);
+    made.outline = hullOf(made.outline);
+    const auto holeAt = [&](zPoint3d64f at, z64f radius) { return made.model.addBore(at, radius, 0.05); };
+    made.model.addFace(made.outline, {holeAt(a, 0.5 * large), holeAt(b, 0.5 * small)});
+    made.free = {0.5 * (large + length - small), 0, thickness};
+    made.height = thickness;
+    return made;
+}
+
 enum Scene { alone, onTable, besideClamp, inNest, inPocket, sceneCount };
 constexpr const char* sceneNames[] = {"alone", "on a table", "beside a clamp", "in a nest", "in its pocket"};
 constexpr struct {
     const char* name;
     Part (*make)(GoodPart& part);
-} kinds[] = {{"lever", lever},   {"bracket", bracket}, {"housing", housing},
-             {"flange", flange}, {"cover", cover},     {"gear", gear},
-             {"lid", lid},       {"sheet", sheet},     {"panel", panel}};
+} kinds[] = {{"lever", lever}, {"bracket", bracket},  {"housing", housing}, {"flange", flange},
+             {"cover", cover}, {"gear", gear},        {"lid", lid},         {"sheet", sheet},
+             {"panel", panel}, {"stamping", stamping}};
 
 // A part in its scene. The scan borrows the meshes.
 struct Scanned {
@@ -356,14 +372,13 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
 
 }
 
-// A bump on a lid is taken for its nest, and a gear lies 0.24 mm aside in its pocket.
+// A gear lies 0.22 mm aside in its pocket, around which no gap shows.
 TEST(GoodParts, NearTheirModels) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); }, 2);
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); }, 1);
 }
 
-// In a nest, the small hole of a flange tells too little of how it is turned.
 TEST(GoodParts, NearScansOfOthers) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, true); }, 1);
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, true); });
 }
 
 // A search takes a second: too long for each run of the tests.

@@ -172,7 +172,12 @@ zResult ScanTable::findGround(const Buffer<SurfacePoint>& points, z64f size, con
     if (!isFitted || fit.weight < fewest || fit.deviation > flat * thickness_) return 1;
     centre_ += fit.values[0] * normal_;
     normal_ = vectorToOuter(tilt, normalized({-fit.values[1], -fit.values[2], 1}));
-    return isLevel(points, size, isGround);
+    constexpr z64f deviations = 6, thinnest = 0.1; // the latter of the thickness: parts may be low
+    const z64f thickness = thickness_;
+    thickness_ = std::clamp(deviations * fit.deviation, thinnest * thickness, thickness);
+    TRY(isLevel(points, size, isGround));
+    if (!isGround) thickness_ = thickness;
+    return 1;
 }
 
 zResult ScanTable::findNext(const Buffer<SurfacePoint>& points, z64f size, bool& isFound) {
