@@ -276,9 +276,9 @@ enum RvoCommand : z32s {
     RvoCommand_CoarseMatchingOfSegments = 7046,
     // Sensors on a robot, with two balls.
     RvoCommand_EyeHandAlign = 7047,
-    // A shaft along y, unrolled. "Output Surface" on "Heightmap" and "Rotational Alignment" on "Not Used"
-    // give a map of the radii about the y axis: its run-out. On "Cylindrical Surface" there are values, those
-    // of the ends only when sensors see them.
+    // A shaft, unrolled. It lies along y in the map of one sensor, along z between several. "Output Surface"
+    // on "Heightmap" and "Rotational Alignment" on "Not Used" give a map of the radii about the axis: its
+    // run-out. On "Cylindrical Surface" there are values, those of the ends only when sensors see them.
     RvoCommand_CylinderUnwrap = 7048,
     // How far a part deviates from its CAD model, which stored jobs don't hold: load it again. The part
     // should lie about where its model does; "Use Coarse Matching", RvoElementItem_SetDecision(item 0, 1),

@@ -1,0 +1,38 @@
+// Makes one mesh of what four sensors around a part see, and stores it.
+#include "Sensors.h"
+
+// A block of 40 x 30 x 16 mm, turned a little.
+static double block(zPoint3d64f p) {
+    p = placeOf(aboutY(5), p);
+    return std::max({std::abs(p.x) - 20, std::abs(p.y) - 15, std::abs(p.z) - 8});
+}
+
+int main() {
+    const Library library;
+    const Object job(RvoElement_Construct);
+    makeTask(job, RvoCommand_MeshStitching);
+    check(RvoElement_SetSensorCount(job, 4, 4, 0), "Setting the sensors", job);
+    RvoGlobalParams_SetInvertY(RvoElement_GlobalParams(job), 0, 1); // rows count along the way
+    std::vector<Scan> scans;
+    for (const double side : {45, -45, 135, -135}) {
+        const int sensor = int(scans.size());
+        // Known here. A calibration finds it out: RvoElement_LoadSensorConfigFile.
+        RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), sensor,
+                                                {.A = std::abs(side), .B = side < 0 ? 180. : 0});
+        scans.push_back(
+            scanAround(block, standing(job, sensor), {.columns = 500, .rows = 400, .offset = {-25, -20, 0}}));
+    }
+    Clouds clouds;
+    clouds.feed(job, scans);
+    check(RvoElement_Apply(job), "Joining", job);
+    check(RvoElement_StoreSTLFile(job, "block.stl", RvoStlKind_Binary, 0), "Storing the mesh", job);
+
+    const Object box(RvoElement_Construct);
+    makeTask(box, RvoCommand_MeshBoundingBox);
+    check(RvoElement_LoadSTLFile(box, "block.stl", 0), "Reading the mesh", box);
+    check(RvoElement_Apply(box), "Measuring", box);
+    measured(box, "Width", 40, 0.1); // to a pixel
+    measured(box, "Length", 30, 0.2);
+    measured(box, "Height", 16, 0.15);
+    return 0;
+}
