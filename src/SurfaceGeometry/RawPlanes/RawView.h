@@ -43,9 +43,9 @@ public:
     Buffer<zPoint3d64f> edge; // a point for each row that shows the edge; none when too few do
 
 private:
+    enum Width : z32s { Narrow = 1, Wide };
     struct Area {
         z64s index, rows, pixels, points, lastRow;
-        z64s openRows;  // that go on to the end of the view
         z64f x, z;      // the middle of its points
         z64f low, high; // along the edge
         z64f width;
@@ -60,7 +60,7 @@ private:
     };
 
     zResult markFlat(z32f limit); // of a step
-    zResult findAreas(z64f step);
+    zResult findAreas(const BandKind& kind);
     zResult findBands(const BandKind& kind, Buffer<const Area*>& bands) const;
     zResult joinBand(const BandKind& kind, Area& band, Buffer<z8u>& isOwn) const;
     zResult followBand(Area area, const BandKind& kind, bool& isFound);

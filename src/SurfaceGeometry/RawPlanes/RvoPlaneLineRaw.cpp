@@ -247,16 +247,26 @@ void forgetEvaluation(RvoPlaneLineRaw& tool) {
     tool.fitted = tool.result = {};
 }
 
+// From the side, nothing shows of a pane that lies in its housing.
+bool showsPaneInHousing(const RawView& fromAbove, z64f thickness) {
+    return fromAbove.pane.isFound &&
+           fromAbove.pane.plane.centre.z - fromAbove.band.plane.centre.z < thickness;
+}
+
 zResult keepEdges(PaneRun& run, Views& views) {
     EdgeContours& contours = run.tool.contours;
     const bool isNominal = comparesNominalLines(run);
     if (!isNominal) forgetEvaluation(run.tool);
     contours.beginRun();
+    z32s inHousing = 0; // sides
     for (View& view : views.views()) {
         if (view.side < 0 || (view.isFromSide && isNominal)) continue;
         const z32s edge = view.side + (view.isFromSide ? sideCount : 0);
         if (!planeLineItem::isFinalStep.in(run.item->block)) contours.renew(edge);
         if (!view.hasPoints) continue;
+        if (!view.isFromSide &&
+            showsPaneInHousing(view.seen, planeLineItem::paneThickness.in(run.item->block)))
+            inHousing |= 1 << view.side;
         if (view.seen.edge.empty()) {
             (view.isFromSide ? views.pane : views.housing) |= 1 << view.side;
             continue;
@@ -266,6 +276,7 @@ zResult keepEdges(PaneRun& run, Views& views) {
         for (zPoint3d64f& point : view.seen.edge) point = pointToOuter(toPart, point);
         TRY(contours.add(edge, view.seen.edge, run.at));
     }
+    views.pane &= ~inHousing;
     run.tool.scan = run.tool.surface->ScanNumber;
     contours.jobKey = jobKeyToWrite(run.params);
     return run.saveContours();
