@@ -429,6 +429,7 @@ template <class Build> zResult buildSensors(RVOElementSurfaceData* surface, z32s
     return any ? status : refuseEmptyInput(surface);
 }
 bool taskReadsClouds(RVOElementSurfaceData* surface); // the main task needs the points, no working maps
+bool holdsMaps(RVOElementSurfaceData* surface);       // of heights, from streams or a file
 // The current sensor's input heights as working maps.
 zResult buildUniform(RVOElementSurfaceData* surface, z32u addItem);
 

@@ -485,6 +485,9 @@ bool taskReadsClouds(RVOElementSurfaceData* surface) {
     const z32s task = RvoGlobalParams_ProfileRecordingMode(surface->GlobalParams);
     return std::find(std::begin(tasks), std::end(tasks), task) != std::end(tasks);
 }
+bool holdsMaps(RVOElementSurfaceData* surface) {
+    return RVOElementSurfaceData_UniformStreamInput(surface, 0) || RVOElementSurfaceData_HeightMap(surface);
+}
 
 namespace {
 

@@ -310,9 +310,8 @@ zResult mergeMaps(RvoElement* element, RvoElementItem* item) {
     if (status == 1) return RvoElementItem_SetMeasureStatus(item, 1);
     if (status != zFailure_NoInput) return status;
     TRY(emptyOutput(element->SurfaceData, 0, 0));
-    const bool areMaps = RVOElementSurfaceData_UniformStreamInput(element->SurfaceData, 0) ||
-                         RVOElementSurfaceData_HeightMap(element->SurfaceData); // of a file
-    return endWithoutInput(element->SurfaceData, item, areMaps ? jobMessage::needsClouds : nullptr);
+    return endWithoutInput(element->SurfaceData, item,
+                           holdsMaps(element->SurfaceData) ? jobMessage::needsClouds : nullptr);
 }
 
 zResult fromReferences(RvoElement*, RvoElementItem* item) { return constructPoint(item); }

@@ -109,6 +109,24 @@ TEST(TurnedJobs, TellOfBlindSensors) {
         }
 }
 
+TEST(TurnedJobs, SayWhatTheyLack) {
+    constexpr char clouds[] = "takes a point cloud from each sensor";
+    for (const auto& [command, told] : {std::pair(RvoCommand_CylinderUnwrap, "To measure it as well"),
+                                        {RvoCommand_CircularCuts, clouds},
+                                        {RvoCommand_TireSurface, clouds}}) {
+        SCOPED_TRACE(command);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        lookFromThreeSides(scan, 40);
+        scan.add(Cylinder{20, 12});
+        job.start();
+        scan.feed(job, told != clouds);
+        RvoElement_Apply(job);
+        EXPECT_NE(job.message().find(told), std::string::npos) << job.message();
+    }
+}
+
 // The scan has just calibrated its sensors.
 TEST(UnwrapJob, AScanThatTunesSensorsCanBeMeasuredAgain) {
     CylinderJob job;

@@ -43,6 +43,8 @@ struct RadiusMap::Extent {
 };
 
 zResult RadiusMap::readSensors(RVOElementSurfaceData* surface, RvoGlobalParams* params, zPoint3d64f& scale) {
+    if (!RVOElementSurfaceData_RawSensorInput(surface, 0) && holdsMaps(surface))
+        return refuse(surface, RvoMessageKind_Error, jobMessage::needsClouds);
     scale = RVOElementSurfaceData_RawSensorInputScale(surface, 0);
     if (!(scale.x > 0 && scale.y > 0 && scale.z > 0)) {
         TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongInput));
