@@ -14,12 +14,22 @@ void measureRadius(GoodPart& part, z32s command, z64f radius, z64f tolerance) {
     part.expectNoMessage(job.message());
 }
 
-// Balls on a dark ground, on a table, or on a stem.
+// Balls on a dark ground, on a table, or on a stem. Some are worn flat, on top or beside it.
 TEST(GoodParts, Balls) {
     measureGoodParts([](GoodPart& part) {
         const z64f radius = part.between(3, 12);
         const z32s ground = part.oneOf(3);
-        part.scan.add(Sphere{radius}, {.Z = radius});
+        if (part.happens(0.3)) {
+            const z64f worn = std::cos(part.between(8, 22) * radiansPerDegree), lean = part.between(0, 0.3);
+            part.scan.add(Relief{[=](z64f x, z64f y) {
+                              const z64f away = std::hypot(x, y) / radius,
+                                         flat = std::hypot(1, lean) * worn - lean * x / radius;
+                              return away > 0.95 ? missed
+                                                 : radius * std::min(std::sqrt(1 - away * away), flat);
+                          }},
+                          {.Z = radius});
+        } else
+            part.scan.add(Sphere{radius}, {.Z = radius});
         if (ground == 1) part.scan.add(Plane{});
         if (ground == 2) part.scan.add(Cylinder{0.4 * radius, 2 * radius}, {});
         measureRadius(part, RvoCommand_SphereAccuracy, radius, 0.002);

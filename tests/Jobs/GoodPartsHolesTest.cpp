@@ -65,6 +65,20 @@ void measureCircle(GoodPart& part, z32s mode, z64f radius, z64f reach, z64f heig
     part.expectNoMessage(job.message());
 }
 
+// What a hole is drilled into: flat, or a pipe, a bent sheet, a casting with waves.
+std::function<z64f(z64f x, z64f y)> faceAround(GoodPart& part, z64f radius) {
+    const z64f pipe = radius * part.between(4, 10), turn = part.between(0, pi), height = 0.015 * radius,
+               length = radius * part.between(1, 3);
+    const z32s kind = part.oneOf(6);
+    return [=](z64f x, z64f y) {
+        const z64f u = x * std::cos(turn) + y * std::sin(turn), v = y * std::cos(turn) - x * std::sin(turn);
+        return kind == 0   ? std::sqrt(std::max(pipe * pipe - u * u, 0.0)) - pipe
+               : kind == 1 ? (u * u + v * v / 2) / 3 / pipe
+               : kind == 2 ? height * std::sin(u / length) * std::cos(v / length)
+                           : 0;
+    };
+}
+
 TEST(GoodParts, Holes) {
     measureGoodParts([](GoodPart& part) {
         const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
@@ -72,11 +86,12 @@ TEST(GoodParts, Holes) {
                    end = radius * part.between(1.6, 3); // of the plate
         const bool isThrough = part.happens(0.4);
         const Rim rim(part, radius);
+        const auto face = faceAround(part, radius);
         part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
         part.scan.add(Relief{[=](z64f x, z64f y) {
                                  const z64f away = std::hypot(x, y) - radius;
                                  return x > end     ? -depth // what it lies on
-                                        : away > 0  ? rim.above(away)
+                                        : away > 0  ? rim.above(away) + face(x, y)
                                         : isThrough ? missed
                                                     : -depth + tip * std::max(away, -radius);
                              },
