@@ -226,14 +226,6 @@ TEST(ConicFit, RefusesWhatIsNoEllipse) {
     for (const ConicSums* sums : {&hyperbola, &line, &four}) EXPECT_FALSE(sums->solve(&found));
 }
 
-TEST(HistogramPeaks, FindsPeaks) {
-    const z32s bins[] = {0, 2, 9, 9, 3, 1, 1, 4, 6, 5, 0, 8};
-    std::vector<z64s> peaks;
-    for (z64s i = 0; i < 12; ++i)
-        if (isPeak(bins, 12, i, 2)) peaks.push_back(i);
-    EXPECT_EQ(peaks, (std::vector<z64s>{2, 3, 8, 11}));
-}
-
 TEST(HistogramPeaks, SplitsAHistogramAtItsValleys) {
     z32s bins[120] = {}, modes[120];
     for (int i = 0; i < 119; ++i)

@@ -1,15 +1,9 @@
-// Peaks of a histogram, or of any row of values.
+// The peaks of a histogram, and what belongs to each.
 #pragma once
 
 #include "Platform/zBase.h"
 
 #include <algorithm>
-
-// Whether no bin up to `reach` away is higher. Where a peak is flat, each of its bins is one.
-template <class T> bool isPeak(const T* bins, z64s count, z64s bin, z64s reach) {
-    const z64s first = std::max<z64s>(bin - reach, 0), end = std::min(bin + reach + 1, count);
-    return *std::max_element(bins + first, bins + end) == bins[bin];
-}
 
 // Splits a histogram into its modes by mean shift: modes[i] becomes the bin that stands for all bins between
 // the valleys around bin i. The window reaches `halfWidth` bins to either side, with weights that fall to 0

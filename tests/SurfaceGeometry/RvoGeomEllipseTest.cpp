@@ -1,4 +1,4 @@
-#include "ProfileGeometry/RvoGeomEllipse.h"
+#include "SurfaceGeometry/RoundShapes/RvoGeomEllipse.h"
 
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 

@@ -16,16 +16,16 @@
 // 8. The item gets the diameter, as its dimension x, and its feature halves that (RvoFeatureApply.cpp).
 //
 // A ring has two walls: the item's kind says which of them counts, or a mean of both (meanRadius).
-#include "ProfileGeometry/RvoGeomEllipse.h"
+#include "SurfaceGeometry/RoundShapes/RvoGeomEllipse.h"
 
 #include "InfoManage/Items/CircleItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "Platform/Accessors.h"
-#include "ProfileGeometry/RoundWall.h"
 #include "SurfaceGeometry/HeightLevels.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "SurfaceGeometry/RoundShapes/RoundAreas.h"
+#include "SurfaceGeometry/RoundShapes/RoundWall.h"
 #include "Utilities/Median.h"
 #include "Utilities/RvoJobQueue.h"
 
