@@ -88,7 +88,7 @@ TEST(GoodParts, Flatness) {
         const z32s place = part.oneOf(5), shape = part.oneOf(5);
         const bool isWhole = place == 0, hasTable = place >= 2, hasClamp = place == 3, isLarge = place == 4;
         const z64f width = isWhole   ? 60
-                           : isLarge ? part.between(31, 36)
+                           : isLarge ? part.between(29, 36)
                                      : part.between(18, 24),
                    length = isWhole   ? 60
                             : isLarge ? part.between(24, 28)

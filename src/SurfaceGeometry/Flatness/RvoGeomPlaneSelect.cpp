@@ -290,6 +290,11 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     };
     Level other;
     bool hasOther = false;
+    for (const z64s side : {1, -1}) { // the table beside a bent face is found first
+        if (2 * level.count > sample.size()) break;
+        TRY(findOther(side, &other, hasOther));
+        if (hasOther && isMoreLikely(other, level, 1)) level = other;
+    }
     if (plane.choice == RvoPlaneChoice_WithoutOutliers) {
         // A region that reaches over the edge of its face was meant for that face. Of two that are nearly as
         // large, either may be meant, and a plane through both is none of them.
