@@ -14,6 +14,13 @@ void alignWithSplineShaft(GoodPart& part) {
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignSplineShaft), 1);
     ShaftScene scene;
     scene.shape = part.oneOf(3);
+    constexpr struct {
+        z32s count;
+        z64f distance, radius; // of their middle lines from the axis, and their own
+    } grooves[] = {{3, 16, 6}, {4, 15, 5}, {6, 15, 4}, {12, 15, 3}, {20, 14.2, 1.6}};
+    const auto& [count, distance, radius] = grooves[part.oneOf(5)];
+    scene.teeth.grooves = count, scene.teeth.atFirst = scene.teeth.atLast = {distance, radius};
+    scene.ballRadius = part.between(7, 10);
     scene.tiltX = about(1), scene.tiltZ = about(1), scene.turn = part.between(0, 360);
     scene.besideAxis = {about(0.15), 0, about(0.15)};
     scene.askew = part.between(0, 4);

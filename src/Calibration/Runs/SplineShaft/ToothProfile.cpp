@@ -158,35 +158,36 @@ zResult ToothProfile::findTeeth(Section& teeth) const {
     return 1;
 }
 
-void ToothProfile::Sums::add(const ShaftPlace& place) {
-    Cell cell;
-    if (!profile_.cellAt(place.turns, place.along, &cell)) return;
-    for (const z32s down : {0, 1}) {
-        const z64f share = down ? cell.y : 1 - cell.y;
-        if (cell.row + down >= profile_.rows()) continue;
-        for (const z32s right : {0, 1}) {
-            Node& node = nodes_[(cell.row + down) * profile_.columns_ + (right ? cell.next : cell.column)];
-            const z64f x = cell.x - right, weight = share * (1 - std::abs(x));
-            node.weight += weight;
-            node.x += weight * x;
-            node.xx += weight * x * x;
-            node.radius += weight * place.radius;
-            node.xRadius += weight * x * place.radius;
+// Each cell gets the mean of what lies around it. The surface between cells cuts hollows and edges short,
+// which would push all sensors away from the shaft: so what the places still miss is added.
+zResult ToothProfile::fold(const Buffer<ShaftPlace>& places) {
+    constexpr z64f leastWeight = 1; // points
+    struct Node {
+        z64f weight, radius;
+    };
+    Buffer<Node> nodes;
+    for (const bool isFirst : {true, false}) {
+        TRY(nodes.allocate(radii_.size()));
+        for (const ShaftPlace& place : places) {
+            Cell cell;
+            if (!cellAt(place.turns, place.along, &cell)) continue;
+            const Corners corners = cornersOf(cell);
+            if (!isFirst && !corners.areKnown()) continue;
+            const z64f miss = place.radius - corners.radiusAt(cell);
+            for (const z32s down : {0, 1})
+                for (const z32s right : {0, 1}) {
+                    if (cell.row + down >= rows()) continue;
+                    const z64f weight = (down ? cell.y : 1 - cell.y) * (right ? cell.x : 1 - cell.x);
+                    Node& node = nodes[(cell.row + down) * columns_ + (right ? cell.next : cell.column)];
+                    node.weight += weight;
+                    node.radius += weight * miss;
+                }
         }
+        for (z64s i = 0; i < nodes.size(); ++i)
+            if (const auto [weight, radius] = nodes[i]; weight >= leastWeight)
+                radii_[i] += z32f(radius / weight);
     }
-}
-
-void ToothProfile::Sums::finish() {
-    constexpr z64f leastWeight = 1, leastSpread = 0.01; // points; cells squared: closer ones tell no slope
-    for (z64s i = 0; i < nodes_.size(); ++i) {
-        const auto& [weight, x, xx, radius, xRadius] = nodes_[i];
-        z32f& cell = profile_.radii_[i];
-        cell = 0;
-        if (weight < leastWeight) continue;
-        const z64f spread = weight * xx - x * x;
-        cell = z32f(spread > leastSpread * weight * weight ? (xx * radius - x * xRadius) / spread
-                                                           : radius / weight);
-    }
+    return 1;
 }
 
 zResult TurnCosts::set(RvoJobQueue* queue, const ToothProfile& profile, const Buffer<ShaftPlace>& places,

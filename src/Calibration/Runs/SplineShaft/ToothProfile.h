@@ -43,21 +43,8 @@ public:
     };
     zResult findTeeth(Section& teeth) const;
 
-    // Places that were seen. Each cell gets the value at its middle of a line through what lies around it.
-    class Sums {
-    public:
-        explicit Sums(ToothProfile& profile) : profile_(profile) {}
-        zResult start() { return nodes_.allocate(profile_.radii_.size()); }
-        void add(const ShaftPlace& place);
-        void finish();
-
-    private:
-        struct Node {
-            z64f weight, x, xx, radius, xRadius;
-        };
-        ToothProfile& profile_;
-        Buffer<Node> nodes_;
-    };
+    // Takes what was seen of the teeth.
+    zResult fold(const Buffer<ShaftPlace>& places);
 
 private:
     struct Cell {
