@@ -98,7 +98,7 @@ TrayPart drawPart(GoodPart& part, z32s kind) {
     case 10: { // a lever, or a rod: an arm between two heads with bores
         const z64f length = 1.6 * size, large = length * part.between(0.35, 0.45),
                    small = large * part.between(0.75, 1), bore = part.between(0.4, 0.55),
-                   arm = small * part.between(0.5, 0.8), low = height * part.between(0.6, 1);
+                   arm = small * part.between(0.5, 0.8), low = (height - edge) * part.between(0.6, 1);
         return {[=](z64f x, z64f y) {
                     const z64f radius = x < 0 ? large : small, along = std::abs(x) - length + radius,
                                away = std::hypot(along, y);
@@ -281,7 +281,7 @@ TEST(GoodParts, Trays) {
     });
 }
 
-// Two sides that meet flush look like one part, and a part with a narrow waist like two.
+// A part that stands with its end against a wider one looks like its neck.
 TEST(GoodParts, PartsThatTouch) {
     measureGoodParts(
         [](GoodPart& part) {
@@ -289,7 +289,7 @@ TEST(GoodParts, PartsThatTouch) {
             layTray(part, [&](const TrayPart& laid) { return tray.pushTogether(laid); });
             tray.measure();
         },
-        3);
+        1);
 }
 
 TEST(GoodParts, RowsOfBlocks) {

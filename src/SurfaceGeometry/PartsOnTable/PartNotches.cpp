@@ -87,6 +87,9 @@ public:
         return 1;
     }
 
+    bool areLargerThan(z64s pixels) const {
+        return std::all_of(pixels_.begin() + 1, pixels_.end(), [=](z64s own) { return own > pixels; });
+    }
     const Buffer<Bridge>& bridges() const { return bridges_; }
     const Buffer<z64s>& bends() const { return bends_; } // pixels at notches that are left
 
@@ -176,9 +179,10 @@ private:
         });
         for (const Seam& seam : seams) {
             if (seam.isUsed()) continue;
+            const z64f width = std::min(widthBeside(seam, -1), widthBeside(seam, 1));
+            if (width == 0) continue; // it goes from tooth to tooth, along the outline
             seam.use();
-            const z64f least = 1.05 * seam.length + ragged;
-            if (std::min(widthBeside(seam, -1), widthBeside(seam, 1)) < least) continue;
+            if (width < 1.05 * seam.length + ragged) continue;
             if (!isFlush(*seam.from, *seam.to) || !isFlush(*seam.to, *seam.from)) continue;
             TRY(cuts.append(seam));
             TRY(bridges_.append({pixelAt(besideOf(seam, -1)), pixelAt(besideOf(seam, 1)),
@@ -236,23 +240,18 @@ private:
     Buffer<z64s> bends_;
 };
 
-// What a seam has cut off becomes a part of its own, if it's large enough.
-zResult relabel(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& labels, z32s& count) {
+// What hangs together is a part if it's large enough. Else it belongs to the one beside it.
+zResult numberParts(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& labels, z32s& count) {
     Owned<zArray2> numbers;
     Buffer<NumberedArea> areas;
     Buffer<z16s> labelOf;
-    Buffer<bool> isKnown; // by their labels
     TRY(findAreas(queue, labels, numbers, areas));
     TRY(labelOf.allocate(areas.size()));
-    TRY(isKnown.allocate(count + 1));
+    count = 0;
     for (z64s i = 0; i < areas.size(); ++i) {
-        const z16s label = areas[i].value;
-        labelOf[i] = label;
-        if (label <= 0) continue;
-        if (areas[i].pixels <= search.fewestPixels)
-            labelOf[i] = cut;
-        else if (std::exchange(isKnown[label], true) && count < search.mostParts)
-            labelOf[i] = z16s(++count);
+        const bool isPart =
+            areas[i].value > 0 && areas[i].pixels > search.fewestPixels && count < search.mostParts;
+        if (areas[i].value != 0) labelOf[i] = isPart ? z16s(++count) : cut;
     }
     const Map<z32s> areaOf = mapOf<z32s>(numbers);
     TRY(runInBands(queue, labels.count(), [&](z64s i) { labels.data[i] = labelOf[areaOf.data[i]]; }));
@@ -271,8 +270,6 @@ zResult joinBridges(const Notches& notches, const Map<z16s>& labels, z32s& count
     TRY(isBent.allocate(count + 1));
     TRY(groups.start(count));
     for (z64s i = 0; i < labels.count(); ++i) ++pixels[labels.data[i]];
-    for (z32s i = 1; i <= count; ++i)
-        if (pixels[i] == 0) groups.unite(0, i); // all of its pieces were too small
     for (const z64s pixel : notches.bends()) isBent[labels.data[pixel]] = 1;
     for (bool hasJoined = true; std::exchange(hasJoined, false);)
         for (const Bridge& bridge : notches.bridges()) {
@@ -290,12 +287,13 @@ zResult joinBridges(const Notches& notches, const Map<z16s>& labels, z32s& count
 }
 }
 
-zResult splitAtNotches(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& labels, z32s& count) {
+zResult splitAtNotches(RvoJobQueue* queue, const PartSearch& search, const Map<z16s>& labels, z32s& count,
+                       bool& hasCut) {
     Notches notches(search.scale.y / search.scale.x, labels);
-    bool hasCut = false;
+    hasCut = false;
     TRY(notches.find(count));
     TRY(notches.cutParts(hasCut));
-    if (!hasCut) return 1;
-    TRY(relabel(queue, search, labels, count));
+    if (!hasCut && notches.areLargerThan(search.fewestPixels)) return 1;
+    TRY(numberParts(queue, search, labels, count));
     return joinBridges(notches, labels, count);
 }

@@ -231,14 +231,16 @@ private:
         });
     }
 
+    // Thin walls and ribs leave small ones, which are joined later. But crumbs in corners bridge furrows.
     zResult numberCores(z32s* count) {
+        constexpr z64s crumb = 10;
         Owned<zArray2> numbers;
         Buffer<NumberedArea> areas;
         TRY(findAreas(queue_, core_, numbers, areas));
         Buffer<z16s> labelOf;
         TRY(labelOf.allocate(areas.size()));
         for (z64s i = 0; i < areas.size(); ++i)
-            if (areas[i].value && areas[i].pixels > search_.fewestPixels && *count < search_.mostParts)
+            if (areas[i].value && areas[i].pixels > crumb && *count < search_.mostParts)
                 labelOf[i] = z16s(++*count);
         const Map<z32s> areaOf = mapOf<z32s>(numbers);
         return runInBands(queue_, labels_.count(),

@@ -16,6 +16,6 @@ struct PartSearch {
 
 // Heights count from the ground and may change: small gaps are filled, and what isn't a part becomes 0. The
 // mask is 0 for pixels without data. Labels (z16s) become 1 for the first part, 2 for the next, 0 beside
-// them.
+// them. Pieces of parts count however small they are.
 zResult findParts(RvoJobQueue* queue, zArray2* heights, const Map<z16s>& mask, const PartSearch& search,
                   const Map<z16s>& labels, z32s* count);
