@@ -8,38 +8,62 @@ namespace {
 using std::numbers::pi;
 using Height = std::function<z64f(z64f x, z64f y)>;
 
-constexpr z32s kinds = 9;
+// Waves of its own, most of which run in about one direction. Straight ones couldn't be told from vibration.
+Height drawCasting(GoodPart& part) {
+    struct Wave {
+        z64f x, y, phase;
+    };
+    std::vector<Wave> waves;
+    const z64f height = part.between(0.005, 0.025), spread = part.between(0.25, pi / 2);
+    for (z32s i = 0; i < 8; ++i) {
+        const z64f angle = part.between(-spread, spread), turns = 2 * pi / part.between(1.5, 8);
+        waves.push_back({turns * std::cos(angle), turns * std::sin(angle), part.between(0, 2 * pi)});
+    }
+    return [=](z64f x, z64f y) {
+        z64f sum = 0;
+        for (const Wave& wave : waves) sum += height * std::sin(wave.x * x + wave.y * y + wave.phase);
+        return sum;
+    };
+}
+
+enum Kind : z32s { plate, shoulder, ribs, vBlock, bentSheet, housing, shaft, bosses, dome, casting, kinds };
+
+// Whether lines may show hardly anything but flanks and rims. Then motion may stay.
+bool hidesMotion(z32s kind) {
+    return kind == ribs || kind == vBlock || kind == housing || kind == bosses || kind == casting;
+}
+
 Height drawForm(GoodPart& part, z32s kind) {
     const z64f step = part.between(0.5, 3), width = part.between(3, 8), edge = part.between(0.2, 0.6),
                place = part.between(-6, 6);
     const auto slope = [=](z64f inside) { return step * std::clamp(inside / edge, 0.0, 1.0); };
     switch (kind) {
-    case 0:
+    case plate:
         return [](z64f, z64f) { return 0; };
-    case 1:
-        return [=](z64f x, z64f) { return slope(x - place); }; // a shoulder
-    case 2:
-        return [=](z64f x, z64f) { return slope(width / 4 - std::abs(std::remainder(x, width))); }; // ribs
-    case 3:
-        return [=](z64f x, z64f) { return std::min(std::abs(x - place), 8.0); }; // a V-block
-    case 4:
-        return [=](z64f x, z64f) {
-            return 0.3 * std::max(std::hypot(x - place, 1) - 1 + x - place, 0.0);
-        };  // a bent sheet
-    case 5: // a housing with a rounded pocket
+    case shoulder:
+        return [=](z64f x, z64f) { return slope(x - place); };
+    case ribs:
+        return [=](z64f x, z64f) { return slope(width / 4 - std::abs(std::remainder(x, width))); };
+    case vBlock:
+        return [=](z64f x, z64f) { return std::min(std::abs(x - place), 8.0); };
+    case bentSheet:
+        return [=](z64f x, z64f) { return 0.3 * std::max(std::hypot(x - place, 1) - 1 + x - place, 0.0); };
+    case housing: // with a rounded pocket
         return [=](z64f x, z64f y) {
             const z64f u = std::max(std::abs(x) - width, 0.0), v = std::max(std::abs(y) - width / 2, 0.0),
                        inside = std::clamp(2 - std::hypot(u, v), 0.0, 2.0);
             return -std::sqrt(4 - (2 - inside) * (2 - inside));
         };
-    case 6:
-        return [=](z64f x, z64f) { return std::sqrt(900 - x * x) - 30; }; // a shaft
-    case 7:                                                               // bosses
+    case shaft:
+        return [=](z64f x, z64f) { return std::sqrt(900 - x * x) - 30; };
+    case bosses:
         return [=](z64f x, z64f y) {
             return slope(width / 3 - std::hypot(std::remainder(x, width), std::remainder(y, width)));
         };
+    case dome:
+        return [=](z64f x, z64f y) { return std::sqrt(40000 - x * x - y * y) - 200; };
     default:
-        return [=](z64f x, z64f y) { return std::sqrt(40000 - x * x - y * y) - 200; }; // a dome
+        return drawCasting(part);
     }
 }
 
@@ -97,17 +121,40 @@ void drawScan(GoodPart& part) {
                                                     .C = 90. * part.oneOf(4) + part.between(-1, 1)});
 }
 
+// How high the scanner is at each y: it stands still, shakes, clearly or less than the noise, or was knocked.
+struct Motion {
+    std::function<z64f(z64f y)> heightAt;
+    bool isClear;
+};
+Motion drawMotion(GoodPart& part) {
+    const z64f turns = 2 * pi / part.between(0.8, 2), start = part.between(-8, 4),
+               fading = part.between(2, 6), high = part.between(0.01, 0.04), low = part.scan.noise;
+    const Motion all[] = {
+        {[](z64f) { return 0; }, false},
+        {[=](z64f y) { return high * std::sin(turns * y); }, true},
+        {[=](z64f y) { return low * std::sin(turns * y); }, false},
+        {[=](z64f y) {
+             const z64f after = std::max(y - start, 0.0);
+             return 2 * high * std::exp(-after / fading) * std::sin(turns * after);
+         },
+         true},
+    };
+    const z32s motion = part.oneOf(std::size(all));
+    part.expect("motion", motion, motion, 0);
+    return all[motion];
+}
+
 TEST(GoodParts, ShakenScans) {
     measureGoodParts([](GoodPart& part) {
         drawScan(part);
         part.scan.noise = part.between(0.001, 0.005);
-        const z64f height = part.happens(0.3) ? 0 : part.between(0.005, 0.04), period = part.between(0.8, 3),
-                   rocking = part.between(-0.5, 0.5);
-        part.scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        const Motion motion = drawMotion(part);
+        const z64f rocking = part.between(-0.5, 0.5);
+        part.scan.spoil = [&](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
             const z64u columns = z64u(sensor.columns);
             for (z64u i = 0; i < heights.size(); ++i)
-                heights[i] += height * (1 + rocking * (2 * z64f(i % columns) / z64f(columns) - 1)) *
-                              std::sin(2 * pi * z64f(i / columns) * sensor.pitch.y / period);
+                heights[i] += (1 + rocking * (2 * z64f(i % columns) / z64f(columns) - 1)) *
+                              motion.heightAt(sensor.offset().y + z64f(i / columns) * sensor.pitch.y);
         };
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
@@ -115,8 +162,8 @@ TEST(GoodParts, ShakenScans) {
         part.scan.feed(job);
         const std::vector<z64f> before = errorsOf(part.scan, RvoElement_SurfaceData(job));
         ASSERT_EQ(RvoElement_Apply(job), 1);
-        part.expect("vibration", height, height, 0);
-        expectNoWorse(part, before, errorsOf(part.scan, RvoElement_SurfaceData(job)), 1.03);
+        expectNoWorse(part, before, errorsOf(part.scan, RvoElement_SurfaceData(job)),
+                      motion.isClear && !hidesMotion(part.number % kinds) ? 0.7 : 1.03);
         part.expectNoMessage(job.message());
     });
 }
