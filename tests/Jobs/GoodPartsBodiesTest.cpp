@@ -1,5 +1,7 @@
 #include "GoodParts.h"
 #include "Jobs/JobTruth.h"
+#include "MeshData/Meshes.h"
+#include "Polygonizing/Unwrapping/TurnedPart.h"
 
 namespace {
 
@@ -45,6 +47,98 @@ TEST(GoodParts, Shafts) {
         if (hasShoulder) part.scan.add(Cylinder{0.6 * radius, length + 10}, {.Z = radius, .A = 90});
         if (hasTable) part.scan.add(Plane{});
         measureRadius(part, RvoCommand_CylinderFrame, radius, 0.003);
+    });
+}
+
+// Two journals and a collar, with chamfers.
+struct SteppedShaft {
+    z64f length, radii[3], chamfer;
+    z64f ends[2]; // of the collar
+
+    explicit SteppedShaft(GoodPart& part)
+        : length(part.between(30, 50)),
+          radii{part.between(4, 7), part.between(8, 10), part.between(4, 7)},
+          chamfer(part.between(0.3, 1)),
+          ends{part.between(0.3, 0.4) * length, part.between(0.5, 0.6) * length} {}
+    z64f radiusAt(z64f x) const {
+        const z64f collar = std::max(ends[0] - x, x - ends[1]); // how far beside it
+        const z64f journal = radii[x < ends[0] ? 0 : 2] - std::max(chamfer - std::min(x, length - x), 0.0);
+        return collar > 0 ? journal : std::min(radii[1], radii[1] - chamfer - collar);
+    }
+    // Around the z axis, centred.
+    Owned<RvoGeomBcd> drawing() const {
+        constexpr z32s corners = 120;
+        const std::vector<zPoint64f> profile = {{0, 0},
+                                                {0, radii[0] - chamfer},
+                                                {chamfer, radii[0]},
+                                                {ends[0], radii[0]},
+                                                {ends[0], radii[1] - chamfer},
+                                                {ends[0] + chamfer, radii[1]},
+                                                {ends[1] - chamfer, radii[1]},
+                                                {ends[1], radii[1] - chamfer},
+                                                {ends[1], radii[2]},
+                                                {length - chamfer, radii[2]},
+                                                {length, radii[2] - chamfer},
+                                                {length, 0}};
+        std::vector<zPoint3d32f> vertices;
+        std::vector<RvoBcdFacet> facets;
+        for (const auto [x, radius] : profile)
+            for (z32s i = 0; i < corners; ++i) {
+                const z64f turn = 2 * std::numbers::pi * i / corners;
+                vertices.push_back(
+                    toFloat({radius * std::cos(turn), radius * std::sin(turn), x - length / 2}));
+            }
+        for (z32s ring = 0; ring + corners < z32s(vertices.size()); ring += corners)
+            for (z32s i = 0; i < corners; ++i) {
+                const z32s a = ring + i, b = ring + (i + 1) % corners;
+                if (ring > 0) facets.push_back({a, b, a + corners});
+                if (ring + 2 * corners < z32s(vertices.size()))
+                    facets.push_back({b, b + corners, a + corners});
+            }
+        Owned<RvoGeomBcd> mesh = meshOf(vertices, facets);
+        EXPECT_EQ(RvoGeomBcd_UpdateNormal(mesh), 1);
+        return mesh;
+    }
+};
+
+// Half of them have worn where a bearing was.
+TEST(GoodParts, ShaftsAgainstTheirDrawing) {
+    measureGoodParts([](GoodPart& part) {
+        constexpr RvoCoordinate lying = {.A = 90};
+        const SteppedShaft shaft(part);
+        const z64f wear = part.happens(0.5) ? part.between(0.1, 0.4) : 0, pitch = 0.3;
+        const z64f worn = 0.5 * (shaft.ends[1] + shaft.length);
+        const auto radiusAt = [=](z64f, z64f z) {
+            const z64f x = z + shaft.length / 2;
+            return shaft.radiusAt(x) - (std::abs(x - worn) < 3 ? wear : 0);
+        };
+        part.scan.add(TurnedPart{radiusAt, -shaft.length / 2, shaft.length / 2, 11}, lying);
+        if (part.happens(0.5)) part.scan.add(Plane{}, {.Z = -shaft.radii[1]});
+        part.scan.sensors = {{.columns = 200, .rows = 200, .pitch = {pitch, pitch, 0.001}}};
+        part.scanAsUsual();
+
+        // The drawing lies about where the part does.
+        const RvoTransform3D drawn = part.scan.part *
+                                     RvoGeomCommon_Transform3d({.X = part.between(-1, 1),
+                                                                .Y = part.between(-1, 1),
+                                                                .A = part.between(-2, 2),
+                                                                .C = part.between(-3, 3)}) *
+                                     RvoGeomCommon_Transform3d(lying);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
+        job.start();
+        Owned<RvoGeomBcd> drawing = shaft.drawing();
+        for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(drawing)))
+            p = toFloat(pointToOuter(drawn, toDouble(p)));
+        RvoElement_SetTemplateBcdFile(job, drawing.release(), 1);
+        part.scan.feed(job);
+        ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, 0, 0, 0), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        const z64f noise = part.scan.noise;
+        part.expect("50 %", job.value("Deviation (50 %)"), 0, 0.01 + noise);
+        part.expect("least", job.value("Minimum"), -wear - 3 * noise, pitch / 2);
+        part.expect("most", job.value("Maximum"), 3 * noise, pitch / 2);
+        part.expectNoMessage(job.message());
     });
 }
 

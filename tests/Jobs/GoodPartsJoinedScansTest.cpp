@@ -364,6 +364,52 @@ TEST(GoodParts, LargePlates) {
     });
 }
 
+// Blocks, some with a boss, between four to eight leaning sensors: one after the other is joined to a mesh,
+// of which another job measures the smallest box.
+TEST(GoodParts, JoinedBodies) {
+    measureGoodParts([](GoodPart& part) {
+        const z32s count = 4 + part.oneOf(5);
+        const z64f pitch = part.between(0.1, 0.25), lean = part.between(35, 60), first = part.between(0, 360);
+        const bool areClouds = part.happens(0.5);
+        const z64f tolerance = (areClouds ? 2 : 0.5) * pitch; // clouds become maps, whose edges lie in pixels
+        part.scan.sensors.clear();
+        for (z32s s = 0; s < count; ++s)
+            part.scan.sensors.push_back({.pose = {.A = lean, .B = first + s * 360.0 / count},
+                                         .columns = z32s(45 / pitch),
+                                         .rows = z32s(45 / pitch),
+                                         .pitch = {pitch, pitch, 0.001}});
+        MadeJob joined, box;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(joined, RvoCommand_MeshStitching), 1);
+        ASSERT_EQ(RvoElement_CreateBuildInTree(box, RvoCommand_MeshBoundingBox), 1);
+        joined.start();
+        box.start();
+        for (const std::string name : {"first: ", "second: "}) {
+            const z64f width = part.between(18, 35), length = part.between(10, width - 4),
+                       height = part.between(4, length - 2),
+                       boss = part.happens(0.5) ? part.between(0.2, 0.5) * height : 0;
+            part.scan.clear();
+            part.scan.add(Box{width, length, height - boss}, {.Z = -boss / 2});
+            if (boss > 0)
+                part.scan.add(Cylinder{length / 4, boss},
+                              {.X = part.between(-3, 3), .Z = (height - boss) / 2});
+            part.scanAsUsual();
+            joinNext(part, joined, areClouds);
+            part.expectNoMessage(joined.message());
+
+            Owned<RvoGeomBcd> mesh;
+            ASSERT_EQ(RvoGeomBcd_Clone(RvoElement_MeasuredBcdFile(joined), mesh.out()), 1);
+            ASSERT_EQ(RvoElement_SetInputMeshBcd(box, mesh.release(), 0), 1);
+            ASSERT_EQ(RvoElement_Apply(box), 1);
+            z64f found[] = {box.value("Width"), box.value("Length"), box.value("Height")};
+            std::ranges::sort(found, std::greater());
+            part.expect(name + "width", found[0], width, tolerance);
+            part.expect(name + "length", found[1], length, tolerance);
+            part.expect(name + "height", found[2], height, tolerance);
+            part.expectNoMessage(box.message());
+        }
+    });
+}
+
 // Of a part that turns, between some sensors. `form` is its cylindricity, or less than 0; `hidden` is what
 // its chamfers may hide of that.
 void measureCylinder(GoodPart& part, z64f radius, z32s sensors, const SimulatedSensor& sensor, z64f tilt,

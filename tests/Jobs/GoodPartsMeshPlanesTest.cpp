@@ -1,10 +1,53 @@
-// Faces of meshes that were made of scans, by sensors that tell depths in steps of up to two pixels.
+// Faces of meshes, and steps between them: of CAD models, and of scans, by sensors that tell depths in steps
+// of up to two pixels.
 #include "GoodParts.h"
 #include "Jobs/JobTruth.h"
+#include "Jobs/PartModels.h"
 
 #include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/ToolParams/RvoPlaneParams.h"
+#include "InfoManage/ToolParams/RvoRegionParams.h"
+#include "Utilities/Geometry/PointBox.h"
 
 namespace {
+
+// Finds the highest or the largest face, on which a place lies.
+void expectFace(GoodPart& part, bool isHighest, zPoint3d64f on, z64f tolerance, auto&& feed) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshPlane), 1);
+    RvoElementItem* const plane = job.item(RvoItemType_Plane);
+    planeItem::choice.in(plane->block) = isHighest ? RvoPlaneChoice_Top : RvoPlaneChoice_Largest;
+    if (isHighest) planeItem::searchDirection.in(plane->block) = 0; // upwards
+    job.setRegion(0, 0, 0, 100, 100);
+    job.start();
+    feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+
+    const RvoTransform3D found = RvoGeomCommon_Transform3d(plane->block.Coordinate);
+    const z64f lean = std::asin(lengthOf(cross(axisZ(found), axisZ(part.scan.part)))) * degreesPerRadian;
+    const bool isMeasured = RvoElementItem_IsMeasured(plane);
+    const std::string name = isHighest ? "highest, " : "largest, ";
+    part.expect(name + "angle", isMeasured ? lean : notMeasured, 0, 0.2);
+    part.expect(name + "height",
+                isMeasured ? pointToInner(found, pointToOuter(part.scan.part, on)).z : notMeasured, 0,
+                tolerance);
+    part.expectNoMessage(job.message());
+}
+
+void feedScan(MadeJob& job, SimulatedScan& scan) {
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, 0, 0, 0), 1);
+}
+// As a file has it: corners are counted in steps of 0.0001 mm.
+void feedModel(MadeJob& job, const PartModel& model, const RvoTransform3D& pose) {
+    Owned<RvoGeomBcd> mesh = model.mesh();
+    for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))) {
+        const auto stored = [](z64f length) { return std::trunc(length / 0.0001) * 0.0001; };
+        const zPoint3d64f at = pointToOuter(pose, toDouble(p));
+        p = toFloat({stored(at.x), stored(at.y), stored(at.z)});
+    }
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh.release(), 0), 1);
+}
 
 // A plate with a boss and a hole, whose edges have chamfers.
 void findFace(GoodPart& part) {
@@ -24,28 +67,75 @@ void findFace(GoodPart& part) {
     part.scan.sensors = {{.columns = 180, .rows = 180, .pitch = {pitch, pitch, step}}};
     part.scanAsUsual(20);
 
-    MadeJob job;
-    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshPlane), 1);
-    RvoElementItem* const plane = job.item(RvoItemType_Plane);
-    planeItem::choice.in(plane->block) = isHighest ? RvoPlaneChoice_Top : RvoPlaneChoice_Largest;
-    if (isHighest) planeItem::searchDirection.in(plane->block) = 0; // upwards
-    job.start();
-    part.scan.feed(job);
-    ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, 0, 0, 0), 1);
-    ASSERT_EQ(RvoElement_Apply(job), 1);
+    expectFace(part, isHighest, {isHighest ? aside : 0, 0, isHighest ? rise : 0}, 0.005 + 0.15 * step,
+               [&](MadeJob& job) { feedScan(job, part.scan); });
+}
 
-    const RvoTransform3D found = RvoGeomCommon_Transform3d(plane->block.Coordinate);
-    const zPoint3d64f on = pointToOuter(part.scan.part, {isHighest ? aside : 0, 0, isHighest ? rise : 0});
-    const z64f lean = std::asin(lengthOf(cross(axisZ(found), axisZ(part.scan.part)))) * degreesPerRadian;
-    const bool isMeasured = RvoElementItem_IsMeasured(plane);
-    const std::string name = isHighest ? "highest, " : "largest, ";
-    part.expect(name + "angle", isMeasured ? lean : notMeasured, 0, 0.2);
-    part.expect(name + "height", isMeasured ? pointToInner(found, on).z : notMeasured, 0,
-                0.005 + 0.15 * step);
+// The same as a CAD model, which leans.
+void findFaceOfModel(GoodPart& part) {
+    const bool isHighest = part.happens(0.5);
+    const z64f width = part.between(18, 30), length = part.between(15, 24), height = part.between(3, 8),
+               boss = part.between(0.15, 0.22) * width, rise = part.between(1, 4);
+    PartModel model;
+    const Ring foot =
+        model.addBoss({0.75 * width, length / 2, height + rise}, boss, 0, part.between(0.2, 0.5));
+    model.addFace(roundedBox({}, {width, length, height}, 2),
+                  {lifted(foot, height - foot[0].z),
+                   model.addBore({0.25 * width, length / 2, height}, part.between(1, 3), 0.3)});
+    part.scanAsUsual(30);
+    const zPoint3d64f on =
+        isHighest ? zPoint3d64f{0.75 * width, length / 2, height + rise} : zPoint3d64f{0, 0, 0};
+    expectFace(part, isHighest, on, 0.001, [&](MadeJob& job) { feedModel(job, model, part.scan.part); });
+}
+
+// A step of a part that leans, on its CAD model or on its scan.
+void measureStep(GoodPart& part) {
+    const bool isModel = part.happens(0.5);
+    const z64f width = part.between(20, 40), length = part.between(15, 30),
+               edge = part.between(0.3, 0.7) * width, low = part.between(8, 12), step = part.between(0.5, 6);
+    PartModel model;
+    model.addFace({{0, 0, low}, {edge, 0, low}, {edge, length, low}, {0, length, low}});
+    model.addFace({{edge, 0, low + step},
+                   {width, 0, low + step},
+                   {width, length, low + step},
+                   {edge, length, low + step}});
+    Owned<RvoGeomBcd> mesh = model.mesh();
+    part.scan.sensors = {{.columns = 300, .rows = 300, .pitch = {0.2, 0.2, 0.001}}};
+    part.scan.add(mesh.get());
+    part.scanAsUsual(isModel ? 30 : 20);
+
+    MadeJob job;
+    Owned<RvoPlaneParams> planes;
+    ASSERT_EQ(RvoPlaneParams_Construct(planes.out(), nullptr), 1);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneOnMark);
+    RvoPlaneParams_SetCount(planes, 2, 2);
+    RvoPlaneParams_SetDetectionMode(planes, RvoPlaneChoice_Largest, 0);
+    RvoPlaneParams_SetOutputDistance(planes, 1);
+    RvoRegionParams_SetCommand(RvoPlaneParams_Region(planes), RvoCommand_RegionMask);
+    RvoRegionParams_SetUseRegion(RvoPlaneParams_Region(planes), 1);
+    ASSERT_EQ(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), 1);
+    for (z32s i = 0; i < 2; ++i) {
+        // Around all of the face: models have points only at its corners.
+        PointBox face;
+        face.include(
+            {{i ? edge : 0, 0, i ? low + step : low}, {i ? width : edge, length, i ? low + step : low}},
+            part.scan.part);
+        const zPoint3d64f margin = {0.1, 0.1, 0.1};
+        const RvoRegion3d box = {face.low - margin, face.size() + 2 * margin};
+        ASSERT_EQ(RvoElementItem_SetRegionValue(job.item(RvoItemType_Region, i), &box), 1);
+    }
+    job.start();
+    isModel ? feedModel(job, model, part.scan.part) : feedScan(job, part.scan);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    part.expect(isModel ? "step of a model" : "step of a scan", job.value("Height Difference 1"), step,
+                0.002 + part.scan.noise * 0.3);
     part.expectNoMessage(job.message());
 }
 
 }
+
+TEST(GoodParts, FacesOfModels) { measureGoodParts(findFaceOfModel); }
+TEST(GoodParts, StepsOfMeshes) { measureGoodParts(measureStep); }
 
 // How the boss of one part lies can't be told from its few steps, of 1.8 pixels.
 TEST(GoodParts, FacesOfMeshes) { measureGoodParts(findFace, 1); }
