@@ -108,9 +108,29 @@ zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<E
     return 1;
 }
 
-zResult turnAlongCrest(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s pointCount, z64f noise,
-                       EdgeLine& line) {
-    constexpr z64s away = 3;    // pixels
+zResult checkCrest(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
+                   z64s pointCount, z64s away, z64f noise, bool& isSharp) {
+    constexpr z64f rounder = 2.6; // straight flanks fall twice as far within twice the way, arcs four times
+    Buffer<HeightBeside> falls[2];
+    for (z64s i = 0; i < pointCount; ++i)
+        for (const z32s farther : {0, 1}) {
+            const z64s way = away * (1 + farther);
+            HeightBeside before, at, after;
+            if (findHeightBeside(maps, line, points[i], -way, &before) &&
+                findHeightBeside(maps, line, points[i], 0, &at) &&
+                findHeightBeside(maps, line, points[i], way, &after))
+                TRY(falls[farther].append({at.along, at.height - (before.height + after.height) / 2}));
+        }
+    isSharp = true; // as far as is seen
+    if (std::min(falls[0].size(), falls[1].size()) < fewestHeights) return 1;
+    const z64f near = std::abs(medianHeight(falls[0], 0, falls[0].size())),
+               far = std::abs(medianHeight(falls[1], 0, falls[1].size()));
+    isSharp = near > noise && far < rounder * near;
+    return 1;
+}
+
+zResult turnAlongCrest(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s pointCount, z64s away,
+                       z64f noise, EdgeLine& line) {
     constexpr z64f clear = 10;  // times the noise: the flanks fall by so much within a pixel
     constexpr z64f alike = 0.5; // how steep the flatter one has to be
     const z64f acrossPitch = line.alongX ? maps.rowPitch : 1, middle = (line.first + line.last) / 2;

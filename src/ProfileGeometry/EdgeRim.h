@@ -34,7 +34,13 @@ zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<E
 zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
                       z64s pointCount, z64f* rise);
 
+// Whether the flanks of a ridge or a valley are straight so many pixels away from its line. A round one, and
+// what is none, needs a wider view.
+zResult checkCrest(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
+                   z64s pointCount, z64s away, z64f noise, bool& isSharp);
+
 // Turns the line of a ridge or a valley until its flanks are as high on both sides all along it. Pixels alone
-// hardly tell how it runs. Leaves the line as it is where there aren't two flanks. `noise`: of the heights.
-zResult turnAlongCrest(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s pointCount, z64f noise,
-                       EdgeLine& line);
+// hardly tell how it runs. The flanks are looked at so many pixels away. Leaves the line as it is where there
+// aren't two. `noise`: of the heights.
+zResult turnAlongCrest(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s pointCount, z64s away,
+                       z64f noise, EdgeLine& line);

@@ -1,7 +1,7 @@
 // How a straight edge is found:
 //
 // 1. Points that may lie on it are collected, as the item says: where the data ends, where heights step, also
-//    into a shadow, or along crests.
+//    into a shadow, or along crests. Round crests stand out in a wide view only.
 // 2. Of the lines that many of them lie on, the longest and clearest one counts. Rims of holes aren't
 //    straight: EdgeLines.cpp.
 // 3. Single pixels tell its exact place: refineBorder() does it where data ends, StepPlace.cpp at steps. How
@@ -356,10 +356,12 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
 
 // ---- ridges and valleys, and the upper and lower sides of steps
 
-constexpr z64s halfWindow = 5;
+// How far around a pixel the view reaches, for sharp crests and for the roundest.
+constexpr z64s sharpWindow = 5, roundWindow = 40;
+constexpr z64s flankOf(z64s halfWindow) { return 3 * halfWindow / 5; } // pixels from the crest
 
 // How far each valid pixel lies above the mean of those around it, or below it for a sign of -1.
-zResult findStandingOut(const EdgeRun& run, z32s sign, const Map<z32s>& result) {
+zResult findStandingOut(const EdgeRun& run, z32s sign, z64s halfWindow, const Map<z32s>& result) {
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.mask();
     return runInBands(run.maps.queue, halfWindow + 1, std::max(heights.rows - halfWindow, halfWindow + 1),
@@ -397,14 +399,14 @@ zResult findStandingOut(const EdgeRun& run, z32s sign, const Map<z32s>& result) 
                       });
 }
 
-zResult findRidges(EdgeRun& run, z32s sign) {
-    constexpr z64s away = 3;
+zResult findRidges(EdgeRun& run, z32s sign, z64s halfWindow) {
+    const z64s away = flankOf(halfWindow);
     constexpr z64f deviations = 3; // of the noise, which hardly exceeds them
     const Map<z32s> heights = run.maps.heights();
     Owned<zArray2> made;
     TRY(makeMap<z32s>(made, heights.rows, heights.columns));
     const Map<z32s> strengths = mapOf<z32s>(made);
-    TRY(findStandingOut(run, sign, strengths));
+    TRY(findStandingOut(run, sign, halfWindow, strengths));
 
     // The crest: higher than beside it, along the line of pixels where it falls most.
     const z64s columns = heights.columns;
@@ -507,20 +509,15 @@ EdgeLineSearch searchFor(const EdgeRun& run, z32s mode, z32s searchMode) {
     return {.alongX = along.x, .alongY = along.y, .rowPitch = run.maps.rowPitch(), .isOfSteps = isStep(mode)};
 }
 
-}
-
-zResult RvoGeomEdge_Construct(RvoGeomEdge** tool, zAlloc* allocator) { return construct(tool, allocator); }
-
-DEFINE_PUT_AS(RvoGeomEdge, all(), z32s, GapsFillingMaxRepeat, gapsFillingMaxRepeat)
-
-zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+// Ridges and valleys are to stand out within `halfWindow` pixels; for others it is sharpWindow.
+zResult findLine(const RvoGeomEdge* tool, RvoElementItem* item, z64s halfWindow, EdgeRun& run, EdgeLine& line,
+                 z64s& pointCount) {
     const RvoElementItemParams& block = item->block;
     const z32s mode = block.DetectionMode;
-    EdgeRun run;
     bool exists = false;
-    TRY(run.maps.take(item, exists, isStep(mode) ? 2 * margin : margin)); // all of the region holds edges
+    pointCount = 0;
+    const z64s around = (isStep(mode) ? 2 * margin : margin) + halfWindow - sharpWindow;
+    TRY(run.maps.take(item, exists, z32s(around))); // all of the region holds edges
     if (!exists || mode < RvoEdgeMode_Border || mode > RvoEdgeMode_Valley) return 1;
     TRY(findRegularPixels(run.maps.queue, run.maps.heights(), run.maps.mask(), 0, run.regular, &run.noise));
     if (mode == RvoEdgeMode_Border)
@@ -532,18 +529,41 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
         TRY(findSteps(run, item, tool->gapsFillingMaxRepeat, thresholds[mode - RvoEdgeMode_StrongStep],
                       usesTemplate ? &block.ReferenceCoord.A : nullptr));
     } else
-        TRY(findRidges(run, mode == RvoEdgeMode_Ridge ? 1 : -1));
-
+        TRY(findRidges(run, mode == RvoEdgeMode_Ridge ? 1 : -1, halfWindow));
     TRY(leaveOutOthers(run));
+    return findEdgeLine(run.points, searchFor(run, mode, block.SearchMode), &line, &pointCount);
+}
 
+}
+
+zResult RvoGeomEdge_Construct(RvoGeomEdge** tool, zAlloc* allocator) { return construct(tool, allocator); }
+
+DEFINE_PUT_AS(RvoGeomEdge, all(), z32s, GapsFillingMaxRepeat, gapsFillingMaxRepeat)
+
+zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
+    CHECK(tool);
+    CHECK(item);
+    const z32s mode = item->block.DetectionMode;
+    const bool isCrest = mode == RvoEdgeMode_Ridge || mode == RvoEdgeMode_Valley;
+    EdgeRun run;
     EdgeLine line;
     z64s pointCount = 0;
-    TRY(findEdgeLine(run.points, searchFor(run, mode, block.SearchMode), &line, &pointCount));
+    z64s window = sharpWindow;
+    TRY(findLine(tool, item, window, run, line, pointCount));
+    while (isCrest && window < roundWindow) {
+        bool isSharp = false;
+        if (pointCount > 0)
+            TRY(checkCrest(run.edgeMaps(), line, run.points, pointCount, window, run.noise, isSharp));
+        if (isSharp) break;
+        window *= 2;
+        run = {};
+        TRY(findLine(tool, item, window, run, line, pointCount));
+    }
     if (pointCount == 0) return 1;
     const StepMap whole = run.stepMap(item);
     if (isStep(mode)) TRY(placeOnStep(whole, sideOf(run, line, pointCount), line));
     if (mode == RvoEdgeMode_Border) TRY(refineBorder(run, whole, -sideOf(run, line, pointCount), line));
-    if (mode == RvoEdgeMode_Ridge || mode == RvoEdgeMode_Valley)
-        TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, run.noise, line));
+    if (isCrest)
+        TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, flankOf(window), run.noise, line));
     return writeLine(run, line, pointCount, item);
 }

@@ -2,13 +2,15 @@
 #include "GoodParts.h"
 #include "Sweep.h"
 
+#include "InfoManage/ToolParams/RvoEdgeParams.h"
+
 namespace {
 
 const Hardship usual{.name = "usual"};
 
 // How far a line that was found lies off one through `at`, along y of the part, at its middle and at its
-// ends: mm.
-void expectEdge(GoodPart& part, RvoElementItem* edge, zPoint3d64f at, z64f pitch) {
+// ends: mm. `blur` is what a round edge leaves open.
+void expectEdge(GoodPart& part, RvoElementItem* edge, zPoint3d64f at, z64f pitch, z64f blur) {
     const bool isFound = RvoElementItem_IsMeasured(edge);
     const RvoCoordinate found = RvoElementItem_Coordinate(edge);
     const zPoint3d64f seen = pointToOuter(part.scan.part, at), along = axisY(part.scan.part);
@@ -17,23 +19,24 @@ void expectEdge(GoodPart& part, RvoElementItem* edge, zPoint3d64f at, z64f pitch
                turn = std::remainder(found.C * radiansPerDegree - std::atan2(along.y, along.x),
                                      std::numbers::pi),
                missing = std::numeric_limits<z64f>::lowest();
-    part.expect("place", isFound ? off : missing, 0, 0.15 * pitch);
-    part.expect("end", isFound ? turn * RvoElementItem_Dimension(edge).x / 2 : missing, 0, 0.3 * pitch);
+    part.expect("place", isFound ? off : missing, 0, 0.15 * pitch + blur);
+    part.expect("end", isFound ? turn * RvoElementItem_Dimension(edge).x / 2 : missing, 0,
+                0.3 * pitch + blur);
 }
 
 SimulatedSensor sensorOf(z64f pitch, z32s side) {
     return {.columns = side, .rows = side, .pitch = {pitch, pitch, 0.001}};
 }
 
-// The upper rim at x = 0, in a box around it.
-void measureEdge(GoodPart& part, z32s mode, z64f height, z64f pitch) {
+// The upper rim at x = 0, in a box around it that is so many pixels wide.
+void measureEdge(GoodPart& part, z32s mode, z64f height, z64f pitch, z64f width = 50, z64f blur = 0) {
     part.scanAsUsual();
     SweptJob job(usual, part.scan, nullptr);
     RvoElementItem* const edge =
-        job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, 50 * pitch, 80 * pitch, height)});
+        job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, width * pitch, 80 * pitch, height)});
     RvoElementItem_SetDetectionMode(edge, mode);
     job.apply();
-    expectEdge(part, edge, {0, 0, height}, pitch);
+    expectEdge(part, edge, {0, 0, height}, pitch, blur);
     part.expectNoMessage(job.message);
 }
 
@@ -62,6 +65,26 @@ TEST(GoodParts, Steps) {
                       [&](z32s, z32s row, z64f& height) { height += 1.7 * shake * evenAt(z64u(row)); });
         };
         measureEdge(part, 2, height, pitch);
+    });
+}
+
+// Bent sheets and rails, sharp or round on top, or upside down.
+TEST(GoodParts, Ridges) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.05, 0.15), radius = pitch * part.between(0, 35),
+                   slope = part.between(0.3, 1), end = radius * slope / std::hypot(1, slope),
+                   drop = radius - std::sqrt(radius * radius - end * end);
+        const bool isValley = part.happens(0.3);
+        part.scan.sensors = {sensorOf(pitch, 170)};
+        part.scan.add(Relief{[=](z64f x, z64f) {
+                                 const z64f away = std::abs(x),
+                                            below = away < end
+                                                        ? radius - std::sqrt(radius * radius - away * away)
+                                                        : drop + (away - end) * slope;
+                                 return isValley ? below : -below;
+                             },
+                             100 * pitch, 0.02 * pitch});
+        measureEdge(part, isValley ? RvoEdgeMode_Valley : RvoEdgeMode_Ridge, 0, pitch, 110, 0.05 * radius);
     });
 }
 
