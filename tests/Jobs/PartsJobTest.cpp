@@ -52,15 +52,31 @@ TEST(PartsJob, BoxesAreAsLongAsTheirPart) {
 
 // Heights count from 0, wherever the table was put since. At 12 mm it is a part itself.
 TEST(PartsJob, TellsThatTheTableHasMoved) {
-    for (const z64f table : {0., 0.1, 5., 12., -20.}) {
-        SCOPED_TRACE(table);
+    for (const auto& [table, offsetHeight] :
+         {std::pair(0., 10.), {0.1, 10.}, {5., 10.}, {12., 10.}, {-20., 10.}, {-20., -18.}}) {
+        SCOPED_TRACE(testing::Message() << table << ", " << offsetHeight);
         SegmentsJob job;
+        RvoElementItem_SetLowThreshold(job.item(RvoItemType_Group), offsetHeight);
         SimulatedScan scan;
         scan.add(Plane{}, {.Z = table});
         scan.add(Box{10, 10, 15}, {.Z = table + 7.5});
         job.run(scan);
         EXPECT_EQ(job.message().find("the table lies at") != std::string::npos, std::abs(table) > 1)
             << job.message();
+    }
+}
+
+TEST(PartsJob, NamesTheSettingThatPartsAreTooLowFor) {
+    for (const z64f height : {0, 4, 12}) {
+        SCOPED_TRACE(height);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.noise = 0.01;
+        scan.add(Plane{});
+        if (height > 0) scan.add(Box{15, 10, height}, {.Z = height / 2});
+        job.run(scan);
+        job.expect("Count", height > 10, 0);
+        EXPECT_EQ(job.message().find("Offset Height") != std::string::npos, height == 4) << job.message();
     }
 }
 

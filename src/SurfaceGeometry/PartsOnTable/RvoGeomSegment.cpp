@@ -87,13 +87,18 @@ zResult levelTable(Segmentation& run, z32s lowest) {
     const Map<z32s> heights = run.heights();
     Table table;
     TRY(findTable(run.queue, heights, run.mask(), table));
+    if (lowest < 0) { // nobody counts parts below 0 on a table at 0
+        if (table.isFound && table.highest < lowest)
+            run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
+        return 1;
+    }
     const z64f rise = table.highest - table.lowest;
     const bool isFlat = 2 * table.roughness < std::max<z64f>(lowest, rise / 4),
                isCut = table.lowest < lowest && table.highest > lowest, leans = isCut || 2 * rise > lowest;
     if (!table.isFound || !isFlat) return 1;
     if (!leans && (table.highest < lowest || fillsField(run.mask())))
         run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
-    if (lowest < 0 || (!leans && rise < 1)) return 1;
+    if (!leans && rise < 1) return 1;
     run.lean = table.plane;
     run.isHighUp = leans && table.lowest > lowest;
     if (!leans) run.lean.centre.z -= (table.lowest + table.highest) / 2;
@@ -321,6 +326,29 @@ zResult tellCutParts(const Segmentation& run) {
                 z32s(count), z32s(run.parts.size()));
 }
 
+// An empty table is no fault, but what lies there and is too low for a part is.
+zResult tellLowParts(const Segmentation& run, const PartSearch& search) {
+    constexpr z64f leastShare = 0.1; // of the height from which parts count
+    if (!run.parts.empty() || search.lowest <= 0) return 1;
+    const Map<z32s> given = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
+    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
+    const z64f least = leastShare * search.lowest + run.tableHeight / run.scale.z - run.ground;
+    Owned<zArray2> standsMap, numbers;
+    Buffer<NumberedArea> areas;
+    TRY(makeMap<z16s>(standsMap, given.rows, given.columns));
+    const Map<z16s> stands = mapOf<z16s>(standsMap);
+    TRY(runInBands(run.queue, given.rows, [&](z64s y) {
+        for (z64s x = 0; x < given.columns; ++x)
+            stands.at(y, x) = mask.at(y, x) > 0 && given.at(y, x) - run.lean.at(z64f(x), z64f(y)) > least;
+    }));
+    TRY(findAreas(run.queue, stands, numbers, areas));
+    const bool exist = std::ranges::any_of(
+        areas, [&](const NumberedArea& area) { return area.value && area.pixels > search.fewestPixels; });
+    if (!exist) return 1;
+    return warn(run.item, "\"%s\": what lies there is lower than its \"Offset Height\" of %.2f mm.",
+                segmentationItem::offsetHeight.in(run.item->block));
+}
+
 // ---- results
 
 // The first output shows which part each pixel belongs to, if it has that mode.
@@ -395,6 +423,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(findCutParts(run));
     TRY(tellTableHeight(run));
     TRY(tellCutParts(run));
+    TRY(tellLowParts(run, search));
     if (element) TRY(writeVolumes(run, element));
     return writeMask(run);
 }
