@@ -222,7 +222,8 @@ Part panel(GoodPart& part) {
     const auto at = [&](z64f x, z64f y) {
         const z64f right = x - 0.5 * side, up = y - 0.5 * side;
         const z64f wave =
-            std::cos(2 * std::numbers::pi * right / length) * std::cos(2 * std::numbers::pi * up / width);
+            std::cos(2 * std::numbers::pi * right / length) * std::cos(2 * std::numbers::pi * up / width) +
+            0.3 * std::sin(2 * std::numbers::pi * right / length);
         return zPoint3d64f{x, y, thickness + height * (std::hypot(right, up) < pad ? 2 : 1 + wave)};
     };
     for (z64f x = 0; x < side; x += cell)
@@ -251,14 +252,31 @@ Part stamping(GoodPart& part) {
     return made;
 }
 
+// Flat, with holes, and larger than the sensor's field.
+Part plate(GoodPart& part) {
+    Part made;
+    const z64f length = part.between(44, 50), width = part.between(42, 48), thickness = part.between(1.5, 6);
+    made.outline = roundedBox({0, 0, 0}, {length, width, thickness}, 3);
+    std::vector<Ring> holes;
+    for (const zPoint3d64f at : {zPoint3d64f{0.3, 0.33}, {0.7, 0.3}, {0.67, 0.7}})
+        holes.push_back(
+            made.model.addBore({at.x * length, at.y * width, thickness}, part.between(3, 4.5), 0.3));
+    made.model.addFace(made.outline, holes);
+    made.free = {0.3 * length, 0.67 * width, thickness};
+    made.height = thickness;
+    made.fieldOnScans = 0.55;
+    return made;
+}
+
 enum Scene { alone, onTable, besideClamp, inNest, inPocket, sceneCount };
 constexpr const char* sceneNames[] = {"alone", "on a table", "beside a clamp", "in a nest", "in its pocket"};
 constexpr struct {
     const char* name;
     Part (*make)(GoodPart& part);
-} kinds[] = {{"lever", lever}, {"bracket", bracket},  {"housing", housing}, {"flange", flange},
-             {"cover", cover}, {"gear", gear},        {"lid", lid},         {"sheet", sheet},
-             {"panel", panel}, {"stamping", stamping}};
+} kinds[] = {{"lever", lever}, {"bracket", bracket}, {"housing", housing},  {"flange", flange},
+             {"cover", cover}, {"lid", lid},         {"sheet", sheet},      {"panel", panel},
+             {"plate", plate}, {"gear", gear},       {"stamping", stamping}};
+constexpr z32s alikeBelow = 2; // the last ones: turned over, they fit, too
 
 // A part in its scene. The scan borrows the meshes.
 struct Scanned {
@@ -267,8 +285,8 @@ struct Scanned {
     zPoint3d64f middle = {};
     std::string name;
 
-    explicit Scanned(GoodPart& part) {
-        const auto& kind = kinds[part.oneOf(std::size(kinds))];
+    explicit Scanned(GoodPart& part, bool searches) {
+        const auto& kind = kinds[part.oneOf(std::size(kinds) - (searches ? alikeBelow : 0))];
         made = kind.make(part);
         model = made.model.mesh();
         for (const zPoint3d64f p : made.outline)
@@ -326,7 +344,7 @@ void scanInto(MadeJob& job, SimulatedScan& scan, bool asTemplate) {
 }
 
 void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
-    Scanned scanned(part);
+    Scanned scanned(part, searches);
     MadeJob job;
     ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
     RvoElementItem* const matching = job.item(RvoItemType_Transform);
@@ -356,8 +374,11 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
 
     const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(matching)) * pose;
     z64f error = 0;
-    for (const zPoint3d64f p : scanned.made.outline)
-        error = std::max(error, lengthOf(pointToOuter(moved, p) - pointToOuter(model, p)));
+    const z64f inView = onScan ? scanned.made.fieldOnScans : 1;
+    for (const zPoint3d64f p : scanned.made.outline) {
+        const zPoint3d64f seen = scanned.middle + inView * (p - scanned.middle);
+        error = std::max(error, lengthOf(pointToOuter(moved, seen) - pointToOuter(model, seen)));
+    }
     const z64f scans = onScan ? std::sqrt(2) : 1; // each has its noise, and edges between its points
     const z64f noise = scans * part.scan.noise, edge = scans * 0.15;
     const std::string name = scanned.name + (onScan ? "on a scan: " : searches ? "anywhere: " : "");
@@ -372,9 +393,8 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
 
 }
 
-// A gear lies 0.22 mm aside in its pocket, around which no gap shows.
 TEST(GoodParts, NearTheirModels) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); }, 1);
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); });
 }
 
 TEST(GoodParts, NearScansOfOthers) {

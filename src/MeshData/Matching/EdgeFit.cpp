@@ -78,7 +78,7 @@ struct Edges {
     z64f spacing = 0; // mm
 
     // Shorter borders are holes in the scan.
-    zResult find(RvoGeomBcd* mesh, ShownFaces& faces) {
+    zResult find(RvoGeomBcd* mesh, ShownFaces& faces, const FieldEnds& field) {
         constexpr z64s fewest = 16, reach = 3; // points
         TRY(RvoGeomBcd_CheckVertexNormal(mesh));
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
@@ -110,7 +110,21 @@ struct Edges {
         const EdgePoint* const end = std::remove_if(points.begin(), points.end(), [&](const EdgePoint& p) {
             return faces.goesOn(p.point, p.outwards, p.normal, spacing);
         });
-        return points.resize(end - points.begin());
+        TRY(points.resize(end - points.begin()));
+        return leaveOutEndsOf(field);
+    }
+
+private:
+    // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
+    zResult leaveOutEndsOf(const FieldEnds& field) {
+        constexpr z64f beyond = 2; // spacings
+        Buffer<EdgePoint> left;
+        for (const EdgePoint& edge : points)
+            if (!edge.isOuter || !field.hasCutOff(edge.point + beyond * spacing * edge.outwards) ||
+                !endAlongLine(edge))
+                TRY(left.append(edge));
+        points = std::move(left);
+        return 1;
     }
     // The sensor's field cuts a part off along a row or column. Sides of parts are round or lie askew, if
     // slightly: their points do, too.
@@ -133,13 +147,14 @@ class Sides {
 public:
     explicit Sides(const SurfaceIndex& surface) : surface_(surface) {}
 
-    zResult addEndsOf(RvoGeomBcd* mesh, const SurfaceFitSettings& settings, const SurfaceFitResult& fit) {
+    zResult addEndsOf(RvoGeomBcd* mesh, const FieldEnds& field, const SurfaceFitSettings& settings,
+                      const SurfaceFitResult& fit) {
         if (lengthOf(viewOfOpen(mesh)) == 0) return 1;
         const ScanTable none;
         ShownFaces faces(none, surface_, settings, unitTransform, fit);
         TRY(faces.take(mesh));
         Edges ends;
-        TRY(ends.find(mesh, faces));
+        TRY(ends.find(mesh, faces, field));
         for (const EdgePoint& end : ends.points) {
             const zPoint3d64f up = ends.spacing * end.normal, along = cross(up, end.outwards),
                               middle = end.point + 0.5 * ends.spacing * end.outwards;
@@ -154,16 +169,6 @@ public:
     }
     bool find(zPoint3d64f at, zPoint3d64f outwards, z64f limit, NearestPoint* nearest) const {
         return (ends_.empty() ? surface_ : ends_).find(at, outwards, limit, nearest);
-    }
-    // Where parts are larger than the sensor's field, they seem to end there in each scan, wherever they lie.
-    // Then none of the ends tell for sure.
-    void leaveOutEndsOfField(const FieldEnds& ofScan, const Edges& edges) {
-        constexpr z64f beyond = 2, most = 0.05; // spacings; share of the edges
-        const z64s count = std::ranges::count_if(edges.points, [&](const EdgePoint& edge) {
-            return edge.isOuter && ofScan.hasCutOff(edge.point + beyond * edges.spacing * edge.outwards) &&
-                   edges.endAlongLine(edge);
-        });
-        if (z64f(count) > most * z64f(edges.points.size())) ends_ = {};
     }
 
 private:
@@ -250,11 +255,10 @@ zResult fitToEdges(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templat
     ShownFaces faces(table, reference.surface, settings, moved, fit);
     TRY(faces.take(mesh));
     Edges edges;
-    TRY(edges.find(mesh, faces));
+    TRY(edges.find(mesh, faces, reference.endsOfScan));
     if (edges.points.empty() || !(edges.spacing > 0)) return 1;
     Sides sides(reference.surface);
-    TRY(sides.addEndsOf(templateMesh, settings, fit));
-    sides.leaveOutEndsOfField(reference.endsOfScan, edges);
+    TRY(sides.addEndsOf(templateMesh, reference.ends, settings, fit));
     z32s open = 0;
     isFitted = Slide(sides, edges, settings.size, fit).run(settings.reach, moved, open);
     if (isFitted) fit.open.count = open;
