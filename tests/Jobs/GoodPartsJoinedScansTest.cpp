@@ -142,9 +142,9 @@ struct JoinedScan {
         const z64f middle = heightAt(0, 0);
         z64f low = middle, high = middle;
         if (std::abs(p.z - middle) < 4 * scan.noise) return p.z - middle;
-        for (const z64f x : {-reach, 0., reach})
-            for (const z64f y : {-reach, 0., reach}) {
-                const z64f beside = heightAt(x, y);
+        for (const z64f x : {-1., -0.5, 0., 0.5, 1.}) // fins may be narrower than a pixel
+            for (const z64f y : {-1., -0.5, 0., 0.5, 1.}) {
+                const z64f beside = heightAt(reach * x, reach * y);
                 low = std::min(low, beside), high = std::max(high, beside);
             }
         return p.z < low ? p.z - low : std::max(p.z - high, 0.);
