@@ -6,49 +6,20 @@
 #include <numbers>
 #include <string>
 
-// ---- places. A pose maps the places that a sensor shows to those of the body.
+// ---- poses: they map the places that a sensor shows to those of the body
 
-inline zPoint3d64f placeOf(const RvoTransform3D& pose, zPoint3d64f p) {
-    return {pose.r00 * p.x + pose.r01 * p.y + pose.r02 * p.z + pose.tx,
-            pose.r10 * p.x + pose.r11 * p.y + pose.r12 * p.z + pose.ty,
-            pose.r20 * p.x + pose.r21 * p.y + pose.r22 * p.z + pose.tz};
-}
 inline RvoTransform3D operator*(const RvoTransform3D& a, const RvoTransform3D& b) {
-    const zPoint3d64f at = placeOf(a, {b.tx, b.ty, b.tz}), x = placeOf(a, {b.r00, b.r10, b.r20}),
-                      y = placeOf(a, {b.r01, b.r11, b.r21}), z = placeOf(a, {b.r02, b.r12, b.r22});
-    return {x.x - a.tx, y.x - a.tx, z.x - a.tx, at.x,       x.y - a.ty, y.y - a.ty,
-            z.y - a.ty, at.y,       x.z - a.tz, y.z - a.tz, z.z - a.tz, at.z};
+    return RvoGeomCommon_Matrix_AxB(&a, &b);
 }
-inline RvoTransform3D moved(double x, double y, double z) { return {1, 0, 0, x, 0, 1, 0, y, 0, 0, 1, z}; }
-inline RvoTransform3D aboutX(double degrees) {
-    const double c = std::cos(degrees * std::numbers::pi / 180),
-                 s = std::sin(degrees * std::numbers::pi / 180);
-    return {1, 0, 0, 0, 0, c, -s, 0, 0, s, c, 0};
+inline RvoTransform3D inverse(const RvoTransform3D& pose) { return RvoGeomCommon_Matrix_T(&pose); }
+inline zPoint3d64f placeOf(const RvoTransform3D& pose, zPoint3d64f p) {
+    return RvoGeomCommon_TransFormPoint64f(&pose, p);
 }
-inline RvoTransform3D aboutY(double degrees) {
-    const double c = std::cos(degrees * std::numbers::pi / 180),
-                 s = std::sin(degrees * std::numbers::pi / 180);
-    return {c, 0, s, 0, 0, 1, 0, 0, -s, 0, c, 0};
-}
-inline RvoTransform3D aboutZ(double degrees) {
-    const double c = std::cos(degrees * std::numbers::pi / 180),
-                 s = std::sin(degrees * std::numbers::pi / 180);
-    return {c, -s, 0, 0, s, c, 0, 0, 0, 0, 1, 0};
-}
+// Turned by A about x, then by B about y, then by C about z.
+inline RvoTransform3D poseOf(RvoCoordinate at) { return RvoGeomCommon_GetZYX_Trans(at); }
 
-inline RvoTransform3D inverse(const RvoTransform3D& t) {
-    return RvoTransform3D{t.r00, t.r10, t.r20, 0, t.r01, t.r11, t.r21, 0, t.r02, t.r12, t.r22, 0} *
-           moved(-t.tx, -t.ty, -t.tz);
-}
-
-// How a sensor stands beside its place, and turned about its y axis, its x axis and its z axis. The part
-// moves along y all the same.
-inline RvoTransform3D askew(zPoint3d64f beside, zPoint3d64f degrees) {
-    RvoTransform3D pose =
-        moved(beside.x, beside.y, beside.z) * aboutY(degrees.y) * aboutZ(degrees.z) * aboutX(degrees.x);
-    pose.r01 = pose.r21 = 0, pose.r11 = 1;
-    return pose;
-}
+// How a sensor stands askew beside its place, while the part still moves along y.
+inline RvoTransform3D askew(RvoCoordinate beside) { return RvoGeomCommon_SetAffineMatrix(beside); }
 
 // Where the job takes a sensor to stand.
 inline RvoTransform3D standing(RvoElement* job, int sensor) {

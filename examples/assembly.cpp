@@ -25,7 +25,7 @@ int main() {
     // The job knows where the sensors were to stand, and how the stage moves: RvoSensorConfig tells.
     std::vector<RvoTransform3D> truth;
     for (const int sensor : {0, 1, 2, 3})
-        truth.push_back(standing(job, sensor) * askew({1, -1.5, 0.5}, {0.8, 2, -0.6}));
+        truth.push_back(standing(job, sensor) * askew({1, -1.5, 0.5, 0.8, 2, -0.6}));
     Clouds clouds;
     for (const int frame : {0, 1, 2, 3}) {
         std::vector<Scan> scans;

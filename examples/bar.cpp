@@ -25,7 +25,7 @@ int main() {
     for (const double side : {45, -45, 135, -135}) {
         const RvoCoordinate known = {.A = std::abs(side), .B = side < 0 ? 180. : 0};
         RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), int(scans.size()), known);
-        truth.push_back(standing(job, int(scans.size())) * askew({2, 1, 60}, {1.5, -1, 0.5}));
+        truth.push_back(standing(job, int(scans.size())) * askew({2, 1, 60, 1.5, -1, 0.5}));
         scans.push_back(scanAround(body, truth.back(),
                                    {.columns = 500,
                                     .rows = 440,

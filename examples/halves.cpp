@@ -2,18 +2,18 @@
 // moved and turned, compared with a part that was put together well.
 #include "Sensors.h"
 
-// An oval part whose upper half is a little smaller and lies aside by `x` and `y` and turned by `turn`.
+// An oval part whose upper half is a little smaller.
 struct Halves {
-    double x, y, turn;
+    RvoTransform3D upper;
     static double radius(double angle) {
         return 320 / std::hypot(16 * std::cos(angle), 20 * std::sin(angle)) + 0.1 * std::cos(3 * angle) +
                0.05 * std::sin(5 * angle);
     }
     double operator()(zPoint3d64f p) const {
-        const zPoint3d64f q = placeOf(aboutZ(-turn) * moved(-x, -y, 0), p);
-        const double lower = std::max(std::hypot(p.x, p.y) - radius(std::atan2(p.y, p.x)), p.z),
-                     upper = std::max(std::hypot(q.x, q.y) - 0.97 * radius(std::atan2(q.y, q.x)), -p.z);
-        return std::max({0.4 * std::min(lower, upper), -5 - p.z, p.z - 5});
+        const zPoint3d64f q = placeOf(inverse(upper), p);
+        const double below = std::max(std::hypot(p.x, p.y) - radius(std::atan2(p.y, p.x)), p.z),
+                     above = std::max(std::hypot(q.x, q.y) - 0.97 * radius(std::atan2(q.y, q.x)), -p.z);
+        return std::max({0.4 * std::min(below, above), -5 - p.z, p.z - 5});
     }
 };
 
@@ -41,13 +41,13 @@ int main() {
     const Object master(RvoElement_Construct);
     makeTask(master, RvoCommand_FreeFormAlignExternal);
     RvoGlobalParams_SetFrameCount(RvoElement_GlobalParams(master), 1, 7, 1);
-    run(master, {0, 0, 0});
+    run(master, {poseOf({})});
     check(RvoElement_StoreSensorConfigrationWithName(master, "halves.xml"), "Storing");
 
     const Object job(RvoElement_Construct);
     makeTask(job, RvoCommand_FreeFormAssembly);
     check(RvoElement_OpenSensorConfigration(job, "halves.xml"), "Reading", job);
-    run(job, {0.3, 0.1, 2});
+    run(job, {poseOf({.X = 0.3, .Y = 0.1, .C = 2})});
     measured(job, "X Movement", 0.3, 0.005);
     measured(job, "Y Movement", 0.1, 0.005);
     measured(job, "Rotation Angle", 2, 0.05);

@@ -3,7 +3,7 @@
 
 // The plate that the job expects: a frustum, with balls of 5 mm radius on its sides.
 static double plate(zPoint3d64f p) {
-    p = placeOf(inverse(moved(1.5, -2, -14) * aboutX(0.4)), p);
+    p = placeOf(inverse(poseOf({1.5, -2, -14, 0.4})), p);
     const double x = std::abs(p.x), y = std::abs(p.y);
     const double body = std::max({x - 90, y - 57.5, -5 - p.z, p.z - 15, (x + p.z - 95) / std::numbers::sqrt2,
                                   (y + p.z - 62.5) / std::numbers::sqrt2});
@@ -37,7 +37,7 @@ int main() {
             plate,
             [&](double y) {
                 RvoSensorConfig_SetFrameCurrentAxisPoisition(machine, frame, y / length + 0.5, 1);
-                return inverse(RvoSensorConfig_SensorAxisPositionLocal(machine, 0, 1)) * moved(0, -y, 0);
+                return inverse(RvoSensorConfig_SensorAxisPositionLocal(machine, 0, 1)) * poseOf({.Y = -y});
             },
             scan));
     }

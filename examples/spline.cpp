@@ -31,7 +31,7 @@ int main() {
         RvoSensorConfig_SetSensorYReversed(sensors, 0, sensor);
         RvoSensorConfig_SetSensorCoordinate(sensors, sensor,
                                             {.B = side, .Mode = RvoCoordinateMode_AffineYZX});
-        truth.push_back(aboutY(side + 1) * askew({0.3, 0.4, -0.5}, {4, 0, -3}));
+        truth.push_back(poseOf({.B = side + 1}) * askew({0.3, 0.4, -0.5, 4, 0, -3}));
         scans.push_back(scanAround(
             shaft, truth.back(),
             {.columns = 170, .rows = 190, .scale = {0.15, 0.3, 0.001}, .offset = {-12.7, -38, 0}}));

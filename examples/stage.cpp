@@ -28,7 +28,7 @@ int main() {
     for (const int sensor : {0, 1, 2}) {
         RvoSensorConfig_SetSensorYReversed(RvoElement_SensorConfig(job), 0,
                                            sensor); // rows count along the way
-        truth.push_back(standing(job, sensor) * askew({1, -1.5, 0.5}, {0.8, 2, -0.6}));
+        truth.push_back(standing(job, sensor) * askew({1, -1.5, 0.5, 0.8, 2, -0.6}));
     }
     Clouds clouds;
     for (int frame = 0; frame < RvoGlobalParams_FrameCount(RvoElement_GlobalParams(job)); ++frame) {

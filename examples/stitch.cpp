@@ -3,7 +3,7 @@
 
 // A block of 40 x 30 x 16 mm, turned a little.
 static double block(zPoint3d64f p) {
-    p = placeOf(aboutY(5), p);
+    p = placeOf(poseOf({.B = 5}), p);
     return std::max({std::abs(p.x) - 20, std::abs(p.y) - 15, std::abs(p.z) - 8});
 }
 

@@ -25,7 +25,7 @@ int main() {
         // Where it was to stand: to less than half the distance of the pyramids, which all look the same.
         RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), int(scans.size()),
                                             {.X = place, .Z = 30});
-        truth.push_back(standing(job, int(scans.size())) * askew({0.5, -0.4, 0.3}, {0.5, -0.8, 0.3}));
+        truth.push_back(standing(job, int(scans.size())) * askew({0.5, -0.4, 0.3, 0.5, -0.8, 0.3}));
         scans.push_back(scanAround(
             plate, truth.back(),
             {.columns = 450, .rows = 1250, .scale = {0.075, 0.075, 0.002}, .offset = {-17, -47, 0}}));
