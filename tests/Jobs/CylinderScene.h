@@ -12,6 +12,7 @@ struct CylinderRig {
     z64f moved = 0;  // of the body in that frame
     z64f xError = 0; // of the axis
     z32s errorFrame = 3;
+    z64f play = 0; // by which the axes stand anywhere beside where they say, in each frame
     bool hasClouds = false;
     bool isReversed = false; // the sensor counts backwards
     bool turnsBack = false;
@@ -28,8 +29,10 @@ inline void feed(MadeJob& job, SimulatedScan& scan, const CylinderRig& rig) {
             {0, 0, 0}, {0, -16.375, 0}, {0, 16.375, 0}, {-23.37333333333333, 0, 0}, {23.35333333333333, 0, 0},
             {0, 0, 9}, {0, 0, -9}};
         const auto [x, y, z] = places[frame];
-        const zPoint3d64f shift = (x + (frame == rig.errorFrame ? rig.xError : 0)) * normalized(rig.axisX) +
-                                  y * normalized(rig.axisY) + z * normalized(rig.axisZ);
+        const z64f error = rig.play * (2 * randomAt(scan.seed, z64u(frame)) - 1) +
+                           (frame == rig.errorFrame ? rig.xError : 0);
+        const zPoint3d64f shift =
+            (x + error) * normalized(rig.axisX) + y * normalized(rig.axisY) + z * normalized(rig.axisZ);
         scan.sensors = {{.pose = {.X = shift.x, .Y = shift.y, .Z = shift.z},
                          .columns = rig.columns,
                          .rows = rig.rows,

@@ -67,6 +67,13 @@ void alignSideBySide(GoodPart& part) {
 
 // ---- sensors beside a turning table
 
+// The table shows, too, up to that height. The body lies on it as `part` says.
+void addTable(SimulatedScan& scan, const RvoTransform3D& part, z64f radius, z64f top) {
+    RvoTransform3D table = unitTransform;
+    table.tz = top - 5;
+    scan.add(Cylinder{radius, 10}, RvoGeomCommon_CoordinateParams(rigidInverse(part) * table));
+}
+
 void alignBesideTable(GoodPart& part) {
     const Body& body = bodies[part.oneOf(5)]; // boards need finer scans
     MadeJob job = makeJob(body);
@@ -78,6 +85,9 @@ void alignBesideTable(GoodPart& part) {
     }
     rig.scan.spoil = wobbling(0.002, part.number); // as good tables do
     body.add(rig.scan);
+    const bool liesOnBalls = body.columns == 300;
+    if (part.happens(0.5))
+        addTable(rig.scan, rig.scan.part, part.between(32, 38), liesOnBalls ? -11 : -part.between(6, 9));
     rig.scan.missing = part.between(0, 0.03);
     feed(job, rig.scan);
     RvoElement_Apply(job);
@@ -96,15 +106,20 @@ void alignBesideAxes(GoodPart& part) {
     part.scan.add(Cylinder{radius, 80});
     const auto about = [&](z64f most) { return part.between(-most, most); };
     CylinderRig rig;
-    rig.body = {about(3), about(3), 0, part.between(0, 1.5), about(180)};
+    const z64f around = part.between(0, 2 * std::numbers::pi),
+               beside = part.between(2, 4); // as it is to stand
+    rig.body = {beside * std::cos(around), beside * std::sin(around), 0, part.between(0, 1.5), about(180)};
     rig.main = {about(10), about(2), 0, about(3), 90 + about(5), about(4)};
-    rig.errorFrame = 1 + part.oneOf(4), rig.xError = about(0.005);
+    rig.play = 0.003;
+    if (part.happens(0.5))
+        addTable(part.scan, RvoGeomCommon_Transform3d(rig.body), radius + part.between(6, 15),
+                 -part.between(15, 25));
     part.scan.spoil = wobbling(0.002, part.number);
     job.start();
     feed(job, part.scan, rig);
     RvoElement_Apply(job);
     const bool isAccepted = job.value("Uncertainty") != notMeasured;
-    part.expect("sensor", isAccepted ? distanceOf(mainOf(job), rig.main) : notMeasured, 0, 0.02);
+    part.expect("sensor", isAccepted ? distanceOf(mainOf(job), rig.main) : notMeasured, 0, 0.03);
     part.expectNoDoubt(job.message());
 }
 

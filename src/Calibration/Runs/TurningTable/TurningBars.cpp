@@ -77,19 +77,26 @@ zResult findOutline(const SensorScan& scan, const Outline& bar, TurningBody& bod
     TRY(findSlope(scan, slope));
     const z64f b = std::atan(slope) + std::numbers::pi / 2, meanRadius = bar.meanRadius();
     Buffer<RowPoint> points;
-    Start best;
     constexpr z64s columns = 9;
+    Start found[columns];
+    z64s count = 0;
     for (z64s i = 1; i <= columns; ++i) {
         TRY(readColumn(scan, i * scan.labels.columns / (columns + 1), b, points));
         Start start;
         if (!findWaves(points, meanRadius, start)) continue;
+        Start& best = found[count++];
         for (z32s degrees = 0; degrees < 180; degrees += 5) {
             start.turn = degrees * radiansPerDegree;
             start.miss = missOf(points, bar, start);
             if (start.miss < best.miss) best = start;
         }
     }
-    if (best.miss == 1e300) return 0;
+    if (count == 0) return 0;
+    Start best = *std::ranges::min_element(found, found + count, {}, &Start::miss);
+    if (bar.radius > 0) { // the table below is as round, but fewer columns show it
+        std::ranges::nth_element(found, found + count / 2, found + count, {}, &Start::sensorX);
+        best = found[count / 2];
+    }
     RvoCoordinate sensor = RvoGeomCommon_SetAffineCoordinate(body.sensor);
     sensor.X = best.sensorX, sensor.B = b * degreesPerRadian;
     body.sensor = RvoGeomCommon_SetAffineMatrix(sensor);
