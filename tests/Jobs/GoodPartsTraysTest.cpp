@@ -297,7 +297,7 @@ TEST(GoodParts, RowsOfBlocks) {
         Tray tray(part);
         const z32s count = 2 + part.oneOf(4);
         const z64f width = part.between(8, 50.0 / count), length = part.between(8, 30),
-                   height = part.between(5, 15), edge = part.between(0.3, 1);
+                   height = part.between(5, 15), edge = part.between(0.2, 1);
         for (z32s i = 0; i < count; ++i)
             tray.parts.push_back({[=](z64f x, z64f y) {
                                       return brokenEdge(
