@@ -3,10 +3,8 @@
 // The flatness is the height from the lowest to the highest point above the best-fit plane, without the 0.3 %
 // furthest off at each end. The sensor's noise counts. Bores, chamfers and steps are left out; waves, dents
 // and bumps count, and what has steep sides, such as burrs and scratches, does up to the height that
-// RvoPlaneParams_SetTolerance sets. Of several planes that are looked for in the whole map, dents and bumps
-// don't: what stands on one may be the next one. Give each a region, RvoRegionParams_SetUseRegion. The
-// profile mode must stay 3 for this value and for those of the histogram, the share of the face within a
-// deviation.
+// RvoPlaneParams_SetTolerance sets. The profile mode must stay 3 for this value and for those of the
+// histogram, the share of the face within a deviation.
 #pragma once
 
 #include "InfoManage/Items/RvoPlaneModes.h"
