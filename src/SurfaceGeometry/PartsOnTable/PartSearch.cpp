@@ -231,9 +231,10 @@ private:
         });
     }
 
-    // Thin walls and ribs leave small ones, which are joined later. But crumbs in corners bridge furrows.
+    // Thin walls and ribs leave small ones, which are joined later. But crumbs in corners bridge furrows, and
+    // a rough face has thousands.
     zResult numberCores(z32s* count) {
-        constexpr z64s crumb = 10;
+        const z64s crumb = std::max<z64s>(search_.fewestPixels / 24, 10);
         Owned<zArray2> numbers;
         Buffer<NumberedArea> areas;
         TRY(findAreas(queue_, core_, numbers, areas));
