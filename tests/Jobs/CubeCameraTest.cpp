@@ -1,6 +1,10 @@
 // A camera above a gauge plate with markers that two of the sensors see, too.
+#include "Calibration/CameraScene.h"
+#include "GoodParts.h"
 #include "Jobs/RingScene.h"
 #include "Scratch.h"
+
+#include "ElementTree/RVOElementIO.h"
 
 #include <cstring>
 
@@ -39,8 +43,9 @@ struct Camera {
     bool isReversed = false;                                                    // rows lead up
     z64f stretch = 0.5, bend = 0; // pixels for a mm in the image, and for its cube
     Markers markers = usual;
-    z32s cut = 0;  // columns that the image lacks
-    z64f zoom = 1; // of the image, since the lens was calibrated
+    z32s cut = 0;                      // columns that the image lacks
+    z64f zoom = 1;                     // of the image, since the lens was calibrated
+    const SceneCamera* lens = nullptr; // in place of the stretch and bend
 
     zPoint64f straight(z64f u, z64f v) const {
         const z64f lens = (stretch + bend * (u * u + v * v)) * pixel;
@@ -65,8 +70,13 @@ struct Camera {
                         const zPoint64f seen =
                             straight((x - width / 2 + (i % fine + 0.5) / fine - 0.5) * pixel,
                                      (y - height / 2 + (i / fine + 0.5) / fine - 0.5) * pixel);
-                        const zPoint3d64f ray =
-                            vectorToOuter(toPart, {seen.x, isReversed ? seen.y : -seen.y, -zoom * constant});
+                        zPoint3d64f way = {seen.x, isReversed ? seen.y : -seen.y, -zoom * constant};
+                        if (lens) {
+                            const zPoint64f slope = lens->directionOf(
+                                {x + (i % fine + 0.5) / fine - 0.5, y + (i / fine + 0.5) / fine - 0.5});
+                            way = {slope.x, -slope.y, -1};
+                        }
+                        const zPoint3d64f ray = vectorToOuter(toPart, way);
                         const z64f t = dot(marker.normal, marker.place - eye) / dot(marker.normal, ray);
                         hits += lengthOf(eye + t * ray - marker.place) < marker.radius;
                     }
@@ -147,6 +157,71 @@ struct Rig {
         return RvoSensorConfig_CameraCalbStatus(RvoElement_SensorConfig(job), camera);
     }
 };
+
+// Pictures of a board tell the lens, in a job of its own, whose file the sensors' job loads.
+void calibrateLens(GoodPart& part, const SceneCamera& lens, const std::string& file) {
+    constexpr z32s count = 6;
+    constexpr z64f square = 5;
+    const auto about = [&](z64f most) { return part.between(-most, most); };
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_CameraCalibration), 1);
+    RvoGlobalParams_SetFrameCount(job.params(), count, 100, 1);
+    RvoGlobalParams_SetCalibrationBodyZ(job.params(), square, RvoCalibrationBodyType_Checkerboard);
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoSensorConfig_SetCameraScale(config, 0, {lens.pixel, lens.pixel, 12});
+    RvoSensorConfig_SetCameraFocus(config, 0, 12);
+    job.start();
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    std::vector<z8u> pictures[count];
+    for (z32s i = 0; i < count; ++i) {
+        SceneBoard board = SceneBoard::at({about(12), about(9), part.between(170, 220)}, part.between(15, 35),
+                                          60. * i + about(20), about(20));
+        board.square = square;
+        pictures[i] =
+            pictureOf(RVOElementSurfaceData_JobQueue(surface), lens, board, part.scan.seed + z64u(i));
+        RVOElementSurfaceData_SetCameraImageBuffer(surface, pictures[i].data(), z32u(lens.width),
+                                                   z32u(lens.height), zPixelFormat_Grey8, 0, 0, i, 0);
+    }
+    RVOElementSurfaceData_SetCameraFrameCount(surface, count);
+    RvoElement_Apply(job);
+    ASSERT_NE(job.value("Deviation X"), notMeasured) << job.message();
+    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(job, file.c_str()), 1);
+}
+
+TEST(GoodParts, CamerasBesideSensors) {
+    measureGoodParts([](GoodPart& part) {
+        const Scratch scratch;
+        const std::string file = scratch.path("camera.xml");
+        const auto about = [&](z64f most) { return part.between(-most, most); };
+        const SceneCamera lens = {640,
+                                  512,
+                                  0.01,
+                                  part.between(1150, 1250),
+                                  {320 + about(5), 256 + about(5)},
+                                  {part.between(-0.2, 0), 0}};
+        calibrateLens(part, lens, file);
+        Camera camera = {.width = 640, .height = 512, .pixel = 0.01, .lens = &lens};
+        camera.place = RvoGeomCommon_GetZYX_Trans({about(5), about(5), 12, about(12), about(12), about(180)});
+        Rig rig;
+        rig.scan.seed = part.scan.seed;
+        RvoGlobalParams_SetCameraCount(rig.job.params(), 1);
+        std::vector<z8u> image = camera.look(rig.scan.part);
+        rig.job.start();
+        ASSERT_EQ(RvoElement_OpenSensorConfigration(rig.job, file.c_str()), 1);
+        feedRing(rig.job, rig.scan, false);
+        RVOElementSurfaceData_SetCameraImageBuffer(RvoElement_SurfaceData(rig.job), image.data(), 640, 512,
+                                                   zPixelFormat_Grey8, 0, 0, 0, 0);
+        RvoElement_Apply(rig.job);
+        // The camera's frame lies as far before its eye as the file says.
+        const z64f nearer =
+            camera.distance - RvoSensorConfig_CameraCenterR(RvoElement_SensorConfig(rig.job), 0);
+        const zPoint3d64f shift = nearer * axisZ(camera.place);
+        camera.place.tx += shift.x, camera.place.ty += shift.y, camera.place.tz += shift.z;
+        part.expect("camera", rig.statusOf(0) == 2 ? errorOf(rig.job, rig.scan, camera) : notMeasured, 0,
+                    0.1);
+        part.expectNoDoubt(rig.job.message());
+    });
+}
 
 TEST(CubeCameras, StandWhereTheirMarkersSay) {
     Camera lens{.bend = 0.6};
