@@ -53,14 +53,18 @@ TEST(GoodParts, Edges) {
     });
 }
 
-// A shoulder, flat beside the field that the sensor sees, whose rows shake a little.
+// A shoulder, flat beside the field that the sensor sees, whose rows shake a little. Low ones lie in their
+// own shadow.
 TEST(GoodParts, Steps) {
     measureGoodParts([](GoodPart& part) {
-        const z64f pitch = part.between(0.05, 0.15), height = part.between(0.5, 1.5),
+        const bool isShadowed = part.happens(0.4);
+        const z64f pitch = part.between(0.05, 0.15),
+                   height = isShadowed ? pitch * part.between(9, 15) : part.between(0.5, 1.5),
                    shake = part.between(0, 0.02);
         part.scan.sensors = {sensorOf(pitch, 170)};
         part.scan.add(Relief{[=](z64f x, z64f) { return x > 0 ? 0 : height; }, 80 * pitch, 0.02 * pitch});
         part.scan.spoil = [=](const SimulatedSensor& sensor, Heights& heights) {
+            if (isShadowed) spoilShadows(sensor, heights);
             spoilEach(sensor, heights,
                       [&](z32s, z32s row, z64f& height) { height += 1.7 * shake * evenAt(z64u(row)); });
         };
