@@ -52,7 +52,7 @@ struct StepEquations {
     };
     // The step leaves out the directions that are open, or all loose ones.
     Open solve(Terms& step, bool leavesLoose = false) const {
-        constexpr z64f loose = 2e-3;      // share of the points, up to which they may be strays
+        constexpr z64f loose = 5e-3;      // share of the points, up to which they may be strays
         constexpr z64f held = 1e-6;       // keeps steps small in directions that are hardly determined
         constexpr z64f leastAgreed = 0.3; // open directions have up to 0.15, others 0.45 and more
         z64f matrix[36], vectors[36];
