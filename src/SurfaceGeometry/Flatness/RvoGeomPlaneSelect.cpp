@@ -174,14 +174,6 @@ zResult findLevel(const PlaneRun& run, const PlaneSearch& plane, const Buffer<zP
     return 1;
 }
 
-constexpr z64f few = 0.05; // of a face's points: what lies off is no other face
-
-// Whether a level above or below the main one is a plane as well, and no scatter of outliers.
-bool standsOut(const Level& other, const Level& main) {
-    return z64f(other.count) > few * z64f(main.count) &&
-           std::abs(main.heightOf(other.main.plane.centre)) > other.limit();
-}
-
 // Across round bodies least squares find planes, too. They have a deviation of 11 to 17 % of their size; a
 // face that is bowed by 5 % of its length has 2 %.
 bool isFlat(const PlaneRun& run, const Level& level, z64f areaOfPoint) {
@@ -261,6 +253,7 @@ zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& 
 // are to go (WithoutOutliers), it is the largest one, and nothing changes when nearly all of them lie on it.
 zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     constexpr z64s fewest = 100;
+    constexpr z64f few = 0.05; // of a face's points: what lies off is no other face
     plane.isUndecided = false;
     Buffer<zPoint3d64f> sample;
     z64f area = 0;
@@ -270,21 +263,25 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     TRY(findLevel(
         run, plane, sample, [](const zPoint3d64f&) { return true; }, &level));
     if (!level.count) return 1;
-    const auto findOther = [&](z64f side, Level* other, bool& found) -> zResult {
+    // The level above or below that has more than `part` of this one's points, and is no scatter of outliers.
+    const auto findOther = [&](z64f side, z64f part, Level* other, bool& found) -> zResult {
+        const z64f least = part * z64f(level.count);
         const auto isBeyond = [&](const zPoint3d64f& point) {
             return side * level.heightOf(point) > level.limit();
         };
+        found = z64f(std::ranges::count_if(sample, isBeyond)) > least;
+        if (!found) return 1;
         TRY(findLevel(run, plane, sample, isBeyond, other));
-        found = standsOut(*other, level);
+        found =
+            z64f(other->count) > least && std::abs(level.heightOf(other->main.plane.centre)) > other->limit();
         return 1;
     };
     Level other;
     bool hasOther = false;
     for (const z64f side : {1, -1}) { // beside a bent face, its table is found first
         constexpr z64f larger = 1.1;  // than the accident of a sample
-        if (2 * level.count > sample.size()) break;
-        TRY(findOther(side, &other, hasOther));
-        if (hasOther && z64f(other.count) > larger * z64f(level.count)) level = other;
+        TRY(findOther(side, larger, &other, hasOther));
+        if (hasOther) level = other;
     }
     if (plane.choice == RvoPlaneChoice_WithoutOutliers) {
         // A region that reaches over the edge of its face was meant for that face. Of two that are nearly as
@@ -292,12 +289,11 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
         constexpr z64f nearlyAll = 1 - few, nearlyAsLarge = 0.4;
         if (z64f(level.count) > nearlyAll * z64f(sample.size())) return 1;
         for (const z64f side : {1, -1}) {
-            TRY(findOther(side, &other, hasOther));
-            plane.isUndecided |= hasOther && z64f(other.count) >= nearlyAsLarge * z64f(level.count) &&
-                                 !isGroundAround(plane, sample, other, level);
+            TRY(findOther(side, nearlyAsLarge, &other, hasOther));
+            plane.isUndecided |= hasOther && !isGroundAround(plane, sample, other, level);
         }
     } else if (plane.choice != RvoPlaneChoice_Largest) {
-        TRY(findOther(plane.choice == RvoPlaneChoice_Top ? 1 : -1, &other, hasOther));
+        TRY(findOther(plane.choice == RvoPlaneChoice_Top ? 1 : -1, few, &other, hasOther));
         if (hasOther) level = other;
     }
 
