@@ -10,7 +10,6 @@
 #include "SurfaceGeometry/PartsOnTable/ShadowFill.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Median.h"
 
 #include <algorithm>
 #include <cmath>
@@ -69,9 +68,9 @@ public:
     }
 
 private:
-    // Gaps with data nearly all around get the median of that: at a wall it belongs to one side.
+    // Gaps with data nearly all around get the mean of that.
     zResult completeHeights() {
-        constexpr z32s passes = 6, enough = 5;
+        constexpr z32s passes = 3, enough = 5;
         TRY(fillShadows(queue_, heights_, mask_, search_.lowest, search_.scale));
         Owned<zArray2> copy;
         TRY(makeMap<z16s>(copy, mask_.rows, mask_.columns));
@@ -82,14 +81,13 @@ private:
             TRY(runInBands(queue_, 1, mask_.rows - 1, [&](z64s y) {
                 for (z64s x = 1; x < mask_.columns - 1; ++x) {
                     if (before.at(y, x) > 0) continue;
-                    z32s around[8];
-                    z32s count = 0;
+                    z64s sum = 0, count = 0;
                     for (z64s v = y - 1; v <= y + 1; ++v)
                         for (z64s u = x - 1; u <= x + 1; ++u)
-                            if (before.at(v, u) > 0) around[count++] = heights_.at(v, u);
+                            if (before.at(v, u) > 0) sum += heights_.at(v, u), ++count;
                     if (count < enough) continue;
                     mask_.at(y, x) = 1;
-                    heights_.at(y, x) = medianOf(around, around + count);
+                    heights_.at(y, x) = z32s(std::lround(z64f(sum) / z64f(count)));
                 }
             }));
         }
