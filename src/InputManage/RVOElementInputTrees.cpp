@@ -46,17 +46,18 @@ template <class T> bool isMapOf(const zArray2* map) {
            std::min(zArray_Length(map, 0), zArray_Length(map, 1)) >= smallestSide;
 }
 
-// Adds the frame's map of the sensor to the list.
-template <class T> bool readMap(const zDataTree* tree, z32s frame, z32s sensor, zArrayList* items) {
+// Adds the frame's map of the sensor to the list. 0 when there is none.
+template <class T> zResult readMap(const zDataTree* tree, z32s frame, z32s sensor, zArrayList* items) {
     RvoArrayedDataItem item;
     item.frameIndex = frame;
     item.sensorIndex = sensor;
     RvoDebugSurfaceIO_ReadDataFromDataTree(tree, &item);
     Owned<zArray2> data(item.data), intensity(item.intensity);
-    if (!isMapOf<T>(data) || zArrayList_Add(items, &item) != 1) return false;
+    if (!isMapOf<T>(data)) return 0;
+    TRY(zArrayList_Add(items, &item));
     data.release();
     intensity.release();
-    return true;
+    return 1;
 }
 
 zResult setStamps(RVOElementSurfaceData* surface, const TreeHead& head) {
@@ -116,8 +117,7 @@ template <class T> zResult loadTree(RVOElementInputFiles* files, z32s formatOfOn
     RVOElementSurfaceData::ArrayedData read;
     TRY(makeList<RvoArrayedDataItem>(read.items));
     const z32s maps = isOneMap ? 1 : head.sensors;
-    for (z32s sensor = 0; sensor < maps; ++sensor)
-        if (!readMap<T>(tree, frame, sensor, read.items)) return 0;
+    for (z32s sensor = 0; sensor < maps; ++sensor) TRY(readMap<T>(tree, frame, sensor, read.items));
     const auto items = itemsOf<RvoArrayedDataItem>(read.items.get());
     if (items.count == 0) return 0;
 

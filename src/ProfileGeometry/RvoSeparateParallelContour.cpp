@@ -96,6 +96,7 @@ zResult Separation::fillColumns(bool& found) {
 
     const z64s count = toInt64(z64f(points.size()) * columnsPerPoint + 0.5) + 1;
     TRY(columns_.allocate(count + 2)); // points may move to a neighbour
+    TRY(selected_.reserve(count + 2));
     firstX_ = first;
     width_ = z64f(last - first) / z64f(count);
     for (const zPoint16s& p : points) {
@@ -150,7 +151,7 @@ bool Separation::select(z32s piece) {
     for (Column& column : columns_) {
         column.isTaken = column.hasPoint && column.piece == piece;
         column.layer = none;
-        if (column.isTaken && selected_.append(&column) != 1) return false;
+        if (column.isTaken) selected_.appendReserved(&column);
     }
     const auto placeOf = [&](const Column* column) { return z64f(column - columns_.begin()); };
     PolynomialFit<1> bend;

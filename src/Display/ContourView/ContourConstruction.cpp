@@ -324,7 +324,9 @@ zResult align(RvoContourCad2D* view, RvoElementItem* item) {
     ContourPoints points;
     for (const ContourStretch& pick : view->picks) TRY(points.add(view->contour, pick));
     ContourLine line;
-    if (!fitLine(points, &line)) return 1;
+    const zResult status = fitLine(points, &line);
+    if (status == 0) return 1;
+    TRY(status);
     const RvoTransform3D plane = view->contour.plane();
     FrameTurn turn(line.direction);
     enlargeRegion(item->block, turn.centreOn(view->contour.samples));

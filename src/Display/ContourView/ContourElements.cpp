@@ -47,7 +47,7 @@ zResult measureLine(const PlaneContour& contour, std::span<const ContourStretch>
     ContourPoints points;
     TRY(collect(contour, stretches, points));
     ContourLine line;
-    if (!fitLine(points, &line)) return 0;
+    TRY(fitLine(points, &line));
     *values = pointInPlane(contour.plane(), line.centre, line.direction);
     values->dimension = {0, 0, line.length};
     values->deviation = line.straightness;
@@ -60,7 +60,7 @@ zResult measureCircle(const PlaneContour& contour, std::span<const ContourStretc
     ContourPoints points;
     TRY(collect(contour, stretches, points));
     ContourCircle circle;
-    if (!fitCircle(points, &circle)) return 0;
+    TRY(fitCircle(points, &circle));
     *values = valuesOf(circle, contour.plane());
     return 1;
 }

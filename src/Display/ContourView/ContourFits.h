@@ -20,8 +20,8 @@ struct ContourLine {
     z64f spread;       // root mean square of the distances
     z64f straightness; // from the farthest point on one side to that on the other
 };
-// All stretches as one line. Leaves out strays. False without two different points.
-bool fitLine(const ContourPoints& points, ContourLine* line);
+// All stretches as one line. Leaves out strays. 0 without two different points.
+zResult fitLine(const ContourPoints& points, ContourLine* line);
 
 struct ContourCircle {
     zPoint64f centre;
@@ -29,8 +29,8 @@ struct ContourCircle {
     z64f spread;    // mean distance
     z64f roundness; // as above
 };
-// Leaves out strays. False for fewer than 21 points and where no circle is seen.
-bool fitCircle(const ContourPoints& points, ContourCircle* circle);
+// Leaves out strays. 0 for fewer than 21 points and where no circle is seen.
+zResult fitCircle(const ContourPoints& points, ContourCircle* circle);
 // Through three points or more, of which at least three are different.
 bool fitCircleThrough(std::span<const zPoint64f> points, ContourCircle* circle);
 

@@ -69,7 +69,7 @@ bool BoardModel::step(z32s unknowns) {
     return std::all_of(values_, values_ + count, [](z64f value) { return std::isfinite(value); });
 }
 
-bool BoardModel::fit(const CheckerGrid& grid, zPoint64f middle, z64f size, bool isStrict) {
+zResult BoardModel::fit(const CheckerGrid& grid, zPoint64f middle, z64f size, bool isStrict) {
     constexpr z32s stages[] = {plane, bend + 1, bend + 1, count, count, count, count, count};
     constexpr z64f mostDeviation = 0.05; // squares
     const z64f factor = isStrict ? 3 : 5, margin = isStrict ? 0.002 : 0.005;
@@ -77,17 +77,16 @@ bool BoardModel::fit(const CheckerGrid& grid, zPoint64f middle, z64f size, bool 
     size_ = size / 2;
     for (z32s row = 0; row < grid.rows; ++row)
         for (z32s column = 0; column < grid.columns; ++column)
-            if (const CheckerCorner& corner = grid.at(row, column);
-                corner.isFound && corners_.append({{corner.x, corner.y}, {z64f(column), z64f(row)}}) != 1)
-                return false;
-    if (!fitPlane()) return false;
+            if (const CheckerCorner& corner = grid.at(row, column); corner.isFound)
+                TRY(corners_.append({{corner.x, corner.y}, {z64f(column), z64f(row)}}));
+    if (!fitPlane()) return 0;
     const auto missOf = [this](const Corner& corner) {
         zPoint64f board;
         return boardAt(corner.pixel, board) ? lengthOf(board - corner.board) : HUGE_VAL;
     };
     z64f deviation = 0;
     for (const z32s unknowns : stages) {
-        if (!step(unknowns)) return false;
+        if (!step(unknowns)) return 0;
         if (unknowns < count) continue;
         z64f squares = 0;
         for (const Corner& corner : corners_) squares += missOf(corner) * missOf(corner);

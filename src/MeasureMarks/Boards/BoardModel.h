@@ -8,9 +8,9 @@
 
 class BoardModel {
 public:
-    // `middle` and `size` are those of the image, in pixels. False when the corners don't make a board. A
+    // `middle` and `size` are those of the image, in pixels. 0 when the corners don't make a board. A
     // strict fit leaves out more of them.
-    bool fit(const CheckerGrid& grid, zPoint64f middle, z64f size, bool isStrict);
+    zResult fit(const CheckerGrid& grid, zPoint64f middle, z64f size, bool isStrict);
 
     // Columns and rows of the grid. False where the board's plane is seen from the side, or not at all.
     bool boardAt(zPoint64f pixel, zPoint64f& board) const { return boardAt(values_, pixel, board); }

@@ -112,7 +112,7 @@ zResult measureBoard(RvoCheckerBoardLine* detector, const Map<z8u>& image, bool 
     const z64f size = std::hypot(z64f(image.columns), z64f(image.rows));
     BoardModel model;
     zPoint64f seen; // in the middle
-    if (!model.fit(grid, middle, size, isStrict)) return 0;
+    TRY(model.fit(grid, middle, size, isStrict));
     if (!model.boardAt(middle, seen)) return 0;
 
     CentreMark mark;

@@ -76,8 +76,7 @@ public:
             if (best.count > 0 && i > improved + mostIdle) break; // nothing better is to be expected
             if (best.count >= 8 && best.count * 3 >= std::min(marks, target_.size()) * 2) break;
         }
-        if (best.count > 0) best.isOnlyOne = isOnlyOne(best, matches);
-        return 1;
+        return best.count > 0 ? findRivals(best, matches) : 1;
     }
 
 private:
@@ -353,21 +352,24 @@ private:
     }
 
     // Looks for other poses that match nearly as many marks. A better one takes the best one's place.
-    bool isOnlyOne(TargetPose& best, Buffer<z32s>& matches) {
+    zResult findRivals(TargetPose& best, Buffer<z32s>& matches) {
         constexpr z32s rounds = 60;
         z32s rival = 0;
         work_ = 0;
         for (z32s round = 0; round < rounds && work_ < mostWork; ++round) {
             Buffer<z32s> matched;
             for (const z32s number : matches)
-                if (number >= 0 && matched.append(number) != 1) return false;
+                if (number >= 0) TRY(matched.append(number));
             Numbers part;
             for (z32s k = 0; k < 3; ++k)
                 part.of[k] = matched[z64s(randomAt(1000 + round, z64u(k)) * z64f(matched.size()))];
             const auto [a, b, c] = part.of;
-            if (a != b && a != c && b != c && findsRival(part, rival, best, matches)) return false;
+            if (a != b && a != c && b != c && findsRival(part, rival, best, matches)) {
+                best.isOnlyOne = false;
+                break;
+            }
         }
-        return true;
+        return 1;
     }
     // Tries everything of the target that has the shape of this part. `rival`: the most marks that another
     // pose has matched so far.

@@ -106,7 +106,7 @@ zResult PlanarSegments::findStrays(z64f farthest, Buffer<z8u>& facets) const {
     const auto medianFor = [&](auto&& valueOf) -> z64f {
         values.clear();
         for (const zPoint3d32f& p : vertices)
-            if (const z64f value = valueOf(p); std::isfinite(value) && values.append(value) != 1) return 0;
+            if (const z64f value = valueOf(p); std::isfinite(value)) values.appendReserved(value);
         return medianOf(values);
     };
     TRY(values.reserve(vertices.count));

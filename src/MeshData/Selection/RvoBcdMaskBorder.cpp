@@ -196,8 +196,9 @@ zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
             SurfaceCells cells;
             if (!items[i]) continue;
             const Listed listed = listedBy(items[i]);
-            if (!cells.read(listed.cells)) continue;
-            if (!cells.isOf(mesh, listed.facets)) TRY(use(i, cells));
+            bool isRead = false;
+            TRY(cells.read(listed.cells, isRead));
+            if (isRead && !cells.isOf(mesh, listed.facets)) TRY(use(i, cells));
         }
         return 1;
     };
@@ -271,7 +272,9 @@ zResult findSurface(RvoGeomBcd* mesh, RvoElementItem* item, Buffer<bool>& isInsi
 zResult findPainted(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isPainted) {
     SurfaceCells cells;
     const Listed listed = listedBy(item);
-    if (!cells.read(listed.cells)) return 1;
+    bool isRead = false;
+    TRY(cells.read(listed.cells, isRead));
+    if (!isRead) return 1;
     // Planes that were measured before have left marks, too.
     const z64s count = std::count(isPainted.begin(), isPainted.end(), true);
     if (count > 0 && count == item->block.PixelCount && cells.isOf(mesh, listed.facets)) return 1;

@@ -47,9 +47,9 @@ public:
     // facets lie in the same places.
     bool isOf(RvoGeomBcd* mesh, Items<z32s> facets) const;
 
-    // As numbers in the list of an item. False when there are none, or other ones.
+    // As numbers in the list of an item. `isRead` is false when there are none, or other ones.
     zResult appendTo(zArrayList* list) const;
-    bool read(Items<z32s> stored);
+    zResult read(Items<z32s> stored, bool& isRead);
 
 private:
     static constexpr z32s bits = 8, side = 1 << bits, faces = 6;

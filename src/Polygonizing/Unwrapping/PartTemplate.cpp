@@ -131,14 +131,16 @@ template <class RadiusAt> z64f thicknessOf(z64s count, RadiusAt&& radiusAt) {
 
 }
 
-bool PartTemplate::findShift(const PartMap& other, z64f& shift) const {
+zResult PartTemplate::findShift(const PartMap& other, z64f& shift) const {
     constexpr z64f farthest = 0.25; // of the height
     constexpr z64s mostRows = 10000, fewestRows = 8;
     const z64f step = other.spacing.y, rows = (part.high - part.low) / step;
-    if (!(rows >= fewestRows && rows < mostRows)) return false;
+    shift = std::numeric_limits<z64f>::quiet_NaN();
+    if (!(rows >= fewestRows && rows < mostRows)) return 1;
     const z64s count = z64s(rows) + 1, most = std::max<z64s>(z64s(farthest * rows), 2);
     Buffer<z64f> own, seen; // from `most` steps below the lowest height on
-    if (own.allocate(count) != 1 || seen.allocate(count + 2 * most) != 1) return false;
+    TRY(own.allocate(count));
+    TRY(seen.allocate(count + 2 * most));
     for (z64s i = 0; i < count; ++i)
         own[i] = thicknessOf(
             columns, [&](z64s column) { return part.radiusAt(z64f(column), part.low + z64f(i) * step); });
@@ -157,12 +159,12 @@ bool PartTemplate::findShift(const PartMap& other, z64f& shift) const {
     z64s best = -most;
     for (z64s way = -most; way <= most; ++way)
         if (missAt(way) < missAt(best)) best = way;
-    if (std::abs(best) == most) return false;
+    if (std::abs(best) == most) return 1;
     const z64f before = missAt(best - 1), here = missAt(best), behind = missAt(best + 1);
     const z64f bend = before + behind - 2 * here;
-    if (!(bend > 0) || !(bend < std::numeric_limits<z64f>::max())) return false;
+    if (!(bend > 0) || !(bend < std::numeric_limits<z64f>::max())) return 1;
     shift = other.heightOf(z64f(first + most + best)) - part.low + (before - behind) / bend / 2 * step;
-    return true;
+    return 1;
 }
 
 zResult PartTemplate::storeMesh(RVOElementSurfaceData* surface, RvoGlobalParams* params) const {

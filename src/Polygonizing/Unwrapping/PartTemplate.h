@@ -25,9 +25,9 @@ struct PartTemplate {
     zResult store(RvoGlobalParams* params) const;
     // `isFound` is false when the settings have none.
     zResult read(RvoGlobalParams* params, bool& isFound);
-    // How much higher another part stands along its axis, by how thick both are at each height. False when
+    // How much higher another part stands along its axis, by how thick both are at each height. NaN when
     // that doesn't show.
-    bool findShift(const PartMap& other, z64f& shift) const;
+    zResult findShift(const PartMap& other, z64f& shift) const;
     // Writes its mesh to a file when the user has asked for that, once.
     zResult storeMesh(RVOElementSurfaceData* surface, RvoGlobalParams* params) const;
 };

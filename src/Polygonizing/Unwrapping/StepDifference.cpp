@@ -72,7 +72,7 @@ public:
         // Halves of one size that lie on each other show no step. Then the part stands as the sensors do.
         if (!isFound && steppedPartItem::baseMark.of(item_) != steppedPartItem::Step) return lose();
         pose_ = RvoGeomCommon_CoordinateParams(part.axis);
-        if (!template_.findShift(part, shift_)) shift_ = std::numeric_limits<z64f>::quiet_NaN();
+        TRY(template_.findShift(part, shift_));
         TRY(outputRadiiForDebugging(part));
         TRY(findOutlines(part, isFound));
         if (!isFound) return lose();
@@ -98,7 +98,8 @@ private:
     // In place of a mark: how thick the part is at each height.
     zResult standAsTemplate(PartMap& part, bool& isFound) const {
         RvoTransform3D higher = unitTransform;
-        isFound = template_.findShift(part, higher.tz);
+        TRY(template_.findShift(part, higher.tz));
+        isFound = !std::isnan(higher.tz);
         part.axis = part.axis * higher;
         return part.unroll();
     }

@@ -132,11 +132,10 @@ zResult SteppedPart::fit(const PartMap& part, const RvoElementItem* item) {
 }
 
 bool SteppedPart::smooth(AngleSeries (&series)[signalCount]) {
-    Buffer<z8u> seen;
-    if (seen.allocate(columns) != 1) return false;
+    bool seen[columns];
     for (z64s i = 0; i < columns; ++i) seen[i] = isSeen(i);
     for (z32s i = 0; i < signalCount; ++i)
-        if (!series[i].fit(signal(i), columns, [&](z64s column) { return seen[column] != 0; })) return false;
+        if (!series[i].fit(signal(i), columns, [&](z64s column) { return seen[column]; })) return false;
     for (z32s i = 0; i < signalCount; ++i) series[i].fill(signal(i), columns);
     return true;
 }
