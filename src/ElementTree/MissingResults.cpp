@@ -218,6 +218,17 @@ const RvoElementItem* switchedOffAbove(const RvoElementItem& item) {
     return user;
 }
 
+// Where the item was looked for, when the scan shows nothing there.
+const RvoElementItem* emptyRegionOf(const RvoElementItem& item) {
+    RVOElementSurfaceData* const surface = item.links.Surface;
+    if (!surface || measuresMesh(item) ||
+        RVOElementSurfaceData_SetSensorIndex(surface, item.block.SensorIndex) != 1)
+        return nullptr;
+    for (RvoElementItem* const region : referencesInUse(item))
+        if (isRegionInUse(region) && showsNothing(region)) return region;
+    return nullptr;
+}
+
 zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* item) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
@@ -234,10 +245,15 @@ zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* it
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "\"%s\" was not measured: no tool has the command %d for it.",
                                                name, cause->block.Command);
+    char where[160] = "";
+    if (const RvoElementItem* const region = emptyRegionOf(*cause))
+        zStrPrintf(where, sizeof where, " The scan shows nothing in \"%s\".", region->block.Label);
     if (std::strcmp(result, name) == 0)
-        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" was not found.", name);
+        return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" was not found.%s",
+                                               name, where);
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                           "\"%s\" was not measured: \"%s\" was not found.", result, name);
+                                           "\"%s\" was not measured: \"%s\" was not found.%s", result, name,
+                                           where);
 }
 
 bool isOnlyDrawn(const RvoElementItem* item) {

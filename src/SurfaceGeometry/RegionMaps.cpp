@@ -11,6 +11,23 @@ bool isRegionInUse(const RvoElementItem* item) {
     return isUsed(item) && item->block.Type == RvoItemType_Region && regionItem::isUsed.in(item->block);
 }
 
+bool showsNothing(RvoElementItem* region) {
+    RVOElementSurfaceData* const surface = RvoElementItem_Surface(region);
+    Owned<RvoGeomRegion> tool;
+    MapRegion box;
+    if (RvoGeomRegion_Construct(tool.out(), nullptr) != 1 ||
+        RvoGeomRegion_OutputRange2D(tool, region, &box.x0, &box.y0, &box.x1, &box.y1) != 1)
+        return false;
+    const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+    const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
+    if (!heights || mask.rows != heights.rows || mask.columns != heights.columns) return false;
+    for (z64s y = std::max(box.y0, 0); y < std::min<z64s>(box.y1, mask.rows); ++y)
+        for (z64s x = std::max(box.x0, 0); x < std::min<z64s>(box.x1, mask.columns); ++x)
+            if (mask.at(y, x) != 0 && heights.at(y, x) >= tool->bottom && heights.at(y, x) <= tool->top)
+                return false;
+    return true;
+}
+
 zResult drawRegion(RvoElementItem* region, zArray2* mask, z16s mark, MapRegion& box) {
     Owned<RvoGeomRegion> tool;
     TRY(RvoGeomRegion_Construct(tool.out(), nullptr));

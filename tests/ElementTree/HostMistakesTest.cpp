@@ -180,11 +180,22 @@ TEST(HostMistakes, OfFramesAndSingleSensorsEndWithTheirNextScan) {
 // A part that lies wrong doesn't pass.
 TEST(HostMistakes, ARegionBesideTheMapMeasuresNothing) {
     PlaneJob job;
-    ASSERT_EQ(RvoElement_setItemDimension(job, {1, 1, 1}, 1), 1);
-    ASSERT_EQ(RvoElement_setItemCoordinate(job, {.X = -500, .Y = 1e30}, 1), 1);
-    ASSERT_EQ(job.feed(), 1);
-    EXPECT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_EQ(job.normalX(), std::numeric_limits<z64f>::lowest());
+    ASSERT_EQ(RvoElement_setItemDimension(job, {0.6, 0.6, 1}, 1), 1);
+    const struct {
+        RvoCoordinate place;
+        bool isOnMap;
+    } cases[] = {{{.X = -500, .Y = 1e30}, false},
+                 {{.X = 0.6, .Y = 0.4, .Z = 3}, false}, // above it
+                 {{.X = 0.6, .Y = 0.4}, true}};
+    for (const auto& [place, isOnMap] : cases) {
+        ASSERT_EQ(RvoElement_setItemCoordinate(job, place, 1), 1);
+        ASSERT_EQ(job.feed(), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.normalX() != notMeasured, isOnMap);
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(message.find("The scan shows nothing in \"Plane Region\".") == message.npos, isOnMap)
+            << message;
+    }
 }
 
 TEST(HostMistakes, TheUserIsToldOfAnEmptyInput) {
