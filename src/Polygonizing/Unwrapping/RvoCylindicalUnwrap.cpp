@@ -390,8 +390,10 @@ zResult RvoCylindicalUnwrap_Run(RvoCylindicalUnwrap* tool, RvoElementItem* item)
     CHECK(tool);
     CHECK(item);
     TRY(Unwrapping(item).run());
-    // A new job only unrolls, and has no values: whoever expects some is told once.
-    if (tool->runs++ > 0 || cylinderUnwrapItem::mode.of(item) >= Cylinder) return 1;
+    // A new job only unrolls, to a mesh, and has no values: whoever expects some is told once.
+    if (tool->runs++ > 0 || cylinderUnwrapItem::mode.of(item) >= Cylinder ||
+        transformItem::outputForm.of(item) != Mesh)
+        return 1;
     return tellHint(
         item->links.GlobalParams,
         "\"%s\" has unrolled the part. To measure it as well, set its \"Rotational Alignment\" to a "
