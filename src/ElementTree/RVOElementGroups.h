@@ -144,7 +144,8 @@ SXL_API zResult RvoElement_AddFeaturePointPairs(RvoElement* element, RvoElementI
 SXL_API zResult RvoElement_AddFeaturePointLinePairs(RvoElement* element, RvoElementItem* item);
 SXL_API zResult RvoElement_AddFeaturePointPlanePairs(RvoElement* element, RvoElementItem* item);
 // The angle (0) or the distance. "Line-Line Angle" is half of the angle between two edges, 45 degrees for
-// those at right angles, but all of it between lines that were drawn on a contour.
+// those at right angles, but all of it between lines that were drawn on a contour. The distance leads down
+// the step, too, when one edge lies lower.
 SXL_API zResult RvoElement_AddFeatureLinePairs(RvoElement* element, RvoElementItem* item, z32s distance);
 SXL_API zResult RvoElement_AddFeaturePlanePairs(RvoElement* element, RvoElementItem* item, z32s distance);
 // Number the referenced items for the pairs, counting on from what is given.

@@ -1,4 +1,7 @@
 // The tool parameter set of circles, and stick markers.
+//
+// Holes and studs are found from 10 pixels across on. "Center Z" is the height of a stud's top, or of the
+// face around a hole.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"

@@ -285,6 +285,8 @@ enum RvoCommand : z32s {
     // finds it anywhere. "Maximum" and "Minimum" leave out 0.1 % of it each.
     // Coordinate systems that were made on a mesh stay where they are, seen from the sensors: parts that lie
     // elsewhere need such a matching first.
+    // RvoGeomBcd_VertexCurvature then holds how far each vertex of the RvoElement_MeasuredBcdFile lies
+    // outside of the model, mm: 0 where that has nothing.
     RvoCommand_MeshTemplateMatching = 7049,
     RvoCommand_MeshAlign321 = 7050,
     // The size of a mesh.
@@ -330,6 +332,7 @@ enum RvoCommand : z32s {
     // Sensors on a machine with five axes, with a plate of balls.
     RvoCommand_FiveAxesAlign = 7079,
     RvoCommand_FiveAxesAlignExternal = 7080,
+    // The scans of a machine with five axes as one mesh. It measures no glue: see examples/bead.cpp.
     RvoCommand_GluePath = 7081,
     RvoCommand_EndEffectorAlign = 7082,
     RvoCommand_CoarseMatchingByPoints = 7083,
@@ -358,6 +361,7 @@ enum RvoCommand : z32s {
     RvoCommand_PolygonProjection = 7105,
     RvoCommand_MeshFromMaps = 7106,
     RvoCommand_FeatureMatchingNominal = 7107,
+    // The front and the back of a glass pane, in a raw profile that shows both.
     RvoCommand_GlassThickness = 7108,
     RvoCommand_CustomerTask = 7111,
 
