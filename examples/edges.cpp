@@ -19,14 +19,16 @@ int main() {
     const Object edges(RvoEdgeParams_Construct);
     RvoEdgeParams_SetCommand(edges, RvoCommand_LineEdge);
     RvoEdgeParams_SetCount(edges, 2, 2);
-    RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_StrongStep, 0); // WeakStep below 10 pixels
+    // WeakStep for sides below 10 pixels; Border where the plate lies so free that nothing is seen beyond it.
+    RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_StrongStep, 0);
     check(RvoElement_AddElementLineGroup(job, group, nullptr, nullptr, edges, 0), "Adding edges", job);
 
     const Object hole(RvoCircleParams_Construct);
     RvoCircleParams_SetCommand(hole, RvoCommand_CircleHole);
     RvoCircleParams_SetCount(hole, 1, 1);
     check(RvoElement_AddElementCircleGroup(job, group, nullptr, nullptr, hole, 0), "Adding a hole", job);
-    // Items 0 and 1 are the groups. Each edge and hole has its box behind it.
+    // Item 0 is the plate, item 1 the group of both edges: a single one, as the hole, has none. Each edge and
+    // hole has its box behind it.
     setBox(job, 3, {15, 3}, {20, 8, 40});
     setBox(job, 5, {1.2, 12}, {8, 12, 40});
     setBox(job, 7, {15, 12}, {10, 10, 40});

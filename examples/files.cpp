@@ -12,7 +12,7 @@ static void load(RvoElement* job, const std::string& path) {
     const std::string kind = path.substr(path.rfind('.') + 1);
     if (kind == "sur") {
         RvoElementSurf* file = nullptr;
-        check(RvoElementSurf_Load(&file, path.c_str(), 0), "Reading the surface");
+        check(RvoElementSurf_Load(&file, path.c_str(), 0), "Reading the surface"); // its middle is the origin
         feedMap(job, RvoElementSurf_Heightmap(file, 1), RvoElementSurf_Scale(file),
                 RvoElementSurf_Offset(file));
         xzObject_DestroyImpl(file);

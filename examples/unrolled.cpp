@@ -1,17 +1,18 @@
-// Measures a shaft that three sensors see from all sides: its radius and its cylindricity.
+// Measures a shaft that three sensors see from all sides: its radius and cylindricity, then its run-out and
+// its diameter at three heights.
 #include "Sensors.h"
 
-// It is oval by 0.02 mm.
+// It is oval by 0.02 mm, and thicker by 0.032 mm at the upper end than in the middle.
 static double shaft(zPoint3d64f p) {
     const double radius = std::hypot(p.x, p.y), oval = 0.01 * std::cos(2 * std::atan2(p.y, p.x));
-    return std::max(radius - 20 - oval, std::abs(p.z) - 8);
+    return std::max(radius - 20 - oval - 0.002 * p.z, std::abs(p.z) - 8);
 }
 
 int main() {
     const Library library;
     const Object job(RvoElement_Construct);
     makeTask(job, RvoCommand_CylinderUnwrap);
-    // "Rotational Alignment": on a cylinder. At first it only unrolls the shaft, as a map.
+    // "Rotational Alignment": on a cylinder. At first it only unrolls the shaft, as a mesh.
     GetElement_SetDefineInt(job, "Transform_0Sensitivity", 2);
     check(RvoElement_UpdateInputs(job), "Changing the settings", job);
     std::vector<Scan> scans;
@@ -27,6 +28,27 @@ int main() {
     clouds.feed(job, scans);
     check(RvoElement_Apply(job), "Measuring", job);
     measured(job, "Radius", 20, 0.002);
-    measured(job, "Cylindricity", 0.02, 0.005);
+    measured(job, "Cylindricity", 0.052, 0.005);
+
+    GetElement_SetDefineInt(job, "Transform_0Sensitivity2", 0); // "Output Surface": a height map
+    GetElement_SetDefineInt(job, "Transform_0Sensitivity", 0);  // as the shaft lies, about the sensors' axis
+    check(RvoElement_UpdateInputs(job), "Changing the settings", job);
+    check(RvoElement_Apply(job), "Unrolling", job);
+    const zArray2* map = RvoElement_SurfaceOutputMap(job, 0); // radii: a row goes once around the shaft
+    const zPoint3d64f scale = RvoElement_OutputScale(job, 0), offset = RvoElement_OutputOffset(job, 0);
+    const int columns = int(zArray_Length(map, 1));
+    for (const double height : {-6, 0, 6}) {
+        const z64s row = std::lround((height - offset.y) / scale.y);
+        const z16s* radii = static_cast<const z16s*>(zArray_Data(map)) + row * columns;
+        double sum = 0, count = 0, least = 1000, most = 0;
+        for (int column = 0; column < columns; ++column) {
+            if (radii[column] == notSeen) continue;
+            const double radius = radii[column] * scale.z + offset.z;
+            sum += radius, ++count, least = std::fmin(least, radius), most = std::fmax(most, radius);
+        }
+        std::printf("At %g mm:\n", height);
+        measured("Diameter", 2 * sum / count, 40 + 0.004 * height, 0.002);
+        measured("Run-out", most - least, 0.02, 0.015); // with the sensors' noise
+    }
     return 0;
 }

@@ -1,0 +1,39 @@
+// Measures the gap between two sheet panels, and by how much one stands out: gap and flush.
+#include "Example.h"
+
+// The gap is 4 mm wide, aslant, and so deep that nothing is seen in it. The right panel lies 0.6 mm lower.
+static double panels(double x, double y) {
+    const double across = x + 0.06 * (y - 15), lean = 0.01 * x + 0.02 * y;
+    if (std::abs(across - 20) < 2) return NAN;
+    return lean + (across < 20 ? 5 : 4.4);
+}
+
+int main() {
+    const Library library;
+    const Object job(RvoElement_Construct);
+    RvoElementItem* group = nullptr;
+    check(RvoElement_AddGroupeItem(job, &group, nullptr, "Gap", 0, 0), "Adding a group", job);
+    const Object edges(RvoEdgeParams_Construct);
+    RvoEdgeParams_SetCommand(edges, RvoCommand_LineEdge);
+    RvoEdgeParams_SetCount(edges, 2, 2);
+    RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_Border, 0); // nothing is seen beyond them
+    check(RvoElement_AddElementLineGroup(job, group, nullptr, nullptr, edges, 0), "Adding edges", job);
+    setBox(job, 3, {18, 15}, {3.5, 24, 40});
+    setBox(job, 5, {22, 15}, {3.5, 24, 40});
+    check(RvoElement_AddFeatureLinePairs(job, group, 1), "Adding a distance", job);
+
+    const Object planes(RvoPlaneParams_Construct);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
+    RvoPlaneParams_SetCount(planes, 2, 2);
+    RvoPlaneParams_SetOutputDistance(planes, 1);
+    check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
+
+    const Scan scan = scanOf(panels);
+    measure(job, scan);
+    measured(job, "Height Difference 1", 0.6, 0.002);
+    // The edges' distance leads down the step, too.
+    const double distance = GetElement_FeatureValue(job, "lineToline_0"),
+                 flush = GetElement_FeatureValue(job, "HeightDifference_1");
+    measured("Gap", std::sqrt(distance * distance - flush * flush), 4 / std::hypot(1, 0.06), 0.05);
+    return 0;
+}

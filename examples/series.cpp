@@ -1,0 +1,49 @@
+// Measures twenty parts in a row. Each has a line in parts.csv: its values, and whether it is good.
+#include "Example.h"
+
+// The seventh has too high a step, and the twelfth is missing.
+static Scan scanOfPart(int number) {
+    return scanOf([=](double x, double) {
+        if (number == 12) return double(NAN);
+        return x < 26 ? 1 + 0.01 * x : (number == 7 ? 1.55 : 1.5) + 0.01 * x;
+    });
+}
+
+int main() {
+    const Library library;
+    const Object job(RvoElement_Construct);
+    const Object planes(RvoPlaneParams_Construct);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
+    RvoPlaneParams_SetCount(planes, 2, 2);
+    RvoPlaneParams_SetOutputDistance(planes, 1);
+    RvoPlaneParams_SetOutputFlatness(planes, 1);
+    check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
+    setLimits(job, "Height Difference 1", 0.5, 0.02);
+    setLimits(job, "Flatness1", 0, 0.03);
+
+    std::FILE* file = std::fopen("parts.csv", "w");
+    std::fprintf(file, "part");
+    for (int i = 0; i < GetElement_FeatureCount(job); ++i)
+        std::fprintf(file, ",%s", RvoElemFeature_Label(GetElement_FeatureItem(job, i)));
+    std::fprintf(file, ",verdict\n");
+    int goodParts = 0;
+    for (int number = 1; number <= 20; ++number) {
+        const Scan scan = scanOfPart(number);
+        measure(job, scan);
+        std::fprintf(file, "%d", number);
+        bool isGood = true;
+        for (int i = 0; i < GetElement_FeatureCount(job); ++i) {
+            RvoElemFeature* feature = GetElement_FeatureItem(job, i);
+            std::fprintf(file, ",");
+            if (RvoElemFeature_IsMeasured(feature)) std::fprintf(file, "%.4f", RvoElemFeature_Value(feature));
+            isGood = isGood && isWithinLimits(feature);
+        }
+        std::fprintf(file, ",%s\n", isGood ? "good" : "BAD");
+        if (const char* message = RvoGlobalParams_ErrorMessage(RvoElement_GlobalParams(job)); *message)
+            std::printf("Part %d: %s\n", number, message);
+        goodParts += isGood;
+    }
+    std::fclose(file);
+    measured("Good parts", goodParts, 18, 0, "");
+    return 0;
+}
