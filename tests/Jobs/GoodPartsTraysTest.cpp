@@ -201,7 +201,7 @@ public:
         return false;
     }
 
-    void measure(z64f allowed = 0.05) {
+    void measure(z64f allowed = 0.05, z64f rowPitch = 0.25) {
         struct Size {
             z64f area = 0, volume = 0;
         };
@@ -216,8 +216,9 @@ public:
             sizes.push_back(size);
         }
         SimulatedSensor& sensor = part_.scan.sensors[0];
-        sensor.pitch = {0.25, 0.25, 0.002};
-        sensor.columns = sensor.rows = z32s(2.2 * radius / sensor.pitch.x);
+        sensor.pitch = {0.25, rowPitch, 0.002};
+        sensor.columns = z32s(2.2 * radius / sensor.pitch.x);
+        sensor.rows = z32s(2.2 * radius / sensor.pitch.y);
         part_.scanAsUsual(1);
         part_.scan.add(Relief{[this](z64f x, z64f y) {
                                   z64f height = 0;
@@ -306,7 +307,7 @@ TEST(GoodParts, RowsOfBlocks) {
                                   },
                                   std::hypot(width, length) / 2,
                                   {(i - 0.5 * (count - 1)) * width, part.between(-0.1, 0.1) * length}});
-        tray.measure();
+        tray.measure(0.05, part.happens(0.5) ? 0.25 : 0.4);
     });
 }
 

@@ -160,7 +160,14 @@ private:
         }));
         const z32s bins = toInt32(std::clamp((z64f(highest_) - search_.lowest) / 4 + 1, 1.0, 1e6));
         Buffer<z32s> counts;
-        TRY(countValues(bins, counts, [&](z64s i) { return furrows_.data[i]; }));
+        // In maps that were resampled, rims lie between parts and the ground: these are no furrows.
+        const z64s columns = heights_.columns, lastRow = heights_.count() - columns;
+        TRY(countValues(bins, counts, [&](z64s i) {
+            const z16s* const own = &candidates_.data[i];
+            const bool isInside =
+                i > columns && i < lastRow && own[-1] && own[1] && own[-columns] && own[columns];
+            return isInside ? furrows_.data[i] : -1;
+        }));
         furrowLimits_ = limitsFor(search_.furrowGain, counts);
 
         const z32s deepest = toInt32(radius * search_.scale.x / search_.scale.z);
