@@ -131,21 +131,27 @@ Range widened(Range range, z64s levels) {
 }
 
 // Makes room for what three samples side by side show, `step` apart: single ones may be defects. Lamps and
-// reflexes would leave no levels for the marks, but these are at least a quarter of what stands out.
+// reflexes would leave no levels for the marks, but these are a hundredth of the picture, or at least a
+// quarter of what stands out.
 template <class LevelAt> zResult includeSmallParts(Range& range, z64s count, z64s step, LevelAt&& levelAt) {
-    constexpr z64s fewest = 30; // the smallest mark has about as many
-    const z32s bright = 2 * range.usual;
-    z32s brightest = 0;
-    Buffer<z32s> standingOut;
+    const z32s most = 2 * range.high;
+    range.high = 0;
     for (z64s i = 2 * step; i < count; ++i) {
         const z32s a = levelAt(i - 2 * step), b = levelAt(i - step), c = levelAt(i);
-        const z32s level = std::min({a, b, c});
         range.low = std::min(range.low, std::max({a, b, c}));
-        brightest = std::max(brightest, level);
-        if (level > bright) TRY(standingOut.append(level));
+        range.high = std::max(range.high, std::min({a, b, c}));
     }
-    const z32s most = standingOut.size() < fewest ? bright : 4 * quantileOf(standingOut, 0.25);
-    range.high = std::min(brightest, most);
+    if (range.high <= most) return 1;
+
+    constexpr z64s fewest = 30; // the smallest mark has about as many
+    const z32s bright = 2 * range.usual;
+    Buffer<z32s> standingOut;
+    for (z64s i = 2 * step; i < count; ++i)
+        if (const z32s level = std::min({levelAt(i - 2 * step), levelAt(i - step), levelAt(i)});
+            level > bright)
+            TRY(standingOut.append(level));
+    const z32s marks = standingOut.size() < fewest ? bright : 4 * quantileOf(standingOut, 0.25);
+    range.high = std::min(range.high, std::max(most, marks));
     return 1;
 }
 

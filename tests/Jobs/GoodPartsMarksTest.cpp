@@ -113,7 +113,8 @@ TEST(GoodParts, MarksInPhotographs) {
     });
 }
 
-// Cameras with 16 bits may be set for a lamp that they see, or for its reflex.
+// Cameras with 16 bits may be set for a lamp that they see, or for its reflex. Or marks that throw light back
+// outshine their part, which is dark, but brighter than what lies behind it.
 TEST(GoodParts, DarkMarksBesideLamps) {
     measureGoodParts([](GoodPart& part) {
         ImageScene scene = photograph(part, {.samples = 4});
@@ -132,7 +133,15 @@ TEST(GoodParts, DarkMarksBesideLamps) {
         zPoint64f lamp;
         do lamp = {part.between(0, z64f(scene.columns)), part.between(0, z64f(scene.rows))};
         while (!isFree(lamp));
+        const z64f covered = z64f(picture.columns * picture.rows) * std::numbers::pi * picture.radius *
+                             picture.radius * std::cos(picture.tilt) / z64f(scene.columns * scene.rows);
+        const bool throwsBack = covered > 0.015 && part.happens(0.5);
+        const z64f behind = part.between(2, 10), dark = behind * part.between(2.2, 5);
+        if (throwsBack) scene.noise /= exposure;
         const auto samples = scene.render<z16u>([&](z64f x, z64f y) {
+            if (throwsBack && picture.brightnessAt(x, y) == picture.ground)
+                return std::hypot(x - picture.middle.x, y - picture.middle.y) < 200 ? dark : behind;
+            if (throwsBack) return picture.disc;
             const bool isLamp = std::abs(x - lamp.x) < length && std::abs(y - lamp.y) < width;
             return isLamp ? 400 : exposure * picture.brightnessAt(x, y);
         });
