@@ -252,10 +252,10 @@ private:
     }
 
     // Rows with enough points. Those at a shoulder hold two radii, and show it by their limits; those at an
-    // end that isn't square to the axis hold fewer points than the others.
+    // end that isn't square to the axis hold fewer points than the others; on thin disks most rows do.
     zResult choose() {
         constexpr z64s around = 10;
-        constexpr z64f fullShare = 0.95; // of the points that the rows around it have
+        constexpr z64f fullShare = 0.95; // of the points in the fullest row around
         const z64s count = rows_.size();
         for (RowCircle& row : rows_) row.isUsed = row.isFitted;
         Buffer<z8u> isMixed;
@@ -263,16 +263,15 @@ private:
         TRY(radii_.reserve(count));
         for (z64s i = 0; i < count; ++i) {
             if (!rows_[i].isUsed) continue;
-            const auto medianAround = [&](auto&& valueOf) {
-                z64f values[2 * around + 1];
-                z64s near = 0;
-                for (z64s j = std::max<z64s>(i - around, 0); j <= std::min(i + around, count - 1); ++j)
-                    if (rows_[j].isUsed) values[near++] = valueOf(rows_[j]);
-                return medianOf(values, values + near);
-            };
-            const z64f limit = medianAround([](const RowCircle& row) { return row.limit; });
-            isMixed[i] = rows_[i].limit > std::max(3 * limit, 3.2 * finest()) ||
-                         weightOf(rows_[i]) < fullShare * medianAround(weightOf);
+            z64f limits[2 * around + 1], fullest = 0;
+            z64s near = 0;
+            for (z64s j = std::max<z64s>(i - around, 0); j <= std::min(i + around, count - 1); ++j) {
+                if (!rows_[j].isUsed) continue;
+                limits[near++] = rows_[j].limit;
+                fullest = std::max(fullest, weightOf(rows_[j]));
+            }
+            isMixed[i] = rows_[i].limit > std::max(3 * medianOf(limits, limits + near), 3.2 * finest()) ||
+                         weightOf(rows_[i]) < fullShare * fullest;
         }
         for (z64s i = 0; i < count; ++i) rows_[i].isUsed = rows_[i].isUsed && !isMixed[i];
         return 1;
