@@ -11,27 +11,34 @@ static double plate(double x, double y) {
 int main() {
     const Library library;
     const Object job(RvoElement_Construct);
-    makeTask(job, RvoCommand_PolynomialFit);
-    check(GetElement_SetDefineBoolean(job, "Polynomial_0Decision", 1), "Setting \"Exclude Features\"");
-    check(GetElement_SetDefineInt(job, "Polynomial_0Sensitivity", 1), "Setting \"Polynomial Order\"");
+    const Object planes(RvoPlaneParams_Construct);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
+    RvoPlaneParams_SetCount(planes, 1, 1);
+    RvoPlaneParams_SetOutputNormal(planes, 1);
+    check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding a plane", job);
     const Scan scan = scanOf(plate);
     measure(job, scan);
 
-    // Output 1 is the scan without the plate: heights count from there.
-    const z16s* heights = static_cast<const z16s*>(zArray_Data(RvoElement_SurfaceOutputMap(job, 1)));
-    const zPoint3d64f scale = RvoElement_OutputScale(job, 1), offset = RvoElement_OutputOffset(job, 1);
+    // Heights count from the plate, straight up from it.
+    const RvoCoordinate middle = RvoElementItem_Coordinate(RvoElement_FindElemetItemIndex(job, 0));
+    const double normalX = GetElement_FeatureValue(job, "normalX_0"),
+                 normalY = GetElement_FeatureValue(job, "normalY_1"),
+                 normalZ = GetElement_FeatureValue(job, "normalZ_2");
     double lowest = 1000, narrowest = 1000;
     for (int column = 0; column < scan.columns; ++column) {
-        double height = 0;
+        double highest = 0;
         int first = scan.rows, last = -1; // of the rows that show glue
         for (int row = 0; row < scan.rows; ++row) {
-            const z16s steps = heights[row * scan.columns + column];
-            if (steps == notSeen || steps * scale.z + offset.z < 0.1) continue;
-            height = std::fmax(height, steps * scale.z + offset.z);
+            const z16s steps = scan.heights[row * scan.columns + column];
+            const double height = normalX * (column * scan.scale.x - middle.X) +
+                                  normalY * (row * scan.scale.y - middle.Y) +
+                                  normalZ * (steps * scan.scale.z - middle.Z);
+            if (steps == notSeen || height < 0.1) continue;
+            highest = std::fmax(highest, height);
             first = std::min(first, row), last = row;
         }
-        lowest = std::fmin(lowest, height);
-        narrowest = std::fmin(narrowest, (last + 1 - first) * scale.y);
+        lowest = std::fmin(lowest, highest);
+        narrowest = std::fmin(narrowest, (last + 1 - first) * scan.scale.y);
     }
     measured("Lowest", lowest, 0.5, 0.01);
     measured("Narrowest", narrowest, 2, 0.2); // to a pixel at each side

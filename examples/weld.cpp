@@ -16,6 +16,8 @@ int main() {
     makeTask(flat, RvoCommand_PolynomialFit);
     check(GetElement_SetDefineBoolean(flat, "Polynomial_0Decision", 1), "Setting \"Exclude Features\"");
     check(GetElement_SetDefineInt(flat, "Polynomial_0Sensitivity", 2), "Setting \"Polynomial Order\"");
+    // More than the seam's share of the scan, in %: else the seam comes out too low.
+    check(GetElement_SetDefineFloat(flat, "Polynomial_0HighThreshold", 20), "Setting \"Positive area\"");
     const Scan scan = scanOf(pipe, {.offset = {-20, -15, 0}});
     measure(flat, scan);
 

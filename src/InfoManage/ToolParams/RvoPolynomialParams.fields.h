@@ -9,7 +9,7 @@ FIELD(EDITABLE, z32s,  OutputMode, 1) // 0 keep the surface, 1 take the differen
 FIELD(EDITABLE, z32s,  Step, 2)       // every 2^Step-th grid point is used
 FIELD(EDITABLE, z32s,  ExcludingFeature)
 FIELD(EDITABLE, z64f,  NegativeArea)  // percent
-FIELD(EDITABLE, z64f,  PositiveArea)  // percent
+FIELD(EDITABLE, z64f,  PositiveArea)  // percent; less than what stands on the surface covers makes that low
 FIELD(EDITABLE_PAIR, Repeat, z32s, Repeat, 1, z32s, MaxRepeat, 3) // the host may choose 0 to MaxRepeat - 1
 FIELD(SET,      zBool, UseEditBox, 1)
 FIELD(SET,      z32s,  SensorIndex)
