@@ -224,8 +224,11 @@ const RvoElementItem* emptyRegionOf(const RvoElementItem& item) {
     if (!surface || measuresMesh(item) ||
         RVOElementSurfaceData_SetSensorIndex(surface, item.block.SensorIndex) != 1)
         return nullptr;
+    const z32s type = item.block.Type; // holes and edges are found in boxes at any height
+    const bool atAnyHeight =
+        type != RvoItemType_Plane && type != RvoItemType_Sphere && type != RvoItemType_Cylinder;
     for (RvoElementItem* const region : referencesInUse(item))
-        if (isRegionInUse(region) && showsNothing(region)) return region;
+        if (isRegionInUse(region) && showsNothing(region, atAnyHeight)) return region;
     return nullptr;
 }
 

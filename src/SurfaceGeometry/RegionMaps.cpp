@@ -11,7 +11,7 @@ bool isRegionInUse(const RvoElementItem* item) {
     return isUsed(item) && item->block.Type == RvoItemType_Region && regionItem::isUsed.in(item->block);
 }
 
-bool showsNothing(RvoElementItem* region) {
+bool showsNothing(RvoElementItem* region, bool atAnyHeight) {
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(region);
     Owned<RvoGeomRegion> tool;
     MapRegion box;
@@ -23,7 +23,8 @@ bool showsNothing(RvoElementItem* region) {
     if (!heights || mask.rows != heights.rows || mask.columns != heights.columns) return false;
     for (z64s y = std::max(box.y0, 0); y < std::min<z64s>(box.y1, mask.rows); ++y)
         for (z64s x = std::max(box.x0, 0); x < std::min<z64s>(box.x1, mask.columns); ++x)
-            if (mask.at(y, x) != 0 && heights.at(y, x) >= tool->bottom && heights.at(y, x) <= tool->top)
+            if (mask.at(y, x) != 0 &&
+                (atAnyHeight || (heights.at(y, x) >= tool->bottom && heights.at(y, x) <= tool->top)))
                 return false;
     return true;
 }

@@ -10,8 +10,8 @@ struct RvoJobQueue;
 
 // Whether it is one that limits what is looked at.
 bool isRegionInUse(const RvoElementItem* item);
-// Whether it lies where the surface isn't: beside it, or at another height.
-bool showsNothing(RvoElementItem* region);
+// Whether it lies where the surface isn't: beside it or, where heights matter, above or below.
+bool showsNothing(RvoElementItem* region, bool atAnyHeight);
 // Marks the valid pixels in the region, in the mask of the surface when there is no other. `box` lies around
 // it, also where it reaches beyond the map.
 zResult drawRegion(RvoElementItem* region, zArray2* mask, z16s mark, MapRegion& box);

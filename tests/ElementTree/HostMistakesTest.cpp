@@ -5,6 +5,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementGroups.h"
 #include "ElementTree/RVOElementIO.h"
+#include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "SurfaceGeometry/Files/RvoGeomBitmap.h"
 #include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
@@ -196,6 +197,22 @@ TEST(HostMistakes, ARegionBesideTheMapMeasuresNothing) {
         EXPECT_EQ(message.find("The scan shows nothing in \"Plane Region\".") == message.npos, isOnMap)
             << message;
     }
+}
+
+// Holes are found in boxes at any height: there is none.
+TEST(HostMistakes, ARegionAboveAPartIsNoReasonForAMissingHole) {
+    PlaneJob job;
+    Owned<RvoCircleParams> hole;
+    ASSERT_EQ(RvoCircleParams_Construct(hole.out(), nullptr), 1);
+    RvoCircleParams_SetCommand(hole, RvoCommand_CircleHole);
+    RvoCircleParams_SetCount(hole, 1, 1);
+    ASSERT_EQ(RvoElement_AddElementCircleGroup(job, nullptr, nullptr, nullptr, hole, 0), 1);
+    ASSERT_EQ(RvoElement_setItemDimension(job, {1, 0.7, 1}, 3), 1);
+    ASSERT_EQ(RvoElement_setItemCoordinate(job, {.X = 0.6, .Y = 0.4, .Z = 3}, 3), 1);
+    ASSERT_EQ(job.feed(), 1);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()),
+                 "[ Customer Specific Task ]   \"Circle\" was not found.");
 }
 
 TEST(HostMistakes, TheUserIsToldOfAnEmptyInput) {
