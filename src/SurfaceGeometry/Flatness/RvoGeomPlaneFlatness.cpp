@@ -189,15 +189,10 @@ private:
                     if (z16s& mark = mask_.at(y, x); mark == plane_.mark) mark = atEdge;
     }
 
-    // Nor do the last pixels of a part count: its edges are never quite sharp.
     zResult finish() {
         return runInBands(run_.queue, region_.y0, region_.y1, [&](z64s y) {
-            for (z32s x = region_.x0; x < region_.x1; ++x) {
-                z16s& mark = mask_.at(y, x);
-                if (mark != plane_.mark) continue;
-                residuals_.at(y, x) = roundHeight(heightAt(y, x));
-                if (isAtEnd({z32s(y), x})) mark = atEdge;
-            }
+            for (z32s x = region_.x0; x < region_.x1; ++x)
+                if (mask_.at(y, x) == plane_.mark) residuals_.at(y, x) = roundHeight(heightAt(y, x));
         });
     }
 
