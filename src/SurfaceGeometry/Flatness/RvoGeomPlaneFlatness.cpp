@@ -39,7 +39,7 @@ public:
 
     zResult takeIn() {
         if (countUnused() >= fewest) TRY(takePlaces());
-        return finish();
+        return findResiduals();
     }
 
 private:
@@ -189,7 +189,7 @@ private:
                     if (z16s& mark = mask_.at(y, x); mark == plane_.mark) mark = atEdge;
     }
 
-    zResult finish() {
+    zResult findResiduals() {
         return runInBands(run_.queue, region_.y0, region_.y1, [&](z64s y) {
             for (z32s x = region_.x0; x < region_.x1; ++x)
                 if (mask_.at(y, x) == plane_.mark) residuals_.at(y, x) = roundHeight(heightAt(y, x));

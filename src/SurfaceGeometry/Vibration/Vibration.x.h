@@ -44,16 +44,6 @@ struct WaveDirection {
     }
 };
 
-// A point of a profile: how much higher than at the point before it a band's pixels lie.
-struct ProfilePoint {
-    z64f rise = 0; // steps
-    z64s pixels = 0;
-};
-using Profile = Buffer<ProfilePoint>;
-// Values that go on as the line does, so many before and so many after it: each is predicted from those next
-// to it, by the factors that predict the line itself best, forward and backward (Burg's method).
-zResult extendLine(Items<z64f> line, z64s reach, Buffer<z64f>& extended);
-
 // The correction of the lines of pixels that cross the profile at one point: a parabola of the distance from
 // their middle.
 struct WaveParabola {

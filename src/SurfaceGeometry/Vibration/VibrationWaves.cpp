@@ -1,7 +1,6 @@
 // The waves along one direction, from profiles that average bands of the map.
 #include "SurfaceGeometry/Vibration/Vibration.x.h"
 
-#include "Utilities/Fits/NormalEquations.h"
 #include "Utilities/Median.h"
 
 #include <algorithm>
@@ -9,6 +8,10 @@
 #include <limits>
 #include <numeric>
 
+namespace {
+
+// Values that go on as the line does, so many before and so many after it: each is predicted from those next
+// to it, by the factors that predict the line itself best, forward and backward (Burg's method).
 zResult extendLine(Items<z64f> line, z64s reach, Buffer<z64f>& extended) {
     constexpr z64s mostFactors = 60;
     const z64s n = line.count, order = std::min(n / 3, mostFactors);
@@ -46,8 +49,6 @@ zResult extendLine(Items<z64f> line, z64s reach, Buffer<z64f>& extended) {
     return 1;
 }
 
-namespace {
-
 // Waves of more than an eighth of the profile are the surface's own. They are what a parabola around each
 // point shows, and beyond the ends the line is taken to go on as it is: else its first and last waves stayed.
 zResult removeLongWaves(Items<z64f> line, z64s profileLength) {
@@ -74,6 +75,13 @@ zResult removeLongWaves(Items<z64f> line, z64s profileLength) {
     }
     return 1;
 }
+
+// A point of a profile: how much higher than at the point before it a band's pixels lie.
+struct ProfilePoint {
+    z64f rise = 0; // steps
+    z64s pixels = 0;
+};
+using Profile = Buffer<ProfilePoint>;
 
 constexpr z32s none = std::numeric_limits<z32s>::min(); // instead of a rise
 
