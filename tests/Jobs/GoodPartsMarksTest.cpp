@@ -176,7 +176,8 @@ TEST(GoodParts, MarkedParts) {
     measureGoodParts([](GoodPart& part) {
         constexpr z64f pixel = 0.1, half = 20, radius = 0.8, apart = 3 * radius; // mm
         std::vector<zPoint3d64f> marks;
-        for (const z64u count = z64u(8 + part.oneOf(8)); marks.size() < count;) {
+        const bool isMirrored = part.happens(0.4);
+        for (const z64u count = z64u((isMirrored ? 8 : 3) + part.oneOf(8)); marks.size() < count;) {
             const zPoint3d64f mark = {part.between(-12, 12), part.between(-12, 12), 0};
             if (std::ranges::none_of(marks,
                                      [&](const auto& other) { return lengthOf(mark - other) < apart; }))
@@ -210,7 +211,6 @@ TEST(GoodParts, MarkedParts) {
         ASSERT_EQ(RvoGeomMarksPool_AddView(pool, scan(anyPose(), 1).data), 1);
         ASSERT_EQ(RvoGeomMarksPool_Run(pool, 0.02), 1);
 
-        const bool isMirrored = part.happens(0.4);
         RvoTransform3D found = {};
         ASSERT_EQ(RvoGeomMarksPool_SensorPose(pool, scan(next, isMirrored ? -1 : 1).data, &found), 1);
         part.expect("is the same", found.r22 != 0, !isMirrored, 0);
