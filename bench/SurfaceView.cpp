@@ -5,7 +5,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/SxlLib.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.h"
+#include "SurfaceGeometry/MapView/RvoSurfaceDraw.h"
 #include "Utilities/Drawing/RvoPalette.h"
 
 #include <benchmark/benchmark.h>

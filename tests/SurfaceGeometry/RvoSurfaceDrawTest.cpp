@@ -1,4 +1,4 @@
-#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.h"
+#include "SurfaceGeometry/MapView/RvoSurfaceDraw.h"
 #include "DataManage/SurfaceFixture.h"
 #include "Maps.h"
 

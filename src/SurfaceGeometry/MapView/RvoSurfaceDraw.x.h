@@ -7,7 +7,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Display/RvoDisplay.x.h"
 #include "Platform/Class.h"
-#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.h"
+#include "SurfaceGeometry/MapView/RvoSurfaceDraw.h"
 #include "Utilities/Drawing/RvoPalette.h"
 #include "Utilities/Maps/RvoGeomCommon.h"
 

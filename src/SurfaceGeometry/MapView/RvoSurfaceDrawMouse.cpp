@@ -1,5 +1,5 @@
 // What the mouse does in a view: moving, turning, marking and painting.
-#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.x.h"
+#include "SurfaceGeometry/MapView/RvoSurfaceDraw.x.h"
 
 #include "InfoManage/Items/RvoElementItem.h"
 #include "Platform/Class.h"

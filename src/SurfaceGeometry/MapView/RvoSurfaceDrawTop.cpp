@@ -1,5 +1,5 @@
 // The range of heights, the colours of samples, and the view from above.
-#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.x.h"
+#include "SurfaceGeometry/MapView/RvoSurfaceDraw.x.h"
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"

@@ -1,5 +1,5 @@
 // The view's links, its selection, sizes and ranges.
-#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.x.h"
+#include "SurfaceGeometry/MapView/RvoSurfaceDraw.x.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
 #include "ElementTree/RVOElement.h"

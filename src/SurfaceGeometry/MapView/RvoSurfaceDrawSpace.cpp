@@ -5,7 +5,7 @@
 // pixel is therefore one word that is replaced as a whole: from the highest bits down its depth, a rank that
 // lets the first one drawn win among equal depths, and its colour. The picture is the same for any number of
 // bands.
-#include "SurfaceGeometry/Drawing/RvoSurfaceDraw.x.h"
+#include "SurfaceGeometry/MapView/RvoSurfaceDraw.x.h"
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
