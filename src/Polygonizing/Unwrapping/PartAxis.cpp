@@ -255,7 +255,7 @@ private:
     // end that isn't square to the axis hold fewer points than the others; on thin disks most rows do.
     zResult choose() {
         constexpr z64s around = 10;
-        constexpr z64f fullShare = 0.95; // of the points in the fullest row around
+        constexpr z64f fullShare = 0.9; // of the points in the fullest row around
         const z64s count = rows_.size();
         for (RowCircle& row : rows_) row.isUsed = row.isFitted;
         Buffer<z8u> isMixed;
@@ -475,7 +475,7 @@ private:
         return (end - row) * way > 0 ? end : row;
     }
 
-    static constexpr z64f fullShare = 0.75; // high burrs hide what lies beside them
+    static constexpr z64f fullShare = 0.9; // high burrs hide what lies beside them
     const PartMap& part_;
     PartCylinder& cylinder_;
     Buffer<Row> rows_;
