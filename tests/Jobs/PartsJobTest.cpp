@@ -67,7 +67,7 @@ TEST(PartsJob, TellsThatTheTableHasMoved) {
 }
 
 TEST(PartsJob, NamesTheSettingThatPartsAreTooLowFor) {
-    for (const z64f height : {0, 4, 12}) {
+    for (const z64f height : {0., 0.5, 4., 12.}) {
         SCOPED_TRACE(height);
         SegmentsJob job;
         SimulatedScan scan;
@@ -76,7 +76,8 @@ TEST(PartsJob, NamesTheSettingThatPartsAreTooLowFor) {
         if (height > 0) scan.add(Box{15, 10, height}, {.Z = height / 2});
         job.run(scan);
         job.expect("Count", height > 10, 0);
-        EXPECT_EQ(job.message().find("Offset Height") != std::string::npos, height == 4) << job.message();
+        const bool isLow = height > 0 && height < 10;
+        EXPECT_EQ(job.message().find("Offset Height") != std::string::npos, isLow) << job.message();
     }
 }
 

@@ -87,6 +87,7 @@ zResult levelTable(Segmentation& run, z32s lowest) {
     const Map<z32s> heights = run.heights();
     Table table;
     TRY(findTable(run.queue, heights, run.mask(), table));
+    run.roughness = table.roughness;
     if (lowest < 0) { // nobody counts parts below 0 on a table at 0
         if (table.isFound && table.highest < lowest)
             run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
@@ -328,11 +329,12 @@ zResult tellCutParts(const Segmentation& run) {
 
 // An empty table is no fault, but what lies there and is too low for a part is.
 zResult tellLowParts(const Segmentation& run, const PartSearch& search) {
-    constexpr z64f leastShare = 0.1; // of the height from which parts count
+    constexpr z64f leastShare = 0.02; // of the height from which parts count
     if (!run.parts.empty() || search.lowest <= 0) return 1;
     const Map<z32s> given = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
-    const z64f least = leastShare * search.lowest + run.tableHeight / run.scale.z - run.ground;
+    const z64f least =
+        std::max(leastShare * search.lowest, 3 * run.roughness) + run.tableHeight / run.scale.z - run.ground;
     Owned<zArray2> standsMap, numbers;
     Buffer<NumberedArea> areas;
     TRY(makeMap<z16s>(standsMap, given.rows, given.columns));

@@ -66,6 +66,7 @@ struct Segmentation {
     FittedPlane lean;                            // of the table over the ground, steps
     bool isHighUp = false;                       // that table: it may as well be a part
     z64f tableHeight = 0;                        // from which heights don't count, mm
+    z64f roughness = 0;                          // of the table, steps
     Buffer<SegmentPart> parts;
 
     Map<z32s> heights() const { return mapOf<z32s>(heightMap); }
