@@ -111,6 +111,7 @@ zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<E
 zResult checkCrest(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
                    z64s pointCount, z64s away, z64f noise, bool& isSharp) {
     constexpr z64f rounder = 2.6; // straight flanks fall twice as far within twice the way, arcs four times
+    constexpr z64f clear = 5;     // times the noise: its own peaks stand out by less
     Buffer<HeightBeside> falls[2];
     for (z64s i = 0; i < pointCount; ++i)
         for (const z32s farther : {0, 1}) {
@@ -125,7 +126,7 @@ zResult checkCrest(const EdgeMaps& maps, const EdgeLine& line, const Buffer<Edge
     if (std::min(falls[0].size(), falls[1].size()) < fewestHeights) return 1;
     const z64f near = std::abs(medianHeight(falls[0], 0, falls[0].size())),
                far = std::abs(medianHeight(falls[1], 0, falls[1].size()));
-    isSharp = near > noise && far < rounder * near;
+    isSharp = near > clear * noise && far < rounder * near;
     return 1;
 }
 

@@ -66,15 +66,23 @@ struct EdgeRun {
     }
 };
 
-// Collects what find(y, x, points) adds for the pixels that may hold an edge, row by row.
-template <class Find> zResult collectPoints(EdgeRun& run, z64s away, Find&& find) {
+struct Reach { // pixels
+    z64s columns, rows;
+    Reach(z64s both) : columns(both), rows(both) {}
+    Reach(z64s columns_, z64s rows_) : columns(columns_), rows(rows_) {}
+};
+
+// Collects what find(y, x, points) adds for the pixels that may hold an edge, row by row: those so far from
+// the border of the map.
+template <class Find> zResult collectPoints(EdgeRun& run, Reach away, Find&& find) {
     constexpr z64s bandCount = 16;
     const Map<z32s> heights = run.maps.heights();
     Buffer<EdgePoint> found[bandCount];
-    TRY(runInBands(run.maps.queue, bandCount, away, std::max(heights.rows - away, away),
+    TRY(runInBands(run.maps.queue, bandCount, away.rows, std::max(heights.rows - away.rows, away.rows),
                    [&](z64s begin, z64s end, z64s band) -> zResult {
                        for (z64s y = begin; y < end; ++y)
-                           for (z64s x = away; x < heights.columns - away; ++x) TRY(find(y, x, found[band]));
+                           for (z64s x = away.columns; x < heights.columns - away.columns; ++x)
+                               TRY(find(y, x, found[band]));
                        return 1;
                    }));
     for (const Buffer<EdgePoint>& points : found)
@@ -360,11 +368,16 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
 constexpr z64s sharpWindow = 5, roundWindow = 40;
 constexpr z64s flankOf(z64s halfWindow) { return 3 * halfWindow / 5; } // pixels from the crest
 
+// As far along y as along x, where rows lie farther apart than columns.
+Reach reachOf(const EdgeRun& run, z64s columns) {
+    return {columns, std::max<z64s>(std::lround(z64f(columns) / std::max(run.maps.rowPitch(), 1.0)), 1)};
+}
+
 // How far each valid pixel lies above the mean of those around it, or below it for a sign of -1.
-zResult findStandingOut(const EdgeRun& run, z32s sign, z64s halfWindow, const Map<z32s>& result) {
+zResult findStandingOut(const EdgeRun& run, z32s sign, Reach window, const Map<z32s>& result) {
     const Map<z32s> heights = run.maps.heights();
     const Map<z16s> mask = run.mask();
-    return runInBands(run.maps.queue, halfWindow + 1, std::max(heights.rows - halfWindow, halfWindow + 1),
+    return runInBands(run.maps.queue, window.rows + 1, std::max(heights.rows - window.rows, window.rows + 1),
                       [&](z64s begin, z64s end) -> zResult {
                           Buffer<z64s> sums, counts; // of each column's window
                           TRY(sums.allocate(heights.columns));
@@ -378,44 +391,45 @@ zResult findStandingOut(const EdgeRun& run, z32s sign, z64s halfWindow, const Ma
                                   counts[x] += counted;
                               }
                           };
-                          for (z64s y = begin - halfWindow; y < begin + halfWindow; ++y) addRow(y, 1);
+                          for (z64s y = begin - window.rows; y < begin + window.rows; ++y) addRow(y, 1);
                           for (z64s y = begin; y < end; ++y) {
-                              addRow(y + halfWindow, 1);
+                              addRow(y + window.rows, 1);
                               z64s sum = 0, count = 0;
                               for (z64s x = 0; x < heights.columns; ++x) {
                                   sum += sums[x];
                                   count += counts[x];
-                                  const z64s middle = x - halfWindow;
-                                  if (middle <= halfWindow) continue;
-                                  sum -= sums[middle - halfWindow - 1];
-                                  count -= counts[middle - halfWindow - 1];
+                                  const z64s middle = x - window.columns;
+                                  if (middle <= window.columns) continue;
+                                  sum -= sums[middle - window.columns - 1];
+                                  count -= counts[middle - window.columns - 1];
                                   if (mask.at(y, middle) > 0)
                                       result.at(y, middle) = z32s(std::clamp<z64s>(
                                           sign * (heights.at(y, middle) - sum / count), 0, 1 << 30));
                               }
-                              addRow(y - halfWindow, -1);
+                              addRow(y - window.rows, -1);
                           }
                           return 1;
                       });
 }
 
 zResult findRidges(EdgeRun& run, z32s sign, z64s halfWindow) {
-    const z64s away = flankOf(halfWindow);
+    const Reach window = reachOf(run, halfWindow), away = reachOf(run, flankOf(halfWindow)),
+                border = {window.columns + 1 + away.columns, window.rows + 1 + away.rows};
     constexpr z64f deviations = 3; // of the noise, which hardly exceeds them
     const Map<z32s> heights = run.maps.heights();
     Owned<zArray2> made;
     TRY(makeMap<z32s>(made, heights.rows, heights.columns));
     const Map<z32s> strengths = mapOf<z32s>(made);
-    TRY(findStandingOut(run, sign, halfWindow, strengths));
+    TRY(findStandingOut(run, sign, window, strengths));
 
     // The crest: higher than beside it, along the line of pixels where it falls most.
     const z64s columns = heights.columns;
     const z32s least = toInt32(deviations * run.noise);
-    TRY(collectPoints(run, halfWindow + 1 + away, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
+    TRY(collectPoints(run, border, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const z32s* const strength = &strengths.at(y, x);
         if (*strength <= least) return 1;
-        const z32s left = strength[-away], right = strength[away], above = strength[-away * columns],
-                   below = strength[away * columns];
+        const z32s left = strength[-away.columns], right = strength[away.columns],
+                   above = strength[-away.rows * columns], below = strength[away.rows * columns];
         if (std::max({left, right, above, below}) / 2 > *strength) return 1; // on the slope of a crest nearby
         const z64s step = z64s(left) + right <= z64s(above) + below ? 1 : columns;
         if (*strength < strength[-step] || *strength < strength[step]) return 1;
@@ -549,11 +563,15 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     EdgeLine line;
     z64s pointCount = 0;
     z64s window = sharpWindow;
+    const auto across = [&](z64s columns) { // the line, in pixels
+        const Reach reach = reachOf(run, columns);
+        return line.alongX ? reach.rows : reach.columns;
+    };
     TRY(findLine(tool, item, window, run, line, pointCount));
     while (isCrest && window < roundWindow) {
         bool isSharp = false;
         if (pointCount > 0)
-            TRY(checkCrest(run.edgeMaps(), line, run.points, pointCount, window, run.noise, isSharp));
+            TRY(checkCrest(run.edgeMaps(), line, run.points, pointCount, across(window), run.noise, isSharp));
         if (isSharp) break;
         window *= 2;
         run = {};
@@ -564,6 +582,6 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     if (isStep(mode)) TRY(placeOnStep(whole, sideOf(run, line, pointCount), line));
     if (mode == RvoEdgeMode_Border) TRY(refineBorder(run, whole, -sideOf(run, line, pointCount), line));
     if (isCrest)
-        TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, flankOf(window), run.noise, line));
+        TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, across(flankOf(window)), run.noise, line));
     return writeLine(run, line, pointCount, item);
 }

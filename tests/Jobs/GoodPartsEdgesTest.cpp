@@ -6,7 +6,7 @@
 
 namespace {
 
-const Hardship usual{.name = "usual"};
+const Hardship usual{.name = "usual"}, asPoints{.name = "a cloud of points", .asPoints = true};
 
 // How far a line that was found lies off one through `at`, along y of the part, at its middle and at its
 // ends: mm. `blur` is what a round edge leaves open.
@@ -29,9 +29,10 @@ SimulatedSensor sensorOf(z64f pitch, z32s side) {
 }
 
 // The upper rim at x = 0, in a box around it that is so many pixels wide.
-void measureEdge(GoodPart& part, z32s mode, z64f height, z64f pitch, z64f width = 50, z64f blur = 0) {
+void measureEdge(GoodPart& part, z32s mode, z64f height, z64f pitch, z64f width = 50, z64f blur = 0,
+                 const Hardship& scan = usual) {
     part.scanAsUsual();
-    SweptJob job(usual, part.scan, nullptr);
+    SweptJob job(scan, part.scan, nullptr);
     RvoElementItem* const edge =
         job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, width * pitch, 80 * pitch, height)});
     RvoElementItem_SetDetectionMode(edge, mode);
@@ -72,7 +73,8 @@ TEST(GoodParts, Steps) {
     });
 }
 
-// Bent sheets and rails, sharp or round on top, or upside down.
+// Bent sheets and rails, sharp or round on top, or upside down. Half of the scans have rows farther apart
+// than columns, some are clouds.
 TEST(GoodParts, Ridges) {
     measureGoodParts([](GoodPart& part) {
         const z64f pitch = part.between(0.05, 0.15), radius = pitch * part.between(0, 35),
@@ -80,6 +82,9 @@ TEST(GoodParts, Ridges) {
                    drop = radius - std::sqrt(radius * radius - end * end);
         const bool isValley = part.happens(0.3);
         part.scan.sensors = {sensorOf(pitch, 170)};
+        const z64f apart = part.happens(0.5) ? part.between(1, 2) : 1;
+        SimulatedSensor& sensor = part.scan.sensors[0];
+        sensor.pitch.y *= apart, sensor.rows = z32s(sensor.rows / apart);
         part.scan.add(Relief{[=](z64f x, z64f) {
                                  const z64f away = std::abs(x),
                                             below = away < end
@@ -88,7 +93,8 @@ TEST(GoodParts, Ridges) {
                                  return isValley ? below : -below;
                              },
                              100 * pitch, 0.02 * pitch});
-        measureEdge(part, isValley ? RvoEdgeMode_Valley : RvoEdgeMode_Ridge, 0, pitch, 110, 0.05 * radius);
+        measureEdge(part, isValley ? RvoEdgeMode_Valley : RvoEdgeMode_Ridge, 0, pitch, 110,
+                    0.05 * radius + 0.15 * pitch * (apart - 1), part.happens(0.3) ? asPoints : usual);
     });
 }
 
