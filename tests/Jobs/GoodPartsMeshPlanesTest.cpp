@@ -139,3 +139,12 @@ TEST(GoodParts, StepsOfMeshes) { measureGoodParts(measureStep); }
 
 // How the boss of one part lies can't be told from its few steps, of 1.8 pixels.
 TEST(GoodParts, FacesOfMeshes) { measureGoodParts(findFace, 1); }
+
+// It leans by 16 degrees, so the chamfer along its upper side lies higher than its boss.
+TEST(FacesOfMeshes, AreNoChamfers) {
+    GoodPart part(63);
+    findFace(part);
+    GoodPartTally tally;
+    tally.add(part, false);
+    EXPECT_EQ(tally.right, 1) << tally.bad;
+}
