@@ -44,10 +44,9 @@ zResult findHeightsBeside(const EdgeMaps& maps, const EdgeLine& line, const Buff
     return 1;
 }
 
-z64f medianHeight(Buffer<HeightBeside>& found, z64s begin, z64s end) {
-    const auto middle = found.begin() + (begin + end) / 2;
-    std::nth_element(found.begin() + begin, middle, found.begin() + end,
-                     [](const auto& a, const auto& b) { return a.height < b.height; });
+z64f medianHeight(Buffer<HeightBeside>& found) {
+    HeightBeside* const middle = found.begin() + found.size() / 2;
+    std::ranges::nth_element(found, middle, {}, &HeightBeside::height);
     return middle->height;
 }
 
@@ -81,7 +80,7 @@ zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<E
             continue;
         }
         for (HeightBeside& one : found) one.height -= rim->rise * one.along;
-        const z64f usual = medianHeight(found, 0, found.size());
+        const z64f usual = medianHeight(found);
         if (!isSeen) nearest = highest = usual;
         isSeen = true;
         highest = std::max(highest, usual);
@@ -124,8 +123,7 @@ zResult checkCrest(const EdgeMaps& maps, const EdgeLine& line, const Buffer<Edge
         }
     isSharp = true; // as far as is seen
     if (std::min(falls[0].size(), falls[1].size()) < fewestHeights) return 1;
-    const z64f near = std::abs(medianHeight(falls[0], 0, falls[0].size())),
-               far = std::abs(medianHeight(falls[1], 0, falls[1].size()));
+    const z64f near = std::abs(medianHeight(falls[0])), far = std::abs(medianHeight(falls[1]));
     isSharp = near > clear * noise && far < rounder * near;
     return 1;
 }
@@ -152,8 +150,7 @@ zResult turnAlongCrest(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z6
                 TRY(flanks[side].append({at[0].along, near[side].height - far[side].height}));
         }
         if (differences.size() < fewestHeights) return 1;
-        const z64f before = medianHeight(flanks[0], 0, flanks[0].size()) / 2,
-                   after = medianHeight(flanks[1], 0, flanks[1].size()) / 2;
+        const z64f before = medianHeight(flanks[0]) / 2, after = medianHeight(flanks[1]) / 2;
         const auto [flatter, steeper] = std::minmax({std::abs(before), std::abs(after)});
         if (before * after <= 0 || flatter < std::max(alike * steeper, clear * noise)) return 1;
         const z64f turn = riseAlong(differences) / (before + after) * acrossPitch;

@@ -130,7 +130,7 @@ zResult findBorder(EdgeRun& run) {
     TRY(zArray2_Assign(cleaned, run.maps.maskMap));
     const Map<z16s> valid = mapOf<z16s>(cleaned);
     bridgeLostLines(valid, valid);
-    TRY(keepMajority(run.maps.queue, valid, 2));
+    TRY(keepMajority(run.maps.queue, valid));
     return collectPoints(run, margin, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const z16s own = valid.at(y, x), right = valid.at(y, x + 1), below = valid.at(y + 1, x);
         if (own == right && own == below) return 1;

@@ -203,10 +203,11 @@ zResult findHeightLevels(RvoJobQueue* queue, const Map<z32s>& heights, const Map
         bins.visitRow(levels, heights.row(y), mask.row(y), y, heights.columns,
                       [&](z64s x, z32s bin) { labels.at(y, x) = labelOf[bin]; });
     }));
-    return keepMajority(queue, labels, 2);
+    return keepMajority(queue, labels);
 }
 
-zResult keepMajority(RvoJobQueue* queue, const Map<z16s>& values, z32s passes) {
+zResult keepMajority(RvoJobQueue* queue, const Map<z16s>& values) {
+    constexpr z32s passes = 2;
     Owned<zArray2> copy;
     TRY(makeMap<z16s>(copy, values.rows, values.columns));
     const Map<z16s> old = mapOf<z16s>(copy);

@@ -45,4 +45,4 @@ zResult refinePlane(RvoJobQueue* queue, const Map<z32s>& heights, const Map<z16s
 
 // Gives each pixel the value that most of the nine around it have, if there is one. Twice removes nearly all
 // of a fifth of stray pixels.
-zResult keepMajority(RvoJobQueue* queue, const Map<z16s>& values, z32s passes);
+zResult keepMajority(RvoJobQueue* queue, const Map<z16s>& values);

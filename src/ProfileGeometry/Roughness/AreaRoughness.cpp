@@ -352,7 +352,7 @@ zResult findHeights(const AreaRun& run, Evaluation& found) {
     found.value(RvoFeatureType_Sku) = z32f(heights.kurtosis);
     found.value(RvoFeatureType_Ssk) = z32f(heights.skewness);
     if (tool->mean >= 0 && tool->square >= 0) return 1;
-    return remarkOn(run.area, "is smoother than its background: teach that again, or correct it.");
+    return warn(run.area, "\"%s\" is smoother than its background: teach that again, or correct it.");
 }
 
 zResult findSlopes(const AreaRun& run, Evaluation& found) {
@@ -388,7 +388,7 @@ zResult findAlikeness(const AreaRun& run, Evaluation& found) {
         found.value(RvoFeatureType_Sal) = z32f(decay.shortest);
         found.value(RvoFeatureType_ArealRoughnessLast) = z32f(decay.shortest / decay.longest);
     } else if (decay.longest > 0) { // else it is flat
-        TRY(remarkOn(run.area, "is too small for Sal and Str."));
+        TRY(warn(run.area, "\"%s\" is too small for Sal and Str."));
     }
     if (!run.region) return 1;
     Owned<zArray1> profile;

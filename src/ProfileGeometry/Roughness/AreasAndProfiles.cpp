@@ -19,13 +19,6 @@ zResult refuseItem(RvoElementItem* item, const char* reason) {
                   : 1;
 }
 
-zResult remarkOn(RvoElementItem* item, const char* remark) {
-    RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
-    return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" %s",
-                                                    RvoElementItem_Label(item), remark)
-                  : 1;
-}
-
 zResult fillGaps(const RvoElementItem* item, RvoJobQueue* queue, const Map<z32f>& heights,
                  const Map<z16s>& marks, bool bySpread) {
     using namespace roughnessItem;

@@ -7,9 +7,8 @@
 // Why the filters leave nothing to measure on pixels of this size, or null.
 const char* faultOfFilters(const RvoElementItem* item, z64f pixel);
 
-// Texts go on behind the item's name.
-zResult refuseItem(RvoElementItem* item, const char* reason); // why it wasn't measured
-zResult remarkOn(RvoElementItem* item, const char* remark);   // of one that was
+// Says why it wasn't measured: the reason goes on behind its name.
+zResult refuseItem(RvoElementItem* item, const char* reason);
 
 // Takes one step after the other, until one sets `run.fault`: why nothing can be measured.
 template <class Run>

@@ -17,10 +17,11 @@ struct Stretch {
 };
 
 // Looks for stretches of samples that one curve fits. The curve has:
-//   seedAt(begin, end)    the end of the stretch that a search at `begin` starts with; `begin` when there is
-//   none fit(stretch, limit)   fits the samples that it misses by `limit` or less so far; false when they
-//   don't do miss(i)               how far off it is at a sample; 1 is just tolerable isTorn(i) whether
-//   sample i - 1 is too far away
+//   - seedAt(begin, end): the end of the stretch that a search at `begin` starts with; `begin` for none
+//   - fit(stretch, limit): fits the samples that it misses by `limit` or less so far; false when they don't
+//   do
+//   - miss(i): how far off it is at a sample; 1 is just tolerable
+//   - isTorn(i): whether sample i - 1 is too far away
 template <class Curve> class StretchSearch {
 public:
     explicit StretchSearch(Curve& curve) : curve_(curve) {}
@@ -179,7 +180,7 @@ public:
     // The arc of a stretch; false when it isn't one of the radii that are looked for.
     bool arcOf(Stretch stretch, z32s row, RowArc* arc) {
         for (z32s i = 0; i < 2; ++i) // strays within the tolerance don't count either
-            if (const z64f limit = 3 * rmsOf(stretch, 1).miss; !fit(stretch, std::clamp(limit, 0.2, 1.0)))
+            if (const z64f limit = 3 * rmsOf(stretch).miss; !fit(stretch, std::clamp(limit, 0.2, 1.0)))
                 return false;
         const z64f size = std::abs(radius_);
         if (!(size >= search_.least && size <= search_.most)) return false;
@@ -191,7 +192,7 @@ public:
                 .x = x_,
                 .z = z_,
                 .radius = radius_,
-                .deviation = rmsOf(stretch, 1).distance};
+                .deviation = rmsOf(stretch).distance};
         return true;
     }
 
@@ -199,11 +200,11 @@ private:
     struct Means {
         z64f miss, distance;
     };
-    Means rmsOf(Stretch stretch, z64f limit) const {
+    Means rmsOf(Stretch stretch) const {
         z64f misses = 0, distances = 0, count = 1e-9;
         for (z64s i = stretch.begin; i < stretch.end; ++i) {
             const z64f off = miss(i), away = distance(i);
-            if (off > limit) continue;
+            if (off > 1) continue;
             misses += off * off;
             distances += away * away;
             ++count;
