@@ -46,19 +46,30 @@ inline constexpr Row stageSensors[] = {
     call<RvoSensorConfig_SetSensorYReversed>(off, 2),
 };
 
-inline constexpr Row stageLinearAxis[] = {
-    // X and Y
-    call<RvoSensorConfig_SetAxisStartPosition>(each, -20),
-    call<RvoSensorConfig_SetAxisEndPosition>(each, 20),
-    call<RvoSensorConfig_SetAxisZeroPosition>(each, 0),
-    call<RvoSensorConfig_SetAxisStep>(each, 0.1),
+// The user may change how the sensors look, but not where their fields begin and end.
+inline constexpr Row editStageSensors[] = {
+    shared(editPoses),
+    call<RvoSensorConfig_SetEditOffsetX>(off),
+    call<RvoSensorConfig_SetEditXRange>(off),
+    call<RvoSensorConfig_SetEditOffsetY>(off),
+    call<RvoSensorConfig_SetEditYReversed>(on),
 };
+// Nor where the axes do.
+inline constexpr Row editStageAxes[] = {
+    call<RvoSensorConfig_SetDisplayAxisIndex>(-1, editable),
+    call<RvoSensorConfig_SetAxisUsed>(RvoAxisSlot_X, on),
+    call<RvoSensorConfig_SetAxisUsed>(RvoAxisSlot_Y, on),
+    call<RvoSensorConfig_SetAxisUsed>(RvoAxisSlot_R, on),
+    call<RvoSensorConfig_SetAxisDirectionEditable>(on),
+    call<RvoSensorConfig_SetAxisStartPositionEditable>(off),
+    call<RvoSensorConfig_SetAxisEndPositionEditable>(off),
+    call<RvoSensorConfig_SetAxisZeroPositionEditable>(off),
+};
+
 inline constexpr Row stageAxes[] = {
-    repeat(2, stageLinearAxis),
-    call<RvoSensorConfig_SetAxisStartPosition>(RvoAxisSlot_R, -10),
-    call<RvoSensorConfig_SetAxisEndPosition>(RvoAxisSlot_R, 10),
-    call<RvoSensorConfig_SetAxisZeroPosition>(RvoAxisSlot_R, 0),
-    call<RvoSensorConfig_SetAxisStep>(RvoAxisSlot_R, 0.5),
+    call<setAxisRange>(RvoAxisSlot_X, -20, 20, 0.1),
+    call<setAxisRange>(RvoAxisSlot_Y, -20, 20, 0.1),
+    call<setAxisRange>(RvoAxisSlot_R, -10, 10, 0.5),
     call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_X, 90, 0),
     call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_Y, 90, 90),
     call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_Z, 0, 0),
