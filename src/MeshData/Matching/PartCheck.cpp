@@ -53,40 +53,18 @@ zResult findShareOff(RvoJobQueue* queue, Buffer<SurfacePoint>& seen, const Match
     return 1;
 }
 
-// From where to where points lie along the template's axes.
-struct Reach {
-    z64f low[3] = {1e30, 1e30, 1e30}, high[3] = {-1e30, -1e30, -1e30};
-
-    void include(zPoint3d64f p) {
-        for (z32s axis = 0; const z64f at : {p.x, p.y, p.z}) {
-            low[axis] = std::min(low[axis], at);
-            high[axis] = std::max(high[axis], at);
-            ++axis;
-        }
-    }
-    void operator+=(const Reach& other) {
-        for (z32s axis = 0; axis < 3; ++axis) {
-            low[axis] = std::min(low[axis], other.low[axis]);
-            high[axis] = std::max(high[axis], other.high[axis]);
-        }
-    }
-    // The share of the longest way that the other one lacks.
-    z64f lackOf(const Reach& other) const {
-        z64f most = 0, longest = 0;
-        for (z32s axis = 0; axis < 3; ++axis) {
-            const z64f length = high[axis] - low[axis];
-            longest = std::max(longest, length);
-            most = std::max(most, length - (other.high[axis] - other.low[axis]));
-        }
-        return longest > 0 ? std::min(most / longest, 1.0) : 0;
-    }
-};
+// Of the box's longest side, the share that the other one lacks along an axis.
+z64f lackOf(const PointBox& whole, const PointBox& reached) {
+    const zPoint3d64f sides = whole.size(), lacks = sides - reached.size();
+    const z64f longest = std::max({sides.x, sides.y, sides.z}), most = std::max({lacks.x, lacks.y, lacks.z});
+    return longest > 0 ? std::min(most / longest, 1.0) : 0;
+}
 
 // What the scan shows of the template's faces, of those that it can show.
 struct Shown {
     z64s all = 0, found = 0; // those with a like face
     z64s covered = 0;        // those with something above them
-    Reach whole, reached;
+    PointBox whole, reached; // along the template's axes
 
     void operator+=(const Shown& other) {
         all += other.all, found += other.found, covered += other.covered;
@@ -147,7 +125,7 @@ zResult checkPart(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
     Shown shown;
     TRY(findShown(mesh, table, expected, reference, moved, view, shown));
     if (shown.all == 0) return 1;
-    const z64f length = shown.whole.lackOf(shown.reached);
+    const z64f length = lackOf(shown.whole, shown.reached);
     if (lengthOf(view) > 0 && length > mostLengthUnsaid) check.lacking = length;
     const z64f covered = z64f(shown.covered) / z64f(shown.all);
     check.missing = 1 - z64f(shown.found) / z64f(shown.all) - (covered < mostCovered ? covered : 0);

@@ -1,6 +1,7 @@
 #include "MeshData/Matching/SurfaceSearch.x.h"
 
 #include "MeshData/MeshParts.x.h"
+#include "Utilities/Geometry/PointBox.h"
 #include "Utilities/Median.h"
 #include "Utilities/SeededRandom.h"
 
@@ -331,14 +332,10 @@ public:
         for (const SurfacePoint& p : points) view += toDouble(p.normal);
         view = lengthOf(view) > 0 ? normalized(view) : zPoint3d64f{0, 0, 1};
         tilt_ = RvoGeomCommon_TiltTransform3D(view.x, view.y, view.z);
-        zPoint3d64f high = {-1e30, -1e30, 0};
-        low_ = {1e30, 1e30, 0};
-        for (const SurfacePoint& p : points) {
-            const zPoint3d64f at = vectorToInner(tilt_, toDouble(p.point));
-            low_ = {std::min(low_.x, at.x), std::min(low_.y, at.y), 0};
-            high = {std::max(high.x, at.x), std::max(high.y, at.y), 0};
-        }
-        const zPoint3d64f extent = high - low_;
+        PointBox box;
+        for (const SurfacePoint& p : points) box.include(vectorToInner(tilt_, toDouble(p.point)));
+        low_ = box.low;
+        const zPoint3d64f extent = box.size();
         cell_ = std::max(width * size, std::max(extent.x, extent.y) / most);
         columns_ = z32s(extent.x / cell_) + 2;
         return join(points, columns_ * (z32s(extent.y / cell_) + 2));

@@ -8,6 +8,7 @@
 #include "Platform/Numbers.h"
 #include "Utilities/Fits/RigidFit.h"
 #include "Utilities/Fits/RobustFit.h"
+#include "Utilities/Geometry/PointBox.h"
 #include "Utilities/Median.h"
 
 #include <algorithm>
@@ -297,16 +298,12 @@ zResult placeSensor(const RvoCoordinate& start, const Buffer<TurningCorner>& cor
 
 // As far as its corners go.
 TurningSurface surfaceOf(const Buffer<TurningCorner>& corners, z32s board) {
-    zPoint3d64f least = {1e300, 1e300, 0}, most = {-1e300, -1e300, 0};
-    for (const TurningCorner& corner : corners) {
-        if (corner.board != board) continue;
-        const z64f x = corner.place.x, y = corner.place.y;
-        least = {std::min(least.x, x), std::min(least.y, y), 0};
-        most = {std::max(most.x, x), std::max(most.y, y), 0};
-    }
-    BodyFace face = {.normal = {0, 0, 1}, .middle = 0.5 * (least + most)};
-    face.addEdges({1, 0, 0}, (most.x - least.x) / 2);
-    face.addEdges({0, 1, 0}, (most.y - least.y) / 2);
+    PointBox box;
+    for (const TurningCorner& corner : corners)
+        if (corner.board == board) box.include({corner.place.x, corner.place.y, 0});
+    BodyFace face = {.normal = {0, 0, 1}, .middle = box.middle()};
+    face.addEdges({1, 0, 0}, box.size().x / 2);
+    face.addEdges({0, 1, 0}, box.size().y / 2);
     return {.face = face, .part = board, .isBoard = true};
 }
 
