@@ -218,6 +218,17 @@ const RvoElementItem* switchedOffAbove(const RvoElementItem& item) {
     return user;
 }
 
+// Line sensors also deliver single profiles, but tools look at surfaces.
+bool isLookedForInProfile(const RvoElementItem& item) {
+    constexpr z64s fewestRows = 8;
+    RVOElementSurfaceData* const surface = item.links.Surface;
+    if (!surface || measuresMesh(item) ||
+        RVOElementSurfaceData_SetSensorIndex(surface, item.block.SensorIndex) != 1)
+        return false;
+    const z64s rows = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)).rows;
+    return rows > 0 && rows < fewestRows;
+}
+
 // Where the item was looked for, when the scan shows nothing there.
 const RvoElementItem* emptyRegionOf(const RvoElementItem& item) {
     RVOElementSurfaceData* const surface = item.links.Surface;
@@ -249,7 +260,9 @@ zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* it
                                                "\"%s\" was not measured: no tool has the command %d for it.",
                                                name, cause->block.Command);
     char where[160] = "";
-    if (const RvoElementItem* const region = emptyRegionOf(*cause))
+    if (isLookedForInProfile(*cause))
+        zStrPrintf(where, sizeof where, " A single profile has to come as 50 equal rows.");
+    else if (const RvoElementItem* const region = emptyRegionOf(*cause))
         zStrPrintf(where, sizeof where, " The scan shows nothing in \"%s\".", region->block.Label);
     if (std::strcmp(result, name) == 0)
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" was not found.%s",

@@ -199,6 +199,18 @@ TEST(HostMistakes, ARegionBesideTheMapMeasuresNothing) {
     }
 }
 
+TEST(HostMistakes, ASingleProfileIsNoSurface) {
+    for (const z32u height : {1, 40}) {
+        PlaneJob job;
+        ASSERT_EQ(RvoElement_setItemDimension(job, {10, 10, 10}, 1), 1);
+        ASSERT_EQ(job.feed(&job.heights[0][0], columns, height), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(job.normalX() != notMeasured, height > 1);
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(message.find("single profile") == message.npos, height > 1) << message;
+    }
+}
+
 // Holes are found in boxes at any height: there is none.
 TEST(HostMistakes, ARegionAboveAPartIsNoReasonForAMissingHole) {
     PlaneJob job;

@@ -327,28 +327,41 @@ zResult tellCutParts(const Segmentation& run) {
                 z32s(count), z32s(run.parts.size()));
 }
 
-// An empty table is no fault, but what lies there and is too low for a part is.
-zResult tellLowParts(const Segmentation& run, const PartSearch& search) {
-    constexpr z64f leastShare = 0.02; // of the height from which parts count
-    if (!run.parts.empty() || search.lowest <= 0) return 1;
+// Whether anything stands higher than `least` and covers more than `fewest` pixels.
+zResult findWhatStands(const Segmentation& run, z64f least, z64s fewest, bool& isFound) {
     const Map<z32s> given = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
-    const z64f least =
-        std::max(leastShare * search.lowest, 3 * run.roughness) + run.tableHeight / run.scale.z - run.ground;
     Owned<zArray2> standsMap, numbers;
     Buffer<NumberedArea> areas;
     TRY(makeMap<z16s>(standsMap, given.rows, given.columns));
     const Map<z16s> stands = mapOf<z16s>(standsMap);
     TRY(runInBands(run.queue, given.rows, [&](z64s y) {
         for (z64s x = 0; x < given.columns; ++x)
-            stands.at(y, x) = mask.at(y, x) > 0 && given.at(y, x) - run.lean.at(z64f(x), z64f(y)) > least;
+            stands.at(y, x) =
+                mask.at(y, x) > 0 && given.at(y, x) - run.lean.at(z64f(x), z64f(y)) > least - run.ground;
     }));
     TRY(findAreas(run.queue, stands, numbers, areas));
-    const bool exist = std::ranges::any_of(
-        areas, [&](const NumberedArea& area) { return area.value && area.pixels > search.fewestPixels; });
-    if (!exist) return 1;
-    return warn(run.item, "\"%s\": what lies there is lower than its \"Offset Height\" of %.2f mm.",
-                segmentationItem::offsetHeight.in(run.item->block));
+    isFound = std::ranges::any_of(
+        areas, [&](const NumberedArea& area) { return area.value && area.pixels > fewest; });
+    return 1;
+}
+
+// An empty table is no fault, but what lies there and is too low or too small for a part is.
+zResult tellLesserParts(const Segmentation& run, const PartSearch& search) {
+    constexpr z64f leastShare = 0.02; // of the height from which parts count
+    constexpr z64s largestStray = 25;
+    if (!run.parts.empty() || search.lowest <= 0) return 1;
+    const RvoElementItemParams& block = run.item->block;
+    bool isFound = false;
+    const z64f least = std::max(leastShare * search.lowest, 3 * run.roughness);
+    TRY(findWhatStands(run, least + run.tableHeight / run.scale.z, search.fewestPixels, isFound));
+    if (isFound)
+        return warn(run.item, "\"%s\": what lies there is lower than its \"Offset Height\" of %.2f mm.",
+                    segmentationItem::offsetHeight.in(block));
+    TRY(findWhatStands(run, search.lowest, largestStray, isFound));
+    if (!isFound) return 1;
+    return warn(run.item, "\"%s\": what lies there is smaller than its \"Minimum Area Size\" of %.4g mm2.",
+                segmentationItem::minimumArea.in(block));
 }
 
 // ---- results
@@ -425,7 +438,7 @@ zResult runSegmentation(Segmentation& run, RvoElement* element) {
     TRY(findCutParts(run));
     TRY(tellTableHeight(run));
     TRY(tellCutParts(run));
-    TRY(tellLowParts(run, search));
+    TRY(tellLesserParts(run, search));
     if (element) TRY(writeVolumes(run, element));
     return writeMask(run);
 }
