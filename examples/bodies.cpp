@@ -15,6 +15,15 @@ int main() {
     measured(volume, "Volume", 30 * (25 * 15 + 15 * 8), 1);
     measured(volume, "Surface Area", 2 * (25 * 15 + 15 * 8) + 30 * (2 * 40 + 2 * 15), 1);
 
+    // That of what lies above 8 mm. The run cuts the mesh there.
+    GetElement_SetDefineInt(volume, "Transform_0Sensitivity", 1); // "Slice Integration"
+    check(RvoElement_UpdateInputs(volume), "Changing the settings", volume);
+    GetElement_SetDefineInt(volume, "Transform_0Sensitivity2", 2);       // "Integration Direction": z
+    GetElement_SetDefineFloat(volume, "Transform_0LowThreshold", 8);     // "Start Position"
+    GetElement_SetDefineFloat(volume, "Transform_0HighThreshold", 1000); // "End Position"
+    check(RvoElement_Apply(volume), "Measuring", volume);
+    measured(volume, "Volume", 30 * 25 * 7, 1);
+
     const Object box(RvoElement_Construct);
     makeTask(box, RvoCommand_MeshBoundingBox);
     check(RvoElement_LoadSTLFile(box, "body.stl", 0), "Reading the mesh", box);

@@ -447,7 +447,9 @@ zResult measure(RvoGeomBcd* mesh, RvoElementItem* item) {
         TRY(measureSlice(mesh, RvoGeomCommon_Transform3d(task.frame), task.slice, found));
         break;
     default:
-        return refuse(mesh, item, "The volume was not measured: slices of a mesh need two planes.");
+        return refuse(
+            mesh, item,
+            "The volume was not measured: take that of the whole mesh, or between two heights of it.");
     }
     if (!found.isBody()) return refuse(mesh, item, "The volume was not measured: the mesh is not closed.");
     TRY(RvoElementItem_SetMeasureStatus(item, 1));

@@ -10,7 +10,8 @@
 
 // ---- single features
 
-// Without a label or a unit (0) the feature gets those of its type. `feature` is set on success only.
+// What it is computed from goes into its RvoElemFeature_RefTab: see examples/faces.cpp. Without a label or a
+// unit (0) the feature gets those of its type. `feature` is set on success only.
 SXL_API zResult RvoElement_AddElementFeature(RvoElement* element, RvoElemFeature** feature, const char* label,
                                              z32s featureType, z32s unit, z64f value, z32s measured);
 // A feature over the selected items, evaluated at once. 0 when none is selected.

@@ -12,7 +12,7 @@ enum RvoCircleKind : z32s {
     RvoCircleKind_Stud,
     RvoCircleKind_RingInside,
     RvoCircleKind_RingOutside,
-    RvoCircleKind_RingMean
+    RvoCircleKind_RingMean // of all its pixels: somewhat more than half-way between its ends
 };
 
 TOOL_PARAMS_WITH_REGION(RvoCircleParams);

@@ -1,4 +1,6 @@
 // The tool parameter set of spheres.
+//
+// What is seen of one has to be a tenth of its radius high: the faces of many lenses are flatter.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"

@@ -95,7 +95,7 @@ enum RvoCommand : z32s {
     RvoCommand_CircleFromRing = 2007,
     RvoCommand_CircleFromBorder = 2008,
     RvoCommand_CircleFromContour = 2009,
-    RvoCommand_CircleFromPoints = 2010,
+    RvoCommand_CircleFromPoints = 2010, // those in its RvoElementItem_RefTab: see examples/flange.cpp
     RvoCommand_CircleSymmetric = 2011,
 
     // Ellipse
@@ -262,8 +262,8 @@ enum RvoCommand : z32s {
     RvoCommand_AxesCorrection = 7034,
     RvoCommand_AxesCorrectionExternal = 7035,
     RvoCommand_SurfaceCurvature = 7036,
-    // Parts on a table at z = 0: their count, and the mean, largest and smallest area and volume. "Offset
-    // Height", at first 10 mm, has to lie between the table and their tops.
+    // Parts on a table at z = 0: their count and sizes, and those of each. "Offset Height", at first 10 mm,
+    // has to lie between the table and their tops, and parts below "Minimum Area Size", 20 mm2, don't count.
     RvoCommand_SurfaceSegments = 7037,
     RvoCommand_MeshCurvature = 7038,
     RvoCommand_MeshSmooth = 7039,
@@ -294,7 +294,8 @@ enum RvoCommand : z32s {
     RvoCommand_MeshSimulator = 7052,
     // A face of a mesh, in its box: lay that around the face.
     RvoCommand_MeshPlane = 7053,
-    // The volume of a closed mesh, which a single scan isn't.
+    // The volume of a closed mesh, which a single scan isn't: of all of it or, with "Operation Mode" 1, of
+    // what lies between two heights.
     RvoCommand_MeshVolume = 7054,
     RvoCommand_TopViewAlignRotation = 7055,
     RvoCommand_TopViewAlignRobot = 7056,
@@ -393,7 +394,7 @@ enum RvoCommand : z32s {
     RvoCommand_VolumeBowl = 8001,
     RvoCommand_VolumeBody = 8002,
     RvoCommand_VolumeSlab = 8003,
-    RvoCommand_VolumeAbovePlane = 8004,
+    RvoCommand_VolumeAbovePlane = 8004, // up to VolumeNegative, no tool measures them: see MeshVolume
     RvoCommand_VolumeThreePlanes = 8005,
     RvoCommand_VolumeBowlOfMesh = 8006,
     RvoCommand_VolumeDifference = 8007,
