@@ -144,11 +144,12 @@ TEST(GoodParts, Studs) {
     });
 }
 
-// Locating pins have a domed end.
+// Locating pins have a domed end, some of them nearly half a ball.
 TEST(GoodParts, DomedPins) {
     measureGoodParts([](GoodPart& part) {
-        const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(12, 50),
-                   height = radius * part.between(1, 2), ball = radius * part.between(1.2, 5);
+        const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(10, 50),
+                   height = radius * part.between(1.5, 3),
+                   ball = radius * (part.happens(0.5) ? part.between(1.05, 1.2) : part.between(1.2, 5));
         part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
         part.scan.add(Relief{[=](z64f x, z64f y) {
                                  const z64f away = std::hypot(x, y);

@@ -294,7 +294,9 @@ public:
         samples_ = mapOf<z8s>(sampleMap_);
         Buffer<z16s> levels;
         TRY(largestLevels(levels));
-        for (const z16s level : levels) TRY(searchLevel(level));
+        for (const z16s level : levels) TRY(searchLevel(level, false));
+        // A domed end may have no level: too few pixels share its heights.
+        if (search_.kind == RoundKind::Stud && !levels.empty()) TRY(searchLevel(levels[0], true));
         return 1;
     }
 
@@ -321,13 +323,16 @@ private:
             }
     }
 
-    zResult searchLevel(z16s level) {
+    zResult searchLevel(z16s level, bool isAbove) {
         const Map<z16s>& labels = search_.labels;
         const bool isRing = search_.kind == RoundKind::Ring;
         TRY(runInBands(queue_, labels.rows, [&](z64s y) {
-            for (z64s x = 0; x < labels.columns; ++x)
-                classes_.at(y, x) = isRing ? labels.at(y, x) == level : labels.at(y, x) >= level;
-            search_.sampleRow(search_.scene, y, level, samples_.row(y));
+            const z8s* const samples = samples_.row(y);
+            search_.sampleRow(search_.scene, y, level, isAbove, samples_.row(y));
+            for (z64s x = 0; x < labels.columns; ++x) {
+                const z16s label = labels.at(y, x);
+                classes_.at(y, x) = isAbove ? samples[x] > 0 : isRing ? label == level : label >= level;
+            }
         }));
         bridgeLostLines(classes_, samples_);
         TRY(findAreas(queue_, classes_, numbers_, areas_));

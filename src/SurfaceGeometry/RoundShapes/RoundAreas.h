@@ -20,8 +20,8 @@ struct RoundSearch {
     RoundKind kind = RoundKind::Hole;
     Map<z16s> labels; // levels from 1 on, the lowest first; 0 without data
     // Fills a row with 1 for pixels that belong to level `level` (rings) or to it and those above (holes and
-    // studs), -1 for others, and 0 for those without data.
-    void (*sampleRow)(const void* scene, z64s y, z16s level, z8s* row) = nullptr;
+    // studs), or only lie above it, -1 for others, and 0 for those without data.
+    void (*sampleRow)(const void* scene, z64s y, z16s level, bool isAbove, z8s* row) = nullptr;
     const void* scene = nullptr;
     z64f rowPitch = 1;           // in columns
     z64f slopeX = 0, slopeY = 0; // of the surface, without a unit: circles on it are seen as ellipses

@@ -52,17 +52,18 @@ struct CircleRun {
     bool isRing() const { return mode >= RvoCircleKind_RingInside; }
 };
 
-void sampleRow(const void* scene, z64s y, z16s level, z8s* row) {
+void sampleRow(const void* scene, z64s y, z16s level, bool isAbove, z8s* row) {
     const CircleRun& run = *static_cast<const CircleRun*>(scene);
     const Map<z32s> heights = run.maps.heights();
     const z16s* const mask = run.maps.mask().row(y);
     const zPoint32s range = run.levels.ranges[level - 1];
-    const z32s end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
+    const z32s begin = isAbove ? range.y : range.x,
+               end = run.isRing() ? range.y : std::numeric_limits<z32s>::max();
     const HeightLevels::Row plane = run.levels.row(y);
     const z32s* const height = heights.row(y);
     for (z32s x = 0; x < heights.columns; ++x) {
         const z32s levelled = plane.levelled(x, height[x]);
-        const z32s isInside = (levelled >= range.x) & (levelled < end);
+        const z32s isInside = (levelled >= begin) & (levelled < end);
         row[x] = z8s((2 * isInside - 1) * (mask[x] > 0));
     }
 }
