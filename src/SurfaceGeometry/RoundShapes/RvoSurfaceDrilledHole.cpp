@@ -302,6 +302,33 @@ zResult findCone(Hole& hole) {
     return 1;
 }
 
+// The mean depth at which the cone begins. Sheets and pipes leave the plane: a paraboloid follows them.
+zResult findUpperEnd(const Hole& hole, Wall& cone) {
+    constexpr z64s enough = 20; // pixels along the mouth's radius, which is also how far around it counts
+    const z64f radius = hole.mouth.radius;
+    const z64s beside = z64s(radius / hole.pixel), step = std::max<z64s>(beside / enough, 1);
+    const MapRegion& window = hole.window;
+    Buffer<HolePoint> around;
+    for (z64s y = std::max<z64s>(window.y0 - beside, 0);
+         y < std::min<z64s>(window.y1 + beside, hole.mask.rows); y += step)
+        for (z64s x = std::max<z64s>(window.x0 - beside, 0);
+             x < std::min<z64s>(window.x1 + beside, hole.mask.columns); x += step)
+            if (hole.mask.at(y, x) == hole.inside - 1) TRY(around.append(hole.pointAt(y, x)));
+    RobustFit<6> fit{.accuracy = 0.01 * hole.pixel};
+    if (!fit.run([&](auto&& add) {
+            for (const HolePoint& p : around) {
+                const z64f u = (p.x - cone.x) / radius, v = (p.y - cone.y) / radius;
+                add({1, u, v, u * u, u * v, v * v}, p.z);
+            }
+        }))
+        return 1;
+    for (z32s round = 0; round < 5; ++round) {
+        const z64f away = cone.radiusAt(cone.upper) / radius;
+        cone.upper = fit.values[0] + (fit.values[3] + fit.values[5]) / 2 * away * away; // all around
+    }
+    return 1;
+}
+
 // The radius that has points in the most layers.
 zResult guessCylinder(const Hole& hole, z64f upper, Wall& cylinder) {
     const z64s radii = z64s(hole.mouth.radius / hole.pixel) + 4;
@@ -363,6 +390,7 @@ zResult findWalls(Hole& hole) {
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
     TRY(findCone(hole));
     if (cone.isFound) TRY(findLowerEnd(hole, cone, whole));
+    if (cone.isFound) TRY(findUpperEnd(hole, cone));
 
     cylinder = cone.isFound ? cone : hole.mouth;
     cylinder.slope = cylinder.leanX = cylinder.leanY = 0;
@@ -432,9 +460,9 @@ zResult writeResults(const Hole& hole, RvoElementItem* item) {
     if (!ofCone[0] || !ofCone[1] || !ofCylinder[0] || !ofCylinder[1]) return 1;
 
     if (const Wall& wall = hole.cone; wall.isFound) {
-        const ConeShape shape{wall.radiusAt(wall.lower), wall.radius, -wall.lower};
-        TRY(place(hole, wall, wall.lower / 2, shape.dimension(), cone));
-        TRY(placeCircle(hole, wall, 0, true, ofCone[0]));
+        const ConeShape shape{wall.radiusAt(wall.lower), wall.radiusAt(wall.upper), wall.upper - wall.lower};
+        TRY(place(hole, wall, (wall.upper + wall.lower) / 2, shape.dimension(), cone));
+        TRY(placeCircle(hole, wall, wall.upper, true, ofCone[0]));
         TRY(placeCircle(hole, wall, wall.lower, true, ofCone[1]));
     }
     if (const Wall& wall = hole.cylinder; wall.isFound) {
