@@ -3,6 +3,7 @@
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 
 #include "InfoManage/Definitions/JobSettings.h"
+#include "InfoManage/Items/BoundingBoxItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "Platform/Class.h"
 #include "Utilities/Names/CodeRange.h"
@@ -97,16 +98,21 @@ constexpr struct {
 };
 
 // Stored with the item, but nothing goes by it.
+constexpr CodeRange boxes = range(RvoCommand_RegionBoundingBox, RvoCommand_RegionSegmentedBox);
 constexpr struct {
-    z32s command, slot;
+    CodeRange commands;
+    z32s slot;
 } idleSettings[] = {{RvoCommand_QcCalibration, editSlotSensitivity2},
-                    {RvoCommand_CameraAlign, editSlotSensitivity2}};
+                    {RvoCommand_CameraAlign, editSlotSensitivity2},
+                    {boxes, boundingBoxItem::rounds.editSlot},
+                    {boxes, boundingBoxItem::facetStep.editSlot},
+                    {boxes, boundingBoxItem::outliers.editSlot}};
 
 zResult showItemSetting(RvoElement* element, RvoElementItem* item, RvoElemDefine* definition) {
     const RvoElementItemParams& block = item->block;
     const z32s slot = definition->block.Ident;
     for (const auto& idle : idleSettings)
-        if (idle.command == block.Command && idle.slot == slot) return showDefinition(definition, false);
+        if (idle.commands.has(block.Command) && idle.slot == slot) return showDefinition(definition, false);
     if (block.Command == RvoCommand_MergeWide &&
         !isOneOf(slot, {editSlotDecision1, editSlotLowThreshold, editSlotHighThreshold}))
         return 1;

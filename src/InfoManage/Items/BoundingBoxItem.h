@@ -8,7 +8,7 @@ namespace boundingBoxItem {
 inline constexpr ItemField movesMesh = ITEM_FIELD(Decision1);    // into the box's frame
 inline constexpr ItemField axisOrder = ITEM_FIELD(Sensitivity2); // 0: nearest to the mesh's axes
 
-// Of the first search for boxes. The present one needs none of them; hosts still see them.
+// Of the first search for boxes. The present one needs none of them: users don't see them.
 inline constexpr ItemField rounds = ITEM_FIELD(Sensitivity1);
 inline constexpr ItemField facetStep = ITEM_FIELD(Sensitivity3); // exponent of 2
 inline constexpr ItemField outliers = ITEM_FIELD(LowThreshold);  // %

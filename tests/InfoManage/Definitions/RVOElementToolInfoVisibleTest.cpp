@@ -318,6 +318,15 @@ TEST_F(VisibleSettingsTest, OnlyCalibrationsThatHaveModesShowOne) {
     }
 }
 
+// All corners of the mesh count, whatever their boxes were once searched with.
+TEST_F(VisibleSettingsTest, BoxesShowOnlyWhatTheyGoBy) {
+    RvoElementItem* const box = job.add(RvoItemType_Region, RvoCommand_RegionBoundingBox);
+    for (const z32s slot :
+         {editSlotSensitivity1, editSlotSensitivity3, editSlotLowThreshold, editSlotDecision1})
+        RvoElementItem_SetEditItemValue(box, slot, 3);
+    EXPECT_EQ(shownOf(0, 0, 69), std::to_string(editSlotDecision1));
+}
+
 TEST_F(VisibleSettingsTest, AnImportWithoutMeshDecidesNothingAboutIt) {
     RvoElementItem* item = job.add(RvoItemType_Transform, RvoCommand_ImportTransform);
     RvoElementItem_SetEditItemValue(item, 3, 3);
