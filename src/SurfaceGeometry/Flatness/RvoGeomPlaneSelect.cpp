@@ -3,7 +3,7 @@
 // `findLevel` looks for a plane on which many points of a sample lie, in three ways: as the main plane, as
 // the fullest of parallel levels, and as the main plane of a smaller share. The one with the most points for
 // its deviation is taken. The same search among the points above or below it finds the other levels.
-// `selectPlane` chooses one, and leaves out the pixels that lie off it, and strays.
+// `selectPlane` chooses one, and leaves out the pixels that lie off it.
 //
 // It goes by the heights alone. Surface normals would tell planes apart, too, but a few outliers or missing
 // pixels around each pixel are enough to turn them all, and then planes appear that don't exist.
@@ -196,40 +196,6 @@ bool isGroundAround(const PlaneSearch& plane, const Buffer<zPoint3d64f>& sample,
            std::abs(apart.y) < farthest * plane.region.height();
 }
 
-// Of all candidates, some outliers lie near the plane wherever they are, and the few far from a small face
-// tilt its plane. They are those with less than a quarter of their neighbours near it: the marks tell, so
-// that no heights are compared again.
-zResult leaveOutStrays(const PlaneRun& run, const PlaneSearch& plane) {
-    const Map<z16s> mask = mapOf<z16s>(run.mask);
-    const Map<z32s> strays = mapOf<z32s>(run.residuals); // the fit clears it
-    const MapRegion& region = plane.region;
-    const z16s mark = plane.mark, leftOut = leftOutBy(mark);
-    TRY(runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
-        Buffer<z16s> data, members; // in three rows; column x at x + 1
-        for (z64s y = begin; y < end; ++y) {
-            TRY(data.allocate(mask.columns + 2));
-            TRY(members.allocate(mask.columns + 2));
-            for (z64s row = std::max<z64s>(y - 1, 0); row < std::min(y + 2, mask.rows); ++row)
-                for (z64s x = 0; x < mask.columns; ++x) {
-                    data[x + 1] += mask.at(row, x) != 0;
-                    members[x + 1] += mask.at(row, x) == mark;
-                }
-            for (z64s x = region.x0; x < region.x1; ++x) {
-                const z32s around = data[x] + data[x + 1] + data[x + 2] - 1;
-                const z32s near = members[x] + members[x + 1] + members[x + 2] - 1;
-                strays.at(y, x) = (mask.at(y, x) == mark) & (4 * near < around);
-            }
-        }
-        return 1;
-    }));
-    return runInBands(run.queue, region.y0, region.y1, [&](z64s begin, z64s end) -> zResult {
-        for (z64s y = begin; y < end; ++y)
-            for (z64s x = region.x0; x < region.x1; ++x)
-                mask.at(y, x) = strays.at(y, x) ? leftOut : mask.at(y, x);
-        return 1;
-    });
-}
-
 // Leaves out the pixels that lie farther than the limit from the level.
 zResult leaveOutFar(const PlaneRun& run, const PlaneSearch& plane, const Level& level, z64f limit) {
     const Map<z32s> heights = mapOf<z32s>(run.heightMap);
@@ -300,8 +266,7 @@ zResult selectPlane(const PlaneRun& run, PlaneSearch& plane) {
     plane.choice = RvoPlaneChoice_WithoutOutliers; // the choice is made
     const bool exists = !plane.isUndecided && isFlat(run, level, area);
     const z64f limit = exists ? std::max(level.limit(), plane.tolerance / run.scale.z) : -1;
-    TRY(leaveOutFar(run, plane, level, limit));
-    return exists ? leaveOutStrays(run, plane) : 1;
+    return leaveOutFar(run, plane, level, limit);
 }
 
 // ---- candidates
