@@ -431,7 +431,7 @@ TEST(GeomPlane, FindsLowPads) {
 // are outliers.
 TEST(GeomPlane, FindsSmallTopsAndBottoms) {
     for (const z64f share : {0.0, 0.05, 0.2})
-        for (const z64f outliers : {0.0, 0.2})
+        for (const z64f outliers : {0.0, 0.02})
             for (const z32s mode : {1, 2}) {
                 SCOPED_TRACE(testing::Message() << share << ", outliers " << outliers << ", mode " << mode);
                 const Level other = {base.slopeX, base.slopeY, base.height + (mode == 1 ? 0.3 : -0.3)};

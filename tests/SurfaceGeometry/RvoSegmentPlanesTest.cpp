@@ -224,6 +224,23 @@ TEST(SegmentPlanes, KnowsPartsOfOnePlane) {
     }
 }
 
+// Normals are the same on a low pad and around it, and its sides hardly show in the noise.
+TEST(SegmentPlanes, TellsLowPadsFromTheirGround) {
+    const Choose isPad = [](z64f x, z64f y) { return std::hypot(x - 6, y - 5) < 3.5; };
+    for (const z64f step : {0.008, 0.012, 0.02, 0.04}) {
+        SCOPED_TRACE(step);
+        const Scan scan = {.noise = 1};
+        Scene scene({{0.03, 0.01, 0}, {0.03, 0.01, step}}, isPad, scan);
+        ASSERT_EQ(RvoSegmentPlanes_Run(scene.tool, scene.item), 1);
+        const Items<RvoPlaneParam> found = scene.found();
+        ASSERT_GT(found.count, 0);
+        for (const RvoPlaneParam& plane : found) {
+            const zPoint3d64f centre = plane.point - offset;
+            EXPECT_NEAR(centre.z, scene.truthOf(plane).at(centre.x, centre.y), 0.0003);
+        }
+    }
+}
+
 // A few lines of a scan are a narrow strip, but a plane.
 TEST(SegmentPlanes, WorksOnNarrowMaps) {
     const Scan scan = {.noise = 4, .missing = 0.1, .rows = 40, .columns = 2000};
