@@ -38,12 +38,13 @@ void feedScan(MadeJob& job, SimulatedScan& scan) {
     scan.feed(job);
     ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, 0, 0, 0), 1);
 }
-// As a file has it: corners are counted in steps of 0.0001 mm.
-void feedModel(MadeJob& job, const PartModel& model, const RvoTransform3D& pose) {
+// As a file has it: corners are counted in steps of 0.0001 mm, and many programs write three decimals.
+void feedModel(GoodPart& part, MadeJob& job, const PartModel& model) {
+    const z64f written = part.happens(0.5) ? 0.001 : 0.0001;
     Owned<RvoGeomBcd> mesh = model.mesh();
     for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))) {
-        const auto stored = [](z64f length) { return std::trunc(length / 0.0001) * 0.0001; };
-        const zPoint3d64f at = pointToOuter(pose, toDouble(p));
+        const auto stored = [=](z64f length) { return std::round(length / written) * written; };
+        const zPoint3d64f at = pointToOuter(part.scan.part, toDouble(p));
         p = toFloat({stored(at.x), stored(at.y), stored(at.z)});
     }
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh.release(), 0), 1);
@@ -85,7 +86,7 @@ void findFaceOfModel(GoodPart& part) {
     part.scanAsUsual(30);
     const zPoint3d64f on =
         isHighest ? zPoint3d64f{0.75 * width, length / 2, height + rise} : zPoint3d64f{0, 0, 0};
-    expectFace(part, isHighest, on, 0.001, [&](MadeJob& job) { feedModel(job, model, part.scan.part); });
+    expectFace(part, isHighest, on, 0.001, [&](MadeJob& job) { feedModel(part, job, model); });
 }
 
 // A step of a part that leans, on its CAD model or on its scan.
@@ -125,7 +126,7 @@ void measureStep(GoodPart& part) {
         ASSERT_EQ(RvoElementItem_SetRegionValue(job.item(RvoItemType_Region, i), &box), 1);
     }
     job.start();
-    isModel ? feedModel(job, model, part.scan.part) : feedScan(job, part.scan);
+    isModel ? feedModel(part, job, model) : feedScan(job, part.scan);
     ASSERT_EQ(RvoElement_Apply(job), 1);
     part.expect(isModel ? "step of a model" : "step of a scan", job.value("Height Difference 1"), step,
                 0.002 + part.scan.noise * 0.3);
