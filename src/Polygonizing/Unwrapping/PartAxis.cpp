@@ -53,7 +53,7 @@ private:
     // cuts, noses of cams have to stay (SectionCircles.h).
     void leaveOutNeighbours() {
         constexpr z64s tries = 30, samples = 150, strides[] = {1, 7, 11};
-        constexpr z64f rate = 6, leastPart = 0.05; // times the median distance; of the radius
+        constexpr z64f rate = 10, leastPart = 0.02; // times the median distance; of the radius
         const z64s count = points_.size(), step = count / samples + 1;
         FittedRound<2> best;
         z64f least = std::numeric_limits<z64f>::max(), distances[samples + 1];
