@@ -237,9 +237,9 @@ zResult findGuess(const BowlMap& map, z64f volume, bool& isGuess) {
 enum class BowlFace { AtPlane, AbovePlane };
 
 // `deviation` is that of the heights on the reference plane, and becomes that on the face. No profile when
-// there is no bowl below the face, or none that can be measured: then `isRefused`, which was said.
+// there is no bowl below the face, or none that can be measured: `refusal` says why.
 zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace face, z64f& deviation,
-                     Owned<zArray1>& profile, bool& isRefused) {
+                     Owned<zArray1>& profile, const char*& refusal) {
     BowlMap map;
     TRY(copyMaps(item, plane, map));
     const Map<z32s> heights = mapOf<z32s>(map.heights.get());
@@ -259,8 +259,8 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace
     bool isOpen = false;
     TRY(findOpenSide(heights, marks, std::max(10 * noise, 10.0), isOpen));
     if (isOpen) {
-        isRefused = face == BowlFace::AtPlane;
-        return isRefused ? warn(item, "\"%s\" was not measured: it is open at a side.") : 1;
+        if (face == BowlFace::AtPlane) refusal = "\"%s\" was not measured: it is open at a side.";
+        return 1;
     }
     const BowlProfile levels = itemsOf<zPoint3d64f>(found.get());
     constexpr z64f noiseAlone = 20; // deviations: of a lower one, the noise hides where it begins
@@ -268,28 +268,41 @@ zResult measureBelow(RvoElementItem* item, const RvoElementItem* plane, BowlFace
     if (!levels.count || levels[0].x > -noiseAlone * deviation ||
         !(openingOf(levels, deviation) > fewest * scale.x * scale.y))
         return 1;
-    TRY(findGuess(map, levels[levels.count - 1].z, isRefused));
-    if (isRefused) return warn(item, "\"%s\" was not measured: too much of its walls wasn't seen.");
-    profile = std::move(found);
+    bool isGuess = false;
+    TRY(findGuess(map, levels[levels.count - 1].z, isGuess));
+    if (isGuess)
+        refusal = "\"%s\" was not measured: too much of its walls wasn't seen.";
+    else
+        profile = std::move(found);
     return 1;
 }
 
 // Where the plane is the bowl's floor or the table below it, the face is looked for above.
 zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& deviation,
-                       Owned<zArray1>& profile) {
+                       Owned<zArray1>& profile, const char*& refusal) {
     RVOElementSurfaceData* const surface = item->links.Surface;
     if (!RVOElementSurfaceData_HeightMap(surface) || !RVOElementSurfaceData_MaskMap(surface)) return 1;
     const z64f ofPlane = deviation;
-    bool isRefused = false;
-    TRY(measureBelow(item, plane, BowlFace::AtPlane, deviation, profile, isRefused));
-    if (profile || isRefused) return 1;
+    TRY(measureBelow(item, plane, BowlFace::AtPlane, deviation, profile, refusal));
+    if (profile || refusal) return 1;
     deviation = ofPlane;
-    return measureBelow(item, plane, BowlFace::AbovePlane, deviation, profile, isRefused);
+    return measureBelow(item, plane, BowlFace::AbovePlane, deviation, profile, refusal);
 }
 
 // Heights were taken along z. Depths count across the plane, and areas lie in it.
 void standUpright(const BowlProfile& profile, z64f cosine) {
     for (zPoint3d64f& level : profile) level = {level.x * cosine, level.y / cosine, level.z};
+}
+
+zResult measureUpright(RvoElementItem* item, const RvoElementItem* plane, z64f& deviation,
+                       Owned<zArray1>& profile, const char*& refusal) {
+    if (!isMeasured(plane)) return 1;
+    const z64f cosine = std::cos(plane->block.Coordinate.A * radiansPerDegree);
+    deviation = plane->block.Deviation / cosine;
+    TRY(measureProfile(item, plane, deviation, profile, refusal));
+    deviation *= cosine;
+    standUpright(itemsOf<zPoint3d64f>(profile.get()), cosine);
+    return 1;
 }
 
 }
@@ -303,14 +316,13 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
     TRY(RVOElementSurfaceData_SetSensorIndex(item->links.Surface, block.SensorIndex));
     Owned<zArray1> measured;
     z64f deviation = 0; // of the reference plane
-    if (isMeasured(references[0])) {
-        const RvoElementItemParams& plane = references[0]->block;
-        const z64f cosine = std::cos(plane.Coordinate.A * radiansPerDegree);
-        deviation = plane.Deviation / cosine;
-        TRY(measureProfile(item, references[0], deviation, measured));
-        deviation *= cosine;
-        standUpright(itemsOf<zPoint3d64f>(measured.get()), cosine);
-    }
+    const char *refusal = nullptr, *ofLargest = nullptr;
+    bool isAnother = false;
+    TRY(measureUpright(item, references[0], deviation, measured, refusal));
+    if (!measured) TRY(takeLargestPlane(element, references[0], isAnother));
+    if (isAnother) TRY(measureUpright(item, references[0], deviation, measured, ofLargest));
+    if (ofLargest) refusal = ofLargest;
+    if (!measured && refusal) TRY(warn(item, refusal));
 
     const BowlProfile profile = itemsOf<zPoint3d64f>(measured.get());
     if (profile.count) {

@@ -29,6 +29,10 @@ SXL_API RvoItemRun RvoElement_RunPointCornerFromRegion, RvoElement_RunLineSurfac
     RvoElement_RunRobotSurfaceInspection, RvoElement_RunVibrationCorrection;
 SXL_API RvoPlaneLineRaw* RvoElement_PlaneLineRaw(RvoElement* element); // null until it has run
 
+// The highest plane may be that of a clamp or a shoulder. This measures the largest one in its place, if the
+// item's choice was the highest.
+zResult takeLargestPlane(RvoElement* element, RvoElementItem* plane, bool& isAnother);
+
 // ---- transforms and alignments
 
 SXL_API RvoItemRun RvoElement_RunFeatureMatchingTransform, RvoElement_RunBallBarTransform,

@@ -70,6 +70,7 @@ TEST(GoodParts, Chambers) {
 
 // Depths below a face with a bowl, a dish with a flat ground or a tray of 0.3 to 8 mm. Some faces are bowed,
 // some parts smaller than the scan or end at one of its sides, which shows the table below them or nothing.
+// A clamp may stand at the other side.
 TEST(GoodParts, Bowls) {
     measureGoodParts([](GoodPart& part) {
         const z32s kind = part.oneOf(3);
@@ -79,7 +80,9 @@ TEST(GoodParts, Bowls) {
         const z64f bow = part.happens(0.3) ? part.between(0.02, 0.1) : 0,
                    rim = part.happens(0.3) ? part.between(2, 8) : HUGE_VAL, below = part.between(1, 4),
                    ground = part.happens(0.5) ? -depth - below : missed,
-                   end = part.happens(0.3) ? part.between(21, 25) : HUGE_VAL;
+                   end = part.happens(0.3) ? part.between(21, 25) : HUGE_VAL,
+                   clampAt = part.happens(0.3) ? -part.between(21, 23) : -HUGE_VAL,
+                   clampHeight = part.between(0.5, 6);
         const auto fromMiddle = [=](z64f x, z64f y) {
             return std::hypot(std::max(std::abs(x) - length * (kind == 2), 0.), y);
         };
@@ -92,6 +95,7 @@ TEST(GoodParts, Bowls) {
         scan.sensors[0].pitch = {0.2, 0.2, 0.001};
         scan.add(Relief{[=](z64f x, z64f y) {
             const z64f share = x / 30;
+            if (y < clampAt) return clampHeight;
             return fromMiddle(x, y) > radius + rim || y > end ? ground : heightAt(x, y) + bow * share * share;
         }});
         part.scanAsUsual();

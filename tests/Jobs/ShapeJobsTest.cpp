@@ -577,8 +577,8 @@ TEST(BowlJob, KnowsWhatShiningGroundsHide) {
     }
 }
 
-// A bowl that the field of view cuts off, also beside a dent, and a clamp whose top is taken for the face: as
-// a map, and as a cloud, whose map has a border without points.
+// A bowl that the field of view cuts off, also beside a dent: as a map, and as a cloud, whose map has a
+// border without points. A clamp doesn't open it.
 TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
     const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
     const Relief parts[] = {
@@ -590,8 +590,9 @@ TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
             SCOPED_TRACE(testing::Message() << (&part - parts) << (asPoints ? " as points" : " as a map"));
             MadeJob job;
             measureBowl(job, part, {}, asPoints);
-            job.expectNothing();
-            EXPECT_NE(job.message(), "");
+            const bool isClamped = &part == &parts[2];
+            isClamped ? job.expect("Volume", 288 * std::numbers::pi, 1) : job.expectNothing();
+            EXPECT_EQ(job.message() == "", isClamped) << job.message();
         }
 }
 
