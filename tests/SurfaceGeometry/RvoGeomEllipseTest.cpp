@@ -9,6 +9,7 @@ namespace {
 constexpr z64f pitch = 0.05; // of HeightScan, mm
 constexpr zPoint64f middle = {19.93, 14.98};
 constexpr HeightScan noisy = {.noise = 5, .missing = 0.2, .outliers = 0.05};
+constexpr HeightScan rowsFarApart = {.rows = 150, .scale = {0.05, middle.y / 75, 0.001}};
 
 constexpr z32s hole = RvoCircleKind_Hole, stud = RvoCircleKind_Stud, ringInside = RvoCircleKind_RingInside,
                ringOutside = RvoCircleKind_RingOutside, ringMean = RvoCircleKind_RingMean;
@@ -55,7 +56,7 @@ TEST_P(Circles, AreMeasured) {
     EXPECT_NEAR(found.X, middle.x, c.tolerance * pitch);
     EXPECT_NEAR(found.Y, middle.y, c.tolerance * pitch);
     EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 2 * c.radius * pitch, c.tolerance * pitch);
-    const z64f surface = 0.2 * middle.x - 0.1 * middle.y + (c.mode == hole ? 0 : c.step);
+    const z64f surface = 0.2 * found.X - 0.1 * found.Y + (c.mode == hole ? 0 : c.step);
     EXPECT_NEAR(found.Z, surface, 0.002);
 }
 
@@ -68,6 +69,7 @@ INSTANTIATE_TEST_SUITE_P(
         Circle{"hole without a floor", hole, 0, 60, noHeight, noisy, 60, 0.2},
         Circle{
             "hole in rows far apart", hole, 0, 60, -0.5, {.rows = 400, .scale = {0.05, 0.1, 0.001}}, 60, 0.2},
+        Circle{"hole that just touches rows", hole, 0, 79.91, -0.5, rowsFarApart, 80, 0.8},
         Circle{"step of five deviations", stud, 0, 100, 0.1, {.noise = 20}, 100, 0.1},
         Circle{"stud", stud, 0, 40, 0.5, noisy, 40, 0.2},
         Circle{"thin ring", ringInside, 20, 24, 0.5, {}, 20, 0.1},

@@ -222,9 +222,10 @@ private:
     // Two half circles with something straight between them: inside the ellipse at the ends of both axes. The
     // pixels' grid gives circles some of that, too, but no longer axis.
     bool isSlot(const Ellipse& e) const {
-        constexpr z64f longer = 0.5; // pixels
+        constexpr z64f longer = 0.5; // pixels, by their longer side
         const Waves waves = wavesOff(e, 4);
-        return !trustsGaps_ && e.major - e.minor > longer && -waves.height.x > deviations * waves.noise;
+        return !trustsGaps_ && e.major - e.minor > longer * std::max(pitch_, 1.0) &&
+               -waves.height.x > deviations * waves.noise;
     }
 
     // Whether points lie on it nearly all the way round. On half of it the data may end, in shadows, and a
