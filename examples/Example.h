@@ -49,10 +49,11 @@ private:
 
 struct Scan {
     int columns = 400, rows = 300;
-    zPoint3d64f scale = {0.1, 0.1, 0.001}; // mm for a column, a row and a step of height
-    zPoint3d64f offset = {0, 0, 0};        // where the first pixel lies, mm
-    double noise = 0.002;                  // of the sensor, mm
-    std::vector<z16s> heights = {};        // in steps, row by row
+    // mm for a column, a row and a step of height, of which there are 32767 up and down: 33 mm here.
+    zPoint3d64f scale = {0.1, 0.1, 0.001};
+    zPoint3d64f offset = {0, 0, 0}; // where the first pixel lies, mm
+    double noise = 0.002;           // of the sensor, mm
+    std::vector<z16s> heights = {}; // in steps, row by row
 };
 constexpr z16s notSeen = -32768;
 
