@@ -201,7 +201,7 @@ public:
         return false;
     }
 
-    void measure(z64f allowed = 0.05, z64f rowPitch = 0.25) {
+    void measure(z64f allowed = 0.05, z64f rowPitch = 0.25, z64f heightStep = 0.002) {
         struct Size {
             z64f area = 0, volume = 0;
         };
@@ -216,7 +216,7 @@ public:
             sizes.push_back(size);
         }
         SimulatedSensor& sensor = part_.scan.sensors[0];
-        sensor.pitch = {0.25, rowPitch, 0.002};
+        sensor.pitch = {0.25, rowPitch, heightStep};
         sensor.columns = z32s(2.2 * radius / sensor.pitch.x);
         sensor.rows = z32s(2.2 * radius / sensor.pitch.y);
         part_.scanAsUsual(1);
@@ -307,7 +307,7 @@ TEST(GoodParts, RowsOfBlocks) {
                                   },
                                   std::hypot(width, length) / 2,
                                   {(i - 0.5 * (count - 1)) * width, part.between(-0.1, 0.1) * length}});
-        tray.measure(0.05, part.happens(0.5) ? 0.25 : 0.4);
+        tray.measure(0.05, part.happens(0.5) ? 0.25 : 0.4, part.happens(0.5) ? 0.002 : 0.02);
     });
 }
 

@@ -173,7 +173,7 @@ private:
         const z32s deepest = toInt32(radius * search_.scale.x / search_.scale.z);
         z64f noise = 0;
         TRY(findPixelNoise(heights_, candidates_, &noise));
-        const z32s weakest = toInt32(4 * noise) + 3; // noise makes furrows, too
+        const z32s weakest = toInt32(4 * noise); // noise makes furrows, too
         furrowLimits_ = {std::max(std::min(furrowLimits_.weak, deepest), weakest),
                          std::max(std::min(furrowLimits_.strong, deepest), weakest + 1)};
         return 1;
