@@ -1,4 +1,4 @@
-// Arithmetic with the heights of maps in raw units.
+// Heights of maps in raw units, and whether maps fit each other.
 #pragma once
 
 #include "Platform/Class.h"
@@ -13,6 +13,9 @@ inline z32s roundHeight(z64f height) {
 }
 inline z32s lowered(z32s height, z32s by) { return z32s(z32u(height) - z32u(by)); } // may wrap around
 
+template <class A, class B> bool haveSameSize(const Map<A>& a, const Map<B>& b) {
+    return a.rows == b.rows && a.columns == b.columns;
+}
 template <class T> bool hasSizeOf(const Map<T>& mask, const zArray2* array) {
     return mask && mask.rows == zArray_Length(array, 0) && mask.columns == zArray_Length(array, 1);
 }

@@ -8,6 +8,7 @@
 
 #include "Filtering/MapChannel.h"
 #include "Filtering/MapRegion.h"
+#include "Filtering/RawHeights.h"
 #include "Filtering/RvoAverageMap.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
@@ -126,10 +127,8 @@ public:
         const Map<z32s> given = mapOf<z32s>(heightMap);
         output_ = mapOf<zPoint3d16s>(normalMap);
         const Map<z16s> mask = mapOf<z16s>(map->mask);
-        const auto fits = [&](const auto& other) {
-            return other.rows == given.rows && other.columns == given.columns;
-        };
-        if (!fits(output_) || (map->mask && !fits(mask))) return zFailure_BadArgument;
+        if (!haveSameSize(output_, given) || (map->mask && !haveSameSize(mask, given)))
+            return zFailure_BadArgument;
         queue_ = map->queue;
         const MapRegion range = insideOf(map->range, z32s(given.rows), z32s(given.columns));
         if (range.width() <= 0 || range.height() <= 0) return 1;

@@ -2,6 +2,7 @@
 #include "MeasureMarks/Boards/RvoLineGrid.h"
 
 #include "DataManage/RVOElementSurfaceData.h"
+#include "Filtering/RawHeights.h"
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
@@ -158,10 +159,7 @@ zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
     const Map<z32s> heights = mapOf<z32s>(heightMap);
     const Map<z16s> mask = mapOf<z16s>(maskMap);
     const Map<z8u> greys = mapOf<z8u>(RVOElementSurfaceData_IntensityMap(surface));
-    const auto fits = [&](const auto& map) {
-        return map && map.rows == heights.rows && map.columns == heights.columns;
-    };
-    if (!heights || !fits(mask) || !fits(greys))
+    if (!heights || !haveSameSize(mask, heights) || !haveSameSize(greys, heights))
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::wrongInput);
     const z32s sensor = RVOElementSurfaceData_SensorIndex(surface); // whose maps these are
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);

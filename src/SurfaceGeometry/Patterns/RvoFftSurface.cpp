@@ -3,6 +3,7 @@
 // once more. A period of the phase is the spacing of the lines.
 #include "SurfaceGeometry/Patterns/RvoFftSurface.h"
 
+#include "Filtering/RawHeights.h"
 #include "Filtering/RvoPolynomMap.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/Patterns/GridLines.h"
@@ -344,9 +345,7 @@ zResult RvoFftSurface_RunGridMap(RvoFftSurface* tool, zArray2* image, zArray2* m
     tool->hasLines = false;
     const Map<zPoint3d32f> points = mapOf<zPoint3d32f>(image);
     const Map<z16s> valid = mapOf<z16s>(mask);
-    if (!points || !valid || points.rows != valid.rows || points.columns != valid.columns ||
-        !(tool->lineSpacing > 0))
-        return zFailure_BadArgument;
+    if (!points || !haveSameSize(valid, points) || !(tool->lineSpacing > 0)) return zFailure_BadArgument;
     const Window window = windowOf(tool, image);
     const auto setWindow = [](RvoPolynomMap* fitter, const Window& w) {
         return RvoPolynomMap_SetRange(fitter, z32s(w.x0), z32s(w.y0), z32s(w.x1), z32s(w.y1));
@@ -392,8 +391,7 @@ zResult RvoFftSurface_RunCheckerBoard(RvoFftSurface* tool, zArray2* normals, zAr
     CHECK(tool);
     const Map<zPoint3d16s> map = mapOf<zPoint3d16s>(normals);
     const Map<z16s> valid = mapOf<z16s>(mask);
-    if (!map || (valid && (valid.rows != map.rows || valid.columns != map.columns)))
-        return zFailure_BadArgument;
+    if (!map || (valid && !haveSameSize(valid, map))) return zFailure_BadArgument;
     GridImage grid;
     TRY(grid.make(tool, windowOf(tool, normals)));
     for (const z16s* component : {&map.data->x, &map.data->y}) {

@@ -359,11 +359,8 @@ zResult rejectAll(const RvoSinglePlane* plane) {
 zResult setUp(RvoSinglePlane* plane, zArray2* heightMap, zArray2* maskMap, z32s mode, z16s maskValue) {
     const Map<z32s> heights = mapOf<z32s>(heightMap);
     const Map<z16s> mask = mapOf<z16s>(maskMap);
-    const auto fits = [&](const auto& map) {
-        return map && map.rows == heights.rows && map.columns == heights.columns;
-    };
-    if (!heights || !fits(mask)) return zFailure_BadArgument;
-    if (!fits(mapOf<z32s>(plane->devMap.get()))) {
+    if (!heights || !haveSameSize(mask, heights)) return zFailure_BadArgument;
+    if (!haveSameSize(mapOf<z32s>(plane->devMap.get()), heights)) {
         if (plane->devMap.get() && !plane->devMap.isOwned()) return zFailure_BadArgument;
         Owned<zArray2> made;
         TRY(makeMap<z32s>(made, heights.rows, heights.columns));

@@ -3,6 +3,7 @@
 // around it, no holes.
 #include "SurfaceGeometry/RoundShapes/CylinderSearch.h"
 
+#include "Filtering/RawHeights.h"
 #include "SurfaceGeometry/MainPlane.h"
 #include "SurfaceGeometry/RoundShapes/ShapeSearch.h"
 #include "Utilities/Fits/NormalEquations.h"
@@ -429,10 +430,8 @@ zResult measure(Surface& surface, const CylinderSearch& wanted, const Seed& seed
 zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zPoint3d16s>& normals,
                       const Map<z16s>& mask, const zPoint3d64f& scale, const CylinderSearch& wanted,
                       Buffer<FoundCylinder>& cylinders, const Map<z16s>& labels) {
-    const auto fits = [&](const auto& map) {
-        return map.rows == heights.rows && map.columns == heights.columns;
-    };
-    if (!fits(normals) || !fits(mask) || !fits(labels)) return zFailure_BadArgument;
+    if (!haveSameSize(normals, heights) || !haveSameSize(mask, heights) || !haveSameSize(labels, heights))
+        return zFailure_BadArgument;
     if (!(scale.x > 0 && scale.y > 0 && scale.z > 0)) return zFailure_BadArgument;
     cylinders.clear();
     std::fill_n(labels.data, labels.count(), z16s(0));

@@ -1,6 +1,7 @@
 #include "SurfaceGeometry/RoundShapes/RVOGeomCylinder.h"
 
 #include "ElementTree/RVOElement.h"
+#include "Filtering/RawHeights.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/FrameNormals.h"
 #include "SurfaceGeometry/RoundShapes/CylinderSearch.h"
@@ -214,10 +215,7 @@ zResult RVOGeomCylinder_SetResultMap(RVOGeomCylinder* tool, zArray2* map, z32s k
     if (!result || !maps.residuals) return 1;
     // The surface may have got another map since.
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(maps.surface));
-    const auto fits = [&](const auto& other) {
-        return other.rows == labels.rows && other.columns == labels.columns;
-    };
-    if (!fits(result) || !fits(mask)) return zFailure_BadArgument;
+    if (!haveSameSize(result, labels) || !haveSameSize(mask, labels)) return zFailure_BadArgument;
     const bool marksCylinders = kind == RvoCylinderMap_MarkCylinders;
     if (!marksCylinders && kind != RvoCylinderMap_MarkOtherPixels && kind != RvoCylinderMap_Residuals &&
         kind != RvoCylinderMap_Heights)
