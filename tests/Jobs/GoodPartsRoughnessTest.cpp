@@ -302,6 +302,25 @@ TEST(GoodParts, RoughProfilesBesideARecess) {
     });
 }
 
+// The view ends with the face, in the first pixels of its broken edge: hardly deeper than texture.
+TEST(GoodParts, RoughProfilesUpToABrokenEdge) {
+    measureGoodParts([](GoodPart& part) {
+        SimulatedSensor& sensor = part.scan.sensors[0];
+        sensor.columns = 1200, sensor.rows = 5;
+        sensor.pitch = {0.004, 0.004, 0.00002};
+        const z64f cutOff = part.happens(0.5) ? 0.25 : 0.8, begin = part.between(1.2, 2.2),
+                   width = part.between(0.02, 0.15), slope = part.happens(0.5) ? 1 : part.between(0.2, 1);
+        const Height texture = makeTexture(part, 0.2);
+        const Other edge = [=](z64f x, z64f) {
+            return x > begin + width ? missed : x > begin ? -slope * (x - begin) : NAN;
+        };
+        scan(part, texture, edge, flat);
+        measure(part, RvoCommand_ProfileRoughness, cutOff,
+                roughnessOf(sensor, texture, cutOff, sensor.rows / 2, 1,
+                            [&](z64f x, z64f y) { return std::isnan(edge(x, y)); }));
+    });
+}
+
 // Drawn, with marks along it, or rolled. Its flanks are too steep to be seen.
 TEST(GoodParts, RoughWires) {
     measureGoodParts([](GoodPart& part) {
