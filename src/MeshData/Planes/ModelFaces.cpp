@@ -9,8 +9,7 @@
 
 namespace {
 
-constexpr z64f sharp = 35;   // degrees
-constexpr z64f step = 0.001; // mm, in which many files count corners
+constexpr z64f sharp = 35; // degrees
 constexpr z32s none = -1;
 
 }
@@ -34,15 +33,19 @@ zResult ModelFaces::find(Items<zPoint3d32f> vertices, Items<RvoBcdFacet> facets,
     bool isOther = false;
     TRY(isScan(isOther));
     if (isOther) return 1;
-    TRY(findJoints());
     bool isFromCad = false;
-    TRY(isModel(isFromCad));
+    for (const z64f step : {0.0001, 0.001}) { // mm, in which files count corners: many have three decimals
+        if (isFromCad) break;
+        TRY(findJoints(step));
+        TRY(isModel(isFromCad));
+    }
     if (!isFromCad) return 1;
     TRY(joinFacets());
     return markRound();
 }
 
-zResult ModelFaces::findJoints() {
+zResult ModelFaces::findJoints(z64f step) {
+    joints_.clear();
     struct Side {
         z32s low, high, facet;
     };

@@ -26,7 +26,7 @@ private:
         bool isExact; // both lie in one plane, as far as coordinates tell
     };
     static bool isFlat(const Joint& joint) { return std::abs(joint.bend) < 0.06; }
-    zResult findJoints();
+    zResult findJoints(z64f step);
     zResult joinFacets();
     zResult isScan(bool& result) const;
     zResult isModel(bool& result) const;
