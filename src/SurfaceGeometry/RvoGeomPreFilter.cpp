@@ -84,19 +84,15 @@ zResult RvoGeomPreFilter_Run(RvoGeomPreFilter* filter, RVOElementSurfaceData* da
 
     Owned<zArray2> saved;
     if (smoothing) TRY(makeMap<z32s>(saved, heights.rows, heights.columns));
-    const auto save = [&] {
-        return !smoothing ? 1
-                          : surface.forEachPixel(saved, [](z32s height, z32s& kept, bool) { kept = height; });
+    const auto clean = [&]() -> zResult {
+        if (smoothing) TRY(surface.forEachPixel(saved, [](z32s height, z32s& kept, bool) { kept = height; }));
+        if (outliers) TRY(removeOutliers(filter, surface, settings->OutlierEliminatingWidth));
+        return smoothing ? smooth(filter, surface, saved, settings->SmoothingWidth) : 1;
     };
-    TRY(save());
-    if (outliers) TRY(removeOutliers(filter, surface, settings->OutlierEliminatingWidth));
-    if (smoothing) TRY(smooth(filter, surface, saved, settings->SmoothingWidth));
+    TRY(clean());
     if (!settings->GapsFillingUsed) return 1;
     const z32s widest = settings->GapsFillingWidth;
     TRY(RvoAverageMap_SetRange(filter->average, 0, 0, 0, 0));
     TRY(RvoAverageMap_FillInvalidMap(filter->average, surface.map, surface.mask, widest, widest, 1));
-    TRY(save());
-    if (outliers) TRY(removeOutliers(filter, surface, settings->OutlierEliminatingWidth));
-    if (smoothing) TRY(smooth(filter, surface, saved, settings->SmoothingWidth));
-    return 1;
+    return clean();
 }

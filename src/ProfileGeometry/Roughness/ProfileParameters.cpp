@@ -87,6 +87,13 @@ struct Spread {
     }
 };
 
+// Of stretches that follow each other, without the first and the last one.
+void measurePairs(const Buffer<Stretch>& stretches, z64f spacing, Spread& widths, Spread& heights) {
+    const z64s pairs = std::max<z64s>(stretches.size() - 3, 0);
+    widths.set(pairs, [&](z64s i) { return (stretches[i + 2].end - stretches[i + 1].begin) * spacing; });
+    heights.set(pairs, [&](z64s i) { return std::abs(stretches[i + 1].extreme - stretches[i + 2].extreme); });
+}
+
 struct Elements {
     Spread widths, heights;
     z64f density = unknown; // of peaks above a level, for each mm
@@ -101,11 +108,7 @@ zResult findElements(const EvaluatedProfile& profile, z64f cutOff, z64f level, c
     Buffer<Stretch> stretches;
     TRY(findStretches(first, count, leastHeight * heights.peak, leastHeight * heights.valley,
                       leastWidth * cutOff / profile.spacing, stretches));
-    const z64s pairs = std::max<z64s>(stretches.size() - 3, 0); // without the first and the last stretch
-    found.widths.set(
-        pairs, [&](z64s i) { return (stretches[i + 2].end - stretches[i + 1].begin) * profile.spacing; });
-    found.heights.set(pairs,
-                      [&](z64s i) { return std::abs(stretches[i + 1].extreme - stretches[i + 2].extreme); });
+    measurePairs(stretches, profile.spacing, found.widths, found.heights);
 
     z64s peaks = 0;
     bool isAbove = false;
@@ -213,13 +216,9 @@ zResult findDominantWaves(const EvaluatedProfile& profile, const Buffer<z32f>& h
     for (z64s i = 0; i < waves.size(); ++i) waves[i] = z32f(points[i + margin].y);
     Buffer<Stretch> stretches;
     TRY(findStretches(waves.data(), waves.size(), 0, 0, 0, stretches));
-    const z64s pairs = std::max<z64s>(stretches.size() - 3, 0);
-    found.widths.set(
-        pairs, [&](z64s i) { return (stretches[i + 2].end - stretches[i + 1].begin) * profile.spacing; });
-    found.heights.set(pairs,
-                      [&](z64s i) { return std::abs(stretches[i + 1].extreme - stretches[i + 2].extreme); });
+    measurePairs(stretches, profile.spacing, found.widths, found.heights);
     const auto [lowest, highest] = std::minmax_element(waves.begin(), waves.end());
-    if (pairs > 0) found.total = z64f(*highest) - *lowest;
+    if (stretches.size() > 3) found.total = z64f(*highest) - *lowest;
     return 1;
 }
 
