@@ -7,6 +7,7 @@
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "InfoManage/ToolParams/RvoRegionParams.h"
+#include "MeshData/Repair/RvOGeomBcdRefine.h"
 #include "Utilities/Geometry/PointBox.h"
 
 namespace {
@@ -39,13 +40,17 @@ void feedScan(MadeJob& job, SimulatedScan& scan) {
     ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, 0, 0, 0), 1);
 }
 // As a file has it: corners are counted in steps of 0.0001 mm, and many programs write three decimals.
-void feedModel(GoodPart& part, MadeJob& job, const PartModel& model) {
-    const z64f written = part.happens(0.5) ? 0.001 : 0.0001;
+void feedModel(GoodPart& part, MadeJob& job, const PartModel& model, z64f size = 1) {
+    const z64f written = size == 1 && part.happens(0.5) ? 0.001 : 0.0001;
     Owned<RvoGeomBcd> mesh = model.mesh();
     for (zPoint3d32f& p : items<zPoint3d32f>(RvoGeomBcd_Vertex(mesh))) {
         const auto stored = [=](z64f length) { return std::round(length / written) * written; };
-        const zPoint3d64f at = pointToOuter(part.scan.part, toDouble(p));
+        const zPoint3d64f at = pointToOuter(part.scan.part, size * toDouble(p));
         p = toFloat({stored(at.x), stored(at.y), stored(at.z)});
+    }
+    constexpr z64f fine = 24000; // facets
+    if (size < 1) {
+        EXPECT_EQ(RvoGeomBcd_RefineSurface(mesh, fine / RvoGeomBcd_FacetCount(mesh)), 1);
     }
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh.release(), 0), 1);
 }
@@ -72,7 +77,7 @@ void findFace(GoodPart& part) {
                [&](MadeJob& job) { feedScan(job, part.scan); });
 }
 
-// The same as a CAD model, which leans.
+// The same as a CAD model, which leans. Some are small and made of fine facets.
 void findFaceOfModel(GoodPart& part) {
     const bool isHighest = part.happens(0.5);
     const z64f width = part.between(18, 30), length = part.between(15, 24), height = part.between(3, 8),
@@ -84,9 +89,10 @@ void findFaceOfModel(GoodPart& part) {
                   {lifted(foot, height - foot[0].z),
                    model.addBore({0.25 * width, length / 2, height}, part.between(1, 3), 0.3)});
     part.scanAsUsual(30);
+    const z64f size = part.happens(0.4) ? 0.2 : 1;
     const zPoint3d64f on =
-        isHighest ? zPoint3d64f{0.75 * width, length / 2, height + rise} : zPoint3d64f{0, 0, 0};
-    expectFace(part, isHighest, on, 0.001, [&](MadeJob& job) { feedModel(part, job, model); });
+        isHighest ? size * zPoint3d64f{0.75 * width, length / 2, height + rise} : zPoint3d64f{0, 0, 0};
+    expectFace(part, isHighest, on, 0.001, [&](MadeJob& job) { feedModel(part, job, model, size); });
 }
 
 // A step of a part that leans, on its CAD model or on its scan.
