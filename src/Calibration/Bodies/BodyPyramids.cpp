@@ -45,14 +45,13 @@ bool FaceFit::solve(zPoint3d64f* normal) const {
 
 // ---- matches
 
-RvoCalibPlane* firstOfMode(Items<RvoCalibPlane> planes, z32s mode) {
-    RvoCalibPlane* const found = std::find_if(planes.begin(), planes.end(),
-                                              [=](const RvoCalibPlane& plane) { return plane.mode == mode; });
+RvoCalibPlane* baseOf(Items<RvoCalibPlane> planes) {
+    RvoCalibPlane* const found = std::ranges::find(planes, 0, &RvoCalibPlane::mode);
     return found == planes.end() ? nullptr : found;
 }
 
 RvoTransform3D tiltOfBase(Items<RvoCalibPlane> measured) {
-    const RvoCalibPlane* const base = firstOfMode(measured, 0);
+    const RvoCalibPlane* const base = baseOf(measured);
     return base ? RvoGeomCommon_TiltTransform3D(base->normal.x, base->normal.y, base->normal.z)
                 : unitTransform;
 }

@@ -107,7 +107,7 @@ RvoCalibPlane* nearestPlane(Items<RvoCalibPlane> planes, z64f bound, const Dista
     }
     return nearest;
 }
-RvoCalibPlane* firstOfMode(Items<RvoCalibPlane> planes, z32s mode); // or null
+RvoCalibPlane* baseOf(Items<RvoCalibPlane> planes); // or null
 // The turn from the measured base's frame to that of the sensor; none without a base.
 RvoTransform3D tiltOfBase(Items<RvoCalibPlane> measured);
 constexpr z64f squaredDistance(z64f x, z64f y) { return x * x + y * y; }

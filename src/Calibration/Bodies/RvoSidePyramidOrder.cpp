@@ -135,7 +135,7 @@ zResult RvoSidePyramid_OrderPlaneIndexWithFixedSide(RvoSidePyramid* body, zArray
     if (side < 0 || side >= plateSides || !body->planes[side]) return 0;
     const PyramidPlanes nominal = planesOf(body, side);
     const Items<RvoCalibPlane> planes = itemsOf<RvoCalibPlane>(measured);
-    if (!firstOfMode(planes, 0)) return 0;
+    if (!baseOf(planes)) return 0;
     for (RvoCalibPlane& plane : planes)
         if (plane.mode == 0) plane.matchWeight = plane.regionSize;
     nominal.findModes(planes, rigidInverse(tiltOfBase(planes)), leastCosine,

@@ -355,12 +355,11 @@ zResult RvoGeomMesh_ApplyCutSurface(RvoGeomBcd* mesh, z32s command) {
                 remove(facets[marking.facetIndex]);
                 hasPicked = true;
             }
-            if (const z32s own = commandFor(command, marking))
-                TRY(addCutSurface(mesh, &cut, nullptr, own, &marking));
+            if (const z32s own = commandFor(command, marking)) TRY(addCutSurface(mesh, &cut, own, &marking));
         }
     } else if (command == RvoCommand_CutIsolated ||
                (command >= RvoCommand_CutInRegion && command <= RvoCommand_CutBelowPlane)) {
-        TRY(addCutSurface(mesh, &cut, nullptr, command, nullptr));
+        TRY(addCutSurface(mesh, &cut, command, nullptr));
     }
     if (hasPicked) {
         TRY(RvoGeomBcd_Cleanup(mesh));

@@ -242,8 +242,7 @@ zResult addBodyItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* par
     return placeNewItem(*item, parent, &marking);
 }
 
-zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent, z32s command,
-                      const Marking* marking) {
+zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, z32s command, const Marking* marking) {
     *item = nullptr;
     RvoElementMapIO* const store = mesh->ElementMapIO.get();
     zArrayList* const elements = RvoGeomBcd_ElementMap(mesh);
@@ -260,7 +259,7 @@ zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* p
     }
     if (!surface) return 1;
     TRY(RvoElementItem_SetLabel(surface, cut->label));
-    TRY(placeNewItem(surface, parent, marking));
+    TRY(placeNewItem(surface, nullptr, marking));
     RvoElementItem* shape; // lasts as long as its surface
     if (cut->by == markedShape) TRY(addShapeItem(mesh, &shape, surface, *marking, elements));
     if (cut->by == painted) TRY(keepPaint(mesh, surface));

@@ -35,7 +35,7 @@ zResult addBodyItem(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* par
 
 // The surface of a cut or a crop, with the marked shape, region or plane that it cuts by. Null when there is
 // none.
-zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, RvoElementItem* parent, z32s command,
+zResult addCutSurface(RvoGeomBcd* mesh, RvoElementItem** item, z32s command,
                       const RvoGeomBcdMarking* marking);
 
 // ---- what creators have in common

@@ -120,24 +120,10 @@ private:
         constexpr z64f beyond = 2; // spacings
         Buffer<EdgePoint> left;
         for (const EdgePoint& edge : points)
-            if (!edge.isOuter || !field.hasCutOff(edge.point + beyond * spacing * edge.outwards) ||
-                !endAlongLine(edge))
+            if (!edge.isOuter || !field.hasCutOff(edge.point + beyond * spacing * edge.outwards))
                 TRY(left.append(edge));
         points = std::move(left);
         return 1;
-    }
-    // The sensor's field cuts a part off along a row or column. Sides of parts are round or lie askew, if
-    // slightly: their points do, too.
-    bool endAlongLine(const EdgePoint& edge) const {
-        constexpr z64f alike = 0.7, same = 0.3, far = 6, most = 0.2; // cosine; spacings; share of the edges
-        constexpr z64s samples = 2000;
-        z64s on = 0, beside = 0;
-        for (z64s i = 0; i < points.size(); i += points.size() / samples + 1) {
-            if (!points[i].isOuter || dot(points[i].outwards, edge.outwards) < alike) continue;
-            const z64f beyond = dot(points[i].point - edge.point, edge.outwards) / spacing;
-            if (beyond > -far) ++(std::abs(beyond) < same ? on : beside);
-        }
-        return z64f(beside) <= most * z64f(on + beside);
     }
 };
 

@@ -47,7 +47,8 @@ bool Misfit::isBetterThan(const Misfit& other) const {
     return own < others;
 }
 
-bool Misfit::isLike(const Misfit& other, z64f alike) const {
+bool Misfit::isLike(const Misfit& other) const {
+    constexpr z64f alike = 1.2;
     const auto [own, others] = compare(other);
     return std::max(own, others) <= alike * std::min(own, others);
 }

@@ -111,15 +111,13 @@ zResult fitLoosePoints(RvoGeomBcd* mesh, const MatchTemplate& reference, Surface
 zResult fitToEnds(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* templateMesh,
                   const MatchTemplate& reference, SurfaceFitSettings settings, Buffer<SurfacePoint>& points,
                   PartMatch& match) {
-    constexpr z32s turns = 3;
-    constexpr z64f still = 1e-3; // of the template's size
     RvoTransform3D& moved = match.moved;
     SurfaceFitResult& fit = match.fit;
     settings.leavesLoose = false;
-    for (z32s turn = 0; turn < turns && fit.isFitted && fit.open.loose > 0; ++turn) {
-        const RvoTransform3D last = moved;
+    for (const z64f reach : {far, near}) {
+        if (!fit.isFitted || fit.open.loose == 0) break;
         SurfaceFitSettings ofEdges = settings;
-        ofEdges.reach = (turn == 0 ? far : near) * reference.size;
+        ofEdges.reach = reach * reference.size;
         bool isAtEdges = false;
         TRY(fitToEdges(mesh, table, templateMesh, reference, ofEdges, moved, fit, isAtEdges));
         const StepEquations::Open loose = fit.open;
@@ -128,7 +126,7 @@ zResult fitToEnds(RvoGeomBcd* mesh, const ScanTable& table, RvoGeomBcd* template
         if (isAtEdges) ofFaces.reach = near * reference.size;
         TRY(fitToSurface(mesh->JobQueue, reference.surface, points, ofFaces, moved, fit));
         fit.open.count = isAtEdges ? loose.count : loose.loose;
-        if (!isAtEdges || isSamePose(last, moved, points, still * reference.size)) break;
+        if (!isAtEdges) break;
     }
     return 1;
 }

@@ -25,10 +25,10 @@ inline z32f turnsOf(z32f y, z32f x) {
 }
 
 // The cosines and sines of `count` equal steps of a full turn. Points are zPoint32f or zPoint64f.
-template <class Point> void fillDirections(Point* directions, z64s count, z64f start = 0) {
+template <class Point> void fillDirections(Point* directions, z64s count) {
     using Value = decltype(Point::x);
     for (z64s i = 0; i < count; ++i) {
-        const z64f angle = start + 2 * std::numbers::pi * z64f(i) / z64f(count);
+        const z64f angle = 2 * std::numbers::pi * z64f(i) / z64f(count);
         directions[i] = {Value(std::cos(angle)), Value(std::sin(angle))};
     }
 }
