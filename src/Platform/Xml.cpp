@@ -102,7 +102,7 @@ zResult readText(pugi::xml_node node, char* text, z64u capacity) {
 
 zResult parse(zXml& xml, const void* bytes, z64s size) {
     const pugi::xml_parse_result result = xml.document.load_buffer(bytes, z64u(size), parsing);
-    if (!result) return zFailure_BadFormat;
+    if (!result) return result.status == pugi::status_out_of_memory ? zFailure_NoMemory : zFailure_BadFormat;
     z64s roots = 0;
     for (const pugi::xml_node node : xml.document.children()) {
         if (node.type() == pugi::node_comment) continue;

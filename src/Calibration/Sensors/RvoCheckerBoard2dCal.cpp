@@ -12,6 +12,7 @@
 #include "InfoManage/Items/RvoElementItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
 #include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Utilities/Files/RvoDateTime.h"
 #include "Utilities/Fits/PoseFit.h"
 #include "Utilities/Fits/RvoPolynomial.h"
@@ -236,8 +237,8 @@ private:
         if (!RvoSensorConfig_StoreSensorCalibFile(config_) &&
             RvoGlobalParams_StoreConfigFile(params_) != save)
             return 1;
-        // The request stays when the file can't be written.
-        if (RvoSensorConfig_StoreXmlFile(config_, RvoGlobalParams_CalibStoreFileName(params_)) != 1) return 1;
+        TRY(RvoSensorConfig_StoreXmlFile(config_, RvoGlobalParams_CalibStoreFileName(params_)));
+        if (params_->message.LastKind != RvoMessageKind_Info) return 1; // not written: the request stays
         return RvoGlobalParams_SetStoreConfigFile(params_, RvoFileRequest_None,
                                                   RvoGlobalParams_StoreConfigFileEditable(params_));
     }

@@ -17,7 +17,9 @@ z64s countOf(const zXml* xml, const char* kind) {
 // `kept` stays empty when the old file has nothing that the new one lacks.
 zResult keepOthers(const zXml* xml, const char* path, zText256& kept) {
     Owned<zXml> old;
-    if (!zFile_Exists(path) || zXml_Load(old.out(), path, nullptr) != 1) return 1;
+    if (!zFile_Exists(path)) return 1;
+    const zResult isRead = zXml_Load(old.out(), path, nullptr);
+    if (isRead != 1) return isRead == zFailure_BadFormat ? 1 : isRead; // a damaged one isn't worth keeping
     const auto isFewer = [&](const char* kind) { return countOf(xml, kind) < countOf(old, kind); };
     if (!isFewer("Sensors") && !isFewer("Cameras") && !isFewer("X1X2Y_Axes")) return 1;
     char keptPath[zPath_NativeCapacity];

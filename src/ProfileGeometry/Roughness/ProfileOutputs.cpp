@@ -3,6 +3,7 @@
 #include "ProfileGeometry/Roughness/ProfileRoughness.x.h"
 
 #include "DataManage/OutputSlots.h"
+#include "InfoManage/Job/FileMessages.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
@@ -40,7 +41,24 @@ zResult printNumber(zTextFile* file, z64f value) {
     return zTextFile_Printf(file, "%10.*f,", digits, value);
 }
 
-// A line for each parameter in use, when every row is evaluated. A file that can't be written is left out.
+zResult printStatistics(const ProfileRun& run, zTextFile* file) {
+    TRY(zTextFile_Printf(file,
+                         "      Name,   Average, Deviation,   Minimum,   Maximum,     Range,     Count\n"));
+    for (const RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElementItem_FeatureTab(run.contour))) {
+        const z32s index = feature ? feature->block.Type - RvoFeatureType_ProfileRoughness : -1;
+        if (index < 0 || index >= profileParameterCount || !(feature->block.Status & RvoFeatureStatus_Used) ||
+            run.statistics[index].count == 0)
+            continue;
+        const Statistic& s = run.statistics[index];
+        TRY(zTextFile_Printf(file, "%10s,", feature->block.Label));
+        for (const z64f value : {s.mean(), s.deviation(), s.lowest, s.highest, s.highest - s.lowest})
+            TRY(printNumber(file, RvoGeomCommon_FeatureUnitConversion(value, feature->block.Unit)));
+        TRY(zTextFile_Printf(file, "%10d\n", s.count));
+    }
+    return zTextFile_Flush(file);
+}
+
+// A line for each parameter in use, when every row is evaluated.
 zResult writeStatistics(const ProfileRun& run) {
     constexpr z32s writesFile = 3;
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(run.contour);
@@ -52,21 +70,11 @@ zResult writeStatistics(const ProfileRun& run) {
     zText256 name, path;
     TRY(zPath_StripExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(params)));
     TRY(zStrPrintf(path, sizeof path, "%s%s.%s", RvoGlobalParams_OutputPath(params), name, "csv"));
-    const Owned<zTextFile> file(zTextFile_Open(path, "wt"));
-    if (!file) return 1;
-    zTextFile_Printf(file, "      Name,   Average, Deviation,   Minimum,   Maximum,     Range,     Count\n");
-    for (const RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElementItem_FeatureTab(run.contour))) {
-        const z32s index = feature ? feature->block.Type - RvoFeatureType_ProfileRoughness : -1;
-        if (index < 0 || index >= profileParameterCount || !(feature->block.Status & RvoFeatureStatus_Used) ||
-            run.statistics[index].count == 0)
-            continue;
-        const Statistic& s = run.statistics[index];
-        zTextFile_Printf(file, "%10s,", feature->block.Label);
-        for (const z64f value : {s.mean(), s.deviation(), s.lowest, s.highest, s.highest - s.lowest})
-            printNumber(file, RvoGeomCommon_FeatureUnitConversion(value, feature->block.Unit));
-        zTextFile_Printf(file, "%10d\n", s.count);
-    }
-    return 1;
+    const zResult isWritten = renewFile(path, [&](const char* newPath) -> zResult {
+        const Owned<zTextFile> file(zTextFile_Open(newPath, "wt"));
+        return file ? printStatistics(run, file) : zFailure_CannotWrite;
+    });
+    return isWritten == 1 ? 1 : tellOfFile(params, RvoMessageKind_Warning, fileNotSaved, path);
 }
 
 zResult storeCurve(const ProfileRun& run) {

@@ -1,6 +1,7 @@
 // A line sensor above a table that turns a board. What the board detection would leave, polynomials from the
 // scan to the board, is made from the truth.
 #include "Maps.h"
+#include "Scratch.h"
 
 #include "Calibration/Sensors/RvoCheckerBoard2dCal.h"
 #include "Calibration/System/RvoSensorConfig.h"
@@ -132,4 +133,17 @@ TEST_F(TableTest, LeavesTheSensorWhereTheTableDoesntTurn) {
     EXPECT_EQ(RvoSensorConfig_SensorCoordinate(config, 0).X, 42);
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 3);
     EXPECT_STREQ(RvoGlobalParams_CalibrationDateTime(params), "Not Aligned");
+}
+
+// A file that couldn't be written is still wanted.
+TEST_F(TableTest, StoresTheSystemOnRequest) {
+    const Scratch scratch;
+    for (const bool isPossible : {false, true}) {
+        const std::string path = scratch.path(isPossible ? "system.xml" : "no/system.xml");
+        RvoGlobalParams_SetCalibStoreFileName(params, path.c_str());
+        RvoGlobalParams_SetStoreConfigFile(params, RvoFileRequest_Store, 1);
+        run({});
+        EXPECT_EQ(std::filesystem::exists(path), isPossible);
+        EXPECT_EQ(RvoGlobalParams_StoreConfigFile(params) == RvoFileRequest_None, isPossible);
+    }
 }

@@ -519,6 +519,17 @@ TEST(ProfileRoughness, CombinesRows) {
         << scratch.read("output.csv");
     RvoElementItem_SetSearchMode(scene.group, 2);
 
+    if (FullDisk::isPossible) { // keeps the last file, and the user hears of it
+        const std::string kept = scratch.read("output.csv");
+        {
+            const FullDisk disk;
+            scene.measure(surface, 4000, 6);
+        }
+        EXPECT_EQ(scratch.read("output.csv"), kept);
+        const std::string message = RvoGlobalParams_ErrorMessage(scene.params());
+        EXPECT_NE(message.find("Saving the file failed: \"output.csv\""), std::string::npos) << message;
+    }
+
     RvoElementItem_SetDetectionOrder(scene.group, mean);
     const auto alternating = [](z64f x, z64f y) {
         return (std::lround(y / um) % 2 ? 3 : -1) * um * sine(x, 0.05);
