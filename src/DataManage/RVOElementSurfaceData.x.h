@@ -402,7 +402,8 @@ template <class Build> zResult buildSensor(RVOElementSurfaceData* surface, Build
     const z32u before = frame.TimeStamp;
     const zResult status = surface->sensor().SensorUsed ? build() : zFailure_NoInput;
     if (status == 1) return 1;
-    if (frame.TimeStamp == before) frame.dropMaps();
+    // Without enough memory, new maps may be half full.
+    if (frame.TimeStamp == before || status == zFailure_NoMemory) frame.dropMaps();
     surface->sensor().dropOutputs();
     return status;
 }

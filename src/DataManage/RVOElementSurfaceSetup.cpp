@@ -407,6 +407,7 @@ zResult endScan(RVOElementSurfaceData* surface, zResult status) {
     const bool isOneSensor = surface->InputSurfaceMode == RvoInputSurfaceMode_OneSensor;
     const z32s part = surface->FrameIndex * surfaceSensors + (isOneSensor ? surface->SensorIndex : 0);
     if (status != 1) surface->RefusedPart = part;
+    if (status == zFailure_NoMemory) surface->Refusal = jobMessage::noMemory;
     return surface->RefusedPart == part ? endAttempt(surface->GlobalParams, Attempt::Input, status) : status;
 }
 

@@ -16,6 +16,7 @@
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Class.h"
+#include "Platform/Memory.x.h"
 #include "Platform/zFile.h"
 
 #include <cmath>
@@ -89,10 +90,14 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
         TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
     }
     const z32u messages = element->GlobalParams->message.Count;
-    const zResult status = leavingSettings(element, [=] { return runOnMesh(element, item, run); });
-    if (status != 1 && element->GlobalParams->message.Count == messages)
+    const z32u lack = lackOfMemory();
+    zResult status = leavingSettings(element, [=] { return runOnMesh(element, item, run); });
+    // Some of what needs memory can't tell, such as getters, and the tool takes it for not found.
+    const char* const reason = lackOfMemory() != lack ? ": there is not enough memory" : "";
+    if (*reason && status == 1) status = zFailure_NoMemory;
+    if (status != 1 && (*reason || element->GlobalParams->message.Count == messages))
         RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
-                                        "Error: \"%s\" could not be measured.", item->block.Label);
+                                        "Error: \"%s\" could not be measured%s.", item->block.Label, reason);
     endReport(element);
     return status;
 }

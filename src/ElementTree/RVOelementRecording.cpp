@@ -55,10 +55,7 @@ zResult makeSurfaceData(RvoElement* element) {
     return RVOElementSurfaceData_SetTemplateBcdFile(surface, element->TemplateBcdFile.get(), 0);
 }
 
-}
-
-zResult RvoElement_SetupSurfaceData(RvoElement* element) {
-    CHECK(element);
+zResult setUpSurfaceData(RvoElement* element) {
     RvoGlobalParams* const params = element->GlobalParams;
     if (!element->SurfaceData) TRY(makeSurfaceData(element));
     RVOElementSurfaceData* const surface = element->SurfaceData;
@@ -72,6 +69,16 @@ zResult RvoElement_SetupSurfaceData(RvoElement* element) {
         TRY(RVOElementSurfaceData_SetSurfaceOutEnabled(surface, surface->SurfaceOuts[i].Mode > 0, i));
     TRY(RVOElementSurfaceData_ResetAffineCorrection(surface));
     return element->Simulator ? RVOElementSurfaceData_SetSimulator(surface, element->Simulator) : 1;
+}
+
+}
+
+zResult RvoElement_SetupSurfaceData(RvoElement* element) {
+    CHECK(element);
+    const bool isNew = !element->SurfaceData;
+    const zResult status = setUpSurfaceData(element);
+    if (isNew && status != 1) element->SurfaceData.reset(); // later calls would take it for a whole one
+    return status;
 }
 
 zResult giveSurfaceToJob(RvoElement* element) {

@@ -2,6 +2,7 @@
 
 #include "Platform/Class.h"
 
+#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -72,12 +73,19 @@ void release(void* memory) { std::free(memory); }
 // Loops may load a whole register where the last item begins.
 constexpr z64u roomBehind = 16;
 
+std::atomic<z32u> refusals = 0;
+
 }
+
+z32u lackOfMemory() { return refusals; }
 
 void* allocateFrom(zAlloc* allocator, z64u size) {
     if (size > largestBlock) return nullptr;
     size += roomBehind;
-    return allocator ? allocator->allocate(allocator, size) : allocateZeroed(size);
+    if (allocator) return allocator->allocate(allocator, size);
+    void* const memory = allocateZeroed(size);
+    if (!memory) ++refusals;
+    return memory;
 }
 
 void releaseTo(zAlloc* allocator, void* memory) {

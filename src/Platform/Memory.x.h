@@ -10,3 +10,6 @@ constexpr z64u largestBlock = z64u(1) << 40;
 // Zeroed memory, also for size 0; null when there is none left. A null allocator is the default one.
 void* allocateFrom(zAlloc* allocator, z64u size);
 void releaseTo(zAlloc* allocator, void* memory);
+
+// How often the system had no memory left, for whatever job.
+z32u lackOfMemory();

@@ -14,6 +14,11 @@
 
 #include <cmath>
 
+#if defined(__linux__)
+#include <fstream>
+#include <sys/resource.h>
+#endif
+
 namespace {
 
 void hand(const Job& job, Owned<RvoGeomBcd> mesh) {
@@ -187,3 +192,32 @@ TEST(MeshJobsTest, MeasuresNoVolumeByPlanesOfAnotherPart) {
         EXPECT_EQ(!!RvoElementItem_IsMeasured(box), !isCut);
     }
 }
+
+#if defined(__linux__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+// Tools take an array that a getter couldn't make for an empty one, and find nothing.
+TEST(MeshJobsTest, TellsWhenMemoryIsShort) {
+    Job job;
+    Owned<RvoGeomBcd> part = gridMesh(500, 500, [](z32s, z32s) { return 20.05; });
+    for (zPoint3d32f& p : verticesOf(part)) p.x -= 250, p.y -= 250;
+    hand(job, std::move(part));
+    ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, boxMesh({510, 510, 20}).release(), 1), 1);
+    RvoElementItem* const map = job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
+    ASSERT_EQ(RvoElement_ResetElementItems(job), 1);
+    ASSERT_EQ(RvoElement_RunProcess(job), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(map));
+
+    RvoElement_MeasuredBcdFile(job)->ViewPoint.reset();
+    ASSERT_EQ(RvoElement_ResetElementItems(job), 1);
+    rlimit before;
+    getrlimit(RLIMIT_AS, &before);
+    rlim_t pages = 0;
+    std::ifstream("/proc/self/statm") >> pages;
+    const rlimit little = {pages * 4096 + (4 << 20), before.rlim_max}; // too little for the array
+    setrlimit(RLIMIT_AS, &little);
+    const zResult status = RvoElement_RunProcess(job);
+    setrlimit(RLIMIT_AS, &before);
+    EXPECT_EQ(status, zFailure_NoMemory);
+    const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+    EXPECT_NE(message.find("not enough memory"), std::string::npos) << message;
+}
+#endif

@@ -29,7 +29,9 @@ public:
 
     zResult take(RvoGeomBcd* mesh) {
         constexpr z64f upright = 0.3; // cosine to where the sensor was
-        const zPoint3d64f view = vectorToOuter(moved_, viewOfOpen(mesh));
+        zPoint3d64f view;
+        TRY(viewOfOpen(mesh, view));
+        view = vectorToOuter(moved_, view);
         TRY(scan_.build(mesh));
         const Items<zPoint3d32f> vertices = verticesOf(mesh);
         const Items<RvoBcdFacet> all = facetsOf(mesh);
@@ -135,7 +137,9 @@ public:
 
     zResult addEndsOf(RvoGeomBcd* mesh, const FieldEnds& field, const SurfaceFitSettings& settings,
                       const SurfaceFitResult& fit) {
-        if (lengthOf(viewOfOpen(mesh)) == 0) return 1;
+        zPoint3d64f view;
+        TRY(viewOfOpen(mesh, view));
+        if (lengthOf(view) == 0) return 1;
         const ScanTable none;
         ShownFaces faces(none, surface_, settings, unitTransform, fit);
         TRY(faces.take(mesh));

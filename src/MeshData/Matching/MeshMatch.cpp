@@ -17,7 +17,7 @@ z64f sizeOf(RvoGeomBcd* mesh) {
                            z64f(r.maximumZ) - r.minimumZ});
 }
 
-zPoint3d64f viewOfOpen(RvoGeomBcd* mesh) {
+zResult viewOfOpen(RvoGeomBcd* mesh, zPoint3d64f& view) {
     constexpr z64f least = 0.1; // of the whole area: closed surfaces with small holes have less
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -26,17 +26,17 @@ zPoint3d64f viewOfOpen(RvoGeomBcd* mesh) {
         z64f size = 0;
         void operator+=(const Sums& other) { area += other.area, size += other.size; }
     } all;
-    const zResult status =
-        sumInBands(mesh->JobQueue, facets.count, all, [=](z64s begin, z64s end, Sums& sums) {
-            for (z64s i = begin; i < end; ++i) {
-                const RvoBcdFacet& f = facets[i];
-                if (!isValid(f, z32s(vertices.count))) continue;
-                const zPoint3d64f a = toDouble(vertices[f.a]);
-                const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
-                sums += {area, lengthOf(area)};
-            }
-        });
-    return status == 1 && lengthOf(all.area) > least * all.size ? normalized(all.area) : zPoint3d64f{};
+    TRY(sumInBands(mesh->JobQueue, facets.count, all, [=](z64s begin, z64s end, Sums& sums) {
+        for (z64s i = begin; i < end; ++i) {
+            const RvoBcdFacet& f = facets[i];
+            if (!isValid(f, z32s(vertices.count))) continue;
+            const zPoint3d64f a = toDouble(vertices[f.a]);
+            const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+            sums += {area, lengthOf(area)};
+        }
+    }));
+    view = lengthOf(all.area) > least * all.size ? normalized(all.area) : zPoint3d64f{};
+    return 1;
 }
 
 // As its sensor saw it.
@@ -74,7 +74,7 @@ zResult MatchTemplate::take(RvoGeomBcd* mesh, bool sortsByNormals) {
     TRY(surface.build(mesh, sortsByNormals));
     size = 0.5 * surface.extent();
     spacing = 0;
-    view = viewOfOpen(mesh);
+    TRY(viewOfOpen(mesh, view));
     if (lengthOf(view) > 0) TRY(findSpacing(mesh, spacing));
     if (spacing > coarsest * size) spacing = 0;
     return 1;

@@ -34,7 +34,7 @@ z64f sizeOf(RvoGeomBcd* mesh); // half of its diagonal, mm
 
 // From where an open surface was seen. The facets of a closed one cover as much to the front as to the back:
 // 0.
-zPoint3d64f viewOfOpen(RvoGeomBcd* mesh);
+zResult viewOfOpen(RvoGeomBcd* mesh, zPoint3d64f& view);
 
 // The usual length of an edge.
 zResult findSpacing(RvoGeomBcd* mesh, z64f& spacing);

@@ -36,8 +36,8 @@ zResult PlateAlignment::showLabels() const {
     if (rules_.showsPlate)
         mosaic.draw(scans_, 1, [&](z64s i) {
             status = std::min(status, draw(i, plate));
-            return [faces = mapOf<z16s>(plate.faces)](z64s row, z64s column) -> z32s {
-                return faces.at(row, column);
+            return [&, faces = mapOf<z16s>(plate.faces)](z64s row, z64s column) -> z32s {
+                return status == 1 ? faces.at(row, column) : 0;
             };
         });
     TRY(status);
@@ -67,7 +67,8 @@ zResult PlateAlignment::showHeights() const {
         status = std::min(status, draw(i, plate));
         return [&, i, heights = mapOf<z32s>(plate.heights),
                 faces = mapOf<z16s>(plate.faces)](z64s row, z64s column) -> z32s {
-            return faces.at(row, column) > 0 ? heightOf(scans_[i], heights.at(row, column)) : emptyPixel;
+            return status == 1 && faces.at(row, column) > 0 ? heightOf(scans_[i], heights.at(row, column))
+                                                            : emptyPixel;
         };
     });
     TRY(status);
