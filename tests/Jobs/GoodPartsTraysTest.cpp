@@ -311,4 +311,47 @@ TEST(GoodParts, RowsOfBlocks) {
     });
 }
 
+// On plates and pipes, with ripples or without. A job before takes the face off.
+TEST(GoodParts, WeldSeams) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pipe = part.happens(0.5) ? part.between(50, 200) : 1e5, length = part.between(18, 26),
+                   width = part.between(3, 6), height = part.between(0.8, 1.5),
+                   ripple = part.between(0, 0.05);
+        const auto seamAt = [=](z64f x, z64f y) {
+            const z64f across = 2 * y / width;
+            return std::abs(x) > length / 2 || std::abs(across) > 1
+                       ? 0
+                       : height * (1 - 0.6 * across * across) + ripple * std::sin(4 * x);
+        };
+        const z64f turn = part.between(0, pi), c = std::cos(turn), s = std::sin(turn);
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+            return std::sqrt(pipe * pipe - x * x) - pipe + seamAt(c * x + s * y, c * y - s * x);
+        }});
+        part.scanAsUsual(1);
+
+        MadeJob face;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(face, RvoCommand_PolynomialFit), 1);
+        face.start();
+        EXPECT_EQ(GetElement_SetDefineBoolean(face, "Polynomial_0Decision", 1), 1);     // without features
+        EXPECT_EQ(GetElement_SetDefineInt(face, "Polynomial_0Sensitivity", 2), 1);      // order
+        EXPECT_EQ(GetElement_SetDefineFloat(face, "Polynomial_0HighThreshold", 20), 1); // %, their area
+        part.scan.feed(face);
+        ASSERT_EQ(RvoElement_Apply(face), 1);
+
+        SegmentsJob job;
+        EXPECT_EQ(GetElement_SetDefineFloat(job, "Group_1LowThreshold", 0.15), 1);
+        ASSERT_EQ(RVOElementSurfaceData_CopyInputData16s(
+                      RvoElement_SurfaceData(job), RvoElement_SurfaceOutputMap(face, 1), nullptr,
+                      RvoElement_OutputScale(face, 1), RvoElement_OutputOffset(face, 1), {}),
+                  1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        const z64f volume = 0.8 * height * width * length;
+        part.expect("count", job.value("Count"), 1, 0);
+        part.expect("volume", job.value("Mean Volume"), volume, 0.03 * volume);
+        part.expect("length", job.value("Mean Width"), length, 0.3);
+        part.expect("width", job.value("MeanLength"), width, 0.2);
+        part.expectNoMessage(face.message() + job.message());
+    });
+}
+
 }
