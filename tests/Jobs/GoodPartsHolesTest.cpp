@@ -191,7 +191,8 @@ TEST(GoodParts, Countersinks) {
         const bool isLeaning = part.happens(0.5), isOpen = !isLeaning && part.happens(0.5);
         const z64f tip = part.happens(0.5) ? 0.6 : 0;
         const bool isBroken = part.happens(0.3), isBent = !isBroken && part.happens(0.4);
-        const z64f broken = isBroken ? 0.05 * mouth : 0, bend = isBent ? 1 / part.between(12, 40) / mouth : 0,
+        const z64f broken = isBroken ? 0.05 * mouth : 0,
+                   bend = isBent ? (part.happens(0.5) ? 1 : -1) / part.between(12, 40) / mouth : 0,
                    lower = bend * mouth * mouth / 4, // the mouth, on average
             clampAt = part.happens(0.3) ? mouth * part.between(1.5, 1.9) : HUGE_VAL,
                    clampHeight = mouth * part.between(0.1, 1);

@@ -279,6 +279,31 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
     return 1;
 }
 
+// The mean depth at which the cone begins. Sheets and pipes leave the plane: a paraboloid follows them.
+void findUpperEnd(const Hole& hole, Wall& cone) {
+    constexpr z64s enough = 20; // pixels along the mouth's radius, which is also how far around it counts
+    const z64f radius = hole.mouth.radius;
+    const z64s beside = toInt32(radius / hole.pixel), step = std::max<z64s>(beside / enough, 1);
+    const MapRegion& window = hole.window;
+    const z64s rows = std::min(window.y1 + beside, hole.mask.rows),
+               columns = std::min(window.x1 + beside, hole.mask.columns);
+    RobustFit<6> fit{.accuracy = 0.01 * hole.pixel};
+    if (!fit.run([&](auto&& add) {
+            for (z64s y = std::max<z64s>(window.y0 - beside, 0); y < rows; y += step)
+                for (z64s x = std::max<z64s>(window.x0 - beside, 0); x < columns; x += step) {
+                    if (hole.mask.at(y, x) != hole.inside - 1) continue;
+                    const HolePoint p = hole.pointAt(y, x);
+                    const z64f u = (p.x - cone.x) / radius, v = (p.y - cone.y) / radius;
+                    add({1, u, v, u * u, u * v, v * v}, p.z);
+                }
+        }))
+        return;
+    for (z32s round = 0; round < 5; ++round) {
+        const z64f away = cone.radiusAt(cone.upper) / radius;
+        cone.upper = fit.values[0] + (fit.values[3] + fit.values[5]) / 2 * away * away; // all around
+    }
+}
+
 // Fits a cone to the points near the line from the mouth that most of them lie on. One that doesn't begin at
 // the mouth is the tip that a drill has left.
 zResult findCone(Hole& hole) {
@@ -297,35 +322,11 @@ zResult findCone(Hole& hole) {
     Wall& cone = hole.cone;
     cone = guesses[std::max_element(counts, counts + lines) - counts];
     TRY(fitWall(hole, cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel));
+    if (cone.isFound) findUpperEnd(hole, cone);
+    const z64f ofPlane =
+        cone.radiusAt(std::min(cone.upper, 0.0)); // which may lie above a dish, or cut a dome
     cone.isFound = cone.isFound && cone.slope > leastSlope &&
-                   std::abs(cone.radius - hole.mouth.radius) < broken * hole.mouth.radius;
-    return 1;
-}
-
-// The mean depth at which the cone begins. Sheets and pipes leave the plane: a paraboloid follows them.
-zResult findUpperEnd(const Hole& hole, Wall& cone) {
-    constexpr z64s enough = 20; // pixels along the mouth's radius, which is also how far around it counts
-    const z64f radius = hole.mouth.radius;
-    const z64s beside = z64s(radius / hole.pixel), step = std::max<z64s>(beside / enough, 1);
-    const MapRegion& window = hole.window;
-    Buffer<HolePoint> around;
-    for (z64s y = std::max<z64s>(window.y0 - beside, 0);
-         y < std::min<z64s>(window.y1 + beside, hole.mask.rows); y += step)
-        for (z64s x = std::max<z64s>(window.x0 - beside, 0);
-             x < std::min<z64s>(window.x1 + beside, hole.mask.columns); x += step)
-            if (hole.mask.at(y, x) == hole.inside - 1) TRY(around.append(hole.pointAt(y, x)));
-    RobustFit<6> fit{.accuracy = 0.01 * hole.pixel};
-    if (!fit.run([&](auto&& add) {
-            for (const HolePoint& p : around) {
-                const z64f u = (p.x - cone.x) / radius, v = (p.y - cone.y) / radius;
-                add({1, u, v, u * u, u * v, v * v}, p.z);
-            }
-        }))
-        return 1;
-    for (z32s round = 0; round < 5; ++round) {
-        const z64f away = cone.radiusAt(cone.upper) / radius;
-        cone.upper = fit.values[0] + (fit.values[3] + fit.values[5]) / 2 * away * away; // all around
-    }
+                   std::abs(ofPlane - hole.mouth.radius) < broken * hole.mouth.radius;
     return 1;
 }
 
@@ -390,7 +391,6 @@ zResult findWalls(Hole& hole) {
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
     TRY(findCone(hole));
     if (cone.isFound) TRY(findLowerEnd(hole, cone, whole));
-    if (cone.isFound) TRY(findUpperEnd(hole, cone));
 
     cylinder = cone.isFound ? cone : hole.mouth;
     cylinder.slope = cylinder.leanX = cylinder.leanY = 0;
