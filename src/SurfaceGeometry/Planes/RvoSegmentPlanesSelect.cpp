@@ -38,44 +38,13 @@ struct Spread {
 
 // ---- the main direction
 
-// The mean of the normals with the most frequent tilt. Rounds without the ones beside it narrow that down.
-// Around a plane the mean is only near its normal; then this is the direction.
-zResult findDirection(const Buffer<Face>& faces, const Segment& largest, zPoint3d64f* direction) {
-    constexpr z64f width = 1.6,             // deviations
-        narrow = 0.005, leastGain = 0.0001; // cosines
-    Buffer<const Segment*> left;
-    for (const Face& face : faces) TRY(left.append(face.segment));
-    const auto spreadOf = [&] {
-        Spread tilts;
-        for (const Segment* segment : left) tilts.add(segment->normal.z, z64f(segment->pixels));
-        return tilts;
-    };
-    Spread tilts = spreadOf();
-    z64f band = width * tilts.deviation();
-    while (left.size() >= 3 && band >= narrow) {
-        const z64f mean = tilts.mean();
-        const auto distance = [=](const Segment* segment) { return std::abs(segment->normal.z - mean); };
-        z64s kept = 0;
-        for (const Segment* segment : left)
-            if (distance(segment) <= band) left[kept++] = segment;
-        TRY(left.resize(kept));
-        const Segment** farthest =
-            std::max_element(left.begin(), left.end(),
-                             [&](const Segment* a, const Segment* b) { return distance(a) < distance(b); });
-        std::copy(farthest + 1, left.end(), farthest);
-        TRY(left.resize(kept - 1));
-        tilts = spreadOf();
-        const z64f last = std::exchange(band, width * tilts.deviation());
-        if (last - band < leastGain) break;
-    }
+// All sides of a pyramid have it as their mean. Around a plane the mean is only near its normal; then this is
+// the direction.
+zPoint3d64f directionOf(const Buffer<Face>& faces, const Segment& largest) {
     zPoint3d64f sum = {};
-    for (const Face& face : faces) // all sides of a pyramid, or it leans to one of them
-        if (std::abs(face.segment->normal.z - tilts.mean()) <= std::max(band, narrow))
-            sum += z64f(face.segment->pixels) * face.segment->normal;
-    // The mean may lie between two tilts, where nothing is.
-    *direction = lengthOf(sum) > 0 ? normalized(sum) : largest.normal;
-    if (dot(*direction, largest.normal) >= tilted) *direction = largest.normal;
-    return 1;
+    for (const Face& face : faces) sum += z64f(face.segment->pixels) * face.segment->normal;
+    const zPoint3d64f mean = normalized(sum);
+    return dot(mean, largest.normal) >= tilted ? largest.normal : mean;
 }
 
 // ---- levels
@@ -227,8 +196,7 @@ zResult selectMainPlanes(SegmentRun& run, bool keepsUpper) {
         TRY(faces.append({&segment, Part::None, 0}));
         if (!largest || segment.pixels > largest->pixels) largest = &segment;
     }
-    zPoint3d64f direction;
-    TRY(findDirection(faces, *largest, &direction));
+    const zPoint3d64f direction = directionOf(faces, *largest);
     for (Face& face : faces) {
         face.part = partOf(dot(direction, face.segment->normal));
         face.level = dot(face.segment->normal, face.segment->centre - largest->centre);
