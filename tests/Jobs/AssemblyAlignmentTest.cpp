@@ -4,6 +4,7 @@
 #include "Scratch.h"
 
 #include "Calibration/Bodies/RvoSphereArrayPlate.h"
+#include "Calibration/System/RvoSensorConfig.x.h"
 #include "Platform/zFile.h"
 
 #include <cstring>
@@ -350,6 +351,7 @@ TEST(AssemblyAlignment, TakesOneFrameAfterTheOther) {
     addPlate(scan);
     RvoGlobalParams_SetFrameCount(job.params(), stage.frames, stage.frames, 1);
     job.start();
+    for (auto& sensor : RvoElement_SensorConfig(job)->sensorStates) sensor.TempName[0] = 0; // as when loaded
     for (z32s frame = 0; frame < stage.frames; ++frame) {
         EXPECT_EQ(RvoGlobalParams_SetFrameIndex(job.params(), frame), 1);
         stage.place(job, scan, frame);

@@ -112,6 +112,8 @@ zResult AssemblyAlignment::refuse() const {
 
 zResult AssemblyAlignment::makePath(z32s sensor, z32s frame, zText256& path) const {
     zText256 name;
+    if (zStrLength(RvoSensorConfig_TempName(config_, sensor)) == 0) // the job was loaded
+        TRY(RvoSensorConfig_SetDefaultTempName(config_, RvoGlobalParams_TempPath(params_)));
     TRY(zPath_StripExtension(name, sizeof name, RvoSensorConfig_TempName(config_, sensor)));
     return zStrPrintf(path, sizeof path, "%s_%d.tmp", name, frame);
 }
