@@ -218,15 +218,21 @@ const RvoElementItem* switchedOffAbove(const RvoElementItem& item) {
     return user;
 }
 
-// Line sensors also deliver single profiles, but tools look at surfaces.
-bool isLookedForInProfile(const RvoElementItem& item) {
+// What to do when the item is looked for in height maps, and there is a mesh or a single profile.
+const char* adviceOnInput(RvoElement* element, const RvoElementItem& item) {
     constexpr z64s fewestRows = 8;
     RVOElementSurfaceData* const surface = item.links.Surface;
     if (!surface || measuresMesh(item) ||
         RVOElementSurfaceData_SetSensorIndex(surface, item.block.SensorIndex) != 1)
-        return false;
+        return nullptr;
     const z64s rows = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface)).rows;
-    return rows > 0 && rows < fewestRows;
+    if (rows > 0) return rows < fewestRows ? " A single profile has to come as 50 equal rows." : nullptr;
+    const bool isFoundInMaps =
+        isOneOf(item.block.Command, {RvoCommand_LineEdge, RvoCommand_CircleHole, RvoCommand_PlaneDetect,
+                                     RvoCommand_SphereDetect, RvoCommand_CylinderDetect});
+    return isFoundInMaps && meshInUse(element)
+               ? " A mesh has to become a height map first: \"Mesh Projection\" makes it."
+               : nullptr;
 }
 
 // Where the item was looked for, when the scan shows nothing there.
@@ -260,8 +266,8 @@ zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* it
                                                "\"%s\" was not measured: no tool has the command %d for it.",
                                                name, cause->block.Command);
     char where[160] = "";
-    if (isLookedForInProfile(*cause))
-        zStrPrintf(where, sizeof where, " A single profile has to come as 50 equal rows.");
+    if (const char* const advice = adviceOnInput(element, *cause))
+        zStrPrintf(where, sizeof where, "%s", advice);
     else if (const RvoElementItem* const region = emptyRegionOf(*cause))
         zStrPrintf(where, sizeof where, " The scan shows nothing in \"%s\".", region->block.Label);
     if (std::strcmp(result, name) == 0)

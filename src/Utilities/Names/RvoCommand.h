@@ -219,6 +219,7 @@ enum RvoCommand : z32s {
     RvoCommand_Orthogonality = 7011,
     RvoCommand_CylinderFrame = 7012,
     RvoCommand_SurfaceTransform = 7013,
+    // A mesh as it is seen from above: a height map, for the tools that measure on those.
     RvoCommand_MeshProjection = 7014,
     RvoCommand_ImportTransform = 7015,
     RvoCommand_RadialAlignment = 7016,

@@ -47,7 +47,7 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_DistanceZ,
 
     // ---- of the children of a group
-    RvoFeatureType_Count = 42,
+    RvoFeatureType_Count = 42, // of those in use: holes, planes and balls count though they weren't found
     RvoFeatureType_AverageHeight,
     RvoFeatureType_MaxHeight,
     RvoFeatureType_MinHeight,
