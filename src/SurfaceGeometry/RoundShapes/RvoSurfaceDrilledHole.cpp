@@ -323,8 +323,8 @@ zResult findCone(Hole& hole) {
     cone = guesses[std::max_element(counts, counts + lines) - counts];
     TRY(fitWall(hole, cone, true, -std::numeric_limits<z64f>::max(), -hole.pixel));
     if (cone.isFound) findUpperEnd(hole, cone);
-    const z64f ofPlane =
-        cone.radiusAt(std::min(cone.upper, 0.0)); // which may lie above a dish, or cut a dome
+    // The plane lies above the mouth in a dish, and ends at the cone in a dome.
+    const z64f ofPlane = cone.radiusAt(std::min(cone.upper, 0.0));
     cone.isFound = cone.isFound && cone.slope > leastSlope &&
                    std::abs(ofPlane - hole.mouth.radius) < broken * hole.mouth.radius;
     return 1;
