@@ -16,6 +16,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "SurfaceGeometry/Planes/RvoSinglePlane.x.h"
 #include "SurfaceGeometry/RegularPixels.h"
 #include "Utilities/Geometry/RvoGeomTransform.h"
 #include "Utilities/Names/RVOElemUtilities.h"
@@ -289,6 +290,17 @@ zResult measureProfile(RvoElementItem* item, const RvoElementItem* plane, z64f& 
     return measureBelow(item, plane, BowlFace::AbovePlane, deviation, profile, refusal);
 }
 
+// A map that was aligned to `first` shows a plane as it lies to that one. Then as it lies to the sensor.
+zResult addPlane(const RvoCoordinate& first, RvoCoordinate& plane) {
+    z64f c = 0, a = 0, b = 0, height = 0, slopeX = 0, slopeY = 0;
+    TRY(RvoGeomCommon_SetPlaneParameter(&c, &a, &b, first));
+    TRY(RvoGeomCommon_SetPlaneParameter(&height, &slopeX, &slopeY, plane));
+    const PlaneAngles angles = anglesOf(a + slopeX, b + slopeY);
+    plane.Z += c + a * plane.X + b * plane.Y;
+    plane.A = angles.tilt, plane.B = angles.azimuth;
+    return 1;
+}
+
 // Heights were taken along z. Depths count across the plane, and areas lie in it.
 void standUpright(const BowlProfile& profile, z64f cosine) {
     for (zPoint3d64f& level : profile) level = {level.x * cosine, level.y / cosine, level.z};
@@ -319,7 +331,10 @@ zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
     const char *refusal = nullptr, *ofLargest = nullptr;
     bool isAnother = false;
     TRY(measureUpright(item, references[0], deviation, measured, refusal));
+    const bool isAligned = isMeasured(references[0]) && hasAlignedMap(references[0]);
+    const RvoCoordinate first = references[0]->block.Coordinate;
     if (!measured) TRY(takeLargestPlane(element, references[0], isAnother));
+    if (isAnother && isAligned) TRY(addPlane(first, references[0]->block.Coordinate));
     if (isAnother) TRY(measureUpright(item, references[0], deviation, measured, ofLargest));
     if (ofLargest) refusal = ofLargest;
     if (!measured && refusal) TRY(warn(item, refusal));

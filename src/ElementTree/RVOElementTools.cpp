@@ -110,9 +110,11 @@ DEFINE_RUN(RvoElement_RunCheckerBoardDetection, RvoCheckerBoard, RvoCheckerBoard
 zResult takeLargestPlane(RvoElement* element, RvoElementItem* plane, bool& isAnother) {
     isAnother = plane && planeItem::choice.of(plane) == RvoPlaneChoice_Top;
     if (!isAnother) return 1;
+    TRY(RvoElementItem_SetMeasureStatus(plane, 0));
     planeItem::choice.in(plane->block) = RvoPlaneChoice_Largest;
     const zResult status = RvoElement_RunPlaneDetection(element, plane);
     planeItem::choice.in(plane->block) = RvoPlaneChoice_Top;
+    isAnother = RvoElementItem_IsMeasured(plane);
     return status;
 }
 

@@ -578,22 +578,40 @@ TEST(BowlJob, KnowsWhatShiningGroundsHide) {
 }
 
 // A bowl that the field of view cuts off, also beside a dent: as a map, and as a cloud, whose map has a
-// border without points. A clamp doesn't open it.
+// border without points.
 TEST(BowlJob, MeasuresNothingThatIsOpenAtASide) {
     const auto bowl = [](z64f x, z64f y) { return std::min((x * x + y * y) / 36 - 4, 0.0); };
     const Relief parts[] = {
         Relief{[=](z64f x, z64f y) { return bowl(x - 22, y); }},
-        Relief{[=](z64f x, z64f y) { return std::hypot(x + 15, y) < 3 ? -0.5 : bowl(x - 22, y); }},
-        Relief{[=](z64f x, z64f y) { return x > 20 && std::abs(y) < 8 ? 8 : bowl(x, y); }}};
+        Relief{[=](z64f x, z64f y) { return std::hypot(x + 15, y) < 3 ? -0.5 : bowl(x - 22, y); }}};
     for (const Relief& part : parts)
         for (const bool asPoints : {false, true}) {
             SCOPED_TRACE(testing::Message() << (&part - parts) << (asPoints ? " as points" : " as a map"));
             MadeJob job;
             measureBowl(job, part, {}, asPoints);
-            const bool isClamped = &part == &parts[2];
-            isClamped ? job.expect("Volume", 288 * std::numbers::pi, 1) : job.expectNothing();
-            EXPECT_EQ(job.message() == "", isClamped) << job.message();
+            job.expectNothing();
+            EXPECT_NE(job.message(), "");
         }
+}
+
+// Its top is the highest plane, and the map is aligned to that first.
+TEST(BowlJob, MeasuresBesideAClamp) {
+    for (const bool asPoints : {false, true}) {
+        SCOPED_TRACE(asPoints ? "as points" : "as a map");
+        MadeJob job;
+        SimulatedScan scan;
+        scan.part = RvoGeomCommon_Transform3d({.Z = 2, .A = 20, .B = 30});
+        measureBowl(job, Relief{[](z64f x, z64f y) {
+                        return x > 20 && std::abs(y) < 8 ? 8 : std::min((x * x + y * y) / 36 - 4, 0.0);
+                    }},
+                    scan, asPoints);
+        job.expect("Volume", 288 * std::numbers::pi, 2);
+        job.expect("Lowest Depth", -4, 0.02);
+        const RvoCoordinate& face = job.item(RvoItemType_Plane)->block.Coordinate;
+        EXPECT_NEAR(pointToInner(scan.part, positionOf(face)).z, 0, 0.01);
+        EXPECT_NEAR(dot(RvoGeomCommon_Normale(face), axisZ(scan.part)), 1, 1e-6);
+        EXPECT_EQ(job.message(), "");
+    }
 }
 
 // A pressed tray, and what is around it and in it. It ends at the highest face around it.
