@@ -201,7 +201,7 @@ public:
         return false;
     }
 
-    void measure(z64f allowed = 0.05, z64f rowPitch = 0.25, z64f heightStep = 0.002) {
+    void measure(z64f allowed = 0.05, z64f rowPitch = 0.25, z64f heightStep = 0.002, z64f pitch = 0.25) {
         struct Size {
             z64f area = 0, volume = 0;
         };
@@ -216,7 +216,7 @@ public:
             sizes.push_back(size);
         }
         SimulatedSensor& sensor = part_.scan.sensors[0];
-        sensor.pitch = {0.25, rowPitch, heightStep};
+        sensor.pitch = {pitch, rowPitch, heightStep};
         sensor.columns = z32s(2.2 * radius / sensor.pitch.x);
         sensor.rows = z32s(2.2 * radius / sensor.pitch.y);
         part_.scanAsUsual(1);
@@ -293,22 +293,36 @@ TEST(GoodParts, PartsThatTouch) {
         1);
 }
 
+void layRow(GoodPart& part, Tray& tray, z64f leastEdge, z64f mostEdge) {
+    const z32s count = 2 + part.oneOf(4);
+    const z64f width = part.between(8, 50.0 / count), length = part.between(8, 30),
+               height = part.between(5, 15), edge = part.between(leastEdge, mostEdge);
+    for (z32s i = 0; i < count; ++i)
+        tray.parts.push_back(
+            {[=](z64f x, z64f y) {
+                 return brokenEdge(std::min(width / 2 - std::abs(x), length / 2 - std::abs(y)), height, edge);
+             },
+             std::hypot(width, length) / 2,
+             {(i - 0.5 * (count - 1)) * width, part.between(-0.1, 0.1) * length}});
+}
+
 TEST(GoodParts, RowsOfBlocks) {
     measureGoodParts([](GoodPart& part) {
         Tray tray(part);
-        const z32s count = 2 + part.oneOf(4);
-        const z64f width = part.between(8, 50.0 / count), length = part.between(8, 30),
-                   height = part.between(5, 15), edge = part.between(0.2, 1);
-        for (z32s i = 0; i < count; ++i)
-            tray.parts.push_back({[=](z64f x, z64f y) {
-                                      return brokenEdge(
-                                          std::min(width / 2 - std::abs(x), length / 2 - std::abs(y)), height,
-                                          edge);
-                                  },
-                                  std::hypot(width, length) / 2,
-                                  {(i - 0.5 * (count - 1)) * width, part.between(-0.1, 0.1) * length}});
+        layRow(part, tray, 0.2, 1);
         tray.measure(0.05, part.happens(0.5) ? 0.25 : 0.4, part.happens(0.5) ? 0.002 : 0.02);
     });
+}
+
+// Their broken edges are hardly wider than a pixel. The finest drown in the noise.
+TEST(GoodParts, RowsInCoarseScans) {
+    measureGoodParts(
+        [](GoodPart& part) {
+            Tray tray(part);
+            layRow(part, tray, 0.25, 0.5);
+            tray.measure(0.05, 0.5, 0.002, 0.5);
+        },
+        1);
 }
 
 // On plates and pipes, with ripples or without. A job before takes the face off.

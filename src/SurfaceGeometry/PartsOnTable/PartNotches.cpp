@@ -132,13 +132,12 @@ private:
                 alongY = -std::exchange(alongX, alongY);
             if (x == startX && y == startY && alongX == 1) break;
         }
-        if (area < 0) return 1;      // a pocket may have corners
-        constexpr z64f share = 0.08, // of the part's size
-            least = 4;               // columns
-        return findNotches(std::max(share * std::sqrt(z64f(pixels_[label]) * rowPitch_), least));
+        // Corners of up to 137 degrees. Pockets have corners of their own: 72 there.
+        const z64f leastFilled = area < 0 ? 0.8 : 0.62;
+        constexpr z64f share = 0.08, least = 4; // of the part's size, and columns
+        return findNotches(std::max(share * std::sqrt(z64f(pixels_[label]) * rowPitch_), least), leastFilled);
     }
-    zResult findNotches(z64f radius) {
-        constexpr z64f leastFilled = 0.62; // of a circle: corners of up to 137 degrees
+    zResult findNotches(z64f radius, z64f leastFilled) { // of a circle
         const z64s count = outline_.size(), reach = z64s(1.5 * radius);
         if (count < 4 * reach) return 1;
         for (Notch& notch : outline_) {

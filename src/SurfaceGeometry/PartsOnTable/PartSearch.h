@@ -7,7 +7,7 @@ struct RvoJobQueue;
 
 struct PartSearch {
     z32s lowest = 0;       // height that parts reach above, steps
-    z32s furrowGain = 0;   // 1 to 9: cut along places that lie below those around them; 0: don't
+    z32s furrowGain = 0;   // 1 to 9: cut along lines that lie below those beside them; 0: don't
     z32s stepGain = 0;     // 1 to 9: cut along steps; from 10 on: don't
     z64s fewestPixels = 0; // smaller parts don't count
     z32s mostParts = 0;
