@@ -66,6 +66,22 @@ TEST(PartsJob, TellsThatTheTableHasMoved) {
     }
 }
 
+TEST(PartsJob, CountsFromATableAboveItsGrooves) {
+    for (const z64f apart : {8, 10, 16}) {
+        SCOPED_TRACE(apart);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+        scan.noise = 0.005;
+        scan.add(Relief{[=](z64f x, z64f y) {
+            return std::hypot(x, y) < 8 ? 12 : std::abs(std::remainder(x, apart)) < 1 ? -2 : 0;
+        }});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+        EXPECT_EQ(job.message(), "");
+    }
+}
+
 TEST(PartsJob, NamesTheSettingThatPartsAreTooLowFor) {
     for (const z64f height : {0., 0.5, 4., 12.}) {
         SCOPED_TRACE(height);

@@ -80,6 +80,21 @@ bool fillsField(const Map<z16s>& mask) {
            isSeen(rows, [&](z64s y) { return mask.at(y, columns - 2); });
 }
 
+// Whether most of what is seen lies at 0, on a table that leans as the plane does. Its grooves lie lower.
+bool isTableAtZero(const Segmentation& run, const Table& table, z64f near) {
+    const Map<z32s> heights = run.heights();
+    const Map<z16s> mask = run.mask();
+    const z64f middle = (table.lowest + table.highest) / 2;
+    z64s seen = 0, atZero = 0;
+    for (z64s y = 0; y < heights.rows; ++y)
+        for (z64s x = 0; x < heights.columns; ++x) {
+            if (mask.at(y, x) <= 0) continue;
+            ++seen;
+            atZero += std::abs(heights.at(y, x) + middle - table.plane.at(z64f(x), z64f(y))) <= near;
+        }
+    return 2 * atZero > seen;
+}
+
 // A piece of a table that leans would be a part where it rises above `lowest`, and the volumes of all parts
 // would be wrong. Then heights count from the table. When it leans less, they still count from 0, but what it
 // rises and falls around its middle is taken off.
@@ -97,7 +112,8 @@ zResult levelTable(Segmentation& run, z32s lowest) {
     const bool isFlat = 2 * table.roughness < std::max<z64f>(lowest, rise / 4),
                isCut = table.lowest < lowest && table.highest > lowest, leans = isCut || 2 * rise > lowest;
     if (!table.isFound || !isFlat) return 1;
-    if (!leans && (table.highest < lowest || fillsField(run.mask())))
+    if (!leans && (table.highest < lowest || fillsField(run.mask())) &&
+        !isTableAtZero(run, table, std::max(0.02 * lowest, table.roughness)))
         run.tableHeight = (table.lowest + table.highest) / 2 * run.scale.z;
     if (!leans && rise < 1) return 1;
     run.lean = table.plane;
