@@ -250,7 +250,10 @@ TEST(GoodParts, PlaneAngles) {
         part.scan.part = RvoGeomCommon_Transform3d({.X = part.between(-1, 1), .A = part.between(-2, 2)});
         PlaneJob job(RvoCommand_Orthogonality);
         if (part.happens(0.5))
-            for (const z32s i : {0, 3}) job.setRegion(i, i ? 10 : -10, 0, part.between(6, 14), 16);
+            for (const z32s i : {0, 1}) { // with room for three regions each
+                RvoElementItem_SetRefItemCount(job.item(RvoItemType_Plane, i), 1);
+                job.setRegion(3 * i, i ? 10 : -10, 0, part.between(6, 14), 16);
+            }
         job.run(part);
         part.expect("Plane-plane Angle", job.value("Plane-plane Angle"), first + second, 0.02);
         part.expectNoMessage(job.message());
