@@ -296,9 +296,9 @@ zResult findCutParts(Segmentation& run) {
 
 // Whoever has moved the table since the heights were set to 0 on it gets wrong volumes, or no parts.
 zResult tellTableHeight(const Segmentation& run) {
-    constexpr z64f tolerated = 0.02; // of the lowest part
+    constexpr z64f tolerated = 0.02, shown = 0.005; // of the lowest part; mm
     const z64f lowest = segmentationItem::offsetHeight.in(run.item->block);
-    if (std::abs(run.tableHeight) <= tolerated * std::abs(lowest)) return 1;
+    if (std::abs(run.tableHeight) <= std::max(tolerated * std::abs(lowest), shown)) return 1;
     return warn(run.item, "\"%s\": the table lies at %.2f mm, but the heights of parts count from 0.",
                 run.tableHeight);
 }

@@ -204,6 +204,9 @@ enum RvoCommand : z32s {
     // Where a part lies, by a plane, edges and circles, each in its box. With "Matching Option" 1 a run makes
     // a template; with 2, item 0 gets the coordinate that moves the part back onto it.
     RvoCommand_FeatureMatching = 7001,
+    // Makes the pixels of a map square first, which rounds off its walls. Where rows lie much further apart
+    // than columns, tapped and tiny holes want RvoGlobalParams_SetResampleMode(params,
+    // RvoResolutionMode_Original, 0).
     RvoCommand_CircleMatching = 7002,
     RvoCommand_SurfaceMatching = 7003,
     // Takes off waves that lie exactly along the scan's lines and reach across all that is in view. On a
