@@ -121,8 +121,7 @@ zResult RVOElementSurfaceData_Clean(RVOElementSurfaceData* surface, zBool all) {
 }
 
 zResult RVOElementSurfaceData_Assign(RVOElementSurfaceData* surface, RVOElementSurfaceData* source) {
-    CHECK(surface);
-    CHECK(source);
+    CHECK(surface, source);
     static_cast<RvoSurfaceSettings&>(*surface) = *source;
     for (z32s s = 0; s < surfaceSensors; ++s) {
         RvoSurfaceDataSensor& to = surface->sensors[s];

@@ -6,8 +6,7 @@
 #include <cmath>
 
 zResult RVOElementSurfaceData_CopyOmc(RVOElementSurfaceData* surface, RvoSurfaceOmc* map) {
-    CHECK(surface);
-    CHECK(map);
+    CHECK(surface, map);
     constexpr z32s mostPixels = 4'000'000;
     const z32s times = RvoSurfaceOmc_ValidCount(map) / mostPixels;
     if (RvoSurfaceOmc_ValidCount(map) > mostPixels) {

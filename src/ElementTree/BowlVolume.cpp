@@ -320,8 +320,7 @@ zResult measureUpright(RvoElementItem* item, const RvoElementItem* plane, z64f& 
 }
 
 zResult RvoElement_RunRvoBowlVolume(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const Items<RvoElementItem*> references = referencesOf(*item);
     if (!references.count) return 1;
     RvoElementItemParams& block = item->block;

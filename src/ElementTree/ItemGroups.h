@@ -72,9 +72,7 @@ zResult addOutputFeature(RvoElement* element, RvoElementItem* item, const char* 
 template <class Params, z64u count>
 zResult addOutputFeatures(RvoElement* element, RvoElementItem* item, Params* params,
                           const OutputFeature<Params> (&features)[count], z32s maxCount, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     for (const auto& [isWanted, label, type, unit] : features)
         if (isWanted(params)) TRY(addOutputFeature(element, item, label, type, unit, maxCount, index));
     return 1;

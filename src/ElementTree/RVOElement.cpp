@@ -90,8 +90,7 @@ zResult copyFileLists(RvoElement* element, const RvoElement& source) {
 }
 
 zResult RvoElement_Assign(RvoElement* element, RvoElement* source) {
-    CHECK(element);
-    CHECK(source);
+    CHECK(element, source);
     if (element == source) return 1;
     TRY(RvoElement_Clean(source));
     TRY(RvoElement_FillItemRefIndexTable(source)); // copied references are found by their numbers

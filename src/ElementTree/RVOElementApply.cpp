@@ -141,8 +141,7 @@ zResult runAfterReferences(RvoElement* element, RvoElementItem* first) {
 }
 
 zResult RvoElement_RunItem(RvoElement* element, RvoElementItem* item, z32s withReferences) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     if (!isUsed(item)) return 1;
     return withReferences == 1 ? runAfterReferences(element, item) : runTool(element, item);
 }

@@ -126,8 +126,7 @@ zResult pathAt(const zArrayList* files, z64s index, zText256& path) {
 }
 
 zResult RvoElement_LoadInputZDatFiles(RvoElement* element, zArrayList* files, z32s resample) {
-    CHECK(element);
-    CHECK(files);
+    CHECK(element, files);
     return runRecordings(element, resample, [=](z64s& points) -> zResult {
         for (z64s i = 0; i < zArrayList_Count(files); ++i) {
             zText256 path;

@@ -17,9 +17,7 @@
 
 zResult RvoElement_SetCircleItemSettings(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
                                          z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     COPY_COMMON_SETTINGS(RvoCircleParams);
     COPY_TO(RvoCircleParams, PlanarCircle, circleItem::isPlanar, counter);
     COPY_TO(RvoCircleParams, UseNominalRadius, circleItem::usesNominalRadius, counter);
@@ -50,9 +48,7 @@ DEFINE_GROUP(RvoElement_AddElementCircleGroup, RvoCircleParams, circles,
 
 zResult RvoElement_SetMarkerItemSettings(RvoElement* element, RvoElementItem* item, RvoCircleParams* params,
                                          z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     placeInGroup(item, RvoCircleParams_MaxCount(params), index);
     COPY_TO(RvoCircleParams, UseNominalRadius, circleItem::usesNominalRadius, counter);
     COPY_TO(RvoCircleParams, NominalRadius, circleItem::nominalRadius, counter, shownWithDecision1);
@@ -76,9 +72,7 @@ DEFINE_GROUP(RvoElement_AddElementMarkerGroup, RvoCircleParams, markers,
 
 zResult RvoElement_SetEllipseParameters(RvoElement* element, RvoElementItem* item, RvoEllipseParams* params,
                                         z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     COPY_COMMON_SETTINGS(RvoEllipseParams);
     item->block.Dimension = {5, 8, 0};
     return ADD_REGIONS(RvoEllipseParams);
@@ -118,9 +112,7 @@ constexpr zPoint3d64f spherePlaces[] = {{-apart, 0, 0}, {apart, 0, 0},  {0, -apa
 
 zResult RvoElement_SetSphereParameters(RvoElement* element, RvoElementItem* item, RvoSphereParams* params,
                                        z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     RvoElementItemParams& block = item->block;
     const bool isSingle = RvoSphereParams_MaxCount(params) == 1;
     COPY_COMMON_SETTINGS(RvoSphereParams);
@@ -159,8 +151,7 @@ constexpr GroupKind spheres = {.itemType = RvoItemType_Sphere,
 
 zResult RvoElement_AddElementSphereGroup(RvoElement* element, RvoElementItem* parent, const char* prefix,
                                          const char* title, RvoSphereParams* params, z32s groupNumber) {
-    CHECK(element);
-    CHECK(params);
+    CHECK(element, params);
     return buildGroup(spheres, GROUP_REQUEST(RvoSphereParams, 0), nullptr,
                       [=](RvoElementItem* item, z32s* counter, z32s index) -> zResult {
                           const bool startsGroup = index == 0 && RvoSphereParams_MaxCount(params) > 1;
@@ -174,9 +165,7 @@ zResult RvoElement_AddElementSphereGroup(RvoElement* element, RvoElementItem* pa
 
 zResult RvoElement_SetCylinderItemSettings(RvoElement* element, RvoElementItem* item,
                                            RvoCylinderParams* params, z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     COPY_COMMON_SETTINGS(RvoCylinderParams);
     COPY_TO(RvoCylinderParams, UseNominalRadius, roundItem::usesNominalRadius, uncounted);
     COPY_TO(RvoCylinderParams, NominalRadius, roundItem::nominalRadius, uncounted, shownWithDecision);
@@ -211,9 +200,7 @@ DEFINE_GROUP(RvoElement_AddElementCylinderGroup, RvoCylinderParams, cylinders, 0
 
 zResult RvoElement_SetRectangleItemSettings(RvoElement* element, RvoElementItem* item,
                                             RvoRectAngleParams* params, z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     COPY_COMMON_SETTINGS(RvoRectAngleParams);
     item->block.Dimension = {4, 6, 0};
     return ADD_REGIONS(RvoRectAngleParams);

@@ -13,9 +13,7 @@
 
 zResult RvoElement_SetContourItemSettings(RvoElement* element, RvoElementItem* item, RvoContourParams* params,
                                           z32s* counter) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     TRY(RvoElementItem_SetSensorIndex(item, RvoContourParams_SensorIndex(params)));
     COPY_SETTING(RvoContourParams, DetectionMode, DetectionMode, counter);
     COPY_TO(RvoContourParams, BandWidth, bandItem::width, counter);
@@ -69,9 +67,7 @@ DEFINE_GROUP(RvoElement_AddElementContourGroup, RvoContourParams, contours,
 
 zResult RvoElement_SetLineItemSettings(RvoElement* element, RvoElementItem* item, RvoEdgeParams* params,
                                        z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     COPY_COMMON_SETTINGS(RvoEdgeParams);
     COPY_SETTING(RvoEdgeParams, SearchDirection, SearchMode, counter);
     item->block.Dimension = {0, 0, 5};
@@ -89,9 +85,7 @@ DEFINE_GROUP(RvoElement_AddElementLineGroup, RvoEdgeParams, lines, RvoEdgeParams
 
 zResult RvoElement_SetCornerItemSettings(RvoElement* element, RvoElementItem* item, RvoCornerParams* params,
                                          z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     COPY_COMMON_SETTINGS(RvoCornerParams, 6);
     COPY_TO(RvoCornerParams, Radius, cornerItem::windowWidth, counter);
     COPY_TO(RvoCornerParams, UsePlaneAlign, cornerItem::alignsMap, counter);
@@ -101,8 +95,7 @@ zResult RvoElement_SetCornerItemSettings(RvoElement* element, RvoElementItem* it
 zResult RvoElement_AddElementCornerGroup(RvoElement* element, RvoElementItem* parent,
                                          RvoElementItem* reference, const char* prefix, const char* title,
                                          RvoCornerParams* params, z32s groupNumber) {
-    CHECK(element);
-    CHECK(params);
+    CHECK(element, params);
     static constexpr GroupKind corners = {.itemType = RvoItemType_Point,
                                           .command = RvoCommand_GroupPoints,
                                           .hiddenAtMatching = singleItem | groupItem,

@@ -12,9 +12,7 @@
 
 zResult RvoElement_SetPlaneItemSettings(RvoElement* element, RvoElementItem* item, RvoPlaneParams* params,
                                         z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     RvoElementItemParams& block = item->block;
     const z32s maxCount = RvoPlaneParams_MaxCount(params);
     COPY_COMMON_SETTINGS(RvoPlaneParams);
@@ -114,8 +112,7 @@ zResult addHeightDifferences(RvoElement* element, RvoElementItem* group) {
 
 zResult RvoElement_AddElementPlaneGroup(RvoElement* element, RvoElementItem* parent, const char* prefix,
                                         const char* title, RvoPlaneParams* params, z32s groupNumber) {
-    CHECK(element);
-    CHECK(params);
+    CHECK(element, params);
     zText64 numbered;
     TRY(RVOElemUtilities_SetDefaultItemIndexTitle(numbered, sizeof numbered, title, RvoItemType_Plane,
                                                   groupNumber));

@@ -66,8 +66,7 @@ zResult RvoElement_AddRegion3DItem(RvoElement* element, RvoElementItem** item, R
 
 zResult RvoElement_AddElementRegionWithCheck(RvoElement* element, RvoElementItem* item, const char* label,
                                              z32s command, RvoRegionParams* params, z32s* counter) {
-    CHECK(item);
-    CHECK(params);
+    CHECK(item, params);
     const bool wantsRegion =
         RvoRegionParams_UseRegion(params) || RVOElemUtilities_CheckCommandNeedChild(command);
     if (RvoRegionParams_MaxCount(params) == 0 && wantsRegion) TRY(RvoRegionParams_SetCount(params, 1, 1));
@@ -83,9 +82,7 @@ zResult RvoElement_AddElementRegionWithCheck(RvoElement* element, RvoElementItem
 
 zResult RvoElement_AddElementRegionGroup6Dof(RvoElement* element, RvoElementItem* item, const char* label,
                                              RvoRegionParams* params, z32s decision) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     const z32s count = RvoRegionParams_Count(params), maxCount = RvoRegionParams_MaxCount(params);
     TRY(checkRoomFor(element, maxCount));
     const bool isSingle = maxCount == 1;
@@ -106,8 +103,7 @@ zResult RvoElement_AddElementRegionGroup6Dof(RvoElement* element, RvoElementItem
 
 zResult RvoElement_AddElementRegionGroup(RvoElement* element, RvoElementItem* parent, const char* label,
                                          z32s count, z32s maximum, z32s command, z32s decision) {
-    CHECK(element);
-    CHECK(parent);
+    CHECK(element, parent);
     RvoElementItem* region = nullptr;
     TRY(checkRoomFor(element, maximum));
     if (maximum > 1) {

@@ -119,8 +119,7 @@ zResult takeLargestPlane(RvoElement* element, RvoElementItem* plane, bool& isAno
 }
 
 zResult RvoElement_RunRvoSurfaceDrilledHole(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const auto run = [=](RvoSurfaceDrilledHole* tool) { return RvoSurfaceDrilledHole_Run(tool, item); };
     const auto childOf = [=](z32s command) { return RvoElementItem_ChildItemAfterCommand(item, command, 0); };
     TRY(runOnce(RvoSurfaceDrilledHole_Construct, item, run));
@@ -153,19 +152,16 @@ zResult prepare(RvoPlanarContour* tool, RvoElement* element) {
 }
 
 zResult RvoElement_RunSegmentPlaneDetection1(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return segmentAll(item, RvoSegmentPlanes_RunAll);
 }
 zResult RvoElement_RunPyramidSegmentPlane(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return segmentAll(item, RvoSegmentPlanes_RunPyramid);
 }
 
 zResult RvoElement_RunPlanarContourDetection(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return runOnce(RvoPlanarContour_Construct, item, [=](RvoPlanarContour* tool) -> zResult {
         RvoGlobalParams* const job = element->GlobalParams;
         TRY(prepare(tool, element));
@@ -178,8 +174,7 @@ zResult RvoElement_RunPlanarContourDetection(RvoElement* element, RvoElementItem
 }
 
 zResult RvoElement_RunPlanarContourDetectionMS(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return runOnce(RvoPlanarContour_Construct, item, [=](RvoPlanarContour* tool) -> zResult {
         TRY(prepare(tool, element));
         return RvoPlanarContour_RunMS(tool, item);
@@ -187,8 +182,7 @@ zResult RvoElement_RunPlanarContourDetectionMS(RvoElement* element, RvoElementIt
 }
 
 zResult RvoElement_RunLineGridDetection(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     if (item->ParentItem && item->ParentItem->block.Command == RvoCommand_QcCalibration) return 1;
     return runOnce(RvoLineGrid_Construct, item,
                    [=](RvoLineGrid* tool) { return RvoLineGrid_Run(tool, item); });
@@ -197,8 +191,7 @@ zResult RvoElement_RunLineGridDetection(RvoElement* element, RvoElementItem* ite
 // The contour is cut out of the mesh; what the user has drawn on it follows. Without a mesh that isn't
 // measured either.
 zResult RvoElement_RunPlaneSectionContour(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RvoGeomBcd* const mesh = meshInUse(element);
     if (mesh) TRY(RvoGeomBcd_CreateSectionContour(mesh, item));
     const bool hasDrawings = referencesOf(*item).count > 0 || zArrayList_Count(item->ExtraParams) > 0;
@@ -221,16 +214,14 @@ static zResult preparePlaneLineRaw(RvoElement* element) {
 }
 
 zResult RvoElement_RunPlaneLineDetection(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(preparePlaneLineRaw(element));
     TRY(RvoPlaneLineRaw_Run(element->PlaneLineRaw, item, 1));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
 zResult RvoElement_RunPlaneLineDetectionMS(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(preparePlaneLineRaw(element));
     TRY(RvoPlaneLineRaw_Run_MS(element->PlaneLineRaw, item, 0));
     return RvoElementItem_SetProcessStatus(item, 1);

@@ -15,9 +15,7 @@
 
 zResult RvoElement_SetVolumeParameters(RvoElement* element, RvoElementItem* item, RvoVolumeParams* params,
                                        z32s* counter) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     COPY_TO(RvoVolumeParams, FillGaps, volumeItem::fillsGaps, counter);
     COPY_TO(RvoVolumeParams, LowestDepthThreshold, volumeItem::lowestArea, counter);
     COPY_TO(RvoVolumeParams, StartVolume, volumeItem::firstSlice, counter);
@@ -48,9 +46,7 @@ static zResult addSliceFeature(RvoElement* element, RvoElementItem* item, const 
 
 zResult RvoElement_SetVolumeMeasurements(RvoElement* element, RvoElementItem* item, RvoVolumeParams* params,
                                          z32s) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     TRY(addItemFeature(element, item, "Volume", RvoFeatureType_Volume));
     if (RvoVolumeParams_OutputAverageDepth(params))
         TRY(addItemFeature(element, item, "Average Depth", RvoFeatureType_AverageDepth));

@@ -92,8 +92,7 @@ static_assert(std::ranges::is_sorted(evaluators, {}, lastType));
 }
 
 zResult RvoElement_EvaluateFeature(RvoElement* element, RvoElemFeature* feature) {
-    CHECK(element);
-    CHECK(feature);
+    CHECK(element, feature);
     const z32s status = RvoElemFeature_Status(feature);
     if (status & (RvoFeatureStatus_Measured | RvoFeatureStatus_Processed) ||
         !(status & RvoFeatureStatus_Used))

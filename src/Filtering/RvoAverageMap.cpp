@@ -184,8 +184,7 @@ zResult RvoAverageMap_SetSubtractRange(RvoAverageMap* filter, z32s low, z32s hig
 }
 
 zResult RvoAverageMap_Run(RvoAverageMap* filter, zArray2* map, z32s radiusX, z32s radiusY, z32s mode) {
-    CHECK(filter);
-    CHECK(map);
+    CHECK(filter, map);
     clampToMap(filter, map);
     const MapRegion& area = filter->region;
     const Window window{std::clamp<z64s>(radiusX, 0, area.width()),

@@ -140,8 +140,7 @@ zResult RvoGeomMedian_SetROI(RvoGeomMedian* filter, z32s x0, z32s y0, z32s x1, z
 DEFINE_SETTER(RvoGeomMedian, JobQueue, RvoJobQueue*, queue);
 
 zResult RvoGeomMedian_Run(RvoGeomMedian* filter, zArray2* map, z32s radius, z32s repeat, z32s mode) {
-    CHECK(filter);
-    CHECK(map);
+    CHECK(filter, map);
     const z64s width = zArray_Length(map, 1), height = zArray_Length(map, 0);
     filter->region = clampRegion(filter->region, {0, 0, z32s(width), z32s(height)});
     // A line shorter than the window stays as it is, so larger windows make no difference.

@@ -38,8 +38,7 @@ z32f fourthPower(z32f value) { return value * value * value * value; }
 }
 
 zResult RvoPolynomMap_PolynMap(RvoPolynomMap* map, zArray2* array, RvoPolynomial* polynomial, z32s code) {
-    CHECK(map);
-    CHECK(array);
+    CHECK(map, array);
     return fitComponent(map, sampled(withinRange(map, offsetGrid(map, array)), map->step), array, code,
                         polynomial, [&](const auto& values, z64s item) {
                             return Sample{values.read(item) * map->scale.z, 1};
@@ -48,8 +47,7 @@ zResult RvoPolynomMap_PolynMap(RvoPolynomMap* map, zArray2* array, RvoPolynomial
 
 zResult RvoPolynomMap_ValidPolynMap(RvoPolynomMap* map, zArray2* array, zArray2* mask,
                                     RvoPolynomial* polynomial, z32s code) {
-    CHECK(map);
-    CHECK(array);
+    CHECK(map, array);
     const Map<z16s> marks = mapOf<z16s>(mask);
     if (!hasSizeOf(marks, array)) return zFailure_BadArgument;
     return fitValid(map, array, marks, polynomial, 0, code);
@@ -58,8 +56,7 @@ zResult RvoPolynomMap_ValidPolynMap(RvoPolynomMap* map, zArray2* array, zArray2*
 zResult RvoPolynomMap_RobustValidPolynMap(RvoPolynomMap* map, zArray2* array, zArray2* mask,
                                           RvoPolynomial* polynomial, const zPoint3d64f* scale,
                                           z32s firstOrder, z32s order, z32s repeats, z32s code) {
-    CHECK(map);
-    CHECK(array);
+    CHECK(map, array);
     const Map<z16s> marks = mapOf<z16s>(mask);
     if (!scale || !hasSizeOf(marks, array)) return zFailure_BadArgument;
     map->scale = *scale;
@@ -85,9 +82,7 @@ zResult RvoPolynomMap_RobustValidPolynMap(RvoPolynomMap* map, zArray2* array, zA
 
 zResult RvoPolynomMap_DrawPolynomial(RvoPolynomMap* map, zArray2* array, RvoPolynomial* polynomial,
                                      z32s code) {
-    CHECK(map);
-    CHECK(array);
-    CHECK(polynomial);
+    CHECK(map, array, polynomial);
     return draw(map, sampled(centredGrid(map, array), map->step), array, polynomial, code);
 }
 
@@ -116,9 +111,7 @@ struct Deviations {
 zResult RvoPolynomMap_StandardDeviation(RvoPolynomMap* map, zArray2* array, zArray2* mask,
                                         RvoPolynomial* polynomial, z64f* deviation, z32s* count,
                                         z32s readCode, z32s writeCode, z32s factor) {
-    CHECK(map);
-    CHECK(array);
-    CHECK(polynomial);
+    CHECK(map, array, polynomial);
     const Map<z8u> marks = mapOf<z8u>(mask);
     if (!deviation || !count || !hasSizeOf(marks, array)) return zFailure_BadArgument;
     *deviation = 0;

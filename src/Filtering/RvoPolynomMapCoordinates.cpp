@@ -47,10 +47,7 @@ PixelGrid listGrid(z64s count) { return {.x0 = 0, .y0 = 0, .x1 = count, .y1 = 1}
 
 zResult RvoPolynomMap_ConvertPolynomialFunctions(RvoPolynomMap* map, zArray2* grid, RvoPolynomial* outX,
                                                  RvoPolynomial* outY, RvoPolynomial* x, RvoPolynomial* y) {
-    CHECK(map);
-    CHECK(grid);
-    CHECK(x);
-    CHECK(y);
+    CHECK(map, grid, x, y);
     map->output.set(nullptr, false);
     const z64f *px = RvoPolynomial_Coefficients(x), *py = RvoPolynomial_Coefficients(y);
     if (px[1] * py[2] - px[2] * py[1] < 0) TRY(RvoPolynomial_ApplyScale(y, -1));
@@ -62,10 +59,7 @@ zResult RvoPolynomMap_ConvertPolynomialFunctions(RvoPolynomMap* map, zArray2* gr
 zResult RvoPolynomMap_PolynFromPolynCoord(RvoPolynomMap* map, RvoPolynomial* out, RvoPolynomial* polynomial,
                                           RvoPolynomial* u, RvoPolynomial* v, z64f factor, z32s columns,
                                           z32s rows) {
-    CHECK(map);
-    CHECK(polynomial);
-    CHECK(u);
-    CHECK(v);
+    CHECK(map, polynomial, u, v);
     const PixelGrid grid = sampled(centredGrid(map, rows, columns, map->xyScale, map->xyScale), map->step);
     const auto load = [&](z64s row, z64s column, z64s count, SampleBlock& block) {
         const z64f y = grid.y(row);
@@ -85,8 +79,7 @@ zResult RvoPolynomMap_PolynFromPolynCoord(RvoPolynomMap* map, RvoPolynomial* out
 
 zResult RvoPolynomMap_ChangePolynCoordX(RvoPolynomMap* map, RvoPolynomial* out, RvoPolynomial* changedX,
                                         z32s columns, z32s rows) {
-    CHECK(map);
-    CHECK(changedX);
+    CHECK(map, changedX);
     const PixelGrid grid = sampled(centredGrid(map, rows, columns, map->xyScale, map->xyScale), map->step);
     Owned<RvoPolynomial> sameY;
     TRY(RvoPolynomial_Construct(sameY.out(), nullptr));
@@ -97,10 +90,7 @@ zResult RvoPolynomMap_ChangePolynCoordX(RvoPolynomMap* map, RvoPolynomial* out, 
 
 zResult RvoPolynomMap_PolynMapFromZParaXY(RvoPolynomMap* map, zArray2* points, RvoPolynomial* outX,
                                           RvoPolynomial* outY, RvoPolynomial* x, RvoPolynomial* y) {
-    CHECK(map);
-    CHECK(points);
-    CHECK(x);
-    CHECK(y);
+    CHECK(map, points, x, y);
     map->step = 4;
     return invert(map, sampled(withinRange(map, centredGrid(map, points)), map->step), {x, y}, {outX, outY});
 }
@@ -108,11 +98,7 @@ zResult RvoPolynomMap_PolynMapFromZParaXY(RvoPolynomMap* map, zArray2* points, R
 zResult RvoPolynomMap_ValidPolynXYZ(RvoPolynomMap* map, zArray2* mask, RvoPolynomial* outX,
                                     RvoPolynomial* outY, RvoPolynomial* outZ, RvoPolynomial* x,
                                     RvoPolynomial* y, RvoPolynomial* z) {
-    CHECK(map);
-    CHECK(mask);
-    CHECK(x);
-    CHECK(y);
-    CHECK(z);
+    CHECK(map, mask, x, y, z);
     const Map<z16s> marks = mapOf<z16s>(mask);
     if (!marks) return zFailure_BadArgument;
     return invert(map, offsetGrid(map, mask), {x, y, z, marks}, {outX, outY, outZ});

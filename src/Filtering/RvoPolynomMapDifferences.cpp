@@ -33,17 +33,13 @@ zResult fitMarked(RvoPolynomMap* map, const PixelGrid& grid, zArray2* array, con
 
 zResult RvoPolynomMap_DrawPolynomialDifference32s(RvoPolynomMap* map, zArray2* heights,
                                                   RvoPolynomial* polynomial) {
-    CHECK(map);
-    CHECK(heights);
-    CHECK(polynomial);
+    CHECK(map, heights, polynomial);
     return subtractForm(map, heights, polynomial, [](z64s, z64s) { return true; });
 }
 
 zResult RvoPolynomMap_DrawValidPolynomialDifference32s(RvoPolynomMap* map, zArray2* heights, zArray2* mask,
                                                        RvoPolynomial* polynomial) {
-    CHECK(map);
-    CHECK(heights);
-    CHECK(polynomial);
+    CHECK(map, heights, polynomial);
     const Map<z16s> marks = mapOf<z16s>(mask);
     if (!hasSizeOf(marks, heights)) return zFailure_BadArgument;
     return subtractForm(map, heights, polynomial, [&](z64s y, z64s x) { return marks.at(y, x) >= 1; });
@@ -51,8 +47,7 @@ zResult RvoPolynomMap_DrawValidPolynomialDifference32s(RvoPolynomMap* map, zArra
 
 zResult RvoPolynomMap_MapDifference(RvoPolynomMap* map, zArray2* array, zArray2* mask,
                                     RvoPolynomial* polynomial, z32s code) {
-    CHECK(map);
-    CHECK(array);
+    CHECK(map, array);
     const Map<z16s> marks = mapOf<z16s>(mask);
     if (!hasSizeOf(marks, array)) return zFailure_BadArgument;
     map->step = 1;
@@ -65,8 +60,7 @@ zResult RvoPolynomMap_MapDifference(RvoPolynomMap* map, zArray2* array, zArray2*
 
 zResult RvoPolynomMap_MapFillGaps(RvoPolynomMap* map, zArray2* array, z32s x0, z32s y0, z32s x1, z32s y1,
                                   z32s order, z32s code) {
-    CHECK(map);
-    CHECK(array);
+    CHECK(map, array);
     map->xyScale = 0.01;
     map->scale = {0.01, 0.01, 0.001};
     map->step = 1;
@@ -86,8 +80,7 @@ zResult RvoPolynomMap_MapFillGaps(RvoPolynomMap* map, zArray2* array, z32s x0, z
 
 zResult RvoPolynomMap_NormalizeGridImage(RvoPolynomMap* map, zArray2* image, RvoPolynomial* polynomial,
                                          z64f* contrast, z32s code, z32s inverted) {
-    CHECK(map);
-    CHECK(image);
+    CHECK(map, image);
     if (!contrast) return zFailure_BadArgument;
     TRY(RvoPolynomMap_SetXyScale(map, map->xyScale));
     TRY(RvoPolynomMap_PolynMap(map, image, polynomial, code));
@@ -109,8 +102,7 @@ zResult RvoPolynomMap_NormalizeGridImage(RvoPolynomMap* map, zArray2* image, Rvo
 }
 
 zResult RvoPolynomMap_NormilzeTextureMap(RvoPolynomMap* map, zArray2* texture, zArray2* mask) {
-    CHECK(map);
-    CHECK(texture);
+    CHECK(map, texture);
     const Map<z16s> marks = mapOf<z16s>(mask);
     if (!hasSizeOf(marks, texture)) return zFailure_BadArgument;
     map->step = 1;

@@ -109,9 +109,7 @@ zPoint32s findAnchor(const Map<z16s>& mask) {
 
 zResult RvoPolynomMap_Derivative3orderMap(RvoPolynomMap* map, zArray2* phase, zArray2* mask,
                                           RvoPolynomial* polynomial, z32f period, z32s code) {
-    CHECK(map);
-    CHECK(phase);
-    CHECK(polynomial);
+    CHECK(map, phase, polynomial);
     const Map<z16s> marks = mapOf<z16s>(mask);
     if (!hasSizeOf(marks, phase) || marks.count() == 0 || !(period > 0)) return zFailure_BadArgument;
     TRY(fitSlopes(map, phase, marks, polynomial, period, code));
@@ -149,9 +147,7 @@ zResult RvoPolynomMap_Derivative3orderMap(RvoPolynomMap* map, zArray2* phase, zA
 
 zResult RvoPolynomMap_DistortionSymmetry(RvoPolynomMap* map, zArray2* array, RvoPolynomial* polynomial,
                                          z64f* spread, z32s code) {
-    CHECK(map);
-    CHECK(array);
-    CHECK(polynomial);
+    CHECK(map, array, polynomial);
     if (!spread) return zFailure_BadArgument;
     *spread = 0;
     constexpr z32s sectorCount = 360;
@@ -267,8 +263,7 @@ struct Grooves {
 
 zResult RvoPolynomMap_GroovePhaseScalingX(RvoPolynomMap* map, zArray2* points, zArray2* flags,
                                           RvoPolynomial* polynomial, z64f pitch, z64f* rejected) {
-    CHECK(map);
-    CHECK(polynomial);
+    CHECK(map, polynomial);
     const Grooves grooves = {mapOf<zPoint3d32f>(points), mapOf<z8u>(flags)};
     if (!rejected || !grooves.points || !hasSizeOf(grooves.flags, points)) return zFailure_BadArgument;
     *rejected = 0;

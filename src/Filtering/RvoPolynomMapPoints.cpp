@@ -35,8 +35,7 @@ zResult fitPoints(RvoPolynomMap* map, z32s order, const Items<zPoint3d32f>& poin
 
 zResult RvoPolynomMap_PolynArray1Point3D(RvoPolynomMap* map, zArray1* points, RvoPolynomial* polynomial,
                                          z32s planeFirst) {
-    CHECK(map);
-    CHECK(polynomial);
+    CHECK(map, polynomial);
     const Items<zPoint3d32f> list = itemsOf<zPoint3d32f>(points);
     if (planeFirst) {
         TRY(fitPoints(map, 1, list, polynomial));

@@ -29,8 +29,7 @@ static z32s frameOf(RvoGlobalParams* params) { return std::max(RvoGlobalParams_F
 // ---- maps to maps
 
 zResult RvoElement_RunHeightmapStitching(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RvoGlobalParams* const params = element->GlobalParams;
     Owned<RvoStitchOverlapHeitmap>& kept = element->StitchOverlap;
     if (RvoGlobalParams_OverlapEditable(params) &&
@@ -102,8 +101,7 @@ static zResult prepareUnwrap(RvoElement* element) {
 }
 
 zResult RvoElement_CylinderUnwrap(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(dropMeshOfScan(element));
     TRY(prepareUnwrap(element));
     TRY(RvoCylindicalUnwrap_Run(element->CylindicalUnwrap, item));
@@ -111,8 +109,7 @@ zResult RvoElement_CylinderUnwrap(RvoElement* element, RvoElementItem* item) {
 }
 
 zResult RvoElement_CylinderStepDifference(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(prepareUnwrap(element));
     return RvoCylindicalUnwrap_RadialStepDifference(element->CylindicalUnwrap, item);
 }
@@ -125,8 +122,7 @@ static zResult calibrateAxis(RvoElement* element, RvoElementItem* item,
 }
 
 zResult RvoElement_CylinderXyrCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(prepareUnwrap(element, [=](RvoCylindicalUnwrap*) {
         return RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0);
     }));
@@ -134,8 +130,7 @@ zResult RvoElement_CylinderXyrCalibration(RvoElement* element, RvoElementItem* i
 }
 
 zResult RvoElement_CylinderXyrCalibrationM(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(prepareUnwrap(element));
     TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
     return calibrateAxis(element, item, RvoCylindicalUnwrap_XyrCalibration_MFs);
@@ -144,8 +139,7 @@ zResult RvoElement_CylinderXyrCalibrationM(RvoElement* element, RvoElementItem* 
 // ---- maps to meshes: the tools leave them in the surface data, from where the job takes them over
 
 zResult RvoElement_OffsetHeightmapToBcd(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     TRY(withTool(RvoOffsetHeightToBcd_Construct, [=](RvoOffsetHeightToBcd* tool) -> zResult {
@@ -168,8 +162,7 @@ zResult RvoElement_PerformAffineCorrectionAll(RvoElement* element) {
 }
 
 zResult RvoElement_HeightmapsToBcd(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(dropMeshOfScan(element));
     return withTool(RvoQbPolygonizing_Construct, [=](RvoQbPolygonizing* tool) -> zResult {
         TRY(RvoQbPolygonizing_SetElementMapIO(tool, element->ElementMapIO));
@@ -182,8 +175,7 @@ zResult RvoElement_HeightmapsToBcd(RvoElement* element, RvoElementItem* item) {
 }
 
 zResult RvoElement_PolygonizingOneRotationScan(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RvoGlobalParams* const params = element->GlobalParams;
     TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));

@@ -66,8 +66,7 @@ zResult RVOElementInputDirs_Construct(RVOElementInputDirs** folders, zAlloc* all
 }
 
 zResult RVOElementInputDirs_Assign(RVOElementInputDirs* folders, RVOElementInputDirs* source) {
-    CHECK(folders);
-    CHECK(source);
+    CHECK(folders, source);
     static_cast<InputFolderSettings&>(*folders) = *source;
     return folders->DirCount > 0 ? RVOElementInputDirs_Setup(folders) : 1;
 }

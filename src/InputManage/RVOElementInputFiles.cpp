@@ -51,8 +51,7 @@ zResult RVOElementInputFiles_Construct(RVOElementInputFiles** files, zAlloc* all
 }
 
 zResult RVOElementInputFiles_Assign(RVOElementInputFiles* files, RVOElementInputFiles* source) {
-    CHECK(files);
-    CHECK(source);
+    CHECK(files, source);
     static_cast<InputFileSettings&>(*files) = *source;
     return files->FileCount > 0 ? RVOElementInputFiles_Setup(files) : 1;
 }

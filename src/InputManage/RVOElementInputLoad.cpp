@@ -95,8 +95,7 @@ static constexpr struct {
 };
 
 zResult RVOElementInputFiles_Update(RVOElementInputFiles* files, RVOElementSurfaceData* surface) {
-    CHECK(files);
-    CHECK(surface);
+    CHECK(files, surface);
     if (files->FileType & (RvoInputFileType_Csv | RvoInputFileType_Txt)) return 0;
     files->Surface = surface;
     zResult status = 0;

@@ -98,8 +98,7 @@ zResult holdMaps(RVOElementInputFiles* files, InputMaps maps) {
 }
 
 zResult RVOElementInputFiles_DetachInput(RVOElementInputFiles* files, RVOElementSurfaceData* surface) {
-    CHECK(files);
-    CHECK(surface);
+    CHECK(files, surface);
     const InputData data = dataOf(files->Maps);
     const z64s count = data.rows * data.columns;
     const auto detach = [&](const z16s*& heights, const z8u*& intensity) {

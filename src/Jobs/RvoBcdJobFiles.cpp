@@ -49,8 +49,7 @@ const char* RvoBcdJobFiles_AppName(RvoBcdJobFiles* jobs, z32s* exists, z32s slot
 }
 
 zResult RvoBcdJobFiles_LoadJob(RvoBcdJobFiles* jobs, RvoElement* element, z32s slot) {
-    CHECK(jobs);
-    CHECK(element);
+    CHECK(jobs, element);
     zText256 path;
     nameApplicationJob(path, slot);
     Owned<RvoGeomBcd> mesh;

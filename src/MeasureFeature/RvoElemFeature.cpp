@@ -26,8 +26,7 @@ zResult RvoElemFeature_Construct(RvoElemFeature** feature, zAlloc* allocator) {
 }
 
 zResult RvoElemFeature_Assign(RvoElemFeature* feature, RvoElemFeature* source) {
-    CHECK(feature);
-    CHECK(source);
+    CHECK(feature, source);
     feature->block = source->block;
     if (zArrayList_Count(source->RefIndexTab) == 0) return 1;
     return zArrayList_Assign(feature->RefIndexTab, source->RefIndexTab);

@@ -124,8 +124,7 @@ zResult RvoElement_FeatureMatchingType(RvoElemFeature*) { return 1; }
 zResult RvoElement_FeatureMatchingCount(RvoElemFeature*) { return 1; }
 
 zResult RvoElement_MatchNearestTemplate(RvoElementItem* item, RvoElementItem* group) {
-    CHECK(item);
-    CHECK(group);
+    CHECK(item, group);
     const Items<RvoElementItem*> patterns = referencesInUse(*group);
     RvoElementItem* best = nullptr;
     z64f least = 0;

@@ -4,8 +4,7 @@
 #include "Utilities/Files/RvoHuffmanCode.x.h"
 
 zResult RvoHuffmanCode_WriteJpg(RvoHuffmanCode* codec, zImage* image, zStream* stream) {
-    CHECK(codec);
-    CHECK(stream);
+    CHECK(codec, stream);
     Owned<RvoJpegIO> coder;
     TRY(RvoJpegIO_Construct(coder.out(), nullptr));
     TRY(RvoJpegIO_SetImageQuality(coder, 100));
@@ -19,9 +18,7 @@ zResult RvoHuffmanCode_WriteJpg(RvoHuffmanCode* codec, zImage* image, zStream* s
 
 zResult RvoHuffmanCode_ReadImage(RvoHuffmanCode* codec, zImage* image, zStream* stream) {
     zFile* file = static_cast<zFile*>(stream);
-    CHECK(codec);
-    CHECK(image);
-    CHECK(file);
+    CHECK(codec, image, file);
     Owned<zArray1> jpeg;
     TRY(readImageRecord(codec, image, file, jpeg));
     if (!jpeg) return 1;

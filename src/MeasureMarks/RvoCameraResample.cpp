@@ -335,8 +335,7 @@ zResult RvoCameraResample_Setup(RvoCameraResample* resample, z32s camera) {
 DEFINE_GETTER(RvoCameraResample, CameraUsed, zBool, used);
 
 zResult RvoCameraResample_AddMeshTexture(RvoCameraResample* resample, RvoGeomBcd* mesh, z32s rowOffset) {
-    CHECK(resample);
-    CHECK(mesh);
+    CHECK(resample, mesh);
     if (!resample->converter || !resample->surface) return 0;
     for (z32s f = 0; f < resample->frameCount; ++f)
         TRY(RvoImageConvert_ResampleBufferToImage(resample->converter, resample->frames[f].image.out(),

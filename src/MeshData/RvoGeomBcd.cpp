@@ -69,8 +69,7 @@ zResult RvoGeomBcd_Clone(RvoGeomBcd* source, RvoGeomBcd** mesh) {
 }
 
 zResult RvoGeomBcd_Assign(RvoGeomBcd* mesh, RvoGeomBcd* source) {
-    CHECK(mesh);
-    CHECK(source);
+    CHECK(mesh, source);
     if (mesh == source) return 1;
     mesh->Params = source->Params;
     mesh->JobPlace = source->Params.transform;
@@ -114,8 +113,7 @@ zResult RvoGeomBcd_Assign(RvoGeomBcd* mesh, RvoGeomBcd* source) {
 }
 
 zBool RvoGeomBcd_Compare(RvoGeomBcd* mesh, RvoGeomBcd* other) {
-    CHECK(mesh);
-    CHECK(other);
+    CHECK(mesh, other);
     const auto agree = [](z32f a, z32f b) { return std::abs(z64f(a) - b) < 1e-9; };
     const RvoGeomBcdSettings &a = mesh->Params, &b = other->Params;
     return mesh->Core->FacetCount == other->Core->FacetCount &&

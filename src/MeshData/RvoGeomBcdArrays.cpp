@@ -371,8 +371,7 @@ template <class T> void appendItems(const zArray1* from, z64s count, const zArra
 }
 
 zResult RvoGeomBcd_Add(RvoGeomBcd* mesh, RvoGeomBcd* source) {
-    CHECK(mesh);
-    CHECK(source);
+    CHECK(mesh, source);
     const z64s newVertices = inUse<zPoint3d32f>(RvoGeomBcd_Vertex(source), source->Core->VertexCount).count;
     const z64s newFacets = inUse<RvoBcdFacet>(RvoGeomBcd_Facet(source), source->Core->FacetCount).count;
     z64s vertices = z64s(mesh->Core->VertexCount), facets = z64s(mesh->Core->FacetCount);

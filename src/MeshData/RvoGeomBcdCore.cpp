@@ -57,8 +57,7 @@ zResult RvoGeomBcdCore_Clone(RvoGeomBcdCore* source, RvoGeomBcdCore** core) {
 }
 
 zResult RvoGeomBcdCore_Assign(RvoGeomBcdCore* core, RvoGeomBcdCore* source) {
-    CHECK(core);
-    CHECK(source);
+    CHECK(core, source);
     if (core == source) return 1;
     core->VertexCount = source->VertexCount;
     core->FacetCount = source->FacetCount;

@@ -224,8 +224,7 @@ zResult countVertices(const RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points, con
 }
 
 zResult RvoGeomBcd_AddDeviationStatics(RvoGeomBcd* mesh, RvoElementItem* item) {
-    CHECK(mesh);
-    CHECK(item);
+    CHECK(mesh, item);
     TRY(RvoGeomBcd_InitVertexCurvature(mesh));
     const Items<z32f> curvatures = itemsOf<z32f>(RvoGeomBcd_VertexCurvature(mesh));
     const Items<RvoBcdViewPoint> points = inUse<RvoBcdViewPoint>(

@@ -133,8 +133,7 @@ zResult RvoGeomBcd_ReduceDataSize(RvoGeomBcd* mesh, z32s vertexReserve, z32s fac
 // ---- parts
 
 zResult RvoGeomBcd_ExtractPartBcd(RvoGeomBcd* mesh, RvoGeomBcd* target, zBool remove) {
-    CHECK(mesh);
-    CHECK(target);
+    CHECK(mesh, target);
     if (mesh == target) return zFailure_BadArgument;
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);

@@ -16,7 +16,6 @@ zResult RvoUpdateInput_SetMaskRange(RvoUpdateInput* tool, z16s, z16s) {
 }
 
 zResult RvoUpdateInput_Run(RvoUpdateInput* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     return 1;
 }

@@ -22,8 +22,8 @@
 // Every exported function checks its objects. A null one makes it return zero; one of another class is
 // reported, and the call goes on with what the report's handler gives back.
 // clang-format off
-#define CHECK(object)                                                                                        \
-    if (!isObject(object, __FILE__, __LINE__)) return {}
+#define CHECK(...)                                                                                           \
+    if (!areObjects(__FILE__, __LINE__, __VA_ARGS__)) return {}
 // clang-format on
 
 // Defines what SXL_CLASS declares. Methods besides VRelease are named behind the class:
@@ -118,6 +118,9 @@ template <class T> bool isObject(T*& object, const char* file, z32s line) {
     void* given = const_cast<void*>(static_cast<const void*>(object));
     object = static_cast<T*>(xzBaseLib_CastFailHandler(given, type, file, line));
     return object != nullptr;
+}
+template <class... Types> bool areObjects(const char* file, z32s line, Types*&... objects) {
+    return (isObject(objects, file, line) && ...);
 }
 
 // ---- owned objects

@@ -73,8 +73,7 @@ zResult zImage_Zero(zImage* image) {
 }
 
 zResult xzImage_Assign(zImage* target, const zImage* source) {
-    CHECK(target);
-    CHECK(source);
+    CHECK(target, source);
     if (target == source) return 1;
     if (!fits(*target, source->pixelType, source->width, source->height))
         TRY(makePixels(*target, source->pixelType, source->width, source->height));

@@ -35,8 +35,7 @@ bool hasGraphic(const zPlot* plot, const zGraphic* graphic) {
 zResult zPlot_Construct(zPlot** plot, zAlloc* allocator) { return constructBuiltIn(plot, allocator); }
 
 zResult zPlot_Add(zPlot* plot, const char* name, zGraphic* graphic) {
-    CHECK(plot);
-    CHECK(graphic);
+    CHECK(plot, graphic);
     if (!name || hasGraphic(plot, graphic)) return zFailure_BadArgument;
     TRY(plot->layers.add([&](Layer& layer) { return zString_Construct(layer.name.out(), name, nullptr); }));
     plot->layers[plot->layers.size() - 1].graphic.reset(graphic);

@@ -120,8 +120,7 @@ zResult RvoBandContour_Construct(RvoBandContour** tool, zAlloc* allocator) {
 }
 
 zResult RvoBandContour_Run(RvoBandContour* tool, RvoElementItem* item, z16s maskValue) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     BandRun run;
     bool valid;
     TRY(prepare(tool, item, maskValue, run, valid));
@@ -129,8 +128,7 @@ zResult RvoBandContour_Run(RvoBandContour* tool, RvoElementItem* item, z16s mask
 }
 
 zResult RvoBandContour_Run1(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, z32s fitPlane) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     BandRun run;
     bool valid;
     TRY(prepare(tool, item, maskValue, run, valid));
@@ -138,8 +136,7 @@ zResult RvoBandContour_Run1(RvoBandContour* tool, RvoElementItem* item, z16s mas
 }
 
 zResult RvoBandContour_Run2(RvoBandContour* tool, RvoElementItem* item, z16s maskValue, z32s) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     BandRun run;
     bool valid;
     TRY(prepare(tool, item, maskValue, run, valid));

@@ -283,8 +283,7 @@ Stretch stretchOf(const ContourOutline& outline, z64s point) {
 }
 
 zResult DrawingContour_AddContourPoint(RvoGeomBcd* mesh, RvoElementItem* contour, z64f x, z64f y) {
-    CHECK(mesh);
-    CHECK(contour);
+    CHECK(mesh, contour);
     ContourOutline outline;
     TRY(outline.read(contour));
     if (outline.points.count < 2 || outline.samples.count == 0) return 1;

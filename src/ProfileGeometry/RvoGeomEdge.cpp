@@ -555,8 +555,7 @@ zResult RvoGeomEdge_Construct(RvoGeomEdge** tool, zAlloc* allocator) { return co
 DEFINE_PUT_AS(RvoGeomEdge, all(), z32s, GapsFillingMaxRepeat, gapsFillingMaxRepeat)
 
 zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     const z32s mode = item->block.DetectionMode;
     const bool isCrest = mode == RvoEdgeMode_Ridge || mode == RvoEdgeMode_Valley;
     EdgeRun run;

@@ -181,8 +181,7 @@ zResult RvoPlanarContour_Construct(RvoPlanarContour** tool, zAlloc* allocator) {
 }
 
 zResult RvoPlanarContour_Run(RvoPlanarContour* tool, RvoElementItem* item, z32s store) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!isSensor(tool->sensorIndex)) return zFailure_BadArgument;
     begin(tool, item, false);
     const bool isTransform = item->block.Type == RvoItemType_Transform;
@@ -202,8 +201,7 @@ zResult RvoPlanarContour_Run(RvoPlanarContour* tool, RvoElementItem* item, z32s 
 }
 
 zResult RvoPlanarContour_RunMS(RvoPlanarContour* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     begin(tool, item, true);
     planarContourItem::fitsMotion.in(item->block) = 0;
     bool found = item->block.Type == RvoItemType_Transform && tool->sensorCount > 0;

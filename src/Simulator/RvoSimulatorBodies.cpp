@@ -264,8 +264,7 @@ namespace {
 
 template <class Make, class... Fine>
 zResult addSingle(RvoSimulator* simulator, RvoElementItem* item, Make&& make, Fine... fine) {
-    CHECK(simulator);
-    CHECK(item);
+    CHECK(simulator, item);
     simulator->partBcd.reset();
     TRY(make(simulator, item, fine...));
     return addPainted(simulator);

@@ -77,8 +77,7 @@ zResult makeTurnedPart(RvoSimulator* simulator, RvoElementItem* item) {
 }
 
 zResult RvoSimulator_AddProfileBody(RvoSimulator* simulator, RvoElementItem* item) {
-    CHECK(simulator);
-    CHECK(item);
+    CHECK(simulator, item);
     const z32s command = RvoElementItem_Command(item);
     if (command == RvoCommand_ContourClosed || command == RvoCommand_ContourSectionClosed)
         return RvoSimulator_AddRevolvedProfile(simulator, item);
@@ -88,8 +87,7 @@ zResult RvoSimulator_AddProfileBody(RvoSimulator* simulator, RvoElementItem* ite
 
 // The closed profile lies beside the y axis, at the place that the pose's X and Y say.
 zResult RvoSimulator_AddRevolvedProfile(RvoSimulator* simulator, RvoElementItem* item) {
-    CHECK(simulator);
-    CHECK(item);
+    CHECK(simulator, item);
     const Items<RvoProfilePoint> profile = profileOf(item);
     if (profile.count < 3) return zFailure_BadArgument;
     const RvoCoordinate pose = RvoElementItem_Coordinate(item);
@@ -189,8 +187,7 @@ zResult addSides(BodyMesh& body, z32s outline, z32s capVertices, z32s layerCount
 }
 
 zResult RvoSimulator_AddExtrudedContour(RvoSimulator* simulator, RvoElementItem* item) {
-    CHECK(simulator);
-    CHECK(item);
+    CHECK(simulator, item);
     Owned<RvoDrawingContour> drawing;
     TRY(RvoDrawingContour_Construct(drawing.out(), nullptr));
     TRY(DrawingContour_SetContourItem(drawing, item));
@@ -246,8 +243,7 @@ zResult RvoSimulator_AddExtrudedContour(RvoSimulator* simulator, RvoElementItem*
 }
 
 zResult RvoSimulator_AddActiveElement(RvoSimulator* simulator, RvoElementItem* item, z32s command) {
-    CHECK(simulator);
-    CHECK(item);
+    CHECK(simulator, item);
     if (RvoElementItem_Type(item) != RvoItemType_Contour) return 1;
     if (command == RvoCommand_ExtrudedBody) return RvoSimulator_AddExtrudedContour(simulator, item);
     return command == RvoCommand_TurnedBody ? RvoSimulator_AddProfileBody(simulator, item) : 1;

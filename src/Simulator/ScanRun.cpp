@@ -116,8 +116,7 @@ zResult dropOldScan(const ScanRun& run) {
 }
 
 zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
-    CHECK(simulator);
-    CHECK(item);
+    CHECK(simulator, item);
     RvoGeomBcd* const scene = simulator->bcdFile.get();
     RvoSensorConfig* const config = simulator->sensorConfig;
     RvoGlobalParams* const params = simulator->globalParams;

@@ -244,8 +244,7 @@ private:
 template <class Convert>
 zResult buildMap(RvoNormalMap* map, zArray2* heightMap, zArray2* normalMap, const zPoint3d64f* scale,
                  Convert&& convert) {
-    CHECK(heightMap);
-    CHECK(normalMap);
+    CHECK(heightMap, normalMap);
     if (!scale || !(scale->x > 0 && scale->y > 0 && scale->z > 0)) {
         TRY(zArray2_Zero(normalMap));
         return badScale;

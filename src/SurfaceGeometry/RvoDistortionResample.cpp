@@ -322,8 +322,7 @@ zResult resample(RvoElementItem* item, bool& isDone) {
 }
 
 zResult RvoDistortionResample_Run(RvoDistortionResample* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     bool isDone = false;
     TRY(resample(item, isDone));
     return isDone ? RvoElementItem_SetMeasureStatus(item, 1) : RvoElementItem_SetProcessStatus(item, 1);

@@ -68,8 +68,7 @@ zResult RvoGeomPreFilter_Construct(RvoGeomPreFilter** filter, zAlloc* allocator)
 
 zResult RvoGeomPreFilter_Run(RvoGeomPreFilter* filter, RVOElementSurfaceData* data,
                              const RvoFilterSettings* settings) {
-    CHECK(filter);
-    CHECK(data);
+    CHECK(filter, data);
     if (!settings) return zFailure_BadArgument;
     const bool outliers = settings->OutlierEliminatingUsed, smoothing = settings->SmoothingUsed;
     if (!outliers && !smoothing && !settings->GapsFillingUsed) return 1;

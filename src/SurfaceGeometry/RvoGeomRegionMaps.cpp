@@ -86,8 +86,7 @@ zResult giveMap(Held<zArray2>& map, zArray2** result, zBool handOver) {
 }
 
 zResult RvoGeomRegion_CopyMaps(RvoGeomRegion* region, RvoElementItem* item) {
-    CHECK(region);
-    CHECK(item);
+    CHECK(region, item);
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
     CHECK(surface);
     region->item = nullptr;

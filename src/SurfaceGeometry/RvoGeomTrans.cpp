@@ -463,8 +463,7 @@ zResult alignPoints(Frames& frames, const ElementItems& points) {
 }
 
 zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     tool->transform = unitTransform;
     if (!item->RefTab) return RvoElementItem_SetProcessStatus(item, 1);
     RvoCoordinate motion;

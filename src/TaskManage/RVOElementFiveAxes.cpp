@@ -29,8 +29,7 @@ zResult keepMachineTool(RvoElement* element, const RvoElementItem* item, Tool** 
 }
 
 zResult RvoElement_RunBallPlate5AxesCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RvoBallPlate5AxesCalib* tool = nullptr;
     TRY(keepMachineTool(element, item, &tool, RvoBallPlate5AxesCalib_Construct,
                         [=](RvoBallPlate5AxesCalib* made) {
@@ -47,8 +46,7 @@ zResult RvoElement_RunBallPlate5AxesCalibration(RvoElement* element, RvoElementI
 }
 
 zResult RvoElement_Run5AxesExternalSensorAlign(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RvoExternalAlign* tool = nullptr;
     TRY(keepMachineTool(element, item, &tool, RvoExternalAlign_Construct,
                         [](RvoExternalAlign*) { return 1; }));
@@ -58,8 +56,7 @@ zResult RvoElement_Run5AxesExternalSensorAlign(RvoElement* element, RvoElementIt
 }
 
 zResult RvoElement_RunGluePath5AxesMeasure(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(dropMeshOfScan(element));
     RvoMultiFrameMatching* tool = nullptr;
     TRY(keepMachineTool(element, item, &tool, RvoMultiFrameMatching_Construct,

@@ -88,8 +88,7 @@ zResult projectMesh(RVOElementSurfaceData* surface, RvoElementItem* item, const 
 }
 
 zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RVOElementSurfaceData* const surface = item->links.Surface;
     RvoGlobalParams* const params = element->GlobalParams;
     RvoTransform3D frame;
@@ -121,8 +120,7 @@ zResult RvoElement_RunTransformation(RvoElement* element, RvoElementItem* item) 
 }
 
 zResult RvoElement_RunImportTransformation(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return RVOElementSurfaceData_BcdUsed(item->links.Surface) ? RvoElement_RunTransformation(element, item)
                                                               : RvoElementItem_SetMeasureStatus(item, 1);
 }
@@ -136,20 +134,17 @@ static zResult afterRecording(RvoElement* element, RvoElementItem* item, RvoItem
 }
 
 zResult RvoElement_UpdateProfileConvert(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return afterRecording(element, item, RvoElement_RunTransformation);
 }
 
 zResult RvoElement_UpdatePyramidGridSensorCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return afterRecording(element, item, RvoElement_RunPyramidGridSensorCalibration);
 }
 
 zResult RvoElement_RunOutputTopView(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(RvoElement_RunTopView(element, item));
     return seesSurface(item->links.Surface) ? RvoElementItem_SetMeasureStatus(item, 1) : 1;
 }
@@ -191,8 +186,7 @@ void setPose(RvoElementItem* item, const RvoTransform3D& frame) {
 
 // The plane becomes level, with the height 0. The origin stays above or below the job's.
 zResult RvoElement_RunPlaneAlign(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     constexpr z64f steep = 0.01; // here the plane meets the z axis too far away
     RVOElementSurfaceData* const surface = item->links.Surface;
     RvoElementItem* reference = nullptr;
@@ -214,8 +208,7 @@ zResult RvoElement_RunPlaneAlign(RvoElement* element, RvoElementItem* item) {
 // The x axis is the line where the planes meet, the z axis lies between their normals. The origin is the
 // line's point that is nearest to the job's z axis.
 zResult RvoElement_RunPlaneSectionAlign(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RVOElementSurfaceData* const surface = item->links.Surface;
     TRY(RVOElementSurfaceData_SetTransItem(surface, nullptr));
     RvoElementItem* found[2];
@@ -241,8 +234,7 @@ zResult RvoElement_RunPlaneSectionAlign(RvoElement* element, RvoElementItem* ite
 // ---- to a measured contour
 
 zResult RvoElement_RunFreeContourTransform(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const Items<RvoElementItem*> references = referencesOf(*item);
     if (!references.count || !references[0] || !RvoElementItem_IsMeasured(references[0])) return 1;
     const RvoTransform3D grid = RVOElementSurfaceData_RotationTrans(item->links.Surface);
@@ -255,14 +247,12 @@ zResult RvoElement_RunFreeContourTransform(RvoElement* element, RvoElementItem* 
 // ---- tools
 
 zResult RvoElement_RunFeatureMatchingTransform(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return withTool(RvoGeomTrans_Construct, [=](RvoGeomTrans* tool) { return RvoGeomTrans_Run(tool, item); });
 }
 
 zResult RvoElement_RunVibrationCorrection(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return withTool(RvoGeomVibration_Construct, [=](RvoGeomVibration* tool) -> zResult {
         TRY(RvoGeomVibration_Run(tool, item));
         return RvoElementItem_SetProcessStatus(item, 1);

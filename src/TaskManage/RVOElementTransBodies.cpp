@@ -69,8 +69,7 @@ zPoint3d64f axisOf(const RvoElementItem* item, const RvoTransform3D& grid) {
 }
 
 zResult RvoElement_RunBallBarTransform(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const Items<RvoElementItem*> references = referencesOf(*item);
     const BallBar bar(references.count ? references[0] : nullptr);
     if (!bar.fits(item->block)) return 1;
@@ -84,8 +83,7 @@ zResult RvoElement_RunBallBarTransform(RvoElement* element, RvoElementItem* item
 
 // The z axis is the plane's normal, the y axis leads from the ball at the origin to the other one.
 zResult RvoElement_RunBallBarPlaneTransform(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     enum OriginMode { lowestY, farthestFromPlane, largest };
     const Items<RvoElementItem*> references = referencesOf(*item);
     if (references.count < 2) return 1;
@@ -113,8 +111,7 @@ zResult RvoElement_RunBallBarPlaneTransform(RvoElement* element, RvoElementItem*
 }
 
 zResult RvoElement_RunCylinderTransform(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const Items<RvoElementItem*> references = referencesOf(*item);
     const RvoElementItem* const first = references.count ? references[0] : nullptr;
     const bool isGroup = first && first->block.Type == RvoItemType_Group;

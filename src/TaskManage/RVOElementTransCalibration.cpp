@@ -133,8 +133,7 @@ zResult measuredBecomesTemplate(RvoElement* element, RvoGeomBcd* mesh) {
 }
 
 zResult RvoElement_RunSplineShaftQaS6YCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     return mesh && RvoGeomBcd_HasData(mesh) ? measuredBecomesTemplate(element, mesh)
                                             : alignWithTemplate(element, item);
@@ -143,8 +142,7 @@ zResult RvoElement_RunSplineShaftQaS6YCalibration(RvoElement* element, RvoElemen
 // ---- plates with pyramids
 
 zResult RvoElement_RunPyramidGridSensorCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const z32u messages = element->GlobalParams->message.Count;
     RvoSidePyramid* const body = element->SidePyramid;
     TRY(RvoSidePyramid_SetPyramidParameter(body, RvoGlobalParams_SidePyramidParams(element->GlobalParams)));
@@ -157,8 +155,7 @@ zResult RvoElement_RunPyramidGridSensorCalibration(RvoElement* element, RvoEleme
 }
 
 zResult RvoElement_RunSidePyramidMultiSensorCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const z32u messages = element->GlobalParams->message.Count;
     TRY(runTool(element, item, CALIBRATION_TOOL(RvoSidePyramidSensorCal),
                 [=](RvoSidePyramidSensorCal* tool) -> zResult {
@@ -171,8 +168,7 @@ zResult RvoElement_RunSidePyramidMultiSensorCalibration(RvoElement* element, Rvo
 
 // One step of several: a sensor's own calibration, or the final one, which aligns all sensors.
 zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const z32u messages = element->GlobalParams->message.Count;
     RvoGlobalParams* const params = element->GlobalParams;
     const bool isFinalStep = transformItem::isFinalStep.in(item->block) && frameCount(element) == 1;
@@ -196,8 +192,7 @@ zResult RvoElement_RunSidePyramidSensorCalibration(RvoElement* element, RvoEleme
 // ---- tools that note the calibration themselves
 
 zResult RvoElement_RunQbRingCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const z32u messages = element->GlobalParams->message.Count;
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
@@ -228,16 +223,14 @@ static zResult alignAssembly(RvoElement* element, RvoElementItem* item,
 
 // One frame, or with the item's decision the alignment with all that were measured before.
 zResult RvoElement_RunCgAssemblyPlanesCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     if (RvoGlobalParams_FrameIndex(element->GlobalParams) < 0) return 1;
     const zBool isOneOfSeveral = RvoGlobalParams_SensorCount(element->GlobalParams) > 1;
     TRY(alignAssembly(element, item, RvoCgAssemblyCalib_Run, isOneOfSeveral));
     return transformItem::isFinalStep.in(item->block) ? storePerformed(element) : 1;
 }
 zResult RvoElement_RunCgAssemblyPlanesCalibrationM(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(alignAssembly(element, item, RvoCgAssemblyCalib_Run_MS, 1));
     return storePerformed(element);
 }
@@ -245,16 +238,14 @@ zResult RvoElement_RunCgAssemblyPlanesCalibrationM(RvoElement* element, RvoEleme
 // ---- tools that collect scans or images from one run to the next
 
 zResult RvoElement_RunSurfaceQcCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(keepTool(element->QcSensorCalib, RvoQcSensorCalib_Construct));
     TRY(RvoQcSensorCalib_Run(element->QcSensorCalib, item, 0));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
 zResult RvoElement_RunCameraCalibration(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     RvoGlobalParams* const params = element->GlobalParams;
     Owned<RvoCameraCheckerCal>& kept = element->CameraCheckerCal;
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);
@@ -277,8 +268,7 @@ zResult RvoElement_RunCameraCalibration(RvoElement* element, RvoElementItem* ite
 }
 
 zResult RvoElement_RunCameraAlignment(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     Owned<RvoCameraCheckerAlign>& kept = element->CameraCheckerAlign;
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);
     TRY(RvoElement_UpdateSurfaceDataConfig(element));

@@ -92,8 +92,7 @@ zResult addPair(RvoElement* element, const PairFeature& kind, bool isOnly, RvoEl
 }
 
 zResult addPairs(RvoElement* element, RvoElementItem* item, const PairFeature& kind) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const Items<RvoElementItem*> items = itemsIn(RvoElement_ElementMap(element));
     for (RvoElementItem* other : items)
         if (other) other->block.TempIndex = 0;
@@ -149,9 +148,7 @@ zResult RvoElement_AddFeaturePlanePairs(RvoElement* element, RvoElementItem* ite
 
 zResult RvoElement_SetTransformMeasurements(RvoElement* element, RvoElementItem* item,
                                             RvoTransformParams* params) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     for (const PairFeature& kind : pairFeatures)
         if (kind.isWanted(params)) TRY(addPairs(element, item, kind));
     if (RvoTransformParams_OutputTransMatrix(params)) return RvoElement_AddEFeatureTransMatrix(element, item);

@@ -144,8 +144,7 @@ void copyProcessing(RvoElementItem* item, RvoTransformParams* params, z32s comma
 
 zResult RvoElement_AddTransformItem(RvoElement* element, RvoElementItem** item, RvoElementItem* parent,
                                     RvoTransformParams* params) {
-    CHECK(element);
-    CHECK(params);
+    CHECK(element, params);
     const z32s command = RvoTransformParams_Command(params);
     const bool isMatching = RvoGlobalParams_MatchingOptionEditable(RvoElement_GlobalParams(element));
     zText256 label;
@@ -155,9 +154,7 @@ zResult RvoElement_AddTransformItem(RvoElement* element, RvoElementItem** item, 
 
 zResult RvoElement_SetTransformParameters(RvoElement* element, RvoElementItem* item,
                                           RvoTransformParams* params) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     const z32s command = RvoTransformParams_Command(params);
     TRY(RvoElementItem_ClearEditItems(item));
     switch (command) {

@@ -29,8 +29,7 @@ static RvoElementItem* outputRegion(RvoElementItem* item) {
 
 zResult RvoElement_RunAlignSurfaceOut(RvoElement* element, RvoElementItem* item,
                                       const RvoTransform3D& frame) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return withTool(RvoTransOutMap_Construct, [&](RvoTransOutMap* tool) -> zResult {
         RvoElementItem* const region = outputRegion(item);
         if (region) TRY(RvoElementItem_SetMeasureStatus(region, 1));
@@ -41,8 +40,7 @@ zResult RvoElement_RunAlignSurfaceOut(RvoElement* element, RvoElementItem* item,
 }
 
 zResult RvoElement_RunTopView(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     return withTool(RvoTransOutMap_Construct,
                     [=](RvoTransOutMap* tool) { return RvoTransOutMap_TopViewRun(tool, item); });
 }
@@ -93,8 +91,7 @@ zResult RvoElement_DisplayMultiSensorOutput(RvoElement* element) {
 // ---- simulator
 
 zResult RvoElement_RunSimulatorOutput(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(RvoElement_CreateSimulator(element));
     RvoSimulator* const simulator = element->Simulator;
     if (!simulator) return 1;
@@ -111,8 +108,7 @@ zResult RvoElement_RunSimulatorOutput(RvoElement* element, RvoElementItem* item)
 // ---- meshes
 
 zResult RvoElement_QbPolygonizing(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element)); // the sensors' poses
     return withTool(RvoQbPolygonizing_Construct, [=](RvoQbPolygonizing* tool) -> zResult {
@@ -165,8 +161,7 @@ DEFINE_RUN(RvoElement_RunRotationalTireSurface, RvoRotationalTireSurface, startA
 // ---- inspection
 
 zResult RvoElement_RunRobotSurfaceInspection(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(dropMeshOfScan(element));
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     return withTool(RvoActiveRobotStitching_Construct, [=](RvoActiveRobotStitching* tool) -> zResult {
@@ -176,8 +171,7 @@ zResult RvoElement_RunRobotSurfaceInspection(RvoElement* element, RvoElementItem
 }
 
 zResult RvoElement_RunSurfaceCircularCutContours(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     TRY(RvoElement_UpdateSurfaceDataConfig(element));
     return withTool(RvoCircularCutContours_Construct, [=](RvoCircularCutContours* tool) -> zResult {
         TRY(RvoCircularCutContours_SetSurface(tool, item->links.Surface));

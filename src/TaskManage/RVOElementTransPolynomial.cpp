@@ -6,9 +6,7 @@
 
 zResult RvoElement_SetPolynomItemParameters(RvoElement* element, RvoElementItem* item,
                                             RvoPolynomialParams* params, z32s* counter, z32s index) {
-    CHECK(element);
-    CHECK(item);
-    CHECK(params);
+    CHECK(element, item, params);
     item->block.SiblingCount = z16s(RvoPolynomialParams_MaxCount(params));
     item->block.SiblingIndex = z16u(index);
     TRY(RvoElementItem_SetSensorIndex(item, RvoPolynomialParams_SensorIndex(params)));

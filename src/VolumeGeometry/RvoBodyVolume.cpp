@@ -468,8 +468,7 @@ zResult RvoBodyVolume_Construct(RvoBodyVolume** tool, zAlloc* allocator) {
 }
 
 zResult RvoBodyVolume_Run(RvoBodyVolume* tool, RvoGeomBcd* mesh, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     const bool isVolume = item->block.Type == RvoItemType_Volume || item->block.Type == RvoItemType_Transform;
     if (mesh && isVolume) {
         TRY(measure(mesh, item));

@@ -17,8 +17,7 @@ zResult RvoCuboidGaugePlate_Clone(RvoCuboidGaugePlate* source, RvoCuboidGaugePla
 }
 
 zResult RvoCuboidGaugePlate_Assign(RvoCuboidGaugePlate* body, RvoCuboidGaugePlate* source, z32u) {
-    CHECK(body);
-    CHECK(source);
+    CHECK(body, source);
     RvoCuboidGaugePlate::Lists &to = body->lists, &from = source->lists;
     if (zArrayList_Count(from.CalibrationPlanes) > 0)
         TRY(copyList(to.CalibrationPlanes, from.CalibrationPlanes));

@@ -9,8 +9,7 @@
 
 zResult RvoInclinedPyramid_OrderPlaneIndex(RvoInclinedPyramid* body, zArrayList* measured, z32s, z32s,
                                            const RvoTransform3D* frame, const RvoTransform3D* sensor) {
-    CHECK(body);
-    CHECK(measured);
+    CHECK(body, measured);
     if (!frame || !sensor) return zFailure_BadArgument;
     TRY(RvoInclinedPyramid_CreateCalibrationPlanes(body));
     TRY(body->seen.place(body->lists.CalibrationPlanes, RvoInclinedPyramid_InputCmmPoints(body), *frame,

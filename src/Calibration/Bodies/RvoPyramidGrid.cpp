@@ -23,8 +23,7 @@ zResult RvoPyramidGrid_Clone(RvoPyramidGrid* source, RvoPyramidGrid** body) {
 }
 
 zResult RvoPyramidGrid_Assign(RvoPyramidGrid* body, RvoPyramidGrid* source, z32u) {
-    CHECK(body);
-    CHECK(source);
+    CHECK(body, source);
     body->settings = source->settings;
     body->lastFileWasRead = source->lastFileWasRead;
     std::copy_n(source->faceNormals, std::size(body->faceNormals), body->faceNormals);

@@ -209,8 +209,7 @@ zResult RvoPyramidGrid_SetPlaneIndex(RvoPyramidGrid* body, RvoCalibPlaneParams* 
 
 zResult RvoPyramidGrid_OrderPlaneIndex(RvoPyramidGrid* body, zArrayList* measured, z32s, RvoTransform3D* pose,
                                        z32s estimateY) {
-    CHECK(body);
-    CHECK(measured);
+    CHECK(body, measured);
     if (!pose) return zFailure_BadArgument;
     if (!body->lists.planes) TRY(RvoPyramidGrid_CreateCalibrationPlanes(body));
     const PyramidPlanes nominal = planesOf(body);

@@ -42,8 +42,7 @@ z64f wrapped(z64f distance, z64f pitch) {
 zResult RvoSidePyramid_OrderPlaneIndex(RvoSidePyramid* body, zArrayList* measured, z32s sensor, z32s frame,
                                        RvoTransform3D* sensorPose, RvoTransform3D* correction, z64f axisX,
                                        z64f axisY, z64f axisZ, z32s* side) {
-    CHECK(body);
-    CHECK(measured);
+    CHECK(body, measured);
     if (!sensorPose || !correction || !side) return zFailure_BadArgument;
     *side = -1;
     if (frame == 0) body->plateOffset = {};
@@ -128,8 +127,7 @@ void rejectFarOnes(Items<RvoCalibPlane> measured, Items<RvoCalibPlane> planes, c
 
 zResult RvoSidePyramid_OrderPlaneIndexWithFixedSide(RvoSidePyramid* body, zArrayList* measured, z32s,
                                                     RvoTransform3D* pose, z32s estimateY, z32s side) {
-    CHECK(body);
-    CHECK(measured);
+    CHECK(body, measured);
     if (!pose) return zFailure_BadArgument;
     TRY(RvoSidePyramid_CreateCalibrationPlanes(body));
     if (side < 0 || side >= plateSides || !body->planes[side]) return 0;

@@ -15,8 +15,7 @@ zResult RvoSphereArrayPlate_TransformLocalPlane(RvoSphereArrayPlate* body, const
 
 zResult RvoSphereArrayPlate_OrderPlaneIndex(RvoSphereArrayPlate* body, zArrayList* measured, z32s, z32s,
                                             const RvoTransform3D* frame, const RvoTransform3D* sensor) {
-    CHECK(body);
-    CHECK(measured);
+    CHECK(body, measured);
     TRY(RvoSphereArrayPlate_TransformLocalPlane(body, frame, sensor));
     body->measured = measured;
     const Items<RvoCalibPlane> records = itemsOf<RvoCalibPlane>(measured);

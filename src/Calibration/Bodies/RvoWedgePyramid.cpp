@@ -57,8 +57,7 @@ zResult RvoWedgePyramid_Clone(RvoWedgePyramid* source, RvoWedgePyramid** body) {
 }
 
 zResult RvoWedgePyramid_Assign(RvoWedgePyramid* body, RvoWedgePyramid* source, z32u) {
-    CHECK(body);
-    CHECK(source);
+    CHECK(body, source);
     body->state = source->state;
     return copyList(body->vertices, source->vertices);
 }

@@ -260,7 +260,6 @@ private:
 }
 
 zResult RvoCheckerBoard2dCal_Run(RvoCheckerBoard2dCal* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     return TableFit(item).run();
 }

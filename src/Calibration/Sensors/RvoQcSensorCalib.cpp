@@ -81,8 +81,7 @@ zResult RvoQcSensorCalib_Construct(RvoQcSensorCalib** tool, zAlloc* allocator) {
 }
 
 zResult RvoQcSensorCalib_Run(RvoQcSensorCalib* tool, RvoElementItem* item, z32s) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
     if (!params || !surface) return 1;

@@ -45,8 +45,7 @@ zResult RvoAxesX1X2Y_Clone(RvoAxesX1X2Y* source, RvoAxesX1X2Y** axes) {
 }
 
 zResult RvoAxesX1X2Y_Assign(RvoAxesX1X2Y* axes, RvoAxesX1X2Y* source) {
-    CHECK(axes);
-    CHECK(source);
+    CHECK(axes, source);
     axes->SensorConfig = source->SensorConfig;
     return RvoAxesX1X2Y_Setup(axes);
 }

@@ -83,8 +83,7 @@ static zResult copyOutline(Owned<zArrayList>& list, const zArrayList* source) {
 }
 
 zResult RvoSensorConfig_Assign(RvoSensorConfig* config, RvoSensorConfig* source) {
-    CHECK(config);
-    CHECK(source);
+    CHECK(config, source);
     if (config == source) return 1;
     const z32s sensorCount = RvoSensorConfig_SensorCount(source);
     RvoSensorConfig_FrameCount(source);

@@ -387,8 +387,7 @@ static zResult keepStage(RvoSensorConfig* config, const zXml* xml, zXmlItem* ite
 
 // A file with an unreadable number changes nothing.
 zResult RvoSensorConfig_ReadXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
-    CHECK(config);
-    CHECK(xml);
+    CHECK(config, xml);
     if (!item) return 0;
     RvoGlobalParams* const params = config->GlobalParams;
     Owned<RvoSensorConfig> before;
@@ -442,8 +441,7 @@ zResult RvoSensorConfig_WriteXmlFile(RvoSensorConfig* config, zXml* xml, zXmlIte
 }
 
 zResult RvoSensorConfig_ReadLiveFrameXmlFile(RvoSensorConfig* config, zXml* xml, zXmlItem* item) {
-    CHECK(config);
-    CHECK(xml);
+    CHECK(config, xml);
     if (!item) return 0;
     const RvoSensorConfigFrame before = std::exchange(config->LiveFrame, {});
     XmlReader file(xml, item, Missing::EndsReading);

@@ -221,8 +221,7 @@ zResult RvoContourDrawing_DeleteDrawing(RvoContourDrawing* drawing, z32s feature
 }
 
 zResult RvoContourDrawing_SetActiveFeature(RvoContourDrawing* drawing, RvoElemFeature* feature) {
-    CHECK(drawing);
-    CHECK(feature);
+    CHECK(drawing, feature);
     drawing->active.featureId = z16s(feature->block.ID);
     showValue(drawing->active.label, feature->block.Value);
     return 1;

@@ -123,8 +123,7 @@ zResult setValue(RvoElemDefine* definition, const SettingKind& kind, const Setti
 }
 
 zResult readSetting(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     const z32s key = definition->block.Key, ident = definition->block.Ident;
     const JobSetting* row = findSetting(key, ident);
     return row ? setValue(definition, row->kind, row->read(placeOf(element, key, ident))) : 1;
@@ -136,8 +135,7 @@ zResult writeSetting(RvoElement* element, RvoElemDefine* definition) {
 }
 
 zResult writeSettingAs(RvoElement* element, RvoElemDefine* definition, z32s key, z32s ident) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     const JobSetting* row = findSetting(key, ident);
     if (!row || !row->write) return 1;
     return row->write(placeOf(element, key, ident), valueOf(definition, row->kind));

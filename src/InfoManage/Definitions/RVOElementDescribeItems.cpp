@@ -20,8 +20,7 @@ bool isListed(z32s slot, bool withJob) {
 
 zResult addSlot(RvoElement* element, zArrayList* list, RvoElemDefine** added, RvoElementItem* item,
                 z32s ident, z32s mode, bool withJob) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     Owned<RvoElemDefine> definition;
     TRY(RvoElemDefine_Construct(definition.out(), nullptr));
     RvoElemDefineParams& block = definition->block;

@@ -81,8 +81,7 @@ zResult makeBody(RvoElement* element, const RvoElemDefine* definition) {
 }
 
 zResult RvoElement_UpdateDefineValue(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     return RvoGlobalParams_Updated(element->GlobalParams) ? 1 : writeIntoJob(element, definition);
 }
 
@@ -229,8 +228,7 @@ zResult RvoElement_GetGlobalConfigValue(RvoElement* element, RvoElemDefine* defi
 }
 
 zResult RvoElement_SetGlobalConfigValue(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     const z32s on = definition->block.BoolValue;
     switch (definition->block.Ident) {
     case RvoJobSetting_SensorCount:
@@ -353,8 +351,7 @@ zResult RvoElement_GetSensorConfigValue(RvoElement* element, RvoElemDefine* defi
 }
 
 zResult RvoElement_SetSensorConfigValue(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     if (!element->SensorConfig) return 1;
     const SystemIdent ident(definition);
     // The active sensor follows, even when a program has chosen the one on display.
@@ -375,8 +372,7 @@ zResult RvoElement_GetCameraConfigValue(RvoElement* element, RvoElemDefine* defi
 }
 
 zResult RvoElement_SetCameraConfigValue(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     if (!element->SensorConfig) return 1;
     switch (SystemIdent(definition).setting) {
     case CameraSetting_ShownCamera:
@@ -403,8 +399,7 @@ zResult RvoElement_SetAxesX1X2YConfigValue(RvoElement* element, RvoElemDefine* d
 
 // The same settings as those of the measuring system, under numbers of their own.
 zResult RvoElement_SetProfileRecordingConfigValue(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     constexpr z32s stepOfX = 35, stepOfY = 135;
     constexpr z32s idents[] = {41, stepOfX, stepOfY, 42, 43, 44, 45, 47, 48, 49, 50, 51, 52};
     const z32s ident = definition->block.Ident;

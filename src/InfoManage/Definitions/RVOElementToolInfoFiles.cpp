@@ -168,8 +168,7 @@ zResult listFolder(RvoElement* element, zResult (*list)(RVOElementInputDirs*, z3
 }
 
 zResult RvoElement_GetInputFileValue(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     switch (definition->block.Ident) {
     case inputFile:
         return followChoice(definition, element->InputFiles);
@@ -286,8 +285,7 @@ zResult writeCalibrationDate(RvoElement* element, const char* date) {
 }
 
 zResult RvoElement_SetInputFileValue(RvoElement* element, RvoElemDefine* definition) {
-    CHECK(element);
-    CHECK(definition);
+    CHECK(element, definition);
     const RvoElemDefineParams& block = definition->block;
     RVOElementInputFiles* const inputs = element->InputFiles;
     switch (block.Ident) {

@@ -102,8 +102,7 @@ bool isChildVisible(const RvoElementItemParams& parent, z64s child) {
 }
 
 zResult RvoElement_UpdateItemVisible(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const RvoElementItemParams& block = item->block;
     if (block.DescribeMode & RvoItemDescribe_Updated) return 1;
 
@@ -197,8 +196,7 @@ constexpr struct {
 }
 
 zResult RvoElement_UpdateItemUsed(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     if (item->block.DescribeMode & RvoItemDescribe_Updated) return 1;
     const Items<RvoElementItem*> children = referencesOf(*item);
     if (children.count == 0) TRY(RvoElementItem_SetEditChildCount(item, 0));

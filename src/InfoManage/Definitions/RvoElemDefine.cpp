@@ -49,8 +49,7 @@ zResult RvoElemDefine_Clone(RvoElemDefine* source, RvoElemDefine** definition) {
 }
 
 zResult RvoElemDefine_Assign(RvoElemDefine* definition, RvoElemDefine* source) {
-    CHECK(definition);
-    CHECK(source);
+    CHECK(definition, source);
     definition->block = source->block;
     if (zArrayList_Count(source->OptionsInt) > 0)
         TRY(zArrayList_Assign(definition->OptionsInt, source->OptionsInt));

@@ -30,8 +30,7 @@ zResult addPlacedSensors(RvoElemDefine& definition, z32s count, z32s topCount) {
 }
 
 zResult RvoElemDefine_UpdateSensorConfig(RvoElemDefine* definition, RvoGlobalParams* params) {
-    CHECK(definition);
-    CHECK(params);
+    CHECK(definition, params);
     const z32s count = std::max(RvoGlobalParams_SensorCount(params), 0);
     const bool hasBottom = RvoGlobalParams_SensorLayout(params) & topAndBottom;
     const z32s topCount = hasBottom ? std::clamp(RvoGlobalParams_SensorTopCount(params), 0, count) : count;
@@ -44,23 +43,20 @@ zResult RvoElemDefine_UpdateSensorConfig(RvoElemDefine* definition, RvoGlobalPar
 }
 
 zResult RvoElemDefine_UpdateSensorTopCount(RvoElemDefine* definition, RvoGlobalParams* params) {
-    CHECK(definition);
-    CHECK(params);
+    CHECK(definition, params);
     TRY(zArrayList_Clear(definition->OptionsInt));
     return RvoElemDefine_AddCountOptions(definition, "Sensor", RvoGlobalParams_SensorCount(params), 0);
 }
 
 zResult RvoElemDefine_UpdateCameraConfig(RvoElemDefine* definition, RvoGlobalParams* params) {
-    CHECK(definition);
-    CHECK(params);
+    CHECK(definition, params);
     TRY(zArrayList_Clear(definition->OptionsInt));
     TRY(addOption(*definition, "Camera Selection"));
     return addNumbered(*definition, "Camera", 1, RvoGlobalParams_CameraCount(params));
 }
 
 zResult RvoElemDefine_UpdateCameraSerieNoList(RvoElemDefine* definition, RvoSensorConfig* config) {
-    CHECK(definition);
-    CHECK(config);
+    CHECK(definition, config);
     const auto cameras = itemsOf<zArray1*>(RvoSensorConfig_CameraCal(config));
     TRY(zArrayList_Clear(definition->OptionsInt));
     TRY(addOption(*definition, "Selection"));

@@ -43,8 +43,7 @@ static zResult showLabelled(RvoElemDefine& definition, RvoElementItem& item, con
 
 zResult showItemSetting(RvoElemDefine* definition, RvoElementItem* item, const ItemSetting& setting,
                         const z32s* units, z32s unit) {
-    CHECK(definition);
-    CHECK(item);
+    CHECK(definition, item);
     const bool needsUnits = setting.kind.type == RvoDefineType_Float && setting.kind.unitSlot < 0;
     if (needsUnits && !units) return zFailure_BadArgument;
     if (setting.labels.size()) TRY(showLabelled(*definition, *item, setting, units, unit));

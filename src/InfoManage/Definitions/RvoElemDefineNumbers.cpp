@@ -393,8 +393,7 @@ z64f* extraValue(const RvoElemDefine& definition, const RvoElementItem& item) {
 }
 
 zResult RvoElemDefine_SetExtraItemValue(RvoElemDefine* definition, RvoElementItem* item, const z32s* units) {
-    CHECK(definition);
-    CHECK(item);
+    CHECK(definition, item);
     if (!units) return zFailure_BadArgument;
     const z64f* value = extraValue(*definition, *item);
     if (!value) return 1;
@@ -408,8 +407,7 @@ zResult RvoElemDefine_SetExtraItemValue(RvoElemDefine* definition, RvoElementIte
 }
 
 zResult RvoElemDefine_UpdateExtraItemValue(RvoElemDefine* definition, RvoElementItem* item) {
-    CHECK(definition);
-    CHECK(item);
+    CHECK(definition, item);
     const RvoElemDefineParams& block = definition->block;
     if (z64f* value = extraValue(*definition, *item))
         *value = RvoGeomCommon_FeatureUnitBackConversion(block.FloatValue, z32u(block.Unit));

@@ -16,8 +16,7 @@ struct LabelledType {
 
 template <z64u count>
 zResult addFeatures(RvoElement* element, RvoElementItem* item, const LabelledType (&features)[count]) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     for (const auto& [label, type] : features) TRY(addItemFeature(element, item, label, type));
     return 1;
 }
@@ -47,8 +46,7 @@ zResult addNumbered(RvoElement* element, RvoElementItem* item, z32s index, const
 
 zResult addPose(RvoElement* element, RvoElementItem* item, z32s index, z32s components,
                 const PoseLabels& labels, Use use = Use::Always) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     for (z32s i = 0; i < 6; ++i)
         if (components >> i & 1) TRY(addNumbered(element, item, index, {labels.texts[i], poseTypes[i]}, use));
     usesPoseFeatures.in(item->block) = 1;
@@ -112,8 +110,7 @@ constexpr char axisNames[] = {'X', 'Y', 'Z', 'R'};
 
 // Column by column: the images I, J and K of the axes, and the translation T.
 zResult RvoElement_AddEFeatureTransMatrix(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     for (z32s column = 0; column < 4; ++column) {
         for (z32s row = 0; row < 3; ++row) {
             const char label[] = {"IJKT"[column], "xyz"[row], 0};
@@ -161,8 +158,7 @@ zResult RvoElement_AddFeatureAffineTransParams(RvoElement* element, RvoElementIt
 }
 
 zResult RvoElement_AddAxisAffineTransParams(RvoElement* element, RvoElementItem* item, z32s axis) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     constexpr z32s types[] = {RvoFeatureType_TiltAngle, RvoFeatureType_DirectionAngle};
     for (z32u angle : {0, 1}) {
         zText64 label;
@@ -174,8 +170,7 @@ zResult RvoElement_AddAxisAffineTransParams(RvoElement* element, RvoElementItem*
 
 zResult RvoElement_AddFeatureMotionAxisXYZR(RvoElement* element, RvoElementItem* item, z32s index,
                                             z32s components) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const AxisTool tool = axisTool(RvoElementItem_Command(item));
     const char* height = tool == AxisTool::Step  ? "Step Offset"
                          : tool == AxisTool::Gap ? "Gap Width"
@@ -243,8 +238,7 @@ zResult RvoElement_AddFeatureSensorConfigs(RvoElement* element) {
 
 // After a calibration that failed, the features hold the configuration's values and read as not measured.
 zResult RvoElement_FeatureSensorConfig(RvoElement* element, RvoElemFeature* feature) {
-    CHECK(element);
-    CHECK(feature);
+    CHECK(element, feature);
     RvoSensorConfig* config = RvoElement_SensorConfig(element);
     if (!config || !RvoElemFeature_IsUsed(feature)) return 1;
     const z32s type = RvoElemFeature_Type(feature);

@@ -48,8 +48,7 @@ constexpr ArealParameter arealParameters[] = {
 }
 
 zResult RvoElement_AddFeatureDeviationHistogram(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     const z32s length = RvoElement_DefaultFeatureUnit(element, RvoFeatureType_HistogramMinimum);
     TRY(addFeature(element, item, "Standard Deviation", RvoFeatureType_StandardDeviation, length));
     TRY(addFeature(element, item, "Minimum", RvoFeatureType_HistogramMinimum, 0));
@@ -62,8 +61,7 @@ zResult RvoElement_AddFeatureDeviationHistogram(RvoElement* element, RvoElementI
 }
 
 zResult RvoElement_AddFeatureSurfaceRoughness(RvoElement* element, RvoElementItem* item, z32s index) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     z32s type = RvoFeatureType_ArealRoughness;
     for (const auto& [name, unit] : arealParameters) {
         zText64 label;
@@ -75,8 +73,7 @@ zResult RvoElement_AddFeatureSurfaceRoughness(RvoElement* element, RvoElementIte
 }
 
 zResult RvoElement_AddFeatureProfileRoughness(RvoElement* element, RvoElementItem* item, z32s) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     for (z32s type = RvoFeatureType_ProfileRoughness; type <= RvoFeatureType_ProfileRoughnessLast; ++type) {
         zText64 label = "";
         z32s unit = noUnit;
@@ -98,8 +95,7 @@ zResult RvoElement_FeatureProfileRoughnessLabel(z32s featureType, z32s profileKi
 }
 
 zResult RvoElement_AddFeaturePlaneLineTransGaps(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     constexpr const char* sides[] = {"Gap Left", "Gap Top", "Gap Right", "Gap Bottom"};
     NoteFirst note = planeLineItem::firstGap.field;
     for (z32s side = 0; side < 4; ++side)
@@ -109,8 +105,7 @@ zResult RvoElement_AddFeaturePlaneLineTransGaps(RvoElement* element, RvoElementI
 }
 
 zResult RvoElement_AddFeatureFreeFormStepGaps(RvoElement* element, RvoElementItem* item) {
-    CHECK(element);
-    CHECK(item);
+    CHECK(element, item);
     constexpr const char* gaps[] = {"Front Gap Before", "Reverse Gap Before", "Front Gap After",
                                     "Reverse Gap After"};
     NoteFirst note = &RvoElementItemParams::SearchMode;

@@ -152,8 +152,7 @@ constexpr UseRule useRules[] = {
 }
 
 zResult RvoElement_CheckParticularFeatureUsed(RvoElement* element, RvoElemFeature* feature) {
-    CHECK(element);
-    CHECK(feature);
+    CHECK(element, feature);
     const z32s type = feature->block.Type;
     if (type >= RvoFeatureType_SensorPose && type < RvoFeatureType_SensorPose + 6 * 16) {
         const z32s sensor = (type - RvoFeatureType_SensorPose) % 16;

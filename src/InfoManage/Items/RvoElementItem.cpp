@@ -186,8 +186,7 @@ zResult RvoElementItem_Construct(RvoElementItem** item, zAlloc* allocator) {
 }
 
 zResult RvoElementItem_Assign(RvoElementItem* item, RvoElementItem* source, z32s withLinks) {
-    CHECK(item);
-    CHECK(source);
+    CHECK(item, source);
     if (item == source) return 1;
     item->block = source->block;
     if (withLinks) {

@@ -134,8 +134,7 @@ zResult RvoElementMapIO_AssignOrderMap(RvoElementMapIO* store, const zArrayList*
 }
 
 zResult RvoElementMapIO_Assign(RvoElementMapIO* store, RvoElementMapIO* source) {
-    CHECK(store);
-    CHECK(source);
+    CHECK(store, source);
     if (store == source) return 1;
     TRY(RvoElementMapIO_CreateRefIndexTable(source)); // the copies find each other by their IDs
     TRY(RvoElementMapIO_Clear(store));
@@ -434,8 +433,7 @@ zResult RvoElementMapIO_SetElementReference(RvoElementMapIO* store) {
 }
 
 zResult RvoElementMapIO_MergeJobFileItems(RvoElementMapIO* store, RvoElementMapIO* other) {
-    CHECK(store);
-    CHECK(other);
+    CHECK(store, other);
     const Items<RvoElementItem*> items = itemsIn(store->ElementMap);
     const Items<RvoElementItem*> others = itemsIn(other->ElementMap);
     if (items.count != others.count) return 1;

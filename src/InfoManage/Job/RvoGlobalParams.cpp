@@ -93,8 +93,7 @@ zResult RvoGlobalParams_Clone(RvoGlobalParams* source, RvoGlobalParams** params)
 }
 
 zResult RvoGlobalParams_Assign(RvoGlobalParams* params, RvoGlobalParams* source) {
-    CHECK(params);
-    CHECK(source);
+    CHECK(params, source);
     if (params == source) return 1;
     TRY(RvoGlobalParams_SetParameters(params, &source->block));
 

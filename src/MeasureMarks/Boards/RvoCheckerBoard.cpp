@@ -528,8 +528,7 @@ zResult RvoCheckerBoard_Construct(RvoCheckerBoard** board, zAlloc* allocator) {
 DEFINE_SETTER(RvoCheckerBoard, JobQueue, RvoJobQueue*, queue);
 
 zResult RvoCheckerBoard_Run(RvoCheckerBoard* board, RvoElementItem* item) {
-    CHECK(board);
-    CHECK(item);
+    CHECK(board, item);
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
     RvoGlobalParams* const params = board->params = RVOElementSurfaceData_GlobalParams(surface);
     board->heightMap = RVOElementSurfaceData_HeightMap(surface);

@@ -248,8 +248,7 @@ zResult RvoCheckerBoardLine_RunSurface2D(RvoCheckerBoardLine* detector, z32s cam
 
 zResult RvoCheckerBoardLine_RunImport2D(RvoCheckerBoardLine* detector, zImage* image, zBool findCentre,
                                         z32s isStrict) {
-    CHECK(detector);
-    CHECK(image);
+    CHECK(detector, image);
     TRY(prepare(detector, zImage_Width(image), zImage_Height(image)));
     Buffer<z8u> buffer;
     Map<z8u> pixels;

@@ -148,8 +148,7 @@ zResult findLines(RvoGlobalParams* params, const Map<z8u>& greys, zArray2* mask,
 zResult RvoLineGrid_Construct(RvoLineGrid** tool, zAlloc* allocator) { return construct(tool, allocator); }
 
 zResult RvoLineGrid_Run(RvoLineGrid* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     constexpr z64s largestGap = 3, border = 6;
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface);

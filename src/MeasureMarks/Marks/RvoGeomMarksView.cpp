@@ -39,8 +39,7 @@ zResult RvoGeomMarksView_SetMarks(RvoGeomMarksView* view, zArrayList* marks, zBo
 }
 
 zResult RvoGeomMarksView_Assign(RvoGeomMarksView* view, RvoGeomMarksView* source) {
-    CHECK(view);
-    CHECK(source);
+    CHECK(view, source);
     if (view == source) return 1;
     Owned<zArrayList> marks, pairs;
     if (source->marks.get()) TRY(copyList<RvoMark>(source->marks.get(), marks));

@@ -212,9 +212,7 @@ zResult RvoMarksViewCompare_Construct(RvoMarksViewCompare** compare, zAlloc* all
 
 zResult RvoMarksViewCompare_Apply(RvoMarksViewCompare* compare, RvoGeomMarksView* first,
                                   RvoGeomMarksView* second, z64f tolerance) {
-    CHECK(compare);
-    CHECK(first);
-    CHECK(second);
+    CHECK(compare, first, second);
     const Items<RvoMark> marks = itemsOf<RvoMark>(RvoGeomMarksView_Marks(second));
     for (RvoMark& mark : marks) mark.identifier = -1;
     ViewMatcher matcher(tolerance);

@@ -73,8 +73,7 @@ zResult cutShape(RvoGeomBcd* mesh, const RvoElementItem* shape, bool inside) {
 }
 
 zResult cutReferenced(RvoGeomBcd* mesh, RvoElementItem* item, z32s shape, z32s inside) {
-    CHECK(mesh);
-    CHECK(item);
+    CHECK(mesh, item);
     const RvoElementItem* const found = RvoElementItem_FirstReferenceItem(item, shape, 0);
     return found ? cutShape(mesh, found, inside != 0) : 0;
 }
@@ -272,8 +271,7 @@ zResult RvoGeomMesh_CutSurfaceRectangle(RvoGeomBcd* mesh, RvoElementItem* item, 
     return cutReferenced(mesh, item, RvoItemType_Rectangle, inside);
 }
 zResult RvoGeomMesh_CutSurfaceRegion(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside) {
-    CHECK(mesh);
-    CHECK(item);
+    CHECK(mesh, item);
     if (item->block.Type == RvoItemType_Region) return cutShape(mesh, item, inside != 0);
     const RvoElementItem* const region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
     return region ? cutShape(mesh, region, inside != 0) : 1;
@@ -296,8 +294,7 @@ zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z
 }
 
 zResult RvoGeomMesh_SurfaceRegionAlignCut(RvoGeomBcd* mesh, RvoElementItem* item) {
-    CHECK(mesh);
-    CHECK(item);
+    CHECK(mesh, item);
     Buffer<zPoint3d32f> local;
     TRY(toLocal(mesh, RvoGeomCommon_Transform3d(item->block.Coordinate), local));
     return cropToBox(mesh, {local.data(), local.size()}, item->block.Dimension);
@@ -310,8 +307,7 @@ zResult RvoGeomMesh_CutRegion(RvoGeomBcd* mesh, const zPoint3d64f* size) {
 }
 
 zResult RvoGeomMesh_CutSurfaceBelowPlane(RvoGeomBcd* mesh, RvoElementItem* item) {
-    CHECK(mesh);
-    CHECK(item);
+    CHECK(mesh, item);
     if (!hasData(*mesh->Core)) return 1;
     const RvoElementItem* const plane = RvoElementItem_FirstReferenceItem(item, RvoItemType_Plane, 0);
     if (!plane) return 0;

@@ -75,8 +75,7 @@ zResult makeGroup(RvoGeomBcd* mesh, RvoElementItem* item, const SurfacePart& par
 }
 
 zResult RvoGeomBcd_CreateSurfaceBorderContour(RvoGeomBcd* mesh, RvoElementItem* item) {
-    CHECK(mesh);
-    CHECK(item);
+    CHECK(mesh, item);
     if (!hasData(*mesh->Core) || !mesh->ActiveElement) return 1;
     SurfacePart part;
     TRY(part.take(mesh, mesh->ActiveElement));

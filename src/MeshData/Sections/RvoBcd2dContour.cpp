@@ -81,9 +81,7 @@ zResult RvoBcd2dContour_Construct(RvoBcd2dContour** tool, zAlloc* allocator) {
 }
 
 zResult RvoBcd2dContour_Run(RvoBcd2dContour* tool, RvoGeomBcd* mesh, RvoElementItem* contour) {
-    CHECK(tool);
-    CHECK(mesh);
-    CHECK(contour);
+    CHECK(tool, mesh, contour);
     RvoElementItemParams& block = contour->block;
     const RvoTransform3D frame = RvoGeomCommon_Transform3d(block.Coordinate);
     Items<RvoProfilePoint> reference = templateOf(contour);

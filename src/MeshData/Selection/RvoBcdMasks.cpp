@@ -54,8 +54,7 @@ zResult RvoGeomBcd_SetAllMask(RvoGeomBcd* mesh, z32u mark) {
 }
 
 zResult RvoGeomBcd_SetRegionMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u mark) {
-    CHECK(mesh);
-    CHECK(item);
+    CHECK(mesh, item);
     const zPoint3d32f half = toFloat(0.5 * item->block.Dimension);
     const RvoTransform3D box = RvoGeomCommon_Transform3d(item->block.Coordinate);
     TRY(RvoGeomBcd_SetViewTransform(mesh, box));

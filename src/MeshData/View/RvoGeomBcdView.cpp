@@ -132,8 +132,7 @@ zResult RvoGeomBcd_ModifyViewOrientation(RvoGeomBcd* mesh, z64f x, z64f y, z64f 
 }
 
 zResult RvoGeomBcd_CopyViewPose(RvoGeomBcd* mesh, RvoGeomBcd* source) {
-    CHECK(mesh);
-    CHECK(source);
+    CHECK(mesh, source);
     static_cast<RvoBcdEditState&>(*mesh) = *source;
     mesh->ViewTransform = source->ViewTransform;
     mesh->ViewScale = source->ViewScale;

@@ -512,8 +512,7 @@ zResult RvoGeomBcd_UpdateViewBmp(RvoGeomBcd* mesh) {
 }
 
 zResult RvoGeomBcd_UpdateDiffViewBmp(RvoGeomBcd* mesh, RvoGeomBcd* target) {
-    CHECK(mesh);
-    CHECK(target);
+    CHECK(mesh, target);
     if (mesh == target || mesh->ViewWidth != target->ViewWidth || mesh->ViewHeight != target->ViewHeight)
         return zFailure_BadArgument;
     TRY(beginView(target));

@@ -196,8 +196,7 @@ zResult RvoOffsetHeightToBcd_Run(RvoOffsetHeightToBcd* tool, RvoElementItem* ite
 }
 
 zResult RvoOffsetHeightToBcd_AffineCorrection(RvoOffsetHeightToBcd* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     const z32s sensor = RvoElementItem_SensorIndex(item);
     if (!tool->surface || !tool->config || sensor < 0 || sensor >= surfaceSensors) return zFailure_NoInput;
     tool->frame = std::max(RvoGlobalParams_FrameIndex(RvoElementItem_GlobalParams(item)), 0);

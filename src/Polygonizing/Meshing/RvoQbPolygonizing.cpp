@@ -354,8 +354,7 @@ zResult RvoQbPolygonizing_Run(RvoQbPolygonizing* tool, RvoElementItem* item) {
 }
 
 zResult RvoQbPolygonizing_RunSingleMap(RvoQbPolygonizing* tool, RVOElementSurfaceData* surface, z64f) {
-    CHECK(tool);
-    CHECK(surface);
+    CHECK(tool, surface);
     tool->success = 0;
     tool->surface = surface;
     if (!surface->GlobalParams) return refuseSensors(nullptr);

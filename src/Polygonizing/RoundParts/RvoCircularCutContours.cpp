@@ -403,8 +403,7 @@ zResult writeSurface(const CutRun& run, z32s slot) {
 }
 
 zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     RVOElementSurfaceData* const surface = item->links.Surface ? item->links.Surface : tool->surface;
     RvoSensorConfig* const config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
     if (!config || !item->links.GlobalParams) return zFailure_BadArgument;

@@ -439,7 +439,6 @@ private:
 }
 
 zResult RvoCylindicalUnwrap_RadialStepDifference(RvoCylindicalUnwrap* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     return StepDifference(item).run(tool->runs);
 }

@@ -438,8 +438,7 @@ DEFINE_SETTER(RvoRoughnessItem, Sq0, z64f, squareBackground);
 DEFINE_SETTER(RvoRoughnessItem, CorrestFactor, z64f, factor);
 
 zResult RvoRoughnessItem_Run(RvoRoughnessItem* tool, RvoElementItem* area) {
-    CHECK(tool);
-    CHECK(area);
+    CHECK(tool, area);
     dropResults(tool);
     RvoElementItem* region = nullptr;
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(area);
@@ -553,8 +552,7 @@ zResult RvoGeomRoughness_Construct(RvoGeomRoughness** tool, zAlloc* allocator) {
 }
 
 zResult RvoGeomRoughness_Run(RvoGeomRoughness* tool, RvoElement*, RvoElementItem* group) {
-    CHECK(tool);
-    CHECK(group);
+    CHECK(tool, group);
     tool->shown.reset();
     const z64s count = referencesInUse(*group).count;
     const bool canRun =

@@ -377,8 +377,7 @@ zResult storeMeans(ProfileRun& run) {
 }
 
 zResult RvoProfileRoughnessItem_Run(RvoProfileRoughnessItem* tool, RvoElementItem* contour) {
-    CHECK(tool);
-    CHECK(contour);
+    CHECK(tool, contour);
     tool->isMeasured = false;
     tool->average = tool->square = 0;
     tool->valueCount = 0;
@@ -496,8 +495,7 @@ zResult RvoProfileRoughness_InitLookupTable(RvoProfileRoughness* tool, RvoElemen
 }
 
 zResult RvoProfileRoughness_Run(RvoProfileRoughness* tool, RvoElementItem* group) {
-    CHECK(tool);
-    CHECK(group);
+    CHECK(tool, group);
     const bool canRun = RvoElementItem_Type(group) == RvoItemType_Group && RvoElementItem_Surface(group);
     if (canRun) {
         const z32s mode = roughnessGroupItem::workingMode.of(group);

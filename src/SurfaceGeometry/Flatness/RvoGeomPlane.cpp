@@ -316,8 +316,7 @@ DEFINE_SETTER(RvoGeomPlane, Scale, const zPoint3d64f*, scale);
 DEFINE_SETTER(RvoGeomPlane, Offset, const zPoint3d64f*, offset);
 
 zResult RvoGeomPlane_RunDetection(RvoGeomPlane* plane, RvoElement*, RvoElementItem* item) {
-    CHECK(plane);
-    CHECK(item);
+    CHECK(plane, item);
     Buffer<RvoElementItem*> planes;
     TRY(findPlanes(item, planes));
     for (RvoElementItem* member : planes) // the flatness comes from there, whether a plane is found or not

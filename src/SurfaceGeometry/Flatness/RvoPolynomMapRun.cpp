@@ -120,8 +120,7 @@ zResult writeResults(RvoPolynomMap* map, RvoElementItem* item) {
 }
 
 zResult RvoPolynomMap_Run(RvoPolynomMap* map, RvoElementItem* item) {
-    CHECK(map);
-    CHECK(item);
+    CHECK(map, item);
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
     CHECK(surface);
     zArray2* const heightMap = RVOElementSurfaceData_HeightMap(surface);

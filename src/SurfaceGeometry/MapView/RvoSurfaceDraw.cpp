@@ -23,8 +23,7 @@ static zResult selectGroup(RvoSurfaceDraw* view) {
 }
 
 zResult RvoSurfaceDraw_SetElement(RvoSurfaceDraw* view, RvoElement* element) {
-    CHECK(view);
-    CHECK(element);
+    CHECK(view, element);
     view->element = element;
     TRY(selectGroup(view));
     view->surface = RvoElement_SurfaceData(element);

@@ -468,8 +468,7 @@ zResult RvoGeomSegment_VInitClone(RvoGeomSegment*, RvoGeomSegment*, zAlloc*) { r
 z64s RvoGeomSegment_VSize(RvoGeomSegment*) { return sizeof(RvoGeomSegment); }
 
 zResult RvoGeomSegment_RunVolumeDetection(RvoGeomSegment* tool, RvoElement* element, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     Segmentation run{.item = item};
     return runSegmentation(run, element);
 }

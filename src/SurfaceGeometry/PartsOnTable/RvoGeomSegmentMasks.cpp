@@ -75,8 +75,7 @@ zResult RvoGeomSegment_FillMaxInvalidArea(RvoGeomSegment* tool, zArray2* heightM
 zResult RvoGeomSegment_CalculateKreis(RvoGeomSegment* tool, RvoElementItem* item, zArray2* heightMap,
                                       zArray2* maskMap, z32s originX, z32s originY, z16s baseLabel,
                                       z32s inverse) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     const Map<z32s> heights = mapOf<z32s>(heightMap);
     const Map<z16s> mask = mapOf<z16s>(maskMap);
     if (!fit(heights, mask)) return zFailure_BadArgument;

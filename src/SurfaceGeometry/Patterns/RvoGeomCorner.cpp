@@ -581,8 +581,7 @@ zResult RvoGeomCorner_Construct(RvoGeomCorner** tool, zAlloc* allocator) {
 }
 
 zResult RvoGeomCorner_Run(RvoGeomCorner* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     Search search{.item = item};
     bool valid = false;
     TRY(findPoint(search, valid));

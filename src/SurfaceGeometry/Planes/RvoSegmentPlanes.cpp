@@ -129,8 +129,7 @@ enum class Keep { All, Dominant, Pyramids };
 template <class Write>
 zResult runSegmentation(RvoSegmentPlanes* planes, RvoElementItem* item, z32s smoothWidth, Keep keep,
                         Write&& write) {
-    CHECK(planes);
-    CHECK(item);
+    CHECK(planes, item);
     SegmentRun run;
     TRY(setUp(planes, item, run));
     TRY(findPlanes(run, smoothWidth));

@@ -418,8 +418,7 @@ DEFINE_GETTER(RvoSinglePlane, Success, zBool, success);
 
 zResult RvoSinglePlane_SetUp(RvoSinglePlane* plane, RvoElementItem* item, zArray2* mask, z32s mode,
                              z16s maskValue) {
-    CHECK(plane);
-    CHECK(item);
+    CHECK(plane, item);
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
     CHECK(surface);
     const z32s sensor = RvoElementItem_SensorIndex(item);
@@ -433,9 +432,7 @@ zResult RvoSinglePlane_SetUp(RvoSinglePlane* plane, RvoElementItem* item, zArray
 
 zResult RvoSinglePlane_SetUpRegion(RvoSinglePlane* plane, zArray2* heightMap, zArray2* mask, z32s mode,
                                    z16s maskValue) {
-    CHECK(plane);
-    CHECK(heightMap);
-    CHECK(mask);
+    CHECK(plane, heightMap, mask);
     return setUp(plane, heightMap, mask, mode, maskValue);
 }
 

@@ -530,18 +530,15 @@ zResult runTool(RvoPlaneLineRaw* tool, RvoElementItem* item, bool usesFile, bool
 }
 
 zResult RvoPlaneLineRaw_Run(RvoPlaneLineRaw* tool, RvoElementItem* item, z32s useContourFile) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     return runTool(tool, item, useContourFile != 0, false);
 }
 zResult RvoPlaneLineRaw_Run_MS(RvoPlaneLineRaw* tool, RvoElementItem* item, z32s useContourFile) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     return runTool(tool, item, useContourFile != 0, true);
 }
 // There is nothing to calibrate.
 zResult RvoPlaneLineRaw_Run_MSCalib(RvoPlaneLineRaw* tool, RvoElementItem* item, z32s) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     return 1;
 }

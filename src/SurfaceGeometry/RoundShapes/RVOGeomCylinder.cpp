@@ -182,8 +182,7 @@ zResult RVOGeomCylinder_SetToleranceRate(RVOGeomCylinder* tool, z64f rate) {
 }
 
 zResult RVOGeomCylinder_Run(RVOGeomCylinder* tool, RvoElement* element, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     ShapeMaps& maps = tool->maps;
     tool->cylinders.clear();
     bool exists = false;

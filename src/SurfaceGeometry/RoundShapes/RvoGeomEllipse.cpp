@@ -368,8 +368,7 @@ DEFINE_PUT_AS(RvoGeomEllipse, all(), z32s, gapsFillingMaxRepeat, gapsFillingMaxR
 DEFINE_PUT_AS(RvoGeomEllipse, all(), z32s, MeanShiftWidth, meanShiftWidth)
 
 zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     const RvoElementItemParams& block = item->block;
     CircleRun run{.mode = block.DetectionMode ? block.DetectionMode : RvoCircleKind_Hole};
     bool exists = false;

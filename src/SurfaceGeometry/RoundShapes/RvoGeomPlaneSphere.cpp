@@ -235,8 +235,7 @@ static zResult markFound(const PlaneSphereRun& run, const Map<z16s>& spheres, z1
 
 zResult RvoGeomPlaneSphere_Run(RvoGeomPlaneSphere* tool, RvoElementItem* item) {
     constexpr z32s smoothing = -2; // of the normals that planes are found with
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     PlaneSphereRun run;
     TRY(setUp(tool, item, run));
     const zPoint3d64f& scale = run.scale;

@@ -155,8 +155,7 @@ zResult RvoGeomSphere_SetToleranceRate(RvoGeomSphere* tool, z64f rate) {
 }
 
 zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     ShapeMaps& maps = tool->maps;
     tool->spheres.clear();
     bool exists = false;

@@ -488,8 +488,7 @@ zResult RvoSurfaceDrilledHole_Construct(RvoSurfaceDrilledHole** tool, zAlloc* al
 }
 
 zResult RvoSurfaceDrilledHole_Run(RvoSurfaceDrilledHole* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     RvoElementItem* const plane = RvoElementItem_ChildItemAfterCommand(item, RvoCommand_PlaneDetect, 0);
     RVOElementSurfaceData* const surface = RvoElementItem_Surface(item);
     if (!plane || !RvoElementItem_IsMeasured(plane) || !surface) return 1;

@@ -242,8 +242,7 @@ z64s RvoGeomVibration_VSize(RvoGeomVibration*) { return sizeof(RvoGeomVibration)
 z32s RvoGeomVibration_MinZ(RvoGeomVibration*) { return 0; }
 
 zResult RvoGeomVibration_Run(RvoGeomVibration* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     RVOElementSurfaceData* surface = RvoElementItem_Surface(item);
     CHECK(surface);
     const z32s own = RvoElementItem_SensorIndex(item), end = own > 0 ? own + 1 : surface->usedSensors();

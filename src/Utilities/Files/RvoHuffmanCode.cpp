@@ -224,27 +224,22 @@ zResult RvoHuffmanCode_SetHeightMapHeader(RvoHuffmanCode* codec, const RvoHeight
 z32s RvoHuffmanCode_SetCheckBit(z32u byteCount) { return std::popcount(byteCount & 0x7fffffff); }
 
 zResult RvoHuffmanCode_Write(RvoHuffmanCode* codec, zStream* stream) {
-    CHECK(codec);
-    CHECK(stream);
+    CHECK(codec, stream);
     return writeValues(codec, stream, nullptr);
 }
 
 zResult RvoHuffmanCode_WriteOmc(RvoHuffmanCode* codec, zStream* stream) {
-    CHECK(codec);
-    CHECK(stream);
+    CHECK(codec, stream);
     return writeValues(codec, stream, &codec->heightMap);
 }
 
 zResult RvoHuffmanCode_WriteDirect(RvoHuffmanCode* codec, zStream* stream, const void* bytes) {
-    CHECK(codec);
-    CHECK(stream);
+    CHECK(codec, stream);
     return writeBytes(codec->header, stream, bytes, codec->header.count);
 }
 
 zResult RvoHuffmanCode_WriteImage(RvoHuffmanCode* codec, zImage* image, zStream* stream) {
-    CHECK(codec);
-    CHECK(image);
-    CHECK(stream);
+    CHECK(codec, image, stream);
     const z64s size = zImage_DataSize(image);
     if (size > std::numeric_limits<z32s>::max()) return zFailure_BadArgument;
     codec->header.identifier = zImage_PixelType(image) == typeOf<z8u>() ? greyImage
@@ -256,16 +251,14 @@ zResult RvoHuffmanCode_WriteImage(RvoHuffmanCode* codec, zImage* image, zStream*
 
 zResult RvoHuffmanCode_Read(RvoHuffmanCode* codec, zStream* stream) {
     zFile* file = static_cast<zFile*>(stream);
-    CHECK(codec);
-    CHECK(file);
+    CHECK(codec, file);
     TRY(readHeader(codec->header, file));
     return readValues(codec, file, nullptr);
 }
 
 zResult RvoHuffmanCode_ReadOmc(RvoHuffmanCode* codec, zStream* stream) {
     zFile* file = static_cast<zFile*>(stream);
-    CHECK(codec);
-    CHECK(file);
+    CHECK(codec, file);
     TRY(readHeader(codec->header, file));
     return readValues(codec, file, &codec->heightMap);
 }
@@ -288,8 +281,7 @@ zResult readImageRecord(RvoHuffmanCode* codec, zImage* image, zFile* file, Owned
 }
 
 zResult RvoHuffmanCode_Find(RvoHuffmanCode* codec, zFile* file, z32s identifier, zBool fromStart) {
-    CHECK(codec);
-    CHECK(file);
+    CHECK(codec, file);
     if (fromStart) TRY(zStream_Seek(file, recordAreaStart));
     TRY(findRecord(codec, file, identifier, [](const RvoRecordHeader&) { return true; }));
     return readPayload(codec, file);
@@ -305,17 +297,14 @@ zResult findNextCalibration(RvoHuffmanCode* codec, zFile* file, z32s identifier,
 
 zResult RvoHuffmanCode_FindIdMode(RvoHuffmanCode* codec, zFile* file, z32s identifier, z32s sensorId,
                                   z32s sensorMode, zBool useId) {
-    CHECK(codec);
-    CHECK(file);
+    CHECK(codec, file);
     TRY(zStream_Seek(file, recordAreaStart));
     return findNextCalibration(codec, file, identifier, sensorId, sensorMode, useId);
 }
 
 zResult RvoHuffmanCode_FillCalIndexTable(RvoHuffmanCode* codec, zFile* file, z32s identifier,
                                          zArrayList* list) {
-    CHECK(codec);
-    CHECK(file);
-    CHECK(list);
+    CHECK(codec, file, list);
     TRY(zStream_Seek(file, recordAreaStart));
     RecordScan scan(file, codec->header);
     zResult found;
@@ -331,8 +320,7 @@ zResult RvoHuffmanCode_FillCalIndexTable(RvoHuffmanCode* codec, zFile* file, z32
 
 z32s RvoHuffmanCode_Check(RvoHuffmanCode* codec, zFile* file, z32s firstIdentifier,
                           z32s lastIdentifierCounted) {
-    CHECK(codec);
-    CHECK(file);
+    CHECK(codec, file);
     TRY(zStream_Seek(file, recordAreaStart));
     RecordScan scan(file, codec->header);
     z32s count = 0;

@@ -88,8 +88,7 @@ zResult RvoPolynomial_Clone(RvoPolynomial* source, RvoPolynomial** polynomial) {
 }
 
 zResult RvoPolynomial_Assign(RvoPolynomial* polynomial, RvoPolynomial* source) {
-    CHECK(polynomial);
-    CHECK(source);
+    CHECK(polynomial, source);
     polynomial->order = source->order;
     return RvoPolynomial_SetCoefficients(polynomial, source->coefficients);
 }
@@ -130,8 +129,7 @@ zResult RvoPolynomial_AddItem(RvoPolynomial* polynomial, z32s index, z64f value)
 }
 
 zResult RvoPolynomial_Add(RvoPolynomial* polynomial, RvoPolynomial* other) {
-    CHECK(polynomial);
-    CHECK(other);
+    CHECK(polynomial, other);
     for (z32s t = 0; t < polynomialTerms; ++t) polynomial->coefficients[t] += other->coefficients[t];
     return 1;
 }

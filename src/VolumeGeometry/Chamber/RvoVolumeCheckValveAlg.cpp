@@ -234,8 +234,7 @@ zResult RvoVolumeCheckValveAlg_Setup(RvoVolumeCheckValveAlg* valve) {
 }
 
 zResult RvoVolumeCheckValveAlg_UpdateSetup(RvoVolumeCheckValveAlg* valve, RvoVolumeCheckAlign* align) {
-    CHECK(valve);
-    CHECK(align);
+    CHECK(valve, align);
     valve->ValveHoleExists = false;
     valve->RangeScale = align->RangeScale;
     TRY(RvoVolumeCheckValveAlg_Setup(valve));
@@ -245,8 +244,7 @@ zResult RvoVolumeCheckValveAlg_UpdateSetup(RvoVolumeCheckValveAlg* valve, RvoVol
 }
 
 zResult RvoVolumeCheckValveAlg_Run(RvoVolumeCheckValveAlg* valve, RvoVolumeCheckAlign* align) {
-    CHECK(valve);
-    CHECK(align);
+    CHECK(valve, align);
     if (!valve->seen || !align->points()) return zFailure_NoInput;
     TRY(valve->readMap(align));
     valve->ValveHoleExists = valve->isOpen();
@@ -257,8 +255,7 @@ zResult RvoVolumeCheckValveAlg_Run(RvoVolumeCheckValveAlg* valve, RvoVolumeCheck
 }
 
 zResult RvoVolumeCheckValveAlg_MergeSeatRingMap(RvoVolumeCheckValveAlg* valve, RvoVolumeCheckAlign* align) {
-    CHECK(valve);
-    CHECK(align);
+    CHECK(valve, align);
     const Map<z32s> seen = mapOf<z32s>(valve->seen.get()), fitted = mapOf<z32s>(valve->fitted.get());
     const z64f pixel = valve->ProfileMapScale, radius = valve->hole.Diameter / 2 / pixel,
                half = std::max(valve->hole.RingPhaseThick / 2 / pixel, 0.5);

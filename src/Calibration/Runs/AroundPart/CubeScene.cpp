@@ -234,8 +234,7 @@ zResult RvoCubeCal4S_SetPolySphare(RvoCubeCal4S* tool, RvoPolygonSphere* column)
 }
 
 zResult RvoCubeCal4S_Run(RvoCubeCal4S* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!tool->surface) tool->surface = RvoElementItem_Surface(item);
     if (!tool->surface || !RVOElementSurfaceData_GlobalParams(tool->surface)) return zFailure_BadArgument;
     return CubeScene(*tool, item).run();

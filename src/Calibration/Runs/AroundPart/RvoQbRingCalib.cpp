@@ -209,8 +209,7 @@ private:
 }
 
 zResult RvoQbRingCalib_Run(RvoQbRingCalib* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!tool->surface) tool->surface = RvoElementItem_Surface(item);
     if (!tool->surface || !RVOElementSurfaceData_GlobalParams(tool->surface)) return zFailure_BadArgument;
     return RingCalibration(*tool, item).run();

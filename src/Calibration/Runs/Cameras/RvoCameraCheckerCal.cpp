@@ -443,8 +443,7 @@ private:
 }
 
 zResult RvoCameraCheckerCal_Run(RvoCameraCheckerCal* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     tool->isCalibrated = false;
     if (!tool->surface) tool->surface = RvoElementItem_Surface(item);
     if (!tool->config) tool->config = RVOElementSurfaceData_RvoSensorConfig(tool->surface);

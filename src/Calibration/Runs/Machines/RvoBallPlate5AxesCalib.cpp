@@ -582,8 +582,7 @@ private:
 }
 
 zResult RvoBallPlate5AxesCalib_Run(RvoBallPlate5AxesCalib* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!tool->surface) tool->surface = RvoElementItem_Surface(item);
     if (!tool->surface || !RVOElementSurfaceData_GlobalParams(tool->surface) ||
         !RVOElementSurfaceData_RvoSensorConfig(tool->surface))

@@ -174,8 +174,7 @@ zResult calibrateKinematics(RvoMatrixAX_XB* solver) {
 }
 
 zResult RvoMatrixAX_XB_Run(RvoMatrixAX_XB* solver, RvoElementItem* item) {
-    CHECK(solver);
-    CHECK(item);
+    CHECK(solver, item);
     RvoGlobalParams* const params = RvoElementItem_GlobalParams(item);
     const auto tell = [&](z32s kind, const char* text, auto... values) {
         return params ? RvoGlobalParams_SetErrorMessage(params, kind, text, values...) : 1;

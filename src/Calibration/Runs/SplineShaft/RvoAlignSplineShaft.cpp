@@ -210,8 +210,7 @@ private:
 }
 
 zResult RvoAlignSplineShaft_Run(RvoAlignSplineShaft* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!tool->surface || !RVOElementSurfaceData_GlobalParams(tool->surface)) return zFailure_BadArgument;
     TRY(ShaftAlignment(*tool, item).run());
     return RvoElementItem_SetProcessStatus(item, 1);

@@ -372,8 +372,7 @@ zResult AssemblyAlignment::showResult() {
 }
 
 template <class Run> zResult runTool(RvoCgAssemblyCalib* tool, RvoElementItem* item, Run&& run) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!tool->surface) tool->surface = RvoElementItem_Surface(item);
     if (!tool->surface || !RVOElementSurfaceData_GlobalParams(tool->surface) ||
         !RVOElementSurfaceData_RvoSensorConfig(tool->surface))

@@ -225,8 +225,7 @@ private:
 }
 
 zResult RvoPyramidGridScanCal_Run(RvoPyramidGridScanCal* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!tool->surface || !RVOElementSurfaceData_RvoSensorConfig(tool->surface)) return zFailure_BadArgument;
     TRY(ScanCalibration(*tool, item).run());
     return RvoElementItem_SetProcessStatus(item, 1);

@@ -454,8 +454,7 @@ zResult SidePyramidCalibration::finishAll() {
 
 template <class Run>
 zResult calibrate(RvoSidePyramidSensorCal* tool, RvoElementItem* item, Run&& run, bool hasDrives = false) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     RvoSensorConfig* const config =
         tool->surface ? RVOElementSurfaceData_RvoSensorConfig(tool->surface) : nullptr;
     if (!config) return zFailure_BadArgument;

@@ -406,8 +406,7 @@ private:
 }
 
 zResult RvoSquareBarQaRadialCal_Run(RvoSquareBarQaRadialCal* tool, RvoElementItem* item) {
-    CHECK(tool);
-    CHECK(item);
+    CHECK(tool, item);
     if (!tool->surface || !RVOElementSurfaceData_GlobalParams(tool->surface)) return zFailure_BadArgument;
     return RadialAlignment(*tool, item).run();
 }
