@@ -28,7 +28,7 @@ int main() {
     makeTask(box, RvoCommand_MeshBoundingBox);
     check(RvoElement_LoadSTLFile(box, "body.stl", 0), "Reading the mesh", box);
     check(RvoElement_Apply(box), "Measuring", box);
-    measured(box, "Width", 40, 0.01);
+    measured(box, "Width", 40, 0.01); // along x, even if it is the longer side
     measured(box, "Length", 30, 0.01);
     measured(box, "Height", 15, 0.01);
     return 0;

@@ -11,7 +11,8 @@ int main() {
     const Library library;
     const Object job(RvoElement_Construct);
     makeTask(job, RvoCommand_SurfaceSegments);
-    // Parts are what is higher: half as high as the lowest one is a good choice.
+    // Parts are what is higher: half as high as the lowest one is a good choice. Domes, such as a drop of
+    // glue, count only down to there: for them, it lies just above the noise.
     check(GetElement_SetDefineFloat(job, "Group_1LowThreshold", 6), "Setting \"Offset Height\"");
     // Smaller ones don't count: at first 20 mm2.
     check(GetElement_SetDefineFloat(job, "Group_1HighThreshold", 5), "Setting \"Minimum Area Size\"");

@@ -14,7 +14,7 @@ int main() {
 
     const Object cylinder(RvoCylinderParams_Construct);
     RvoCylinderParams_SetCommand(cylinder, RvoCommand_CylinderDetect);
-    RvoCylinderParams_SetCount(cylinder, 1, 1);
+    RvoCylinderParams_SetCount(cylinder, 1, 1); // of several, the one with the most pixels comes first
     RvoCylinderParams_SetOutputRadius(cylinder, 1);
     RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);

@@ -20,7 +20,7 @@ int main() {
 
     const Scan scan = scanOf(part);
     measure(job, scan);
-    measured(job, "Height Difference 1", 0.5, 0.001);
+    measured(job, "Height Difference 1", 0.5, 0.001); // a step down counts like one up
     // From the lowest to the highest point, without the 0.3 % furthest off at each end. The sensor's noise
     // counts: 0.002 mm here.
     measured(job, "Flatness1", 0.014, 0.002);

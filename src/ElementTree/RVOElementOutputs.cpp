@@ -12,7 +12,7 @@
 
 namespace {
 
-RvoGeomBcd* withData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_HasData(mesh) ? mesh : nullptr; }
+RvoGeomBcd* withData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_FacetCount(mesh) > 0 ? mesh : nullptr; }
 
 // The measured mesh, the input's, or one that is made from the height maps; null when there is none.
 zResult findMesh(RvoElement* element, RvoGeomBcd** mesh) {

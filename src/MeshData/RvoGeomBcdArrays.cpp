@@ -131,7 +131,7 @@ zResult RvoGeomBcd_InitFacetMap(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_InitViewPoint(RvoGeomBcd* mesh) {
     CHECK(mesh);
     const z32s count = mesh->Params.vertexCount;
-    return count >= 10 ? ensure<RvoBcdViewPoint>(mesh->ViewPoint, count) : 1;
+    return count > 0 ? ensure<RvoBcdViewPoint>(mesh->ViewPoint, count) : 1;
 }
 
 zResult RvoGeomBcd_InitTextureFacet(RvoGeomBcd* mesh) {

@@ -1,6 +1,7 @@
 #include "MeshData/Planes/RvoMeshPlanes.h"
 
 #include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RegionItem.h"
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/Meshes.h"
 #include "MeshData/Repair/RvOGeomBcdRefine.h"
@@ -77,6 +78,23 @@ TEST(MeshPlanesTest, FindsTheWantedOfTwoFaces) {
             EXPECT_NEAR(plane->block.Deviation, c.noise * c.spacing, 0.07 * c.noise * c.spacing + 1e-4);
         }
     }
+}
+
+// It has 8 vertices and 12 facets.
+TEST(MeshPlanesTest, FindsTheFaceOfAPlainBlock) {
+    const auto mesh = boxMesh({40, 30, 12});
+    const auto plane = planeItemFor(RvoCommand_PlaneOnMark, withAll, anyDirection);
+    Owned<RvoElementItem> region;
+    ASSERT_EQ(RvoElementItem_Construct(region.out(), nullptr), 1);
+    RvoElementItem_SetType(region, RvoItemType_Region);
+    regionItem::isUsed.in(region->block) = 1;
+    const RvoRegion3d box = {{-22, -17, 10}, {44, 34, 4}};
+    ASSERT_EQ(RvoElementItem_SetRegionValue(region, &box), 1);
+    RvoElementItem* const reference = region;
+    ASSERT_EQ(zArrayList_Add(RvoElementItem_RefTab(plane), &reference), 1);
+    ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
+    EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 12, 1e-5);
 }
 
 // Three strips of 6 mm, with grooves between them, are more than one of 10 mm that lies 0.1 mm higher.

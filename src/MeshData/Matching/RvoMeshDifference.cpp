@@ -258,7 +258,8 @@ zResult compare(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh, RvoElementItem* item
     TRY(reference.take(templateMesh, false));
     TRY(RvoGeomBcd_CheckVertexNormal(mesh));
     if (!(RvoGeomBcd_Scale(mesh).z > 0)) return RvoElementItem_SetProcessStatus(item, 1);
-    if (!RvoGeomBcd_ViewPoint(mesh))
+    constexpr z64s fewest = 10;
+    if (verticesOf(mesh).count < fewest)
         return endWithoutDeviation(mesh, item, "The scan has next to no points of the part");
     Buffer<z32s> across;
     z64s count = 0;
