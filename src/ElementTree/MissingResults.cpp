@@ -145,7 +145,8 @@ bool isSpare(const RvoElementItem& item) {
 // What searches say that found nothing; null for other items.
 const char* emptySearch(const RvoElementItem* item) {
     if (!isUsed(item) || item->block.Type != RvoItemType_Transform) return nullptr;
-    if (item->block.Command == RvoCommand_MarkerDetection) return "No marks were found.";
+    if (item->block.Command == RvoCommand_MarkerDetection)
+        return "No marks were found: they have to be brighter than what is around them.";
     if (item->block.Command == RvoCommand_PlanarContour) return "No outlines were found.";
     return nullptr;
 }

@@ -90,8 +90,8 @@ TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {
         EXPECT_FALSE(RvoElementItem_IsMeasured(item));
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), isBlank ? 2 : 3);
         if (isBlank) {
-            EXPECT_TRUE(
-                std::string(RvoGlobalParams_ErrorMessage(job.params())).ends_with("No marks were found."));
+            EXPECT_TRUE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find("No marks were found") !=
+                        std::string::npos);
         }
         EXPECT_EQ(marks().count, 0);
         EXPECT_EQ(outline().count, 0);
