@@ -13,7 +13,7 @@ int main() {
 
     const Object spheres(RvoSphereParams_Construct);
     RvoSphereParams_SetCommand(spheres, RvoCommand_SphereDetect);
-    RvoSphereParams_SetCount(spheres, 2, 2);
+    RvoSphereParams_SetCount(spheres, 2, 2); // the largest one is number 1
     RvoSphereParams_SetOutputRadius(spheres, 1);
     check(RvoElement_AddElementSphereGroup(job, nullptr, nullptr, nullptr, spheres, 0), "Adding balls", job);
     setBox(job, 2, {10, 15}, {14, 14, 40});

@@ -17,6 +17,7 @@ int main() {
     for (const double side : {45, -45, 135, -135}) {
         const int sensor = int(scans.size());
         // Known here. A calibration finds it out: RvoElement_LoadSensorConfigFile.
+        // A is how far a sensor tilts, and B to which side: one that looks from below has A = 180.
         RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), sensor,
                                                 {.A = std::abs(side), .B = side < 0 ? 180. : 0});
         scans.push_back(
