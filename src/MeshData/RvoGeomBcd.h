@@ -120,7 +120,7 @@ SXL_API zArray1* RvoGeomBcd_VertexNormal(RvoGeomBcd* mesh);    // zPoint3d32f; s
 SXL_API zArray1* RvoGeomBcd_VertexTexture(RvoGeomBcd* mesh);   // zRgb; see HasVertexTexture
 SXL_API zArray1* RvoGeomBcd_VertexCurvature(RvoGeomBcd* mesh); // z32f; see HasCurvature
 SXL_API zArray1* RvoGeomBcd_VertexMap(RvoGeomBcd* mesh);       // RvoBcdVertexRecord
-SXL_API zArray1* RvoGeomBcd_ViewPoint(RvoGeomBcd* mesh);       // RvoBcdViewPoint; null below 10 vertices
+SXL_API zArray1* RvoGeomBcd_ViewPoint(RvoGeomBcd* mesh);       // RvoBcdViewPoint
 SXL_API zArray1* RvoGeomBcd_Facet(RvoGeomBcd* mesh);           // RvoBcdFacet
 SXL_API zArray1* RvoGeomBcd_FacetNormal(RvoGeomBcd* mesh);     // zPoint3d32f
 SXL_API zArray1*

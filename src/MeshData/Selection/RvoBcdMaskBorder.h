@@ -47,6 +47,6 @@ SXL_API zResult RvoGeomBcd_SmoothContourNormalComponent(RvoProfilePoint* points,
 
 // For walks over a surface: the facets around each vertex, in ascending order. The view point of a vertex has
 // in X where they begin among the link facets (z32s), and in Y and Z how many there are. Selections are
-// cleared. 0 below 10 vertices, which have no view points.
+// cleared. 0 without vertices.
 SXL_API zResult RvoGeomBcd_InitSurfaceVertexLinkMap(RvoGeomBcd* mesh);
 SXL_API zArray1* RvoGeomBcd_VertexLinkFacets(RvoGeomBcd* mesh); // null before it
