@@ -30,7 +30,7 @@ SXL_API RvoItemRun RvoElement_RunPointCornerFromRegion, RvoElement_RunLineSurfac
 SXL_API RvoPlaneLineRaw* RvoElement_PlaneLineRaw(RvoElement* element); // null until it has run
 
 // The highest plane may be that of a clamp or a shoulder. This measures the largest one in its place, if the
-// item's choice was the highest.
+// item looks for the highest.
 zResult takeLargestPlane(RvoElement* element, RvoElementItem* plane, bool& isAnother);
 
 // ---- transforms and alignments

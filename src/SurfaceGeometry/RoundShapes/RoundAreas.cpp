@@ -328,8 +328,8 @@ private:
         const Map<z16s>& labels = search_.labels;
         const bool isRing = search_.kind == RoundKind::Ring;
         TRY(runInBands(queue_, labels.rows, [&](z64s y) {
-            const z8s* const samples = samples_.row(y);
-            search_.sampleRow(search_.scene, y, level, isAbove, samples_.row(y));
+            z8s* const samples = samples_.row(y);
+            search_.sampleRow(search_.scene, y, level, isAbove, samples);
             for (z64s x = 0; x < labels.columns; ++x) {
                 const z16s label = labels.at(y, x);
                 classes_.at(y, x) = isAbove ? samples[x] > 0 : isRing ? label == level : label >= level;
@@ -340,7 +340,7 @@ private:
         for (const NumberedArea& area : areas_) {
             const bool isSolid = area.value != 0;
             if (isSolid != (search_.kind == RoundKind::Stud) || !couldBeRound(area)) continue;
-            RoundArea made{.level = level};
+            RoundArea made;
             bool isFound = false;
             TRY(measure(area, isSolid, &made.outline, isFound));
             if (isFound && isRing) {

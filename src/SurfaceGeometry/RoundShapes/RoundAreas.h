@@ -31,7 +31,6 @@ struct RoundSearch {
 struct RoundArea {
     FittedConic outline;
     FittedConic inner; // of a ring
-    z16s level = 0;
 
     z64f radius() const { return (outline.major + outline.minor) / 2; }
 };
