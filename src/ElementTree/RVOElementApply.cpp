@@ -93,8 +93,8 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
     const z32u lack = lackOfMemory();
     zResult status = leavingSettings(element, [=] { return runOnMesh(element, item, run); });
     // Some of what needs memory can't tell, such as getters, and the tool takes it for not found.
-    const char* const reason = lackOfMemory() != lack ? ": there is not enough memory" : "";
-    if (*reason && status == 1) status = zFailure_NoMemory;
+    if (lackOfMemory() != lack) status = zFailure_NoMemory;
+    const char* const reason = status == zFailure_NoMemory ? ": there is not enough memory" : "";
     if (status != 1 && (*reason || element->GlobalParams->message.Count == messages))
         RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Error,
                                         "Error: \"%s\" could not be measured%s.", item->block.Label, reason);

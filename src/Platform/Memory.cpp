@@ -2,7 +2,6 @@
 
 #include "Platform/Class.h"
 
-#include <atomic>
 #include <cstdlib>
 #include <cstring>
 
@@ -73,7 +72,7 @@ void release(void* memory) { std::free(memory); }
 // Loops may load a whole register where the last item begins.
 constexpr z64u roomBehind = 16;
 
-std::atomic<z32u> refusals = 0;
+thread_local z32u refusals = 0;
 
 }
 

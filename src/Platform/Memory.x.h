@@ -11,5 +11,5 @@ constexpr z64u largestBlock = z64u(1) << 40;
 void* allocateFrom(zAlloc* allocator, z64u size);
 void releaseTo(zAlloc* allocator, void* memory);
 
-// How often the system had no memory left, for whatever job.
+// How often the system had no memory left for this thread: others may work for other jobs.
 z32u lackOfMemory();

@@ -17,6 +17,7 @@
 #if defined(__linux__)
 #include <fstream>
 #include <sys/resource.h>
+#include <thread>
 #endif
 
 namespace {
@@ -203,7 +204,15 @@ TEST(MeshJobsTest, TellsWhenMemoryIsShort) {
     ASSERT_EQ(RvoElement_SetTemplateBcdFile(job, boxMesh({510, 510, 20}).release(), 1), 1);
     RvoElementItem* const map = job.add(RvoItemType_Transform, RvoCommand_DeviationMap);
     ASSERT_EQ(RvoElement_ResetElementItems(job), 1);
-    ASSERT_EQ(RvoElement_RunProcess(job), 1);
+    {
+        const std::jthread other([](const std::stop_token& end) { // wants more than there is
+            while (!end.stop_requested()) {
+                void* memory = nullptr;
+                if (zMemAlloc(z64u(1) << 40, &memory) == 1) zMemFree(memory);
+            }
+        });
+        ASSERT_EQ(RvoElement_RunProcess(job), 1) << RvoGlobalParams_ErrorMessage(job.params());
+    }
     ASSERT_TRUE(RvoElementItem_IsMeasured(map));
 
     RvoElement_MeasuredBcdFile(job)->ViewPoint.reset();
