@@ -15,11 +15,6 @@
 
 namespace {
 
-struct Highest {
-    z32s height = 0;
-    void operator+=(const Highest& other) { height = std::max(height, other.height); }
-};
-
 class Splitter {
 public:
     Splitter(RvoJobQueue* queue, zArray2* heightMap, const Map<z16s>& mask, const PartSearch& search,
@@ -77,12 +72,12 @@ private:
     zResult markCandidates(bool& exists) {
         TRY(makeMap<z16s>(candidateMap_, heights_.rows, heights_.columns));
         candidates_ = mapOf<z16s>(candidateMap_);
-        Highest highest{search_.lowest};
-        TRY(sumInBands(queue_, heights_.rows, highest, [&](z64s begin, z64s end, Highest& band) {
+        z64s higher = 0; // pixels
+        TRY(sumInBands(queue_, heights_.rows, higher, [&](z64s begin, z64s end, z64s& sum) {
             for (z64s i = begin * heights_.columns; i < end * heights_.columns; ++i)
-                band.height = std::max(band.height, mask_.data[i] > 0 ? heights_.data[i] : band.height);
+                sum += mask_.data[i] > 0 && heights_.data[i] > search_.lowest;
         }));
-        exists = highest.height > search_.lowest;
+        exists = higher > 0;
         return runInBands(queue_, heights_.rows, [&](z64s y) {
             for (z64s x = 0; x < heights_.columns; ++x) {
                 const bool isHigh = mask_.at(y, x) > 0 && heights_.at(y, x) >= search_.lowest;

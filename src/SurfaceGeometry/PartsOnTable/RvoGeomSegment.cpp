@@ -85,6 +85,7 @@ bool isTableAtZero(const Segmentation& run, const Table& table, z64f near) {
     const Map<z32s> heights = run.heights();
     const Map<z16s> mask = run.mask();
     const z64f middle = (table.lowest + table.highest) / 2;
+    if (std::abs(middle) <= near) return true;
     z64s seen = 0, atZero = 0;
     for (z64s y = 0; y < heights.rows; ++y)
         for (z64s x = 0; x < heights.columns; ++x) {
