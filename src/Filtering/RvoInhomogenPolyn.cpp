@@ -146,12 +146,7 @@ zResult RvoInhomogenPolyn_SetMaskMap(RvoInhomogenPolyn* fit, zArray2* mask, z32s
     return 1;
 }
 
-zResult RvoInhomogenPolyn_SetScale(RvoInhomogenPolyn* fit, const zPoint3d64f* scale) {
-    CHECK(fit);
-    if (!scale) return zFailure_BadArgument;
-    fit->scale = *scale;
-    return 1;
-}
+DEFINE_SETTER(RvoInhomogenPolyn, Scale, const zPoint3d64f*, scale);
 
 zResult RvoInhomogenPolyn_SetOrder(RvoInhomogenPolyn* fit, z32s orderX, z32s orderY) {
     CHECK(fit);

@@ -33,14 +33,7 @@ zResult RvoElemFeature_Assign(RvoElemFeature* feature, RvoElemFeature* source) {
 }
 
 DEFINE_GETTER(RvoElemFeature, Params, RvoElemFeatureParams, block);
-
-zResult RvoElemFeature_SetParams(RvoElemFeature* feature, const RvoElemFeatureParams* params) {
-    CHECK(feature);
-    if (!params) return zFailure_BadArgument;
-    feature->block = *params;
-    return 1;
-}
-
+DEFINE_SETTER(RvoElemFeature, Params, const RvoElemFeatureParams*, block);
 DEFINE_GETTER(RvoElemFeature, RefTab, zArrayList*, RefTab);
 DEFINE_GETTER(RvoElemFeature, RefIndexTab, zArrayList*, RefIndexTab);
 

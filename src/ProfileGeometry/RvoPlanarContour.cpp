@@ -224,13 +224,7 @@ DEFINE_SETTER(RvoPlanarContour, FrameIndex, z32s, frameIndex);
 DEFINE_SETTER(RvoPlanarContour, Repeat, z32s, repeat, std::max(value, 1));
 DEFINE_SETTER(RvoPlanarContour, EliminationFactor, z64f, eliminationFactor, std::max(value, 1.5));
 DEFINE_SETTER(RvoPlanarContour, SensorConfig, RvoSensorConfig*, config);
-
-zResult RvoPlanarContour_SetPreFiltering(RvoPlanarContour* tool, const RvoFilterSettings* settings) {
-    CHECK(tool);
-    if (!settings) return zFailure_BadArgument;
-    tool->filter = *settings;
-    return 1;
-}
+DEFINE_SETTER(RvoPlanarContour, PreFiltering, const RvoFilterSettings*, filter);
 
 zResult RvoPlanarContour_SetUseDebugMode(RvoPlanarContour* tool, const char* folder, z32s mode) {
     CHECK(tool);

@@ -33,12 +33,7 @@ zResult RvoSimulator_SetGlobalParams(RvoSimulator* simulator, RvoGlobalParams* p
     return params ? RvoSimulator_SetParameter(simulator, RvoGlobalParams_SimulatorParameter(params)) : 1;
 }
 
-zResult RvoSimulator_SetParameter(RvoSimulator* simulator, const RvoSimulatorParameter* record) {
-    CHECK(simulator);
-    if (!record) return zFailure_BadArgument;
-    simulator->parameter = *record;
-    return 1;
-}
+DEFINE_SETTER(RvoSimulator, Parameter, const RvoSimulatorParameter*, parameter);
 
 RvoSimulatorParameter* RvoSimulator_Parameter(RvoSimulator* simulator) {
     CHECK(simulator);

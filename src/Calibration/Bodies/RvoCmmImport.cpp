@@ -14,14 +14,7 @@ zResult RvoCmmImport_Construct(RvoCmmImport** import, zAlloc* allocator) {
 
 DEFINE_SETTER(RvoCmmImport, GlobalParams, RvoGlobalParams*, GlobalParams);
 DEFINE_SETTER(RvoCmmImport, ElementMapIO, RvoElementMapIO*, ElementMapIO);
-
-zResult RvoCmmImport_SetCmmCoordinate(RvoCmmImport* import, const RvoCoordinate* coordinate) {
-    CHECK(import);
-    if (!coordinate) return zFailure_BadArgument;
-    import->CmmCoordinate = *coordinate;
-    return 1;
-}
-
+DEFINE_SETTER(RvoCmmImport, CmmCoordinate, const RvoCoordinate*, CmmCoordinate);
 DEFINE_GETTER(RvoCmmImport, InputItems, zArrayList*, Records);
 
 zResult RvoCmmImport_FreeItems(RvoCmmImport* import) {

@@ -34,13 +34,7 @@ zResult RvoPolygonSphere_SetGlobalParams(RvoPolygonSphere* target, RvoGlobalPara
     return 1;
 }
 
-zResult RvoPolygonSphere_SetModelCoordinate(RvoPolygonSphere* target, const RvoCoordinate* pose) {
-    CHECK(target);
-    if (!pose) return zFailure_BadArgument;
-    target->pose = *pose;
-    return 1;
-}
-
+DEFINE_SETTER(RvoPolygonSphere, ModelCoordinate, const RvoCoordinate*, pose);
 DEFINE_GETTER(RvoPolygonSphere, UseCmmCorrection, z32s, isMeasured);
 DEFINE_GETTER(RvoPolygonSphere, Vertex, zArray1*, Vertex);
 DEFINE_GETTER(RvoPolygonSphere, CmmPlanes, zArrayList*, CmmPlanes);

@@ -173,12 +173,7 @@ DrawingMeasures measuresOf(const RvoContourDrawing* drawing) {
 
 // ---- the list
 
-zResult RvoContourDrawing_SetParams(RvoContourDrawing* drawing, const RvoDrawingRecord* record) {
-    CHECK(drawing);
-    if (!record) return zFailure_BadArgument;
-    drawing->active = *record;
-    return 1;
-}
+DEFINE_SETTER(RvoContourDrawing, Params, const RvoDrawingRecord*, active);
 
 RvoDrawingRecord* RvoContourDrawing_Params(RvoContourDrawing* drawing) {
     CHECK(drawing);

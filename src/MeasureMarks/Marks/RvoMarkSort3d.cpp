@@ -101,13 +101,7 @@ DEFINE_SETTER(RvoMarkSort3d, CameraIndex, z32s, camera);
 DEFINE_SETTER(RvoMarkSort3d, CameraDistance, z64f, distance);
 DEFINE_SETTER(RvoMarkSort3d, MarkerRadius, z64f, markerRadius);
 DEFINE_SETTER(RvoMarkSort3d, ScreenOut, zBool, printsReport);
-
-zResult RvoMarkSort3d_SetCameraScale(RvoMarkSort3d* sorter, const zPoint3d64f* scale) {
-    CHECK(sorter);
-    if (!scale) return zFailure_BadArgument;
-    sorter->scale = *scale;
-    return 1;
-}
+DEFINE_SETTER(RvoMarkSort3d, CameraScale, const zPoint3d64f*, scale);
 
 zResult RvoMarkSort3d_SetYReversed(RvoMarkSort3d* sorter, zBool reversed) {
     CHECK(sorter);

@@ -180,20 +180,8 @@ DEFINE_SETTER(RvoMarksDetection, ExpandWidth, z32s, expandWidth);
 DEFINE_SETTER(RvoMarksDetection, ContourMaxCount, z32s, contourMaxCount);
 DEFINE_SETTER(RvoMarksDetection, ContourShape, z32s, contourShape);
 DEFINE_SETTER(RvoMarksDetection, OrderingMode, z32s, orderingMode);
-
-zResult RvoMarksDetection_SetScale(RvoMarksDetection* detector, const zPoint3d64f* scale) {
-    CHECK(detector);
-    if (!scale) return zFailure_BadArgument;
-    detector->scale = *scale;
-    return 1;
-}
-
-zResult RvoMarksDetection_SetOffset(RvoMarksDetection* detector, const zPoint3d64f* offset) {
-    CHECK(detector);
-    if (!offset) return zFailure_BadArgument;
-    detector->offset = *offset;
-    return 1;
-}
+DEFINE_SETTER(RvoMarksDetection, Scale, const zPoint3d64f*, scale);
+DEFINE_SETTER(RvoMarksDetection, Offset, const zPoint3d64f*, offset);
 
 zResult RvoMarksDetection_SetScoreThreshold(RvoMarksDetection* detector, z64f score) {
     CHECK(detector);

@@ -355,12 +355,7 @@ zResult RvoBcdNormHisto_RunOnePlaneSegement(RvoBcdNormHisto* tool, RvoGeomBcd* m
 DEFINE_SETTER(RvoBcdNormHisto, SearchDirection, z32s, searchDirection);
 DEFINE_SETTER(RvoBcdNormHisto, UseSurfaceMask, z32s, usesMask);
 DEFINE_SETTER(RvoBcdNormHisto, PlaneDetectionMode, z32s, planeDetectionMode);
-zResult RvoBcdNormHisto_SetInputDirection(RvoBcdNormHisto* tool, const zPoint3d64f* direction) {
-    CHECK(tool);
-    if (!direction) return zFailure_BadArgument;
-    tool->inputDirection = *direction;
-    return 1;
-}
+DEFINE_SETTER(RvoBcdNormHisto, InputDirection, const zPoint3d64f*, inputDirection);
 zResult RvoBcdNormHisto_SetHistoCount(RvoBcdNormHisto* tool, z32s count) {
     CHECK(tool);
     tool->histogramCount = 80;

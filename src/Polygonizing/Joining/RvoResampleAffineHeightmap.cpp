@@ -318,14 +318,7 @@ DEFINE_SETTER(RvoResampleAffineHeightmap, FrameIndex, z32s, frameIndex);
 DEFINE_SETTER(RvoResampleAffineHeightmap, InvertY, z32s, invertY);
 DEFINE_SETTER(RvoResampleAffineHeightmap, ResampleMode, z32s, resampleMode);
 DEFINE_SETTER(RvoResampleAffineHeightmap, WorkingResampleRate, z64f, workingResampleRate);
-
-zResult RvoResampleAffineHeightmap_SetPreFiltering(RvoResampleAffineHeightmap* tool,
-                                                   const RvoFilterSettings* filter) {
-    CHECK(tool);
-    if (!filter) return zFailure_BadArgument;
-    tool->filter = *filter;
-    return 1;
-}
+DEFINE_SETTER(RvoResampleAffineHeightmap, PreFiltering, const RvoFilterSettings*, filter);
 
 zResult RvoResampleAffineHeightmap_SetOutputScale(RvoResampleAffineHeightmap* tool, zPoint3d64f scale) {
     CHECK(tool);

@@ -28,12 +28,6 @@ struct RotationScanTool {
     z32s storesMesh = 0, startsViewer = 0;
 };
 
-#define ROTATION_SCAN_SETTER(Class, Name, Type, field)                                                       \
-    zResult Class##_Set##Name(Class* tool, Type value) {                                                     \
-        CHECK(tool);                                                                                         \
-        tool->field = value;                                                                                 \
-        return 1;                                                                                            \
-    }
 #define ROTATION_SCAN_REQUEST(Class, Name, text, flag)                                                       \
     zResult Class##_##Name(Class* tool, const char* value, z32s isWanted) {                                  \
         CHECK(tool);                                                                                         \
@@ -46,10 +40,10 @@ struct RotationScanTool {
     struct Class : zObject, RotationScanTool {};                                                             \
     DEFINE_CLASS(Class)                                                                                      \
     zResult Class##_Construct(Class** tool, zAlloc* allocator) { return construct(tool, allocator); }        \
-    ROTATION_SCAN_SETTER(Class, Surface, RVOElementSurfaceData*, surface)                                    \
-    ROTATION_SCAN_SETTER(Class, SensorConfig, RvoSensorConfig*, config)                                      \
-    ROTATION_SCAN_SETTER(Class, ElementMapIO, RvoElementMapIO*, store)                                       \
-    ROTATION_SCAN_SETTER(Class, SensorIndex, z32s, sensor)                                                   \
-    ROTATION_SCAN_SETTER(Class, FrameIndex, z32s, frame)                                                     \
+    DEFINE_SETTER(Class, Surface, RVOElementSurfaceData*, surface);                                          \
+    DEFINE_SETTER(Class, SensorConfig, RvoSensorConfig*, config);                                            \
+    DEFINE_SETTER(Class, ElementMapIO, RvoElementMapIO*, store);                                             \
+    DEFINE_SETTER(Class, SensorIndex, z32s, sensor);                                                         \
+    DEFINE_SETTER(Class, FrameIndex, z32s, frame);                                                           \
     ROTATION_SCAN_REQUEST(Class, SetBcdFileName, meshFile, storesMesh)                                       \
     ROTATION_SCAN_REQUEST(Class, StartBcdViewer, viewer, startsViewer)

@@ -213,13 +213,7 @@ zResult RvoHuffmanCode_SetSensorID(RvoHuffmanCode* codec, z32s id) {
 }
 
 DEFINE_GETTER(RvoHuffmanCode, HeightMapHeader, RvoHeightMapHeader, heightMap);
-
-zResult RvoHuffmanCode_SetHeightMapHeader(RvoHuffmanCode* codec, const RvoHeightMapHeader* header) {
-    CHECK(codec);
-    if (!header) return zFailure_BadArgument;
-    codec->heightMap = *header;
-    return 1;
-}
+DEFINE_SETTER(RvoHuffmanCode, HeightMapHeader, const RvoHeightMapHeader*, heightMap);
 
 z32s RvoHuffmanCode_SetCheckBit(z32u byteCount) { return std::popcount(byteCount & 0x7fffffff); }
 
