@@ -12,14 +12,15 @@ int main() {
 
     const Object area(RvoElement_Construct);
     makeTask(area, RvoCommand_SurfaceRoughness);
+    // Marks that are wider apart than the cut-off, in um, hardly count: choose three times their distance.
+    check(GetElement_SetDefineFloat(area, "Plane_2MaxAngle", 250), "Setting the cut-off");
     measure(area, scan);
     measured(area, "Sa1(um)", truth, 0.02);
 
     // A profile is a row of the map, at first the middle one.
     const Object profile(RvoElement_Construct);
     makeTask(profile, RvoCommand_ProfileRoughness);
-    // 3 is "Sa + Sz", which gives Ra and Rz here: only their labels tell them apart. What is wider apart than
-    // the cut-off, in um, hardly counts.
+    // 3 is "Sa + Sz", which gives Ra and Rz here: only their labels tell them apart.
     check(GetElement_SetDefineInt(profile, "Contour_2Sensitivity4", 3), "Choosing the values");
     check(GetElement_SetDefineFloat(profile, "Contour_2MaxAngle", 250), "Setting the cut-off");
     measure(profile, scan);
