@@ -4,7 +4,7 @@
 static double table(double x, double y) {
     if (x > 4 && x < 14 && y > 5 && y < 25) return 12;
     if (std::hypot(x - 28, y - 15) < 6) return 15;
-    return 0; // the table has to lie at z = 0
+    return 0; // the table has to lie at z = 0: examples/weld.cpp puts a face there that is high or leans
 }
 
 int main() {
