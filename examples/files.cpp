@@ -50,6 +50,7 @@ static void writeSurface(const Scan& scan) {
     std::fclose(file);
 }
 
+// A text with x, y and z in each line needs only this header in front to be a .pcd.
 static void writePoints(const Scan& scan) {
     std::FILE* file = std::fopen("part.pcd", "w");
     const int count = scan.columns * scan.rows;

@@ -12,7 +12,7 @@ int main() {
 
     const Object planes(RvoPlaneParams_Construct);
     RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
-    RvoPlaneParams_SetCount(planes, 2, 2); // both have to be there
+    RvoPlaneParams_SetCount(planes, 2, 2); // both have to be there; the larger one is the first
     RvoPlaneParams_SetOutputDistance(planes, 1);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
     RvoPlaneParams_SetTolerance(planes, 0.1, 0); // burrs and scratches count up to 0.1 mm
