@@ -9,7 +9,11 @@ template <class Load> zResult loadFile(RvoElement* element, const char* path, Lo
     const RvoUserMessage& message = element->GlobalParams->message;
     const z32u messages = message.Count;
     const zResult status = load();
-    if (status != 1 && message.Count == messages)
-        tellOfFile(element, RvoMessageKind_Warning, fileNotLoaded, path);
+    if (status != 1 && message.Count == messages) {
+        Owned<zFile> file;
+        const bool opens = zFile_Construct(file.out(), path, zFileMode_Read, nullptr) == 1;
+        tellOfFile(element, RvoMessageKind_Warning,
+                   opens ? fileNotLoaded : "The file \"%s\" isn't there, or can't be opened.", path);
+    }
     return status;
 }

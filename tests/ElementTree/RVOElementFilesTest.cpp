@@ -110,7 +110,7 @@ TEST_F(JobFilesTest, AMeshThatTheHostLendsKeepsItsOwnMap) {
     EXPECT_EQ(RvoElement_Count(loaded), 2);
 }
 
-TEST_F(JobFilesTest, WithoutAMeshNothingIsWritten) {
+TEST_F(JobFilesTest, WithoutAMeshOrAFormatNothingIsWritten) {
     const auto expectRefused = [&](zResult result) {
         EXPECT_EQ(result, 0);
         EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), RvoMessageKind_Warning);
@@ -123,6 +123,8 @@ TEST_F(JobFilesTest, WithoutAMeshNothingIsWritten) {
     expectRefused(RvoElement_StoreSTLFile(job, path("a.stl"), 2, 0));
     ASSERT_EQ(RvoElement_CreateBcdFile(job), 1); // has no facets
     expectRefused(RvoElement_StoreSTLFile(job, path("a.stl"), 2, 0));
+    giveMesh();
+    expectRefused(RvoElement_StoreSTLFile(job, path("a.stl"), 0, 0));
     EXPECT_TRUE(std::filesystem::is_empty(scratch.path()));
 }
 
@@ -159,6 +161,16 @@ TEST_F(JobFilesTest, FilesThatCannotBeLoadedAreNamed) {
             EXPECT_NE(message.find(name), message.npos) << message;
         }
     }
+}
+
+TEST_F(JobFilesTest, MissingFilesAreToldFromDamagedOnes) {
+    const auto said = [&] {
+        EXPECT_NE(RvoElement_LoadSTLFile(job, path("part.stl"), 0), 1);
+        return std::string(RvoGlobalParams_ErrorMessage(job.params()));
+    };
+    EXPECT_TRUE(said().ends_with("The file \"part.stl\" isn't there, or can't be opened."));
+    scratch.write("part.stl", "no mesh");
+    EXPECT_TRUE(said().ends_with("Loading the file failed: \"part.stl\"."));
 }
 
 // ---- packages

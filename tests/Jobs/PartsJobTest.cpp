@@ -390,6 +390,9 @@ TEST(PartsJob, SmallPartsThatTouchDoNotCount) {
     scan.add(Plane{});
     scan.add(Cylinder{2.2, 24}, {.X = -2.2});
     scan.add(Cylinder{2.2, 24}, {.X = 2.2});
+    job.run(scan);
+    job.expect("Count", 0, 0);
+    EXPECT_NE(job.message().find("Minimum Area Size"), std::string::npos) << job.message();
     scan.add(Box{10, 8, 24}, {.X = -8, .Y = -8});
     job.run(scan);
     job.expect("Count", 1, 0);

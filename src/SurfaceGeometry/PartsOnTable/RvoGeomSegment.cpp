@@ -300,7 +300,9 @@ zResult tellTableHeight(const Segmentation& run) {
     constexpr z64f tolerated = 0.02, shown = 0.005; // of the lowest part; mm
     const z64f lowest = segmentationItem::offsetHeight.in(run.item->block);
     if (std::abs(run.tableHeight) <= std::max(tolerated * std::abs(lowest), shown)) return 1;
-    return warn(run.item, "\"%s\": the table lies at %.2f mm, but the heights of parts count from 0.",
+    return warn(run.item,
+                "\"%s\": the table lies at %.2f mm, but the heights of parts count from 0. Subtract that "
+                "from the scan's offset in z.",
                 run.tableHeight);
 }
 
@@ -344,8 +346,8 @@ zResult tellCutParts(const Segmentation& run) {
                 z32s(count), z32s(run.parts.size()));
 }
 
-// Whether anything stands higher than `least` and covers more than `fewest` pixels.
-zResult findWhatStands(const Segmentation& run, z64f least, z64s fewest, bool& isFound) {
+// How many pixels the largest area has that stands higher than `least`.
+zResult findWhatStands(const Segmentation& run, z64f least, z64s& pixels) {
     const Map<z32s> given = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     Owned<zArray2> standsMap, numbers;
@@ -358,8 +360,9 @@ zResult findWhatStands(const Segmentation& run, z64f least, z64s fewest, bool& i
                 mask.at(y, x) > 0 && given.at(y, x) - run.lean.at(z64f(x), z64f(y)) > least - run.ground;
     }));
     TRY(findAreas(run.queue, stands, numbers, areas));
-    isFound = std::ranges::any_of(
-        areas, [&](const NumberedArea& area) { return area.value && area.pixels > fewest; });
+    pixels = 0;
+    for (const NumberedArea& area : areas)
+        if (area.value) pixels = std::max<z64s>(pixels, area.pixels);
     return 1;
 }
 
@@ -369,14 +372,14 @@ zResult tellLesserParts(const Segmentation& run, const PartSearch& search) {
     constexpr z64s largestStray = 25;
     if (!run.parts.empty() || search.lowest <= 0) return 1;
     const RvoElementItemParams& block = run.item->block;
-    bool isFound = false;
+    z64s high = 0, any = 0;
     const z64f least = std::max(leastShare * search.lowest, 3 * run.roughness);
-    TRY(findWhatStands(run, least + run.tableHeight / run.scale.z, search.fewestPixels, isFound));
-    if (isFound)
+    TRY(findWhatStands(run, search.lowest, high));
+    TRY(findWhatStands(run, least + run.tableHeight / run.scale.z, any));
+    if (high <= search.fewestPixels && any > search.fewestPixels) // else small parts touch
         return warn(run.item, "\"%s\": what lies there is lower than its \"Offset Height\" of %.2f mm.",
                     segmentationItem::offsetHeight.in(block));
-    TRY(findWhatStands(run, search.lowest, largestStray, isFound));
-    if (!isFound) return 1;
+    if (high <= largestStray) return 1;
     return warn(run.item, "\"%s\": what lies there is smaller than its \"Minimum Area Size\" of %.4g mm2.",
                 segmentationItem::minimumArea.in(block));
 }
