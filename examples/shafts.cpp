@@ -20,6 +20,7 @@ int main() {
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);
     check(RvoElement_AddElementCylinderGroup(job, nullptr, nullptr, nullptr, cylinder, 0), "Adding a shaft",
           job);
+    // The angle between the axes of two, and their distance: RvoElement_AddFeatureLinePairs, as for edges.
 
     const Scan scan = scanOf(shaft);
     measure(job, scan);

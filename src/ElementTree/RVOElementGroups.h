@@ -139,13 +139,13 @@ SXL_API zResult RvoElement_SetTransformMeasurements(RvoElement* element, RvoElem
 
 // ---- features between the items that a transform refers to
 
-// Distances in space (0), along X, Y or Z (1 to 3), or in the XY plane (4).
+// Distances in space (0), or along X, Y or Z (1 to 3). "Distance 2D" (4) is one in space, too.
 SXL_API zResult RvoElement_AddFeaturePointPairs(RvoElement* element, RvoElementItem* item, z32s mode);
 SXL_API zResult RvoElement_AddFeaturePointLinePairs(RvoElement* element, RvoElementItem* item);
 SXL_API zResult RvoElement_AddFeaturePointPlanePairs(RvoElement* element, RvoElementItem* item);
-// The angle (0) or the distance. "Line-Line Angle" is half of the angle between two edges, 45 degrees for
-// those at right angles, but all of it between lines that were drawn on a contour. The distance leads down
-// the step, too, when one edge lies lower.
+// The angle (0) or the distance. "Line-Line Angle" is half of the angle between two edges or axes of shafts,
+// 45 degrees for those at right angles, but all of it between lines that were drawn on a contour. The
+// distance leads down the step, too, when one edge lies lower.
 SXL_API zResult RvoElement_AddFeatureLinePairs(RvoElement* element, RvoElementItem* item, z32s distance);
 // The angle is 0 to 90 degrees: 60 between the legs of a sheet that enclose 120.
 SXL_API zResult RvoElement_AddFeaturePlanePairs(RvoElement* element, RvoElementItem* item, z32s distance);

@@ -12,7 +12,7 @@ FIELD(SET,      zBool, OutputPositionZ)      // "Center Z"
 FIELD(SET,      zBool, OutputTiltAngle)      // "Tilt Angle"
 FIELD(SET,      zBool, OutputDirectionAngle) // "Direction Angle"
 FIELD(SET,      zBool, OutputRadius)         // "Radius"
-FIELD(SET,      zBool, OutputNormal)         // "Normal X", "Normal Y", "Normal Z"
+FIELD(SET,      zBool, OutputNormal)         // "Normal X", "Normal Y", "Normal Z": along the axis
 FIELD(EDITABLE, z32s,  ExportFeature)
 FIELD(SET,      zBool, UseEditBox, 1)
 FIELD(SET,      z32s,  SensorIndex)
