@@ -24,7 +24,7 @@ int main() {
     measured(job, "Maximum Area", 200, 3);
     measured(job, "Maximum Volume", 200 * 12, 36);
 
-    // Until the next run, each part is an item of the job, with the box around it behind.
+    // Until the next run, each part is an item of the job, with the box around it behind, turned as it is.
     const struct {
         double length, width, height, volume;
     } truths[] = {{20, 10, 12, 2400}, {12, 12, 15, 15 * disc}};
