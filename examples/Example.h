@@ -188,7 +188,8 @@ inline void makeTask(RvoElement* job, RvoCommand command) {
     check(RvoElement_UpdateInputs(job), "Hiding those that don't matter now", job);
 }
 
-// Where to look for something: many items have a box, which is an item of the job, too.
+// Where to look for something: many items have a box, which is an item of the job, too. In height maps,
+// centre.C turns it about the origin, not about its centre.
 inline void setBox(RvoElement* job, int item, RvoCoordinate centre, zPoint3d64f size) {
     RvoElementItem* box = RvoElement_FindElemetItemIndex(job, item);
     if (!box || RvoElementItem_Type(box) != RvoItemType_Region) {

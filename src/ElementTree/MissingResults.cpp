@@ -270,7 +270,8 @@ zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* it
     if (const char* const advice = adviceOnInput(element, *cause))
         zStrPrintf(where, sizeof where, "%s", advice);
     else if (const RvoElementItem* const region = emptyRegionOf(*cause))
-        zStrPrintf(where, sizeof where, " The scan shows nothing in \"%s\".", region->block.Label);
+        zStrPrintf(where, sizeof where, " The scan shows nothing in \"%s\"%s.", region->block.Label,
+                   region->block.Coordinate.C != 0 ? ", which is turned about the origin" : "");
     if (std::strcmp(result, name) == 0)
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" was not found.%s",
                                                name, where);

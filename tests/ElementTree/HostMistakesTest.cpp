@@ -184,18 +184,19 @@ TEST(HostMistakes, ARegionBesideTheMapMeasuresNothing) {
     ASSERT_EQ(RvoElement_setItemDimension(job, {0.6, 0.6, 1}, 1), 1);
     const struct {
         RvoCoordinate place;
-        bool isOnMap;
-    } cases[] = {{{.X = -500, .Y = 1e30}, false},
-                 {{.X = 0.6, .Y = 0.4, .Z = 3}, false}, // above it
-                 {{.X = 0.6, .Y = 0.4}, true}};
-    for (const auto& [place, isOnMap] : cases) {
+        const char* message;
+    } cases[] = {{{.X = -500, .Y = 1e30}, "The scan shows nothing in \"Plane Region\"."},
+                 {{.X = 0.6, .Y = 0.4, .Z = 3}, "The scan shows nothing in \"Plane Region\"."}, // above it
+                 {{.X = 0.6, .Y = 0.4, .C = 180}, "\"Plane Region\", which is turned about the origin."},
+                 {{.X = 0.6, .Y = 0.4}, nullptr}};
+    for (const auto& [place, expected] : cases) {
         ASSERT_EQ(RvoElement_setItemCoordinate(job, place, 1), 1);
         ASSERT_EQ(job.feed(), 1);
         EXPECT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_EQ(job.normalX() != notMeasured, isOnMap);
+        EXPECT_EQ(job.normalX() != notMeasured, !expected);
         const std::string message = RvoGlobalParams_ErrorMessage(job.params());
-        EXPECT_EQ(message.find("The scan shows nothing in \"Plane Region\".") == message.npos, isOnMap)
-            << message;
+        EXPECT_NE(message.find(expected ? expected : ""), message.npos) << message;
+        EXPECT_EQ(message.empty(), !expected) << message;
     }
 }
 

@@ -67,7 +67,7 @@ FIELD(GET_AS, z32s, AxisOrder, ReservedInt[18])
 FIELD(PUT_AS, z32s, AxisOrder, ReservedInt[18])
 
 // ---- what was measured. Coordinates have a mode, which has no accessor of its own.
-FIELD(VALUE, 0x180, RvoCoordinate, Coordinate)                     // of a region: its centre
+FIELD(VALUE, 0x180, RvoCoordinate, Coordinate)                     // of a region: its centre; see RvoRegion3d for C
 FIELD(GET_POSE, Coordinate, Coordinate)
 FIELD(PUT_POSE, Coordinate, Coordinate)
 FIELD(VALUE, 0x1B8, zPoint3d64f,   Dimension)                      // diameter, width or length, as the type has it

@@ -40,7 +40,7 @@ struct RvoCoordinate {
 };
 static_assert(sizeof(RvoCoordinate) == 56);
 
-// A box that is turned by C degrees about the vertical line through its centre.
+// A box that is turned by C degrees about its centre; where a tool looks in a height map, about the origin.
 struct RvoRegion3d {
     zPoint3d64f corner = {}; // the lowest one, before the turn
     zPoint3d64f size = {};
