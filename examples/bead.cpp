@@ -21,9 +21,8 @@ int main() {
 
     // Heights count from the plate, straight up from it.
     const RvoCoordinate middle = RvoElementItem_Coordinate(RvoElement_FindElemetItemIndex(job, 0));
-    const double normalX = GetElement_FeatureValue(job, "normalX_0"),
-                 normalY = GetElement_FeatureValue(job, "normalY_1"),
-                 normalZ = GetElement_FeatureValue(job, "normalZ_2");
+    const double normalX = valueOf(job, "Normal X"), normalY = valueOf(job, "Normal Y"),
+                 normalZ = valueOf(job, "Normal Z");
     double lowest = 1000, narrowest = 1000;
     for (int column = 0; column < scan.columns; ++column) {
         double highest = 0;

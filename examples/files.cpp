@@ -82,7 +82,7 @@ int main(int count, char** arguments) {
     const auto stepIn = [&](const char* path) {
         load(job, path);
         check(RvoElement_Apply(job), "Measuring", job);
-        return GetElement_FeatureValue(job, "HeightDifference_0");
+        return valueOf(job, "Height Difference 1");
     };
     if (count > 1) {
         const double step = stepIn(arguments[1]);

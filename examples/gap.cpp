@@ -31,9 +31,8 @@ int main() {
     const Scan scan = scanOf(panels);
     measure(job, scan);
     measured(job, "Height Difference 1", 0.6, 0.002);
-    // The edges' distance leads down the step, too. Names number all values of the job, whatever they are.
-    const double distance = GetElement_FeatureValue(job, "lineToline_0"),
-                 flush = GetElement_FeatureValue(job, "HeightDifference_1");
+    // The edges' distance leads down the step, too.
+    const double distance = valueOf(job, "Line-Line Distance"), flush = valueOf(job, "Height Difference 1");
     measured("Gap", std::sqrt(distance * distance - flush * flush), 4 / std::hypot(1, 0.06), 0.05);
     return 0;
 }
