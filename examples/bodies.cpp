@@ -1,5 +1,5 @@
 // Measures a body that comes as a mesh, from an STL file: its volume, its surface, the smallest box around
-// it.
+// it. parts.cpp measures parts that a sensor sees on a table.
 #include "Example.h"
 
 int main() {

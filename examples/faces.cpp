@@ -29,10 +29,11 @@ int main() {
 
     const Scan scan = scanOf(part);
     feed(job, scan);
+    // Or RvoElement_LoadSTLFile(job, path, 0), instead of the scan.
     check(RvoElement_CreateBcdFromHeightMap(job, 0, 0, 0), "Making a mesh of the scan", job);
     check(RvoElement_Apply(job), "Measuring", job);
-    measured(job, "Distance", 7, 0.01); // the mean of each one's middle from the other
-    measured(job, "Angle", 1, 0.02);
+    measured(job, "Distance", 7, 0.01);      // the mean of each one's middle from the other
+    measured(job, "Angle", 1, 0.02);         // up to 90: faces at 150 degrees to each other give 30
     measured(job, "Flatness", 0.012, 0.003); // the sensor's noise counts
     return 0;
 }

@@ -1,7 +1,8 @@
 // Measures the gap between two sheet panels, and by how much one stands out: gap and flush.
 #include "Example.h"
 
-// The gap is 4 mm wide, aslant, and so deep that nothing is seen in it. The right panel lies 0.6 mm lower.
+// The gap is 4 mm wide, and so deep that nothing is seen in it. It runs aslant: along the pixels' rows or
+// columns, its width is only known to a pixel. The right panel lies 0.6 mm lower.
 static double panels(double x, double y) {
     const double across = x + 0.06 * (y - 15), lean = 0.01 * x + 0.02 * y;
     if (std::abs(across - 20) < 2) return NAN;
@@ -16,7 +17,8 @@ int main() {
     const Object edges(RvoEdgeParams_Construct);
     RvoEdgeParams_SetCommand(edges, RvoCommand_LineEdge);
     RvoEdgeParams_SetCount(edges, 2, 2);
-    RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_Border, 0); // nothing is seen beyond them
+    // Nothing is seen beyond them. StrongStep for a bar on a table: its length is such a distance, too.
+    RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_Border, 0);
     check(RvoElement_AddElementLineGroup(job, group, nullptr, nullptr, edges, 0), "Adding edges", job);
     setBox(job, 3, {18, 15}, {3.5, 24, 40});
     setBox(job, 5, {22, 15}, {3.5, 24, 40});

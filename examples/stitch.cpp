@@ -1,4 +1,5 @@
-// Makes one mesh of what four sensors around a part see, and stores it.
+// Makes one mesh of what four sensors around a part see, and stores it. For a plate's thickness, two are
+// enough, above and below it, A = 0 and 180: faces.cpp measures how far both faces of the mesh are apart.
 #include "Sensors.h"
 
 // A block of 40 x 30 x 16 mm, turned a little.

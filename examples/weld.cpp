@@ -30,7 +30,7 @@ int main() {
     measured(job, "Count", 1, 0);
     measured(job, "Mean Width", 24, 0.2); // the longer side
     measured(job, "MeanLength", 4, 0.1);
-    measured(job, "Mean Height", 1, 0.01);
+    measured(job, "Mean Height", 1, 0.01); // of its top; with several seams, the mean of their tops
     measured(job, "Mean Volume", 96, 2);
     return 0;
 }

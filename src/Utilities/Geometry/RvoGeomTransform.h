@@ -31,7 +31,7 @@ enum RvoCoordinateMode : z32u {
     RvoCoordinateMode_Tilt = 10        // as Standard, without C
 };
 
-// Lengths in millimetres, angles in degrees.
+// mm and degrees. In the standard mode, A tilts the z axis to the side B (0: x, 90: y), and C turns about it.
 struct RvoCoordinate {
     z64f X = 0, Y = 0, Z = 0;
     z64f A = 0, B = 0, C = 0;

@@ -396,7 +396,7 @@ enum RvoCommand : z32s {
     // The volume of a bowl. "Slice Offset" is how high the "Slice Volume" stands that is poured in, from the
     // rim.
     RvoCommand_VolumeBowl = 8001,
-    RvoCommand_VolumeBody = 8002,
+    RvoCommand_VolumeBody = 8002, // an item for closed meshes; MeshVolume is the ready-made task
     RvoCommand_VolumeSlab = 8003,
     RvoCommand_VolumeAbovePlane = 8004, // up to VolumeNegative, no tool measures them: see MeshVolume
     RvoCommand_VolumeThreePlanes = 8005,

@@ -26,7 +26,7 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_PlaneToPlane,
     RvoFeatureType_LineLineAngle, // half the acute angle
     RvoFeatureType_LinePlaneAngle,
-    RvoFeatureType_PlanePlaneAngle,
+    RvoFeatureType_PlanePlaneAngle, // 0 to 90: faces at 150 degrees to each other give 30
     RvoFeatureType_ClosestDistance,
     RvoFeatureType_ZeroDistance,
     RvoFeatureType_HeightDifference,
