@@ -7,11 +7,13 @@ static double bracket(double x, double y) {
     return isOn && std::hypot(x + 7, y) > 2 ? 3 : 0;
 }
 
-// What the sensor sees of one that lies so, mm and degrees.
-static Scan scanAt(double x0, double y0, double degrees) {
+// What the sensor sees of one whose middle lies there, mm, and that is turned so far.
+static Scan scanAt(double x0, double y0, double degrees, RvoCoordinate middle) {
     const double c = std::cos(degrees * std::acos(-1) / 180), s = std::sin(degrees * std::acos(-1) / 180);
     return scanOf(
-        [=](double x, double y) { return bracket(c * (x - x0) + s * (y - y0), c * (y - y0) - s * (x - x0)); },
+        [=](double x, double y) {
+            return bracket(middle.X + c * (x - x0) + s * (y - y0), middle.Y + c * (y - y0) - s * (x - x0));
+        },
         {.columns = 600, .rows = 500, .offset = {-30, -25, 0}});
 }
 
@@ -23,10 +25,11 @@ int main() {
 
     // The first part shows how it is to lie. Its middle becomes the origin.
     RvoGlobalParams_SetMatchingOption(settings, RvoMatchingOption_CreateTemplate, 1);
-    const Scan first = scanAt(0, 0, 0);
+    const Scan first = scanAt(0, 0, 0, {});
     measure(finder, first);
     RvoGlobalParams_SetMatchingOption(settings, RvoMatchingOption_ReferToTemplate, 1);
-    const RvoCoordinate middle = RvoElementItem_Coordinate(RvoElement_FindElemetItemIndex(finder, 0));
+    RvoElementItem* part = RvoElement_FindElemetItemIndex(finder, 0);
+    const RvoCoordinate middle = RvoElementItem_Coordinate(part);
     const double holeX = -7 - middle.X, holeY = 0 - middle.Y;
 
     const Object job(RvoElement_Construct);
@@ -38,12 +41,16 @@ int main() {
     check(RvoElement_AddElementCircleGroup(job, nullptr, nullptr, nullptr, hole, 0), "Adding a hole", job);
     setBox(job, 1, {holeX, holeY}, {7, 7, 40});
 
-    for (const double degrees : {-20, 75, 200}) {
-        const Scan next = scanAt(5, -3, degrees);
+    for (const double degrees : {-20, 75, -160}) {
+        const Scan next = scanAt(5, -3, degrees, middle);
         measure(finder, next);
+        check(RvoElementItem_IsMeasured(part), "Finding the part", finder); // else it keeps its last place
+        const RvoCoordinate place = RvoElementItem_Coordinate(part);
+        measured("Turned by", place.C, degrees, 0.3, "deg");
+        measured("Middle, x", place.X, 5, 0.05); // to half a pixel
+        measured("Middle, y", place.Y, -3, 0.05);
         feedOutput(job, finder, 0); // the scan, moved and turned to where the first part lay
         check(RvoElement_Apply(job), "Measuring", job);
-        std::printf("A part that is turned by %g degrees:\n", degrees);
         measured(job, "Radius", 2, 0.02);
         measured(job, "Center X", holeX, 0.05);
         measured(job, "Center Y", holeY, 0.05);

@@ -15,7 +15,8 @@ static double plate(double x, double y) {
     return 50;
 }
 
-// Where the camera would see a mark without its lens' distortion, in mm on its sensor.
+// Where the camera would see a mark without its lens' distortion, in mm on its sensor, from the picture's
+// middle to the right and up.
 static zPoint64f placeOf(RvoElement* job, RvoSensorConfig* config, int mark) {
     const auto valueOf = [&](int feature) { // "Center X" is number 2, and has a value for each mark
         const zArrayList* values = RvoElemFeature_ValueList(GetElement_FeatureItem(job, feature));
@@ -27,7 +28,7 @@ static zPoint64f placeOf(RvoElement* job, RvoSensorConfig* config, int mark) {
     const Object lensX(RvoPolynomial_Construct), lensY(RvoPolynomial_Construct); // in pixels
     RvoPolynomial_SetCoefficients32f_(lensX, RvoSensorConfig_CameraDistortionX(config, 0), 5);
     RvoPolynomial_SetCoefficients32f_(lensY, RvoSensorConfig_CameraDistortionY(config, 0), 5);
-    return {x - RvoPolynomial_Value(lensX, x, y) * pixel.x, y - RvoPolynomial_Value(lensY, x, y) * pixel.y};
+    return {x - RvoPolynomial_Value(lensX, x, y) * pixel.x, RvoPolynomial_Value(lensY, x, y) * pixel.y - y};
 }
 static double distance(RvoElement* job, RvoSensorConfig* config, int one, int other) {
     const zPoint64f a = placeOf(job, config, one), b = placeOf(job, config, other);
@@ -69,6 +70,9 @@ int main() {
 
     // The camera looks straight at the plate, so one known distance tells the scale of all.
     const double scale = 80 / distance(job, config, 0, 1);
+    const zPoint64f first = placeOf(job, config, 0);
+    measured("First mark, x", scale * first.x, -85, 0.02);
+    measured("First mark, y", scale * first.y, -50, 0.02);
     measured("Distance", scale * distance(job, config, 2, 3), std::hypot(80, 10), 0.02);
     measured("Diagonal", scale * distance(job, config, 0, 3), std::hypot(165, 100), 0.04);
     return 0;
