@@ -26,12 +26,12 @@ int main() {
     double lowest = 1000, narrowest = 1000;
     for (int column = 0; column < scan.columns; ++column) {
         double highest = 0;
-        int first = scan.rows, last = -1; // of the rows that show glue
+        int first = scan.rows, last = first - 1; // of the rows that show glue
         for (int row = 0; row < scan.rows; ++row) {
             const z16s steps = scan.heights[row * scan.columns + column];
-            const double height = normalX * (column * scan.scale.x - middle.X) +
-                                  normalY * (row * scan.scale.y - middle.Y) +
-                                  normalZ * (steps * scan.scale.z - middle.Z);
+            const double height = normalX * (scan.offset.x + column * scan.scale.x - middle.X) +
+                                  normalY * (scan.offset.y + row * scan.scale.y - middle.Y) +
+                                  normalZ * (scan.offset.z + steps * scan.scale.z - middle.Z);
             if (steps == notSeen || height < 0.1) continue;
             highest = std::fmax(highest, height);
             first = std::min(first, row), last = row;

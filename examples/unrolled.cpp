@@ -39,6 +39,7 @@ int main() {
     const int columns = int(zArray_Length(map, 1));
     for (const double height : {-6, 0, 6}) {
         const z64s row = std::lround((height - offset.y) / scale.y);
+        check(row >= 0 && row < zArray_Length(map, 0), "Finding that height on the map");
         const z16s* radii = static_cast<const z16s*>(zArray_Data(map)) + row * columns;
         double sum = 0, count = 0, least = 1000, most = 0;
         for (int column = 0; column < columns; ++column) {
