@@ -58,7 +58,7 @@ struct Scan {
 constexpr z16s notSeen = -32768;
 
 // What a sensor above a part sees of it. height(x, y) is the part's, in mm, or NAN for none. One of 200
-// pixels is lost.
+// pixels is lost, and what lies higher or lower than the steps reach.
 template <class Height> Scan scanOf(Height height, Scan scan = {}) {
     std::mt19937 random(1);
     std::normal_distribution<double> noise(0, 1);
@@ -67,8 +67,9 @@ template <class Height> Scan scanOf(Height height, Scan scan = {}) {
             const double z =
                 height(scan.offset.x + column * scan.scale.x, scan.offset.y + row * scan.scale.y) +
                 scan.noise * noise(random);
-            const bool isSeen = random() % 200 != 0 && !std::isnan(z);
-            scan.heights.push_back(isSeen ? z16s(std::lround((z - scan.offset.z) / scan.scale.z)) : notSeen);
+            const double steps = (z - scan.offset.z) / scan.scale.z;
+            const bool isSeen = random() % 200 != 0 && std::abs(steps) < 32767;
+            scan.heights.push_back(isSeen ? z16s(std::lround(steps)) : notSeen);
         }
     return scan;
 }

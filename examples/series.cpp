@@ -21,10 +21,15 @@ int main() {
     setLimits(job, "Height Difference 1", 0.5, 0.02);
     setLimits(job, "Flatness1", 0, 0.03);
 
+    std::vector<RvoElemFeature*> features;
+    for (int i = 0; i < GetElement_FeatureCount(job); ++i) // ready-made tasks have some that aren't chosen
+        if (RvoElemFeature* feature = GetElement_FeatureItem(job, i); RvoElemFeature_IsUsed(feature))
+            features.push_back(feature);
+
     std::FILE* file = std::fopen("parts.csv", "w");
+    check(file != nullptr, "Opening parts.csv");
     std::fprintf(file, "part");
-    for (int i = 0; i < GetElement_FeatureCount(job); ++i)
-        std::fprintf(file, ",%s", RvoElemFeature_Label(GetElement_FeatureItem(job, i)));
+    for (RvoElemFeature* feature : features) std::fprintf(file, ",%s", RvoElemFeature_Label(feature));
     std::fprintf(file, ",verdict\n");
     int goodParts = 0;
     for (int number = 1; number <= 20; ++number) {
@@ -32,10 +37,9 @@ int main() {
         measure(job, scan);
         std::fprintf(file, "%d", number);
         bool isGood = true;
-        for (int i = 0; i < GetElement_FeatureCount(job); ++i) {
-            RvoElemFeature* feature = GetElement_FeatureItem(job, i);
-            std::fprintf(file, ",");
-            if (RvoElemFeature_IsMeasured(feature)) std::fprintf(file, "%.4f", RvoElemFeature_Value(feature));
+        for (RvoElemFeature* feature : features) {
+            const double value = GetElement_FeatureValue(job, RvoElemFeature_Name(feature));
+            value > notMeasured ? std::fprintf(file, ",%.4f", value) : std::fprintf(file, ",");
             isGood = isGood && isWithinLimits(feature);
         }
         std::fprintf(file, ",%s\n", isGood ? "good" : "BAD");
@@ -43,7 +47,7 @@ int main() {
             std::printf("Part %d: %s\n", number, message);
         goodParts += isGood;
     }
-    std::fclose(file);
+    check(std::fclose(file) == 0, "Writing parts.csv");
     measured("Good parts", goodParts, 18, 0, "");
     return 0;
 }
