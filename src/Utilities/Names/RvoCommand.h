@@ -226,6 +226,8 @@ enum RvoCommand : z32s {
     RvoCommand_MeshProjection = 7014,
     RvoCommand_ImportTransform = 7015,
     RvoCommand_RadialAlignment = 7016,
+    // A part that turned before a line sensor, as a mesh about z, for its radii and run-out: see
+    // examples/calibrate.c. What was seen at an angle lies at minus that angle, from where the sensor stands.
     RvoCommand_RadialMeshScan = 7017,
     // Sensors and cameras around a moving part, with a gauge plate, a column, balls on a bar or folded
     // boards.
@@ -283,6 +285,7 @@ enum RvoCommand : z32s {
     // A shaft, unrolled. It lies along y in the map of one sensor, along z between several. "Output Surface"
     // on "Heightmap" and "Rotational Alignment" on "Not Used" give a map of the radii about the axis: its
     // run-out. On "Cylindrical Surface" there are values, those of the ends only when sensors see them.
+    // One that turns before a single sensor needs RadialMeshScan.
     RvoCommand_CylinderUnwrap = 7048,
     // How far a part deviates from its CAD model, which stored jobs don't hold: load it again. The part
     // should lie about where its model does; "Use Coarse Matching", RvoElementItem_SetDecision(item 0, 1),
