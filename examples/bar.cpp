@@ -13,11 +13,11 @@ int main() {
     const Object job(RvoElement_Construct);
     makeTask(job, RvoCommand_AlignRingCube);
     RvoGlobalParams* settings = RvoElement_GlobalParams(job);
-    const zPoint3d64f bar = {20, 8, 100}, plate = {0, 0, 10};
+    const zPoint3d64f bar = {20, 8, 100}; // how thick the balls and the bar are, and the balls' distance
     RvoGlobalParams_SetCalibrationBodyType(settings, RvoCalibrationBodyType_BallBar, 0);
     RvoGlobalParams_SetCalibrationBody(settings, &bar, RvoCalibrationBodyType_BallBar);
-    RvoGlobalParams_SetCalibrationBody(settings, &plate, 28);
-    RvoGlobalParams_SetInvertY(settings, 0, 1); // rows count along the way
+    RvoGlobalParams_SetCalibrationBodyZ(settings, 10, 28); // how thick the plate is
+    RvoGlobalParams_SetInvertY(settings, 0, 1);            // rows count along the way
 
     // Each looks from its side, somewhat askew and from elsewhere than the job knows.
     std::vector<RvoTransform3D> truth;

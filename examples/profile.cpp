@@ -10,6 +10,7 @@ static Scan surfaceOf(Scan scan) {
     for (size_t i = 1; i + 1 < heights.size(); ++i)
         if (heights[i] == notSeen && heights[i + 1] != notSeen) heights[i] = heights[i - 1];
     const std::vector<z16s> profile = heights;
+    scan.scale.y = scan.scale.x;
     for (; scan.rows < 50; ++scan.rows) heights.insert(heights.end(), profile.begin(), profile.end());
     return scan;
 }
@@ -22,7 +23,7 @@ int main() {
     const Object edges(RvoEdgeParams_Construct);
     RvoEdgeParams_SetCommand(edges, RvoCommand_LineEdge);
     RvoEdgeParams_SetCount(edges, 2, 2);
-    RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_StrongStep, 0);
+    RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_StrongStep, 0); // WeakStep below a depth of 10 pixels
     check(RvoElement_AddElementLineGroup(job, group, nullptr, nullptr, edges, 0), "Adding edges", job);
     setBox(job, 3, {18, 2.5}, {3, 5, 40});
     setBox(job, 5, {22, 2.5}, {3, 5, 40});

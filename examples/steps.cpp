@@ -15,7 +15,7 @@ int main() {
     RvoPlaneParams_SetCount(planes, 2, 2); // both have to be there; the larger one is the first
     RvoPlaneParams_SetOutputDistance(planes, 1);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
-    RvoPlaneParams_SetTolerance(planes, 0.1, 0); // burrs and scratches count up to 0.1 mm
+    RvoPlaneParams_SetTolerance(planes, 0.1, 0); // burrs and scratches count up to 0.1 mm: steps are higher
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
 
     const Scan scan = scanOf(part);
