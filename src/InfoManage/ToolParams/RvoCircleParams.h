@@ -9,7 +9,7 @@
 // The detection modes of circles in height maps. An item with 0 looks for a hole, too.
 enum RvoCircleKind : z32s {
     RvoCircleKind_Hole = 3,
-    RvoCircleKind_Stud,
+    RvoCircleKind_Stud, // one with a wide bore, such as a washer, is a ring
     RvoCircleKind_RingInside,
     RvoCircleKind_RingOutside,
     RvoCircleKind_RingMean // of all its pixels: somewhat more than half-way between its ends
