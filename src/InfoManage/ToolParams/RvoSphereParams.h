@@ -1,6 +1,8 @@
 // The tool parameter set of spheres.
 //
-// What is seen of one has to be a tenth of its radius high: the faces of many lenses are flatter.
+// What is seen of one has to be a tenth of its radius high: the faces of many lenses are flatter. For those,
+// RvoGeomBcd_CalculateElementFromPoints fits an item with the command RvoCommand_SphereFromPoints to the
+// points in its RvoElementItem_RefTab.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"
