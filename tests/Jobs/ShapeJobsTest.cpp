@@ -698,6 +698,8 @@ TEST(CircleJob, FindsTheCircleOfTheNominalRadius) {
         scan.feed(job);
         EXPECT_EQ(RvoElement_Apply(job), 1);
         job.expect("Radius", c.radius, 0.02);
+        EXPECT_EQ(job.message().find("the radius there is 2.5") != std::string::npos, c.radius == notMeasured)
+            << job.message();
     }
 }
 

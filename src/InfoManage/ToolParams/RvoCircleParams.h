@@ -1,7 +1,8 @@
 // The tool parameter set of circles, and stick markers.
 //
 // Holes and studs are found from 10 pixels across on. "Center Z" is the height of a stud's top, or of the
-// face around a hole.
+// face around a hole. Of several in a box, the one nearest to the nominal radius counts; with a tolerance,
+// only one within it.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"

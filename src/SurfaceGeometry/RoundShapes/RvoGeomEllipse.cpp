@@ -383,6 +383,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     RoundTemplate learned;
     const bool usesTemplate = findTemplate(item, {run.maps.x0, run.maps.y0}, &learned);
     const NominalRadius nominal(item);
+    z64f refused = 0; // the radius of the first one that isn't as the user expects, mm
     const auto choose = [&] {
         return nominal.radius > 0 && !usesTemplate
                    ? nominal.nearest(run, circles)
@@ -402,9 +403,14 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
             if (ends.x > 0) TRY(tellOfSlant(ends, *item));
             return writeCircle(run, circle, height, item);
         }
+        if (exists && refused == 0) refused = measuredRadius(run, circle);
         RoundArea* const place = circles.begin() + (chosen - circles.begin());
         std::copy(place + 1, circles.end(), place);
         TRY(circles.resize(circles.size() - 1));
     }
-    return 1;
+    return refused > 0 ? warn(item,
+                              "\"%s\" was not found: the radius there is %.4g mm, but \"Nominal Radius\" is "
+                              "%.4g mm and its \"Tolerance\" %.3g mm.",
+                              refused, nominal.radius, nominal.tolerance)
+                       : 1;
 }

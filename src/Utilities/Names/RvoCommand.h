@@ -352,6 +352,7 @@ enum RvoCommand : z32s {
     RvoCommand_ScaleAll = 7090,
     RvoCommand_SingleView = 7091,
     RvoCommand_AffineCorrection = 7092,
+    // A ring-shaped face: its plane, both radii and how concentric they are. The box has to hold all of it.
     RvoCommand_PlaneRing = 7093,
     // A countersunk hole: its plane, cone and cylinder.
     RvoCommand_DrilledHole = 7094,
