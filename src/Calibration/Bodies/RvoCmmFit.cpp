@@ -62,7 +62,7 @@ zResult RvoCmmImport_FitLineToPoints(RvoCmmItem* item) {
     setPosition(item->coord, centre);
     item->valid = 0;
 
-    // The sum of all offsets, turned to the side of the farthest one.
+    // The best fit among lines near the farthest offset: each one counts by how far it reaches along that.
     zPoint3d64f farthest = {}, sum = {};
     for (const RvoCmmVertex& point : points) {
         const zPoint3d64f offset = toDouble(point.pos) - centre;
@@ -70,7 +70,7 @@ zResult RvoCmmImport_FitLineToPoints(RvoCmmItem* item) {
     }
     for (const RvoCmmVertex& point : points) {
         const zPoint3d64f offset = toDouble(point.pos) - centre;
-        sum += dot(offset, farthest) > 0 ? offset : -offset;
+        sum += dot(offset, farthest) * offset;
     }
     if (!(lengthOf(sum) > 0)) return 1;
 

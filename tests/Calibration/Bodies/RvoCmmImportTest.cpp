@@ -89,6 +89,19 @@ TEST(CmmFitTest, FindsTheElementThatPointsLieOn) {
     }
 }
 
+// Holes in a row, the third one beside it: the line stays along the others.
+TEST(CmmFitTest, APointNearTheMiddleTurnsNoLine) {
+    for (const z64f place : {-0.02, 0.02}) {
+        Measured line(upright, 0);
+        for (const zPoint3d64f hole :
+             {zPoint3d64f{0, 0, -20}, {0, 0, -10}, {0.12, 0, place}, {0, 0, 10}, {0, 0, 20}})
+            line.add(hole);
+        ASSERT_EQ(RvoCmmImport_FitLineToPoints(&line.item), 1);
+        ASSERT_EQ(line.item.itemType, 3);
+        EXPECT_LT(lengthOf(cross(axisZ(RvoGeomCommon_Transform3d(line.item.coord)), axisZ(upright))), 1e-5);
+    }
+}
+
 TEST(CmmFitTest, TellsCylindersFromConesByTheirNormals) {
     for (const RvoTransform3D& pose : {farAway, upright})
         for (const z64f side : {1., -1.}) { // of a shaft, of a bore
