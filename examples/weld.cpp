@@ -18,6 +18,7 @@ int main() {
     check(GetElement_SetDefineInt(flat, "Polynomial_0Sensitivity", 2), "Setting \"Polynomial Order\"");
     // More than the seam's share of the scan, in %: else the seam comes out too low.
     check(GetElement_SetDefineFloat(flat, "Polynomial_0HighThreshold", 20), "Setting \"Positive area\"");
+    // Large pits are followed, too: the cup within a spray can's rim has to be cut out of the scan.
     const Scan scan = scanOf(pipe, {.offset = {-20, -15, 0}});
     measure(flat, scan);
 
