@@ -32,6 +32,7 @@ int main() {
     const RvoCoordinate middle = RvoElementItem_Coordinate(part);
     const double holeX = -7 - middle.X, holeY = 0 - middle.Y;
 
+    // Any tool can measure it. Distances of edges, as in examples/gap.cpp, show whether its outline is right.
     const Object job(RvoElement_Construct);
     const Object hole(RvoCircleParams_Construct);
     RvoCircleParams_SetCommand(hole, RvoCommand_CircleHole);

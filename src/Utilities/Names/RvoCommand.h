@@ -293,7 +293,8 @@ enum RvoCommand : z32s {
     // Coordinate systems that were made on a mesh stay where they are, seen from the sensors: parts that lie
     // elsewhere need such a matching first.
     // RvoGeomBcd_VertexCurvature then holds how far each vertex of the RvoElement_MeasuredBcdFile lies
-    // outside of the model, mm: 0 where that has nothing.
+    // outside of the model, mm: 0 where that has nothing. What the part lacks doesn't show: for outlines, see
+    // examples/belt.cpp.
     RvoCommand_MeshTemplateMatching = 7049,
     RvoCommand_MeshAlign321 = 7050,
     // The size of a mesh.
