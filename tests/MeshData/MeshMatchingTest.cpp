@@ -508,7 +508,7 @@ TEST(MeshMatchingTest, KnowsAnglesFromBelow) {
         ASSERT_TRUE(RvoElementItem_IsMeasured(item));
         EXPECT_LT(errorOf(item, pose * over), 0.4);
         const std::string said = RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh));
-        EXPECT_EQ(said.ends_with("in more than one position."), width == 4) << said;
+        EXPECT_EQ(said.find("in more than one position") != said.npos, width == 4) << said;
     }
 }
 
@@ -617,6 +617,26 @@ TEST(MeshMatchingTest, ChoosesAmongLikePoses) {
             EXPECT_LT(errorOf(item, pose), 0.4);
             EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
         }
+}
+
+// Turned by half, a plate looks the same: but a dent would show in the wrong corner.
+TEST(MeshMatchingTest, LeavesSymmetricPartsAsTheyLie) {
+    Shape plate;
+    addBox(plate, {0, 0, 0}, {80, 50, 10}, 200);
+    const Owned<RvoGeomBcd> reference = meshFrom(plate);
+    std::mt19937 random(8);
+    std::uniform_real_distribution<z64f> any(-1, 1);
+    for (z32s i = 0; i < 4; ++i) {
+        SCOPED_TRACE(i);
+        RvoTransform3D pose = aboutX(0.05 * any(random)) * aboutY(0.05 * any(random)) * aboutZ(any(random));
+        pose.tx = 30 * any(random), pose.ty = 30 * any(random);
+        const Owned<RvoGeomBcd> mesh = seenFromAbove(pose, 121, 91, [](z64f x, z64f y) -> z64f {
+            return x < 0 || x > 80 || y < 0 || y > 50 ? nothing : 10;
+        });
+        RvoElementItem* const item = searchAndMatch(mesh, reference);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+        EXPECT_LT(errorOf(item, pose), 0.6);
+    }
 }
 
 // Only the small hole tells how the disc is turned.

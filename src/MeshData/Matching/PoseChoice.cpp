@@ -47,8 +47,7 @@ bool Misfit::isBetterThan(const Misfit& other) const {
     return own < others;
 }
 
-bool Misfit::isLike(const Misfit& other) const {
-    constexpr z64f alike = 1.2;
+bool Misfit::isLike(const Misfit& other, z64f alike) const {
     const auto [own, others] = compare(other);
     return std::max(own, others) <= alike * std::min(own, others);
 }

@@ -12,7 +12,7 @@ public:
     zResult measure(const MatchTemplate& reference, const Buffer<SurfacePoint>& points,
                     const RvoTransform3D& moved);
     bool isBetterThan(const Misfit& other) const;
-    bool isLike(const Misfit& other) const;
+    bool isLike(const Misfit& other, z64f alike = 1.2) const;
 
 private:
     struct Sums {
