@@ -636,6 +636,7 @@ TEST(MeshMatchingTest, LeavesSymmetricPartsAsTheyLie) {
         RvoElementItem* const item = searchAndMatch(mesh, reference);
         ASSERT_TRUE(RvoElementItem_IsMeasured(item));
         EXPECT_LT(errorOf(item, pose), 0.6);
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoGeomBcd_GlobalParams(mesh)), "");
     }
 }
 

@@ -230,8 +230,10 @@ private:
                 isLike = !isWorse && !best.lacksMoreThan(match);
                 if (!isLike) isBetter = !isWorse;
             }
-            match.isAmbiguous = best.isAmbiguous = isLike || (!isBetter && best.isAmbiguous);
-            if (isLike && isEqual(match, misfit)) isBetter = wayOf(match.moved) < wayOf(best.moved);
+            if (isLike && isEqual(match, misfit))
+                isBetter = wayOf(match.moved) < wayOf(best.moved);
+            else
+                match.isAmbiguous = best.isAmbiguous = isLike || (!isBetter && best.isAmbiguous);
         }
         if (isBetter) best = match, least_ = std::move(misfit);
         return 1;
