@@ -13,6 +13,8 @@ int main() {
     const Object planes(RvoPlaneParams_Construct);
     RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
     RvoPlaneParams_SetCount(planes, 2, 2); // both have to be there; the larger one is the first
+    // Steps count from the first. Of three faces, that can be any: give each its box, items 2, 4 and 6, with
+    // RvoRegionParams_SetUseRegion(RvoPlaneParams_Region(planes), 1) and, after adding them, setBox.
     RvoPlaneParams_SetOutputDistance(planes, 1);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
     RvoPlaneParams_SetTolerance(planes, 0.1, 0); // burrs and scratches count up to 0.1 mm: steps are higher
