@@ -32,6 +32,8 @@ int main() {
 
     const Scan scan = scanOf(panels);
     measure(job, scan);
+    // Never negative. Which panel is lower, the planes' items tell: RvoElementItem_Coordinate(plane).Z is the
+    // height of its middle.
     measured(job, "Height Difference 1", 0.6, 0.002);
     // The edges' distance leads down the step, too.
     const double distance = valueOf(job, "Line-Line Distance"), flush = valueOf(job, "Height Difference 1");
