@@ -224,8 +224,10 @@ TEST(HostMistakes, ARegionAboveAPartIsNoReasonForAMissingHole) {
     ASSERT_EQ(RvoElement_setItemCoordinate(job, {.X = 0.6, .Y = 0.4, .Z = 3}, 3), 1);
     ASSERT_EQ(job.feed(), 1);
     EXPECT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()),
-                 "[ Customer Specific Task ]   \"Circle\" was not found.");
+    EXPECT_STREQ(
+        RvoGlobalParams_ErrorMessage(job.params()),
+        "[ Customer Specific Task ]   \"Circle\" was not found. All of it has to lie in \"Circle Region\", "
+        "and be a hole: that is its mode.");
 }
 
 TEST(HostMistakes, TheUserIsToldOfAnEmptyInput) {
