@@ -97,6 +97,35 @@ TEST(MeshPlanesTest, FindsTheFaceOfAPlainBlock) {
     EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 12, 1e-5);
 }
 
+// Each face of the block has two facets, none of which lies in a box as a whole. The last box reaches over an
+// edge of the lower face.
+TEST(MeshPlanesTest, FindsLargeFacesInSmallBoxes) {
+    const struct {
+        RvoRegion3d box;
+        zPoint3d64f normal;
+    } cases[] = {{{{-5, -5, 10}, {10, 10, 4}}, {0, 0, 1}},
+                 {{{8, -12, 11}, {3, 5, 2}}, {0, 0, 1}},
+                 {{{-25, -5, 10}, {50, 10, 4}}, {0, 0, 1}},
+                 {{{19, -3, 4}, {2, 6, 3}}, {1, 0, 0}},
+                 {{{12, -3, -1}, {10, 6, 3}}, {0, 0, -1}}};
+    const auto mesh = boxMesh({40, 30, 12});
+    for (const auto& [box, normal] : cases)
+        for (const Choice choice : {largest, withoutOutliers, withAll}) {
+            SCOPED_TRACE(testing::Message() << box.size.x << " mm, " << z32s(choice));
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMark, choice, anyDirection);
+            Owned<RvoElementItem> region;
+            ASSERT_EQ(RvoElementItem_Construct(region.out(), nullptr), 1);
+            RvoElementItem_SetType(region, RvoItemType_Region);
+            regionItem::isUsed.in(region->block) = 1;
+            ASSERT_EQ(RvoElementItem_SetRegionValue(region, &box), 1);
+            RvoElementItem* const reference = region;
+            ASSERT_EQ(zArrayList_Add(RvoElementItem_RefTab(plane), &reference), 1);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+            ASSERT_TRUE(RvoElementItem_IsMeasured(plane));
+            EXPECT_LT(lengthOf(axisZ(RvoGeomCommon_Transform3d(plane->block.Coordinate)) - normal), 1e-5);
+        }
+}
+
 // Three strips of 6 mm, with grooves between them, are more than one of 10 mm that lies 0.1 mm higher.
 TEST(MeshPlanesTest, CountsPartsOfOnePlaneTogether) {
     for (const z64f noise : {0., 0.01}) {
