@@ -351,7 +351,11 @@ TEST(AssemblyAlignment, TakesOneFrameAfterTheOther) {
     addPlate(scan);
     RvoGlobalParams_SetFrameCount(job.params(), stage.frames, stage.frames, 1);
     job.start();
-    for (auto& sensor : RvoElement_SensorConfig(job)->sensorStates) sensor.TempName[0] = 0; // as when loaded
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    const std::string first = RvoSensorConfig_TempName(config, 0) + std::string("x.bcd");
+    for (auto& sensor : config->sensorStates) sensor.TempName[0] = 0; // as when loaded
+    zStrCopy(config->sensorStates[0].TempName, sizeof(zText256),
+             first.c_str()); // the file names only this one
     for (z32s frame = 0; frame < stage.frames; ++frame) {
         EXPECT_EQ(RvoGlobalParams_SetFrameIndex(job.params(), frame), 1);
         stage.place(job, scan, frame);
@@ -366,6 +370,7 @@ TEST(AssemblyAlignment, TakesOneFrameAfterTheOther) {
     alignment->block.Decision = 1;
     EXPECT_EQ(RvoElement_Apply(job), 1);
     EXPECT_LT(stage.errorOf(job), 0.03) << job.message();
+    EXPECT_EQ(RvoSensorConfig_TempName(config, 0), first);
 
     // Another job looks for files of the same names.
     MadeJob other;

@@ -1,6 +1,7 @@
 #include "Jobs/JobTruth.h"
 #include "Sweep.h"
 
+#include "DataManage/OutputSlots.h"
 #include "InfoManage/Definitions/RvoElemDefine.h"
 #include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
@@ -137,6 +138,28 @@ TEST(CircleJob, TakesNoShadowForABore) {
             job.expect("Radius", seen, 0.02);
             job.expect("Center X", 0, 0.03);
         }
+}
+
+// Its top is looked at first.
+TEST(CountersinkJob, ShowsNoDifferencesOfAClamp) {
+    MadeJob job;
+    SimulatedScan scan;
+    scan.sensors[0].pitch = {0.05, 0.05, 0.001};
+    scan.noise = 0.003;
+    scan.add(Relief{[](z64f x, z64f y) {
+        const z64f r = std::hypot(x, y);
+        return x > 8 ? 4 : r < 3 ? missed : std::min(r - 6, 0.0);
+    }});
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_DrilledHole), 1);
+    job.start();
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    job.expect("Cone Radius 1", 6, 0.01);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    const z32s slot = findOutput(surface, RvoSurfaceOutputType_Difference);
+    const Map<z16s> output = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, slot));
+    EXPECT_NE(output.at(output.rows / 2, output.columns / 10), noHeight);
+    EXPECT_EQ(output.at(output.rows / 2, output.columns - 10), noHeight);
 }
 
 // The ground of a drilled hole is a cone. The region shows the table as well.

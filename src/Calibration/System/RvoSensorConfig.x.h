@@ -80,5 +80,8 @@ void repairField(RvoSensorConfigCamera& record); // for a record that comes from
 // lose their calibration parameters.
 void takeStoredConfig(RvoSensorConfig* config, const void* bytes, z64s count);
 
+// Of one sensor: a loaded system may have names for the others.
+zResult setDefaultTempName(RvoSensorConfig* config, z32s sensor, const char* folder);
+
 // What a job has offered the host to change, or as features, is offered no more. The values stay.
 void withdrawSettings(RvoSensorConfig* config);

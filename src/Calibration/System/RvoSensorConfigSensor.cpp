@@ -104,15 +104,17 @@ zBool RvoSensorConfig_SensorContourExists(RvoSensorConfig* config, z32s index) {
     return exists();
 }
 
+zResult setDefaultTempName(RvoSensorConfig* config, z32s sensor, const char* folder) {
+    zText64 name;
+    zText256& path = config->sensorStates[sensor].TempName;
+    if (!zDirectory_Exists(folder)) zDirectory_Create(folder);
+    TRY(zStrPrintf(name, sizeof name, "tempData_%d_%d.bcd", config->block.sensors[sensor].SensorType,
+                   sensor));
+    return zPath_Combine(path, sizeof path, folder, name);
+}
 zResult RvoSensorConfig_SetDefaultTempName(RvoSensorConfig* config, const char* folder) {
     CHECK(config);
-    if (!zDirectory_Exists(folder)) zDirectory_Create(folder);
-    for (z32s s = 0; s < sensorSlots; ++s) {
-        zText64 name;
-        TRY(zStrPrintf(name, sizeof name, "tempData_%d_%d.bcd", config->block.sensors[s].SensorType, s));
-        zText256& path = config->sensorStates[s].TempName;
-        TRY(zPath_Combine(path, sizeof path, folder, name));
-    }
+    for (z32s s = 0; s < sensorSlots; ++s) TRY(setDefaultTempName(config, s, folder));
     return 1;
 }
 
