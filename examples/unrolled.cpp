@@ -12,6 +12,7 @@ int main() {
     const Library library;
     const Object job(RvoElement_Construct);
     makeTask(job, RvoCommand_CylinderUnwrap);
+    check(RvoElement_SetSensorCount(job, 3, 3, 0), "Setting the sensors", job);
     // "Rotational Alignment": on a cylinder. At first it only unrolls the shaft, as a mesh.
     GetElement_SetDefineInt(job, "Transform_0Sensitivity", 2);
     check(RvoElement_UpdateInputs(job), "Changing the settings", job);
