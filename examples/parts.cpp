@@ -37,6 +37,7 @@ int main() {
         std::printf("Part %d at %.1f, %.1f:\n", number, place.X, place.Y);
         measured("Length", size.x, truth.length, 0.11); // to a pixel
         measured("Width", size.y, truth.width, 0.11);
+        // The highest 0.5 % lie above it, so noise raises it. A flat part's is place.B / place.A.
         measured("Height", size.z, truth.height, 0.01);
         measured("Volume", place.B, truth.volume, 36, "mm3");
     }
