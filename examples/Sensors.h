@@ -74,6 +74,8 @@ class Clouds {
 public:
     // Of each frame, when the part or the sensors move between them.
     void feed(RvoElement* job, const std::vector<Scan>& scans, int frame = 0) {
+        check(RvoGlobalParams_SensorCount(RvoElement_GlobalParams(job)) == int(scans.size()),
+              "Taking as many scans as RvoElement_SetSensorCount has set");
         RVOElementSurfaceData* surface = RvoElement_SurfaceData(job);
         check(RVOElementSurfaceData_SetFrameIndex(surface, frame), "Choosing the frame", job);
         for (int sensor = 0; sensor < int(scans.size()); ++sensor) {
