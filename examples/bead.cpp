@@ -32,7 +32,7 @@ int main() {
             const double height = normalX * (scan.offset.x + column * scan.scale.x - middle.X) +
                                   normalY * (scan.offset.y + row * scan.scale.y - middle.Y) +
                                   normalZ * (scan.offset.z + steps * scan.scale.z - middle.Z);
-            if (steps == notSeen || height < 0.1) continue;
+            if (steps == notSeen || height < 0.1) continue; // above the noise; widths count from there
             highest = std::fmax(highest, height);
             first = std::min(first, row), last = row;
         }

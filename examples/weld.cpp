@@ -1,4 +1,5 @@
-// Measures a weld seam on a pipe: how wide and high it is, and its volume.
+// Measures a weld seam on a pipe: how wide and high it is, and its volume. Seams that run through the whole
+// scan, as between two plates, have no size here: examples/bead.cpp measures them.
 #include "Example.h"
 
 // The pipe has a radius of 150 mm, the seam is 24 mm long, 4 mm wide and 1 mm high.
