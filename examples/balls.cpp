@@ -13,11 +13,11 @@ int main() {
 
     const Object spheres(RvoSphereParams_Construct);
     RvoSphereParams_SetCommand(spheres, RvoCommand_SphereDetect);
-    RvoSphereParams_SetCount(spheres, 2, 2); // the largest one is number 1
+    // The largest one is number 1. Boxes count only for balls that are added one by one, after
+    // SetCount(spheres, 1, 1).
+    RvoSphereParams_SetCount(spheres, 2, 2);
     RvoSphereParams_SetOutputRadius(spheres, 1);
     check(RvoElement_AddElementSphereGroup(job, nullptr, nullptr, nullptr, spheres, 0), "Adding balls", job);
-    setBox(job, 2, {10, 15}, {14, 14, 40});
-    setBox(job, 4, {30, 15}, {14, 14, 40});
     check(RvoElement_AddFeaturePointPairs(job, RvoElement_FindElemetItemIndex(job, 0), 0),
           "Adding a distance", job);
 

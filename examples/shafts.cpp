@@ -14,7 +14,10 @@ int main() {
 
     const Object cylinder(RvoCylinderParams_Construct);
     RvoCylinderParams_SetCommand(cylinder, RvoCommand_CylinderDetect);
-    RvoCylinderParams_SetCount(cylinder, 1, 1); // of several, the one with the most pixels comes first
+    // Of several, the one with the most pixels comes first, and boxes don't count. To measure a shaft at both
+    // ends, call RvoRegionParams_SetUseRegion(RvoCylinderParams_Region(cylinder), 1), then add it twice and
+    // setBox item 1 and item 3.
+    RvoCylinderParams_SetCount(cylinder, 1, 1);
     RvoCylinderParams_SetOutputRadius(cylinder, 1);
     RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);

@@ -125,6 +125,21 @@ TEST_F(RoundItemsTest, GroupsGiveEachMemberOneShape) {
     for (RvoElementItem* group : all(RvoItemType_Group)) EXPECT_TRUE(RvoElementItem_IsMeasured(group));
 }
 
+// The balls of a group come with boxes, which don't count.
+TEST_F(RoundItemsTest, AGroupSaysThatItsBoxesDontCount) {
+    scan.add(Sphere{3}, {.X = 10, .Z = 1});
+    addBalls(2);
+    look(ball(0), {.X = -10}, 9);
+    look(ball(1), {.X = 10}, 9);
+    run();
+    expectBall(ball(0), 3, {.X = 10, .Z = 1});
+    EXPECT_FALSE(RvoElementItem_IsMeasured(ball(1)));
+    const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+    EXPECT_NE(message.find("\"Sphere 2\" was not found. Several are looked for in the whole scan"),
+              message.npos)
+        << message;
+}
+
 // What a run before has measured doesn't stay.
 TEST_F(RoundItemsTest, OtherShapesAreNotMeasured) {
     addShafts(1, 5502);
