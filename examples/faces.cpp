@@ -7,12 +7,11 @@ static double part(double x, double y) { return x < 20 ? 3 : 10 + 0.01746 * (y -
 int main() {
     const Library library;
     const Object job(RvoElement_Construct);
-    // Each face is a task of its own: its item, the plane behind it, and the box, which has to hold all of a
-    // CAD model's face: triangles that reach out of it don't count.
+    // Each face is a task of its own: its item, the plane behind it, and the box around the face.
     makeTask(job, RvoCommand_MeshPlane);
     makeTask(job, RvoCommand_MeshPlane);
-    setBox(job, 2, {10, 15, 3}, {24, 34, 4});
-    setBox(job, 5, {30, 15, 10}, {24, 34, 4});
+    setBox(job, 2, {10, 15, 3}, {16, 26, 4});
+    setBox(job, 5, {30, 15, 10}, {16, 26, 4});
 
     RvoElemFeature *distance = nullptr, *angle = nullptr, *flatness = nullptr;
     check(RvoElement_AddElementFeature(job, &distance, "Distance", RvoFeatureType_PlaneToPlane, 0, 0, 0),

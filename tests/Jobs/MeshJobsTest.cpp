@@ -304,16 +304,6 @@ TEST(MeshJobsTest, SayWhatMeshesLack) {
     volume.expectNothing();
     EXPECT_TRUE(volume.message().ends_with("the mesh is not closed.")) << volume.message();
 
-    MadeJob face;
-    ASSERT_EQ(RvoElement_CreateBuildInTree(face, RvoCommand_MeshPlane), 1);
-    face.start();
-    const RvoRegion3d withinTriangles = {{30.2, 10.2, 7}, {0.6, 0.6, 2}};
-    ASSERT_EQ(RvoElementItem_SetRegionValue(face.item(RvoItemType_Region), &withinTriangles), 1);
-    ASSERT_EQ(RvoElement_SetInputMeshBcd(face, block().release(), 0), 1);
-    ASSERT_EQ(RvoElement_Apply(face), 1);
-    face.expectNothing();
-    EXPECT_TRUE(face.message().ends_with("hold all of a CAD model's face.")) << face.message();
-
     MadeJob matching;
     ASSERT_EQ(RvoElement_CreateBuildInTree(matching, RvoCommand_MeshTemplateMatching), 1);
     matching.start();

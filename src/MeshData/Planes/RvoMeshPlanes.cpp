@@ -416,11 +416,6 @@ zResult runOnePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     Selection area;
     if (hasData(*mesh->Core)) {
         TRY(selectArea(mesh, region, surface, area));
-        if (region && std::count(area.facets.begin(), area.facets.end(), 1) == 0)
-            TRY(warn(item,
-                     "\"%s\" was not found: no triangle of the mesh lies wholly in \"%s\". It has to "
-                     "hold all of a CAD model's face.",
-                     region->block.Label));
         const FacetSide side = {order, directionOf(item)};
         if (choice == withAll ||
             (choice == withoutOutliers && (region || surface || order == FacetSide::any)))
