@@ -126,6 +126,29 @@ TEST(MeshPlanesTest, FindsLargeFacesInSmallBoxes) {
         }
 }
 
+// A plane through both sides would lie inside the sheet, and its thickness be 0. The smaller box lies within
+// the facets.
+TEST(MeshPlanesTest, FindsNoFaceInsideASheet) {
+    const auto mesh = boxMesh({40, 30, 1.5});
+    for (const z64f width : {44, 10})
+        for (const z64f depth : {4, 1}) {
+            const auto plane = planeItemFor(RvoCommand_PlaneOnMark, withAll, anyDirection);
+            Owned<RvoElementItem> region;
+            ASSERT_EQ(RvoElementItem_Construct(region.out(), nullptr), 1);
+            RvoElementItem_SetType(region, RvoItemType_Region);
+            regionItem::isUsed.in(region->block) = 1;
+            const RvoRegion3d aroundTop = {{-width / 2, -width / 2, 1.5 - depth / 2}, {width, width, depth}};
+            ASSERT_EQ(RvoElementItem_SetRegionValue(region, &aroundTop), 1);
+            RvoElementItem* const reference = region;
+            ASSERT_EQ(zArrayList_Add(RvoElementItem_RefTab(plane), &reference), 1);
+            ASSERT_EQ(RvoGeomMesh_RunOnePlane(mesh, plane, 1), 1);
+            ASSERT_EQ(RvoElementItem_IsMeasured(plane), depth == 1) << width;
+            if (depth == 1) {
+                EXPECT_NEAR(RvoElementItem_Coordinate(plane).Z, 1.5, 1e-5);
+            }
+        }
+}
+
 // Three strips of 6 mm, with grooves between them, are more than one of 10 mm that lies 0.1 mm higher.
 TEST(MeshPlanesTest, CountsPartsOfOnePlaneTogether) {
     for (const z64f noise : {0., 0.01}) {

@@ -30,6 +30,7 @@ struct MeasuredPlane {
     z32s count = 0;       // vertices; 0: there is no plane
     bool isVague = false; // the depths are too coarse to tell how it lies
     bool isOfScan = false;
+    bool hasBoth = false; // sides of the part are in the box
 };
 
 struct Selection {
@@ -100,6 +101,24 @@ zResult selectParts(RvoGeomBcd* mesh, const RvoElementItem* region, Selection& a
     });
 }
 
+// As those of a sheet: a plane through them would lie inside of it.
+bool showsBothSides(RvoGeomBcd* mesh, const Selection& area) {
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    zPoint3d64f sum = {};
+    z64f total = 0;
+    for (z64s i = 0; i < facets.count; ++i) {
+        if (!area.facets[i]) continue;
+        const zPoint3d64f a = toDouble(vertices[facets[i].a]), b = toDouble(vertices[facets[i].b]),
+                          c = toDouble(vertices[facets[i].c]), across = cross(b - a, c - a);
+        const z64f size = lengthOf(across), part = area.parts.empty() ? size / 2 : area.parts[i];
+        if (!(size > 0)) continue;
+        sum += part / size * across;
+        total += part;
+    }
+    return lengthOf(sum) < 0.3 * total;
+}
+
 // The corners of the facets for which isUsed(facet) holds.
 template <class Test> zResult selectVertices(RvoGeomBcd* mesh, Selection& selection, Test&& isUsed) {
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -167,6 +186,8 @@ void fitBentFace(RvoGeomBcd* mesh, const Selection& face, z64f size, MeasuredPla
 
 // Without a search: the area itself is the plane.
 zResult fitArea(RvoGeomBcd* mesh, const RvoElementItem* item, Selection& area, MeasuredPlane& found) {
+    found.hasBoth = showsBothSides(mesh, area);
+    if (found.hasBoth) return 1;
     TRY(selectVertices(mesh, area, [](z64s) { return true; }));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -402,6 +423,9 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
     }
     if (found.isVague)
         TRY(warn(item, "\"%s\" was not measured: the depths come in steps, which hide how the plane lies."));
+    if (found.hasBoth)
+        TRY(warn(item,
+                 "\"%s\" was not measured: its box holds opposite sides of the part. Lay it around one."));
     TRY(RvoElementItem_SetMeasureStatus(item, found.count > 0));
     return RvoElementItem_SetProcessStatus(item, 1);
 }
@@ -417,14 +441,16 @@ zResult runOnePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     if (hasData(*mesh->Core)) {
         TRY(selectArea(mesh, region, surface, area));
         const FacetSide side = {order, directionOf(item)};
-        if (choice == withAll ||
-            (choice == withoutOutliers && (region || surface || order == FacetSide::any)))
+        const bool takesAll = choice == withAll ||
+                              (choice == withoutOutliers && (region || surface || order == FacetSide::any));
+        if (takesAll)
             TRY(fitArea(mesh, item, area, found));
         else
             TRY(findPlane(mesh, choice, side.direction, area, side, found));
         if (region && found.count == 0 && !found.isOfScan) { // facets of models may be larger than the box
             TRY(selectParts(mesh, region, area));
-            TRY(findPlane(mesh, choice, side.direction, area, side, found));
+            found.hasBoth = takesAll && showsBothSides(mesh, area);
+            if (!found.hasBoth) TRY(findPlane(mesh, choice, side.direction, area, side, found));
         }
     }
     if (found.count > 0) TRY(showPlane(mesh, item, area, found));
