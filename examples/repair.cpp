@@ -24,6 +24,7 @@ int main() {
     const Object job(RvoElement_Construct);
     const Scan scan = scanOf(part);
     feed(job, scan);
+    // Steep walls stay open. If a table is in view, RvoGeomMesh_CutSurfaceZminZmax takes it off the mesh.
     check(RvoElement_CreateBcdFromHeightMap(job, 0, 0, 0), "Making a mesh of the scan", job);
     RvoGeomBcd* mesh = RvoElement_MeasuredBcdFile(job);
     std::printf("Its area with the hole is %.1f mm2.\n", areaOf(mesh));
