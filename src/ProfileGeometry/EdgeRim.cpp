@@ -93,6 +93,23 @@ zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<E
     return 1;
 }
 
+zResult leaveWall(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s pointCount, z32s inwards,
+                  z64f steep, EdgeLine& line) {
+    const z64f acrossPitch = line.alongX ? maps.rowPitch : 1;
+    Buffer<HeightBeside> found;
+    z64f before = 0;
+    z64s away = 1; // pixels
+    for (;; ++away) {
+        TRY(findHeightsBeside(maps, line, points, pointCount, -away, found));
+        if (found.empty()) break;
+        const z64f height = medianHeight(found);
+        if (away > 1 && height - before < steep * acrossPitch) break;
+        before = height;
+    }
+    if (away > 2) line.start += inwards * z64f(away - 2) * (1 + line.slope * line.slope) * acrossPitch;
+    return 1;
+}
+
 zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
                       z64s pointCount, z64f* rise) {
     constexpr z64s away = 3; // pixels

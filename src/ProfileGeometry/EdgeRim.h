@@ -29,6 +29,12 @@ struct RimHeight {
 zResult findRimHeight(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,
                       z64s pointCount, z32s upwards, RimHeight* rim);
 
+// Moves the line of a border up to the rim of the surface: where the part leans, its wall is seen, too, over
+// many pixels in the fine maps of meshes. `inwards` is 1 or -1, `steep` what walls rise within a column, in
+// steps.
+zResult leaveWall(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s pointCount, z32s inwards,
+                  z64f steep, EdgeLine& line);
+
 // How a ridge or a valley rises along its line. On both sides together, flanks don't show how far the line is
 // turned.
 zResult findCrestRise(const EdgeMaps& maps, const EdgeLine& line, const Buffer<EdgePoint>& points,

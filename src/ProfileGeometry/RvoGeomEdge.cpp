@@ -579,7 +579,12 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     if (pointCount == 0) return 1;
     const StepMap whole = run.stepMap(item);
     if (isStep(mode)) TRY(placeOnStep(whole, sideOf(run, line, pointCount), line));
-    if (mode == RvoEdgeMode_Border) TRY(refineBorder(run, whole, -sideOf(run, line, pointCount), line));
+    if (mode == RvoEdgeMode_Border) {
+        constexpr z64f steep = 3; // a wall that leans by less than 18 degrees
+        const z32s inwards = -sideOf(run, line, pointCount);
+        TRY(refineBorder(run, whole, inwards, line));
+        TRY(leaveWall(run.edgeMaps(), run.points, pointCount, inwards, steep / whole.steepness, line));
+    }
     if (isCrest)
         TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, across(flankOf(window)), run.noise, line));
     return writeLine(run, line, pointCount, item);

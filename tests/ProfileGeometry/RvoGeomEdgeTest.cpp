@@ -109,10 +109,35 @@ TEST(RvoGeomEdgeTest, EdgesLieOnTheRimsOfLeaningWalls) {
                     if (beyond >= wall) return slope * beyond - height;
                     return isWallSeen ? -beyond / slope : noHeight;
                 };
-                HeightScene scene(part, {.rows = 200, .columns = 200, .scale = {0.1, 0.1, 0.001}});
+                HeightScene scene(part,
+                                  {.rows = 200, .columns = 200, .scale = {0.1, 0.1, 0.001}, .steepest = 1e9});
                 ASSERT_TRUE(measure(scene, weakStep, 3)) << isWallSeen << side << slope;
                 EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, edge, 0.04)
                     << isWallSeen << side << slope;
+            }
+}
+
+// So it is where nothing lies below. In the fine maps of meshes a wall is many pixels wide.
+TEST(RvoGeomEdgeTest, BordersLieOnTheRimsOfLeaningWalls) {
+    constexpr z64f edge = 1.005, height = 4, fine = 0.01;
+    for (const bool isAlongX : {false, true})
+        for (const z32s side : {-1, 1})
+            for (const z64f slope : {0.0, 0.004, 0.02, 0.1}) {
+                const auto part = [=](z64f x, z64f y) {
+                    const z64f beyond = side * ((isAlongX ? y : x) - edge);
+                    if (beyond < 0) return slope * beyond;
+                    return beyond < slope * height ? -beyond / slope : noHeight;
+                };
+                HeightScene scene(part, {.noise = 2,
+                                         .missing = 0.01,
+                                         .rows = 200,
+                                         .columns = 200,
+                                         .scale = {fine, fine, 0.001},
+                                         .steepest = 1e9});
+                ASSERT_TRUE(measure(scene, border)) << isAlongX << side << slope;
+                const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+                EXPECT_NEAR(isAlongX ? found.Y : found.X, edge, 1.5 * fine) << isAlongX << side << slope;
+                EXPECT_NEAR(found.Z, 0, 0.005) << isAlongX << side << slope;
             }
 }
 

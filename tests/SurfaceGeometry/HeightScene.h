@@ -26,18 +26,17 @@ struct HeightScan {
     z64s rows = 600, columns = 800;
     zPoint3d64f scale = {0.05, 0.05, 0.001};
     z64u threads = 4;
+    z64f steepest = 2.75; // slope: surfaces steeper than 70 degrees give no light
 };
 
-// The surface data of a job with one sensor, and an item that stands for it. Surfaces steeper than 70 degrees
-// give no light.
+// The surface data of a job with one sensor, and an item that stands for it.
 class HeightScene {
 public:
     explicit HeightScene(const Heights& heightAt, const HeightScan& scan = {})
         : queue_(makeQueue(scan.threads)),
           surface(
               scan.rows, scan.columns, [](z64s, z64s) { return 0; }, [](z64s, z64s) { return false; }) {
-        constexpr z64f nowhere = noHeight / 2, steepest = 2.75,
-                       farthest = 2000; // the slope; of outliers, steps
+        constexpr z64f nowhere = noHeight / 2, farthest = 2000; // of outliers, steps
         std::mt19937 random(3 + scan.seed);
         std::uniform_real_distribution<z64f> uniform(0, 1);
         std::normal_distribution<z64f> normal;
@@ -53,7 +52,7 @@ public:
                                    (2 * d);
                 const z64f error = scan.noise * normal(random), chance = uniform(random),
                            off = uniform(random) - 0.5;
-                const bool isSeen = height > nowhere && !(chance < scan.missing) && slope < steepest;
+                const bool isSeen = height > nowhere && !(chance < scan.missing) && slope < scan.steepest;
                 surface.mask().at(row, column) = isSeen;
                 surface.heights().at(row, column) =
                     isSeen ? z32s(std::lround(height / scan.scale.z + shake + error +
