@@ -333,6 +333,43 @@ TEST_F(StitchOffsetTest, HolesKeepTheirSizeAndPlace) {
     }
 }
 
+// Beside each other, the sensors' pixels often lie in the same rows, but not in the same columns. Cells
+// between two pixels then mustn't draw the holes of both fields together.
+TEST_F(StitchOffsetTest, HolesKeepTheirDistanceWhereRowsGoOn) {
+    constexpr z64f pixel = 0.1, radius = 1.23;
+    std::vector<zPoint64f> holes; // 12 in each field
+    for (z32s i = 0; i < 24; ++i)
+        holes.push_back({(i < 12 ? -4.237 : 7.717) + 3.113 * (i % 3), -5.519 + 3.271 * (i % 12 / 3)});
+    part = [](z64f, z64f) { return 3; };
+    isMissed = [&](z32s, z64f x, z64f y) {
+        return std::ranges::any_of(
+            holes, [&](zPoint64f hole) { return std::hypot(x - hole.x, y - hole.y) < radius; });
+    };
+    useSensors(2);
+    place(0, {});
+    place(1, {.X = 10.5 + 0.2 * pixel});
+    for (const z32s s : {0, 1}) scan(s, 120, 150, {pixel, pixel, step}, {-6, -7.5, 0});
+    feedMaps();
+    ASSERT_EQ(run(maps), 1);
+
+    const auto map = mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap);
+    const zPoint3d64f offset = RVOElementSurfaceData_OutputOffset(surface, 0);
+    z64f moved[2] = {}; // the mean of each field's holes
+    for (size_t i = 0; i < holes.size(); ++i) {
+        z64f cells = 0, sum = 0;
+        for (z64s row = 0; row < map.rows; ++row)
+            for (z64s column = 0; column < map.columns; ++column) {
+                const z64f dx = offset.x + z64f(column) * pixel - holes[i].x,
+                           dy = offset.y + z64f(row) * pixel - holes[i].y;
+                if (map.at(row, column) != noHeight || std::hypot(dx, dy) > radius + 2 * pixel) continue;
+                ++cells;
+                sum += dx;
+            }
+        moved[i / 12] += sum / cells / 12;
+    }
+    EXPECT_NEAR(moved[1] - moved[0], 0, 0.18 * pixel);
+}
+
 TEST_F(StitchOffsetTest, NeitherOrderNorWorkersMatter) {
     for (const z32s mode : {maps, clouds}) {
         std::vector<z16s> first;

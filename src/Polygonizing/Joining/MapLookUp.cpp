@@ -158,7 +158,7 @@ bool isSame(z32s a, z32s b, z32s steepest) {
 
 // From the last pixel before the edge to that beside it. False where the edge turns away or the map ends.
 bool follow(const View& view, Step beside, Step across, z64s& depth, z32s& height) {
-    constexpr z64s mostSteps = 1; // beyond 45 degrees the edge is followed across
+    constexpr z64s mostSteps = 2; // steeper edges are followed across
     const z64s start = depth;
     bool isKnown = false;
     const auto belongs = [&](z64s at) {
@@ -230,7 +230,7 @@ Pixel findPixel(const View& view, z64f x, z64f y) {
                                                       : std::abs(edgeX.slope) < std::abs(edgeY.slope);
         const bool isBeyond = isX ? std::abs(dx) > edgeX.distance + edgeX.slope * dy
                                   : std::abs(dy) > edgeY.distance + edgeY.slope * dx;
-        if (isBeyond) pixel = isX ? nextX : nextY;
+        if (isBeyond) pixel = endsX && (!endsY || std::abs(dx) > std::abs(dy)) ? nextX : nextY;
     }
     if (isMissing(view, pixel.x, pixel.y)) return {};
     const z64f restX = x - z64f(pixel.x), restY = y - z64f(pixel.y);

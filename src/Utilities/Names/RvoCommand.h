@@ -237,7 +237,7 @@ enum RvoCommand : z32s {
     // distance of the pyramids: these all look the same, and it takes the nearest ones.
     RvoCommand_AlignWide = 7019,
     // The scans of several sensors as one map, RvoElement_SurfaceOutputMap. Round edges keep their size and
-    // place to a tenth of a pixel when it is joined of maps, a straight one along its rows or columns to half
+    // place to a fifth of a pixel when it is joined of maps, a straight one along its rows or columns to half
     // a pixel, as do all edges in a map that is joined of clouds. The columns of a
     // sensor's map run along y whatever its angles are; C turns only the rows. With
     // RvoResolutionMode_Customized and RvoOverlapMode_Parts it cuts parts out of the scans of a belt, each
