@@ -16,7 +16,7 @@ int main() {
     RvoCylinderParams_SetCommand(cylinder, RvoCommand_CylinderDetect);
     // Of several, the one with the most pixels comes first, and boxes don't count. To measure a shaft at both
     // ends, call RvoRegionParams_SetUseRegion(RvoCylinderParams_Region(cylinder), 1), then add it twice and
-    // setBox item 1 and item 3.
+    // setBox item 1 and item 3. A bend between flat faces needs such a box, too, that holds it alone.
     RvoCylinderParams_SetCount(cylinder, 1, 1);
     RvoCylinderParams_SetOutputRadius(cylinder, 1);
     RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);

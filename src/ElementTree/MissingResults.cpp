@@ -296,6 +296,9 @@ zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* it
     else if (const auto* const box = regionOf(*cause); box && cause->block.Command == RvoCommand_CircleHole)
         zStrPrintf(where, sizeof where, " All of it has to lie in \"%s\", and be a %s: that is its mode.",
                    box->block.Label, nameOfKind(cause->block.DetectionMode));
+    else if (cause->block.Command == RvoCommand_CylinderDetect)
+        zStrPrintf(where, sizeof where,
+                   " Where it runs into flat faces, as a bend does, a box has to hold it alone.");
     if (std::strcmp(result, name) == 0)
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" was not found.%s",
                                                name, where);

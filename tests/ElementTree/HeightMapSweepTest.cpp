@@ -409,6 +409,25 @@ TEST(HeightMapSweep, BentSheets) {
     }
 }
 
+// The flange goes on from a slight bend as if it belonged to it. The user is told to leave it out.
+TEST(HeightMapSweep, SlightBendsNeedABox) {
+    const Hardship asItIs{.name = "as it is"};
+    for (const bool hasBox : {false, true}) {
+        const z64f end = 4 / std::sqrt(2.0); // of 45 degrees
+        SweptJob job(asItIs, scanOf(Relief{[=](z64f x, z64f) {
+                         return x < 0 ? 4 : x < end ? std::sqrt(16 - x * x) : 2 * end - x;
+                     }}),
+                     nullptr);
+        RvoElementItem* const bend = hasBox ? job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect,
+                                                      {job.region(end / 2, 0, end, 12)})
+                                            : job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
+        job.apply();
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_EQ(message.find("a box has to hold it alone") == message.npos, hasBox) << message;
+        EXPECT_NEAR(RvoElementItem_DimensionX(bend), hasBox ? 8 : 0, 0.04);
+    }
+}
+
 // The steps of depth cameras are wider than a pixel. Along a row of a shaft that lies so, all heights are
 // equal.
 TEST(HeightMapSweep, ShaftsInCoarseHeights) {
