@@ -354,26 +354,29 @@ private:
     zResult takeStep(const Line (&around)[3], zPoint64f& move);
 };
 
-// Where the outline is most like the template.
+// Where the outline is most like the template. That is round if the outline has no more of its shape than the
+// pixels at the rim make by chance: that goes down with the root of their number.
 zResult TemplateMatch::findTurn() {
-    constexpr z64f leastShape = 0.2, asHigh = 0.999; // the first in pixels
+    constexpr z64f leastShape = 0.7, asHigh = 0.999; // the first in pixels, at a radius of one
     Line likeness;
     TRY(likeness.make());
     const Items<z64f> values = likeness.values;
-    z64f shape = 0;
+    z64f own = 0;
     for (z64s i = 2; i < kept.count; i += 2) { // the mean radius tells nothing
         const zPoint64f &a = kept[i], &b = kept[i + 1];
-        shape += a.x * a.x + b.x * b.x;
+        own += a.y * a.y + b.y * b.y;
         values[i] = a.y * a.x + b.y * b.x;
         values[i + 1] = b.y * a.x - a.y * b.x;
     }
-    isRound = std::sqrt(shape / directionCount) < leastShape * outline.run.scale.x;
-    if (isRound) return 1;
     TRY(RVOGeomFftLine_RunFFTBackward(fft, likeness.made, harmonics()));
+    const z64f highest = *std::max_element(values.begin(), values.end());
+    const z64f pixel = std::max(outline.run.scale.x, outline.run.scale.y),
+               radius = kept[0].x / std::sqrt(z64f(directionCount));
+    isRound = highest * std::sqrt(radius / pixel) <= leastShape * pixel * std::sqrt(own);
+    if (isRound) return 1;
 
     // Symmetric outlines match in several places, of which the nearest counts.
     const auto at = [&](z64s i) { return values[(i + directionCount) % directionCount]; };
-    const z64f highest = *std::max_element(values.begin(), values.end());
     z64s peak = directionCount;
     for (z64s i = -directionCount / 2; i < directionCount / 2; ++i)
         if (at(i) >= asHigh * highest && at(i) >= at(i - 1) && at(i) >= at(i + 1) &&

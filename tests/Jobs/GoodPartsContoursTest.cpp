@@ -14,10 +14,11 @@ z64f insideOfBox(z64f x, z64f y, z64f halfX, z64f halfY) {
     return std::min(halfX - std::abs(x), halfY - std::abs(y));
 }
 
-// Brackets, lobed discs, trapezia, frames, T shapes, levers and wedges with broken edges, on a table, a belt
-// or nothing. The first scan makes the template, the next one shows the part anywhere.
+// Brackets, lobed discs, trapezia, frames, T shapes, levers, wedges and discs with a small notch, all with
+// broken edges, on a table, a belt or nothing. The first scan makes the template, the next one shows the part
+// anywhere.
 TEST(GoodParts, FreeContours) {
-    enum Kind { bracket, lobes, trapezium, frame, tee, lever, wedge, kinds };
+    enum Kind { bracket, lobes, trapezium, frame, tee, lever, wedge, notched, kinds };
     measureGoodParts([](GoodPart& part) {
         const z32s kind = part.oneOf(kinds);
         const z64f size = part.between(6, 10), slender = part.between(0.5, 0.8),
@@ -43,6 +44,8 @@ TEST(GoodParts, FreeContours) {
                                  insideOfBox(x, y, 0.8 * size, 0.25 * width)});
             case wedge:
                 return std::min(size + x, 0.3 * (size - x) - std::abs(y));
+            case notched: // 6 pixels wide, 5 deep
+                return std::min(size - std::hypot(x, y), -insideOfBox(x - size, y, 0.5, 0.3));
             default:
                 return std::min(insideOfBox(x, y, size - 0.2 * y, width),
                                 -insideOfBox(x, y, 0.6 * size, 0.6 * width));
@@ -79,7 +82,8 @@ TEST(GoodParts, FreeContours) {
             const z64f turned = std::remainder(at.C - turn, 360) * radiansPerDegree;
             part.expect("x", isMeasured ? at.X : absent, moved.tx, 0.1);
             part.expect("y", isMeasured ? at.Y : absent, moved.ty, 0.1);
-            part.expect("its end turned by", isMeasured ? turned * size : absent, 0, 0.1);
+            part.expect("its end turned by", isMeasured ? turned * size : absent, 0,
+                        kind == notched ? 0.3 : 0.1);
         }
     });
 }
