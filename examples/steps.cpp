@@ -19,6 +19,7 @@ int main() {
     RvoPlaneParams_SetOutputFlatness(planes, 1);
     RvoPlaneParams_SetTolerance(planes, 0.1, 0); // burrs and scratches count up to 0.1 mm: steps are higher
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
+    // The angle between them, as of a chamfer: RvoElement_AddFeaturePlanePairs, with item 0 and 0.
 
     const Scan scan = scanOf(part);
     measure(job, scan);

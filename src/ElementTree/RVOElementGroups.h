@@ -147,7 +147,7 @@ SXL_API zResult RvoElement_AddFeaturePointPlanePairs(RvoElement* element, RvoEle
 // 45 degrees for those at right angles, but all of it between lines that were drawn on a contour. The
 // distance leads down the step, too, when one edge lies lower.
 SXL_API zResult RvoElement_AddFeatureLinePairs(RvoElement* element, RvoElementItem* item, z32s distance);
-// The angle is 0 to 90 degrees: 60 between the legs of a sheet that enclose 120.
+// "Plane-plane Angle" is 0 to 90 degrees: 60 between the legs of a sheet that enclose 120.
 SXL_API zResult RvoElement_AddFeaturePlanePairs(RvoElement* element, RvoElementItem* item, z32s distance);
 // Number the referenced items for the pairs, counting on from what is given.
 SXL_API zResult RvoElement_NumberRefPoints(RvoElementItem* item, z16s* points);
