@@ -325,6 +325,31 @@ TEST(GoodParts, RowsInCoarseScans) {
         1);
 }
 
+// Wires, fins or the lines of a scale, a few pixels wide: a lost pixel at its side cuts none.
+TEST(GoodParts, NarrowParts) {
+    measureGoodParts([](GoodPart& part) {
+        const z32s count = 2 + part.oneOf(6);
+        const z64f pitch = 0.1, width = part.between(4, 10) * pitch, height = part.between(0.5, 10) * pitch,
+                   length = part.between(8, 18);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scanAsUsual(0.5);
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+            const z64f number = std::clamp(std::round(x / 3 + 0.5 * (count - 1)), 0.0, count - 1.0);
+            const bool isOn = std::abs(x - 3 * (number - 0.5 * (count - 1))) < width / 2;
+            return isOn && std::abs(y) < length / 2 ? height : 0;
+        }});
+        SegmentsJob job;
+        RvoElementItem* const group = job.item(RvoItemType_Group);
+        EXPECT_EQ(RvoElementItem_SetLowThreshold(group, height / 2), 1);
+        EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 1), 1);
+        job.run(part.scan);
+        part.expect("count", job.value("Count"), count, 0);
+        part.expect("smallest volume", job.value("Minimum Volume"), length * width * height,
+                    0.05 * length * width * height);
+        part.expectNoMessage(job.message());
+    });
+}
+
 // On plates and pipes, with ripples or without. A job before takes the face off.
 TEST(GoodParts, WeldSeams) {
     measureGoodParts([](GoodPart& part) {
