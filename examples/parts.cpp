@@ -1,4 +1,5 @@
-// Counts the parts on a table, and measures how large each is. So are the pins of a connector.
+// Counts the parts on a table, and measures how large each is. Pins of a connector are such
+// parts, too, and so are engraved lines once the signs of all heights are changed.
 #include "Example.h"
 
 static double table(double x, double y) {

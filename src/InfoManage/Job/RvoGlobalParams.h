@@ -255,7 +255,7 @@ SXL_API z32s RvoGlobalParams_DefaultFeatureUnit(RvoGlobalParams* params, z32s fe
 SXL_API z32s RvoGlobalParams_ShownFeatureUnit(RvoGlobalParams* params, z32s featureType, z32s unit);
 
 // ---- filters and switches. Filters run only while the job offers at least one of the three, and a change
-// counts from the next input on. Gap widths 1 to 3 fill nothing.
+// counts from the next input on. Gaps of up to `width` pixels are filled.
 
 SXL_API zResult RvoGlobalParams_SetSmoothing(RvoGlobalParams* params, z32s used, z32s width, z32s editable);
 SXL_API zResult RvoGlobalParams_SetGapsFilling(RvoGlobalParams* params, z32s used, z32s width, z32s editable);
