@@ -101,6 +101,21 @@ TEST(GoodParts, Holes) {
     });
 }
 
+// A ball has pressed them, or milled them a little deeper.
+TEST(GoodParts, RoundPits) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(15, 50),
+                   wall = part.happens(0.5) ? 0 : radius * part.between(0, 0.5);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+                                 const z64f away = std::hypot(x, y);
+                                 return away > radius ? 0 : -wall - std::sqrt(radius * radius - away * away);
+                             },
+                             3 * radius, 0.02 * pitch});
+        measureCircle(part, RvoCircleKind_Hole, radius, 1.5 * radius);
+    });
+}
+
 void measureTappedHole(GoodPart& part) {
     constexpr zPoint64f sizes[] = {{3, 0.5}, {4, 0.7}, {5, 0.8}, {6, 1}, {8, 1.25}, {10, 1.5}, {12, 1.75}};
     const auto [size, lead] = sizes[part.oneOf(7)];

@@ -306,7 +306,9 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
     const bool isBall = !wall.isHole && radii[depths / 2] < 0.97 * radii[best + window];
     wall.isUpright = isNarrow || (!isBall && least < 0.3 * all * window / (depths - 1));
     if (!wall.isUpright) wall.top = radii[0], wall.bottom = radii[depths - 1];
-    const z32s found = isNarrow || !wall.isUpright ? depths / 2 : best + window;
+    // The pit that a ball has left stands upright only at the surface.
+    const bool isPit = wall.isHole && best == 0;
+    const z32s found = isNarrow || !wall.isUpright ? depths / 2 : isPit ? 0 : best + window;
     stand = {levelOf(found), radii[found]};
     return 1;
 }
