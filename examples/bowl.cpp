@@ -19,6 +19,7 @@ int main() {
     measure(job, scan);
     const auto cap = [](double height) { return std::acos(-1) * height * height * (40 - height / 3); };
     measured(job, "Volume", cap(30), 50);
+    // A dent that a ball of radius r has left is 2 * sqrt(depth * (2 * r - depth)) wide.
     measured(job, "Lowest Depth", -30, 0.05);
     measured(job, "Slice Offset_1", -10, 0.01);
     return 0;

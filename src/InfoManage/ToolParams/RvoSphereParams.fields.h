@@ -4,7 +4,7 @@
 FIELD(SET,      z32s,  Command)
 FIELD(COUNTS,   Count, MaxCount)
 FIELD(EDITABLE, z32s,  DetectionMode)
-FIELD(EDITABLE, z64f,  MinCoverage)    // percent
+FIELD(EDITABLE, z64f,  MinCoverage)    // less than 5 counts as 5
 FIELD(EDITABLE_PAIR, UseNominalRadius, z64f, NominalRadius, 0, zBool, UseNominalRadius, 0)
 FIELD(EDITABLE, z32s,  ConvexMode)
 FIELD(EDITABLE_PAIR, UseNominalRadius2, z64f, NominalRadius2, 0, zBool, UseNominalRadius2, 0) // not read
