@@ -2,7 +2,8 @@
 //
 // Holes and studs are found from 10 pixels across on. "Center Z" is the height of a stud's top, or of the
 // face around a hole. Of several in a box, the one nearest to the nominal radius counts; with a tolerance,
-// only one within it.
+// only one within it. A hole may have a floor: the heights in its middle tell whether it goes through.
+// Dents in a rim don't count: the mean diameter of a knurled knob follows from its area, examples/parts.cpp.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"
