@@ -38,5 +38,6 @@ int main() {
     check(RvoElement_Apply(job), "Calibrating", job);
     measured(job, "Uncertainty", 0, 0.02);
     measured(job, truth, 0.03);
+    // Meshes of these sensors have their zero amid them, not where the bar had its middle.
     return 0;
 }

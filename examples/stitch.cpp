@@ -33,7 +33,8 @@ int main() {
     makeTask(box, RvoCommand_MeshBoundingBox);
     check(RvoElement_LoadSTLFile(box, "block.stl", 0), "Reading the mesh", box);
     check(RvoElement_Apply(box), "Measuring", box);
-    measured(box, "Width", 40, 0.1); // to a pixel
+    // The box holds what sticks out at edges, up to a pixel on either side: faces.cpp measures finer.
+    measured(box, "Width", 40, 0.1);
     measured(box, "Length", 30, 0.2);
     measured(box, "Height", 16, 0.15);
     return 0;

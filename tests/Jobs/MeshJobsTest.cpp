@@ -117,6 +117,24 @@ TEST(MeshJobsTest, TellWhereThePartWasOnEachRun) {
     }
 }
 
+// After a calibration, say, it lies elsewhere than the user thinks.
+TEST(MeshJobsTest, TellWhereTheMeshLiesWhenABoxMissesIt) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshPlane), 1);
+    job.start();
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, block({.X = 100, .Z = -50}).release(), 0), 1);
+    for (const z64f x : {0, 100}) {
+        const RvoRegion3d box = {{x + 5, 5, -40}, {10, 20, 10}}; // around a part of the top
+        ASSERT_EQ(RvoElementItem_SetRegionValue(job.item(RvoItemType_Region), &box), 1);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_STREQ(RvoGlobalParams_ErrorMessage(RvoElement_GlobalParams(job)),
+                     x == 100
+                         ? ""
+                         : "[ Mesh Plane ]   \"Plane\" was not measured: its box holds nothing of the mesh, "
+                           "which lies at x = 100 to 140, y = 0 to 30, z = -50 to -35 mm.");
+    }
+}
+
 // The first run has moved the scan, from where another one would end a little aside.
 TEST(MeshJobsTest, GiveTheSamePoseForTheSameScan) {
     MadeJob job;

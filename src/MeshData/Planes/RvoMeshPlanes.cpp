@@ -430,6 +430,16 @@ zResult store(RvoGeomBcd* mesh, RvoElementItem* item, RvoElementItem* surface, c
     return RvoElementItem_SetProcessStatus(item, 1);
 }
 
+zResult warnOfEmptyBox(RvoGeomBcd* mesh, const RvoElementItem* item) {
+    RvoBcdRange r = {};
+    TRY(findRange(mesh->JobQueue, verticesOf(mesh), facetsOf(mesh), r));
+    return warn(item,
+                "\"%s\" was not measured: its box holds nothing of the mesh, which lies at x = %.4g to %.4g, "
+                "y = %.4g to %.4g, z = %.4g to %.4g mm.",
+                z64f(r.minimumX), z64f(r.maximumX), z64f(r.minimumY), z64f(r.maximumY), z64f(r.minimumZ),
+                z64f(r.maximumZ));
+}
+
 zResult runOnePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
     if (!mesh || !item) return 1;
     RvoElementItem* region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
@@ -452,6 +462,8 @@ zResult runOnePlane(RvoGeomBcd* mesh, RvoElementItem* item) {
             found.hasBoth = takesAll && showsBothSides(mesh, area);
             if (!found.hasBoth) TRY(findPlane(mesh, choice, side.direction, area, side, found));
         }
+        if (region && std::count(area.facets.begin(), area.facets.end(), 0) == area.facets.size())
+            TRY(warnOfEmptyBox(mesh, item));
     }
     if (found.count > 0) TRY(showPlane(mesh, item, area, found));
     return store(mesh, item, surface, found);
