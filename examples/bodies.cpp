@@ -27,6 +27,7 @@ int main() {
     const Object box(RvoElement_Construct);
     makeTask(box, RvoCommand_MeshBoundingBox);
     check(RvoElement_LoadSTLFile(box, "body.stl", 0), "Reading the mesh", box);
+    // If it is in inches: RvoGeomBcd_Scaling(RvoElement_MeasuredBcdFile(box), 25.4f).
     check(RvoElement_Apply(box), "Measuring", box);
     measured(box, "Width", 40, 0.01); // along x, even if it is the longer side
     measured(box, "Length", 30, 0.01);

@@ -245,6 +245,7 @@ SXL_API zResult RvoElement_CleanUp(RvoElement* element); // own meshes and all m
 
 // 1: the template. 2: the measured mesh without the job in the file; else with it, except in ready-made jobs.
 // A file that can't be read gives 0 and a message, and leaves an empty mesh, or no template.
+// Lengths count as mm: for a mesh in inches, RvoGeomBcd_Scaling(mesh, 25.4f) comes next.
 SXL_API zResult RvoElement_LoadBcdFile(RvoElement* element, const char* path, z32s mode);
 SXL_API zResult RvoElement_LoadTemplateBcdFile(RvoElement* element, const char* path);
 SXL_API zResult RvoElement_LoadSTLFile(RvoElement* element, const char* path, z32s asTemplate);

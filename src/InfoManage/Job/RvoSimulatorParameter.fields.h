@@ -3,7 +3,7 @@
 // clang-format off
 
 // ---- scan
-FIELD(EDIT, 0x0000, z64f,         BodyScale, BodyScaleEditable, 1) // of an imported mesh
+FIELD(EDIT, 0x0000, z64f,         BodyScale, BodyScaleEditable, 1) // changes no mesh: see RvoGeomBcd_Scaling
 FIELD(GAP,  0x000C, 4)
 FIELD(NONE, 0x0010, z32s,         CalibrationBodyBool)             // the ball bar has a plane
 FIELD(NONE, 0x0014, z32s,         CalibrationBodyInt, 2)           // planes of the folding checker board

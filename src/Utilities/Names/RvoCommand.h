@@ -362,7 +362,8 @@ enum RvoCommand : z32s {
     RvoCommand_ProfilesToCloud = 7098,
     // Where a part lies on a table, however it is turned: item 0 gets its place, and output 0 is the scan,
     // moved and turned to where the template lay. "Matching Option" is that of FeatureMatching. Round parts
-    // get the turn 0; a notch in their rim counts from about 6 pixels.
+    // get the turn 0, unless a notch in their rim, from about 6 pixels, or a hole beside their middle, from
+    // about 20, shows it.
     RvoCommand_FreeContourAlign = 7099,
     RvoCommand_EllipseAlign = 7100,
     RvoCommand_PyramidGridAlign = 7101,
