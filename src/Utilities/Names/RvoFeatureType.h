@@ -5,7 +5,7 @@
 
 enum RvoFeatureType : z32s {
     RvoFeatureType_TiltAngle = 1,
-    RvoFeatureType_DirectionAngle,
+    RvoFeatureType_DirectionAngle, // of an axis or a normal; edges have theirs as RotationAngle
     RvoFeatureType_RotationAngle,
     RvoFeatureType_ConeAngle,
     RvoFeatureType_ConeHalfAngle,
@@ -15,7 +15,7 @@ enum RvoFeatureType : z32s {
     RvoFeatureType_Diameter2,
     RvoFeatureType_Radius,
     RvoFeatureType_Radius2,
-    RvoFeatureType_LongHoleWidth,
+    RvoFeatureType_LongHoleWidth, // no tool measures these two: see examples/parts.cpp
     RvoFeatureType_LongHoleDepth,
     RvoFeatureType_CylinderHeight,
     RvoFeatureType_UnwrapHeight, // of an unwrapped cylinder
