@@ -20,6 +20,8 @@ int main() {
     RvoPlaneParams_SetTolerance(planes, 0.1, 0); // burrs and scratches count up to 0.1 mm: steps are higher
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
     // The angle between them, as of a chamfer: RvoElement_AddFeaturePlanePairs, with item 0 and 0.
+    // Height differences are for faces that hardly lean apart. How thick a wedge is in a box, over the table:
+    // RvoElement_GeometryPointToPlane, with the RvoElementItem_Coordinate of the table's plane and the box's.
 
     const Scan scan = scanOf(part);
     measure(job, scan);
