@@ -25,7 +25,7 @@
 #include "MeshData/Matching/MeshMatch.x.h"
 #include "MeshData/MeshBorders.x.h"
 #include "MeshData/MeshParts.x.h"
-#include "Utilities/Geometry/Vector.h"
+#include "Utilities/Geometry/ConvexPolygon.h"
 #include "Utilities/Names/RvoFeatureType.h"
 
 #include <algorithm>
@@ -75,22 +75,9 @@ struct Slice {
         if (most <= low || least >= high) return;
         if (least >= low && most <= high) return sums.add(a, b, c);
         zPoint3d64f corners[5] = {a, b, c}, above[5];
-        const z32s count = cut(corners, cut(above, 3, corners, low, 1), above, high, -1);
+        z32s count = cutPolygon(corners, 3, above, [&](zPoint3d64f p) { return p.z - low; });
+        count = cutPolygon(above, count, corners, [&](zPoint3d64f p) { return high - p.z; });
         for (z32s i = 2; i < count; ++i) sums.add(corners[0], corners[i - 1], corners[i]);
-    }
-
-private:
-    // Keeps what lies on one side of a height.
-    static z32s cut(zPoint3d64f* kept, z32s count, const zPoint3d64f* corners, z64f height, z64f side) {
-        z32s left = 0;
-        for (z32s i = 0; i < count; ++i) {
-            const zPoint3d64f from = corners[i], to = corners[(i + 1) % count];
-            const z64f before = side * (from.z - height), after = side * (to.z - height);
-            if (before >= 0) kept[left++] = from;
-            if ((before < 0) != (after < 0) && before != 0 && after != 0)
-                kept[left++] = from + before / (before - after) * (to - from);
-        }
-        return left;
     }
 };
 

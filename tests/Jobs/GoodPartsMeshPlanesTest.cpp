@@ -95,6 +95,33 @@ void findFaceOfModel(GoodPart& part) {
     expectFace(part, isHighest, on, 0.001, [&](MadeJob& job) { feedModel(part, job, model, size); });
 }
 
+// The face around a bore with a chamfer, in a box that is smaller: the chamfer lies in it as a whole, the
+// face doesn't.
+void findFaceAroundBore(GoodPart& part) {
+    const zPoint3d64f size = {part.between(18, 30), part.between(15, 24), part.between(3, 8)},
+                      bore = {0.4 * size.x, size.y / 2, size.z};
+    PartModel model;
+    model.addFace(roundedBox({}, size, 2), {model.addBore(bore, part.between(1, 3), 0.3)});
+    part.scanAsUsual(1);
+
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshPlane), 1);
+    RvoElementItem* const plane = job.item(RvoItemType_Plane);
+    if (part.happens(0.5)) planeItem::choice.in(plane->block) = RvoPlaneChoice_Largest;
+    const z64f width = part.between(8, 12);
+    const zPoint3d64f aside = {part.between(-2, 2), part.between(-2, 2), 0};
+    const RvoRegion3d box = {pointToOuter(part.scan.part, bore + aside) -
+                                 0.5 * zPoint3d64f{width, width, 1.5},
+                             {width, width, 1.5}};
+    ASSERT_EQ(RvoElementItem_SetRegionValue(job.item(RvoItemType_Region), &box), 1);
+    job.start();
+    feedModel(part, job, model);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const RvoTransform3D found = RvoGeomCommon_Transform3d(plane->block.Coordinate);
+    part.expect("height", pointToInner(found, pointToOuter(part.scan.part, bore)).z, 0, 0.001);
+    part.expectNoMessage(job.message());
+}
+
 // A step of a part that leans, on its CAD model or on its scan.
 void measureStep(GoodPart& part) {
     const bool isModel = part.happens(0.5);
@@ -142,6 +169,7 @@ void measureStep(GoodPart& part) {
 }
 
 TEST(GoodParts, FacesOfModels) { measureGoodParts(findFaceOfModel); }
+TEST(GoodParts, SmallBoxesOnModels) { measureGoodParts(findFaceAroundBore); }
 TEST(GoodParts, StepsOfMeshes) { measureGoodParts(measureStep); }
 
 // How the boss of one part lies can't be told from its few steps, of 1.8 pixels.
