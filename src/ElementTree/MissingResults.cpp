@@ -9,6 +9,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
 #include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Items/RoundItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Items/SectionItem.h"
 #include "InfoManage/Job/JobMessages.h"
@@ -268,6 +269,31 @@ const char* nameOfKind(z32s circleKind) {
     return circleKind == RvoCircleKind_Stud ? "stud" : "hole";
 }
 
+// What the search for the item needs, as one more sentence; none for most items.
+zResult advise(RvoElement* element, const RvoElementItem& item, zText256& advice) {
+    const auto say = [&](const char* format, auto... values) {
+        return zStrPrintf(advice, sizeof advice, format, values...);
+    };
+    if (const char* const text = adviceOnInput(element, item)) return say("%s", text);
+    if (isBoxIgnored(item)) return say(" Its box counts only when it is added by itself.");
+    if (const RvoElementItem* const region = emptyRegionOf(item))
+        return say(" The scan shows nothing in \"%s\"%s.", region->block.Label,
+                   region->block.Coordinate.C != 0 ? ", which is turned about the origin" : "");
+    const RvoElementItem* const region = regionOf(item);
+    switch (item.block.Command) {
+    case RvoCommand_CircleHole:
+        if (!region) return 1;
+        return say(" Is it a %s, and wholly in \"%s\"?", nameOfKind(item.block.DetectionMode),
+                   region->block.Label);
+    case RvoCommand_SphereDetect:
+        return say(" At least %.3g %% of its surface has to be seen.",
+                   std::max(roundItem::leastCoverage.of(&item), 5.0));
+    case RvoCommand_CylinderDetect:
+        return say(" A bend between flat faces needs a box that holds it alone.");
+    }
+    return 1;
+}
+
 zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* item) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoElementItem* const cause = causeOf(item);
@@ -284,27 +310,14 @@ zResult tellOf(RvoElement* element, const char* result, const RvoElementItem* it
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                                "\"%s\" was not measured: no tool has the command %d for it.",
                                                name, cause->block.Command);
-    char where[160] = "";
-    if (const char* const advice = adviceOnInput(element, *cause))
-        zStrPrintf(where, sizeof where, "%s", advice);
-    else if (isBoxIgnored(*cause))
-        zStrPrintf(where, sizeof where,
-                   " Several are looked for in the whole scan: for boxes of their own, add each by itself.");
-    else if (const RvoElementItem* const region = emptyRegionOf(*cause))
-        zStrPrintf(where, sizeof where, " The scan shows nothing in \"%s\"%s.", region->block.Label,
-                   region->block.Coordinate.C != 0 ? ", which is turned about the origin" : "");
-    else if (const auto* const box = regionOf(*cause); box && cause->block.Command == RvoCommand_CircleHole)
-        zStrPrintf(where, sizeof where, " All of it has to lie in \"%s\", and be a %s: that is its mode.",
-                   box->block.Label, nameOfKind(cause->block.DetectionMode));
-    else if (cause->block.Command == RvoCommand_CylinderDetect)
-        zStrPrintf(where, sizeof where,
-                   " Where it runs into flat faces, as a bend does, a box has to hold it alone.");
+    zText256 advice = {};
+    TRY(advise(element, *cause, advice));
     if (std::strcmp(result, name) == 0)
         return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning, "\"%s\" was not found.%s",
-                                               name, where);
+                                               name, advice);
     return RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
                                            "\"%s\" was not measured: \"%s\" was not found.%s", result, name,
-                                           where);
+                                           advice);
 }
 
 bool isOnlyDrawn(const RvoElementItem* item) {

@@ -423,7 +423,7 @@ TEST(HeightMapSweep, SlightBendsNeedABox) {
                                             : job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
         job.apply();
         const std::string message = RvoGlobalParams_ErrorMessage(job.params());
-        EXPECT_EQ(message.find("a box has to hold it alone") == message.npos, hasBox) << message;
+        EXPECT_EQ(message.find("needs a box that holds it alone") == message.npos, hasBox) << message;
         EXPECT_NEAR(RvoElementItem_DimensionX(bend), hasBox ? 8 : 0, 0.04);
     }
 }

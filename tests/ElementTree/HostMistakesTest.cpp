@@ -224,10 +224,9 @@ TEST(HostMistakes, ARegionAboveAPartIsNoReasonForAMissingHole) {
     ASSERT_EQ(RvoElement_setItemCoordinate(job, {.X = 0.6, .Y = 0.4, .Z = 3}, 3), 1);
     ASSERT_EQ(job.feed(), 1);
     EXPECT_EQ(RvoElement_Apply(job), 1);
-    EXPECT_STREQ(
-        RvoGlobalParams_ErrorMessage(job.params()),
-        "[ Customer Specific Task ]   \"Circle\" was not found. All of it has to lie in \"Circle Region\", "
-        "and be a hole: that is its mode.");
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()),
+                 "[ Customer Specific Task ]   \"Circle\" was not found. Is it a hole, and wholly in "
+                 "\"Circle Region\"?");
 }
 
 TEST(HostMistakes, TheUserIsToldOfAnEmptyInput) {

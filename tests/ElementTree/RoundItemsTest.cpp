@@ -135,9 +135,7 @@ TEST_F(RoundItemsTest, AGroupSaysThatItsBoxesDontCount) {
     expectBall(ball(0), 3, {.X = 10, .Z = 1});
     EXPECT_FALSE(RvoElementItem_IsMeasured(ball(1)));
     const std::string message = RvoGlobalParams_ErrorMessage(job.params());
-    EXPECT_NE(message.find("\"Sphere 2\" was not found. Several are looked for in the whole scan"),
-              message.npos)
-        << message;
+    EXPECT_NE(message.find("\"Sphere 2\" was not found. Its box counts only"), message.npos) << message;
 }
 
 // What a run before has measured doesn't stay.

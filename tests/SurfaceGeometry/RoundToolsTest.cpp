@@ -244,26 +244,6 @@ TEST(GeomSphere, TakesOnlyWhatItsSettingsAllow) {
     }
 }
 
-// Of a ball of 40 mm, a dome that is 16 mm wide shows 1 %.
-TEST(GeomSphere, SaysWhenADomeIsTooFlat) {
-    const auto dome = [](z64f x, z64f y) {
-        return std::hypot(x - 15, y - 10) < 8 ? 1 + ballAt(x, y, {15, 10, -40}, 40) : 0;
-    };
-    const auto table = [](z64f, z64f) { return 0.0; };
-    for (const bool isThere : {true, false}) {
-        const SphereRun run(isThere ? Heights(dome) : Heights(table), [](RvoElementItem*) {}, {.noise = 2});
-        EXPECT_FALSE(run.isMeasured());
-        const std::string message = RvoGlobalParams_ErrorMessage(run.scene.job);
-        EXPECT_EQ(message.find("only 1 % of its surface is seen, the least is 5 %") != message.npos, isThere)
-            << message;
-        const Map<z32s> heights = run.scene.surface.heights(); // none belongs to a ball
-        Owned<zArray2> map;
-        ASSERT_EQ(makeMap<z32s>(map, heights.rows, heights.columns), 1);
-        EXPECT_EQ(RvoGeomSphere_SetDifferenceMap(run.tool, map), 1);
-        EXPECT_TRUE(std::ranges::all_of(itemsOf<z32s>(map), [](z32s value) { return value == 0; }));
-    }
-}
-
 // Noise makes the ground at the equator lie on the ball.
 TEST(GeomSphere, CoversWhatIsSeenOfABallInNoise) {
     for (const z64f wanted : {0, 45}) {

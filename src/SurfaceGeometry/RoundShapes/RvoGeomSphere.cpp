@@ -1,6 +1,5 @@
 #include "SurfaceGeometry/RoundShapes/RvoGeomSphere.h"
 
-#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Numbers.h"
 #include "SurfaceGeometry/RoundShapes/ShapeMaps.x.h"
 #include "SurfaceGeometry/RoundShapes/SphereSearch.h"
@@ -126,24 +125,6 @@ zResult clearSphere(RvoElementItem* item) {
     return 1;
 }
 
-// Nothing was found: too little may be seen of a ball that is there.
-zResult tellOfFlat(RvoGeomSphere* tool, SphereSearch search, const RvoElementItem& item) {
-    const ShapeMaps& maps = tool->maps;
-    const Map<z16s> labels = mapOf<z16s>(maps.labels);
-    const z64f least = search.leastCoverage;
-    search.leastCoverage = 0;
-    TRY(findSpheres(maps.queue, maps.heightMap, mapOf<z16s>(maps.searched), maps.scale, search, tool->spheres,
-                    labels));
-    if (!tool->spheres.empty())
-        RvoGlobalParams_SetErrorMessage(
-            item.links.GlobalParams, RvoMessageKind_Warning,
-            "\"%s\" was not measured: only %.2g %% of its surface is seen, the least is %.2g %%.",
-            item.block.Label, 100 * tool->spheres[0].coverage, 100 * least);
-    tool->spheres.clear();
-    std::fill_n(labels.data, labels.count(), z16s(0));
-    return 1;
-}
-
 // What is seen from above at (x, y); NaN beside the sphere.
 z64f heightOf(const FoundSphere& sphere, z64f x, z64f y) {
     const z64f u = x - sphere.centre.x, v = y - sphere.centre.y;
@@ -186,7 +167,6 @@ zResult RvoGeomSphere_RunDetection(RvoGeomSphere* tool, RvoElement*, RvoElementI
     if (exists) {
         TRY(findSpheres(maps.queue, maps.heightMap, mapOf<z16s>(maps.searched), maps.scale, search,
                         tool->spheres, mapOf<z16s>(maps.labels)));
-        if (isSingle && tool->spheres.empty()) TRY(tellOfFlat(tool, search, *item));
         TRY(maps.measureResiduals(tool->spheres));
     }
     const Items<RvoElementItem*> targets = isSingle ? Items<RvoElementItem*>{&item, 1} : referencesOf(*item);
