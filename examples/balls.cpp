@@ -13,8 +13,7 @@ int main() {
 
     const Object spheres(RvoSphereParams_Construct);
     RvoSphereParams_SetCommand(spheres, RvoCommand_SphereDetect);
-    // The largest one is number 1. Boxes count only for balls that are added one by one, after
-    // SetCount(spheres, 1, 1).
+    // The largest one is number 1. For boxes of their own, add each by itself: SetCount(spheres, 1, 1).
     RvoSphereParams_SetCount(spheres, 2, 2);
     RvoSphereParams_SetOutputRadius(spheres, 1);
     check(RvoElement_AddElementSphereGroup(job, nullptr, nullptr, nullptr, spheres, 0), "Adding balls", job);

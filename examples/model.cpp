@@ -1,5 +1,5 @@
-// Compares a part with its CAD model: how far it deviates, wherever it lies. What it lacks
-// doesn't show: examples/belt.cpp is for outlines.
+// Compares a part with its CAD model: how far it deviates, wherever it lies. What it lacks doesn't show:
+// examples/belt.cpp is for outlines.
 #include "Example.h"
 
 // The part has a dent, 0.3 mm deep, and lies turned and aside.

@@ -1,6 +1,6 @@
-// Counts the parts on a table, and measures how large each is. Pins of a connector are such parts, too, and
-// so are engraved lines once the signs of all heights are changed, and long holes once what isn't seen is
-// high and all else 0.
+// Counts the parts on a table, and measures how large each is. Pins of a connector are such parts, too. So
+// are engraved lines in a map with the signs of all heights changed, and long holes in one that is high where
+// nothing is seen, and 0 elsewhere.
 #include "Example.h"
 
 static double table(double x, double y) {

@@ -14,10 +14,10 @@ int main() {
 
     const Object cylinder(RvoCylinderParams_Construct);
     RvoCylinderParams_SetCommand(cylinder, RvoCommand_CylinderDetect);
-    // Of several, the one with the most pixels comes first, and boxes don't count. To measure a shaft at both
-    // ends, call RvoRegionParams_SetUseRegion(RvoCylinderParams_Region(cylinder), 1), then add it twice and
-    // setBox item 1 and item 3. A bend between flat faces needs such a box, too, that holds it alone.
-    RvoCylinderParams_SetCount(cylinder, 1, 1);
+    RvoCylinderParams_SetCount(cylinder, 1, 1); // of several, the one with the most pixels comes first
+    // A bend between flat faces, or one end of a shaft, needs a box that holds it alone: call
+    // RvoRegionParams_SetUseRegion(RvoCylinderParams_Region(cylinder), 1) before adding it, and then setBox
+    // item 1. The next one that is added has item 3 as its box.
     RvoCylinderParams_SetOutputRadius(cylinder, 1);
     RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);

@@ -12,16 +12,16 @@ int main() {
 
     const Object planes(RvoPlaneParams_Construct);
     RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
-    RvoPlaneParams_SetCount(planes, 2, 2); // both have to be there; the larger one is the first
-    // Steps count from the first. Of three faces, that can be any: give each its box, items 2, 4 and 6, with
-    // RvoRegionParams_SetUseRegion(RvoPlaneParams_Region(planes), 1) and, after adding them, setBox.
+    // Both have to be there. Steps count from the first, the larger one. Of three, give each its box: here
+    // RvoRegionParams_SetUseRegion(RvoPlaneParams_Region(planes), 1), at the end setBox for items 2, 4 and 6.
+    RvoPlaneParams_SetCount(planes, 2, 2);
     RvoPlaneParams_SetOutputDistance(planes, 1);
     RvoPlaneParams_SetOutputFlatness(planes, 1);
     RvoPlaneParams_SetTolerance(planes, 0.1, 0); // burrs and scratches count up to 0.1 mm: steps are higher
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
     // The angle between them, as of a chamfer: RvoElement_AddFeaturePlanePairs, with item 0 and 0.
-    // Height differences are for faces that hardly lean apart. How thick a wedge is in a box, over the table:
-    // RvoElement_GeometryPointToPlane, with the RvoElementItem_Coordinate of the table's plane and the box's.
+    // Where faces lean apart, their height difference is a mean: RvoElement_GeometryPointToPlane tells how
+    // far any place is from a plane's RvoElementItem_Coordinate.
 
     const Scan scan = scanOf(part);
     measure(job, scan);

@@ -62,7 +62,7 @@ zResult RvoCmmImport_FitLineToPoints(RvoCmmItem* item) {
     setPosition(item->coord, centre);
     item->valid = 0;
 
-    // The best fit among lines near the farthest offset: each one counts by how far it reaches along that.
+    // Least squares: the farthest offset nearly lies on the line, and weighs all by how far they reach.
     zPoint3d64f farthest = {}, sum = {};
     for (const RvoCmmVertex& point : points) {
         const zPoint3d64f offset = toDouble(point.pos) - centre;

@@ -1,9 +1,8 @@
 // The tool parameter set of circles, and stick markers.
 //
-// Holes and studs are found from 10 pixels across on. "Center Z" is the height of a stud's top, or of the
-// face around a hole. Of several in a box, the one nearest to the nominal radius counts; with a tolerance,
-// only one within it. A hole may have a floor: the heights in its middle tell whether it goes through.
-// Dents in a rim don't count: the mean diameter of a knurled knob follows from its area, examples/parts.cpp.
+// Holes and studs are found from 10 pixels across on. Of several in a box, the one nearest to the nominal
+// radius counts; with a tolerance, only one within it. "Center Z" is the height of a stud's top, or of the
+// face around a hole, which may have a floor. Dents in a rim don't count, not even those of a knurled knob.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"

@@ -20,7 +20,7 @@ FIELD(EDITABLE, z64f,  UserMaximumZ)        // nothing reads it
 FIELD(EDITABLE, z32s,  ExportFeature)
 FIELD(SET,      zBool, UseEditBox, 1)
 FIELD(SET,      zBool, OutputNormal)        // "Normal X", "Normal Y", "Normal Z"
-FIELD(SET,      zBool, OutputDistance)      // "Height Difference", in groups: from the first plane, the largest unless each has a box; a mean of both ways where they lean apart
+FIELD(SET,      zBool, OutputDistance)      // "Height Difference", in groups: from the first plane; a mean of both ways where they lean apart
 FIELD(SET,      zBool, OutputFlatness)      // "Flatness"
 FIELD(SET,      zBool, OutputStdDev)        // "Standard Deviation"
 FIELD(SET,      z32s,  OutputHistogram, -1) // deviation histogram; negative: none

@@ -27,7 +27,7 @@ FIELD(SET,      zBool,       OutputLineLineDistance)     // "Line-Line Distance"
 FIELD(SET,      zBool,       OutputPlanePlaneDistance)   // "Plane-plane Distance"
 FIELD(SET,      zBool,       OutputLineLineAngle)        // "Line-Line Angle"
 FIELD(SET,      zBool,       OutputLinePlaneAngle)       // nothing reads it
-FIELD(SET,      zBool,       OutputPlanePlaneAngle)      // "Plane-plane Angle", 0 to 90
+FIELD(SET,      zBool,       OutputPlanePlaneAngle)      // "Plane-plane Angle"
 FIELD(EDITABLE, z64f,        MeshMaxTilt)                // lower limit of stitching and meshing
 FIELD(EDITABLE, z64f,        AlignmentTolerance)         // upper limit
 FIELD(EDITABLE, zBool,       StoreFile)                  // save the surface

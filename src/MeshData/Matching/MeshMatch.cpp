@@ -139,8 +139,8 @@ RvoGlobalParams* messagesOf(RvoGeomBcd* mesh, RvoElementItem* item) {
 zResult warnOfOtherPoses(RvoGeomBcd* mesh, RvoElementItem* item) {
     RvoGlobalParams* const params = messagesOf(mesh, item);
     return params ? RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Warning,
-                                                    "The part fits its template in more than one position: "
-                                                    "it has to lie about as that does.")
+                                                    "The part fits its template in more than one position. "
+                                                    "Without \"Use Coarse Matching\", the nearest counts.")
                   : 1;
 }
 

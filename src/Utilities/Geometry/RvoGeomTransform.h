@@ -17,8 +17,8 @@ struct RvoTransform3D {
 static_assert(sizeof(RvoTransform3D) == 96);
 
 enum RvoCoordinateMode : z32u {
-    RvoCoordinateMode_Standard =
-        0, // A tilts the z axis, B is the tilt's direction, C turns about the tilted axis
+    // A tilts the z axis to the side B (0: x, 90: y), C turns about the tilted axis.
+    RvoCoordinateMode_Standard = 0,
     RvoCoordinateMode_EulerZYX = 1,    // Rz(C) Ry(B) Rx(A)
     RvoCoordinateMode_EulerXYZ = 2,    // Rx(A) Ry(B) Rz(C)
     RvoCoordinateMode_EulerZYZ = 3,    // Rz(A) Ry(B) Rz(C)
@@ -31,7 +31,7 @@ enum RvoCoordinateMode : z32u {
     RvoCoordinateMode_Tilt = 10        // as Standard, without C
 };
 
-// mm and degrees. In the standard mode, A tilts the z axis to the side B (0: x, 90: y), and C turns about it.
+// mm and degrees. RvoCoordinateMode says what the angles do.
 struct RvoCoordinate {
     z64f X = 0, Y = 0, Z = 0;
     z64f A = 0, B = 0, C = 0;
