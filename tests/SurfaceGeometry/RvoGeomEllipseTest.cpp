@@ -215,6 +215,28 @@ TEST(RvoGeomEllipseTest, EmptyRowsChangeNoDiameter) {
     }
 }
 
+// On glossy parts, patches of lost pixels run into each other and into the hole.
+TEST(RvoGeomEllipseTest, PatchesOfLostPixelsHideNoHole) {
+    constexpr z64f radius = 3, width = 10;
+    std::mt19937 random(1);
+    std::uniform_real_distribution<z64f> place(0, width), size(0.1, 0.4);
+    for (const z64f floor : {noHeight, -2.0})
+        for (z32s part = 0; part < 10; ++part) {
+            std::vector<zPoint3d64f> patches; // z: the radius
+            for (z32s i = 0; i < 100; ++i) patches.push_back({place(random), place(random), size(random)});
+            const auto heightAt = [&](z64f x, z64f y) {
+                for (const zPoint3d64f& patch : patches)
+                    if (std::hypot(x - patch.x, y - patch.y) < patch.z) return noHeight;
+                return std::hypot(x - width / 2, y - width / 2) < radius ? floor : 0;
+            };
+            HeightScene scene(
+                heightAt,
+                {.noise = 10, .missing = 0.15, .rows = 100, .columns = 100, .scale = {0.1, 0.1, 0.001}});
+            EXPECT_TRUE(measure(scene, hole)) << part;
+            EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 2 * radius, 0.05) << part;
+        }
+}
+
 // Of a counterbore the outer circle counts, of two holes the one that the item has learned.
 TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
     const auto heightAt = [](z64f x, z64f y) {

@@ -337,12 +337,14 @@ private:
         }));
         bridgeLostLines(classes_, samples_);
         TRY(findAreas(queue_, classes_, numbers_, areas_));
+        squares_.clear();
         for (const NumberedArea& area : areas_) {
             const bool isSolid = area.value != 0;
-            if (isSolid != (search_.kind == RoundKind::Stud) || !couldBeRound(area)) continue;
+            if (isSolid != (search_.kind == RoundKind::Stud) || area.pixels <= fewestPixels) continue;
             RoundArea made;
             bool isFound = false;
-            TRY(measure(area, isSolid, &made.outline, isFound));
+            if (couldBeRound(area)) TRY(measure(area.box, isSolid, &made.outline, isFound));
+            if (!isFound && search_.kind == RoundKind::Hole) TRY(measureWidest(area, &made.outline, isFound));
             if (isFound && isRing) {
                 made.inner = made.outline;
                 TRY(measureAround(area, made, isFound));
@@ -356,20 +358,51 @@ private:
         constexpr z64f leastFilled = 0.4, // of the box; an ellipse of 3 to 1 that lies askew fills 0.47
             mostStretched = 3;            // length to width
         const z64f width = z64f(area.box.width()), height = z64f(area.box.height()) * search_.rowPitch;
-        return area.pixels > fewestPixels && !area.touchesBorder(classes_) &&
-               width < mostStretched * height && height < mostStretched * width &&
+        return !area.touchesBorder(classes_) && width < mostStretched * height &&
+               height < mostStretched * width &&
                z64f(area.pixels) > leastFilled * z64f(area.box.width() * area.box.height());
     }
 
     // Where part of the outline lies at gaps, the rest tells it, unless that is too little.
-    zResult measure(const NumberedArea& area, bool isSolid, FittedConic* outline, bool& isFound) {
+    zResult measure(const MapRegion& box, bool isSolid, FittedConic* outline, bool& isFound) {
         Ellipse ellipse;
         Outline sure(samples_, search_, isSolid, false), whole(samples_, search_, isSolid, true);
-        TRY(sure.fit(area.box, &ellipse, isFound));
-        if (!isFound && sure.isHidden()) TRY(whole.fit(area.box, &ellipse, isFound));
+        TRY(sure.fit(box, &ellipse, isFound));
+        if (!isFound && sure.isHidden()) TRY(whole.fit(box, &ellipse, isFound));
         isFound = isFound && isCircular(ellipse, search_);
         *outline = ellipse;
         outline->centreY /= search_.rowPitch;
+        return 1;
+    }
+
+    // Where patches of lost pixels run into a hole, it is still the widest place of the area: the circle lies
+    // around the largest square there.
+    zResult measureWidest(const NumberedArea& area, FittedConic* outline, bool& isFound) {
+        if (squares_.empty()) TRY(findSquares());
+        const MapRegion& square = squares_[&area - areas_.begin()];
+        if (square.width() * square.height() <= fewestPixels) return 1;
+        const z64f half = z64f(square.width()) / 2, pitch = search_.rowPitch;
+        const z32s more = toInt32(half * (std::hypot(1, pitch) - 1)),
+                   moreRows = toInt32(half * (std::hypot(1, 1 / pitch) - 1));
+        return measure({square.x0 - more, square.y0 - moreRows, square.x1 + more, square.y1 + moreRows},
+                       false, outline, isFound);
+    }
+
+    // The largest one in each area that isn't solid.
+    zResult findSquares() {
+        const Map<z32s> numbers = mapOf<z32s>(numbers_);
+        Buffer<z32s> sides; // of the largest that ends in each column, in this row or the one above
+        TRY(sides.allocate(classes_.columns));
+        TRY(squares_.allocate(areas_.size()));
+        for (z32s y = 0; y < classes_.rows; ++y)
+            for (z32s x = 0, side = 0, aboveLeft = 0; x < classes_.columns; ++x) {
+                const z32s above = sides[x];
+                side = classes_.at(y, x) ? 0 : 1 + std::min({side, above, aboveLeft});
+                aboveLeft = above;
+                sides[x] = side;
+                MapRegion& square = squares_[numbers.at(y, x)];
+                if (side > square.width()) square = {x + 1 - side, y + 1 - side, x + 1, y + 1};
+            }
         return 1;
     }
 
@@ -378,7 +411,7 @@ private:
         const NumberedArea& around = areas_[mapOf<z32s>(numbers_).data[hole.first - classes_.columns]];
         isFound = around.value != 0 && !around.touchesBorder(classes_);
         if (!isFound) return 1;
-        TRY(measure(around, true, &ring.outline, isFound));
+        TRY(measure(around.box, true, &ring.outline, isFound));
         const z64f distance = std::hypot(ring.outline.centreX - ring.inner.centreX,
                                          (ring.outline.centreY - ring.inner.centreY) * search_.rowPitch);
         isFound = isFound && ring.outline.minor > ring.inner.minor + 1 && distance < 1 + 0.1 * ring.radius();
@@ -392,6 +425,7 @@ private:
     Map<z16s> classes_;
     Map<z8s> samples_;
     Buffer<NumberedArea> areas_;
+    Buffer<MapRegion> squares_; // in the areas, once one is needed
 };
 
 }
