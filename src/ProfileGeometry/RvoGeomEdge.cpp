@@ -580,7 +580,7 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     const StepMap whole = run.stepMap(item);
     if (isStep(mode)) TRY(placeOnStep(whole, sideOf(run, line, pointCount), line));
     if (mode == RvoEdgeMode_Border) {
-        constexpr z64f steep = 3; // a wall that leans by less than 18 degrees
+        constexpr z64f steep = 6; // a wall that leans by less than 10 degrees; rounded rims are flatter
         const z32s inwards = -sideOf(run, line, pointCount);
         TRY(refineBorder(run, whole, inwards, line));
         TRY(leaveWall(run.edgeMaps(), run.points, pointCount, inwards, steep / whole.steepness, line));
