@@ -320,7 +320,8 @@ TEST(MeshJobsTest, SayWhatMeshesLack) {
     ASSERT_EQ(RvoElement_SetInputMeshBcd(volume, sheet.release(), 0), 1);
     ASSERT_EQ(RvoElement_Apply(volume), 1);
     volume.expectNothing();
-    EXPECT_TRUE(volume.message().ends_with("take \"Surface Segmentation Advanced\".")) << volume.message();
+    EXPECT_TRUE(volume.message().ends_with("take \"Surface Segmentation Advanced\" for parts on a table."))
+        << volume.message();
 
     MadeJob matching;
     ASSERT_EQ(RvoElement_CreateBuildInTree(matching, RvoCommand_MeshTemplateMatching), 1);
