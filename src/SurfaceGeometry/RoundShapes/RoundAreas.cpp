@@ -384,8 +384,15 @@ private:
         const z64f half = z64f(square.width()) / 2, pitch = search_.rowPitch;
         const z32s more = toInt32(half * (std::hypot(1, pitch) - 1)),
                    moreRows = toInt32(half * (std::hypot(1, 1 / pitch) - 1));
-        return measure({square.x0 - more, square.y0 - moreRows, square.x1 + more, square.y1 + moreRows},
-                       false, outline, isFound);
+        TRY(measure({square.x0 - more, square.y0 - moreRows, square.x1 + more, square.y1 + moreRows}, false,
+                    outline, isFound));
+        const Ellipse e{*outline};
+        const auto isIn = [](z64f centre, z64f reach, z64s count) {
+            return centre - reach > 0 && centre + reach < z64f(count - 1);
+        };
+        isFound = isFound && isIn(e.centreX, e.halfWidth(), classes_.columns) &&
+                  isIn(e.centreY, e.halfHeight() / pitch, classes_.rows);
+        return 1;
     }
 
     // The largest one in each area that isn't solid.

@@ -1,6 +1,6 @@
 // Measures a circle in a region of a height map: a hole, a stud or a ring. RvoGeomEllipse.cpp says how.
 //
-// A hole may have a floor or none. Circles aren't found when the region's border cuts off a third of them.
+// A hole may have a floor or none. Circles that are cut off by the region's border aren't found.
 #pragma once
 
 #include "Platform/Declare.h"
