@@ -82,6 +82,7 @@ zResult RvoGeomBcd_Assign(RvoGeomBcd* mesh, RvoGeomBcd* source) {
     mesh->StepY = source->StepY;
     mesh->TextureUVCount = source->TextureUVCount;
     mesh->IsPlaced = source->IsPlaced;
+    mesh->IsSeenWhole = source->IsSeenWhole;
 
     // What a deviation map left: the colours come from it, and files hold it only when it is current.
     mesh->VertexCurvatureState = source->VertexCurvatureState;

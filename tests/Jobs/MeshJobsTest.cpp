@@ -307,6 +307,35 @@ TEST(MeshJobsTest, TakeMatchedPartsBackToTheirScan) {
     EXPECT_LT(lengthOf(toDouble(after) - toDouble(before)), 1e-4);
 }
 
+// The plate's own face looks like a table, with three parts on it.
+TEST(MeshJobsTest, ShowTheLowPadOfAPlate) {
+    constexpr z64f low = 0.3;
+    const auto feedPlate = [](MadeJob& job, RvoCoordinate pose, z64f padHeight, bool asTemplate) {
+        SimulatedScan scan;
+        scan.sensors = {{.columns = 180, .rows = 165, .pitch = {0.4, 0.4, 0.001}}};
+        scan.noise = 0.002;
+        scan.add(Box{50, 40, 10});
+        scan.add(Box{10, 8, 14}, {.X = -15, .Y = -10});
+        scan.add(Cylinder{5, 18}, {.X = -3, .Y = 10});
+        scan.add(Box{12, 12, 2 * padHeight}, {.X = 14, .Y = -9});
+        scan.part = RvoGeomCommon_Transform3d(pose);
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, 0, 0, asTemplate), 1);
+    };
+    for (const RvoCoordinate pose : {RvoCoordinate{}, {.X = 3, .Y = -2, .A = 0.5, .B = 30, .C = 4}}) {
+        SCOPED_TRACE(pose.X);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
+        job.start();
+        feedPlate(job, {}, 8, true);
+        feedPlate(job, pose, 8 - low, false);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Minimum", -low, 0.02);
+        job.expect("Maximum", 0, 0.15); // edges lie between the points of both scans
+        EXPECT_EQ(job.message(), "");
+    }
+}
+
 TEST(MeshJobsTest, SayWhatMeshesLack) {
     MadeJob volume;
     ASSERT_EQ(RvoElement_CreateBuildInTree(volume, RvoCommand_MeshVolume), 1);

@@ -7,6 +7,7 @@
 #include "InfoManage/Job/JobMessages.h"
 #include "MeshData/HeightMaps/GridMesh.h"
 #include "MeshData/Repair/RvoGeomBcdSmooth.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Numbers.h"
 #include "Polygonizing/Meshing/MapMesher.h"
 #include "Polygonizing/ScanGaps.h"
@@ -197,6 +198,15 @@ zResult makeMesh(Meshing& run) {
     return RvoGeomBcd_SetVertexCount(run.mesh, 1);
 }
 
+// Whether next to nothing is seen along the ends of the field.
+bool isSeenWhole(const Map<z16s>& mask) {
+    constexpr z64f most = 0.01; // of the pixels there
+    z64s seen = 0;
+    for (z64s i = 0; i < mask.columns; ++i) seen += (mask.row(0)[i] > 0) + (mask.row(mask.rows - 1)[i] > 0);
+    for (z64s i = 0; i < mask.rows; ++i) seen += (mask.row(i)[0] > 0) + (mask.row(i)[mask.columns - 1] > 0);
+    return z64f(seen) < most * 2 * z64f(mask.columns + mask.rows);
+}
+
 zResult meshSensors(Meshing& run) {
     RvoJobQueue* const queue = run.surface->JobQueue;
     Buffer<MeshedMap> maps;
@@ -224,6 +234,7 @@ zResult meshSensors(Meshing& run) {
     const Items<MeshedMap> all = {maps.data(), maps.size()};
     SmearedMap smeared[surfaceSensors];
     TRY(leaveOutSmears(queue, {scans, all.count}, all, {smeared, all.count}));
+    run.mesh->IsSeenWhole = run.isSingle && all.count == 1 && isSeenWhole(all[0].mask);
     const bool joins = run.joinMode != 0 && all.count > 1;
     if (joins) TRY(choosePixels(queue, all, masks, run.tool->bestQuality));
     for (MeshedMap& map : maps) TRY(addMap(queue, run.mesh, map, joins ? all : Items<MeshedMap>{}));
