@@ -70,6 +70,7 @@ static void mesh(RvoElement* job, const z16s* heights) {
     check(RvoElement_CreateBuildInTree(job, RvoCommand_RadialMeshScan), "Making the job", job);
     check(RvoElement_LoadSensorConfigFile(job, "sensors.xml"), "Reading the sensor's place", job);
     run(job, heights);
+    /* Its vertices lie around z: how far from it is the radius there. */
     check(RvoElement_StoreSTLFile(job, "bar.stl", RvoStlKind_Binary, 0), "Storing the mesh", job);
     printf("bar.stl has %d triangles.\n", RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job)));
 }

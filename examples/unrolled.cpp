@@ -1,5 +1,6 @@
 // Measures a shaft that three sensors see from all sides: its radius and cylindricity, then its run-out and
 // its diameter at three heights.
+// One that turns before a single sensor: examples/calibrate.c.
 #include "Sensors.h"
 
 // It is oval by 0.02 mm, and thicker by 0.032 mm at the upper end than in the middle.
