@@ -24,6 +24,6 @@ int main() {
     measure(job, scan);
     measured(job, "Radius1", 5, 0.005);
     measured(job, "Radius2", 5, 0.005);
-    measured(job, "Distance 3D", 20, 0.005);
+    measured(job, "Distance 3D", 20, 0.005); // of three balls: "Distance 3D 1-2", "1-3" and "2-3"
     return 0;
 }

@@ -18,7 +18,7 @@ int main() {
         scanOf(bowl, {.columns = 500, .rows = 500, .scale = {0.2, 0.2, 0.002}, .offset = {-50, -50, 0}});
     measure(job, scan);
     const auto cap = [](double height) { return std::acos(-1) * height * height * (40 - height / 3); };
-    measured(job, "Volume", cap(30), 50);
+    measured(job, "Volume", cap(30), 50); // divided by the opening's area: how deep it is on average
     // A dent that a ball of radius r has left is 2 * sqrt(depth * (2 * r - depth)) wide.
     measured(job, "Lowest Depth", -30, 0.05);
     measured(job, "Slice Offset_1", -10, 0.01);

@@ -33,7 +33,8 @@ int main() {
     setBox(job, 5, {1.2, 12}, {8, 12, 40});
     setBox(job, 7, {15, 12}, {10, 10, 40});
     check(RvoElement_AddFeatureLinePairs(job, group, 0), "Adding an angle", job);
-    // How a single edge lies: RvoElementItem_CoordinateC of its item, in degrees from x towards y.
+    // How a single edge lies: RvoElementItem_Coordinate of its item has a point on it and, as C, its
+    // direction in degrees from x towards y.
     check(RvoElement_AddFeaturePointLinePairs(job, group), "Adding distances", job);
 
     const Scan scan = scanOf(plate, {.offset = {-5, -5, 0}});

@@ -18,6 +18,7 @@ int main() {
     // Item 0 is the group of both holes; each has its box behind it, into which it has to fit.
     setBox(job, 2, {8, 10}, {10, 10, 40});
     setBox(job, 4, {30, 12}, {10, 10, 40});
+    // In space: between plates that lie at different heights, it leads down the step, too.
     check(RvoElement_AddFeaturePointPairs(job, RvoElement_FindElemetItemIndex(job, 0), 0),
           "Adding a distance", job);
 

@@ -11,8 +11,8 @@ static double pipe(double x, double y) {
 int main() {
     const Library library;
 
-    // The first job fits the pipe and leaves out the seam. The order is the lowest that follows the face:
-    // higher ones follow the seam, too.
+    // The first job fits the pipe and leaves out the seam. The order is the lowest that follows the face, 1
+    // for a flat one: higher ones follow the seam, too.
     const Object flat(RvoElement_Construct);
     makeTask(flat, RvoCommand_PolynomialFit);
     check(GetElement_SetDefineBoolean(flat, "Polynomial_0Decision", 1), "Setting \"Exclude Features\"");
