@@ -47,8 +47,8 @@ int main() {
         measure(finder, next);
         check(RvoElementItem_IsMeasured(part), "Finding the part", finder); // else it keeps its last place
         const RvoCoordinate place = RvoElementItem_Coordinate(part);
-        measured("Turned by", place.C, degrees, 0.3, "deg");
-        measured("Middle, x", place.X, 5, 0.05); // to half a pixel
+        measured("Turned by", place.C, degrees, 0.3, "deg"); // to half a pixel at its ends
+        measured("Middle, x", place.X, 5, 0.05);             // to half a pixel
         measured("Middle, y", place.Y, -3, 0.05);
         feedOutput(job, finder, 0); // the scan, moved and turned to where the first part lay
         check(RvoElement_Apply(job), "Measuring", job);

@@ -363,7 +363,8 @@ enum RvoCommand : z32s {
     // Where a part lies on a table, however it is turned: item 0 gets its place, and output 0 is the scan,
     // moved and turned to where the template lay. "Matching Option" is that of FeatureMatching. Round parts
     // get the turn 0, unless a notch in their rim, from about 6 pixels, or a hole beside their middle, from
-    // about 20, shows it.
+    // about 20, shows it. Where sides run along the pixels, as between the guides of a belt, the turn is
+    // right to about half a pixel at the part's ends, else better.
     RvoCommand_FreeContourAlign = 7099,
     RvoCommand_EllipseAlign = 7100,
     RvoCommand_PyramidGridAlign = 7101,
