@@ -321,8 +321,8 @@ struct Scanned {
     // Lies about where its model does, or anywhere.
     RvoTransform3D lay(GoodPart& part, bool isNear, bool onScan) const {
         part.scanAsUsual();
-        const z64f inPlace = onScan ? made.fieldOnScans : made.field,
-                   field = isNear ? inPlace : 1; // round turns need more room
+        // One sensor takes both scans. Beside models, round turns need more room.
+        const z64f field = onScan ? made.fieldOnScans : isNear ? made.field : 1;
         part.scan.sensors[0].columns = z32s(180 * field), part.scan.sensors[0].rows = z32s(165 * field);
         if (isNear)
             part.scan.part = RvoGeomCommon_Transform3d({.X = part.between(-5, 5) * pitch - middle.x,
