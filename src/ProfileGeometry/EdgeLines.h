@@ -3,11 +3,16 @@
 
 #include "Platform/Class.h"
 
+// What walls rise at least for each column: they lean by less than 10 degrees. Chamfers and rounded rims are
+// flatter.
+constexpr z64f steepWall = 6;
+
 struct EdgePoint {
     z64f x = 0, y = 0;                   // in columns
     z64f directionX = 0, directionY = 0; // across the edge, of length 1; 0 when unknown
     z64f weight = 1;
-    z64f height = 0; // of the step that it lies on, if it does
+    z64f height = 0;    // of the step that it lies on, if it does
+    z64f wallWidth = 0; // of a wide wall that it lies on, columns
 };
 
 // y = slope x + start, or x = slope y + start when it runs along y rather than along x.
@@ -17,6 +22,7 @@ struct EdgeLine {
     z64f deviation = 0;       // of the points, columns
     z64f weight = 0;          // their mean one
     z64f height = 0;          // the same
+    z64f wallWidth = 0;       // the same
     z64f first = 0, last = 0; // where it begins and ends, along x or y
     bool isBent = false;      // a piece of a rim
 
@@ -36,6 +42,9 @@ struct EdgeLineSearch {
     z64f rowPitch = 1;      // in columns
     z64f mostDeviation = 5; // columns
     bool isOfSteps = false; // the points have heights
+
+    // Chamfers may be 17 columns wide, walls that are seen as wide as they are.
+    z64f mostDeviationOf(const EdgeLine& line) const { return mostDeviation + line.wallWidth / 3; }
 };
 
 // The line that is long and strong, and has little noise. Sorts the points: those of the line come first.

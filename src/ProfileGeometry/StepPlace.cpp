@@ -10,8 +10,8 @@ namespace {
 
 // In one row or column.
 struct Crossing {
-    z64f place = 0;   // pixels
-    z64f between = 0; // pixels that lie on neither side
+    z64f place = 0; // pixels
+    z64f rise = 0;  // between its two pixels, shares of the step; 0 where one of them is missing
 };
 
 class StepLine {
@@ -32,17 +32,17 @@ public:
     zResult place(EdgeLine& line) const {
         EdgeLine refined = line;
         Buffer<EdgePoint> edges;
-        z64f between = 0;
+        z64f rises = 0, rise = 0;                          // how many there are, and their sum
         for (const z64f limit : {z64f(near_), 3.0, 2.0}) { // pixels
             edges.clear();
             z64s places = 0;
-            between = 0;
+            rises = rise = 0;
             TRY(visit([&](z64s place) -> zResult {
                 Crossing edge;
                 const z64f along = z64f(place) * alongPitch_;
                 ++places;
                 if (!findCrossing(place, refined.at(along) / acrossPitch_, edge)) return 1;
-                between += edge.between;
+                rises += edge.rise > 0, rise += edge.rise;
                 return edges.append(line_.alongX ? EdgePoint{along, edge.place * map_.pitch}
                                                  : EdgePoint{edge.place, along});
             }));
@@ -56,12 +56,8 @@ public:
             return isFound;
         }));
         refined = course.line();
-        // Pixels on a wall are as many as it is wide, or a few more where edges are smeared; on a chamfer
-        // there are others.
-        constexpr z64f smeared = 3;
-        const z64f wall = widthOfWall(refined), seen = between / z64f(edges.size()) * acrossPitch_;
-        const bool isWallSeen = seen > wall / 2 && seen < wall + smeared * acrossPitch_;
-        refined.start += up_ * ((isWallSeen ? wall / 2 : 0) - acrossPitch_ * hiddenEnd(refined));
+        const z64f wall = rises > 0 ? widthOfWall(refined, widthSeen(rise / rises)) : 0;
+        refined.start += up_ * (wall / 2 - acrossPitch_ * hiddenEnd(refined));
         line = refined;
         return 1;
     }
@@ -91,14 +87,10 @@ private:
 
     // Pixels on the wrong side are strays: the upper side ends where there are fewest.
     bool findCrossing(z64s place, z64f at, Crossing& crossing) const {
-        constexpr z64f ends = 0.15; // of the step
         const z64s middle = std::lround(at);
         const z64f level = levelAt(place, at, near_) - step_ / 2;
         z64f height = 0;
         const auto isSeen = [&](z64s i) { return pixelAt(place, middle + up_ * i, &height); };
-        const auto isBetween = [&](z64s i) {
-            return isSeen(i) && std::abs(height - level) < (0.5 - ends) * step_;
-        };
         z64s errors = 0, least = 0, split = near_ + 1; // the upper side begins there
         for (z64s i = near_; i >= -near_; --i) {
             if (!isSeen(i)) continue;
@@ -106,14 +98,11 @@ private:
             if (errors < least) least = errors, split = i;
         }
         if (split > near_) return false;
-        z64s above = 0, below = 0;
-        while (isBetween(split + above)) ++above;
-        while (isBetween(split - 1 - below)) ++below;
         isSeen(split);
         const z64f first = height;
-        const bool isNextSeen = isSeen(split - 1) && height < level;
-        const z64f away = isNextSeen && first - height < step_ / 2 ? (first - level) / (first - height) : 0.5;
-        crossing = {z64f(middle) + up_ * (z64f(split) - away), z64f(above + below)};
+        const z64f rise = isSeen(split - 1) && height < level ? (first - height) / step_ : 0;
+        const z64f away = rise > 0 && rise < 0.5 ? (first - level) / (first - height) : 0.5;
+        crossing = {z64f(middle) + up_ * (z64f(split) - away), rise};
         return true;
     }
 
@@ -125,16 +114,24 @@ private:
         return all / seen - 1;
     }
 
-    // How far a wall that stands square to the surface above it reaches out below it, across x or y. 0 where
-    // it doesn't.
-    z64f widthOfWall(const EdgeLine& line) const {
+    // Of what lies between both sides, by what it rises from pixel to pixel in its middle. Where it is
+    // narrow, one of these often lies on a side already.
+    z64f widthSeen(z64f rise) const { return acrossPitch_ * (rise < 0.5 ? 1 / rise : 4 * (1 - rise)); }
+    // How far the wall that is seen reaches out across x or y. 0 where what is `seen` is none. Sharp edges
+    // are smeared over some pixels: there, the surface above tells how wide a wall is that stands square to
+    // it.
+    z64f widthOfWall(const EdgeLine& line, z64f seen) const {
+        constexpr z64f smeared = 4; // pixels
+        if (seen > smeared * acrossPitch_)
+            return step_ * map_.steepness * std::hypot(1, line.slope) > steepWall * seen ? seen : 0;
         RobustFit<3> plane; // at the middle of the line, along it and across
         const bool isFound = plane.run([&](auto&& add) {
             visitUpper(line, [&](z64f along, z64f across, z64f height) { add({1, along, across}, height); });
         });
         if (!isFound) return 0;
         const z64f across = plane.values[2] * (1 + line.slope * line.slope) - line.slope * plane.values[1];
-        return std::max(-up_ * step_ * across * map_.steepness * map_.steepness, 0.0);
+        const z64f square = -up_ * step_ * across * map_.steepness * map_.steepness;
+        return square > 0 && square < 2 * seen ? square : 0;
     }
 
     template <class Work> zResult visit(Work&& work) const {

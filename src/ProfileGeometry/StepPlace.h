@@ -4,7 +4,8 @@
 // where about a step lies. Its place comes from the heights. In each row or column that it crosses, the upper
 // side ends behind the last pixel above the middle of the step; a line through all these ends is the edge.
 // What follows is seen or lies in a shadow: that changes nothing. Where the sensor sees the wall below, as
-// the part leans, the middle of the step lies half way down it: the surface above tells how far out that is.
+// the part leans, the middle of the step lies half way down it: its slope tells how far out that is, or that
+// of the surface above it where the wall is narrow.
 #pragma once
 
 #include "ProfileGeometry/EdgeLines.h"

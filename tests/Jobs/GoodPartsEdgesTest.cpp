@@ -28,10 +28,12 @@ SimulatedSensor sensorOf(z64f pitch, z32s side) {
     return {.columns = side, .rows = side, .pitch = {pitch, pitch, 0.001}};
 }
 
-// The upper rim at x = 0, in a box around it that is so many pixels wide.
+// The upper rim at x = 0, in a box around it that is so many pixels wide. The part may lean towards x, by
+// degrees.
 void measureEdge(GoodPart& part, z32s mode, z64f height, z64f pitch, z64f width = 50, z64f blur = 0,
-                 const Hardship& scan = usual) {
+                 const Hardship& scan = usual, z64f lean = 0) {
     part.scanAsUsual();
+    part.scan.part = part.scan.part * aboutY(-lean * radiansPerDegree);
     SweptJob job(scan, part.scan, nullptr);
     RvoElementItem* const edge =
         job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, width * pitch, 80 * pitch, height)});
@@ -51,6 +53,20 @@ TEST(GoodParts, Edges) {
                              80 * pitch, 0.02 * pitch});
         if (part.happens(0.3)) part.scan.spoil = spoilShadows;
         measureEdge(part, 1, height, pitch);
+    });
+}
+
+// The part leans, and the sensor sees the wall below the edge, up to 60 pixels of it. Where it is narrow, the
+// draft of a casting leaves half a pixel open.
+TEST(GoodParts, EdgesAboveWalls) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = 0.02 * std::pow(10, part.between(0, 1)), height = part.between(3, 12),
+                   lean = part.between(0, 5), draft = std::tan(part.between(0, 1) * radiansPerDegree),
+                   width = 50 + 2 * height * (lean + 1) * radiansPerDegree / pitch;
+        part.scan.sensors = {sensorOf(pitch, z32s(120 + width))};
+        part.scan.add(Relief{[=](z64f x, z64f) { return std::clamp(height - x / draft, 0.0, height); },
+                             200 * pitch, 0.02 * pitch});
+        measureEdge(part, 1, height, pitch, width, 0.5 * pitch, usual, lean);
     });
 }
 

@@ -97,24 +97,30 @@ TEST(RvoGeomEdgeTest, SidesOfHighBlocksLieWhereTheyAre) {
             }
 }
 
-// A leaning sensor sees the wall below an edge, or loses it. The edge is the rim of the upper side.
+// A leaning sensor sees the wall below an edge, or loses it. The edge is the rim of the upper side. Where
+// pixels are fine, the wall is many of them wide.
 TEST(RvoGeomEdgeTest, EdgesLieOnTheRimsOfLeaningWalls) {
-    constexpr z64f edge = 10.05, height = 5, lean = 0.06;
-    for (const bool isWallSeen : {false, true})
-        for (const z32s side : {-1, 1})
-            for (const z64f slope : {-lean, lean}) {
-                const auto part = [=](z64f x, z64f) {
-                    const z64f beyond = side * (x - edge), wall = slope * height;
-                    if (beyond < 0) return slope * beyond;
-                    if (beyond >= wall) return slope * beyond - height;
-                    return isWallSeen ? -beyond / slope : noHeight;
-                };
-                HeightScene scene(part,
-                                  {.rows = 200, .columns = 200, .scale = {0.1, 0.1, 0.001}, .steepest = 1e9});
-                ASSERT_TRUE(measure(scene, weakStep, 3)) << isWallSeen << side << slope;
-                EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, edge, 0.04)
-                    << isWallSeen << side << slope;
-            }
+    constexpr z64f height = 5, lean = 0.06;
+    for (const z64f size : {0.1, 0.01}) // of pixels
+        for (const bool isWallSeen : {false, true})
+            for (const z32s side : {-1, 1})
+                for (const z64f slope : {-lean, lean}) {
+                    SCOPED_TRACE(testing::Message() << size << isWallSeen << side << slope);
+                    const z64f edge = 100.5 * size;
+                    const auto part = [=](z64f x, z64f) {
+                        const z64f beyond = side * (x - edge), wall = slope * height;
+                        if (beyond < 0) return slope * beyond;
+                        if (beyond >= wall) return slope * beyond - height;
+                        return isWallSeen ? -beyond / slope : noHeight;
+                    };
+                    HeightScene scene(part, {.missing = 0.1,
+                                             .rows = 200,
+                                             .columns = 200,
+                                             .scale = {size, size, 0.001},
+                                             .steepest = 1e9});
+                    ASSERT_TRUE(measure(scene, weakStep, 3));
+                    EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, edge, 0.4 * size);
+                }
 }
 
 // So it is where nothing lies below. In the fine maps of meshes a wall is many pixels wide.
