@@ -97,16 +97,23 @@ zResult leaveWall(const EdgeMaps& maps, const Buffer<EdgePoint>& points, z64s po
                   z64f steep, EdgeLine& line) {
     const z64f acrossPitch = line.alongX ? maps.rowPitch : 1;
     Buffer<HeightBeside> found;
-    z64f before = 0;
+    z64f first = 0, last = 0, steepest = 0;
     z64s away = 1; // pixels
     for (;; ++away) {
         TRY(findHeightsBeside(maps, line, points, pointCount, -away, found));
         if (found.empty()) break;
-        const z64f height = medianHeight(found);
-        if (away > 1 && height - before < steep * acrossPitch) break;
-        before = height;
+        const z64f before = std::exchange(last, medianHeight(found)), rise = last - before;
+        if (away == 1)
+            first = last;
+        else if (rise < steep * acrossPitch)
+            break;
+        else
+            steepest = std::max(steepest, rise);
     }
-    if (away > 2) line.start += inwards * z64f(away - 2) * (1 + line.slope * line.slope) * acrossPitch;
+    if (away > 2) {
+        const z64f width = away == 3 ? 1.5 : 1 + (last - first) / steepest; // a single rise may be cut off
+        line.start += inwards * width * (1 + line.slope * line.slope) * acrossPitch;
+    }
     return 1;
 }
 

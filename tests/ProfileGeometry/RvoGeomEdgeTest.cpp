@@ -142,7 +142,7 @@ TEST(RvoGeomEdgeTest, BordersLieOnTheRimsOfLeaningWalls) {
                                          .steepest = 1e9});
                 ASSERT_TRUE(measure(scene, border)) << isAlongX << side << slope;
                 const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
-                EXPECT_NEAR(isAlongX ? found.Y : found.X, edge, 1.5 * fine) << isAlongX << side << slope;
+                EXPECT_NEAR(isAlongX ? found.Y : found.X, edge, 0.6 * fine) << isAlongX << side << slope;
                 EXPECT_NEAR(found.Z, 0, 0.005) << isAlongX << side << slope;
             }
 }
