@@ -3,7 +3,7 @@
 #include "MeasureMarks/RvoExifInfo.h"
 #include "MeasureMarks/RvoImageConvert.h"
 #include "MeasureMarks/RvoJpegIO.x.h"
-#include "Platform/Class.h"
+#include "Platform/Bytes.h"
 #include "Platform/zThread.h"
 
 #include <algorithm>
@@ -151,12 +151,10 @@ zResult RvoJpegIO_Load(RvoJpegIO* codec, const char* path, zImage** image) {
     if (!image) return zFailure_BadArgument;
     *image = nullptr;
     if (!zFile_Exists(path)) return 1;
-    const z64s size = zFile_Size(path);
-    if (size <= 20) return 1;
     Buffer<z8u> stream;
-    TRY(stream.allocate(size));
-    TRY(zFile_LoadTo(path, stream.data(), z64u(size)));
-    TRY(RvoJpegDecode_ReadImage(codec, stream.data(), size));
+    TRY(loadFile(path, stream));
+    if (stream.size() <= 20) return 1;
+    TRY(RvoJpegDecode_ReadImage(codec, stream.data(), stream.size()));
     *image = codec->image.release();
     return 1;
 }

@@ -32,9 +32,11 @@ private:
     z64s left_;
 };
 
-// The bytes of a whole file.
+// The bytes of a whole file, also when another one replaces it meanwhile.
 inline zResult loadFile(const char* path, Buffer<z8u>& bytes) {
     if (!zFile_Exists(path)) return zFailure_NotFound;
-    TRY(bytes.allocate(zFile_Size(path)));
-    return zFile_LoadTo(path, bytes.data(), z64u(bytes.size()));
+    Owned<zFile> file;
+    TRY(zFile_Construct(file.out(), path, zFileMode_Read, nullptr));
+    TRY(bytes.allocate(zFile_Length(file)));
+    return zStream_Read(file, bytes.data(), z64u(bytes.size()));
 }

@@ -7,6 +7,7 @@
 #include <atomic>
 #include <fcntl.h>
 #include <mutex>
+#include <shared_mutex>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -54,7 +55,10 @@ bool findFile(const char* path, struct stat& status) {
 
 }
 
+static std::shared_mutex replacing; // Windows opens no file that is just replaced
+
 std::FILE* openFile(const char* path, const char* mode) {
+    const std::shared_lock opening(replacing);
     std::FILE* file = std::fopen(NativePath(path), mode);
     struct stat status;
     if (!file || (fstat(fileno(file), &status) == 0 && !S_ISDIR(status.st_mode))) return file;
@@ -153,8 +157,6 @@ zResult zFile_Shorten(const char* path, z64s size) {
     return truncate(NativePath(path), size) == 0 ? 1 : zFailure_CannotWrite;
 }
 
-static std::mutex replacing; // seeing whether a file is protected opens it, too
-
 #if defined(_WIN32)
 // Windows replaces no file that somebody has open: another job, a virus scanner. Most have soon done.
 static bool replace(const char* path, const char* newPath) {
@@ -179,7 +181,7 @@ zResult zFile_Rename(const char* path, const char* newPath) {
 zResult zFile_SpareName(char* newPath, z64u capacity, const char* path) {
     static std::atomic<z32u> count;
     if (!zStrLength(path)) return zFailure_BadArgument;
-    if (const std::lock_guard alone(replacing); zFile_Exists(path)) { // replacing needs no right to write it
+    if (zFile_Exists(path)) { // replacing needs no right to write it
         std::FILE* const file = openFile(path, "r+b");
         if (!file) return zFailure_CannotWrite;
         std::fclose(file);

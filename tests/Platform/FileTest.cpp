@@ -1,7 +1,9 @@
 #include "Library.h"
+#include "Platform/Bytes.h"
 #include "Platform/zFile.h"
 #include "Scratch.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <fstream>
@@ -121,6 +123,28 @@ TEST_F(File, ReplacesWhatSomebodyReads) {
     EXPECT_EQ(zFile_Rename(scratch.path("new.bin").c_str(), scratch.path("old.bin").c_str()), 1);
     reading.join();
     EXPECT_EQ(scratch.read("old.bin"), "newer");
+}
+
+TEST_F(File, IsReadWholeWhileOthersRenewIt) {
+    const std::string path = scratch.path("job.bin"), texts[] = {"short", "longer"};
+    scratch.write("job.bin", texts[0]);
+    std::vector<std::thread> others;
+    for (const std::string& text : texts)
+        others.emplace_back([&] {
+            for (z32s i = 0; i < 100; ++i)
+                EXPECT_EQ(renewFile(path.c_str(),
+                                    [&](const char* newPath) {
+                                        std::ofstream(newPath) << text;
+                                        return zResult(1);
+                                    }),
+                          1);
+        });
+    for (z32s i = 0; i < 500; ++i) {
+        Buffer<z8u> bytes;
+        ASSERT_EQ(loadFile(path.c_str(), bytes), 1);
+        EXPECT_NE(std::ranges::find(texts, std::string(bytes.begin(), bytes.end())), std::end(texts));
+    }
+    for (std::thread& other : others) other.join();
 }
 
 TEST_F(File, LoadsRenamesAndDeletes) {
