@@ -8,19 +8,19 @@
 
 // ---- reading
 
+// What comes from a file has its middle at x = y = 0: boxes around what is measured go by that.
 static void load(RvoElement* job, const std::string& path) {
     const std::string kind = path.substr(path.rfind('.') + 1);
     if (kind == "sur") {
         RvoElementSurf* file = nullptr;
-        check(RvoElementSurf_Load(&file, path.c_str(), 0), "Reading the surface"); // its middle is the origin
+        check(RvoElementSurf_Load(&file, path.c_str(), 0), "Reading the surface");
         feedMap(job, RvoElementSurf_Heightmap(file, 1), RvoElementSurf_Scale(file),
                 RvoElementSurf_Offset(file));
         xzObject_DestroyImpl(file);
     } else if (kind == "pcd") {
         RvoElementPcd* file = nullptr;
         check(RvoElementPcd_Load(&file, path.c_str()), "Reading the points");
-        // RvoElementPcd_SetUnitScale(file, 1000) if they are in metres, as those of many programs. Their
-        // middle becomes x = y = 0: boxes around what is measured go by that.
+        // RvoElementPcd_SetUnitScale(file, 1000) if they are in metres, as those of many programs.
         check(RvoElementPcd_CreateHeightMap16s(file), "Making a height map of them");
         feedMap(job, RvoElementPcd_Heightmap16s(file, 1), RvoElementPcd_Scale(file),
                 RvoElementPcd_Offset(file));

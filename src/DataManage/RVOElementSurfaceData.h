@@ -241,8 +241,8 @@ SXL_API zResult RVOElementSurfaceData_SetupExternalBcdFile(RVOElementSurfaceData
 SXL_API zResult RVOElementSurfaceData_SetupMultiSensorSimulationRawData(RVOElementSurfaceData* surface,
                                                                         z32u addItem);
 SXL_API zResult RVOElementSurfaceData_SetupSensorSimulationUniform(RVOElementSurfaceData* surface);
-SXL_API zResult RVOElementSurfaceData_CopyOmc(RVOElementSurfaceData* surface,
-                                              RvoSurfaceOmc* map); // a large map is made coarser
+// Its middle becomes the origin. A large map is made coarser.
+SXL_API zResult RVOElementSurfaceData_CopyOmc(RVOElementSurfaceData* surface, RvoSurfaceOmc* map);
 // The last argument isn't read, nor is the one behind the heights.
 SXL_API zResult RVOElementSurfaceData_CopyInputData16s(RVOElementSurfaceData* surface, const zArray2* heights,
                                                        const zArray2* intensity, zPoint3d64f scale,

@@ -14,7 +14,7 @@ SXL_API zResult RvoDebugSurfaceIO_ExportHeightMapTozDat(const z16s* heights, con
                                                         z32s sensorIndex, z32s frameIndex, z32s width,
                                                         z32s height, zPoint3d64f scale, zPoint3d64f offset,
                                                         RvoCoordinate coordinate, const char* fileName);
-// An .omc file of the heights and their scale.
+// An .omc file of the heights and their scale alone.
 SXL_API zResult RvoDebugSurfaceIO_ExportHeightMapToOmc(const z16s* heights, const z8u* intensity,
                                                        z32s sensorIndex, z32s frameIndex, z32s width,
                                                        z32s height, zPoint3d64f scale, zPoint3d64f offset,
