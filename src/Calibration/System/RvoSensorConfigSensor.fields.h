@@ -136,7 +136,7 @@ FIELD(SET_OF, orFirst, z64f, SensorOffsetZ, InputOffset.z)
 FIELD(SET_AT, orFirst, z64f, SensorProfileRangeX, ProfileRangeX)
 FIELD(GET_AT, orFirst, RvoCoordinate, SensorCoordinate, Affine)
 FIELD(SET_AT, orFirst, RvoCoordinate, SensorRigidCoordinate, Rigid)
-FIELD(SET_AT, orFirst, RvoCoordinate, SensorPoseCoordinate, Pose) // A = 0 looks down, 180 up, 90 from the side B
+FIELD(SET_AT, orFirst, RvoCoordinate, SensorPoseCoordinate, Pose) // on top of SensorCoordinate, which ready-made jobs may preset; A = 0 looks down, 180 up, 90 from the side B
 FIELD(POSE_OF, clamped, SensorCoord, Affine)
 FIELD(POSE_OF, clamped, SensorRigidCoord, Rigid)
 FIELD(POSE_OF, clamped, SensorPoseCoord, Pose)
