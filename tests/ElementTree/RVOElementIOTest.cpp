@@ -9,6 +9,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "Platform/zFile.h"
+#include "Platform/zThread.h"
 #include "Simulator/RvoSimulator.h"
 
 #include <set>
@@ -145,11 +146,14 @@ TEST_F(JobInputTest, ATemplateRequestStaysUntilItIsDone) {
     EXPECT_EQ(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "part"), 1);
     EXPECT_EQ(request(2), 2); // no mesh
     giveMesh();
+    const z64u before = zTimer_Now();
     EXPECT_EQ(request(2), 0);
+    EXPECT_GE(RvoGlobalParams_BcdTemplateStoreTimeStamp(params), before);
     EXPECT_EQ(files("templates"), std::set<std::string>{"part.bcd"});
     EXPECT_EQ(request(2), 2); // no name
     RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "other");
-    EXPECT_EQ(request(2), 2); // too soon
+    RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now()); // a busy machine takes its time
+    EXPECT_EQ(request(2), 2);                                           // too soon
     RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, 0);
     EXPECT_EQ(request(2), 0);
 

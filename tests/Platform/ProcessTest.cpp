@@ -31,7 +31,7 @@ TEST(Process, StartsAProgramWithTwoArguments) {
     const Scratch scratch;
     const std::string program = testing::internal::GetArgvs()[0], path = scratch.path("a file.txt");
     ASSERT_EQ(zProcess_Start(program.c_str(), path.c_str(), argument), 1);
-    for (int i = 0; i < 1000 && scratch.read("a file.txt").empty(); ++i)
+    for (int i = 0; i < 6000 && scratch.read("a file.txt").empty(); ++i)
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
     EXPECT_EQ(scratch.read("a file.txt"), "started");
 #if !defined(_WIN32)

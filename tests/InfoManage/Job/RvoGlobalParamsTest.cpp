@@ -1,4 +1,5 @@
 #include "Library.h"
+#include "Scratch.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/zFile.h"
@@ -7,7 +8,6 @@
 #include "Utilities/Fits/RvoPolynomial.h"
 
 #include <cstring>
-#include <filesystem>
 #include <vector>
 
 namespace {
@@ -131,13 +131,6 @@ TEST_F(GlobalParamsTest, AssigningCopiesWhatBelongsToTheJob) {
 
 class StoredSettingsTest : public GlobalParamsTest {
 protected:
-    void SetUp() override {
-        GlobalParamsTest::SetUp();
-        std::filesystem::remove_all(folder);
-        std::filesystem::create_directories(folder);
-    }
-    void TearDown() override { std::filesystem::remove_all(folder); }
-
     // A mesh file with nothing but the settings in it.
     zResult write(z32u version, const std::vector<z8u>& settings) {
         Owned<zFile> file;
@@ -152,8 +145,8 @@ protected:
         return RvoHuffmanCode_WriteDirect(codec, file, settings.data());
     }
 
-    const std::string folder = testing::TempDir() + "/RvoGlobalParams";
-    const std::string path = folder + "/job.bcd";
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
 };
 
 TEST_F(StoredSettingsTest, ComeFromAFileAsFarAsItHasThem) {
@@ -179,7 +172,7 @@ TEST_F(StoredSettingsTest, ComeFromAFileAsFarAsItHasThem) {
         EXPECT_EQ(RvoGlobalParams_RenderingUsed(loaded), c.rendering)
             << c.version << " " << c.settings.size();
     }
-    EXPECT_EQ(RvoGlobalParams_LoadParameter(params, (folder + "/none").c_str()), 0);
+    EXPECT_EQ(RvoGlobalParams_LoadParameter(params, scratch.path("none").c_str()), 0);
 }
 
 TEST_F(StoredSettingsTest, FromADamagedFileAreSafeToUse) {

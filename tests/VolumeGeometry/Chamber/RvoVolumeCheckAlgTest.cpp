@@ -420,7 +420,8 @@ TEST_F(ChamberCheck, TemplatesShowWhatTheScanDoesNot) {
     setUp(chamber);
     see(chamber);
     ASSERT_EQ(run(), 1);
-    const std::string path = testing::TempDir() + "chamber-template";
+    const Scratch scratch;
+    const std::string path = scratch.path("template");
     ASSERT_EQ(RvoVolumeCheckAlg_ExportTemplateData(alg, path.c_str()), 1);
     RvoVolumeCheckAlg_SetTemplateArray(alg, map);
     EXPECT_FALSE(RvoVolumeCheckAlg_TemplateUsed(alg)) << "of another type and size";
@@ -471,7 +472,8 @@ TEST_F(ChamberCheck, TemplatesFollowWhatTheScanShows) {
     scan.spoil = {};
     see(chamber);
     ASSERT_EQ(run(), 1);
-    const std::string path = testing::TempDir() + "chamber-differences";
+    const Scratch scratch;
+    const std::string path = scratch.path("differences");
     ASSERT_EQ(RvoVolumeCheckAlg_ExportTemplateData(alg, path.c_str()), 1);
     for (const bool isLoaded : {false, true}) {
         if (isLoaded)
