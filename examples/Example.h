@@ -226,7 +226,7 @@ inline double valueOf(RvoElement* job, const char* label) {
     return GetElement_FeatureValue(job, RvoElemFeature_Name(featureOf(job, label)));
 }
 
-// What a value is to be: mm, whatever unit the job shows.
+// What a value is to be: mm, whatever unit the job shows. RvoElemFeature_SetTolMin sets one side alone.
 inline void setLimits(RvoElement* job, const char* label, double nominal, double tolerance) {
     RvoElemFeature* feature = featureOf(job, label);
     RvoElemFeature_SetNominal(feature, nominal);
@@ -236,7 +236,8 @@ inline void setLimits(RvoElement* job, const char* label, double nominal, double
 inline bool isWithinLimits(RvoElemFeature* feature) {
     if (!RvoElemFeature_IsMeasured(feature)) return false;
     const double off = RvoElemFeature_Value(feature) - RvoElemFeature_Nominal(feature);
-    return !RvoElemFeature_UseTolerance(feature) || std::abs(off) <= RvoElemFeature_Tolerance(feature);
+    return !RvoElemFeature_UseTolerance(feature) ||
+           (off >= RvoElemFeature_TolMin(feature) && off <= RvoElemFeature_TolMax(feature));
 }
 
 // Prints a value beside the truth, and ends the program when it is wrong.
