@@ -2,7 +2,7 @@
 //
 // The host gives the view an element and a size, selects a sensor and a frame, hands on its mouse events, and
 // fetches the picture whenever it wants to show it. Pictures have three bytes a pixel: blue, green, red.
-// Mouse positions count in pixels from the first one of the first row.
+// Their first row is the lowest. Mouse positions count in pixels from its first one.
 //
 // The view borrows all that it is given. It looks for the selected maps anew in every call, so a job may run
 // and replace them in between.
@@ -89,8 +89,11 @@ SXL_API RvoScaleRange RvoSurfaceDraw_ScaleRangeZ(RvoSurfaceDraw* view);
 
 SXL_API z32s RvoSurfaceDraw_Status(RvoSurfaceDraw* view); // 1 when there is a map to show
 SXL_API const char* RvoSurfaceDraw_Label(RvoSurfaceDraw* view);
-SXL_API RvoElementItem* RvoSurfaceDraw_ActiveItem(RvoSurfaceDraw* view); // the sensor's group
-SXL_API z32s RvoSurfaceDraw_ImageSizeX(RvoSurfaceDraw* view);            // of the map
+
+// The sensor's group, which is added to the job. Of the items in its RvoElementItem_RefTab, those with a
+// RvoElementItem_DisplayStatus are drawn over the surface: see examples/report.cpp.
+SXL_API RvoElementItem* RvoSurfaceDraw_ActiveItem(RvoSurfaceDraw* view);
+SXL_API z32s RvoSurfaceDraw_ImageSizeX(RvoSurfaceDraw* view); // of the map
 SXL_API z32s RvoSurfaceDraw_ImageSizeY(RvoSurfaceDraw* view);
 SXL_API z32s RvoSurfaceDraw_ValidPointCount(RvoSurfaceDraw* view);
 SXL_API z64f RvoSurfaceDraw_ZoomValue(RvoSurfaceDraw* view); // pixels a millimetre
