@@ -686,6 +686,25 @@ TEST(HeightMapSweep, HardEdges) {
     }
 }
 
+// Panels side by side, parted by some pixels: neither lost profiles nor the other panel move the border.
+TEST(HeightMapSweep, BordersBesideNarrowGaps) {
+    for (const z64f gap : {0.6, 0.9})
+        for (const z64f turn : {0.1, 0.7, 2.0, 90.7}) {
+            SCOPED_TRACE(testing::Message() << gap << " mm, turned by " << turn);
+            SimulatedScan scan = scanOf(Relief{[=](z64f x, z64f) { return x > 0 && x < gap ? missed : 0; }});
+            scan.part = aboutZ(turn * radiansPerDegree);
+            const Hardship asItIs{.name = "as it is"};
+            SweptJob job(asItIs, scan, nullptr);
+            RvoElementItem* const edge = job.add(RvoItemType_Line, RvoCommand_LineEdge,
+                                                 {job.region(gap / 2 - 1, 0, 2, 12)}); // ends in the gap
+            RvoElementItem_SetDetectionMode(edge, 0);
+            job.apply();
+            ASSERT_TRUE(RvoElementItem_IsMeasured(edge));
+            const zPoint3d64f found = positionOf(RvoElementItem_Coordinate(edge));
+            EXPECT_NEAR(pointToInner(scan.part, found).x, 0, 0.02);
+        }
+}
+
 // Where a shadow begins.
 TEST(HeightMapSweep, EdgesBesideShadows) {
     SimulatedScan scan = scanOf(Relief{[](z64f x, z64f) { return x > 0.25 || x < -6 ? -2.0 : 0.0; }});
