@@ -24,6 +24,8 @@ int main() {
     check(RvoElement_AddElementCylinderGroup(job, nullptr, nullptr, nullptr, cylinder, 0), "Adding a shaft",
           job);
     // The angle between the axes of two, and their distance: RvoElement_AddFeatureLinePairs, as for edges.
+    // That is taken at their middles. How far they are apart at a joint follows from a point on each axis,
+    // the RvoElementItem_Coordinate of its item, and the direction there, RvoGeomCommon_CoordinateAxisZ.
 
     const Scan scan = scanOf(shaft);
     measure(job, scan);
