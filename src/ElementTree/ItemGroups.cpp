@@ -3,7 +3,7 @@
 
 #include "InfoManage/Items/ItemField.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
-#include "InfoManage/Job/RvoGlobalParams.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 #include "Utilities/Names/RVOElemUtilities.h"
 #include "Utilities/Names/RvoFeatureLabels.h"
@@ -87,8 +87,10 @@ zResult checkRoomFor(RvoElement* element, z64s count) {
 zResult GroupBuild::begin() {
     TRY(checkRoomFor(request_.element, request_.maxCount));
     TRY(RVOElemUtilities_SetDefaultItemTitle(title_, sizeof title_, request_.title, kind_.itemType));
-    matchingOption_ = RvoGlobalParams_MatchingOptionEditable(RvoElement_GlobalParams(request_.element));
+    RvoGlobalParams* const params = RvoElement_GlobalParams(request_.element);
+    matchingOption_ = RvoGlobalParams_MatchingOptionEditable(params);
     itemCount_ = std::max(request_.maxCount, kind_.mayBeEmpty ? 0 : 1);
+    if (!itemCount_) refuseCall(params, "No \"%s\" was added: its parameters need a count.", title_);
     return isGroup() ? addGroupItem() : 1;
 }
 

@@ -58,11 +58,11 @@ zResult RvoElement_StoreBcdFile(RvoElement* element, const char* path, z32s whic
     CHECK(element);
     RvoGeomBcd* const reference = which == 0 ? nullptr : element->TemplateBcdFile.get();
     if (reference) {
-        TRY(RvoGeomBcd_Store(reference, path, 0));
+        TRY(endStoring(element, path, RvoGeomBcd_Store(reference, path, 0)));
     } else {
         if (!element->MeasuredBcdFile.get()) return refuseExport(element, path);
         TRY(refreshDefinitions(element));
-        TRY(storeMeasured(element, path));
+        TRY(endStoring(element, path, storeMeasured(element, path)));
     }
     return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
@@ -74,7 +74,7 @@ zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s form
         return refuseExport(element, path,
                             "\"%s\" was not saved: choose 1 (text), 2 or 3 (binary) as format.");
     if (!mesh || RvoGeomBcd_FacetCount(mesh) < 1) return refuseExport(element, path);
-    TRY(RvoGeomBcd_StoreStl(mesh, path, format));
+    TRY(endStoring(element, path, RvoGeomBcd_StoreStl(mesh, path, format)));
     return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
@@ -82,7 +82,7 @@ zResult RvoElement_StoreOBJFile(RvoElement* element, const char* path, z32s whic
     CHECK(element);
     RvoGeomBcd* const mesh = chosenMesh(element, which);
     if (!mesh) return refuseExport(element, path);
-    TRY(RvoGeomBcd_StoreObjFile(mesh, path));
+    TRY(endStoring(element, path, RvoGeomBcd_StoreObjFile(mesh, path)));
     return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
@@ -91,7 +91,7 @@ zResult RvoElement_StoreCSVFile(RvoElement* element, const char* path, z32s whic
     RvoGeomBcd* const mesh = chosenMesh(element, which);
     if (!mesh) return refuseExport(element, path);
     if (which == 0) TRY(refreshDefinitions(element));
-    return RvoGeomBcd_StoreSCV(mesh, path);
+    return endStoring(element, path, RvoGeomBcd_StoreSCV(mesh, path));
 }
 
 // ---- job files
@@ -110,19 +110,19 @@ const char* RvoElement_JobFileExists(RvoElement* element, z32s* exists) {
 
 zResult RvoElement_StoreJobFile(RvoElement* element) {
     CHECK(element);
-    if (!element->MeasuredBcdFile.get()) return 0;
     RvoGlobalParams* const params = element->GlobalParams;
     const char* path = RvoGlobalParams_BcdJobName(params);
+    if (!element->MeasuredBcdFile.get() || !*path)
+        return refuseCall(params, "The job was not saved: it needs a mesh and an application number. "
+                                  "RvoElement_StoreJobFileOnly needs neither.");
     TRY(refreshDefinitions(element));
     TRY(RvoGlobalParams_SetBcdJobUsed(params, 1));
-    if (RvoGlobalParams_UseBcdTemplate(params)) {
-        TRY(RvoGlobalParams_SetTemplateFileEnabled(params, 0));
-        TRY(storeMeasured(element, path));
-    } else {
-        TRY(renewFile(path, [&](const char* newPath) {
-            return RvoElementMapIO_Store(element->ElementMapIO, newPath);
-        }));
-    }
+    const bool withMesh = RvoGlobalParams_UseBcdTemplate(params);
+    if (withMesh) TRY(RvoGlobalParams_SetTemplateFileEnabled(params, 0));
+    const auto storeItems = [&](const char* newPath) {
+        return RvoElementMapIO_Store(element->ElementMapIO, newPath);
+    };
+    TRY(endStoring(element, path, withMesh ? storeMeasured(element, path) : renewFile(path, storeItems)));
     return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
@@ -151,10 +151,11 @@ zResult RvoElement_StoreBcdPackage(RvoElement* element, const char* path) {
     if (!element->MeasuredBcdFile.get()) return refuseExport(element, path);
     TRY(refreshDefinitions(element));
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
-    TRY(renewFile(path, [&](const char* newPath) -> zResult {
+    const zResult status = renewFile(path, [&](const char* newPath) -> zResult {
         TRY(storeMeasured(element, newPath));
         return RvoStoreSurfacePackage(element, newPath);
-    }));
+    });
+    TRY(endStoring(element, path, status));
     return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
 }
 
@@ -216,10 +217,9 @@ zResult storeHeights(RVOElementSurfaceData* surface, const char* path, zPoint3d6
 zResult RvoElement_StoreOmcFiles(RvoElement* element, const char* path) {
     CHECK(element);
     RVOElementSurfaceData* const surface = element->SurfaceData;
-    if (!surface) return 0;
     const z32s sensors = RVOElementSurfaceData_SensorCount(surface);
     const z32s frames = RVOElementSurfaceData_FrameCount(surface);
-    if (sensors < 1 || frames < 1) return 0;
+    bool hasMap = false;
     zText256 stem, name;
     TRY(zPath_StripExtension(stem, sizeof stem, path));
     for (z32s sensor = 0; sensor < sensors; ++sensor) {
@@ -227,10 +227,12 @@ zResult RvoElement_StoreOmcFiles(RvoElement* element, const char* path) {
             TRY(zStrPrintf(name, sizeof name, "%s_%d_%d.omc", stem, frame, sensor));
             TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
             TRY(RVOElementSurfaceData_SetFrameIndex(surface, frame));
-            TRY(storeHeights(surface, name, RVOElementSurfaceData_Scale(surface, sensor)));
+            TRY(endStoring(element, name,
+                           storeHeights(surface, name, RVOElementSurfaceData_Scale(surface, sensor))));
+            hasMap |= RVOElementSurfaceData_HeightMap(surface) != nullptr;
         }
     }
-    return 1;
+    return hasMap ? 1 : refuseExport(element, path, "There is no height map to save: \"%s\".");
 }
 
 zResult RvoElement_LoadOmcFile(RvoElement* element, const char* path, z32s asTemplate) {
@@ -260,7 +262,9 @@ zResult makeCmmImport(RvoElement* element, Owned<RvoCmmImport>& import) {
 zResult RvoElement_Export3dContour(RvoElement* element, const char* path, z32s itemId) {
     CHECK(element);
     RvoElementItem* const item = RvoElementMapIO_ItemAfterID(element->ElementMapIO, itemId);
-    return item ? RvoElementMapIO_Export3dContour(item, path, 0) : 0;
+    const zResult status = item ? RvoElementMapIO_Export3dContour(item, path, 0) : 0;
+    return status ? endStoring(element, path, status)
+                  : refuseExport(element, path, "\"%s\" was not saved: the item has no contour.");
 }
 
 zResult RvoElement_LoadCMM_TextFile(RvoElement* element, const char* path) {

@@ -4,6 +4,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 
 #include <cstring>
@@ -11,6 +12,12 @@
 namespace {
 
 Items<RvoElementItem*> itemsOfJob(RvoElement* element) { return itemsIn(element->ElementMapIO->ElementMap); }
+
+zResult refuseIndex(RvoElement* element, z32s index) {
+    CHECK(element);
+    return refuseCall(element->GlobalParams, "The job has no item %d: it has %d, from 0 on.", index,
+                      RvoElement_Count(element));
+}
 
 }
 
@@ -51,7 +58,7 @@ RvoElementItem* RvoElement_FindElemetItem(RvoElement* element, const char* name)
 #define WRITE_ITEM(Name, Value, set)                                                                         \
     zResult RvoElement_##Name(RvoElement* element, Value value, z32s index) {                                \
         RvoElementItem* item = RvoElement_FindElemetItemIndex(element, index);                               \
-        return item ? set : 0;                                                                               \
+        return item ? set : refuseIndex(element, index);                                                     \
     }
 READ_ITEM(getItemColor, z32u, Color)
 READ_ITEM(ItemDimension, zPoint3d64f, Dimension)

@@ -119,7 +119,10 @@ zResult makeListed(RvoElement* element, z32s command, RvoReadyJob* make) {
 z32s RvoElement_CreateBuildInTree(RvoElement* element, z32s command) {
     CHECK(element);
     RvoReadyJob* const make = findJob(command);
-    return make && makeListed(element, command, make) == 1;
+    if (!make)
+        return refuseCall(RvoElement_GlobalParams(element),
+                          "There is no ready-made task %d. Is it a command for items?", command);
+    return makeListed(element, command, make) == 1;
 }
 
 zResult RvoElement_AddItemWithCommand(RvoElement* element, z32s command) {

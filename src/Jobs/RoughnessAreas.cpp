@@ -134,10 +134,16 @@ z32s RvoElement_GetRoughnessAreaCount(RvoElement* element) {
     return group ? group->block.RefItemCount : 0;
 }
 
+static zResult refuseAreas(RvoElement* element) {
+    CHECK(element);
+    return refuseCall(element->GlobalParams, "Areas whose roughness the job measures: only %d.",
+                      RvoElement_GetRoughnessAreaCount(element));
+}
+
 zResult RvoElement_SetRoughnessAreaCount(RvoElement* element, z32s count) {
     RvoElementItem* const group = findGroup(
         element, [=](const RvoElementItem& item) { return count >= 0 && count < referencesOf(item).count; });
-    if (!group) return 0;
+    if (!group) return refuseAreas(element);
     group->block.RefItemCount = z16s(count);
     return follow(element);
 }
@@ -147,7 +153,7 @@ zResult RvoElement_SetRoughnessParams(RvoElement* element, const RvoRoughnessPar
     const bool isForAll = params->isSameForAll;
     RvoElementItem* const group = isForAll ? findGroup(element, [](const RvoElementItem&) { return true; })
                                            : findGroupOf(element, index);
-    if (!group) return 0;
+    if (!group) return refuseAreas(element);
     const auto exchange = [](const auto& value, auto& setting) { write(value, setting); };
     withGroup(*params, group, exchange);
     const Items<RvoElementItem*> areas = referencesOf(*group);
@@ -181,7 +187,8 @@ zResult RvoElement_StoreRoughnessConfig(RvoElement* element, const char* path) {
     FileHead head = {.count = RvoElement_GetRoughnessAreaCount(element)};
     std::memcpy(head.tag, fileTag, sizeof fileTag);
     Buffer<RvoRoughnessParams> areas;
-    if (head.count < 1 || head.count > roughnessAreaCount || areas.allocate(head.count) != 1) return 0;
+    if (head.count < 1) return refuseAreas(element);
+    if (head.count > roughnessAreaCount || areas.allocate(head.count) != 1) return 0;
     for (z32s i = 0; i < head.count; ++i)
         if (RvoElement_GetRoughnessParams(element, &areas[i], i) != 1) return 0;
     const zResult status = renewFile(path, [&](const char* newPath) -> zResult {
@@ -191,7 +198,7 @@ zResult RvoElement_StoreRoughnessConfig(RvoElement* element, const char* path) {
         TRY(zStream_Write(file, areas.data(), z64u(head.count) * sizeof(RvoRoughnessParams)));
         return zStream_Flush(file);
     });
-    return status == 1;
+    return endStoring(element, path, status) == 1;
 }
 
 zResult RvoElement_LoadRoughnessConfig(RvoElement* element, const char* path) {

@@ -93,7 +93,7 @@ TEST_F(JobFilesTest, AFailureKeepsTheOldFile) {
     RvoGlobalParams_ResetErrorMessage(job.params());
     EXPECT_NE(RvoElement_StoreBcdFile(job, path("a.bcd"), 0), 1);
     EXPECT_NE(RvoElement_StoreBcdPackage(job, path("a.bcd")), 1);
-    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), 0);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(job.params()), RvoMessageKind_Error);
     EXPECT_EQ(scratch.read("a.bcd") == old, true);
     EXPECT_FALSE(scratch.hasUnfinished());
 }

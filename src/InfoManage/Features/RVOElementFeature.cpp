@@ -3,6 +3,7 @@
 
 #include "ElementTree/RvoFeatureEvaluation.h"
 #include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 
@@ -80,7 +81,9 @@ zResult RvoElement_AddElementFeature(RvoElement* element, RvoElemFeature** featu
 zResult RvoElement_CreateNewFeature(RvoElement* element, z32s featureType) {
     CHECK(element);
     const zArrayList* selected = RvoElementMapIO_SelectedItems(RvoElement_ElementMapIO(element));
-    if (zArrayList_Count(selected) == 0) return 0;
+    if (zArrayList_Count(selected) == 0)
+        return refuseCall(RvoElement_GlobalParams(element),
+                          "Select the items that the value is measured from.");
     RvoElemFeature* feature = nullptr;
     TRY(RvoElement_AddElementFeature(element, &feature, nullptr, featureType, 0, 0, 0));
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(selected)) {
