@@ -34,20 +34,26 @@ TEST(PartsJob, SizesAreThoseOfWholeParts) {
     }
 }
 
-// However it is turned.
+// However it is turned, and when a corner is broken off.
 TEST(PartsJob, BoxesAreAsLongAsTheirPart) {
-    for (const z64f turn : {0, 3, 30}) {
-        SCOPED_TRACE(turn);
-        SegmentsJob job;
-        SimulatedScan scan;
-        scan.sensors[0].pitch = {0.2, 0.2, 0.001};
-        scan.add(Plane{});
-        scan.add(Box{30.1, 12.1, 15}, {.Z = 7.5, .C = turn});
-        job.run(scan);
-        const zPoint3d64f size = job.item(RvoItemType_Region)->block.Dimension;
-        EXPECT_NEAR(size.x, 30.1, 0.11);
-        EXPECT_NEAR(size.y, 12.1, 0.11);
-    }
+    for (const z64f broken : {0, 3, 8})
+        for (const z64f turn : {0, 3, 30, 85, 120}) {
+            SCOPED_TRACE(testing::Message() << turn << ", " << broken);
+            SegmentsJob job;
+            SimulatedScan scan;
+            scan.sensors[0].pitch = {0.2, 0.2, 0.001};
+            scan.add(Relief{[=](z64f x, z64f y) {
+                const z64f c = std::cos(turn * radiansPerDegree), s = std::sin(turn * radiansPerDegree),
+                           u = 15.05 - c * x - s * y, v = 6.05 - c * y + s * x; // from two sides
+                return u > 0 && u < 30.1 && v > 0 && v < 12.1 && u + v > broken ? 15 : 0;
+            }});
+            job.run(scan);
+            const RvoElementItemParams& box = job.item(RvoItemType_Region)->block;
+            const z64f tolerance = broken > 0 ? 0.21 : 0.11; // a pixel, or half of one
+            EXPECT_NEAR(box.Dimension.x, 30.1, tolerance);
+            EXPECT_NEAR(box.Dimension.y, 12.1, tolerance);
+            EXPECT_NEAR(std::remainder(box.Coordinate.C - turn, 180), 0, 0.5);
+        }
 }
 
 // Heights count from 0, wherever the table was put since. At 12 mm it is a part itself.

@@ -12,6 +12,7 @@
 #include "SurfaceGeometry/PartsOnTable/RvoGeomSegment.x.h"
 #include "SurfaceGeometry/PartsOnTable/TableSearch.h"
 #include "Utilities/BandSums.h"
+#include "Utilities/Geometry/PlaneVector.h"
 #include "Utilities/Maps/NoHeight.h"
 #include "Utilities/Median.h"
 #include "Utilities/RvoJobQueue.h"
@@ -147,44 +148,57 @@ zResult refuseLean(Segmentation& run) {
 
 // ---- measuring
 
-// The moments of a part that is as wide as long don't tell how it is turned: its smallest box does.
-zResult turnSquares(Segmentation& run) {
-    constexpr z64s turns = 90; // one for each degree
-    struct Extent {
-        z32f left, right, low, high;
+// The corners of the convex outline around two points or more, which come row by row.
+z64s findCorners(const zPoint64f* points, z64s count, zPoint64f* corners) {
+    z64s size = 0;
+    const auto add = [&](const zPoint64f& next, z64s kept) {
+        while (size > kept && cross(corners[size - 1] - corners[size - 2], next - corners[size - 1]) <= 0)
+            --size;
+        corners[size++] = next;
     };
-    const z64f pitch = run.rowPitch();
-    Buffer<z64s> first;
-    Buffer<Extent> extents;
-    TRY(first.allocate(run.parts.size() + 1));
-    for (z64s i = 0; i < run.parts.size(); ++i)
-        first[i + 1] = first[i] + (run.parts[i].isSquare() ? turns : 0);
-    TRY(extents.allocate(first[run.parts.size()]));
-    z64f cosines[turns], sines[turns];
-    for (z64s i = 0; i < turns; ++i) {
-        cosines[i] = std::cos(z64f(i) * std::numbers::pi / 180);
-        sines[i] = std::sin(z64f(i) * std::numbers::pi / 180);
+    for (z64s i = 0; i < count; ++i) add(points[i], 1);
+    for (z64s i = count - 2, kept = size; i >= 0; --i) add(points[i], kept);
+    return size - 1; // the last one is the first
+}
+
+// The moments of a square don't tell how it is turned, and those of a bar lean when a corner is broken off: a
+// box along a side counts when it is smaller by more than a pixel at each of them.
+void findBox(SegmentPart& part, const zPoint64f* corners, z64s count) {
+    part.putBox(part.angle, corners, count);
+    z64f least = part.length() * part.width() - part.length() - part.width();
+    SegmentPart turned = part;
+    for (z64s i = 0; i < count; ++i) {
+        const zPoint64f side = corners[(i + 1) % count] - corners[i];
+        turned.putBox(std::atan2(side.y, side.x), corners, count);
+        if (turned.length() * turned.width() >= least) continue;
+        least = turned.length() * turned.width();
+        part = turned;
     }
-    visitBorder(run, [&](SegmentPart& part, z64s y, z64s x) {
-        if (!part.isSquare()) return;
-        Extent* const extent = &extents[first[&part - run.parts.data()]];
-        const z64f u = z64f(x) - part.centreX, v = z64f(y) * pitch - part.centreY;
-        for (z64s i = 0; i < turns; ++i) {
-            const z32f along = z32f(cosines[i] * u + sines[i] * v),
-                       across = z32f(cosines[i] * v - sines[i] * u);
-            extent[i] = {std::min(extent[i].left, along), std::max(extent[i].right, along),
-                         std::min(extent[i].low, across), std::max(extent[i].high, across)};
-        }
+    if (part.width() > part.length()) part.putBox(part.boxAngle + std::numbers::pi / 2, corners, count);
+}
+
+zResult findBoxes(Segmentation& run) {
+    const z64f pitch = run.rowPitch();
+    Buffer<z64s> ends; // of each part's points; at first where they begin
+    Buffer<zPoint64f> points, corners;
+    TRY(ends.allocate(run.parts.size()));
+    z64s total = 0, most = 0;
+    for (z64s i = 0; i < run.parts.size(); ++i) {
+        ends[i] = total;
+        total += 2 * run.parts[i].runs;
+        most = std::max(most, 2 * run.parts[i].runs);
+    }
+    TRY(points.allocate(total));
+    TRY(corners.allocate(2 * most));
+    forEachRun(run.labels(), [&](z16s label, z64s row, z64s begin, z64s end) {
+        for (const z64s column : {begin, end - 1})
+            points[ends[label - 1]++] = {z64f(column), z64f(row) * pitch};
     });
     for (z64s i = 0; i < run.parts.size(); ++i) {
-        SegmentPart& part = run.parts[i];
-        if (!part.isSquare()) continue;
-        const auto areaOf = [](const Extent& e) { return (e.right - e.left) * (e.high - e.low); };
-        const Extent* const begin = &extents[first[i]];
-        const Extent* const best = std::min_element(
-            begin, begin + turns, [&](const Extent& a, const Extent& b) { return areaOf(a) < areaOf(b); });
-        const bool isAcross = best->high - best->low > best->right - best->left;
-        part.turnBox(z64f(best - begin + (isAcross ? turns : 0)) * std::numbers::pi / 180);
+        const z64s count = 2 * run.parts[i].runs;
+        if (count > 0)
+            findBox(run.parts[i], corners.data(),
+                    findCorners(&points[ends[i] - count], count, corners.data()));
     }
     return 1;
 }
@@ -238,6 +252,7 @@ zResult measureParts(Segmentation& run) {
         for (z64s x = begin; x < end; ++x) sum += height[x], counted += height[x] != 0;
         const auto squaresBelow = [](z64s x) { return z64f((x - 1) * x * (2 * x - 1) / 6); };
         const z64f pixels = z64f(end - begin), x = pixels * z64f(begin + end - 1) / 2, y = z64f(row) * pitch;
+        part.runs += 1;
         part.pixels += pixels;
         part.x += x;
         part.y += pixels * y;
@@ -248,17 +263,7 @@ zResult measureParts(Segmentation& run) {
         part.counted += z64f(counted);
     });
     for (SegmentPart& part : run.parts) part.findEllipse();
-    TRY(turnSquares(run));
-    forEachRun(run.labels(), [&](z16s label, z64s row, z64s begin, z64s end) {
-        SegmentPart& part = run.parts[label - 1];
-        for (const z64s column : {begin, end - 1}) {
-            const zPoint64f place = part.placeOf(z64f(column), z64f(row) * pitch);
-            part.left = std::min(part.left, place.x);
-            part.right = std::max(part.right, place.x);
-            part.low = std::min(part.low, place.y);
-            part.high = std::max(part.high, place.y);
-        }
-    });
+    TRY(findBoxes(run));
     return measureTops(run);
 }
 

@@ -15,16 +15,17 @@ struct RVOElementSurfaceData;
 
 // What is measured of a part. Places count in columns; rows are stretched to them.
 struct SegmentPart {
+    z64s runs = 0;                                         // stretches of rows
     z64f pixels = 0, x = 0, y = 0, xx = 0, xy = 0, yy = 0; // sums
     z64f heights = 0, counted = 0;                         // those of the pixels that have one
     z64f centreX = 0, centreY = 0, angle = 0;              // of the ellipse with the same moments; radians
     z64f major = 0, minor = 0;                             // its axes
-    z64f boxAngle = 0;               // of the box around it: the same, or its own for a part as wide as long
-    z64f cosine = 1, sine = 0;       // of that
-    z64f left = 1e30, right = -1e30; // its sides across the long axis, from the centre
-    z64f low = 1e30, high = -1e30;   // and those along it
-    z32s top = 0;                    // all but a few pixels lie below
-    bool isCut = false;              // it goes on beyond the surface that was seen
+    z64f boxAngle = 0;         // of the box around it: the same, or its own where that is smaller
+    z64f cosine = 1, sine = 0; // of that
+    z64f left = 0, right = 0;  // its sides across the long axis, from the centre
+    z64f low = 0, high = 0;    // and those along it
+    z32s top = 0;              // all but a few pixels lie below
+    bool isCut = false;        // it goes on beyond the surface that was seen
 
     void findEllipse() {
         centreX = x / pixels;
@@ -36,19 +37,21 @@ struct SegmentPart {
         minor = 4 * std::sqrt(std::max((a + b - root) / 2, 0.0));
         angle = root > 0 ? std::atan2(2 * c, a - b) / 2 : 0;
         if (angle < 0) angle += std::numbers::pi;
-        turnBox(angle);
     }
-    void turnBox(z64f to) {
-        boxAngle = to;
-        cosine = std::cos(to);
-        sine = std::sin(to);
+    void putBox(z64f to, const zPoint64f* corners, z64s count) {
+        boxAngle = to - std::floor(to / std::numbers::pi) * std::numbers::pi;
+        cosine = std::cos(boxAngle);
+        sine = std::sin(boxAngle);
+        left = low = 1e30, right = high = -1e30;
+        for (z64s i = 0; i < count; ++i) {
+            const z64f u = corners[i].x - centreX, v = corners[i].y - centreY, along = cosine * u + sine * v,
+                       across = cosine * v - sine * u;
+            left = std::min(left, along), right = std::max(right, along);
+            low = std::min(low, across), high = std::max(high, across);
+        }
     }
-    bool isSquare() const { return minor > 0.85 * major; }
-    // From the centre, along the major axis and across it.
-    zPoint64f placeOf(z64f column, z64f stretchedRow) const {
-        const z64f u = column - centreX, v = stretchedRow - centreY;
-        return {cosine * u + sine * v, cosine * v - sine * u};
-    }
+    z64f length() const { return right - left; }
+    z64f width() const { return high - low; }
     z64f ellipseRadius(z64f direction) const {
         const z64f u = std::cos(direction - angle) / major,
                    v = std::sin(direction - angle) / std::max(minor, 1e-9);

@@ -70,8 +70,8 @@ zResult makeContour(const Segmentation& run, const SegmentPart& part, Ray* rays,
 // pixels lie up to one of them before it; where it runs aslant across some, the outermost lie on it.
 zPoint64f sidesOf(const Segmentation& run, const SegmentPart& part) {
     const z64f cosine = std::abs(part.cosine), sine = std::abs(part.sine),
-               slope = std::min(cosine, sine) / std::max(cosine, sine), along = part.right - part.left,
-               across = part.high - part.low;
+               slope = std::min(cosine, sine) / std::max(cosine, sine), along = part.length(),
+               across = part.width();
     const auto add = [&](z64f distance, z64f length, z64f pixel) {
         const z64f same = std::max(1 - slope * length / pixel, 0.0);
         return distance + same * same * pixel;
