@@ -5,8 +5,10 @@
 #include <set>
 
 TEST(DateTime, NeverRepeats) {
+    const std::time_t before = std::time(nullptr);
     const z64s start = zDateTime_Now();
-    EXPECT_NEAR(z64f(start) / 1e6, z64f(std::time(nullptr)), 2);
+    EXPECT_GE(start / 1'000'000, before);
+    EXPECT_LE(start / 1'000'000, std::time(nullptr) + 1); // that clock may be a moment behind
     std::set<z64s> seen;
     for (int i = 0; i < 100'000; ++i) seen.insert(zDateTime_Now());
     EXPECT_EQ(seen.size(), 100'000u);

@@ -3,7 +3,7 @@
 
 #include "Calibration/System/RvoSensorConfig.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "Platform/zThread.h"
+#include "Utilities/Files/RvoDateTime.h"
 
 #include <cmath>
 #include <cstring>
@@ -339,12 +339,12 @@ TEST_F(SensorConfigTest, AUsedRangeThatDoesntFitTheFieldIsReplaced) {
 // ---- calibration
 
 TEST_F(SensorConfigTest, CalibrationStatusAndDateGoTogether) {
+    zText32 before, after;
+    RvoGeomCommon_DateTimeNow(before, sizeof before);
     EXPECT_EQ(RvoSensorConfig_SetCalibrationStatus(config, 1), 1);
-    z32s year = 0;
-    zDateTime_LocalParts(zDateTime_Now(), &year, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr,
-                         nullptr, nullptr);
-    EXPECT_EQ(std::atoi(RvoSensorConfig_CalibrationDate(config)), year);
-    EXPECT_EQ(zStrLength(RvoSensorConfig_CalibrationDate(config)), 19);
+    RvoGeomCommon_DateTimeNow(after, sizeof after);
+    const std::string date = RvoSensorConfig_CalibrationDate(config);
+    EXPECT_TRUE(before <= date && date <= after) << date;
     EXPECT_EQ(RvoGlobalParams_CalibrationPerformed(params), 1);
     EXPECT_STREQ(RvoGlobalParams_CalibrationDateTime(params), RvoSensorConfig_CalibrationDate(config));
     RvoSensorConfig_SetCalibrationStatus(config, 0);
