@@ -159,6 +159,26 @@ TEST(GoodParts, Studs) {
     });
 }
 
+// A clamp's finger holds them: it lies on the rim and reaches far beyond it.
+TEST(GoodParts, ClampedStuds) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.04, 0.12), radius = pitch * part.between(20, 50),
+                   height = radius * part.between(0.3, 2), finger = radius * part.between(0.1, 0.4),
+                   tip = radius * part.between(0.3, 0.9), above = height + radius * part.between(0.1, 0.5);
+        const Rim rim(part, radius);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+                                 const z64f away = std::hypot(x, y) - radius;
+                                 return x > tip && std::abs(y) < finger ? above
+                                        : away > 0                      ? 0
+                                                                        : height + rim.above(-away);
+                             },
+                             3 * radius, 0.02 * pitch});
+        if (part.happens(0.3)) part.scan.spoil = spoilShadows;
+        measureCircle(part, RvoCircleKind_Stud, radius, 1.5 * radius, height);
+    });
+}
+
 // Locating pins have a domed end, some of them nearly half a ball.
 TEST(GoodParts, DomedPins) {
     measureGoodParts([](GoodPart& part) {

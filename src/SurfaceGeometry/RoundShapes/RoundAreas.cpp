@@ -157,10 +157,13 @@ private:
             near = 1;              // columns
         const z64f centreX = ellipse.centreX, centreY = ellipse.centreY;
         const z64s edges = std::ranges::count_if(points_, &OutlinePoint::isEdge);
+        // Where the rim seems to lie further out on few lines, something covers it, such as a clamp.
+        const bool isCovered = 3 * std::ranges::count_if(points_, &OutlinePoint::isInside) < points_.size();
         isHidden_ = z64f(points_.size() - edges) > many * z64f(points_.size());
         z64f limit = 1e30;
         for (z32s pass = 0; pass < 4; ++pass) {
             const auto counts = [&](const OutlinePoint& p) {
+                if (p.isInside && isCovered) return false;
                 const z64f most = p.isEdge() ? limit : near;
                 return (p.isEdge() || (isHidden_ && pass > 1 && p.sight == Sight::EndOfData)) &&
                        (pass == 0 || std::abs(residual(ellipse, p)) <= most);
@@ -295,13 +298,21 @@ public:
         samples_ = mapOf<z8s>(sampleMap_);
         Buffer<z16s> levels;
         TRY(largestLevels(levels));
-        for (const z16s level : levels) TRY(searchLevel(level, false));
+        const bool isStud = search_.kind == RoundKind::Stud, isRing = search_.kind == RoundKind::Ring;
+        for (const z16s level : levels) {
+            const z64s before = found_.size();
+            TRY(searchLevel(level, isRing ? Pixels::OfLevel : Pixels::FromLevel));
+            // A clamp on a stud reaches far beyond it.
+            if (isStud && found_.size() == before) TRY(searchLevel(level, Pixels::OfLevel));
+        }
         // A domed end may have no level: too few pixels share its heights.
-        if (search_.kind == RoundKind::Stud && !levels.empty()) TRY(searchLevel(levels[0], true));
+        if (isStud && !levels.empty()) TRY(searchLevel(levels[0], Pixels::AboveLevel));
         return 1;
     }
 
 private:
+    enum class Pixels { OfLevel, FromLevel, AboveLevel };
+
     zResult largestLevels(Buffer<z16s>& levels) const {
         constexpr z64s most = 8;
         constexpr z32s all = 32768;
@@ -324,15 +335,17 @@ private:
             }
     }
 
-    zResult searchLevel(z16s level, bool isAbove) {
+    zResult searchLevel(z16s level, Pixels pixels) {
         const Map<z16s>& labels = search_.labels;
-        const bool isRing = search_.kind == RoundKind::Ring;
+        const bool isRing = search_.kind == RoundKind::Ring, isAbove = pixels == Pixels::AboveLevel;
         TRY(runInBands(queue_, labels.rows, [&](z64s y) {
             z8s* const samples = samples_.row(y);
             search_.sampleRow(search_.scene, y, level, isAbove, samples);
             for (z64s x = 0; x < labels.columns; ++x) {
                 const z16s label = labels.at(y, x);
-                classes_.at(y, x) = isAbove ? samples[x] > 0 : isRing ? label == level : label >= level;
+                classes_.at(y, x) = isAbove                     ? samples[x] > 0
+                                    : pixels == Pixels::OfLevel ? label == level
+                                                                : label >= level;
             }
         }));
         bridgeLostLines(classes_, samples_);
@@ -355,8 +368,8 @@ private:
     }
 
     bool couldBeRound(const NumberedArea& area) const {
-        constexpr z64f leastFilled = 0.4, // of the box; an ellipse of 3 to 1 that lies askew fills 0.47
-            mostStretched = 3;            // length to width
+        constexpr z64f leastFilled = 0.15, // of the box, by a narrow step around something higher
+            mostStretched = 3;             // length to width
         const z64f width = z64f(area.box.width()), height = z64f(area.box.height()) * search_.rowPitch;
         return !area.touchesBorder(classes_) && width < mostStretched * height &&
                height < mostStretched * width &&
