@@ -347,6 +347,17 @@ zResult tellOfDrawn(RvoElement* element, const RvoElemFeature& feature, const Rv
         item.block.Label);
 }
 
+// Distances and angles lack only for that reason when all their items were found.
+bool isUnfit(const RvoElemFeature& feature) {
+    constexpr CodeRange relations = range(RvoFeatureType_PointToPoint, RvoFeatureType_Distance3D);
+    const Items<RvoElementItem*> references = referencesOf(feature);
+    return !references.count ||
+           (relations.has(feature.block.Type) &&
+            std::all_of(references.begin(), references.end(), [](const RvoElementItem* item) {
+                return item && isUsed(item) && isShape(*item) && isMeasured(item);
+            }));
+}
+
 bool isWanted(const RvoElemFeature* feature) {
     return feature && feature->block.Status & RvoFeatureStatus_Used;
 }
@@ -363,6 +374,11 @@ zResult tellOfLacking(RvoElement* element) {
             return tellOf(element, titleOf(*feature), missing);
         const auto* const drawn = std::find_if(references.begin(), references.end(), isOnlyDrawn);
         if (!missing && drawn != references.end()) return tellOfDrawn(element, *feature, **drawn);
+        if (isUnfit(*feature))
+            return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
+                                                   "\"%s\" was not measured: %s.", titleOf(*feature),
+                                                   references.count ? "its type doesn't suit its items"
+                                                                    : "it has no items to measure");
     }
     for (const RvoElementItem* item : itemsIn(element->ElementMapIO->ElementMap))
         if (isMissing(item) && !isSpare(*item) && !isDispensable(*item) && !isExplained(element, item))
@@ -373,6 +389,9 @@ zResult tellOfLacking(RvoElement* element) {
 zResult tellOfMissing(RvoElement* element) {
     const Items<RvoElemFeature*> features = featuresIn(element->ElementMapIO->FeatureMap);
     const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
+    if (!items.count)
+        return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
+                                               "Nothing was measured: the job has no items.");
     for (const RvoElementItem* item : items)
         if (const char* const text = emptySearch(item); text && !isMeasured(item))
             return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning, text);

@@ -185,6 +185,29 @@ TEST(HostMistakes, AreNoMatterOfTheNextPart) {
     EXPECT_STRNE(RvoGlobalParams_ErrorMessage(job.params()), "");
 }
 
+// Values that the host has added itself.
+TEST(HostMistakes, ValuesThatDoNotSuitTheirItems) {
+    const struct {
+        RvoFeatureType type;
+        bool hasItem;
+        const char* message;
+    } cases[] = {{RvoFeatureType_PointToLine, true, "its type doesn't suit its items."},
+                 {RvoFeatureType_PlaneToPlane, true, "its type doesn't suit its items."},
+                 {RvoFeatureType_PositionX, true, ""},
+                 {RvoFeatureType_PositionX, false, "it has no items to measure."}};
+    for (const auto& [type, hasItem, expected] : cases) {
+        SCOPED_TRACE(testing::Message() << type << " " << hasItem);
+        PlaneJob job;
+        RvoElementItem* const plane = RvoElement_FindElemetItemIndex(job, 0);
+        hasItem ? job.addFeatureOver({plane}, type) : job.addFeatureOver({}, type);
+        ASSERT_EQ(job.feed(), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+        EXPECT_TRUE(message.ends_with(expected)) << message;
+        EXPECT_EQ(message.empty(), !*expected) << message;
+    }
+}
+
 TEST(HostMistakes, OfFramesAndSingleSensorsEndWithTheirNextScan) {
     for (const bool isFrame : {true, false}) {
         PlaneJob job;
