@@ -34,13 +34,14 @@ int main() {
     setBox(job, 7, {15, 12}, {10, 10, 40});
     check(RvoElement_AddFeatureLinePairs(job, group, 0), "Adding an angle", job);
     // How a single edge lies: RvoElementItem_Coordinate of its item has a point on it and, as C, its
-    // direction in degrees from x towards y.
+    // direction in degrees from x towards y. Corners that may have more than 90 degrees need both directions.
     check(RvoElement_AddFeaturePointLinePairs(job, group), "Adding distances", job);
 
     const Scan scan = scanOf(plate, {.offset = {-5, -5, 0}});
     measure(job, scan);
     const double angle = std::atan(1 / 0.1) - std::atan(0.2);
-    measured(job, "Line-Line Angle", angle * 180 / std::acos(-1) / 2, 0.2); // half of the angle between edges
+    // Half of the smaller angle between the edges: 40 degrees for a corner of 80, and for one of 100.
+    measured(job, "Line-Line Angle", angle * 180 / std::acos(-1) / 2, 0.2);
     measured(job, "Point-Line Distance 1-1", (12 - 0.2 * 15) / std::hypot(1, 0.2), 0.02);
     measured(job, "Point-Line Distance 1-2", (15 - 0.1 * 12) / std::hypot(1, 0.1), 0.02);
     return 0;

@@ -16,19 +16,20 @@ zPoint3d64f normalOf(const RvoCoordinate& plane) {
 }
 
 zResult RvoElement_GeometryDistance(z64f* distance, RvoCoordinate* result, RvoCoordinate a, RvoCoordinate b) {
-    if (!distance || !result) return zFailure_BadArgument;
+    if (!distance) return zFailure_BadArgument;
     const zPoint3d64f line = positionOf(b) - positionOf(a);
     const zPoint3d64f middle = 0.5 * (positionOf(a) + positionOf(b));
     *distance = lengthOf(line);
+    if (!result) return 1;
     *result = {middle.x, middle.y, middle.z, 0, 0, 0, result->Mode, result->reserved};
     return *distance > 0 ? RvoGeomCommon_AngleFromNormal(&result->A, &result->B, line) : 1;
 }
 
 zResult RvoElement_GeometryPointToPlane(z64f* distance, RvoCoordinate* result, RvoCoordinate plane,
                                         RvoCoordinate point) {
-    if (!distance || !result) return zFailure_BadArgument;
+    if (!distance) return zFailure_BadArgument;
     *distance = std::abs(dot(positionOf(point) - positionOf(plane), normalOf(plane)));
-    *result = plane;
+    if (result) *result = plane;
     return 1;
 }
 
@@ -38,9 +39,10 @@ zResult RvoElement_GeometryPointToPlane(z64f* distance, RvoCoordinate* result, R
 // 1. Parallel planes leave q where it is.
 zResult RvoElement_GeometryAngleBetweenElements(z64f* angle, RvoCoordinate* result, RvoCoordinate plane1,
                                                 RvoCoordinate plane2) {
-    if (!angle || !result) return zFailure_BadArgument;
+    if (!angle) return zFailure_BadArgument;
     const zPoint3d64f w1 = normalOf(plane1), w2 = normalOf(plane2);
     *angle = RvoGeomMath_AcosInDeg(dot(w1, w2));
+    if (!result) return 1;
     const z64f d1 = dot(w1, positionOf(plane1)), d2 = dot(w2, positionOf(plane2));
     const zPoint3d64f between = normalized(w1 + w2);
     zPoint3d64f c = cross(w1, w2);

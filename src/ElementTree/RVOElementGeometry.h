@@ -1,4 +1,4 @@
-// Geometry between elements. A record's A and B are the direction of a plane's normal.
+// Geometry between elements. A record's A and B are the direction of a plane's normal. `result` can be null.
 #pragma once
 
 #include "Utilities/Geometry/RvoGeomTransform.h"

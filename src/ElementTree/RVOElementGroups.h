@@ -143,10 +143,10 @@ SXL_API zResult RvoElement_SetTransformMeasurements(RvoElement* element, RvoElem
 SXL_API zResult RvoElement_AddFeaturePointPairs(RvoElement* element, RvoElementItem* item, z32s mode);
 SXL_API zResult RvoElement_AddFeaturePointLinePairs(RvoElement* element, RvoElementItem* item);
 SXL_API zResult RvoElement_AddFeaturePointPlanePairs(RvoElement* element, RvoElementItem* item);
-// The angle (0) or the distance. "Line-Line Angle" is half of the angle between two edges or axes of shafts,
-// 45 degrees for those at right angles, but all of it between lines that were drawn on a contour. The
-// distance is the mean one of their middles from the other line. It leads down the step, too, when one edge
-// lies lower.
+// The angle (0) or the distance. "Line-Line Angle" is half of the smaller angle between two edges or axes of
+// shafts, 45 degrees for those at right angles and 40 for a corner of 100, but all of it between lines that
+// were drawn on a contour. The distance is the mean one of their middles from the other line. It leads down
+// the step, too, when one edge lies lower.
 SXL_API zResult RvoElement_AddFeatureLinePairs(RvoElement* element, RvoElementItem* item, z32s distance);
 // "Plane-plane Angle" is 0 to 90 degrees: 60 between the legs of a sheet that enclose 120.
 SXL_API zResult RvoElement_AddFeaturePlanePairs(RvoElement* element, RvoElementItem* item, z32s distance);

@@ -57,6 +57,16 @@ TEST(ElementGeometryTest, PlanesMeetInALine) {
     }
 }
 
+TEST(ElementGeometryTest, ValuesAloneNeedNoResult) {
+    z64f distance = 0, height = 0, angle = 0;
+    EXPECT_EQ(RvoElement_GeometryDistance(&distance, nullptr, {.X = 3}, {.Y = 4}), 1);
+    EXPECT_EQ(RvoElement_GeometryPointToPlane(&height, nullptr, {.Z = 2}, {.X = 9, .Z = 8}), 1);
+    EXPECT_EQ(RvoElement_GeometryAngleBetweenElements(&angle, nullptr, {.Z = 2}, {.A = 60}), 1);
+    EXPECT_EQ(distance, 5);
+    EXPECT_NEAR(height, 6, 1e-12);
+    EXPECT_NEAR(angle, 60, 1e-9);
+}
+
 TEST(ElementGeometryTest, ParallelPlanesHaveNoLine) {
     z64f angle = 0;
     RvoCoordinate line;
