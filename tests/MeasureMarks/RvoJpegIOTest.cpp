@@ -8,9 +8,9 @@
 #include "Scratch.h"
 #include "TiffData.h"
 
-#include <chrono>
 #include <cmath>
 #include <cstring>
+#include <ctime>
 #include <numbers>
 #include <random>
 
@@ -258,9 +258,9 @@ TEST_F(RvoJpegIOTest, ManyFramesOfEmptyScansEnd) {
     }
     const std::string frame = stream.bytes.substr(start);
     for (int i = 1; i < 430; ++i) stream.bytes += frame;
-    const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t begin = std::clock(); // others may use the machine
     decode(stream.bytes);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(10)); // not minutes
+    EXPECT_LT(std::clock() - begin, 10 * CLOCKS_PER_SEC); // not minutes
 }
 
 // ---- encoding

@@ -5,8 +5,8 @@
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 
-#include <chrono>
 #include <cstring>
+#include <ctime>
 #include <map>
 #include <set>
 
@@ -334,13 +334,11 @@ TEST_F(MapFileTest, ALargeJobTakesAMoment) {
         for (z32s j = 1; j <= std::min(i, 20); ++j) RvoElementItem_AddChildItem(item, job.items()[i - j]);
         job.addFeature(item);
     }
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock(); // others may use the machine
     const std::string path = scratch.path("job.bcd");
     ASSERT_EQ(RvoElementMapIO_Store(job, path.c_str()), 1);
     ASSERT_EQ(RvoElementMapIO_Load(loaded, path.c_str()), 1);
-    const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-    EXPECT_LT(seconds.count(), 1); // far less, but others may use the machine
-    RecordProperty("seconds", std::to_string(seconds.count()));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC); // far less
     EXPECT_EQ(references(loaded.items()[999]).count, 20);
 }
 
