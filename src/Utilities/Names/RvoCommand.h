@@ -319,7 +319,7 @@ enum RvoCommand : z32s {
     RvoCommand_PlaneLineTransform = 7063,
     RvoCommand_PlaneLineTransformMulti = 7064, // of several sensors
     // The roughness of the map's middle row. RvoElementItem_SetDetectionMode(item 1, rows) chooses one that
-    // is so many rows behind it; a region limits just the columns.
+    // is so many rows behind it; a region limits just the columns. SetDetectionOrder: mean of several.
     RvoCommand_ProfileRoughness = 7065,
     // Sensors beside a turning table, with a bar, balls, boards, or a cylinder that stands a sixth of its
     // width beside the axis. Most bodies look the same in a mirror: which way the table turns is as set.
