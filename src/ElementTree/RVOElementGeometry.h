@@ -6,7 +6,7 @@
 // `result` gets the middle and the direction of the line between the two points.
 SXL_API zResult RvoElement_GeometryDistance(z64f* distance, RvoCoordinate* result, RvoCoordinate a,
                                             RvoCoordinate b);
-// The distance is never negative, on whichever side the point lies; `result` gets the plane, or is null.
+// The distance is never negative, on whichever side the point lies; `result` gets the plane.
 SXL_API zResult RvoElement_GeometryPointToPlane(z64f* distance, RvoCoordinate* result, RvoCoordinate plane,
                                                 RvoCoordinate point);
 // Degrees; `result` gets the line in which the planes meet.

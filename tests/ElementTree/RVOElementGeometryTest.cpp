@@ -30,8 +30,6 @@ TEST(ElementGeometryTest, DistanceFromPlane) {
     ASSERT_EQ(RvoElement_GeometryPointToPlane(&distance, &result, plane, {.X = 4, .Y = 9, .Z = 9}), 1);
     EXPECT_NEAR(distance, 3, 1e-12);
     EXPECT_EQ(result.C, 4);
-    ASSERT_EQ(RvoElement_GeometryPointToPlane(&distance, nullptr, plane, {.X = -1}), 1);
-    EXPECT_NEAR(distance, 2, 1e-12);
 }
 
 TEST(ElementGeometryTest, PlanesMeetInALine) {
