@@ -15,9 +15,8 @@ int main() {
     const Object cylinder(RvoCylinderParams_Construct);
     RvoCylinderParams_SetCommand(cylinder, RvoCommand_CylinderDetect);
     RvoCylinderParams_SetCount(cylinder, 1, 1); // most pixels come first; a flange makes two of a shaft
-    // A bend between flat faces, or one end of a shaft, needs a box that holds it alone: call
-    // RvoRegionParams_SetUseRegion(RvoCylinderParams_Region(cylinder), 1) before adding it, and then setBox
-    // item 1. The next one that is added has item 3 as its box.
+    // To measure one end of a shaft, call RvoRegionParams_SetUseRegion(RvoCylinderParams_Region(cylinder), 1)
+    // before adding it, and then setBox item 1. The next one that is added has item 3 as its box.
     RvoCylinderParams_SetOutputRadius(cylinder, 1);
     RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);

@@ -305,8 +305,6 @@ zResult advise(RvoElement* element, const RvoElementItem& item, zText256& advice
     case RvoCommand_SphereDetect:
         return say(" At least %.3g %% of its surface has to be seen.",
                    std::max(roundItem::leastCoverage.of(&item), 5.0));
-    case RvoCommand_CylinderDetect:
-        return say(" A bend between flat faces needs a box that holds it alone.");
     }
     return 1;
 }

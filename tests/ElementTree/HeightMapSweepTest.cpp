@@ -395,36 +395,22 @@ TEST(HeightMapSweep, RoundTips) {
 // The flanges of a bent sheet begin where the bend ends, without an edge.
 TEST(HeightMapSweep, BentSheets) {
     const Hardship asItIs{.name = "as it is"};
-    for (const z64f radius : {1.5, 3.0}) {
-        const z64f end = radius / std::sqrt(2.0);
+    const struct {
+        z64f radius, angle, error;
+    } bends[] = {{1.5, 90, 0.004}, {3, 90, 0.004}, {4, 45, 0.02}, {8, 30, 0.2}};
+    for (const auto& [radius, angle, error] : bends) {
+        SCOPED_TRACE(testing::Message() << radius << ", " << angle);
+        const z64f half = angle / 2 * radiansPerDegree, end = radius * std::sin(half);
         SweptJob job(asItIs, scanOf(Relief{[=](z64f x, z64f) {
-                         return std::abs(x) < end ? std::sqrt(radius * radius - x * x)
-                                                  : 2 * end - std::abs(x);
+                         const z64f away = std::min(std::abs(x), end);
+                         return std::sqrt(radius * radius - away * away) -
+                                (std::abs(x) - away) * std::tan(half);
                      }}),
                      nullptr);
         RvoElementItem* const bend = job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
         job.apply();
         ASSERT_TRUE(RvoElementItem_IsMeasured(bend));
-        EXPECT_NEAR(RvoElementItem_DimensionX(bend), 2 * radius, 0.004);
-    }
-}
-
-// The flange goes on from a slight bend as if it belonged to it. The user is told to leave it out.
-TEST(HeightMapSweep, SlightBendsNeedABox) {
-    const Hardship asItIs{.name = "as it is"};
-    for (const bool hasBox : {false, true}) {
-        const z64f end = 4 / std::sqrt(2.0); // of 45 degrees
-        SweptJob job(asItIs, scanOf(Relief{[=](z64f x, z64f) {
-                         return x < 0 ? 4 : x < end ? std::sqrt(16 - x * x) : 2 * end - x;
-                     }}),
-                     nullptr);
-        RvoElementItem* const bend = hasBox ? job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect,
-                                                      {job.region(end / 2, 0, end, 12)})
-                                            : job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect);
-        job.apply();
-        const std::string message = RvoGlobalParams_ErrorMessage(job.params());
-        EXPECT_EQ(message.find("needs a box that holds it alone") == message.npos, hasBox) << message;
-        EXPECT_NEAR(RvoElementItem_DimensionX(bend), hasBox ? 8 : 0, 0.04);
+        EXPECT_NEAR(RvoElementItem_DimensionX(bend), 2 * radius, error);
     }
 }
 

@@ -50,6 +50,22 @@ TEST(GoodParts, Shafts) {
     });
 }
 
+// Sheets that are bent by 30 to 90 degrees, seen from outside or inside. Their flat faces begin where the
+// bend ends, without an edge. Its arc has 20 pixels or more.
+TEST(GoodParts, BentSheets) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f angle = part.between(30, 90) * radiansPerDegree,
+                   radius = part.between(std::max(2 / angle, 2.0), 15), side = part.happens(0.5) ? 1 : -1,
+                   steepest = std::max(angle / 2, part.happens(0.5) ? std::min(angle, 1.1) : 0),
+                   low = radius * std::sin(steepest - angle), high = radius * std::sin(steepest);
+        part.scan.add(Relief{[=](z64f x, z64f) {
+            const z64f end = std::clamp(x, low, high), z = std::sqrt(radius * radius - end * end);
+            return side * (z - (x - end) * end / z);
+        }});
+        measureRadius(part, RvoCommand_CylinderFrame, radius, 0.01 * radius);
+    });
+}
+
 // Two journals and a collar, with chamfers.
 struct SteppedShaft {
     z64f length, radii[3], chamfer;

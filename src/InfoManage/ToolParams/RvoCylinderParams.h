@@ -1,6 +1,4 @@
 // The tool parameter set of cylinders.
-//
-// A slight bend that runs into flat faces needs a box that holds it alone.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"

@@ -9,6 +9,8 @@
 #include "Utilities/Fits/NormalEquations.h"
 #include "Utilities/Geometry/RvoGeomTransform.h"
 
+#include <numbers>
+
 namespace {
 
 using Surface = SearchedSurface;
@@ -106,13 +108,21 @@ constexpr z64s binCount = 256;
 
 // What one pass over the pixels tells. Pixels count when they lie near the surface and look the right way.
 struct Pass {
-    LinearFit<5> fit; // the axis's place and tilt, and the radius
-    z64f along = 0;   // sum of the places
+    LinearFit<5> fit;   // the axis's place and tilt, and the radius
+    z64f along = 0;     // sum of the places
+    z64f distances = 0; // sum of their sizes
     z32s bins[binCount] = {};
+
+    // That of normal noise with this mean distance. The root mean square would grow with the first pixels of
+    // a flat face beside a bend, and let in more of them.
+    z64f deviation() const {
+        return std::sqrt(std::numbers::pi / 2) * distances / std::max(fit.weight(), 1.0);
+    }
 
     void operator+=(const Pass& other) {
         fit += other.fit;
         along += other.along;
+        distances += other.distances;
         for (z64s i = 0; i < binCount; ++i) bins[i] += other.bins[i];
     }
 };
@@ -123,6 +133,7 @@ void add(const Place& place, Pass& pass) {
     const z64f x = place.sideways, y = place.above, t = place.along;
     pass.fit.add({x, y, t * x, t * y, 1}, place.distance);
     pass.along += t;
+    pass.distances += std::abs(place.distance);
 }
 
 // Calls visit(y, x, place, sums) for the free pixels of the box on every step-th row and column that lie on
@@ -218,10 +229,7 @@ zResult grow(const Surface& surface, const CylinderSearch& wanted, const Seed& s
     fit.holds = false;
     for (z32s round = 0; round < mostRounds; ++round) {
         const z64f length = cylinder.high - cylinder.low, margin = length / 2 + 4;
-        // The first fits don't know yet how the surface goes on.
-        const z64f slack =
-            round < mostRounds / 2 ? 0.01 * std::min(cylinder.radius, length) / (1 + round / 2) : 0;
-        fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ) + slack;
+        fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ);
         const MapRegion box = cylinder.box(surface, margin);
         const z32s step = coarseStep(box, 40'000);
         const z64f binWidth = std::max((length + 2 * margin) / binCount, z64f(step)),
@@ -240,11 +248,11 @@ zResult grow(const Surface& surface, const CylinderSearch& wanted, const Seed& s
         const z64f low = first + z64f(run.first) * binWidth, high = first + z64f(run.end) * binWidth;
         const bool isSettled = std::abs(low - cylinder.low) + std::abs(high - cylinder.high) < 2 * binWidth;
         cylinder.low = low, cylinder.high = high;
-        fit.deviation = pass.fit.rms();
+        fit.deviation = pass.deviation();
         z64f moved;
         if (!improve(pass, wanted, cylinder, &moved)) return 1;
         if (fit.deviation > 0.1 * cylinder.radius) return 1;
-        if (isSettled && slack < 0.1 * fit.tolerance && moved < 0.05 * fit.deviation + 1e-4) break;
+        if (isSettled && moved < 0.05 * fit.deviation + 1e-4) break;
     }
     fit.holds = isWanted(wanted, cylinder);
     return 1;
@@ -262,7 +270,7 @@ zResult refine(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
                         [&](z64s y, z64s x, const Place& place, Pass& band) {
                             if (surface.label == 0 || surface.isInside(y, x, reach)) add(place, band);
                         }));
-        fit.deviation = pass.fit.rms();
+        fit.deviation = pass.deviation();
         fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ);
         fit.holds = improve(pass, wanted, fit.cylinder, &moved);
         const z64f left = std::abs(pass.fit.weight() - count);
@@ -324,8 +332,8 @@ private:
 
 // Edges, other round bodies and waves have stretches that lie near a cylinder.
 zResult check(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
-    constexpr z64f mostDeviation = 0.1, mostWaves = 0.02; // of the arc's height
-    constexpr z64f ofStairs = 0.3;                        // the deviation that rounding has
+    constexpr z64f mostDeviation = 0.1, mostWaves = 0.014; // of the arc's height
+    constexpr z64f ofStairs = 0.3;                         // the deviation that rounding has
     const Cylinder& cylinder = fit.cylinder;
     const z64f radius = cylinder.radius;
     const MapRegion box = cylinder.box(surface, 2);
