@@ -46,6 +46,7 @@ struct TrueHole {
 
 struct Scan {
     z64f noise = 0, missing = 0, outliers = 0; // height steps, shares
+    z64f missingAtBore = 0;                    // up to two pixels from its rim
 };
 
 std::vector<z16s> scanOf(const TrueHole& hole, const Scan& scan) {
@@ -58,7 +59,11 @@ std::vector<z16s> scanOf(const TrueHole& hole, const Scan& scan) {
             const z64f height = hole.heightAt(z64f(column) * scale.x, z64f(row) * scale.y) / scale.z;
             const z64f error = scan.noise * noise(random), chance = uniform(random),
                        off = uniform(random) - 0.5;
-            const bool isSeen = height > -32000 && chance >= scan.missing;
+            const z64f fromBore =
+                std::hypot(z64f(column) * scale.x - hole.at.x, z64f(row) * scale.y - hole.at.y) - hole.bore;
+            const z64f missing =
+                fromBore < 2 * scale.x ? std::max(scan.missing, scan.missingAtBore) : scan.missing;
+            const bool isSeen = height > -32000 && chance >= missing;
             const z64f outlier = chance > 1 - scan.outliers ? 4000 * off : 0;
             heights.push_back(isSeen ? z16s(std::lround(height + error + outlier)) : z16s(-32768));
         }
@@ -144,6 +149,7 @@ TEST_P(DrilledHoles, AreMeasured) {
 INSTANTIATE_TEST_SUITE_P(
     All, DrilledHoles,
     testing::Values(Case{"open", {5, 1, 2.5}, {}, 2.5, 0},
+                    Case{"frayed bore", {5, 1, 2.5}, {5, 0, 0, 0.6}, 2.5, 0},
                     Case{"with a floor", {5, 1, 2.5, 4}, noisy, 2.5, 0},
                     Case{"flat cone on a floor", {5, 1.73, 2.5, 1.445}, noisy, 2.5, 0},
                     Case{"8 pixels deep", {3, 1, 2.6}, noisy, 2.6, 0},

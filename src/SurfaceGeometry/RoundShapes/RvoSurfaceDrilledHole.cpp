@@ -274,9 +274,26 @@ zResult findLowerEnd(const Hole& hole, Wall& wall, z64f least) {
     z64s layer = 0;
     while (layer < counts.size() && counts[layer] < full / 2) ++layer;
     while (layer + 1 < counts.size() && counts[layer + 1] >= full * least) ++layer;
-    const auto share = [&](z64s of) { return of < counts.size() ? std::min(counts[of] / full, 1.0) : 0.0; };
-    wall.lower = -hole.pixel * (z64f(layer) + (least < 0.5 ? 1 : share(layer) + share(layer + 1)));
+    wall.lower = -hole.pixel * z64f(layer + 1);
     return 1;
+}
+
+// The mean depth of the rim at which the cone ends, from near it. Rims lose many pixels, and may lie aslant:
+// the deepest one in each direction counts.
+void refineLowerEnd(const Hole& hole, Wall& cone) {
+    constexpr z32s directions = 12;
+    const z64f limit = deviations * cone.deviation, near = 2 * hole.pixel;
+    z64f deepest[directions] = {}, sum = 0, seen = 0, count = 0;
+    for (const HolePoint& p : hole.points) {
+        if (std::abs(cone.residual(p)) > limit || std::abs(p.z - cone.lower) > near) continue;
+        const z64f turn = std::atan2(p.y - cone.y, p.x - cone.x) / (2 * std::numbers::pi) + 0.5;
+        z64f& depth = deepest[std::min(z32s(turn * directions), directions - 1)];
+        depth = std::min(depth, p.z);
+        ++count;
+    }
+    for (const z64f depth : deepest)
+        if (depth < 0) sum += depth, ++seen;
+    if (seen > 0) cone.lower = sum / seen - near * seen / count; // the rim lies a point's distance below
 }
 
 // The mean depth at which the cone begins. Sheets and pipes leave the plane: a paraboloid follows them.
@@ -391,6 +408,7 @@ zResult findWalls(Hole& hole) {
     Wall &cone = hole.cone, &cylinder = hole.cylinder;
     TRY(findCone(hole));
     if (cone.isFound) TRY(findLowerEnd(hole, cone, whole));
+    if (cone.isFound) refineLowerEnd(hole, cone);
 
     cylinder = cone.isFound ? cone : hole.mouth;
     cylinder.slope = cylinder.leanX = cylinder.leanY = 0;
