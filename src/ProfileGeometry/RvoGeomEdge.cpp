@@ -124,14 +124,14 @@ zPoint64f outwardsAt(const Map<z16s>& valid, z64s y, z64s x) {
 }
 
 zResult findBorder(EdgeRun& run) {
-    constexpr z64s mostLostLines = 12; // side by side; a region that ends in a gap shows that it is one
+    constexpr z64s mostLostLines = 12; // side by side
     Owned<zArray2> cleaned;
     const Map<z32s> heights = run.maps.heights();
     TRY(makeMap<z16s>(cleaned, heights.rows, heights.columns));
     TRY(zArray2_Assign(cleaned, run.maps.maskMap));
     const Map<z16s> valid = mapOf<z16s>(cleaned);
-    bridgeLostLines(valid, valid, mostLostLines,
-                    [&](z64s y, z64s x) { return run.maps.isInRegion(z64f(x), z64f(y)); });
+    // What lies around the region doesn't count: one that ends in a gap shows that it is one.
+    bridgeLostLines(valid, valid, mostLostLines, run.maps.isLimited ? margin : 0);
     TRY(keepMajority(run.maps.queue, valid));
     return collectPoints(run, margin, [&](z64s y, z64s x, Buffer<EdgePoint>& points) -> zResult {
         const z16s own = valid.at(y, x), right = valid.at(y, x + 1), below = valid.at(y + 1, x);
@@ -153,7 +153,7 @@ z32s sideOf(const EdgeRun& run, const EdgeLine& line, z64s pointCount) {
 
 // Again from single pixels: cleaning the mask moves its border where pixels are missing.
 zResult refineBorder(const EdgeRun& run, const StepMap& whole, z32s inwards, EdgeLine& line) {
-    constexpr z64s reach = 6, narrowest = 3; // pixels that are looked at; of a gap
+    constexpr z64s reach = 2; // pixels that are looked at: beyond a narrow gap lies another part
     const z64f pitch = run.maps.rowPitch(), alongPitch = line.alongX ? 1 : pitch,
                acrossPitch = line.alongX ? pitch : 1;
     const auto isOnSurface = [&](z64s y, z64s x) { // stray pixels beyond the border don't count
@@ -165,14 +165,9 @@ zResult refineBorder(const EdgeRun& run, const StepMap& whole, z32s inwards, Edg
     };
     EdgeWalk walk;
     const auto crossAt = [&](z64s place, z64f near, z64f* edge) {
-        const auto seenAt = [&](z64s at) {
+        const auto sampleAt = [&](z64s at) {
             return line.alongX ? isOnSurface(at, place) : isOnSurface(place, at);
         };
-        const z64s middle = toInt64(std::round(near));
-        z64s end = reach; // beyond a gap lies another part
-        for (z64s missing = 0; missing < narrowest && end >= -reach; --end)
-            missing = seenAt(middle + inwards * end) ? 0 : missing + 1;
-        const auto sampleAt = [&](z64s at) { return inwards * (at - middle) > end ? seenAt(at) : 0; };
         return walk.cross(near, inwards, reach, sampleAt, edge);
     };
     const z64s first = toInt64(std::ceil(line.first / alongPitch)), last = toInt64(line.last / alongPitch);

@@ -674,7 +674,7 @@ TEST(HeightMapSweep, HardEdges) {
 
 // Panels side by side, parted by some pixels: neither lost profiles nor the other panel move the border.
 TEST(HeightMapSweep, BordersBesideNarrowGaps) {
-    for (const z64f gap : {0.6, 0.9})
+    for (const z64f gap : {0.35, 0.6, 0.9})
         for (const z64f turn : {0.1, 0.7, 2.0, 90.7}) {
             SCOPED_TRACE(testing::Message() << gap << " mm, turned by " << turn);
             SimulatedScan scan = scanOf(Relief{[=](z64f x, z64f) { return x > 0 && x < gap ? missed : 0; }});
