@@ -11,6 +11,9 @@ int main() {
     const Library library;
     const Object job(RvoElement_Construct);
     makeTask(job, RvoCommand_DrilledHole);
+    // Of several holes, the widest counts. For another one, give the plane, item 1, a box around that hole:
+    // call RvoElement_AddElementRoiRegion(job, RvoElement_FindElemetItemIndex(job, 1), 1), and setBox the
+    // last item. The middle of the mouth, for distances, is the RvoElementItem_Coordinate of item 3.
 
     const Scan scan = scanOf(plate, {.scale = {0.05, 0.05, 0.001}, .offset = {-10, -7.5, 0}});
     measure(job, scan);
