@@ -345,11 +345,11 @@ zResult tellOfDrawn(RvoElement* element, const RvoElemFeature& feature, const Rv
         item.block.Label);
 }
 
-// Distances and angles lack only for that reason when all their items were found.
+// Distances and angles lack only for that reason when all their items were found. Poses of sensors need none.
 bool isUnfit(const RvoElemFeature& feature) {
     constexpr CodeRange relations = range(RvoFeatureType_PointToPoint, RvoFeatureType_Distance3D);
     const Items<RvoElementItem*> references = referencesOf(feature);
-    return !references.count ||
+    return (!references.count && feature.block.Type < RvoFeatureType_SensorConfig) ||
            (relations.has(feature.block.Type) &&
             std::all_of(references.begin(), references.end(), [](const RvoElementItem* item) {
                 return item && isUsed(item) && isShape(*item) && isMeasured(item);
@@ -387,7 +387,8 @@ zResult tellOfLacking(RvoElement* element) {
 zResult tellOfMissing(RvoElement* element) {
     const Items<RvoElemFeature*> features = featuresIn(element->ElementMapIO->FeatureMap);
     const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
-    if (!items.count)
+    const bool givesMaps = RVOElementSurfaceData_SurfaceOutCount(element->SurfaceData) > 0; // of the scan
+    if (!items.count && !givesMaps)
         return RvoGlobalParams_SetErrorMessage(element->GlobalParams, RvoMessageKind_Warning,
                                                "Nothing was measured: the job has no items.");
     for (const RvoElementItem* item : items)

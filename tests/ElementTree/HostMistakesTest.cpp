@@ -194,7 +194,8 @@ TEST(HostMistakes, ValuesThatDoNotSuitTheirItems) {
     } cases[] = {{RvoFeatureType_PointToLine, true, "its type doesn't suit its items."},
                  {RvoFeatureType_PlaneToPlane, true, "its type doesn't suit its items."},
                  {RvoFeatureType_PositionX, true, ""},
-                 {RvoFeatureType_PositionX, false, "it has no items to measure."}};
+                 {RvoFeatureType_PositionX, false, "it has no items to measure."},
+                 {RvoFeatureType(RvoFeatureType_SensorPose + 3), false, ""}}; // calibrations list absent ones
     for (const auto& [type, hasItem, expected] : cases) {
         SCOPED_TRACE(testing::Message() << type << " " << hasItem);
         PlaneJob job;
@@ -206,6 +207,31 @@ TEST(HostMistakes, ValuesThatDoNotSuitTheirItems) {
         EXPECT_TRUE(message.ends_with(expected)) << message;
         EXPECT_EQ(message.empty(), !*expected) << message;
     }
+}
+
+TEST(HostMistakes, JobsWithoutItems) {
+    const PlaneJob scanned;
+    for (const bool givesMap : {false, true}) {
+        Job job;
+        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+        EXPECT_EQ(RVOElementSurfaceData_SetSurfaceOutCount(surface, givesMap), 1);
+        if (givesMap) RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_Transformed, 0);
+        RVOElementSurfaceData_SetUniformSurfaceInput(surface, &scanned.heights[0][0], nullptr, 0, 0, 0);
+        RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.02, 0.02, 0.001}, {}, columns, rows, 0);
+        EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(*RvoGlobalParams_ErrorMessage(job.params()) == 0, givesMap);
+        EXPECT_EQ(RVOElementSurfaceData_SurfaceOutputMap(surface, 0) != nullptr, givesMap);
+    }
+}
+
+// Hosts may ask which tasks there are.
+TEST(HostMistakes, RefusedTasksDoNotMatterToTheNext) {
+    Job job;
+    EXPECT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_PlaneDetect), 0);
+    EXPECT_STRNE(RvoGlobalParams_ErrorMessage(job.params()), "");
+    EXPECT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_SurfaceSegments), 1);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()), "");
 }
 
 TEST(HostMistakes, OfFramesAndSingleSensorsEndWithTheirNextScan) {
