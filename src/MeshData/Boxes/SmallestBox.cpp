@@ -9,6 +9,7 @@
 #include "MeshData/Boxes/SmallestBox.x.h"
 
 #include "Utilities/BandSums.h"
+#include "Utilities/Geometry/ConvexHull.h"
 #include "Utilities/Geometry/RvoGeomTransform.h"
 
 #include <algorithm>
@@ -193,30 +194,13 @@ private:
             unchanged = turnAbout(box, (turn + 2) % 3) ? 1 : unchanged + 1;
     }
 
-    // Sorted by x, then y; the hull runs counter-clockwise.
-    z64s findHull() {
-        std::sort(flat_.begin(), flat_.end(),
-                  [](zPoint64f a, zPoint64f b) { return a.x < b.x || (a.x == b.x && a.y < b.y); });
-        z64s count = 0;
-        const auto add = [&](zPoint64f p, z64s first) {
-            const auto isConvex = [&] {
-                const zPoint64f a = hull_[count - 2], b = hull_[count - 1];
-                return (b.x - a.x) * (p.y - a.y) - (b.y - a.y) * (p.x - a.x) > 0;
-            };
-            while (count >= first + 2 && !isConvex()) --count;
-            hull_[count++] = p;
-        };
-        for (z64s i = 0; i < flat_.size(); ++i) add(flat_[i], 0);
-        const z64s upper = count - 1;
-        for (z64s i = flat_.size() - 2; i >= 0; --i) add(flat_[i], upper);
-        return count - 1; // the first one comes again
-    }
-
     bool turnAbout(Box& box, z32s axis) {
         const z32s u = (axis + 1) % 3, v = (axis + 2) % 3;
         for (z64s i = 0; i < points_.size(); ++i)
             flat_[i] = {dot(box.axes[u], points_[i]), dot(box.axes[v], points_[i])};
-        const z64s count = findHull();
+        std::sort(flat_.begin(), flat_.end(),
+                  [](zPoint64f a, zPoint64f b) { return a.x < b.x || (a.x == b.x && a.y < b.y); });
+        const z64s count = findHull(flat_.data(), flat_.size(), hull_.data());
         constexpr z64f leastGain = 1e-9; // of the area; less may be rounding
         z64f least = (1 - leastGain) * areaAcross(box, axis);
         zPoint64f best = {};

@@ -12,7 +12,7 @@
 #include "SurfaceGeometry/PartsOnTable/RvoGeomSegment.x.h"
 #include "SurfaceGeometry/PartsOnTable/TableSearch.h"
 #include "Utilities/BandSums.h"
-#include "Utilities/Geometry/PlaneVector.h"
+#include "Utilities/Geometry/ConvexHull.h"
 #include "Utilities/Maps/NoHeight.h"
 #include "Utilities/Median.h"
 #include "Utilities/RvoJobQueue.h"
@@ -148,19 +148,6 @@ zResult refuseLean(Segmentation& run) {
 
 // ---- measuring
 
-// The corners of the convex outline around two points or more, which come row by row.
-z64s findCorners(const zPoint64f* points, z64s count, zPoint64f* corners) {
-    z64s size = 0;
-    const auto add = [&](const zPoint64f& next, z64s kept) {
-        while (size > kept && cross(corners[size - 1] - corners[size - 2], next - corners[size - 1]) <= 0)
-            --size;
-        corners[size++] = next;
-    };
-    for (z64s i = 0; i < count; ++i) add(points[i], 1);
-    for (z64s i = count - 2, kept = size; i >= 0; --i) add(points[i], kept);
-    return size - 1; // the last one is the first
-}
-
 // The moments of a square don't tell how it is turned, and those of a bar lean when a corner is broken off: a
 // box along a side counts when it is smaller by more than a pixel at each of them.
 void findBox(SegmentPart& part, const zPoint64f* corners, z64s count) {
@@ -197,8 +184,7 @@ zResult findBoxes(Segmentation& run) {
     for (z64s i = 0; i < run.parts.size(); ++i) {
         const z64s count = 2 * run.parts[i].runs;
         if (count > 0)
-            findBox(run.parts[i], corners.data(),
-                    findCorners(&points[ends[i] - count], count, corners.data()));
+            findBox(run.parts[i], corners.data(), findHull(&points[ends[i] - count], count, corners.data()));
     }
     return 1;
 }
