@@ -237,6 +237,32 @@ TEST(RvoGeomEllipseTest, PatchesOfLostPixelsHideNoHole) {
         }
 }
 
+// Pixels on a rim show a mean of both sides: where a part leans, these would lie beside the wall.
+TEST(RvoGeomEllipseTest, SmearedRimsOfLeaningPartsKeepTheirSize) {
+    constexpr z64f radius = 3, depth = 18, slope = 0.026, width = 0.2;
+    const z64f lean = std::hypot(1, slope);
+    const auto sharp = [=](z64f x, z64f y) { // the wall is seen on one side
+        const z64f half = std::sqrt(std::max(radius * radius - y * y, 0.0)),
+                   below = (x * lean + half) / slope;
+        return std::abs(x * lean) >= half ? slope * x : slope * x - std::min(below, depth) * lean;
+    };
+    for (const zPoint64f centre : {zPoint64f{5, 5}, {5.07, 4.96}, {4.92, 5.1}}) {
+        HeightScene scene(
+            [&](z64f x, z64f y) {
+                z64f sum = 0;
+                for (const z64f besideX : {-width, 0.0, width})
+                    for (const z64f besideY : {-width, 0.0, width})
+                        sum += sharp(x + besideX - centre.x, y + besideY - centre.y);
+                return sum / 9;
+            },
+            {.rows = 50, .columns = 50, .scale = {width, width, 0.001}, .steepest = HUGE_VAL});
+        ASSERT_TRUE(measure(scene, hole));
+        EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 2 * radius, 0.5 * width);
+        EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, centre.x, 0.2 * width);
+        EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).Y, centre.y, 0.2 * width);
+    }
+}
+
 // Of a counterbore the outer circle counts, of two holes the one that the item has learned.
 TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
     const auto heightAt = [](z64f x, z64f y) {

@@ -128,7 +128,7 @@ private:
         if (!line_.findSides(from, to, level, upper, lower)) return 1;
 
         const bool isOpen = lower < from;
-        const z64f top = line_.heightAt(upper);
+        const z64f top = line_.heightAt(isSmeared(rim, upper) ? upper + 1 : upper);
         Crossing made = {line_.seeAt(upper, top), line_.seeAt(upper - 1, top), {}, -1, false};
         if (!isOpen) made.lower = line_.seeAt(lower, top), made.gap = upper - lower - 1;
         for (const z64s t : {upper, lower})
@@ -137,13 +137,23 @@ private:
         return crossings_.append(made);
     }
 
+    bool isSteep(z64s t) const {  // below the pixel before it
+        constexpr z64f steep = 2; // heights by widths
+        return line_.heightAt(t + 1) - line_.heightAt(t) > steep * pixel() * stepsUp_;
+    }
+
+    // Where a part leans over its wall, that is hidden. A pixel that seems to stand free beside it there is
+    // smeared, and belongs to the one before it.
+    bool isSmeared(const Rim& rim, z64s t) const {
+        const auto away = [&](z64f height) { return distance(rim, line_.seeAt(t, height)); };
+        return isSteep(t) && (away(line_.heightAt(t)) < away(line_.heightAt(t + 1))) == line_.wall.isHole;
+    }
+
     // Leaning sensors see the wall itself: pixels beside each other on it are equally far from the axis.
     bool isOnWall(const Rim& rim, z64s t, bool isOpen) const {
-        constexpr z64f alike = 0.3, steep = 2; // pixels; heights by widths
-        const z64f own = line_.heightAt(t), before = line_.heightAt(t + 1);
-        if (before == nowhere || before - own <= steep * pixel() * stepsUp_) return false;
-        return isOpen || std::abs(distance(rim, line_.seeAt(t, own)) -
-                                  distance(rim, line_.seeAt(t + 1, before))) < alike * pixel();
+        constexpr z64f alike = 0.3; // pixels
+        const auto away = [&](z64s t) { return distance(rim, line_.seeAt(t, line_.heightAt(t))); };
+        return isSteep(t) && (isOpen || std::abs(away(t) - away(t + 1)) < alike * pixel());
     }
 
     static z64f distance(const Rim& rim, const zPoint64f& p) {
