@@ -8,7 +8,8 @@ static double part(double x, double) { return 5 + 0.02 * x - (std::abs(x - 20.05
 static Scan surfaceOf(Scan scan) {
     std::vector<z16s>& heights = scan.heights;
     for (size_t i = 1; i + 1 < heights.size(); ++i)
-        if (heights[i] == notSeen && heights[i + 1] != notSeen) heights[i] = heights[i - 1];
+        if (heights[i] == notSeen && heights[i - 1] != notSeen && heights[i + 1] != notSeen)
+            heights[i] = z16s((heights[i - 1] + heights[i + 1]) / 2);
     const std::vector<z16s> profile = heights;
     scan.scale.y = scan.scale.x;
     for (; scan.rows < 50; ++scan.rows) heights.insert(heights.end(), profile.begin(), profile.end());

@@ -145,8 +145,8 @@ zResult checkCrest(const EdgeMaps& maps, const EdgeLine& line, const Buffer<Edge
                 findHeightBeside(maps, line, points[i], way, &after))
                 TRY(falls[farther].append({at.along, at.height - (before.height + after.height) / 2}));
         }
-    isSharp = true; // as far as is seen
-    if (std::min(falls[0].size(), falls[1].size()) < fewestHeights) return 1;
+    isSharp = false;
+    if (std::min(falls[0].size(), falls[1].size()) < fewestHeights) return 1; // not seen
     const z64f near = std::abs(medianHeight(falls[0])), far = std::abs(medianHeight(falls[1]));
     isSharp = near > clear * noise && far < rounder * near;
     return 1;

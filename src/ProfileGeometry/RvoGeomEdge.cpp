@@ -11,6 +11,8 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "Filtering/EdgeWalk.h"
+#include "Filtering/MapChannel.h"
+#include "Filtering/RvoAverageMap.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InfoManage/ToolParams/RvoEdgeParams.h"
 #include "Platform/Accessors.h"
@@ -379,11 +381,19 @@ zResult findSteps(EdgeRun& run, RvoElementItem* item, z32s fillRepeat, z32s thre
 
 // How far around a pixel the view reaches, for sharp crests and for the roundest.
 constexpr z64s sharpWindow = 5, roundWindow = 40;
-constexpr z64s flankOf(z64s halfWindow) { return 3 * halfWindow / 5; } // pixels from the crest
+constexpr z64f flank = 0.6; // the share of it that lies between a crest and where its flanks are looked at
 
-// As far along y as along x, where rows lie farther apart than columns.
-Reach reachOf(const EdgeRun& run, z64s columns) {
-    return {columns, std::max<z64s>(std::lround(z64f(columns) / std::max(run.maps.rowPitch(), 1.0)), 1)};
+// A share of the window. It reaches as far along y as along x, where rows lie farther apart than columns, and
+// less far on small maps: it has to fit between the border and where crests are looked for.
+Reach reachOf(const EdgeRun& run, z64s halfWindow, z64f share = 1) {
+    const auto within = [=](z64f pixels, z64s length) {
+        constexpr z64f leastLeft = 20;
+        const z64f most = std::max((z64f(length) - leastLeft) / 2 / (1 + flank), z64f(sharpWindow));
+        return std::max<z64s>(std::lround(share * std::min(pixels, most)), 1);
+    };
+    const Map<z32s> heights = run.maps.heights();
+    return {within(z64f(halfWindow), heights.columns),
+            within(z64f(halfWindow) / std::max(run.maps.rowPitch(), 1.0), heights.rows)};
 }
 
 // How far each valid pixel lies above the mean of those around it, or below it for a sign of -1.
@@ -426,7 +436,7 @@ zResult findStandingOut(const EdgeRun& run, z32s sign, Reach window, const Map<z
 }
 
 zResult findRidges(EdgeRun& run, z32s sign, z64s halfWindow) {
-    const Reach window = reachOf(run, halfWindow), away = reachOf(run, flankOf(halfWindow)),
+    const Reach window = reachOf(run, halfWindow), away = reachOf(run, halfWindow, flank),
                 border = {window.columns + 1 + away.columns, window.rows + 1 + away.rows};
     constexpr z64f deviations = 3; // of the noise, which hardly exceeds them
     const Map<z32s> heights = run.maps.heights();
@@ -434,6 +444,13 @@ zResult findRidges(EdgeRun& run, z32s sign, z64s halfWindow) {
     TRY(makeMap<z32s>(made, heights.rows, heights.columns));
     const Map<z32s> strengths = mapOf<z32s>(made);
     TRY(findStandingOut(run, sign, window, strengths));
+    if (halfWindow > sharpWindow) { // round ones are so flat on top that noise decides which pixel is highest
+        Owned<RvoAverageMap> filter;
+        TRY(RvoAverageMap_Construct(filter.out(), nullptr));
+        TRY(RvoAverageMap_SetJobQueue(filter, run.maps.queue));
+        TRY(RvoAverageMap_SetMaskMap(filter, run.regular, 1));
+        TRY(RvoAverageMap_Run(filter, made, z32s(window.columns / 5), z32s(window.rows / 5), heightMode));
+    }
 
     // The crest: higher than beside it, along the line of pixels where it falls most.
     const z64s columns = heights.columns;
@@ -575,15 +592,15 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
     EdgeLine line;
     z64s pointCount = 0;
     z64s window = sharpWindow;
-    const auto across = [&](z64s columns) { // the line, in pixels
-        const Reach reach = reachOf(run, columns);
+    const auto across = [&](z64f share) { // the line, in pixels
+        const Reach reach = reachOf(run, window, share);
         return line.alongX ? reach.rows : reach.columns;
     };
     TRY(findLine(tool, item, window, run, line, pointCount));
     while (isCrest && window < roundWindow) {
         bool isSharp = false;
         if (pointCount > 0)
-            TRY(checkCrest(run.edgeMaps(), line, run.points, pointCount, across(window), run.noise, isSharp));
+            TRY(checkCrest(run.edgeMaps(), line, run.points, pointCount, across(1), run.noise, isSharp));
         if (isSharp) break;
         window *= 2;
         run = {};
@@ -597,7 +614,6 @@ zResult RvoGeomEdge_RunRegion(RvoGeomEdge* tool, RvoElementItem* item) {
         TRY(refineBorder(run, whole, inwards, line));
         TRY(leaveWall(run.edgeMaps(), run.points, pointCount, inwards, steepWall / whole.steepness, line));
     }
-    if (isCrest)
-        TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, across(flankOf(window)), run.noise, line));
+    if (isCrest) TRY(turnAlongCrest(run.edgeMaps(), run.points, pointCount, across(flank), run.noise, line));
     return writeLine(run, line, pointCount, item);
 }

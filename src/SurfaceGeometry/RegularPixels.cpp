@@ -11,12 +11,13 @@ constexpr z64s isolated = std::numeric_limits<z64s>::max();
 
 // How far a pixel lies from the mean of two opposite neighbours, in half steps: the least of the four pairs.
 // `isolated` when none is complete.
-z64s oddness(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64s x) {
+z64s oddness(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64s x, bool alongColumn = true) {
     const z64s columns = heights.columns;
     const z16s* const valid = &mask.at(y, x);
     const z32s* const height = &heights.at(y, x);
     z64s least = isolated;
     for (const z64s step : {z64s(1), columns - 1, columns, columns + 1}) {
+        if (step == columns && !alongColumn) continue;
         const z64s distance = std::abs(2 * z64s(*height) - height[-step] - height[step]);
         least = std::min(least, valid[-step] > 0 && valid[step] > 0 ? distance : isolated);
     }
@@ -32,16 +33,24 @@ z32s countClose(const Map<z32s>& heights, const Map<z16s>& mask, z64s y, z64s x,
     return count;
 }
 
+// A single profile comes as many equal rows.
+bool isProfile(const Map<z32s>& heights) {
+    for (z64s y = 1; y < heights.rows; ++y)
+        if (!std::equal(heights.row(y), heights.row(y) + heights.columns, heights.row(0))) return false;
+    return true;
+}
+
 // The noise shows in all directions, that of shaking rows, too.
 zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, z64f& noise) {
     constexpr z64s sampleSize = 10000;
     constexpr z64f medianOddness = 0.55; // of normal noise with a deviation of 1
+    const bool alongColumns = !isProfile(heights);
     Draw draw;
     Buffer<z64s> sample;
     TRY(sample.reserve(sampleSize));
     for (z64s i = 0; i < sampleSize; ++i) {
         const z64s y = 1 + draw(heights.rows - 2), x = 1 + draw(heights.columns - 2);
-        const z64s found = mask.at(y, x) > 0 ? oddness(heights, mask, y, x) : isolated;
+        const z64s found = mask.at(y, x) > 0 ? oddness(heights, mask, y, x, alongColumns) : isolated;
         if (found != isolated) sample.appendReserved(found);
     }
     noise = std::max(z64f(medianOf(sample)) / medianOddness, 1.0);

@@ -114,6 +114,38 @@ TEST(GoodParts, Ridges) {
     });
 }
 
+// Waves that lie across a strip of few rows, or across a single profile, which comes as equal rows.
+TEST(GoodParts, CorrugatedSheets) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f pitch = part.between(0.05, 0.15), wave = pitch * part.between(80, 200),
+                   depth = wave * part.between(0.1, 0.3), number = 2 * std::numbers::pi / wave;
+        const bool isProfile = part.happens(0.4), isValley = part.happens(0.5);
+        const z32s rows = isProfile ? 50 : z32s(part.between(50, 200));
+        part.scanAsUsual();
+        part.scan.part = RvoGeomCommon_Transform3d({.X = part.between(-5, 5) * pitch,
+                                                    .A = part.between(-2, 2),
+                                                    .C = isProfile ? 0 : part.between(-5, 5)});
+        part.scan.sensors = {{.columns = 400, .rows = rows, .pitch = {pitch, pitch, 0.001}}};
+        part.scan.add(
+            Relief{[=](z64f x, z64f) { return (isValley ? -1 : 1) * depth / 2 * std::cos(number * x); },
+                   250 * pitch, 0.02 * pitch});
+        if (isProfile)
+            part.scan.spoil = [](const SimulatedSensor& sensor, Heights& heights) {
+                for (z32s x = 1; x + 1 < sensor.columns; ++x)
+                    if (heights[x] == missed) heights[x] = (heights[x - 1] + heights[x + 1]) / 2;
+                for (size_t i = sensor.columns; i < heights.size(); ++i)
+                    heights[i] = heights[i - sensor.columns];
+            };
+        SweptJob job(usual, part.scan, nullptr);
+        RvoElementItem* const edge =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, 0, wave / 2, rows * pitch, depth)});
+        RvoElementItem_SetDetectionMode(edge, isValley ? RvoEdgeMode_Valley : RvoEdgeMode_Ridge);
+        job.apply();
+        expectEdge(part, edge, {}, pitch, 0.2 / (number * number * depth));
+        part.expectNoMessage(job.message);
+    });
+}
+
 // A bracket: how far its bore is from its side.
 TEST(GoodParts, BoresBesideEdges) {
     measureGoodParts([](GoodPart& part) {

@@ -13,7 +13,7 @@ enum RvoEdgeMode : z32s {
     RvoEdgeMode_StrongStep, // as high as 5 pixels are wide, or 9 when it isn't sharp or throws a shadow
     RvoEdgeMode_MediumStep, // 4 or 8
     RvoEdgeMode_WeakStep,   // 3 or 6
-    RvoEdgeMode_Ridge,      // where two faces meet, as in a bent sheet. Flat ribs have two steps instead
+    RvoEdgeMode_Ridge,      // the crest of a bent sheet or of a wave. Flat ribs have two steps instead
     RvoEdgeMode_Valley      // the same in a V; grooves with a flat ground have two steps
 };
 
