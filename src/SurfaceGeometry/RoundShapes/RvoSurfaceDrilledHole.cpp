@@ -494,6 +494,9 @@ zResult writeResults(const Hole& hole, RvoElementItem* item) {
     if (const RvoElementItem* const unseen = hole.cone.isFound ? cylinder : cone;
         hole.cone.isFound != hole.cylinder.isFound && isUsed(unseen))
         TRY(warn(unseen, "\"%s\" was not measured: the scan shows no wall of it."));
+    if (!hole.cone.isFound && !hole.cylinder.isFound && isUsed(cone))
+        TRY(warn(cone, "\"%s\" was not measured: the widest hole has none. For another one, give the plane a "
+                       "region around it."));
     TRY(writeDifferences(hole));
     for (RvoElementItem* done : {item, cylinder, cone}) TRY(RvoElementItem_SetProcessStatus(done, 1));
     return 1;
