@@ -20,6 +20,7 @@ namespace {
 zResult initialise(RvoGeomBcd& mesh, const RvoGeomBcdSettings& settings) {
     mesh.Params = settings;
     mesh.Params.transform = unitTransform;
+    mesh.Params.field = {};
 
     const zPoint3d32f scale = settings.scale;
     const z32f halfX = z32f(settings.fieldSize.x / 2) * scale.x;
@@ -82,7 +83,6 @@ zResult RvoGeomBcd_Assign(RvoGeomBcd* mesh, RvoGeomBcd* source) {
     mesh->StepY = source->StepY;
     mesh->TextureUVCount = source->TextureUVCount;
     mesh->IsPlaced = source->IsPlaced;
-    mesh->IsSeenWhole = source->IsSeenWhole;
 
     // What a deviation map left: the colours come from it, and files hold it only when it is current.
     mesh->VertexCurvatureState = source->VertexCurvatureState;

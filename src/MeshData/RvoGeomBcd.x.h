@@ -82,7 +82,6 @@ struct RvoGeomBcd : zObject, RvoBcdViewState, RvoBcdEditState {
     z32s Step = 1, StepX = 1, StepY = 1;
     z32s VertexOffset = 0;
     bool IsPlaced = false;                      // a simulated body in its pose; files don't know it
-    bool IsSeenWhole = false;                   // its scan shows nothing at the ends of the field
     RvoTransform3D JobPlace = unitTransform;    // where its job has laid it; hosts may have moved it since
     z32u LaidByJob = 0;                         // its number; 0: none has laid the mesh, nor what it copies
     const RvoElementItem* PointMatch = nullptr; // whose points were marked on this mesh; may be gone

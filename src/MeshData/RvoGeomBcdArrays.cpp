@@ -387,6 +387,7 @@ zResult RvoGeomBcd_Add(RvoGeomBcd* mesh, RvoGeomBcd* source) {
         TRY(growFacets(mesh, newFacets));
     }
 
+    mesh->Params.field = {};
     appendItems<zPoint3d32f>(source->Core->Vertex, newVertices, mesh->Core->Vertex, vertices);
     appendItems<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(source), newFacets, mesh->FacetDev, facets);
     const Items<RvoBcdFacet> from = itemsOf<RvoBcdFacet>(source->Core->Facet);

@@ -21,6 +21,17 @@ enum RvoBcdDeviation : z8u {
     RvoBcdDeviation_Template = 3 // the distance to a template
 };
 
+// What a scan shows at the ends of its only sensor's field.
+enum RvoBcdFieldEnds : z32s {
+    RvoBcdFieldEnds_Unknown = 0, // nor is the field: the mesh is no such scan, or was cut
+    RvoBcdFieldEnds_Empty = 1,
+    RvoBcdFieldEnds_Seen = 2 // the part or its table goes on
+};
+struct RvoBcdField {
+    zPoint32f low = {}, high = {}; // before the mesh was moved
+    RvoBcdFieldEnds ends = RvoBcdFieldEnds_Unknown;
+};
+
 struct RvoGeomBcdSettings {
     z32s vertexCount = 0;
     z32s facetCount = 0;
@@ -44,12 +55,15 @@ struct RvoGeomBcdSettings {
     z32u TextureUVCount = 0;
     z8u reserved4[2] = {};
     z8u DeviationContent = 0; // what the values of the vertices are: RvoBcdDeviation
-    z8u reserved5[65] = {};
+    z8u reserved5 = 0;
+    RvoBcdField field;
+    z8u reserved6[44] = {};
 };
 static_assert(sizeof(RvoGeomBcdSettings) == 232 && offsetof(RvoGeomBcdSettings, frameCount) == 48 &&
               offsetof(RvoGeomBcdSettings, DataInitMode) == 56 &&
               offsetof(RvoGeomBcdSettings, transform) == 64 &&
               offsetof(RvoGeomBcdSettings, TextureUVCount) == 160 &&
-              offsetof(RvoGeomBcdSettings, DeviationContent) == 166);
+              offsetof(RvoGeomBcdSettings, DeviationContent) == 166 &&
+              offsetof(RvoGeomBcdSettings, field) == 168);
 
 SXL_API zResult RvoGeomBcd_DefaultSettings(RvoGeomBcdSettings* settings);

@@ -2,6 +2,8 @@
 #include "GoodParts.h"
 #include "Jobs/JobTruth.h"
 #include "Jobs/PartModels.h"
+#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "Scratch.h"
 
 namespace {
 
@@ -278,6 +280,14 @@ constexpr struct {
              {"plate", plate}, {"gear", gear},       {"stamping", stamping}};
 constexpr z32s alikeBelow = 2; // the last ones: turned over, they fit, too
 
+// Many sensors see nothing at the very ends of their map.
+void loseEnds(const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+    for (z32s i = 0; i < z32s(heights.size()); ++i) {
+        const z32s x = i % sensor.columns, y = i / sensor.columns;
+        if (std::min({x, y, sensor.columns - 1 - x, sensor.rows - 1 - y}) < 2) heights[z64u(i)] = missed;
+    }
+}
+
 // A part in its scene. The scan borrows the meshes.
 struct Scanned {
     Part made;
@@ -292,6 +302,7 @@ struct Scanned {
         for (const zPoint3d64f p : made.outline)
             middle += 1 / z64f(made.outline.size()) * zPoint3d64f{p.x, p.y, 0};
         part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        if (part.number % 2) part.scan.spoil = loseEnds;
         part.scan.add(model.get());
         const Scene scene = Scene(part.oneOf(sceneCount));
         name = std::string(kind.name) + ' ' + sceneNames[scene] + ": ";
@@ -319,10 +330,8 @@ struct Scanned {
         }
     }
     // Lies about where its model does, or anywhere.
-    RvoTransform3D lay(GoodPart& part, bool isNear, bool onScan) const {
+    RvoTransform3D lay(GoodPart& part, bool isNear, z64f field) const {
         part.scanAsUsual();
-        // One sensor takes both scans. Beside models, round turns need more room.
-        const z64f field = onScan ? made.fieldOnScans : isNear ? made.field : 1;
         part.scan.sensors[0].columns = z32s(180 * field), part.scan.sensors[0].rows = z32s(165 * field);
         if (isNear)
             part.scan.part = RvoGeomCommon_Transform3d({.X = part.between(-5, 5) * pitch - middle.x,
@@ -343,8 +352,26 @@ void scanInto(MadeJob& job, SimulatedScan& scan, bool asTemplate) {
     ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, 0, 0, asTemplate), 1);
 }
 
-void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
+// As on the next day.
+void storeTemplate(MadeJob& job) {
+    const Scratch scratch;
+    const std::string path = scratch.path("template.bcd");
+    ASSERT_EQ(RvoGeomBcd_Store(RvoElement_TemplateBcdFile(job), path.c_str(), 0), 1);
+    ASSERT_EQ(RvoElement_LoadTemplateBcdFile(job, path.c_str()), 1);
+}
+
+enum Template { cadModel, scan, scanOfOtherField };
+
+void compareGoodPart(GoodPart& part, bool searches, Template on) {
     Scanned scanned(part, searches);
+    const bool onScan = on != cadModel;
+    z64f field = onScan ? scanned.made.fieldOnScans : scanned.made.field;
+    if (searches && !onScan) field = 1; // round turns need more room
+    z64f fieldOfTemplate = field;
+    if (on == scanOfOtherField) {
+        const z64f least = std::min(field, 0.85);
+        field = part.between(least, 1), fieldOfTemplate = part.between(least, 1);
+    }
     MadeJob job;
     ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
     RvoElementItem* const matching = job.item(RvoItemType_Transform);
@@ -352,8 +379,9 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
     job.start();
     RvoTransform3D model = unitTransform; // where the template lies
     if (onScan) {
-        model = scanned.lay(part, true, true);
+        model = scanned.lay(part, true, fieldOfTemplate);
         scanInto(job, part.scan, true);
+        if (on == scanOfOtherField) storeTemplate(job);
         part.scan.seed += 1000;
     } else {
         model.tx = -scanned.middle.x, model.ty = -scanned.middle.y;
@@ -368,13 +396,13 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
         const zPoint3d64f at = scanned.made.free;
         part.scan.add(Cylinder{part.between(2, 3.5), 2}, {.X = at.x, .Y = at.y, .Z = at.z + bump - 1});
     }
-    const RvoTransform3D pose = scanned.lay(part, !searches, onScan);
+    const RvoTransform3D pose = scanned.lay(part, !searches, field);
     scanInto(job, part.scan, false);
     ASSERT_EQ(RvoElement_Apply(job), 1);
 
     const RvoTransform3D moved = RvoGeomCommon_GetZYX_Trans(RvoElementItem_Coordinate(matching)) * pose;
     z64f error = 0;
-    const z64f inView = onScan ? scanned.made.fieldOnScans : 1;
+    const z64f inView = onScan ? std::min(field, fieldOfTemplate) : 1;
     for (const zPoint3d64f p : scanned.made.outline) {
         const zPoint3d64f seen = scanned.middle + inView * (p - scanned.middle);
         error = std::max(error, lengthOf(pointToOuter(moved, seen) - pointToOuter(model, seen)));
@@ -394,15 +422,19 @@ void compareGoodPart(GoodPart& part, bool searches, bool onScan) {
 }
 
 TEST(GoodParts, NearTheirModels) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, false); });
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, cadModel); });
 }
 
 TEST(GoodParts, NearScansOfOthers) {
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, true); });
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, scan); });
+}
+
+TEST(GoodParts, NearScansOfOtherFields) {
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, scanOfOtherField); });
 }
 
 // A search takes a second: too long for each run of the tests.
 TEST(GoodParts, AnywhereOnTheirTemplates) {
     if (!std::getenv("SWEEP")) GTEST_SKIP() << "SWEEP=1 runs it.";
-    measureGoodParts([](GoodPart& part) { compareGoodPart(part, true, part.number % 2 != 0); });
+    measureGoodParts([](GoodPart& part) { compareGoodPart(part, true, Template(part.number % 3)); });
 }

@@ -69,6 +69,7 @@ zResult cutShape(RvoGeomBcd* mesh, const RvoElementItem* shape, bool inside) {
             goes = goes && isInside(shape->block.Type, half, local[facet.*corner]) == inside;
         if (goes) remove(facet);
     }
+    if (!inside) mesh->Params.field = {}; // it ends at the shape
     return 1;
 }
 
@@ -92,6 +93,7 @@ zResult cropToBox(RvoGeomBcd* mesh, Items<zPoint3d32f> local, zPoint3d64f size) 
         if (isBeyond(&zPoint3d32f::x) || isBeyond(&zPoint3d32f::y) || isBeyond(&zPoint3d32f::z))
             remove(facet);
     }
+    mesh->Params.field = {};
     TRY(RvoGeomBcd_Cleanup(mesh));
     return RvoGeomBcd_SetVertexNormalState(mesh, 1);
 }

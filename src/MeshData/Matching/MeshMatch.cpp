@@ -80,6 +80,16 @@ zResult MatchTemplate::take(RvoGeomBcd* mesh, bool sortsByNormals) {
     return 1;
 }
 
+// The ends of its sensor's field, if they are known.
+static FieldEnds endsOf(RvoGeomBcd* scan) {
+    const auto& [low, high, seen] = scan->Params.field;
+    FieldEnds ends = {.seen = scan->Params.transform};
+    if (seen != RvoBcdFieldEnds_Unknown) ends.field = {{low.x, low.y}, {high.x, high.y}};
+    return ends;
+}
+
+// Sensors may see less than their field. But where both scans end at the same place, wherever the part lies,
+// they are cut off.
 zResult MatchTemplate::findEnds(RvoGeomBcd* mesh, RvoGeomBcd* scan) {
     if (lengthOf(view) == 0) return 1;
     constexpr z64f same = 0.75; // of the scan's spacing
@@ -88,14 +98,13 @@ zResult MatchTemplate::findEnds(RvoGeomBcd* mesh, RvoGeomBcd* scan) {
     PointBox own, others;
     TRY(findBox(mesh, own));
     TRY(findBox(scan, others));
-    const auto isSame = [=](z64f a, z64f b) { return std::abs(a - b) < same * step; };
-    PointBox field = FieldEnds().field;
-    for (const auto axis : {&zPoint3d64f::x, &zPoint3d64f::y}) {
-        if (isSame(own.low.*axis, others.low.*axis)) field.low.*axis = own.low.*axis;
-        if (isSame(own.high.*axis, others.high.*axis)) field.high.*axis = own.high.*axis;
-    }
-    ends = {RvoGeomBcd_CurrentTransformation(mesh), field};
-    endsOfScan = {RvoGeomBcd_CurrentTransformation(scan), field};
+    ends = endsOf(mesh);
+    endsOfScan = endsOf(scan);
+    for (const auto axis : {&zPoint3d64f::x, &zPoint3d64f::y})
+        for (const auto end : {&PointBox::low, &PointBox::high}) {
+            if (std::abs(own.*end.*axis - others.*end.*axis) >= same * step) continue;
+            ends.field.*end.*axis = endsOfScan.field.*end.*axis = own.*end.*axis;
+        }
     return 1;
 }
 

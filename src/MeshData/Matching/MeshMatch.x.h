@@ -7,8 +7,7 @@
 struct RvoElementItem;
 struct RvoGlobalParams;
 
-// Where the sensor's field cut off a scan as well as the one that is its template: wherever the part lies,
-// both end there, and tell nothing of what lies beyond.
+// Where the sensor's field cut off a scan, which tells nothing of what lies beyond.
 struct FieldEnds {
     RvoTransform3D seen = unitTransform; // by the sensor
     PointBox field = {{-PointBox::far, -PointBox::far}, {PointBox::far, PointBox::far}};

@@ -11,6 +11,7 @@
 #include "Platform/Numbers.h"
 #include "Polygonizing/Meshing/MapMesher.h"
 #include "Polygonizing/ScanGaps.h"
+#include "Utilities/Geometry/PointBox.h"
 #include "Utilities/Names/RvoCommand.h"
 
 struct RvoQbPolygonizing : zObject {
@@ -198,13 +199,33 @@ zResult makeMesh(Meshing& run) {
     return RvoGeomBcd_SetVertexCount(run.mesh, 1);
 }
 
-// Whether next to nothing is seen along the ends of the field.
-bool isSeenWhole(const Map<z16s>& mask) {
-    constexpr z64f most = 0.01; // of the pixels there
-    z64s seen = 0;
-    for (z64s i = 0; i < mask.columns; ++i) seen += (mask.row(0)[i] > 0) + (mask.row(mask.rows - 1)[i] > 0);
-    for (z64s i = 0; i < mask.rows; ++i) seen += (mask.row(i)[0] > 0) + (mask.row(i)[mask.columns - 1] > 0);
-    return z64f(seen) < most * 2 * z64f(mask.columns + mask.rows);
+// Sensors may see nothing at the very ends of their map: the field begins behind.
+RvoBcdField fieldOf(const MeshedMap& map) {
+    constexpr z64f deepest = 0.03, least = 0.02; // of the map's columns or rows; of the pixels of one
+    const Map<z16s>& mask = map.mask;
+    const auto isSeen = [&](z64s first, z64s step, z64s count) {
+        z64s seen = 0;
+        for (z64s i = 0; i < count; ++i) seen += mask.data[first + i * step] > 0;
+        return z64f(seen) > least * z64f(count);
+    };
+    const auto isColumnSeen = [&](z64s x) { return isSeen(x, mask.columns, mask.rows); };
+    const auto isRowSeen = [&](z64s y) { return isSeen(y * mask.columns, 1, mask.columns); };
+    RvoBcdFieldEnds ends = RvoBcdFieldEnds_Empty;
+    const auto findEnd = [&](z64s count, z64s from, z64s step, auto&& isSeenAt) {
+        for (z64s i = 0; i <= z64s(deepest * z64f(count)); ++i, from += step)
+            if (isSeenAt(from)) {
+                ends = RvoBcdFieldEnds_Seen;
+                break;
+            }
+        return z64f(from) - 0.5 * z64f(step);
+    };
+    const z64f left = findEnd(mask.columns, 0, 1, isColumnSeen),
+               right = findEnd(mask.columns, mask.columns - 1, -1, isColumnSeen),
+               bottom = findEnd(mask.rows, 0, 1, isRowSeen),
+               top = findEnd(mask.rows, mask.rows - 1, -1, isRowSeen);
+    PointBox field;
+    field.include({{left, bottom, 0}, {right, top, 0}}, map.toWorld);
+    return {{z32f(field.low.x), z32f(field.low.y)}, {z32f(field.high.x), z32f(field.high.y)}, ends};
 }
 
 zResult meshSensors(Meshing& run) {
@@ -234,7 +255,7 @@ zResult meshSensors(Meshing& run) {
     const Items<MeshedMap> all = {maps.data(), maps.size()};
     SmearedMap smeared[surfaceSensors];
     TRY(leaveOutSmears(queue, {scans, all.count}, all, {smeared, all.count}));
-    run.mesh->IsSeenWhole = run.isSingle && all.count == 1 && isSeenWhole(all[0].mask);
+    if (run.isSingle && all.count == 1) run.mesh->Params.field = fieldOf(all[0]);
     const bool joins = run.joinMode != 0 && all.count > 1;
     if (joins) TRY(choosePixels(queue, all, masks, run.tool->bestQuality));
     for (MeshedMap& map : maps) TRY(addMap(queue, run.mesh, map, joins ? all : Items<MeshedMap>{}));
