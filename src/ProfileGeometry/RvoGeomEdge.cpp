@@ -18,6 +18,7 @@
 #include "Platform/Accessors.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/EdgeRim.h"
+#include "ProfileGeometry/StandingOut.h"
 #include "ProfileGeometry/StepPlace.h"
 #include "SurfaceGeometry/Files/IntermediateMaps.h"
 #include "SurfaceGeometry/HeightLevels.h"
@@ -66,12 +67,6 @@ struct EdgeRun {
         const z64f length = std::hypot(direction.x, direction.y), unit = length > 0 ? 1 / length : 0;
         return {pixel.x, pixel.y * maps.rowPitch(), direction.x * unit, direction.y * unit, weight, height};
     }
-};
-
-struct Reach { // pixels
-    z64s columns, rows;
-    Reach(z64s both) : columns(both), rows(both) {}
-    Reach(z64s columns_, z64s rows_) : columns(columns_), rows(rows_) {}
 };
 
 // Collects what find(y, x, points) adds for the pixels that may hold an edge, row by row: those so far from
@@ -396,45 +391,6 @@ Reach reachOf(const EdgeRun& run, z64s halfWindow, z64f share = 1) {
             within(z64f(halfWindow) / std::max(run.maps.rowPitch(), 1.0), heights.rows)};
 }
 
-// How far each valid pixel lies above the mean of those around it, or below it for a sign of -1.
-zResult findStandingOut(const EdgeRun& run, z32s sign, Reach window, const Map<z32s>& result) {
-    const Map<z32s> heights = run.maps.heights();
-    const Map<z16s> mask = run.mask();
-    return runInBands(run.maps.queue, window.rows + 1, std::max(heights.rows - window.rows, window.rows + 1),
-                      [&](z64s begin, z64s end) -> zResult {
-                          Buffer<z64s> sums, counts; // of each column's window
-                          TRY(sums.allocate(heights.columns));
-                          TRY(counts.allocate(heights.columns));
-                          const auto addRow = [&](z64s y, z64s factor) {
-                              const z32s* const height = heights.row(y);
-                              const z16s* const valid = mask.row(y);
-                              for (z64s x = 0; x < heights.columns; ++x) {
-                                  const z64s counted = valid[x] > 0 ? factor : 0;
-                                  sums[x] += counted * height[x];
-                                  counts[x] += counted;
-                              }
-                          };
-                          for (z64s y = begin - window.rows; y < begin + window.rows; ++y) addRow(y, 1);
-                          for (z64s y = begin; y < end; ++y) {
-                              addRow(y + window.rows, 1);
-                              z64s sum = 0, count = 0;
-                              for (z64s x = 0; x < heights.columns; ++x) {
-                                  sum += sums[x];
-                                  count += counts[x];
-                                  const z64s middle = x - window.columns;
-                                  if (middle <= window.columns) continue;
-                                  sum -= sums[middle - window.columns - 1];
-                                  count -= counts[middle - window.columns - 1];
-                                  if (mask.at(y, middle) > 0)
-                                      result.at(y, middle) = z32s(std::clamp<z64s>(
-                                          sign * (heights.at(y, middle) - sum / count), 0, 1 << 30));
-                              }
-                              addRow(y - window.rows, -1);
-                          }
-                          return 1;
-                      });
-}
-
 zResult findRidges(EdgeRun& run, z32s sign, z64s halfWindow) {
     const Reach window = reachOf(run, halfWindow), away = reachOf(run, halfWindow, flank),
                 border = {window.columns + 1 + away.columns, window.rows + 1 + away.rows};
@@ -443,7 +399,7 @@ zResult findRidges(EdgeRun& run, z32s sign, z64s halfWindow) {
     Owned<zArray2> made;
     TRY(makeMap<z32s>(made, heights.rows, heights.columns));
     const Map<z32s> strengths = mapOf<z32s>(made);
-    TRY(findStandingOut(run, sign, window, strengths));
+    TRY(findStandingOut(run.maps.queue, heights, run.mask(), sign, window, strengths));
     if (halfWindow > sharpWindow) { // round ones are so flat on top that noise decides which pixel is highest
         Owned<RvoAverageMap> filter;
         TRY(RvoAverageMap_Construct(filter.out(), nullptr));
