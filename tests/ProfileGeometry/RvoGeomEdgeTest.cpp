@@ -308,6 +308,27 @@ TEST(RvoGeomEdgeTest, EdgesGoOnBeyondAChip) {
     EXPECT_NEAR(std::remainder(RvoElementItem_Coordinate(scene.item).C - 90, 180), 0, 0.6);
 }
 
+// A patch across a high step looks like a shadow, whose places weigh more than slopes.
+TEST(RvoGeomEdgeTest, LostPatchesBendNoEdge) {
+    constexpr z64f edge = 1.83, slope = 0.035;
+    for (const z64f radius : {0.4, 0.6})
+        for (z64f x0 = 1; x0 < 8; x0 += 0.5) {
+            const auto isLost = [=](z64f x, z64f beyond) {
+                return std::min(std::hypot(x - x0, beyond), std::hypot(x - x0 - 2.2 * radius, beyond)) <
+                       radius;
+            };
+            HeightScene scene(
+                [=](z64f x, z64f y) {
+                    const z64f beyond = y - edge - slope * x;
+                    return isLost(x, beyond) ? noHeight : beyond < 0 ? 4.4 : 0.0;
+                },
+                {.noise = 3, .rows = 36, .columns = 96, .scale = {0.1, 0.1, 0.001}});
+            ASSERT_TRUE(measure(scene, strongStep)) << radius << " at " << x0;
+            const RvoCoordinate found = RvoElementItem_Coordinate(scene.item);
+            EXPECT_NEAR(found.Y - slope * found.X, edge, 0.05) << radius << " at " << x0;
+        }
+}
+
 // Walls are as steep, however high they are, and those that slant are less so.
 TEST(RvoGeomEdgeTest, TheHigherOfTwoStepsCounts) {
     HeightScene scene([](z64f x, z64f) { return x < 6 ? 2.2 * std::clamp((x - 2.57) / 0.9, 0.0, 1.0) : 3.0; },
