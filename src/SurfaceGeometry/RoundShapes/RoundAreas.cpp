@@ -41,7 +41,6 @@ enum class Sight {
 struct OutlinePoint {
     z64f x, y;
     Sight sight;
-    bool isInside; // the solid side goes on as far as was looked: the outline lies further out
 
     bool isEdge() const { return sight == Sight::Edge; }
 };
@@ -121,10 +120,11 @@ private:
                 const bool isSeen =
                     walk_.cross(expected, isSolidInside_ ? -side : side, window, sampleAt, &edge);
                 const bool isEdge = trustsGaps_ || !walk_.isUnsure();
-                if (!isSeen && isEdge) continue;
+                // Where the solid side goes on as far as was looked, a clamp or the like covers the rim.
+                if (walk_.isInside() || (!isSeen && isEdge)) continue;
                 const z64f onEdge = (isSeen ? edge : expected) * along.pitch - along.centre;
                 const Sight sight = isEdge ? Sight::Edge : isSeen ? Sight::EndOfData : Sight::Nothing;
-                TRY(points_.append({alongRow ? onEdge : v, alongRow ? v : onEdge, sight, walk_.isInside()}));
+                TRY(points_.append({alongRow ? onEdge : v, alongRow ? v : onEdge, sight}));
             }
             return 1;
         };
@@ -157,13 +157,10 @@ private:
             near = 1;              // columns
         const z64f centreX = ellipse.centreX, centreY = ellipse.centreY;
         const z64s edges = std::ranges::count_if(points_, &OutlinePoint::isEdge);
-        // Where the rim seems to lie further out on few lines, something covers it, such as a clamp.
-        const bool isCovered = 3 * std::ranges::count_if(points_, &OutlinePoint::isInside) < points_.size();
         isHidden_ = z64f(points_.size() - edges) > many * z64f(points_.size());
         z64f limit = 1e30;
         for (z32s pass = 0; pass < 4; ++pass) {
             const auto counts = [&](const OutlinePoint& p) {
-                if (p.isInside && isCovered) return false;
                 const z64f most = p.isEdge() ? limit : near;
                 return (p.isEdge() || (isHidden_ && pass > 1 && p.sight == Sight::EndOfData)) &&
                        (pass == 0 || std::abs(residual(ellipse, p)) <= most);
@@ -238,7 +235,7 @@ private:
         z64s counts[sectors] = {}, ending[sectors] = {}, hidden[sectors] = {};
         for (const OutlinePoint& p : points_) {
             const bool isNear = std::abs(residual(e, p)) <= std::max(limit_, 1.0);
-            if (p.isInside || (p.isEdge() && !isNear)) continue;
+            if (p.isEdge() && !isNear) continue;
             const bool isEnding = isNear && p.sight == Sight::EndOfData;
             ++(p.isEdge() ? counts : isEnding ? ending : hidden)[sectorAt(p.x - e.centreX, p.y - e.centreY)];
         }
