@@ -19,6 +19,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Polygonizing/Joining/RvoStitchOverlapHeitmap.x.h"
+#include "ProfileGeometry/EdgeLines.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 #include "Utilities/Names/CodeRange.h"
 
@@ -301,6 +302,10 @@ zResult advise(RvoElement* element, const RvoElementItem& item, zText256& advice
     case RvoCommand_CircleHole:
         if (!region) return 1;
         return say(" Is it a %s, and wholly in \"%s\"?", nameOfKind(item.block.DetectionMode),
+                   region->block.Label);
+    case RvoCommand_LineEdge:
+        if (!region) return 1;
+        return say(" At least %d pixels of it have to be seen in \"%s\".", z32s(shortestEdge),
                    region->block.Label);
     case RvoCommand_SphereDetect:
         return say(" At least %.3g %% of its surface has to be seen.",

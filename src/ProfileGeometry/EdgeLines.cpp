@@ -14,7 +14,6 @@ namespace {
 
 constexpr z64f mostTurned = 0.55; // sine of the angle to the wanted direction
 constexpr z64f rejected = 1.8;    // deviations
-constexpr z64s shortest = 15;     // columns or rows
 
 // The cosine between a point's direction and that across its edge. Slopes are cut off at 10, which turns
 // those of steep walls by up to 31 degrees.
@@ -117,7 +116,7 @@ private:
         constexpr z64s sampleSize = 1500, trials = 4000, draws = 100000;
         constexpr z64f reach = 1.5; // columns that points scatter by
         const z64s count = points_.size() - first_;
-        if (count < shortest) return 1;
+        if (count < shortestEdge) return 1;
         LineSample sample;
         const z64f step = std::max(z64f(count) / sampleSize, 1.0);
         for (z64f place = 0; place < z64f(count); place += step)
@@ -237,7 +236,7 @@ private:
             sum += covered[i] ? 1 : -1;
             if (sum > most) most = sum, first = begin, last = i;
         }
-        isFound = most >= shortest;
+        isFound = most >= shortestEdge;
         line.first = low + z64f(first) * pitch;
         line.last = low + z64f(last) * pitch;
         from_ = line.first - pitch / 2;

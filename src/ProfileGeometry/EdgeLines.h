@@ -7,6 +7,8 @@
 // flatter.
 constexpr z64f steepWall = 6;
 
+constexpr z64s shortestEdge = 15; // columns or rows in which it is seen
+
 struct EdgePoint {
     z64f x = 0, y = 0;                   // in columns
     z64f directionX = 0, directionY = 0; // across the edge, of length 1; 0 when unknown

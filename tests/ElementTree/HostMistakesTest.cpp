@@ -6,6 +6,7 @@
 #include "ElementTree/RVOElementGroups.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/ToolParams/RvoCircleParams.h"
+#include "InfoManage/ToolParams/RvoEdgeParams.h"
 #include "InfoManage/ToolParams/RvoPlaneParams.h"
 #include "InfoManage/ToolParams/RvoSphereParams.h"
 #include "Jobs/ReadyJobs.h"
@@ -308,6 +309,22 @@ TEST(HostMistakes, ARegionAboveAPartIsNoReasonForAMissingHole) {
     EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()),
                  "[ Customer Specific Task ]   \"Circle\" was not found. Is it a hole, and wholly in "
                  "\"Circle Region\"?");
+}
+
+TEST(HostMistakes, EdgesShorterThanIsMeasuredAreExplained) {
+    PlaneJob job;
+    Owned<RvoEdgeParams> edge;
+    ASSERT_EQ(RvoEdgeParams_Construct(edge.out(), nullptr), 1);
+    RvoEdgeParams_SetCommand(edge, RvoCommand_LineEdge);
+    RvoEdgeParams_SetCount(edge, 1, 1);
+    ASSERT_EQ(RvoElement_AddElementLineGroup(job, nullptr, nullptr, nullptr, edge, 0), 1);
+    ASSERT_EQ(RvoElement_setItemDimension(job, {1, 0.7, 1}, 3), 1);
+    ASSERT_EQ(RvoElement_setItemCoordinate(job, {.X = 0.6, .Y = 0.4}, 3), 1);
+    ASSERT_EQ(job.feed(), 1);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_STREQ(RvoGlobalParams_ErrorMessage(job.params()),
+                 "[ Customer Specific Task ]   \"Line\" was not found. At least 15 pixels of it have to be "
+                 "seen in \"Line Region\".");
 }
 
 TEST(HostMistakes, TheUserIsToldOfAnEmptyInput) {
