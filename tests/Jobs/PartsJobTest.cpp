@@ -56,6 +56,21 @@ TEST(PartsJob, BoxesAreAsLongAsTheirPart) {
         }
 }
 
+TEST(PartsJob, SpikesMakeNoPartHigher) {
+    for (const z64u seed : {1, 2, 3, 4}) {
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.seed = seed, scan.outliers = 0.03, scan.outlierSize = 5;
+        scan.add(Relief{[](z64f x, z64f y) {
+            const z64f away = std::hypot(x, y);
+            return away < 5 ? 15 - 0.06 * away * away : 0;
+        }});
+        job.run(scan);
+        job.expect("Count", 1, 0);
+        EXPECT_NEAR(job.item(RvoItemType_Region)->block.Dimension.z, 15, 0.05);
+    }
+}
+
 // Heights count from 0, wherever the table was put since. At 12 mm it is a part itself.
 TEST(PartsJob, TellsThatTheTableHasMoved) {
     for (const auto& [table, offsetHeight] :

@@ -189,6 +189,14 @@ zResult findBoxes(Segmentation& run) {
     return 1;
 }
 
+// The middle one of a pixel's height and those beside it in its run. Filled holes have none and stay so.
+z32s withoutSpike(const z32s* heights, z64s x, z64s begin, z64s end) {
+    const z32s own = heights[x], before = heights[std::max(x - 1, begin)],
+               after = heights[std::min(x + 1, end - 1)];
+    return own == 0 ? 0 : std::max(std::min(before, after), std::min(own, std::max(before, after)));
+}
+
+// What fills gaps doesn't count: beside a spike it is too high, too.
 zResult measureTops(Segmentation& run) {
     constexpr z64f share = 0.995; // of its heights; the few above may be strays
     struct Range {                // of a part's heights: those beside others fill it from its end
@@ -204,7 +212,7 @@ zResult measureTops(Segmentation& run) {
     Buffer<z32s> all;
     TRY(all.allocate(total));
     const Map<z32s> heights = run.heights();
-    const Map<z16s> labels = run.labels();
+    const Map<z16s> labels = run.labels(), seen = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
     forEachRun(labels, [&](z16s label, z64s y, z64s begin, z64s end) {
         constexpr z64s away = 2; // where a part touches a higher one, some pixels of that may count with it
         const z16s *const row = labels.row(y), *const above = labels.row(std::max<z64s>(y - away, 0)),
@@ -212,8 +220,8 @@ zResult measureTops(Segmentation& run) {
         const auto isOther = [&](z16s near) { return near > 0 && near != label; };
         Range& range = ranges[label - 1];
         for (z64s x = begin; x < end; ++x) {
-            const z32s height = heights.at(y, x);
-            if (height == 0) continue;
+            const z32s height = withoutSpike(heights.row(y), x, begin, end);
+            if (height == 0 || seen.at(y, x) <= 0) continue;
             const bool isBesideOther = isOther(above[x]) || isOther(below[x]) ||
                                        isOther(row[std::max<z64s>(x - away, 0)]) ||
                                        isOther(row[std::min(x + away, labels.columns - 1)]);
@@ -222,9 +230,10 @@ zResult measureTops(Segmentation& run) {
     });
     return runInBands(run.queue, run.parts.size(), [&](z64s i) {
         const auto& [begin, inside, end] = ranges[i];
-        const z64s count = inside > begin ? inside - begin : z64s(run.parts[i].counted);
-        if (count < 1) return;
-        run.parts[i].top = quantileOf(&all[begin], &all[begin] + count, share);
+        const bool isAnyInside = inside > begin;
+        const z64s first = isAnyInside ? begin : end,
+                   last = isAnyInside ? inside : begin + z64s(run.parts[i].counted);
+        if (first < last) run.parts[i].top = quantileOf(&all[first], &all[first] + (last - first), share);
     });
 }
 
