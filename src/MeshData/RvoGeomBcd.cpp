@@ -370,6 +370,7 @@ zResult RvoGeomBcd_SetRealSolution(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_Scaling(RvoGeomBcd* mesh, z32f factor) {
     CHECK(mesh);
     if (!hasData(*mesh->Core)) return 1;
+    mesh->Params.field = {};
     TRY(eachVertex(mesh, [=](zPoint3d32f& p) { p = {p.x * factor, p.y * factor, p.z * factor}; }));
     TRY(RvoGeomBcd_SetRange(mesh));
     fitGrid(mesh);
@@ -380,6 +381,7 @@ zResult RvoGeomBcd_NewScaling(RvoGeomBcd* mesh, z32s command, z64f factor) {
     CHECK(mesh);
     if (!std::isfinite(factor)) return zFailure_BadArgument;
     if (!hasData(*mesh->Core)) return 1;
+    mesh->Params.field = {};
     const bool all = command == RvoBcdScaling_All;
     const z64f x = all || command == RvoBcdScaling_X ? factor : 1;
     const z64f y = all || command == RvoBcdScaling_Y ? factor : 1;

@@ -386,6 +386,9 @@ TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
         const bool isCut = outline == Cut;
         if (outline == Round) pose.ty = 0.4;
         const Owned<RvoGeomBcd> reference = scanOf(unitTransform, outline), mesh = scanOf(pose, outline);
+        RvoBcdField& field = RvoGeomBcd_Params(reference)->field; // files of others may hold anything there
+        if (outline == Angular) field = {{80, 50}, {0, 0}, RvoBcdFieldEnds_Seen};
+        if (outline == Slanted) field = {{30, 20}, {31, 21}, RvoBcdFieldEnds(7)};
         RvoElementItem* item = nullptr;
         ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
         ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);

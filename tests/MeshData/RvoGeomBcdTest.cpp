@@ -90,7 +90,9 @@ TEST(MeshTest, SmallMeshesDontUseTheQueue) {
 
 TEST(MeshScaleTest, AGridFitsTheSurface) {
     const Owned<RvoGeomBcd> mesh = gridMesh(41, 11, [](z32s, z32s) { return 0; });
+    RvoGeomBcd_Params(mesh)->field = {{0, 0}, {0.4f, 0.1f}, RvoBcdFieldEnds_Seen};
     ASSERT_EQ(RvoGeomBcd_Scaling(mesh, 2), 1);
+    EXPECT_EQ(RvoGeomBcd_Params(mesh)->field.ends, RvoBcdFieldEnds_Unknown); // it had the old size
     EXPECT_FLOAT_EQ(RvoGeomBcd_LateralScale(mesh), 0.04f);
     EXPECT_EQ(RvoGeomBcd_Params(mesh)->fieldSize.x, 2000);
     EXPECT_EQ(RvoGeomBcd_Params(mesh)->fieldSize.y, 500);

@@ -80,11 +80,12 @@ zResult MatchTemplate::take(RvoGeomBcd* mesh, bool sortsByNormals) {
     return 1;
 }
 
-// The ends of its sensor's field, if they are known.
+// The ends of its sensor's field, if they are known. Files of others may hold anything there.
 static FieldEnds endsOf(RvoGeomBcd* scan) {
     const auto& [low, high, seen] = scan->Params.field;
     FieldEnds ends = {.seen = scan->Params.transform};
-    if (seen != RvoBcdFieldEnds_Unknown) ends.field = {{low.x, low.y}, {high.x, high.y}};
+    const bool isKnown = seen == RvoBcdFieldEnds_Empty || seen == RvoBcdFieldEnds_Seen;
+    if (isKnown && low.x < high.x && low.y < high.y) ends.field = {{low.x, low.y}, {high.x, high.y}};
     return ends;
 }
 
