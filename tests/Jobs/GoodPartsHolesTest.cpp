@@ -46,7 +46,8 @@ struct Thread { // of a hole: `inner` is the radius of its crests
 };
 
 // Measures one circle around the origin of the part.
-void measureCircle(GoodPart& part, z32s mode, z64f radius, z64f reach, z64f height = 0) {
+void measureCircle(GoodPart& part, z32s mode, z64f radius, z64f reach, z64f height = 0,
+                   z64f centreTolerance = 0.2) {
     SimulatedSensor& sensor = part.scan.sensors[0];
     const z64f pitch = sensor.pitch.x;
     sensor.columns = sensor.rows = z32s(2 * reach / pitch) + 30;
@@ -60,8 +61,8 @@ void measureCircle(GoodPart& part, z32s mode, z64f radius, z64f reach, z64f heig
     part.scan.feed(job);
     ASSERT_EQ(RvoElement_Apply(job), 1);
     part.expect("radius", job.value("Radius"), radius, 0.15 * pitch);
-    part.expect("x", job.value("Center X"), at.x, 0.2 * pitch);
-    part.expect("y", job.value("Center Y"), at.y, 0.2 * pitch);
+    part.expect("x", job.value("Center X"), at.x, centreTolerance * pitch);
+    part.expect("y", job.value("Center Y"), at.y, centreTolerance * pitch);
     part.expectNoMessage(job.message());
 }
 
@@ -114,6 +115,32 @@ TEST(GoodParts, RoundPits) {
                              3 * radius, 0.02 * pitch});
         measureCircle(part, RvoCircleKind_Hole, radius, 1.5 * radius);
     });
+}
+
+// The walls of castings lean by some degrees, and are seen from above. What counts is the rim in the upper
+// face.
+void measureDrafted(GoodPart& part, z32s mode) {
+    const bool isHole = mode == RvoCircleKind_Hole, isThrough = isHole && part.happens(0.4);
+    const z64f pitch = part.happens(0.5) ? 0.1 : 0.2, radius = part.between(2.5, 10),
+               slope = std::tan(part.between(1, 8) * radiansPerDegree),
+               longest = isHole ? 0.7 * radius / slope : 30, depth = std::min(part.between(5, 30), longest),
+               reach = 1.5 * radius + (isHole ? 0 : slope * depth);
+    part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+    part.scan.add(Relief{[=](z64f x, z64f y) {
+                             const z64f away = std::hypot(x, y) - radius,
+                                        down = std::max((isHole ? -away : away) / slope, 0.0);
+                             return down < depth ? -down : isThrough ? missed : -depth;
+                         },
+                         2 * reach, 0.02 * pitch});
+    measureCircle(part, mode, radius, reach, 0, 0.4);
+}
+// Known: walls that lean by less than two pixels in all look smeared; those of a stud that leans more than
+// its draft are hidden on one side.
+TEST(GoodParts, DraftedBores) {
+    measureGoodParts([](GoodPart& part) { measureDrafted(part, RvoCircleKind_Hole); }, 2);
+}
+TEST(GoodParts, DraftedStuds) {
+    measureGoodParts([](GoodPart& part) { measureDrafted(part, RvoCircleKind_Stud); }, 1);
 }
 
 void measureTappedHole(GoodPart& part) {

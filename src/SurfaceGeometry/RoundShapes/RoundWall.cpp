@@ -10,6 +10,9 @@
 // smear, and where the sides slant all the way. Through open holes nothing is seen below: then it lies 0.7
 // radii below the surface, deeper than a chamfer and the first turn of a thread.
 //
+// Castings have a draft: their walls lean by some degrees, evenly all the way. These are measured close to
+// the surface and continued up to it.
+//
 // A circle is fitted to the points by least squares of their distances from it, or an ellipse where more of
 // them lie on one. Strays have no part in it. Shadows only make holes look wider: where nothing is seen
 // below, the fit begins with the widest plug that goes in, and only points near that one count.
@@ -32,6 +35,7 @@ struct Crossing {
     zPoint64f lower; // the first pixel below it, as high
     z64s gap;        // pixels without data between both; -1 where nothing is seen below
     bool isOnWall;   // the upper point, as it lies far below the one before it
+    z64f height;     // of the upper pixel above the main plane, steps
 };
 
 // A circle, and how much longer than wide it is: r = radius + x cos 2a + y sin 2a.
@@ -110,6 +114,17 @@ public:
         return place(points);
     }
 
+    // How far down an open hole's wall is seen on most lines: steps above the main plane.
+    zResult findEnd(const Rim& rim, z64f inwards, z64f outwards, z64f& end) {
+        constexpr z64s lines = 200;
+        Buffer<zPoint64f> points;
+        Buffer<z64f> ends;
+        TRY(find(rim, nowhere / 2, inwards, outwards, lines, points));
+        for (const Crossing& one : crossings_) TRY(ends.append(one.height));
+        if (!ends.empty()) end = medianOf(ends);
+        return 1;
+    }
+
 private:
     // Along the row where the rim is steep there, along the column where it is flat.
     zResult cross(const Rim& rim, z64f c, z64f s, z64f level, z64f inwards, z64f outwards) {
@@ -129,7 +144,8 @@ private:
 
         const bool isOpen = lower < from;
         const z64f top = line_.heightAt(isSmeared(rim, upper) ? upper + 1 : upper);
-        Crossing made = {line_.seeAt(upper, top), line_.seeAt(upper - 1, top), {}, -1, false};
+        Crossing made = {line_.seeAt(upper, top), line_.seeAt(upper - 1, top), {}, -1, false,
+                         line_.heightAt(upper)};
         if (!isOpen) made.lower = line_.seeAt(lower, top), made.gap = upper - lower - 1;
         for (const z64s t : {upper, lower})
             if (!made.isOnWall && (t == upper || !isOpen) && isOnWall(rim, t, isOpen))
@@ -146,7 +162,8 @@ private:
     // smeared, and belongs to the one before it.
     bool isSmeared(const Rim& rim, z64s t) const {
         const auto away = [&](z64f height) { return distance(rim, line_.seeAt(t, height)); };
-        return isSteep(t) && (away(line_.heightAt(t)) < away(line_.heightAt(t + 1))) == line_.wall.isHole;
+        return !line_.wall.isDrafted && isSteep(t) &&
+               (away(line_.heightAt(t)) < away(line_.heightAt(t + 1))) == line_.wall.isHole;
     }
 
     // Leaning sensors see the wall itself: pixels beside each other on it are equally far from the axis.
@@ -292,10 +309,12 @@ bool fit(const Buffer<zPoint64f>& points, z64f pixel, const RoundWall& wall, Rim
 // Where the sides stand upright: how high, and how far from the axis.
 struct Stand {
     z64f level = nowhere, radius = 0; // steps above the main plane, mm
+    z64f draft = 0;                   // how much further from it they end at the surface, mm
 };
 zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f stepsUp, Stand& stand) {
     constexpr z32s depths = 15, window = 3;
-    constexpr z64f smeared = 4, alike = 0.05; // pixels
+    constexpr z64f smeared = 4, alike = 0.05, leastDraft = 1.3; // pixels
+    constexpr z64f mostDraft = 0.2;                             // of the depth
     constexpr z64s lines = 200;
     const z64f pixel = finder.pixel(), depth = wall.surface - wall.beyond;
     const auto levelOf = [&](z32s i) { return (wall.surface - depth * (i + 1) / (depths + 1)) * stepsUp; };
@@ -311,6 +330,16 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
     while (change(best) > least + alike * pixel) ++best;
     const z64f all = std::abs(radii[depths - 1] - radii[0]);
     const bool isNarrow = all < smeared * pixel;
+    // Smear is up to three pixels wide and leans less evenly.
+    const z64f even = all < 3 * pixel ? 0.7 : 0.5;
+    wall.isDrafted =
+        all > leastDraft * pixel && all < mostDraft * depth && least > even * all * window / (depths - 1);
+    if (wall.isDrafted) {
+        constexpr z32s edge = 3; // depths at both ends that may be rounded
+        wall.isOpen = false;
+        stand = {levelOf(0), radii[0], (radii[edge] - radii[depths - edge]) / (depths - 2 * edge)};
+    }
+    if (wall.isDrafted || wall.isOpen) return 1;
     // Half way down, studs with a domed end are as wide as where they stand. A ball that lies in the ground
     // isn't.
     const bool isBall = !wall.isHole && radii[depths / 2] < 0.97 * radii[best + window];
@@ -387,16 +416,20 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
     constexpr z32s rounds = 3;
     constexpr z64s most = 1000;        // lines
     constexpr z64f belowThreads = 0.7; // of the radius: the first turn and its chamfer end above that
+    constexpr z64f shallow = 5;        // pixels: no draft shows there
     RimFinder finder(*this, heights, mask, levels, view);
     const z64f pixel = finder.pixel();
     Rim rim{{outline.centreX, outline.centreY}, (outline.major + outline.minor) / 2};
-    Stand stand{.radius = rim.radius};
     const z64f stepsUp = view.mapPlace({0, 0, 1}).z;
-    if (isOpen)
-        stand.level = (surface - belowThreads * rim.radius) * stepsUp;
-    else
-        TRY(findStand(finder, rim, *this, stepsUp, stand));
+    Stand stand{(surface - belowThreads * rim.radius) * stepsUp, rim.radius};
     z64f reach = isOpen ? std::max(rim.radius - inner, outer - rim.radius) : 0;
+    if (isOpen) {
+        inner = 0.1 * rim.radius; // so far in may a leaning wall end
+        z64f end = surface * stepsUp;
+        TRY(finder.findEnd(rim, rim.radius - inner, outer - rim.radius, end));
+        beyond = end / stepsUp;
+    }
+    if (!isOpen || surface - beyond > shallow * pixel) TRY(findStand(finder, rim, *this, stepsUp, stand));
     rim.radius = stand.radius;
     Buffer<zPoint64f> points;
     for (z32s round = 0; round < rounds; ++round, reach = 0) {
@@ -404,6 +437,7 @@ zResult RoundWall::refine(const Map<z32s>& heights, const Map<z16s>& mask, const
         TRY(finder.find(rim, stand.level, reach, reach, most, points));
         if (!fit(points, pixel, *this, rim)) return 1;
     }
+    rim.radius += stand.draft;
     outline = rim.conic();
     isFound = true;
     return 1;

@@ -31,6 +31,7 @@ struct RoundWall {
     z64f inner = 0, outer = 0;    // the sides lie between these distances from the axis, mm
     // Found.
     bool isFound = false;     // else the outline stays as it was
+    bool isDrafted = false;   // the sides lean a little; the outline is where they meet the surface
     bool isUpright = true;    // somewhere; else the sides slant all the way
     z64f top = 0, bottom = 0; // the radius at both ends of sides that stand upright nowhere, mm
 
