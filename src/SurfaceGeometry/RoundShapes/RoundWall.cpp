@@ -331,7 +331,7 @@ zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f steps
     const z64f all = std::abs(radii[depths - 1] - radii[0]);
     const bool isNarrow = all < smeared * pixel;
     // Smear is up to three pixels wide and leans less evenly.
-    const z64f even = all < 3 * pixel ? 0.7 : 0.5;
+    const z64f even = all < 3 * pixel ? 0.7 : 0.6;
     wall.isDrafted =
         all > leastDraft * pixel && all < mostDraft * depth && least > even * all * window / (depths - 1);
     if (wall.isDrafted) {
