@@ -5,8 +5,7 @@
 
 namespace {
 
-void measureRadius(GoodPart& part, z32s command, z64f radius, z64f tolerance) {
-    part.scanAsUsual();
+void measureScannedRadius(GoodPart& part, z32s command, z64f radius, z64f tolerance) {
     MadeJob job;
     EXPECT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
     job.start();
@@ -14,6 +13,10 @@ void measureRadius(GoodPart& part, z32s command, z64f radius, z64f tolerance) {
     EXPECT_EQ(RvoElement_Apply(job), 1);
     part.expect("Radius", job.value("Radius"), radius, tolerance + 0.1 * part.scan.noise);
     part.expectNoMessage(job.message());
+}
+void measureRadius(GoodPart& part, z32s command, z64f radius, z64f tolerance) {
+    part.scanAsUsual();
+    measureScannedRadius(part, command, radius, tolerance);
 }
 
 // Balls on a dark ground, on a table, or on a stem. Some are worn flat, on top or beside it.
@@ -63,6 +66,25 @@ TEST(GoodParts, BentSheets) {
             return side * (z - (x - end) * end / z);
         }});
         measureRadius(part, RvoCommand_CylinderFrame, radius, 0.01 * radius);
+    });
+}
+
+// The crown of a rail: an arc of 15 to 40 degrees, in whole scans and in single profiles, which come as equal
+// rows.
+TEST(GoodParts, SlightCrowns) {
+    measureGoodParts([](GoodPart& part) {
+        const z64f radius = 10 / (part.between(15, 40) * radiansPerDegree);
+        const bool isProfile = part.happens(0.5);
+        part.scan.sensors = {{.columns = 400, .rows = isProfile ? 50 : 300, .pitch = {0.025, 0.025, 0.0005}}};
+        part.scanAsUsual();
+        part.scan.part = RvoGeomCommon_Transform3d({.A = part.between(-2, 2), .C = part.between(-2, 2)});
+        part.scan.add(Relief{[=](z64f x, z64f) { return std::sqrt(radius * radius - x * x) - radius; }, 6});
+        if (isProfile)
+            part.scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+                for (size_t i = sensor.columns; i < heights.size(); ++i)
+                    heights[i] = heights[i - sensor.columns];
+            };
+        measureScannedRadius(part, RvoCommand_CylinderFrame, radius, 0.005 * radius);
     });
 }
 

@@ -465,8 +465,9 @@ zResult findCylinders(RvoJobQueue* queue, const Map<z32s>& heights, const Map<zP
         isFound = fit.holds;
         return 1;
     };
+    const z64s widest = heights.columns / 2; // also where rows are few, as in a single profile
     return searchShapes<Seed>(
-        surface, 12, std::clamp<z64s>(wanted.most, 0, 1000),
+        surface, 12, widest, std::clamp<z64s>(wanted.most, 0, 1000),
         [&](Block& block, Seed& seed) { return fitBlock(surface, search, block, seed); }, measureSeed,
         cylinders);
 }

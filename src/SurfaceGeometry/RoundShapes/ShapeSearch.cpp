@@ -48,11 +48,16 @@ RoundBlock fitRound(const BlockSamples& samples, z32s directions) {
     found.radius = spread / turn;
     found.centre = point - found.radius * normal;
     const z64f radius = std::abs(found.radius);
+    z64f mean = 0;
     for (z64s i = 0; i < samples.count; ++i) {
         const z64f distance = lengthOf(samples.points[i] - found.centre) - radius;
+        mean += share * distance;
         squares += share * distance * distance;
     }
-    found.deviation = std::sqrt(squares);
+    // Normals are rounded, which moves the centre: of long radii, by more than the noise. Balls have none.
+    const z64f most = directions == 1 ? radius / 1024 : 0, offset = std::clamp(mean, -most, most);
+    found.centre += (found.radius > 0 ? offset : -offset) * normalized(normal);
+    found.deviation = std::sqrt(std::max(squares + offset * (offset - 2 * mean), 0.0));
     found.misfit = found.deviation * radius * directions / (1.5 * spread);
     return found;
 }

@@ -130,15 +130,15 @@ template <class Shape> zResult sortBySize(const SearchedSurface& surface, z64s m
 // fitBlock(block, seed) fits a seed to the free pixels of a block, sets the block's misfit, and is false for
 // a block on no shape. measure(seed, label, shape, isFound) grows it to a shape, whose pixels get the label.
 template <class Seed, class Shape, class FitBlock, class Measure>
-zResult searchShapes(const SearchedSurface& surface, z32s smallestBlock, z64s most, FitBlock&& fitBlock,
-                     Measure&& measure, Buffer<Shape>& shapes) {
+zResult searchShapes(const SearchedSurface& surface, z32s smallestBlock, z64s widestBlock, z64s most,
+                     FitBlock&& fitBlock, Measure&& measure, Buffer<Shape>& shapes) {
     constexpr z64s others = 3;        // that may be found before a larger one
     constexpr z32s mostFailures = 10; // of blocks of one size
     const z64s rows = surface.heights.rows, columns = surface.heights.columns;
     Buffer<Block> blocks; // those that may lie on a shape
     Buffer<z64f> misfits; // of all
     z32s width = smallestBlock;
-    while (4 * width <= std::min(rows, columns)) width *= 2;
+    while (2 * width <= widestBlock) width *= 2;
     for (; width >= smallestBlock; width /= 2) {
         const z32s height = z32s(std::clamp(width / surface.pitchY, smallestBlock / 2.0,
                                             std::max(rows, z64s(smallestBlock)) / 2.0));

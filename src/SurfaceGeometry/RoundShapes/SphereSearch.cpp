@@ -169,6 +169,7 @@ zResult findSpheres(RvoJobQueue* queue, zArray2* heights, const Map<z16s>& mask,
         return 1;
     };
     return searchShapes<Ball>(
-        surface, smallestBlock, std::min(wanted.most, mostSpheres),
+        surface, smallestBlock, std::min(surface.heights.rows, surface.heights.columns) / 2,
+        std::min(wanted.most, mostSpheres),
         [&](Block& block, Ball& ball) { return fitBlock(surface, search, block, ball); }, measure, spheres);
 }
