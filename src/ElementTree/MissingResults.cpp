@@ -17,6 +17,7 @@
 #include "InfoManage/ToolParams/RvoCircleParams.h"
 #include "MeasureFeature/ItemPlaces.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Class.h"
 #include "Polygonizing/Joining/RvoStitchOverlapHeitmap.x.h"
 #include "ProfileGeometry/EdgeLines.h"
@@ -307,6 +308,11 @@ zResult advise(RvoElement* element, const RvoElementItem& item, zText256& advice
         if (!region) return 1;
         return say(" At least %d pixels of it have to be seen in \"%s\".", z32s(shortestEdge),
                    region->block.Label);
+    case RvoCommand_ContourSection:
+        if (const RvoGeomBcd* const mesh = meshInUse(element))
+            return say(" Does its plane cut the mesh, which reaches from z = %.4g to %.4g mm?",
+                       z64f(mesh->VertexRange.minimumZ), z64f(mesh->VertexRange.maximumZ));
+        return 1;
     case RvoCommand_SphereDetect:
         return say(" At least %.3g %% of its surface has to be seen.",
                    std::max(roundItem::leastCoverage.of(&item), 5.0));
