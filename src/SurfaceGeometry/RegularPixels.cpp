@@ -40,6 +40,13 @@ bool isProfile(const Map<z32s>& heights) {
     return true;
 }
 
+// Pixels of a profile go on as those on one of their sides do, at crests and edges, too. Spikes don't. Beside
+// the border, a pixel of the next row stands for the one beyond.
+bool continuesSide(const z32s* height, z64s limit) {
+    const auto rise = [=](z64s a, z64s b) { return std::abs(z64s(height[a]) - height[b]); };
+    return rise(0, -1) <= rise(-1, -2) + limit || rise(0, 1) <= rise(1, 2) + limit;
+}
+
 // The noise shows in all directions, that of shaking rows, too.
 zResult findNoise(const Map<z32s>& heights, const Map<z16s>& mask, z64f& noise) {
     constexpr z64s sampleSize = 10000;
@@ -67,9 +74,12 @@ zResult findRegularPixels(RvoJobQueue* queue, const Map<z32s>& heights, const Ma
     const z64s near = toInt64(deviations * *noise), limit = std::max(near, toInt64(bend));
     TRY(makeMap<z16s>(regular, heights.rows, heights.columns));
     const Map<z16s> result = mapOf<z16s>(regular);
+    const bool isAlone = isProfile(heights);
+    const auto isRegular = [&](z64s y, z64s x) {
+        if (isAlone) return continuesSide(&heights.at(y, x), limit);
+        return oddness(heights, mask, y, x) <= limit || countClose(heights, mask, y, x, near) >= enough;
+    };
     return runInBands(queue, 1, heights.rows - 1, [&](z64s y) {
-        for (z64s x = 1; x < heights.columns - 1; ++x)
-            result.at(y, x) = mask.at(y, x) > 0 && (oddness(heights, mask, y, x) <= limit ||
-                                                    countClose(heights, mask, y, x, near) >= enough);
+        for (z64s x = 1; x < heights.columns - 1; ++x) result.at(y, x) = mask.at(y, x) > 0 && isRegular(y, x);
     });
 }

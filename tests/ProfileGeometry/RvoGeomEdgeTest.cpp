@@ -280,6 +280,18 @@ TEST(RvoGeomEdgeTest, DirectionsAreAsGoodAsThePixels) {
         }
 }
 
+// A single profile comes as equal rows, in which each spike is as long as the ridge.
+TEST(RvoGeomEdgeTest, KnowsRidgesOfProfilesFromSpikes) {
+    HeightScene scene(
+        [](z64f x, z64f) {
+            const bool isSpike = std::abs(std::remainder(x, 4.3)) < pitch / 2;
+            return 0.0005 * std::sin(1e4 * x) - 2 * std::abs(x - 9.93) + (isSpike ? 2 : 0);
+        },
+        {.noise = 0, .rows = 50, .columns = 400, .steepest = HUGE_VAL});
+    ASSERT_TRUE(measure(scene, upperSide));
+    EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 9.93, pitch);
+}
+
 // Their sides tell more than pixels. The part leans, and one side is steeper.
 TEST(RvoGeomEdgeTest, RidgesAndGroovesRunAsTheirSidesTell) {
     for (const z64f turn : {0.3, -0.8, 1.5})
