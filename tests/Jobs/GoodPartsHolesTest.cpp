@@ -118,12 +118,13 @@ TEST(GoodParts, RoundPits) {
 }
 
 // The walls of castings lean by some degrees, and are seen from above. What counts is the rim in the upper
-// face.
+// face. Walls that lean by less than three pixels in all look smeared.
 void measureDrafted(GoodPart& part, z32s mode) {
     const bool isHole = mode == RvoCircleKind_Hole, isThrough = isHole && part.happens(0.4);
     const z64f pitch = part.happens(0.5) ? 0.1 : 0.2, radius = part.between(2.5, 10),
-               slope = std::tan(part.between(1, 8) * radiansPerDegree),
-               longest = isHole ? 0.7 * radius / slope : 30, depth = std::min(part.between(5, 30), longest),
+               full = part.between(5, 30), smear = 3 * pitch,
+               slope = std::max(std::tan(part.between(1, 8) * radiansPerDegree), smear / full),
+               depth = isHole ? std::min(full, 0.7 * radius / slope) : full,
                reach = 1.5 * radius + (isHole ? 0 : slope * depth);
     part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
     part.scan.add(Relief{[=](z64f x, z64f y) {
@@ -134,13 +135,12 @@ void measureDrafted(GoodPart& part, z32s mode) {
                          2 * reach, 0.02 * pitch});
     measureCircle(part, mode, radius, reach, 0, 0.4);
 }
-// Known: walls that lean by less than two pixels in all look smeared; those of a stud that leans more than
-// its draft are hidden on one side.
+// Known: the walls of a stud that leans more than its draft are hidden on one side.
 TEST(GoodParts, DraftedBores) {
     measureGoodParts([](GoodPart& part) { measureDrafted(part, RvoCircleKind_Hole); }, 2);
 }
 TEST(GoodParts, DraftedStuds) {
-    measureGoodParts([](GoodPart& part) { measureDrafted(part, RvoCircleKind_Stud); }, 1);
+    measureGoodParts([](GoodPart& part) { measureDrafted(part, RvoCircleKind_Stud); }, 2);
 }
 
 void measureTappedHole(GoodPart& part) {

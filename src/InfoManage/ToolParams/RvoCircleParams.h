@@ -3,7 +3,8 @@
 // Holes and studs are found from 10 pixels across on. Of several in a box, the one nearest to the nominal
 // radius counts; with a tolerance, only one within it. "Center Z" is the height of a stud's top, or of the
 // face around a hole, which may have a floor. Dents in a rim don't count, not even those of a knurled knob.
-// Where the sides have a draft, as those of moulded bosses, the radius is that half-way down.
+// Where the sides have a draft, as those of moulded bosses, the radius is that at the upper face. Of drafts
+// that make less than 3 pixels in all it may be that half-way down.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"

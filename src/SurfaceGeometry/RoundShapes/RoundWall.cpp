@@ -313,7 +313,7 @@ struct Stand {
 };
 zResult findStand(RimFinder& finder, const Rim& rim, RoundWall& wall, z64f stepsUp, Stand& stand) {
     constexpr z32s depths = 15, window = 3;
-    constexpr z64f smeared = 4, alike = 0.05, leastDraft = 1.3; // pixels
+    constexpr z64f smeared = 4, alike = 0.05, leastDraft = 2.0; // pixels
     constexpr z64f mostDraft = 0.2;                             // of the depth
     constexpr z64s lines = 200;
     const z64f pixel = finder.pixel(), depth = wall.surface - wall.beyond;
