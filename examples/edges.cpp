@@ -40,7 +40,8 @@ int main() {
     const Scan scan = scanOf(plate, {.offset = {-5, -5, 0}});
     measure(job, scan);
     const double angle = std::atan(1 / 0.1) - std::atan(0.2);
-    // Half of the smaller angle between the edges: 40 degrees for a corner of 80, and for one of 100.
+    // Half of the smaller angle between the edges: 40 degrees for a corner of 80, and for one of 100. A limit
+    // for it is half as wide, too.
     measured(job, "Line-Line Angle", angle * 180 / std::acos(-1) / 2, 0.2);
     measured(job, "Point-Line Distance 1-1", (12 - 0.2 * 15) / std::hypot(1, 0.2), 0.02);
     measured(job, "Point-Line Distance 1-2", (15 - 0.1 * 12) / std::hypot(1, 0.1), 0.02);

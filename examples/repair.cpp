@@ -34,6 +34,7 @@ int main() {
     RvoGeomBcdRepair_SetIrregularThreshold(repair, 10);           // also meshes with few holes
     check(RvoGeomBcdRepair_RunBasic(repair, 2), "Closing holes"); // 2: all, also large ones
     measured("Area", areaOf(mesh), 39.9 * 29.9, 0.5, "mm2");
+    // RvoElement_StoreCSVFile writes the points as a table.
     check(RvoElement_StoreSTLFile(job, "closed.stl", RvoStlKind_Binary, 0), "Storing the mesh", job);
     return 0;
 }

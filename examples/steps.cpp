@@ -23,7 +23,8 @@ int main() {
     setBox(job, 2, {20, 15}, {12, 26, 40});
     setBox(job, 4, {6, 15}, {8, 26, 40});
     setBox(job, 6, {34, 15}, {8, 26, 40});
-    // The angle between them, as of a chamfer: RvoElement_AddFeaturePlanePairs, with item 0 and 0.
+    // The angle between them, as of a chamfer: RvoElement_AddFeaturePlanePairs, with item 0 and 0. How large
+    // a face is: RvoElementItem_PixelCount of its item, times the area of a pixel.
 
     const Scan scan = scanOf(part);
     measure(job, scan);
