@@ -86,13 +86,18 @@ bool fitBlock(const Surface& surface, const CylinderSearch& wanted, Block& block
     if (wanted.axis != CylinderAxis::Any && isAlongY != (wanted.axis == CylinderAxis::AlongY)) return false;
 
     z64f middle = 0, low = HUGE_VAL, high = -HUGE_VAL;
+    z64f spread = 0, turn = 0, sum = 0;        // of the normals along the axis
     for (z64s i = 0; i < samples.count; ++i) { // seen along the axis
         const z64f along = dot(samples.points[i], axis);
         middle += along / z64f(samples.count), low = std::min(low, along), high = std::max(high, along);
+        const z64f leaning = dot(samples.normals[i], axis);
+        spread += along * along, turn += along * leaning, sum += leaning;
         samples.points[i] += -along * axis;
-        samples.normals[i] += -dot(samples.normals[i], axis) * axis;
+        samples.normals[i] += -leaning * axis;
     }
     const RoundBlock found = fitRound(samples, 1);
+    spread -= z64f(samples.count) * middle * middle, turn -= middle * sum;
+    if (turn * found.radius > 0.5 * spread) return false; // a ball
     cylinder.point = found.centre + middle * axis;
     cylinder.radius = std::abs(found.radius);
     cylinder.side = found.radius > 0 ? 1 : -1;
