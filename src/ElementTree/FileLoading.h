@@ -18,6 +18,11 @@ template <class Load> zResult loadFile(RvoElement* element, const char* path, Lo
     return status;
 }
 
+// For files that the next run measures without when they can't be loaded.
+template <class Load> zResult loadSettings(RvoElement* element, const char* path, Load&& load) {
+    return endAttempt(element->GlobalParams, Attempt::Rest, loadFile(element, path, load));
+}
+
 // With the status of storing a file, which comes back. When it has failed, the user is told which one it was.
 inline zResult endStoring(RvoElement* element, const char* path, zResult status) {
     if (status != 1) tellOfFile(element, RvoMessageKind_Error, fileNotSaved, path);

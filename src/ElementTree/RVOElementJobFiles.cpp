@@ -99,7 +99,7 @@ zResult RvoElement_MergeJobFileItems(RvoElement* element, const char* path) {
     CHECK(element);
     Owned<RvoElementMapIO> stored;
     TRY(RvoElementMapIO_Construct(stored.out(), nullptr));
-    TRY(loadFile(element, path, [&] { return RvoElementMapIO_Load(stored, path); }));
+    TRY(loadSettings(element, path, [&] { return RvoElementMapIO_Load(stored, path); }));
     return RvoElementMapIO_MergeJobFileItems(element->ElementMapIO, stored);
 }
 
@@ -112,6 +112,6 @@ zResult RvoElement_ExportPointsTxtFile(RvoElement* element, const char* path) {
 
 zResult RvoElement_ImportPointsTxtFile(RvoElement* element, const char* path) {
     CHECK(element);
-    return loadFile(element, path,
-                    [=] { return RvoElementMapIO_ImportPointsTxtFile(element->ElementMapIO, path); });
+    return loadSettings(element, path,
+                        [=] { return RvoElementMapIO_ImportPointsTxtFile(element->ElementMapIO, path); });
 }

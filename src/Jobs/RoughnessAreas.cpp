@@ -205,7 +205,7 @@ zResult RvoElement_LoadRoughnessConfig(RvoElement* element, const char* path) {
     CHECK(element);
     Buffer<RvoRoughnessParams> areas;
     const auto read = [&] { return zResult(path && readFile(path, areas) == 1); };
-    if (loadFile(element, path, read) != 1 ||
+    if (loadSettings(element, path, read) != 1 ||
         RvoElement_SetRoughnessAreaCount(element, z32s(areas.size())) != 1)
         return 0;
     for (z32s i = 0; i < z32s(areas.size()); ++i)
