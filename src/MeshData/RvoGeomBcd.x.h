@@ -3,6 +3,7 @@
 
 #include "MeshData/RvoGeomBcd.h"
 #include "MeshData/RvoGeomBcdCore.x.h"
+#include "MeshData/RvoGeomBcdMode.h"
 #include "Platform/Class.h"
 
 struct RvoMeshParams;
@@ -22,17 +23,6 @@ struct RvoBcdEditState {
     z32s EditBox[6] = {}; // lowest and highest column, row and depth
     z32s EditWindowDrawPart = 1;
     z32s EditWindowChanged = 0;
-};
-
-// What the colours of the view mean. Other modes have no colour scale.
-enum RvoBcdImageMode : z32s {
-    RvoBcdImageMode_Depth = 1,
-    RvoBcdImageMode_Frame = 2,
-    RvoBcdImageMode_Points = 3,
-    RvoBcdImageMode_PointDepth = 4,
-    RvoBcdImageMode_Values = 5,
-    RvoBcdImageMode_Texture = 6,
-    RvoBcdImageMode_Segments = 9
 };
 
 // The pose and size of the view. Copies of a mesh show the same picture.

@@ -5,6 +5,16 @@
 
 struct RvoGeomBcd;
 
+// What the colours of the view mean. Other modes have no colour scale.
+enum RvoBcdImageMode : z32s {
+    RvoBcdImageMode_Depth = 1,
+    RvoBcdImageMode_Frame = 2,
+    RvoBcdImageMode_Points = 3,
+    RvoBcdImageMode_PointDepth = 4,
+    RvoBcdImageMode_Values = 5,
+    RvoBcdImageMode_Texture = 6,
+    RvoBcdImageMode_Segments = 9
+};
 enum RvoBcdViewCommand : z32s { // in place of an image mode
     RvoBcdViewCommand_HideMesh = 7,
     RvoBcdViewCommand_HideElements = 8
