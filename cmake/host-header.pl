@@ -66,6 +66,8 @@ my (@statements, %intro);
                 if (!$intro{$file} && $above =~ /^\s*(\S.*?\n)\s*?(\n.*)?$/s) { # the header's own comment
                     $intro{$file} = $1;
                     $above = $2 // '' unless $code =~ /^(struct|enum)\b.*\{/s;
+                } elsif ($intro{$file}) { # a table that is included again
+                    $above =~ s/^\s*\Q$intro{$file}\E//;
                 }
                 push @statements, {file => $file, above => $above, code => $code, behind => ''};
                 $above = '';
@@ -138,7 +140,7 @@ sub record {
     while ($body =~ /\G(\/\/[^\n]*|\n|[{}();]|[^\/{}();\n]+|.)/gcs) {
         my $part = $1;
         if ($part =~ m{^//}) {
-            next if $part =~ /clang-format|Accessors\.h/;
+            next if $part =~ /clang-format|Accessors\.h/ || !@lines && $part eq '//';
             if ($member =~ /\S/) { $member .= " /*" . substr($part, 2) . " */ " }
             elsif (@lines && !$newlines) { $lines[-1] .= " $part" }
             else { push @lines, "    $part" }
@@ -351,7 +353,11 @@ $objects .= "typedef struct $_ $_;\n" for sort grep { $named{$_} && !$isEnum{$_}
 $objects .= "typedef struct $sameAs{$_} $_;\n" for sort grep { $named{$_} || $records{$sameAs{$_}} } keys %sameAs;
 $objects .= $_ for map { $isEnum{$_} } sort keys %isEnum;
 $out = $beginning . $objects . "\n" . join('', @aliases) . $out;
-$out =~ s/ ?Platform\/Accessors\.h explains the columns\.//g;
+# Headers are sections here. Of other files, hosts have the examples alone.
+my %sections = map { basename($_) => 1 } keys %of;
+$out =~ s/\b(\w+)\.h\b/$sections{$1} ? $1 : $&/ge;
+my @missing = grep { !m{^(examples/|std\w+\.h$)} || m{/} && !-e "../$_" } $out =~ m{([\w/*.]+\.(?:h|c|cpp))\b}g;
+die "Comments of public headers name files that hosts don't have: @missing\n" if @missing;
 writeAll($target, $out =~ s/\n{4,}/\n\n\n/gr);
 writeAll("$target.records", $recorded);
 

@@ -1,9 +1,5 @@
 // The functions that run one item: each hands it to its tool, which writes the results into the item, and
-// marks the item processed. RvoElement_RunItem selects one by item type and command (CommandDispatch.cpp).
-//
-// Most of those on height maps stand in RVOElementTools.cpp, of those for transforms and calibrations in
-// TaskManage/RVOElementTrans*.cpp, and of those that make maps and meshes in
-// InputManage/RVOElementIOSurfaces.cpp.
+// marks the item processed. RvoElement_RunItem selects one by item type and command.
 #pragma once
 
 #include "ElementTree/RVOElement.h"

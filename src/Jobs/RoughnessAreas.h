@@ -12,8 +12,8 @@ struct RvoElement;
 
 constexpr z32s roughnessAreaCount = 20;
 
-// The settings of an area and of the group, which all areas have in common. Lengths are mm. RoughnessItem.h
-// says what they mean.
+// The settings of an area and of the group, which all areas have in common. Lengths are mm. What the numbers
+// of choices mean, the job's list of settings shows (examples/settings.cpp).
 struct RvoRoughnessParams {
     z32s isSameForAll = 0; // all areas get the area's settings, but not its region
     z32s reserved1 = 0;

@@ -1,6 +1,4 @@
 // One result of a job: a named value with its unit and tolerances, computed from element items.
-//
-// Most functions read or write one field and are made from the table RvoElemFeature.fields.h.
 #pragma once
 
 #include "Platform/Accessors.h"

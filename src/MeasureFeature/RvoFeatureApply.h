@@ -16,7 +16,7 @@ SXL_API zResult RvoElement_FeatureDimension(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureTransform(RvoElemFeature* feature); // an element of its matrix
 SXL_API zResult RvoElement_FeatureNormal(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureConeAngle(RvoElemFeature* feature);
-// These three are of a bowl. The volume of a mesh comes with its run (VolumeGeometry/RvoBodyVolume.cpp).
+// These three are of a bowl. The volume of a mesh comes with its run.
 SXL_API zResult RvoElement_FeatureVolume(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureAverageDepth(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureMaximumDepth(RvoElemFeature* feature);
@@ -31,7 +31,7 @@ SXL_API zResult RvoElement_FeatureHistogramDev21(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureSurfaceRoughness(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureProfileRoughness(RvoElemFeature* feature);
 // The range of the pixels' distances from a plane, without the lowest and the highest `outlierPercent`. It
-// needs the histogram that the plane's run leaves (SurfaceGeometry/Flatness/RvoGeomPlane.cpp).
+// needs the histogram that the plane's run leaves when the item's ProfileMode asks for it.
 SXL_API zResult RvoElement_FeatureFlattness(RvoElemFeature* feature);
 
 // ---- distances and angles between items

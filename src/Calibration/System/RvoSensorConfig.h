@@ -1,10 +1,9 @@
 // The measuring system: its sensors, frames, motion axes and cameras. Lengths in millimetres, angles in
 // degrees.
 //
-// A frame is one scan of all sensors. Most functions read or write one field and are made from the tables
-// RvoSensorConfig*.fields.h; this header declares those that do more. Setters return 1; one with an index
-// that doesn't exist changes nothing. Texts, records and arrays that are given as pointers lie in the object
-// and stay its own.
+// A frame is one scan of all sensors. Most functions read or write one field. Setters return 1; one with an
+// index that doesn't exist changes nothing. Texts, records and arrays that are given as pointers lie in the
+// object and stay its own.
 #pragma once
 
 #include "Platform/Accessors.h"

@@ -1,8 +1,7 @@
 // One setting as the host shows it: a label, a value with its type and unit, and the options to choose from.
 //
-// Functions that read or write one field are made from the table RvoElemDefine.fields.h. The others are the
-// builders: each fills a new definition for one setting, with the setting's value in the unit given. They
-// expect an empty list of options.
+// Most functions read or write one field. The others are the builders: each fills a new definition for one
+// setting, with the setting's value in the unit given. They expect an empty list of options.
 #pragma once
 
 #include "InfoManage/Definitions/RvoSettingGroup.h"

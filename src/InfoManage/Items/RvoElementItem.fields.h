@@ -1,7 +1,6 @@
 // What is stored of an item: 984 bytes in every element map. Platform/Accessors.h explains the columns.
 //
-// What a tool's settings mean depends on the item's command. Getters and setters with a rule of their own
-// stand in RvoElementItem.h.
+// What a tool's settings mean depends on the item's command.
 // clang-format off
 
 // ---- where a stored map has the item's lists. The map fills these in when it is written.

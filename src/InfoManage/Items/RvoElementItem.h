@@ -1,8 +1,6 @@
 // One measurement element or operation of a job: its settings, what it refers to, and what was measured.
 //
-// Most functions read or write one field and are made from the table RvoElementItem.fields.h. Setters return
-// 1 and take any value; this header declares those that do more. Code that visits many items reads their
-// fields directly, through RvoElementItem.x.h.
+// Most functions read or write one field: these setters return 1 and take any value.
 #pragma once
 
 #include "Platform/Accessors.h"

@@ -1,9 +1,7 @@
 // The settings of a job, which nearly every tool reads, and what the host and the library tell each other.
 //
-// Most of its functions read or write one field and are made from tables: RvoGlobalParams.fields.h (stored in
-// job files), RvoSimulatorParameter.fields.h (a part of these) and RvoGlobalParams.state.h (not stored).
-// Setters return 1 and take any value; this header declares those that do more. Texts and records that are
-// given as pointers lie in the object and stay its own.
+// Most of its functions read or write one field: these setters return 1 and take any value. Texts and records
+// that are given as pointers lie in the object and stay its own.
 #pragma once
 
 #include "InfoManage/Job/RvoJpgInfo.h"

@@ -1,4 +1,4 @@
-// The roughness of areas of the height map: AreaRoughness.cpp says how they get it.
+// The roughness of areas of the height map.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -1,4 +1,4 @@
-// The roughness of profiles, which are rows of the height map: ProfileRoughness.cpp says how they get it.
+// The roughness of profiles, which are rows of the height map.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -1,4 +1,4 @@
-// Measures a circle in a region of a height map: a hole, a stud or a ring. RvoGeomEllipse.cpp says how.
+// Measures a circle in a region of a height map: a hole, a stud or a ring.
 //
 // A hole may have a floor or none. Circles that are cut off by the region's border aren't found.
 #pragma once

@@ -40,7 +40,7 @@ enum RvoArrayValueCode : z32s {
     RvoArrayValueCode_Point64f = 27
 };
 
-// ---- single items. Loops over whole maps take ArrayComponent.h instead.
+// ---- single items. Loops over whole maps are quicker on what zArray_Data gives.
 
 SXL_API z32f RvoGeomCommon_Array2Value(const zArray2* array, z32s row, z32s column, z32s code);
 SXL_API z32f RvoGeomCommon_Array2ValueCheckValid(const zArray2* array, z32s row, z32s column,

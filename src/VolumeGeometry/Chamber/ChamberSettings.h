@@ -1,4 +1,4 @@
-// The accessors of the classes that have the settings of a chamber: ChamberSettings.fields.h lists them.
+// The settings of a chamber, its valves and its spark plugs.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -1,6 +1,6 @@
 // Aligns line sensors, and the system's cameras, with one scan of a body that all of them see: a gauge plate,
 // a column with a ball, balls on a bar with a plate, or folded checker boards. The job's settings say which.
-// SensorRing.h tells how.
+// examples/bar.cpp has balls, examples/camera.cpp a camera.
 //
 // The common frame has its origin amid the sensors, and its Y axis is the way of the body.
 #pragma once

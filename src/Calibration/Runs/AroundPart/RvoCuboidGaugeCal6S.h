@@ -1,5 +1,4 @@
-// Aligns the sensors around a cuboid gauge plate, mostly six. SensorRing.h tells how; PlateAlignment.cpp has
-// the functions.
+// Aligns the sensors around a cuboid gauge plate, mostly six: examples/ring.cpp.
 #pragma once
 
 #include "Platform/Declare.h"

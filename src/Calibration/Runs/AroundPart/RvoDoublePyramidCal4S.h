@@ -1,5 +1,4 @@
-// Aligns sensors with a plate of double pyramids. SensorRing.h tells how; PlateAlignment.cpp has the
-// functions.
+// Aligns sensors with a plate of double pyramids.
 #pragma once
 
 #include "Platform/Declare.h"
