@@ -21,9 +21,9 @@ int main() {
     // Nothing is seen beyond them. StrongStep for a bar on a table: its length is such a distance, too.
     RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_Border, 0);
     check(RvoElement_AddElementLineGroup(job, group, nullptr, nullptr, edges, 0), "Adding edges", job);
-    // Each box ends in the gap, which takes 5 pixels: with both panels in it, both find the same edge.
-    setBox(job, 3, {18, 15}, {3.5, 24, 40});
-    setBox(job, 5, {22, 15}, {3.5, 24, 40});
+    // Each box has its middle at its own edge, and may reach over the gap to the other one.
+    setBox(job, 3, {18, 15}, {10, 24, 40});
+    setBox(job, 5, {22, 15}, {10, 24, 40});
     check(RvoElement_AddFeatureLinePairs(job, group, 1), "Adding a distance", job);
 
     const Object planes(RvoPlaneParams_Construct);

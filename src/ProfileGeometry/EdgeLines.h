@@ -3,6 +3,8 @@
 
 #include "Platform/Class.h"
 
+#include <cmath>
+
 // What walls rise at least for each column: they lean by less than 10 degrees. Chamfers and rounded rims are
 // flatter.
 constexpr z64f steepWall = 6;
@@ -32,6 +34,7 @@ struct EdgeLine {
     z64f at(z64f place) const { return slope * place + start; }
     // Across x or y, not at right angles.
     z64f offset(const EdgePoint& p) const { return (alongX ? p.y : p.x) - at(along(p)); }
+    z64f distance(const EdgePoint& p) const { return std::abs(offset(p)) / std::sqrt(1 + slope * slope); }
     z64f length() const;
     zPoint64f pointAt(z64f place) const {
         return alongX ? zPoint64f{place, at(place)} : zPoint64f{at(place), place};
@@ -41,6 +44,7 @@ struct EdgeLine {
 struct EdgeLineSearch {
     // Lines may run up to a third of a right angle off this one; 0, 0: in any direction.
     z64f alongX = 0, alongY = 0;
+    zPoint64f middle = {};  // of the region, columns
     z64f rowPitch = 1;      // in columns
     z64f mostDeviation = 5; // columns
     bool isOfSteps = false; // the points have heights
@@ -49,8 +53,8 @@ struct EdgeLineSearch {
     z64f mostDeviationOf(const EdgeLine& line) const { return mostDeviation + line.wallWidth / 3; }
 };
 
-// The line that is long and strong, and has little noise. Sorts the points: those of the line come first.
-// There are none when it is bent.
+// The line that is long and strong, and has little noise; of several alike, the one nearest to the middle.
+// Sorts the points: those of the line come first. There are none when it is bent.
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount);
 

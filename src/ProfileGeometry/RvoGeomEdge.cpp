@@ -508,7 +508,13 @@ EdgeLineSearch searchFor(const EdgeRun& run, z32s mode, z32s searchMode) {
     constexpr zPoint64f directions[] = {{0, 0}, {1, 0}, {diagonal, -diagonal}, {0, 1}, {diagonal, diagonal}};
     const bool isNamed = searchMode >= 0 && searchMode < z32s(std::size(directions));
     const zPoint64f along = directions[isNamed ? searchMode : 0];
-    return {.alongX = along.x, .alongY = along.y, .rowPitch = run.maps.rowPitch(), .isOfSteps = isStep(mode)};
+    const Map<z32s> heights = run.maps.heights();
+    const z64f pitch = run.maps.rowPitch();
+    return {.alongX = along.x,
+            .alongY = along.y,
+            .middle = {z64f(heights.columns) / 2, z64f(heights.rows) / 2 * pitch},
+            .rowPitch = pitch,
+            .isOfSteps = isStep(mode)};
 }
 
 // Ridges and valleys are to stand out within `halfWindow` pixels; for others it is sharpWindow.

@@ -1,7 +1,8 @@
 // Measures a straight edge in a region of a height map.
 //
 // An edge is the border of the data, the middle of a step or chamfer, the upper side of a step or a ridge, or
-// the lower side or a valley. The longest clear one counts. Edges of less than 15 pixels aren't found.
+// the lower side or a valley. The longest clear one counts; of several alike, the one nearest to the middle
+// of the region. Edges of less than 15 pixels aren't found.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -356,6 +356,24 @@ TEST(RvoGeomEdgeTest, TheHigherOfTwoStepsCounts) {
     }
 }
 
+// Boxes reach over a gap, or over a rib, as they are drawn around one side.
+TEST(RvoGeomEdgeTest, TheNearerOfTwoAlikeCounts) {
+    constexpr z64f width = 3;
+    for (const z32s mode : {border, strongStep})
+        for (const z64f edge : {4.02, 5.98}) {
+            SCOPED_TRACE(testing::Message() << mode << ", " << edge);
+            const z64f middleOfGap = edge + (edge < 5 ? -width : width) / 2;
+            HeightScene scene(
+                [&](z64f x, z64f y) {
+                    const bool isIn = std::abs(x - middleOfGap - 0.05 * (y - 5)) < width / 2;
+                    return !isIn ? 0.0 : mode == border ? noHeight : 2.0;
+                },
+                {.noise = 5, .missing = 0.02, .rows = 100, .columns = 100, .scale = {0.1, 0.1, 0.001}});
+            ASSERT_TRUE(measure(scene, mode));
+            EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, edge, 0.05);
+        }
+}
+
 // The rim of a bolt hole is far higher than the step beside it, and its pieces are nearly straight.
 TEST(RvoGeomEdgeTest, TakesNoHoleForTheEdge) {
     for (const z64f angle : {0.0, 23.0, 90.0}) {
