@@ -10,7 +10,7 @@ FIELD(EDITABLE, z64f,  MinArea)
 FIELD(EDITABLE, z32s,  PolynomialOrder)
 FIELD(EDITABLE, z32s,  ProfileMode, 3)      // RvoPlaneProfile
 FIELD(EDITABLE, z64f,  OutlierPercent, 0.3)
-FIELD(EDITABLE, zBool, UseOneSegment)
+FIELD(EDITABLE, zBool, UseOneSegment)       // only the largest connected part counts: it keeps panels apart that are nearly flush
 FIELD(EDITABLE, zBool, ExpandSemiPlane)
 FIELD(EDITABLE, zBool, TrimBorder)
 FIELD(EDITABLE, zBool, UseAlignment)
