@@ -340,7 +340,9 @@ for my $title (sort { rank($a) <=> rank($b) || ($place{$a} // 9999) <=> ($place{
     $text .= "\n$_" for @functions;
     $text .= "\n$_->{text}" for @{$part->{enums}};
     $recorded .= join('', map { "RECORD($_->{name})\n" } @types);
-    $out .= "\n\n// ======== $title\n" . intro($intro{"$title.h"}, "\n") . $text if $text;
+    my $intro = intro($intro{"$title.h"}, "\n");
+    $intro = '' if index($text, $intro) == 0; # it is that of the first record, too
+    $out .= "\n\n// ======== $title\n$intro$text" if $text;
 }
 $out .= "\n$_->{text}" for @late;
 $out .= "\n\n// ======== the records of the classes, and what registers them\n\n";

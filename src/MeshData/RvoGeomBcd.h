@@ -239,7 +239,7 @@ enum RvoBcdSleep : z32u {
 };
 SXL_API zResult RvoGeomBcd_Sleep(RvoGeomBcd* mesh, z32u mask); // drops these, normals and curvature
 
-// ---- normals (RvOGeomBcdNormal). Invalid facets become (0, 0, 0).
+// ---- normals. Invalid facets become (0, 0, 0).
 
 SXL_API zResult RvoGeomBcd_CheckVertexNormal(RvoGeomBcd* mesh); // computes them when they aren't current
 SXL_API zResult RvoGeomBcd_UpdateNormal(RvoGeomBcd* mesh);      // computes all anew
@@ -259,7 +259,7 @@ SXL_API zResult RvoGeomBcd_DeleteVertexNet(RvoGeomBcd* mesh);
 // Numbers vertices in steps of equal area, in the view points' State; -1 for the others.
 SXL_API zResult RvoGeomBcd_SetVertexWeightStep(RvoGeomBcd* mesh);
 
-// ---- segments between edges (RvOGeomBcdSegments); the normals must be current
+// ---- segments between edges; the normals must be current
 
 SXL_API zResult RvoGeomBcd_CreateEdgeSegmentSurfaces(RvoGeomBcd* mesh, z64f cosine); // all steps below
 SXL_API zResult RvoGeomBcd_SetVertexInitialValue(RvoGeomBcd* mesh);
@@ -269,7 +269,7 @@ SXL_API zResult RvoGeomBcd_SortSegment(RvoGeomBcd* mesh, z32s minimumArea);
 SXL_API zResult RvoGeomBcd_FillEdgeSegmentSurfaces(RvoGeomBcd* mesh, z32s threshold);
 SXL_API zResult RvoGeomBcd_ExpandEdgeSegmentBorder(RvoGeomBcd* mesh, z32s iterations, z32s threshold);
 
-// ---- transforms (RvoGeomBcdTrans)
+// ---- transforms
 
 SXL_API zResult RvoGeomBcd_Transformation(RvoGeomBcd* mesh, const RvoTransform3D& transform,
                                           zBool relative);                    // else: to this pose
@@ -282,7 +282,7 @@ SXL_API zResult RvoGeomBcd_TransformSurface(RvoGeomBcd* mesh, RvoElementItem* it
 // 0 when there is nothing to run. `templateMesh` may be null.
 SXL_API zResult RvoGeomBcd_PerformActiveElement(RvoGeomBcd* mesh, RvoGeomBcd* templateMesh);
 
-// ---- size and shape (RvoGeomBcdFunc)
+// ---- size and shape
 
 SXL_API zResult RvoGeomBcd_Cleanup(RvoGeomBcd* mesh); // drops invalid facets and unused vertices
 SXL_API zResult RvoGeomBcd_ReduceDataSize(RvoGeomBcd* mesh, z32s vertexReserve, z32s facetReserve);

@@ -2,7 +2,7 @@
 //
 // On a height map the mask (z16s) tells what the pixels are, and carries the result:
 //     maskValue                     belongs to the plane
-//     above maskValue to maxMask    rejected by a fit, which may take it back
+//     from there to 10000           rejected by a fit, which may take it back
 //     0                             no data
 //     others                        no business of the fit
 // Maps stay the caller's. A fit that fails isn't an error: RvoSinglePlane_Success tells.
