@@ -174,8 +174,8 @@ SXL_API zResult RVOElementSurfaceData_SetUniformSurfaceInputInfos(RVOElementSurf
                                                                   z32u columns, z32u rows, z32s stream);
 SXL_API zResult RVOElementSurfaceData_SetInputInfos(RVOElementSurfaceData* surface, zPoint3d64f scale,
                                                     zPoint3d64f offset, RvoRegion3d region, z32s stream);
-// `partEnds` (z32s, or null) has a row for each row of points and a column for each boundary between
-// neighbouring sensors: the column where the left one ends, or 0.
+// Points lie in rows, as a sensor sees them; those in no order have to come from a file, as RvoElementPcd.
+// `partEnds` (z32s, or null) has, for each row, the column where each sensor but the last one ends, or 0.
 SXL_API zResult RVOElementSurfaceData_SetRawSurfaceInput(RVOElementSurfaceData* surface,
                                                          const zPoint3d16s* points, const z8u* intensity,
                                                          const zArray2* partEnds, z32u dataSource,
