@@ -443,7 +443,7 @@ constexpr Command transforms[] = {
     {RvoCommand_EyeHandAlign, RvoElement_RunBallBarPlaneEyeHandCalib},
     {RvoCommand_CylinderUnwrap, RvoElement_CylinderUnwrap},
     {RvoCommand_MeshTemplateMatching, fineMatching},
-    {RvoCommand_MeshAlign321, leaveOpen},
+    {RvoCommand_MeshAlign321, lackMethod},
     {RvoCommand_MeshBoundingBox, cropMesh},
     {RvoCommand_MeshSimulator, RvoElement_RunSimulatorOutput},
     {RvoCommand_MeshPlane, leaveOpen},
