@@ -71,16 +71,8 @@ static void drawScan(RvoElement* job, const char* path) {
         RvoElementItem_SetColor(item, 0xFFFFFFFF); // planes of other colours hide the scan
         zArrayList_Add(shown, &item);
     }
-    const z8u* pixel = static_cast<z8u*>(zArray_Data(RvoSurfaceDraw_BmpArray(view)));
+    writeView(static_cast<z8u*>(zArray_Data(RvoSurfaceDraw_BmpArray(view))), columns, rows, path);
     zArrayList_Shorten(shown, before);
-
-    zImage* picture = nullptr;
-    check(zImage_Construct(&picture, xxzRgb_type, columns, rows, nullptr), "Making a picture");
-    for (int row = rows - 1; row >= 0; --row) // the view's first one is the lowest
-        for (int column = 0; column < columns; ++column, pixel += 3)
-            std::memcpy(zImage_Pixel(picture, column, row), pixel, 3);
-    check(zImage_Export(picture, path), "Writing the picture");
-    xzObject_DestroyImpl(picture);
 }
 
 int main() {
