@@ -23,7 +23,7 @@ int main() {
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);
     check(RvoElement_AddElementCylinderGroup(job, nullptr, nullptr, nullptr, cylinder, 0), "Adding a shaft",
           job);
-    // The angle between the axes of two, and their distance: RvoElement_AddFeatureLinePairs, as for edges.
+    // Half of the angle between the axes of two, and their distance: RvoElement_AddFeatureLinePairs.
     // That is taken at their middles. How far they are apart at a joint follows from a point on each axis,
     // the RvoElementItem_Coordinate of its item, and the direction there, RvoGeomCommon_CoordinateAxisZ.
 
