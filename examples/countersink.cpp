@@ -21,5 +21,7 @@ int main() {
     measured(job, "Cone Height", 3, 0.02);
     measured(job, "Cone Radius 1", 6, 0.01);
     measured(job, "Cone Radius 2", 3, 0.02);
+    // From straight above, nothing is seen of the bore's wall: "Cylinder Radius 1" has no value then, and the
+    // job's message says so.
     return 0;
 }
