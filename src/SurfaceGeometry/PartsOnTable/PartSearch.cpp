@@ -126,7 +126,7 @@ private:
         z64f noise = 0;
         TRY(findPixelNoise(heights_, candidates_, &noise));
         const z64f pixel = search_.scale.x / search_.scale.z;
-        const z32s least = toInt32(length * std::max(3 * noise, 0.8 * pixel / search_.furrowGain));
+        const z32s least = toInt32(length * std::max(2.5 * noise, 0.6 * pixel / search_.furrowGain));
         const z64s columns = heights_.columns;
         const struct {
             z64s along, across;
