@@ -6,6 +6,7 @@
 #include "Filtering/MapChannel.h"
 #include "Filtering/NumberedAreas.h"
 #include "Filtering/PixelNoise.h"
+#include "SurfaceGeometry/LostLines.h"
 #include "SurfaceGeometry/PartsOnTable/ShadowFill.h"
 #include "SurfaceGeometry/RVONormalMap.h"
 #include "Utilities/BandSums.h"
@@ -43,9 +44,13 @@ public:
     }
 
 private:
-    // Gaps with data nearly all around get the mean of that.
+    // Lost profiles and dirty columns part nothing: between parts, the table beside them would be seen. Other
+    // gaps with data nearly all around get the mean of that.
     zResult completeHeights() {
-        constexpr z32s passes = 3, enough = 5;
+        constexpr z32s passes = 3, enough = 5, mostLostLines = 12;
+        const auto isTable = [&](z64s i) { return mask_.data[i] > 0 && heights_.data[i] < search_.lowest; };
+        bridgeLostLines(heights_, mask_, mostLostLines, 0, isTable);
+        bridgeLostLines(mask_, mask_, mostLostLines, 0, isTable);
         TRY(fillShadows(queue_, heights_, mask_, search_.lowest, search_.scale));
         Owned<zArray2> copy;
         TRY(makeMap<z16s>(copy, mask_.rows, mask_.columns));
