@@ -1,9 +1,11 @@
 // Counts the parts on a table, and measures how large each is. Pins of a connector are such parts, too. So
 // are engraved lines in a map with the signs of all heights changed, and long holes in one that is high where
 // nothing is seen, and 0 elsewhere. A tray or foil around the parts is one more where its walls are as high.
-// A tablet that touches its pocket's wall joins it only where both are level. Blocks side by side count as
-// one when their edges are broken by less than half a pixel. Let the sensor see the table: on a black one,
-// profiles that it loses cut parts in two.
+//
+// Parts may touch. But a tablet joins its pocket's wall where both are level, blocks side by side are one
+// when their edges are broken by less than half a pixel, and what stands with its end against a wider part
+// may be taken for its neck. Let the sensor see the table: on a black one, profiles that it loses cut parts
+// in two.
 #include "Example.h"
 
 static double table(double x, double y) {
