@@ -5,7 +5,8 @@
 // side ends behind the last pixel above the middle of the step; a line through all these ends is the edge.
 // What follows is seen or lies in a shadow: that changes nothing. Where the sensor sees the wall below, as
 // the part leans, the middle of the step lies half way down it: its slope tells how far out that is, or that
-// of the surface above it where the wall is narrow.
+// of the surface above it where the wall is narrow. Where its pixels are missing, the height of the last one
+// that is seen tells how far down it lies.
 #pragma once
 
 #include "ProfileGeometry/EdgeLines.h"
