@@ -95,6 +95,26 @@ void findFaceOfModel(GoodPart& part) {
     expectFace(part, isHighest, on, 0.001, [&](MadeJob& job) { feedModel(part, job, model, size); });
 }
 
+// Finds the face on which a place lies, in a box.
+void expectFaceInBox(GoodPart& part, z32s choice, zPoint3d64f middle, zPoint3d64f size, zPoint3d64f on,
+                     z64f tolerance, auto&& feed) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshPlane), 1);
+    RvoElementItem* const plane = job.item(RvoItemType_Plane);
+    planeItem::choice.in(plane->block) = choice;
+    const RvoRegion3d box = {pointToOuter(part.scan.part, middle) - 0.5 * size, size};
+    ASSERT_EQ(RvoElementItem_SetRegionValue(job.item(RvoItemType_Region), &box), 1);
+    job.start();
+    feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const RvoTransform3D found = RvoGeomCommon_Transform3d(plane->block.Coordinate);
+    part.expect("height",
+                RvoElementItem_IsMeasured(plane) ? pointToInner(found, pointToOuter(part.scan.part, on)).z
+                                                 : notMeasured,
+                0, tolerance);
+    part.expectNoMessage(job.message());
+}
+
 // The face around a bore with a chamfer, in a box that is smaller: the chamfer lies in it as a whole, the
 // face doesn't.
 void findFaceAroundBore(GoodPart& part) {
@@ -103,23 +123,25 @@ void findFaceAroundBore(GoodPart& part) {
     PartModel model;
     model.addFace(roundedBox({}, size, 2), {model.addBore(bore, part.between(1, 3), 0.3)});
     part.scanAsUsual(1);
-
-    MadeJob job;
-    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshPlane), 1);
-    RvoElementItem* const plane = job.item(RvoItemType_Plane);
-    if (part.happens(0.5)) planeItem::choice.in(plane->block) = RvoPlaneChoice_Largest;
+    const z32s choice = part.happens(0.5) ? RvoPlaneChoice_Largest : RvoPlaneChoice_AllPoints;
     const z64f width = part.between(8, 12);
     const zPoint3d64f aside = {part.between(-2, 2), part.between(-2, 2), 0};
-    const RvoRegion3d box = {pointToOuter(part.scan.part, bore + aside) -
-                                 0.5 * zPoint3d64f{width, width, 1.5},
-                             {width, width, 1.5}};
-    ASSERT_EQ(RvoElementItem_SetRegionValue(job.item(RvoItemType_Region), &box), 1);
-    job.start();
-    feedModel(part, job, model);
-    ASSERT_EQ(RvoElement_Apply(job), 1);
-    const RvoTransform3D found = RvoGeomCommon_Transform3d(plane->block.Coordinate);
-    part.expect("height", pointToInner(found, pointToOuter(part.scan.part, bore)).z, 0, 0.001);
-    part.expectNoMessage(job.message());
+    expectFaceInBox(part, choice, bore + aside, {width, width, 1.5}, bore, 0.001,
+                    [&](MadeJob& job) { feedModel(part, job, model); });
+}
+
+// The rough face of a casting, in a box of a few pixels: most facets only reach into it.
+void findFaceOfCasting(GoodPart& part) {
+    const z64f pitch = part.between(0.1, 0.5), rough = part.between(0.1, 0.3) * pitch,
+               length = part.between(2, 10) * pitch, width = part.between(2.5, 8) * pitch;
+    part.scan.add(Relief{[=](z64f x, z64f y) { return rough * std::sin(x / length) * std::cos(y / length); },
+                         20 * pitch, 0.1 * pitch});
+    part.scan.sensors = {{.columns = 60, .rows = 60, .pitch = {pitch, pitch, 0.01 * pitch}}};
+    part.scanAsUsual();
+    const zPoint3d64f middle = {part.between(-10, 10) * pitch, part.between(-10, 10) * pitch, 0};
+    const z32s choice = part.happens(0.5) ? RvoPlaneChoice_WithoutOutliers : RvoPlaneChoice_AllPoints;
+    expectFaceInBox(part, choice, middle, {width, width, 5 * pitch}, middle, rough + 0.05 * pitch,
+                    [&](MadeJob& job) { feedScan(job, part.scan); });
 }
 
 // A step of a part that leans, on its CAD model or on its scan.
@@ -170,6 +192,7 @@ void measureStep(GoodPart& part) {
 
 TEST(GoodParts, FacesOfModels) { measureGoodParts(findFaceOfModel); }
 TEST(GoodParts, SmallBoxesOnModels) { measureGoodParts(findFaceAroundBore); }
+TEST(GoodParts, SmallBoxesOnCastings) { measureGoodParts(findFaceOfCasting); }
 TEST(GoodParts, StepsOfMeshes) { measureGoodParts(measureStep); }
 
 // How the boss of one part lies can't be told from its few steps, of 1.8 pixels.
