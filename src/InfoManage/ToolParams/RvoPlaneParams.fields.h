@@ -15,7 +15,7 @@ FIELD(EDITABLE, zBool, ExpandSemiPlane)
 FIELD(EDITABLE, zBool, TrimBorder)
 FIELD(EDITABLE, zBool, UseAlignment)
 FIELD(EDITABLE, z64f,  UserMinimumZ)        // nothing reads it
-FIELD(EDITABLE, z64f,  MaximumWidth)        // counts only when the host may change it
+FIELD(EDITABLE, z64f,  MaximumWidth)        // "High Threshold": no tool reads it; planes of bands go by their "Width"
 FIELD(EDITABLE, z64f,  UserMaximumZ)        // nothing reads it
 FIELD(EDITABLE, z32s,  ExportFeature)
 FIELD(SET,      zBool, UseEditBox, 1)
