@@ -27,6 +27,9 @@ zResult evaluateNumber(RvoElemFeature* feature, z32s firstType, const IsValue& i
     return 1;
 }
 zResult evaluateRoughness(RvoElemFeature* feature, z32s firstType) {
+    CHECK(feature);
+    const RvoElementItem* const item = itemAt(*feature, 0);
+    if (item && item->block.Command == RvoCommand_PlaneDetect) return 1; // a list of its histogram
     return evaluateNumber(feature, firstType, hasRoughness);
 }
 

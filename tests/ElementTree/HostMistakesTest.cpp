@@ -199,6 +199,7 @@ TEST(HostMistakes, ValuesThatDoNotSuitTheirItems) {
         const char* message;
     } cases[] = {{RvoFeatureType_PointToLine, true, "its type doesn't suit its items."},
                  {RvoFeatureType_PlaneToPlane, true, "its type doesn't suit its items."},
+                 {RvoFeatureType_ArealRoughness, true, "its type doesn't suit its items."},
                  {RvoFeatureType_PositionX, true, ""},
                  {RvoFeatureType_PositionX, false, "it has no items to measure."},
                  {RvoFeatureType(RvoFeatureType_SensorPose + 3), false, ""}}; // calibrations list absent ones
