@@ -2,6 +2,7 @@
 #include "Jobs/JobTruth.h"
 #include "MeshData/Meshes.h"
 #include "Polygonizing/Unwrapping/TurnedPart.h"
+#include "Sweep.h"
 
 namespace {
 
@@ -53,19 +54,49 @@ TEST(GoodParts, Shafts) {
     });
 }
 
-// Sheets that are bent by 30 to 90 degrees, seen from outside or inside. Their flat faces begin where the
-// bend ends, without an edge. Its arc has 20 pixels or more.
-TEST(GoodParts, BentSheets) {
-    measureGoodParts([](GoodPart& part) {
-        const z64f angle = part.between(30, 90) * radiansPerDegree,
-                   radius = part.between(std::max(2 / angle, 2.0), 15), side = part.happens(0.5) ? 1 : -1,
-                   steepest = std::max(angle / 2, part.happens(0.5) ? std::min(angle, 1.1) : 0),
-                   low = radius * std::sin(steepest - angle), high = radius * std::sin(steepest);
-        part.scan.add(Relief{[=](z64f x, z64f) {
+// A sheet that is bent by 30 to 150 degrees, seen from outside or inside. Its flat faces begin where the bend
+// ends, without an edge.
+struct BentSheet {
+    z64f radius, low, high; // from where to where it is bent
+
+    // Its arc has so many pixels or more.
+    BentSheet(GoodPart& part, z64f fewest) {
+        const z64f angle = part.between(30, 150) * radiansPerDegree, pitch = part.between(0.05, 0.2),
+                   side = part.happens(0.5) ? 1 : -1,
+                   steepest = std::max(angle / 2, part.happens(0.5) ? std::min(angle, 1.1) : 0);
+        radius = part.between(std::max(fewest * pitch / angle, 1.0), 10);
+        low = radius * std::sin(steepest - angle), high = radius * std::sin(steepest);
+        part.scan.sensors[0].pitch = {pitch, pitch, 0.001};
+        part.scan.add(Relief{[=, *this](z64f x, z64f) {
             const z64f end = std::clamp(x, low, high), z = std::sqrt(radius * radius - end * end);
             return side * (z - (x - end) * end / z);
         }});
-        measureRadius(part, RvoCommand_CylinderFrame, radius, 0.01 * radius);
+    }
+};
+
+TEST(GoodParts, BentSheets) {
+    measureGoodParts([](GoodPart& part) {
+        const BentSheet sheet(part, 20);
+        measureRadius(part, RvoCommand_CylinderFrame, sheet.radius, 0.01 * sheet.radius);
+    });
+}
+
+// Small bends want a box that is about as wide. Drawn by hand, it shows some of the flat faces.
+TEST(GoodParts, BendsInBoxes) {
+    const Hardship usual{.name = "usual"};
+    measureGoodParts([&](GoodPart& part) {
+        const BentSheet sheet(part, 12);
+        part.scanAsUsual();
+        SweptJob job(usual, part.scan, nullptr);
+        const z64f width = part.between(0.9, 1.4) * (sheet.high - sheet.low);
+        RvoElementItem* const bend =
+            job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect,
+                    {job.region((sheet.low + sheet.high) / 2, 0, width, 100 * part.scan.sensors[0].pitch.x)});
+        job.apply();
+        part.expect("Radius",
+                    RvoElementItem_IsMeasured(bend) ? RvoElementItem_Dimension(bend).x / 2 : notMeasured,
+                    sheet.radius, 0.01 * sheet.radius);
+        part.expectNoMessage(job.message);
     });
 }
 

@@ -270,10 +270,13 @@ zResult refine(const Surface& surface, const CylinderSearch& wanted, Fit& fit) {
     for (z32s round = 0; round < mostRounds && moved > 1e-5; ++round) {
         const MapRegion box = fit.cylinder.box(surface, 2);
         const z64s reach = reachBeyond(fit.cylinder.radius, fit.tolerance);
+        const auto isOn = [&](const zPoint3d64f& point) {
+            return std::abs(fit.cylinder.placeOf(point).distance) <= fit.tolerance;
+        };
         Pass pass;
         TRY(visitPixels(surface, fit.cylinder, box, stepFor(surface, wanted, box), fit.tolerance, 0, pass,
                         [&](z64s y, z64s x, const Place& place, Pass& band) {
-                            if (surface.label == 0 || surface.isInside(y, x, reach)) add(place, band);
+                            if (surface.label == 0 || surface.isInside(y, x, reach, isOn)) add(place, band);
                         }));
         fit.deviation = pass.deviation();
         fit.tolerance = std::max(widthOfNoise * fit.deviation, surface.stepZ);

@@ -149,7 +149,7 @@ zResult labelSurface(const ShapeMaps& maps) {
     return runInBands(maps.queue, labels.rows, [&](z64s y) {
         for (z64s x = 0; x < labels.columns; ++x) {
             const z16s label = labels.at(y, x);
-            if (searched.at(y, x)) maps.surfaceMask.at(y, x) = label ? z16s(label + 1) : start;
+            if (searched.at(y, x) > 0) maps.surfaceMask.at(y, x) = label ? z16s(label + 1) : start;
         }
     });
 }

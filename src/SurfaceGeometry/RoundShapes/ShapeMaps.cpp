@@ -44,7 +44,10 @@ zResult ShapeMaps::take(RvoElementItem* item, bool& exists) {
     if (RvoElementItem* const region = regionOf(*item)) {
         MapRegion box;
         TRY(drawRegion(region, searched, inRegion, box));
-        TRY(convert(marks, inRegion));
+        TRY(runInBands(queue, marks.rows, [&](z64s y) {
+            std::transform(marks.row(y), marks.row(y) + marks.columns, marks.row(y),
+                           [](z16s mark) { return z16s(mark >= inRegion ? 1 : -mark); });
+        }));
     }
     exists = true;
     return 1;

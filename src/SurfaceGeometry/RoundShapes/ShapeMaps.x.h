@@ -14,7 +14,7 @@ struct ShapeMaps {
     zArray2* heightMap = nullptr;
     Map<z32s> heights;
     Map<z16s> surfaceMask;
-    Owned<zArray2> searched;  // z16s: 1 in the pixels that count
+    Owned<zArray2> searched;  // z16s: 1 in the pixels that count, -1 in others that were seen
     Owned<zArray2> labels;    // z16s: the number of the shape that a pixel belongs to, from 1 on; else 0
     Owned<zArray2> residuals; // z32s: how far these pixels lie outside of their shape, height steps
 

@@ -15,16 +15,19 @@ struct SearchedSurface {
     RvoJobQueue* queue;
     Map<z32s> heights;
     Map<zPoint3d16s> normals; // of length 1024; none where z is 0
-    Map<z16s> mask, labels;   // what may be used, and what belongs to a shape already
+    Map<z16s> mask;           // above 0 what may be used, below 0 what was seen beyond the box
+    Map<z16s> labels;         // what belongs to a shape already
     z64f pitchY, stepZ;
     z16s label = 0; // of the pixels to look at
 
     bool isFree(z64s y, z64s x) const { return mask.at(y, x) > 0 && labels.at(y, x) == label; }
     // No other surface begins within `reach` columns: pixels next to an edge may lie on this one by chance.
-    bool isInside(z64s y, z64s x, z64s reach) const {
+    // isOn(point) tells whether one beyond the box does.
+    template <class IsOn> bool isInside(z64s y, z64s x, z64s reach, IsOn&& isOn) const {
         const auto isOwn = [&](z64s row, z64s column) {
-            return row < 0 || row >= mask.rows || column < 0 || column >= mask.columns ||
-                   mask.at(row, column) <= 0 || labels.at(row, column) == label;
+            if (row < 0 || row >= mask.rows || column < 0 || column >= mask.columns) return true;
+            const z16s mark = mask.at(row, column);
+            return mark == 0 || (mark > 0 ? labels.at(row, column) == label : isOn(pointAt(row, column)));
         };
         const z64s rows = std::max<z64s>(2, z64s(std::ceil(z64f(reach) / pitchY)));
         return isOwn(y - rows, x) && isOwn(y + rows, x) && isOwn(y, x - reach) && isOwn(y, x + reach);

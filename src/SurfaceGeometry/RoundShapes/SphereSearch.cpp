@@ -107,11 +107,14 @@ zResult refine(SearchedSurface surface, z16s label, Ball& ball) {
     constexpr z32s rounds = 3;
     surface.label = label;
     const z64s reach = reachBeyond(ball.radius, ball.tolerance);
+    const auto isOn = [&](const zPoint3d64f& point) {
+        return std::abs(lengthOf(point - ball.centre) - ball.radius) <= ball.tolerance;
+    };
     for (z32s round = 0; round < rounds; ++round) {
         BallSums sums;
         TRY(sumPixels(surface, ball, enoughPixels, sums,
                       [&](z64s y, z64s x, const zPoint3d64f& from, BallSums& own) {
-                          if (surface.isInside(y, x, reach)) own.add(from, ball, surface.pitchY);
+                          if (surface.isInside(y, x, reach, isOn)) own.add(from, ball, surface.pitchY);
                       }));
         if (!sums.improve(ball)) break;
     }
