@@ -8,20 +8,26 @@ namespace {
 
 const Hardship usual{.name = "usual"}, asPoints{.name = "a cloud of points", .asPoints = true};
 
-// How far a line that was found lies off one through `at`, along y of the part, at its middle and at its
-// ends: mm. `blur` is what a round edge leaves open.
+constexpr z64f missing = std::numeric_limits<z64f>::lowest();
+
+// How far a line that was found lies off one through `at`, at its middle and at its ends: mm.
+struct EdgeMiss {
+    z64f place, end;
+
+    EdgeMiss(RvoElementItem* edge, zPoint3d64f at, zPoint3d64f along) {
+        const RvoCoordinate found = RvoElementItem_Coordinate(edge);
+        place = ((found.X - at.x) * along.y - (found.Y - at.y) * along.x) / std::hypot(along.x, along.y);
+        end = RvoElementItem_Dimension(edge).x / 2 *
+              std::remainder(found.C * radiansPerDegree - std::atan2(along.y, along.x), std::numbers::pi);
+    }
+};
+
+// An edge through `at`, along y of the part. `blur` is what a round one leaves open.
 void expectEdge(GoodPart& part, RvoElementItem* edge, zPoint3d64f at, z64f pitch, z64f blur) {
     const bool isFound = RvoElementItem_IsMeasured(edge);
-    const RvoCoordinate found = RvoElementItem_Coordinate(edge);
-    const zPoint3d64f seen = pointToOuter(part.scan.part, at), along = axisY(part.scan.part);
-    const z64f off = ((found.X - seen.x) * along.y - (found.Y - seen.y) * along.x) /
-                     std::hypot(along.x, along.y),
-               turn = std::remainder(found.C * radiansPerDegree - std::atan2(along.y, along.x),
-                                     std::numbers::pi),
-               missing = std::numeric_limits<z64f>::lowest();
-    part.expect("place", isFound ? off : missing, 0, 0.15 * pitch + blur);
-    part.expect("end", isFound ? turn * RvoElementItem_Dimension(edge).x / 2 : missing, 0,
-                0.3 * pitch + blur);
+    const EdgeMiss miss(edge, pointToOuter(part.scan.part, at), axisY(part.scan.part));
+    part.expect("place", isFound ? miss.place : missing, 0, 0.15 * pitch + blur);
+    part.expect("end", isFound ? miss.end : missing, 0, 0.3 * pitch + blur);
 }
 
 SimulatedSensor sensorOf(z64f pitch, z32s side) {
@@ -166,9 +172,82 @@ TEST(GoodParts, BoresBesideEdges) {
         RvoElemFeature* const distance = job.addFeatureOver({bore, edge}, RvoFeatureType_PointToLine);
         job.apply();
         part.expect("distance",
-                    RvoElemFeature_IsMeasured(distance) ? RvoElemFeature_Value(distance)
-                                                        : std::numeric_limits<z64f>::lowest(),
-                    away, 0.2 * pitch);
+                    RvoElemFeature_IsMeasured(distance) ? RvoElemFeature_Value(distance) : missing, away,
+                    0.2 * pitch);
+        part.expectNoMessage(job.message);
+    });
+}
+
+// A cover of 26 x 20 mm or so on a table, with a ball and a journal on it. Most pixels of its walls are lost.
+struct Cover {
+    z64f length, width, height, ball, journal; // the latter are radii
+
+    explicit Cover(GoodPart& part)
+        : length(part.between(25, 27)),
+          width(part.between(19, 21)),
+          height(part.between(5, 15)),
+          ball(part.between(2, 3)),
+          journal(part.between(2, 3)) {}
+    void addTo(SimulatedScan& scan) const {
+        scan.add(Plane{});
+        scan.add(Box{length, width, height}, {.Z = height / 2});
+        scan.add(Sphere{ball}, {.X = -6, .Z = height});
+        scan.add(Cylinder{journal, 8}, {.X = 5, .Z = height, .A = 90});
+        scan.spoil = [own = height](const SimulatedSensor& sensor, Heights& heights) {
+            z64u pixel = 0;
+            spoilEach(sensor, heights, [&](z32s, z32s, z64f& height) {
+                if (height > 0.5 && height < own - 0.5 && randomAt(5, pixel++) < 0.8) height = missed;
+            });
+        };
+    }
+};
+
+// Covers lie in a fixture, one after the other. One job measures them all, which was stored and loaded.
+TEST(GoodParts, Covers) {
+    const Hardship stored{.name = "stored and loaded", .stored = true};
+    measureGoodParts([&](GoodPart& part) {
+        constexpr z64f pitch = 0.1;
+        part.scan.sensors = {sensorOf(pitch, 400)};
+        part.scanAsUsual(0);
+        SweptJob job(stored, part.scan, nullptr);
+        RvoElementItem* const ball =
+            job.add(RvoItemType_Sphere, RvoCommand_SphereDetect, {job.region(-6, 0, 8, 8)});
+        RvoElementItem* const journal =
+            job.add(RvoItemType_Cylinder, RvoCommand_CylinderDetect, {job.region(5, 0, 10, 8)});
+        RvoElementItem* const end =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(13, 0, 6, 12)});
+        RvoElementItem* const side =
+            job.add(RvoItemType_Line, RvoCommand_LineEdge, {job.region(0, -10, 16, 6)});
+        for (RvoElementItem* edge : {end, side})
+            RvoElementItem_SetDetectionMode(edge, RvoEdgeMode_StrongStep);
+
+        for (z32s scans = 2 + part.oneOf(2); scans > 0; --scans) {
+            const Cover cover(part);
+            job.scan.clear();
+            cover.addTo(job.scan);
+            job.scan.seed += 1000;
+            job.scan.part = part.scan.part * RvoGeomCommon_Transform3d({.X = part.between(-0.5, 0.5),
+                                                                        .Y = part.between(-0.5, 0.5),
+                                                                        .A = part.between(0, 1),
+                                                                        .B = part.between(-180, 180),
+                                                                        .C = part.between(-2, 2)});
+            job.apply();
+            const auto radius = [](RvoElementItem* item) { return RvoElementItem_Dimension(item).x / 2; };
+            job.expect("ball", ball, radius, cover.ball, 0.005);
+            job.expect("journal", journal, radius, cover.journal, 0.005);
+            const auto expectLine = [&](const char* name, RvoElementItem* edge, zPoint3d64f at,
+                                        const zPoint3d64f& along) {
+                const auto miss = [&](RvoElementItem* item) {
+                    return EdgeMiss(item, pointToOuter(job.place(), at), vectorToOuter(job.place(), along))
+                        .place;
+                };
+                job.expect(name, edge, miss, 0, 0.2 * pitch);
+            };
+            expectLine("end", end, {cover.length / 2, 0, cover.height}, {0, 1, 0});
+            expectLine("side", side, {0, -cover.width / 2, cover.height}, {1, 0, 0});
+        }
+        for (const SweptJob::Result& result : job.results)
+            part.expect(result.name, result.value.value_or(missing), result.truth, result.tolerance);
         part.expectNoMessage(job.message);
     });
 }
