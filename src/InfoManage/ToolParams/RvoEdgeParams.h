@@ -1,7 +1,7 @@
 // The tool parameter set of edges, which are lines.
 //
-// The longest clear edge in a box counts; of several alike, the one nearest to the box's middle. A box may
-// reach over a gap to the next part.
+// The longest clear edge in a box counts; of several alike, the one nearest to the box's middle. So a box may
+// reach over a gap to the next part, but with one box for both sides, both items get the same edge.
 //
 // The direction of a sharp edge in a height map is only known to a pixel or so over its length while it
 // crosses less than three rows or columns: 0.6 degrees for 10 mm and pixels of 0.1 mm. Where angles or
