@@ -44,6 +44,7 @@ int main() {
 
     for (const double degrees : {-20, 75, -160}) {
         const Scan next = scanAt(5, -3, degrees, middle);
+        // Wholly in view: a part that lacks the end of a leg may be found all the same, some pixels off.
         measure(finder, next);
         check(RvoElementItem_IsMeasured(part), "Finding the part", finder); // else it keeps its last place
         const RvoCoordinate place = RvoElementItem_Coordinate(part);

@@ -253,7 +253,7 @@ zResult Outline::sample(z64s step, bool& found) {
         directionCount, [&](z64s i) -> z64f& { return seen[i]; },
         [&](z64s i) { return sectors[i].count > 0; });
     const z64s levelled = std::ranges::count_if(sectors, [](const Sector& s) { return s.heightCount > 0; });
-    found = cut <= mostHidden && 2 * levelled > directionCount;
+    found = cut <= mostHidden && 3 * levelled > directionCount;
     if (isTilted) fitPlane();
     straighten();
     return 1;
@@ -451,12 +451,14 @@ zResult TemplateMatch::takeStep(const Line (&around)[3], zPoint64f& move) {
     odd = 0;
     for (z32s i = 0; i < directionCount; ++i) {
         const z64f miss = model.values[i] - own.values[i];
-        if (std::abs(miss) > limit && distanceAt(i) > limit / 2) { // corners alone aren't smooth
+        const z64f before = model.values[(i + directionCount - 1) % directionCount],
+                   behind = model.values[(i + 1) % directionCount];
+        // Corners alone aren't smooth, and where a notch begins, a pixel makes long radii of short ones.
+        const bool isOther = std::abs(miss) > limit && distanceAt(i) > limit / 2 + std::abs(behind - before);
+        if (isOther || outline.sectors[i].count < 0) {
             odd += 1.0 / directionCount;
             continue;
         }
-        const z64f before = model.values[(i + directionCount - 1) % directionCount],
-                   behind = model.values[(i + 1) % directionCount];
         misses.values[i] = miss;
         alongX.values[i] = around[1].values[i] - around[0].values[i];
         alongY.values[i] = around[2].values[i] - around[0].values[i];

@@ -14,11 +14,11 @@ z64f insideOfBox(z64f x, z64f y, z64f halfX, z64f halfY) {
     return std::min(halfX - std::abs(x), halfY - std::abs(y));
 }
 
-// Brackets, lobed discs, trapezia, frames, T shapes, levers, wedges and discs with a small notch, all with
-// broken edges, on a table, a belt or nothing. The first scan makes the template, the next one shows the part
-// anywhere.
+// Brackets, lobed discs, trapezia, frames, T shapes, levers, wedges, discs with a small notch and angles, all
+// with broken edges, on a table, a belt or nothing. The first scan makes the template, the next one shows the
+// part anywhere.
 TEST(GoodParts, FreeContours) {
-    enum Kind { bracket, lobes, trapezium, frame, tee, lever, wedge, notched, kinds };
+    enum Kind { bracket, lobes, trapezium, frame, tee, lever, wedge, notched, angle, kinds };
     measureGoodParts([](GoodPart& part) {
         const z32s kind = part.oneOf(kinds);
         const z64f size = part.between(6, 10), slender = part.between(0.5, 0.8),
@@ -46,6 +46,9 @@ TEST(GoodParts, FreeContours) {
                 return std::min(size + x, 0.3 * (size - x) - std::abs(y));
             case notched: // 6 pixels wide, 5 deep
                 return std::min(size - std::hypot(x, y), -insideOfBox(x - size, y, 0.5, 0.3));
+            case angle: // its middle lies beside the inner corner
+                return std::max(insideOfBox(x, y + 0.8 * size, size, 0.2 * size),
+                                insideOfBox(x + size - 0.5 * width, y, 0.5 * width, size));
             default:
                 return std::min(insideOfBox(x, y, size - 0.2 * y, width),
                                 -insideOfBox(x, y, 0.6 * size, 0.6 * width));
