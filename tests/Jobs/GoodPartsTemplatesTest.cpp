@@ -435,6 +435,6 @@ TEST(GoodParts, NearScansOfOtherFields) {
 
 // A search takes a second: too long for each run of the tests.
 TEST(GoodParts, AnywhereOnTheirTemplates) {
-    if (!std::getenv("SWEEP")) GTEST_SKIP() << "SWEEP=1 runs it.";
+    if (!std::getenv("SWEEP") && !std::getenv("PARTS")) GTEST_SKIP() << "SWEEP=1 or PARTS=100 runs it.";
     measureGoodParts([](GoodPart& part) { compareGoodPart(part, true, Template(part.number % 3)); });
 }
