@@ -39,31 +39,40 @@ void alignCube(GoodPart& part) { alignAround(part, RvoCommand_AlignRingCube); }
 
 // ---- sensors side by side
 
+// They are set as far apart as they are, from wherever their user counts. The plate lies below them by hand.
 void alignSideBySide(GoodPart& part) {
     MadeJob job;
     SimulatedScan& scan = part.scan;
     ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_AlignWide), 1);
-    arrangeSensors(scan);
     const auto about = [&](z64f most) { return part.between(-most, most); };
-    const z64f foot = part.between(10, 14), apart = foot * part.between(1.7, 2.1);
-    const z32s count = 3 + part.oneOf(2);
-    usePlate(job, scan, (count - 1) * apart + foot + 2 * part.between(4, 10), count, apart,
-             {foot, foot * part.between(0.35, 0.45), foot * part.between(0.32, 0.45)});
-    scan.part = aboutX(about(1) * radiansPerDegree) * aboutZ(about(1) * radiansPerDegree);
-    const z64f pitch = part.between(0.08, 0.15);
-    for (SimulatedSensor& sensor : scan.sensors) {
-        RvoCoordinate& main = sensor.main;
-        main.X += about(2), main.Y += about(3), main.Z += about(5);
-        main.A = about(1), main.B = about(1.5), main.C = about(1);
-        sensor.pitch.x = sensor.pitch.y = pitch;
-        sensor.columns = z32s(34 / pitch), sensor.rows = z32s(113 / pitch);
+    constexpr z64f field = 34, way = 113;
+    const z64f foot = part.between(10, 14), apart = foot * part.between(1.7, 2.1),
+               step = field * part.between(0.6, 0.9), pitch = part.between(0.1, 0.15);
+    const z32s sensors = 2 + part.oneOf(5), rows = 3 + part.oneOf(2),
+               columns = z32s(((sensors - 1) * step + field) / apart) + 1 + part.oneOf(3);
+    usePlate(job, scan, (rows - 1) * apart + foot + 2 * part.between(4, 10), rows, apart,
+             {foot, foot * part.between(0.35, 0.45), foot * part.between(0.32, 0.45)}, columns);
+    scan.part = aboutX(about(1) * radiansPerDegree) * aboutZ(about(1.5) * radiansPerDegree);
+    scan.part.tx = about(5), scan.part.ty = about(4);
+    scan.noise = 0.002, scan.missing = part.between(0, 0.03);
+    scan.sensors.clear();
+    RvoGlobalParams_SetSensorCount(job.params(), sensors);
+    const z64f middle = (sensors - 1) / 2., from = part.happens(0.3) ? middle : part.oneOf(sensors);
+    for (z32s s = 0; s < sensors; ++s) {
+        const RvoCoordinate main = {
+            (s - middle) * step + about(2), about(3), 30 + about(5), about(1), about(1.5), about(1)};
+        scan.sensors.push_back({.columns = z32s(field / pitch),
+                                .rows = z32s(way / pitch),
+                                .pitch = {pitch, pitch, 0.002},
+                                .main = main});
+        RvoSensorConfig_SetSensorCoordX(RvoElement_SensorConfig(job), (s - from) * step, s);
     }
-    scan.missing = part.between(0, 0.03);
     align(job, scan);
     const bool isAccepted = job.value("Standard Deviation") != notMeasured;
     part.expect("corners", isAccepted ? errorOf(job) : notMeasured, 0, 0.01);
     part.expectNoDoubt(job.message());
 }
+TEST(GoodParts, SensorsSideBySide) { measureGoodParts(alignSideBySide); }
 
 // ---- sensors beside a turning table
 
@@ -124,8 +133,8 @@ void alignBesideAxes(GoodPart& part) {
 }
 
 TEST(GoodParts, Calibrations) {
-    constexpr void (*kinds[])(GoodPart&) = {alignRing,       alignDoublePyramid, alignCube,
-                                            alignSideBySide, alignBesideTable,   alignBesideAxes};
+    constexpr void (*kinds[])(GoodPart&) = {alignRing, alignDoublePyramid, alignCube, alignBesideTable,
+                                            alignBesideAxes};
     measureGoodParts([&](GoodPart& part) { kinds[z64u(part.number) % std::size(kinds)](part); });
 }
 

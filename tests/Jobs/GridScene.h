@@ -53,7 +53,7 @@ inline z64f errorOf(const MadeJob& job) {
     z64f worst = 0;
     for (const z64f x : {-40, 40})
         for (const z64f y : {-40, 40}) {
-            for (const z32s s : {1, 2})
+            for (z32s s = 1; s < z32s(sensors.size()); ++s)
                 worst = std::max(worst, lengthOf(placed(s, {x, y, 3}) - placed(0, {x, y, 3})));
             worst = std::max(
                 worst, std::abs(lengthOf(placed(0, {x, y, 3}) - placed(0, {0, 0, 3})) - std::hypot(x, y)));
@@ -61,21 +61,24 @@ inline z64f errorOf(const MadeJob& job) {
     return worst;
 }
 
-// Another plate than that of the job, which is told.
+// Another plate than that of the job, which is told. It may be wider than long.
 inline void usePlate(MadeJob& job, SimulatedScan& scan, z64f size, z32s count, z64f apart,
-                     const PyramidSolid& pyramid, z64f apartY = 0) {
-    if (apartY == 0) apartY = apart;
+                     const PyramidSolid& pyramid, z32s columns = 0) {
+    if (columns == 0) columns = count;
+    const z64f width = size + (columns - count) * apart;
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
-    record.PlateSizeX = record.PlateSizeY = size, record.PlateSizeZ = 6;
-    record.PyramidCountX = record.PyramidCountY = count;
-    record.PyramidDistanceX = apart, record.PyramidDistanceY = apartY;
+    record.PlateSizeX = width, record.PlateSizeY = size, record.PlateSizeZ = 6;
+    record.PyramidCountX = columns, record.PyramidCountY = count;
+    record.PyramidDistanceX = record.PyramidDistanceY = apart;
     record.PyramidBottomWidth = pyramid.bottom, record.PyramidTopWidth = pyramid.tip;
     record.PyramidHeight = pyramid.height;
     ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
-    scan.add(Box{size, size, 6});
-    const auto placeOf = [=](z32s number) { return number - (count - 1) / 2.; };
-    for (z32s i = 0; i < count * count; ++i)
-        scan.add(pyramid, {.X = apart * placeOf(i / count), .Y = apartY * placeOf(i % count), .Z = 3});
+    scan.add(Box{width, size, 6});
+    for (z32s column = 0; column < columns; ++column)
+        for (z32s row = 0; row < count; ++row)
+            scan.add(
+                pyramid,
+                {.X = apart * (column - (columns - 1) / 2.), .Y = apart * (row - (count - 1) / 2.), .Z = 3});
 }
 inline void align(MadeJob& job, SimulatedScan& scan) {
     RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
