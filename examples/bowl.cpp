@@ -10,6 +10,7 @@ static double bowl(double x, double y) {
 int main() {
     const Library library;
     const Object job(RvoElement_Construct);
+    // The face around the bowl has to be larger than the top of a clamp beside it: else the bowl seems open.
     makeTask(job, RvoCommand_VolumeBowl);
     // How high 41888 mm3 stand that are poured in, from the rim: one of 27 such volumes.
     check(GetElement_SetDefineFloat(job, "Additional0", 41888), "Setting a volume");

@@ -4,7 +4,8 @@
 // radius counts; with a tolerance, only one within it. "Center Z" is the height of a stud's top, or of the
 // face around a hole, which may have a floor. Dents in a rim don't count, not even those of a knurled knob.
 // Where the sides have a draft, as those of moulded bosses, the radius is that at the upper face. Of drafts
-// that make less than 3 pixels in all it may be that half-way down.
+// that make less than 3 pixels in all it may be that half-way down, and so it may where a stud leans by as
+// much as its draft, which hides a side. With light from one side, tapped holes are up to half a pixel off.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"
