@@ -360,6 +360,20 @@ void storeTemplate(MadeJob& job) {
     ASSERT_EQ(RvoElement_LoadTemplateBcdFile(job, path.c_str()), 1);
 }
 
+// Lowers what lies in a circle on the part.
+void addDent(SimulatedScan& scan, const RvoTransform3D& pose, zPoint3d64f at, z64f radius, z64f depth) {
+    scan.spoil = [=, before = scan.spoil](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
+        if (before) before(sensor, heights);
+        const zPoint3d64f start = sensor.offset();
+        for (z32s i = 0; i < z32s(heights.size()); ++i) {
+            const z64f x = start.x + i % sensor.columns * sensor.pitch.x,
+                       y = start.y + i / sensor.columns * sensor.pitch.y;
+            const zPoint3d64f p = pointToInner(pose, {x, y, heights[z64u(i)]});
+            if (std::hypot(p.x - at.x, p.y - at.y) < radius) heights[z64u(i)] -= depth;
+        }
+    };
+}
+
 enum Template { cadModel, scan, scanOfOtherField };
 
 void compareGoodPart(GoodPart& part, bool searches, Template on) {
@@ -427,6 +441,35 @@ TEST(GoodParts, NearTheirModels) {
 
 TEST(GoodParts, NearScansOfOthers) {
     measureGoodParts([](GoodPart& part) { compareGoodPart(part, false, scan); });
+}
+
+// Noise of 0.2 to 0.4 pixels tilts the facets of both scans.
+TEST(GoodParts, DentsAndBumpsNearNoisyScans) {
+    constexpr z32s known = 3; // two low stampings slide; one dent is as low as the nest
+    const auto measure = [](GoodPart& part) {
+        Scanned scanned(part, false);
+        const z64f field = scanned.made.fieldOnScans, noise = part.between(0.2, 0.4) * pitch,
+                   depth = part.between(0.2, 0.5) * std::min(scanned.made.height, 4.0),
+                   radius = part.between(2, 3.5);
+        const bool isBump = part.happens(0.5);
+        const zPoint3d64f at = scanned.made.free;
+        MadeJob job;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_MeshTemplateMatching), 1);
+        job.start();
+        scanned.lay(part, true, field);
+        part.scan.noise = noise;
+        scanInto(job, part.scan, true);
+        part.scan.seed += 1000;
+        if (isBump) part.scan.add(Cylinder{radius, 2}, {.X = at.x, .Y = at.y, .Z = at.z + depth - 1});
+        const RvoTransform3D pose = scanned.lay(part, true, field);
+        part.scan.noise = noise;
+        if (!isBump) addDent(part.scan, pose, at, radius, depth);
+        scanInto(job, part.scan, false);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        part.expect(scanned.name + (isBump ? "bump" : "dent"), job.value(isBump ? "Maximum" : "Minimum"),
+                    isBump ? depth : -depth, 0.1 + 2.5 * noise);
+    };
+    measureGoodParts(measure, known);
 }
 
 TEST(GoodParts, NearScansOfOtherFields) {

@@ -25,8 +25,11 @@ struct MatchTemplate {
     zPoint3d64f view = {};
     FieldEnds ends, endsOfScan; // of the part that is laid onto it
 
-    zResult take(RvoGeomBcd* mesh, bool sortsByNormals = true);
+    zResult take(RvoGeomBcd* mesh, bool isToMatch = true); // or only to compare
     zResult findEnds(RvoGeomBcd* mesh, RvoGeomBcd* scan);
+
+private:
+    Buffer<zPoint3d32f> smooth_; // the vertices of a noisy scan without their noise
 };
 
 z64f sizeOf(RvoGeomBcd* mesh); // half of its diagonal, mm
