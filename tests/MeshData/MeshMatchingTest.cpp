@@ -1098,6 +1098,20 @@ TEST(MeshDifferenceTest, ComparesPartsWithScansOnTheirTable) {
     EXPECT_LT(mostDeviation(mesh), 0.06);
 }
 
+// The plate nearly fills the field, and has a boss on it as tables have parts.
+TEST(MeshDifferenceTest, KnowsLargePlatesFromTheirTable) {
+    const auto scan = [] {
+        return seenFromAbove(unitTransform, 121, 91, [](z64f x, z64f y) -> z64f {
+            if (x < -12 || x > 92 || y < -15 || y > 65) return 0;
+            return std::hypot(x - 70, y - 20) < 10 ? 9 : 5;
+        });
+    };
+    const Owned<RvoGeomBcd> reference = scan(), mesh = scan();
+    ASSERT_TRUE(RvoElementItem_IsMeasured(compare(mesh, reference)));
+    const auto points = items<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh));
+    EXPECT_GT(std::ranges::count_if(points, [](const auto& point) { return point.State > 0; }), 8000);
+}
+
 // A dent of cos2 shape in the upper face, and a face that is 0.1 mm too high.
 TEST(MeshDifferenceTest, ShowsDentsWithTheirSign) {
     const Owned<RvoGeomBcd> reference = meshFrom(bracket(200));
