@@ -12,11 +12,12 @@
 
 #include <cmath>
 
+constexpr z64s manyNoiseSamples = 20000; // the median is right to 1 %
+
 // Of the pixels in a region whose marks isUsed(mark) wants.
 template <class IsUsed>
 zResult findNoiseWhere(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& region,
-                       IsUsed&& isUsed, z64f* noise) {
-    constexpr z64s samples = 20000; // the median is right to 1 %
+                       IsUsed&& isUsed, z64f* noise, z64s samples = manyNoiseSamples) {
     constexpr z64f rounding = 0.29; // heights are whole steps
     const z64s count = region.width() * region.height();
     Buffer<z64f> bends;
@@ -40,7 +41,7 @@ inline zResult findPixelNoise(const Map<z32s>& heights, const Map<z16s>& mask, z
 }
 // Of those with one mark.
 inline zResult findPixelNoise(const Map<z32s>& heights, const Map<z16s>& mask, const MapRegion& region,
-                              z16s wanted, z64f* noise) {
+                              z16s wanted, z64f* noise, z64s samples = manyNoiseSamples) {
     return findNoiseWhere(
-        heights, mask, region, [=](z16s mark) { return mark == wanted; }, noise);
+        heights, mask, region, [=](z16s mark) { return mark == wanted; }, noise, samples);
 }

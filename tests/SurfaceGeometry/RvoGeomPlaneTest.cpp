@@ -369,6 +369,20 @@ TEST(GeomPlane, KeepsBentFacesWhole) {
         }
 }
 
+// Nor do flat crests and troughs, whose heights lie as those of two faces do.
+TEST(GeomPlane, LeavesNoCrestsOut) {
+    constexpr z64f noise = 9, height = 50, wave = 60; // steps, pixels
+    Scene scene(400, 600, noise, [&](z64s, z64s) { return &base; });
+    for (z64s y = 0; y < 400; ++y)
+        for (z64s x = 0; x < 600; ++x)
+            scene.heights().at(y, x) +=
+                z32s(height * std::clamp(3 * std::sin(2 * std::numbers::pi * x / wave), -1.0, 1.0));
+    RvoElementItem* const plane = scene.addPlane();
+    scene.addRegion(plane, 0, 0, 600, 400);
+    ASSERT_EQ(scene.run(plane), 1);
+    EXPECT_EQ(RvoElementItem_PixelCount(plane), 400 * 600);
+}
+
 // What is left of a face in a shadow: through two columns at any heights there is a plane, but of any tilt.
 TEST(GeomPlane, NeedsMoreThanTwoColumns) {
     const Level beside = {0, 0, base.height - 0.4};
