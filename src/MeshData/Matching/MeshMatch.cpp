@@ -121,16 +121,24 @@ zResult MatchTemplate::take(RvoGeomBcd* mesh, bool isToMatch) {
     const z64f leastNoise = isToMatch ? 0.07 : 0.04; // spacings; edges tell how a part lies, and get blurred
     constexpr z64f coarsest = 0.04;                  // of the size: larger facets are those of a model
     spacing = 0;
+    seen_ = verticesOf(mesh), facets_ = facetsOf(mesh);
     smooth_.clear();
     TRY(viewOfOpen(mesh, view));
     if (lengthOf(view) > 0) TRY(findSpacing(mesh, spacing));
     if (spacing > coarsest * sizeOf(mesh)) spacing = 0;
     if (spacing > 0) TRY(smoothNoise(mesh, view, leastNoise * spacing, smooth_));
     const Items<zPoint3d32f> smooth = {smooth_.begin(), smooth_.size()};
-    TRY(surface.build(mesh->JobQueue, smooth_.empty() ? verticesOf(mesh) : smooth, facetsOf(mesh),
-                      isToMatch));
+    TRY(surface.build(mesh->JobQueue, smooth_.empty() ? seen_ : smooth, facets_, isToMatch));
     size = 0.5 * surface.extent();
     return 1;
+}
+
+zPoint3d64f MatchTemplate::smoothedBy(z32s facet) const {
+    if (smooth_.empty()) return {};
+    zPoint3d64f sum = {};
+    const RvoBcdFacet& f = facets_[facet];
+    for (const z32s corner : {f.a, f.b, f.c}) sum += toDouble(smooth_[corner]) - toDouble(seen_[corner]);
+    return 1 / 3. * sum;
 }
 
 // The ends of its sensor's field, if they are known. Files of others may hold anything there.

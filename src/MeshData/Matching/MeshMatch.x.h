@@ -28,7 +28,13 @@ struct MatchTemplate {
     zResult take(RvoGeomBcd* mesh, bool isToMatch = true); // or only to compare
     zResult findEnds(RvoGeomBcd* mesh, RvoGeomBcd* scan);
 
+    // How far a facet moved when the noise was taken off. Noise cancels in the mean of its corners, but not
+    // texture, which equal parts share.
+    zPoint3d64f smoothedBy(z32s facet) const;
+
 private:
+    Items<zPoint3d32f> seen_ = {}; // the mesh's
+    Items<RvoBcdFacet> facets_ = {};
     Buffer<zPoint3d32f> smooth_; // the vertices of a noisy scan without their noise
 };
 
