@@ -4,8 +4,9 @@
 //
 // Parts may touch. But a tablet joins its pocket's wall where both are level, blocks side by side are one
 // when their edges are broken by less than half a pixel, and what stands with its end against a wider part
-// may be taken for its neck. Let the sensor see the table: on a black one, profiles that it loses cut parts
-// in two.
+// may be taken for its neck. A V-groove right through a part looks like the furrow between two, and mostly
+// cuts it: where no parts touch, set "Group_1Sensitivity" ("Jump Edge Gain") to 0. Let the sensor see the
+// table: on a black one, profiles that it loses cut parts in two.
 #include "Example.h"
 
 static double table(double x, double y) {
