@@ -30,24 +30,20 @@ zResult ShapeMaps::take(RvoElementItem* item, bool& exists) {
         return zFailure_BadArgument;
     if (!(scale.x > 0 && scale.y > 0 && scale.z > 0)) return zFailure_BadArgument;
 
-    constexpr z16s valid = 1, inRegion = 2;
     TRY(makeMap<z16s>(searched, heights.rows, heights.columns));
     TRY(makeMap<z16s>(labels, heights.rows, heights.columns));
     const Map<z16s> marks = mapOf<z16s>(searched);
-    const auto convert = [&](const Map<z16s>& from, z16s least) {
-        return runInBands(queue, marks.rows, [&, least](z64s y) {
-            std::transform(from.row(y), from.row(y) + from.columns, marks.row(y),
-                           [least](z16s mark) { return z16s(mark >= least ? valid : 0); });
+    const auto convert = [&](const Map<z16s>& from, auto&& markOf) {
+        return runInBands(queue, marks.rows, [&](z64s y) {
+            std::transform(from.row(y), from.row(y) + from.columns, marks.row(y), markOf);
         });
     };
-    TRY(convert(surfaceMask, 1));
+    TRY(convert(surfaceMask, [](z16s mask) { return z16s(mask > 0); }));
     if (RvoElementItem* const region = regionOf(*item)) {
+        constexpr z16s inRegion = 2;
         MapRegion box;
         TRY(drawRegion(region, searched, inRegion, box));
-        TRY(runInBands(queue, marks.rows, [&](z64s y) {
-            std::transform(marks.row(y), marks.row(y) + marks.columns, marks.row(y),
-                           [](z16s mark) { return z16s(mark >= inRegion ? 1 : -mark); });
-        }));
+        TRY(convert(marks, [](z16s mark) { return z16s(mark >= inRegion ? 1 : -mark); }));
     }
     exists = true;
     return 1;
