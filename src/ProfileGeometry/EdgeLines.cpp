@@ -258,7 +258,7 @@ z64f EdgeLine::length() const { return (last - first) * std::sqrt(1 + slope * sl
 zResult findEdgeLine(Buffer<EdgePoint>& points, const EdgeLineSearch& search, EdgeLine* line,
                      z64s* pointCount) {
     constexpr z32s most = 10;
-    constexpr z64f alike = 0.7; // of the highest score
+    constexpr z64f alike = 0.8; // of the highest score
     const EdgePoint middle = {search.middle.x, search.middle.y};
     z64f highest = 0, best = 0;
     z64s first = 0, bestFirst = 0, bestEnd = 0;

@@ -375,13 +375,13 @@ TEST(RvoGeomEdgeTest, TheNearerOfTwoAlikeCounts) {
         }
 }
 
-// Three steps down, 10, 6.6 and 5.4 mm long. The shortest one lies in the middle: it is like the second one,
+// Three steps down, 10, 7.8 and 6.9 mm long. The shortest one lies in the middle: it is like the second one,
 // but not like the first.
 TEST(RvoGeomEdgeTest, EdgesAreAlikeWhenTheyAreLikeTheLongest) {
     HeightScene scene(
         [](z64f x, z64f y) {
             const z64f away = std::abs(y - 5);
-            return x < 1.82 ? 6.0 : x < 3.42 && away < 3.3 ? 4.0 : x < 5.02 && away < 2.7 ? 2.0 : 0.0;
+            return x < 1.82 ? 6.0 : x < 3.42 && away < 3.9 ? 4.0 : x < 5.02 && away < 3.45 ? 2.0 : 0.0;
         },
         {.noise = 5, .missing = 0.02, .rows = 100, .columns = 100, .scale = {0.1, 0.1, 0.001}});
     ASSERT_TRUE(measure(scene, strongStep));
