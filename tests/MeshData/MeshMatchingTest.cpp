@@ -416,6 +416,26 @@ TEST(MeshMatchingTest, PlacesPartsOnScansOfOthers) {
     }
 }
 
+// Far inside of the field, where nothing cuts them off.
+TEST(MeshMatchingTest, PlacesPartsThatEndAtTheSamePlaceByChance) {
+    const auto scanOf = [](const RvoTransform3D& pose) {
+        Owned<RvoGeomBcd> mesh = seenFromAbove(unitTransform, 121, 91, [&](z64f x, z64f y) -> z64f {
+            const zPoint3d64f p = pointToInner(pose, {x, y, 0});
+            return p.x > 0 && p.x < 80 && p.y > 0 && p.y < 50 ? 10 : nothing;
+        });
+        RvoGeomBcd_Params(mesh)->field = {{-20, -20}, {100, 70}, RvoBcdFieldEnds_Empty};
+        return mesh;
+    };
+    RvoTransform3D pose = aboutZ(0.05);
+    pose.tx = 2.5;
+    const Owned<RvoGeomBcd> reference = scanOf(unitTransform), mesh = scanOf(pose);
+    RvoElementItem* item = nullptr;
+    ASSERT_EQ(RvoGeomBcd_CreateTransformElement(mesh, &item, nullptr, RvoCommand_FineMatching), 1);
+    ASSERT_EQ(RvoGeomMesh_RunFineMatching(mesh, reference, item), 1);
+    ASSERT_TRUE(RvoElementItem_IsMeasured(item));
+    EXPECT_LT(errorOf(item, pose), 0.5);
+}
+
 static Owned<RvoGeomBcd> stepOnTable(const RvoTransform3D& onTable, bool hasPart = true) {
     return seenFromAbove(unitTransform, 141, 111, [=](z64f x, z64f y) -> z64f {
         const zPoint3d64f p = pointToInner(onTable, {x, y, 0});

@@ -150,11 +150,11 @@ static FieldEnds endsOf(RvoGeomBcd* scan) {
     return ends;
 }
 
-// Sensors may see less than their field. But where both scans end at the same place, wherever the part lies,
-// they are cut off.
+// Sensors may see a little less than their field. But where both scans end at the same place near its end,
+// wherever the part lies, they are cut off. Farther inside, whole parts end at the same place by chance.
 zResult MatchTemplate::findEnds(RvoGeomBcd* mesh, RvoGeomBcd* scan) {
     if (lengthOf(view) == 0) return 1;
-    constexpr z64f same = 0.75; // of the scan's spacing
+    constexpr z64f same = 0.75, unseen = 0.1; // of the scan's spacing; of the field, at each end
     z64f step = 0;
     TRY(findSpacing(scan, step));
     PointBox own, others;
@@ -162,10 +162,14 @@ zResult MatchTemplate::findEnds(RvoGeomBcd* mesh, RvoGeomBcd* scan) {
     TRY(findBox(scan, others));
     ends = endsOf(mesh);
     endsOfScan = endsOf(scan);
+    const PointBox field = ends.field;
+    const bool isKnown = field.low.x > -PointBox::far;
     for (const auto axis : {&zPoint3d64f::x, &zPoint3d64f::y})
         for (const auto end : {&PointBox::low, &PointBox::high}) {
-            if (std::abs(own.*end.*axis - others.*end.*axis) >= same * step) continue;
-            ends.field.*end.*axis = endsOfScan.field.*end.*axis = own.*end.*axis;
+            const z64f place = own.*end.*axis;
+            const bool isInside = isKnown && std::abs(place - field.*end.*axis) > unseen * field.size().*axis;
+            if (isInside || std::abs(place - others.*end.*axis) >= same * step) continue;
+            ends.field.*end.*axis = endsOfScan.field.*end.*axis = place;
         }
     return 1;
 }
