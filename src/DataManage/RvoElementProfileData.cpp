@@ -15,6 +15,7 @@ static zResult setProfile(RVOElementSurfaceData* surface, const z8u* intensity, 
     RvoSurfaceDataStream& input = surface->streams[stream];
     RvoSurfaceDataSensor& sensor = surface->sensors[stream];
     input.Intensity = intensity;
+    input.IsLeft = false;
     sensor.setIntensity(intensity);
     input.RawSizeX = input.UniformSizeX = sensor.InputPCSizeX = sensor.InputSizeX = z32s(count);
     input.RawSizeY = input.UniformSizeY = sensor.InputPCSizeY = sensor.InputSizeY = 1;
