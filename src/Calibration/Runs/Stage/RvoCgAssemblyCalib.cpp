@@ -318,7 +318,7 @@ zResult AssemblyAlignment::runFinal() {
                 return isKeyOfJob(params_, step.jobKey) ? 1 : zFailure_NoInput;
             });
             if (result != 1) {
-                TRY(refuse());
+                TRY(RvoElementItem_SetProcessStatus(item_, 1));
                 TRY(report_.refuseView(frame, calibrationError::noScan));
                 return result;
             }
