@@ -86,7 +86,7 @@ zResult OtherThings::findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points,
         const z64f rise = std::abs(z64f(points[a].Value) - points[b].Value) * step;
         ++(rise > steep * lengthBetween(vertices[a], vertices[b]) ? group.steep : group.held);
         const z32s near = isFar[a] ? b : a;
-        if (!isBeside[far] || isBeside[near] == lower || !isFlush(far, near)) return;
+        if (!isBeside(far) || places[near] == lower || !isFlush(far, near)) return;
         constexpr z64f uses = 4; // of each step along the part: straight and across, by two facets
         ++group.flush;
         group.joined += lengthBetween(vertices[a], vertices[b]) / uses;
@@ -94,11 +94,11 @@ zResult OtherThings::findGroups(RvoGeomBcd* mesh, Items<RvoBcdViewPoint> points,
     for (z32s i = 0; i < points.count; ++i) {
         if (!isFar[i]) continue;
         Group& group = groups_[parts_.rootOf(i)];
-        group.beside += isBeside[i] != 0;
-        group.lower += isBeside[i] == lower;
-        group.raised += isRaised[i];
+        group.beside += isBeside(i);
+        group.lower += places[i] == lower;
+        group.raised += places[i] == raised;
         const z64f above = points[i].Value * step; // what lies below a face is the part, too deep
-        group.farthest = std::max(group.farthest, isBeside[i] ? std::abs(above) : above);
+        group.farthest = std::max(group.farthest, isBeside(i) ? std::abs(above) : above);
     }
     return 1;
 }
