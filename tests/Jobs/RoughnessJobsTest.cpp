@@ -358,6 +358,7 @@ TEST(RoughnessJobs, MeasureProfilesWithoutTheirFlaws) {
 TEST(RoughnessJobs, MeasureShortProfilesWithoutTheirFlaws) {
     const std::function<z64f(z64f x)> flaws[] = {
         [](z64f) { return 0; }, [](z64f x) { return x > 0.7 ? -0.15 : 0; }, // the end of the part
+        [](z64f x) { return x > 0.6 ? -0.03 : 0; },                         // a ledge there
         [](z64f x) { return std::abs(x - 0.3) < 0.06 ? 0.1 : 0; }           // a chip
     };
     for (const auto& flaw : flaws) {
