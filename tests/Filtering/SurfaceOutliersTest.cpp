@@ -74,4 +74,13 @@ TEST(SurfaceOutliers, GoWherePixelsBesideThemAreLost) {
     }
 }
 
+TEST(SurfaceOutliers, GetTheHeightOfTheirOwnSideOfAnEdge) {
+    const Owned<zArray2> mask = mapFrom<z16s>(9, 9, [](z64s, z64s) { return z16s(1); });
+    const Owned<zArray2> map = mapFrom<z32s>(9, 9, [](z64s y, z64s x) {
+        return y == 4 && x == 4 ? 5000 : x > y ? 1000 : 0;
+    });
+    ASSERT_EQ(replaceOutliers(nullptr, mapOf<z32s>(map), mapOf<z16s>(mask), 1), 1);
+    EXPECT_EQ(mapOf<z32s>(map).at(4, 4), 0);
+}
+
 }
