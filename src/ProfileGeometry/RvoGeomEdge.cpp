@@ -528,7 +528,7 @@ zResult findLine(const RvoGeomEdge* tool, RvoElementItem* item, z64s halfWindow,
     const z32s mode = block.DetectionMode;
     bool exists = false;
     pointCount = 0;
-    const z64s around = (isStep(mode) ? 2 * margin : margin) + halfWindow - sharpWindow;
+    const z64s around = (mode == RvoEdgeMode_Border ? margin : 2 * margin) + halfWindow - sharpWindow;
     TRY(run.maps.take(item, exists, z32s(around))); // all of the region holds edges
     if (!exists || mode < RvoEdgeMode_Border || mode > RvoEdgeMode_Valley) return 1;
     TRY(findRegularPixels(run.maps.queue, run.maps.heights(), run.maps.mask(), 0, run.regular, &run.noise));
