@@ -222,6 +222,41 @@ TEST(UnwrapJob, MeasuresStepsFromLeaningSensors) {
     }
 }
 
+struct BoredRing {
+    Cylinder ring;
+    z64f bore;
+    z64f top(zPoint3d64f p, zPoint3d64f up) const {
+        const z64f t = ring.top(p, up);
+        LinePart hollow, whole;
+        hollow.clipRound(up.x * up.x + up.y * up.y, p.x * up.x + p.y * up.y,
+                         p.x * p.x + p.y * p.y - bore * bore);
+        if (!(t > hollow.t0 && t < hollow.t1)) return t;
+        whole.clip(p.z + hollow.t0 * up.z, up.z, ring.height / 2);
+        return whole.t0 <= 0 && whole.t1 >= 0 ? hollow.t0 : missed;
+    }
+};
+
+// Sensors above and below it see fewer points in the middle of its side than at both ends.
+TEST(UnwrapJob, MeasuresAllOfABoredRing) {
+    CylinderJob job;
+    cylinderUnwrapItem::angleStep.in(job.settings()) = 0.2;
+    job.scan.noise = 0.003;
+    job.scan.sensors.clear();
+    for (const z64f direction : {0, 120, 240})
+        for (const z64f lean : {-30, 30}) {
+            RvoCoordinate pose = besideAxis(direction);
+            pose.A += lean;
+            job.scan.sensors.push_back(
+                {.pose = pose, .columns = 420, .rows = 500, .pitch = {0.2, 0.1, 0.002}});
+        }
+    job.scan.add(BoredRing{{36, 7}, 22}, {.A = 0.4});
+    job.start();
+    job.run();
+    job.expect("Radius", 36, 0.001);
+    job.expect("Reference Height", 7, 0.8);
+    EXPECT_EQ(job.message(), "");
+}
+
 // The post goes on where the bar ends, and the bar leans: the rows there show its end face, too.
 TEST(UnwrapJob, AnEndFaceBendsNoCylinder) {
     for (const z64f lean : {-0.99, 0.9}) {
