@@ -138,8 +138,8 @@ private:
             return other.plane.at(p.x, p.y) - face.at(p.x, p.y);
         };
         const z64f rise = riseAt(other.plane.centre);
-        z64s onOther = 0, onFace = 0,
-             beside = 0; // beside: on the face, and on the other one's side of the line
+        z64s onOther = 0, onFace = 0;
+        z64s beside = 0; // on the face, and on the other plane's side of the line
         Draw draw;
         for (z64s i = 0; i < enough; ++i) {
             zPoint3d64f p;
