@@ -319,6 +319,17 @@ public:
         ASSERT_TRUE(status == 1 || isEmpty() || isPartBlind) << status; // empty scans may be refused
     }
 
+    // The first sensor's heights as a map that comes from no sensor of the job.
+    void copy(RvoElement* job) const {
+        const SimulatedSensor& sensor = sensors[0];
+        Owned<zArray2> map;
+        ASSERT_EQ(makeMap<z16s>(map, sensor.rows, sensor.columns), 1);
+        std::ranges::copy(heightsOf(0), itemsOf<z16s>(map.get()).data);
+        ASSERT_EQ(RVOElementSurfaceData_CopyInputData16s(RvoElement_SurfaceData(job), map, nullptr,
+                                                         sensor.pitch, sensor.offset(), {}),
+                  1);
+    }
+
 private:
     // To how the sensor counts. Returns its offset.
     static zPoint3d64f reverse(const SimulatedSensor& sensor, std::vector<z16s>& heights,

@@ -64,6 +64,7 @@ struct RvoSurfaceFrameState : RvoSurfaceFrameSettings {
     // The maps weren't resampled, so the sensor's output grid doesn't fit them yet: whoever prepares an
     // output slot takes size, scale and offset from this frame. CreateWorkingMaps clears it.
     zBool OwnGrid = 0;
+    zBool IsGiven = 0;  // as a ready map: the sensor's scan tells nothing of it
     z32u TimeStamp = 0; // new with every height map and mask; see RVOElementSurfaceData_WorkingTimeStemp
 };
 
