@@ -444,12 +444,13 @@ zResult placeCircle(const Hole& hole, const Wall& wall, z64f z, bool isShown, Rv
     return RvoElementItem_CreateCircleContour(item, radius, 0);
 }
 
-// How far the walls' points lie off them, in height steps.
+// How far the walls' points lie off them. The plane may have given the slot coarser steps than the frame has.
 zResult writeDifferences(const Hole& hole) {
     const z32s slot = findOutput(hole.surface, RvoSurfaceOutputType_Difference);
     if (slot < 0) return 1;
     const Map<z16s> output = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(hole.surface, slot));
     if (output.rows != hole.heights.rows || output.columns != hole.heights.columns) return 1;
+    const z64f step = RVOElementSurfaceData_OutputScale(hole.surface, slot).z;
     const bool isShown[] = {hole.mode != RvoDrilledHoleMode_Cylinder, hole.mode != RvoDrilledHoleMode_Cone};
     if (hole.mode < RvoDrilledHoleMode_Cone || hole.mode > RvoDrilledHoleMode_CommonAxis) return 1;
     for (z32s y = hole.window.y0; y < hole.window.y1; ++y)
@@ -460,7 +461,7 @@ zResult writeDifferences(const Hole& hole) {
             const z64f residual = wall.residual(p);
             if (!wall.isFound || !isShown[&wall == &hole.cylinder] || p.z >= 0 || p.z < wall.lower) continue;
             const z64f across = residual / std::sqrt(1 + wall.slope * wall.slope);
-            output.at(y, x) = z16s(clampAround0(roundInt32(across / hole.scale.z), 32767));
+            output.at(y, x) = z16s(clampAround0(roundInt32(across / step), 32767));
         }
     return 1;
 }
