@@ -283,4 +283,27 @@ TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
     EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 5, 0.01);
 }
 
+// The casting's wall leans by five pixels, which are finer than those of the sensor's scans. Items may name
+// sensors that the job lacks.
+TEST(CirclesOfReadyMaps, LieAtTheRimForAllSensors) {
+    constexpr z64f fine = 0.002, radius = 100 * fine, height = 50 * fine, draft = 5 * fine;
+    const HeightScan scan = {.rows = 300, .columns = 300, .scale = {fine, fine, 0.01 * fine}, .steepest = 20};
+    for (const z32s sensor : {0, 3, -1}) {
+        HeightScene scene(
+            [=](z64f x, z64f y) {
+                const z64f away = std::hypot(x - 150 * fine, y - 150 * fine) - radius;
+                return height * std::clamp(1 - away / draft, 0.0, 1.0);
+            },
+            scan);
+        RVOElementSurfaceData* const surface = scene.surface.data;
+        const Owned<zArray2> map = mapFrom<z16s>(
+            scan.rows, scan.columns, [&](z64s y, z64s x) { return z16s(scene.surface.heights().at(y, x)); });
+        RVOElementSurfaceData_SetResampleMode(surface, RvoResolutionMode_FixedSize);
+        ASSERT_EQ(RVOElementSurfaceData_CopyInputData16s(surface, map, nullptr, scan.scale, {}, {}), 1);
+        RvoElementItem_SetSensorIndex(scene.item, sensor);
+        ASSERT_TRUE(measure(scene, stud));
+        EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 2 * radius, 0.3 * fine) << sensor;
+    }
+}
+
 }
