@@ -25,7 +25,7 @@ void RvoSurfaceDataFrame::takeHeights(zArray2* map) {
     IsFiltered = 0;
     AffineCorrected = 0;
     OwnGrid = map != nullptr;
-    IsGiven = 0;
+    CameAsMap = 0;
     WorkingDataExists = HeightMap && MaskMap;
     if (!map) return;
     ImageSizeX = z32s(zArray_Length(map, 1));

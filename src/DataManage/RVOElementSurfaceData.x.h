@@ -64,8 +64,8 @@ struct RvoSurfaceFrameState : RvoSurfaceFrameSettings {
     // The maps weren't resampled, so the sensor's output grid doesn't fit them yet: whoever prepares an
     // output slot takes size, scale and offset from this frame. CreateWorkingMaps clears it.
     zBool OwnGrid = 0;
-    zBool IsGiven = 0;  // as a ready map: the sensor's scan tells nothing of it
-    z32u TimeStamp = 0; // new with every height map and mask; see RVOElementSurfaceData_WorkingTimeStemp
+    zBool CameAsMap = 0; // and not as a scan: what the sensor saw last tells nothing of it
+    z32u TimeStamp = 0;  // new with every height map and mask; see RVOElementSurfaceData_WorkingTimeStemp
 };
 
 // A frame as the last run of the job found it.

@@ -28,7 +28,7 @@ zResult RVOElementSurfaceData_CopyOmc(RVOElementSurfaceData* surface, RvoSurface
     RvoSurfaceDataFrame& frame = surface->frame();
     frame.takeHeights(heights.release());
     frame.takeMask(mask.release());
-    frame.IsGiven = 1;
+    frame.CameAsMap = 1;
     frame.Scale = RvoSurfaceOmc_Scale(map);
     // The middle pixel is the origin.
     frame.Offset = {z64f(-frame.ImageSizeX / 2) * frame.Scale.x, z64f(-frame.ImageSizeY / 2) * frame.Scale.y,
@@ -93,7 +93,7 @@ zResult RVOElementSurfaceData_CopyInputData16s(RVOElementSurfaceData* surface, c
     RvoSurfaceDataFrame& frame = surface->frame();
     frame.takeHeights(heightMap.release());
     frame.takeMask(maskMap.release());
-    frame.IsGiven = 1;
+    frame.CameAsMap = 1;
     frame.Scale = scale;
     frame.Offset = offset;
     frame.ValidMinZ = below;

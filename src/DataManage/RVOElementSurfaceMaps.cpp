@@ -49,7 +49,7 @@ zResult fitWorkingMaps(RVOElementSurfaceData* surface) {
     frame.IsFiltered = 0;
     frame.AffineCorrected = 0;
     frame.OwnGrid = 0;
-    frame.IsGiven = 0;
+    frame.CameAsMap = 0;
     frame.WorkingDataExists = 1;
     surface->OutputTransformed = 0;
     return 1;
