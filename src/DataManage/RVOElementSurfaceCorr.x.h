@@ -75,17 +75,18 @@ template <class Put> zResult GridMatch::forEach(RVOElementSurfaceData* surface, 
     const z64s width = columns.points.size();
     const bool isSameGrid = columns.isCopy && rows.isCopy;
     return runInBands(surface->JobQueue, rows.points.size(), [&](z64s begin, z64s end) -> zResult {
+        const auto putPixel = put; // a copy: what it holds stays in registers
         for (z64s y = begin; y < end; ++y) {
             const auto [above, below, fraction] = rows.points[y];
             const z64s top = above * rowStep, bottom = below * rowStep, first = y * width;
             if (isSameGrid) {
-                for (z64s x = 0; x < width; ++x) put(first + x, SamePixel{top + x, top + x});
+                for (z64s x = 0; x < width; ++x) putPixel(first + x, SamePixel{top + x, top + x});
                 continue;
             }
             for (z64s x = 0; x < width; ++x) {
                 const auto& [left, right, share] = columns.points[x];
-                put(first + x,
-                    PixelBetween{top + left, top + right, bottom + left, bottom + right, share, fraction});
+                putPixel(first + x, PixelBetween{top + left, top + right, bottom + left, bottom + right,
+                                                 share, fraction});
             }
         }
         return 1;
