@@ -43,11 +43,11 @@ void project(RvoContourCad2D* view) {
     const auto& samples = view->contour.samples;
     const auto screen = screenOf(view);
     const auto isFound = [](const RvoProfilePoint& p) { return p.segment >= 0; };
-    const RvoProfilePoint* last = std::find_if(samples.begin(), samples.end(), isFound);
-    if (last == samples.end()) return;
+    const RvoProfilePoint* const first = std::find_if(samples.begin(), samples.end(), isFound);
+    if (first == samples.end()) return;
+    zPoint32f pixel = frame.toPixel({first->x, first->y});
     for (z64s i = 0; i < samples.count; ++i) {
-        if (isFound(samples[i])) last = &samples[i];
-        const zPoint32f pixel = frame.toPixel({last->x, last->y});
+        if (isFound(samples[i])) pixel = frame.toPixel({samples[i].x, samples[i].y});
         screen[i].x = pixel.x;
         screen[i].y = pixel.y;
     }
