@@ -78,6 +78,7 @@ zResult copyCone(RvoElement* element, z32s command,
 
 zResult RvoElement_UpdateCalibrationBodyItems(RvoElement* element) {
     CHECK(element);
+    TRY(renewBodies(element));
     const z32s body = RvoGlobalParams_CalibrationBodyType(element->GlobalParams);
     switch (body) {
     case RvoCalibrationBodyType_ConvexCone:

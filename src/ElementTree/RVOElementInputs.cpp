@@ -30,6 +30,7 @@ zResult RvoElement_UpdateReference(RvoElement* element) {
 zResult RvoElement_WriteToolConfig(RvoElement* element) {
     CHECK(element);
     TRY(readFromJob(element));
+    TRY(renewBodies(element));
     TRY(RvoSensorConfig_ResetSensorTypeChanged(element->SensorConfig));
     return RvoGlobalParams_SetUpdated(element->GlobalParams, 0);
 }

@@ -71,7 +71,6 @@ TEST(GridAlignment, BearsAPlateWithoutEnd) {
     arrangePlate(job, scan);
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
     record.PlateSizeX = 1e30;
-    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
     job.start();
     feedSensors(job, scan);
     EXPECT_EQ(RvoElement_Apply(job), 1) << job.message();
@@ -89,7 +88,6 @@ TEST(GridAlignment, RefusesPyramidsThatStandInOneAnother) {
         arrangePlate(job, scan);
         RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
         record.PyramidDistanceX = distance;
-        ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
         job.start();
         feedSensors(job, scan);
         RvoElement_Apply(job);
@@ -163,7 +161,6 @@ TEST(GridAlignment, BearsASingleRow) {
     arrangeSensors(scan);
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
     record.PyramidCountY = 1, record.PyramidDistanceY = 0;
-    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
     scan.add(Box{90, 90, 5});
     for (const z64f x : {-25, 0, 25}) scan.add(pyramids, {.X = x, .Z = 2.5});
     align(job, scan);

@@ -72,7 +72,6 @@ inline void usePlate(MadeJob& job, SimulatedScan& scan, z64f size, z32s count, z
     record.PyramidDistanceX = record.PyramidDistanceY = apart;
     record.PyramidBottomWidth = pyramid.bottom, record.PyramidTopWidth = pyramid.tip;
     record.PyramidHeight = pyramid.height;
-    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
     scan.add(Box{width, size, 6});
     for (z32s column = 0; column < columns; ++column)
         for (z32s row = 0; row < count; ++row)

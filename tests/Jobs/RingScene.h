@@ -115,7 +115,6 @@ public:
         record.PlateSizeY = record.BottomLength = body.plate.y;
         record.PlateSizeZ = body.plate.z, record.Height = body.height;
         record.TopWidth = body.topX, record.TopLength = body.topY;
-        EXPECT_EQ(RvoCuboidGaugePlate_SetPlateParameter(RvoElement_CuboidPlate(job), &record), 1);
         RvoGlobalParams_SetSensorCount(job.params(), 4);
         RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
         arrangeRing(scan, {45, -45, 135, -135});

@@ -142,7 +142,7 @@ TEST(SidePyramids, AreRightOrAbsent) {
 TEST(SidePyramids, NameWhatDoesNotFitOnThePlate) {
     StageJob job(1);
     addPlate(job.scan);
-    RvoSidePyramidParams& record = *RvoSidePyramid_PyramidParameter(RvoElement_SidePyramid(job));
+    RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
     for (const z32s count : {100000, 4}) {
         record.PyramidCountX = count;
         job.run();

@@ -58,7 +58,6 @@ inline void arrange(MadeJob& job, SimulatedScan& scan) {
     RvoSidePyramidParams& record = *RvoGlobalParams_SidePyramidParams(job.params());
     record.PyramidCountY = 2;
     record.PlateSizeY = 2 * halfY;
-    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
     RvoSensorConfig_SetSensorPoseCoordY(config, 38, 2);
     RvoGlobalParams_SetWorkingResampleRate(job.params(), 1, 1);
     RvoGlobalParams_SetStoreConfigFile(job.params(), 0, 1);
@@ -143,7 +142,6 @@ inline void usePlate(StageJob& job, zPoint3d64f size, const PyramidSolid& pyrami
     record.PyramidBottomWidth = pyramid.bottom, record.PyramidTopWidth = pyramid.tip;
     record.PyramidHeight = pyramid.height;
     record.PyramidDistanceX = apartX, record.PyramidDistanceY = apartY;
-    ASSERT_EQ(RvoSidePyramid_SetPyramidParameter(RvoElement_SidePyramid(job), &record), 1);
     job.scan.add(Box{size.x, size.y, size.z});
     for (const z64f way : {-0.5, 0.5}) {
         for (const z64f side : {-1, 1})
