@@ -392,7 +392,7 @@ zResult showPlane(RvoGeomBcd* mesh, RvoElementItem* item, const Selection& selec
     TRY(RvoGeomBcd_MeshDeviation(mesh, 1));
     TRY(RvoGeomBcd_VertexDeviationRange(mesh));
     TRY(RvoGeomBcd_SetViewImageMode(mesh, RvoBcdImageMode_Values));
-    TRY(RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Offered));
+    TRY(RvoElementItem_SetEditItemValue(item, editSlotDeviation, RvoEditSlot_Reserved));
     TRY(RvoGeomBcd_AddDeviationStatics(mesh, item));
     if (item->block.ProfileMode != RvoPlaneProfile_Histogram) return 1;
     const auto histogram = itemsOf<zPoint3d32f>(mesh->DeviationHistogram.get());
