@@ -82,6 +82,7 @@ zResult RvoMeshParams_InitHeightmaps(RvoMeshParams* params) {
     for (z32s i = 0; i < params->HeightMapCount; ++i) {
         ProjectionMap& map = params->maps[i];
         map.Used = 0;
+        map.hasFacets = false;
         if (map.ImageSizeX < 1 || map.ImageSizeY < 1) continue;
         TRY(makeMap<z32f>(map.Heights, map.ImageSizeY, map.ImageSizeX));
         TRY(makeMap<z32s>(map.Indexes, map.ImageSizeY, map.ImageSizeX));
