@@ -152,6 +152,7 @@ zResult addProfileItem(RVOElementSurfaceData* surface) {
     if (!item) return 1;
     contourItem::inputColumns.in(item->block) = surface->sensor().InputSizeX;
     TRY(RvoElementItem_SetEditItemValue(item, 4, 3));
+    TRY(RvoElementItem_ClearMeasurement(item));
 
     Buffer<RvoProfilePoint> found;
     TRY(readProfile(surface, found));
