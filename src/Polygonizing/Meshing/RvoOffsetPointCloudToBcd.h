@@ -19,9 +19,10 @@ SXL_API zResult RvoOffsetPointCloudToBcd_SetElementMapIO(RvoOffsetPointCloudToBc
                                                          RvoElementMapIO* store);
 SXL_API zResult RvoOffsetPointCloudToBcd_SetSensorIndex(RvoOffsetPointCloudToBcd* tool, z32s sensor);
 SXL_API zResult RvoOffsetPointCloudToBcd_SetFrameIndex(RvoOffsetPointCloudToBcd* tool, z32s frame);
+// For whoever stores the mesh and shows it: the tool writes no file and starts no program.
 SXL_API zResult RvoOffsetPointCloudToBcd_SetBcdFileName(RvoOffsetPointCloudToBcd* tool, const char* path,
                                                         z32s store);
 SXL_API zResult RvoOffsetPointCloudToBcd_StartBcdViewer(RvoOffsetPointCloudToBcd* tool, const char* program,
-                                                        z32s start); // shows the stored mesh
+                                                        z32s start);
 SXL_API zResult
 RvoOffsetPointCloudToBcd_Run(RvoOffsetPointCloudToBcd* tool); // the mesh goes into the surface data

@@ -17,9 +17,10 @@ SXL_API zResult RvoQaRotationScanToBcd_SetSensorConfig(RvoQaRotationScanToBcd* t
 SXL_API zResult RvoQaRotationScanToBcd_SetElementMapIO(RvoQaRotationScanToBcd* tool, RvoElementMapIO* store);
 SXL_API zResult RvoQaRotationScanToBcd_SetSensorIndex(RvoQaRotationScanToBcd* tool, z32s sensor);
 SXL_API zResult RvoQaRotationScanToBcd_SetFrameIndex(RvoQaRotationScanToBcd* tool, z32s frame);
+// For whoever stores the mesh and shows it: the tool writes no file and starts no program.
 SXL_API zResult RvoQaRotationScanToBcd_SetBcdFileName(RvoQaRotationScanToBcd* tool, const char* path,
                                                       z32s store);
 SXL_API zResult RvoQaRotationScanToBcd_StartBcdViewer(RvoQaRotationScanToBcd* tool, const char* program,
-                                                      z32s start); // shows the stored mesh
+                                                      z32s start);
 SXL_API zResult RvoQaRotationScanToBcd_Run(RvoQaRotationScanToBcd* tool,
                                            RvoElementItem* item); // the mesh goes into the surface data
