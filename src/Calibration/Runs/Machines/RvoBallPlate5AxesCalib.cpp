@@ -540,6 +540,7 @@ private:
         report_.print("\n");
     }
     void printStart() const {
+        if (!std::exchange(tool_.hasProtocol, true)) report_.startAnew();
         report_.print("\n\nCalibration Protocol\n\n");
         printMachine();
     }

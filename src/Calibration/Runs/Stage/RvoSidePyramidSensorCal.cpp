@@ -21,7 +21,6 @@ struct RvoSidePyramidSensorCal : CalibrationTool {
     RvoSidePyramid* plate = nullptr;
     z32s activeSensor = 0, frameCount = 0;
     bool isFinal = false;
-    bool hasProtocol = false; // its runs share one
     StageDrives drives;
 };
 DEFINE_CALIBRATION_TOOL(RvoSidePyramidSensorCal);
