@@ -61,8 +61,8 @@ public:
         if (result == 0) return abort(isBallMissing_ ? nullptr : calibrationError::badStart);
         TRY(result);
         TRY(fit_.findError(&error));
-        if (error) return abort(error);
         TRY(showResult());
+        if (error) return abort(error);
         TRY(store());
         ++finishedRuns;
         return 1;
