@@ -140,8 +140,9 @@ zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
     const zResult status = !scene ? 1 : run.areAllOnAxes ? scanOnAxes(run) : scanStatic(run);
     if (run.seesAnything && status == 1) return RvoElementItem_SetMeasureStatus(item, 1);
     TRY(dropOldScan(run));
-    TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
-                                        "Error: The simulated sensors have seen nothing."));
+    if (!run.seesAnything)
+        TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error,
+                                            "Error: The simulated sensors have seen nothing."));
     TRY(RvoElementItem_SetMeasureStatus(item, 0));
     TRY(RvoElementItem_SetProcessStatus(item, 1));
     return status;
