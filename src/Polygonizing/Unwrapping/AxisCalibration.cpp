@@ -96,6 +96,7 @@ private:
         } else {
             TRY(part.unroll());
         }
+        part.spreadIntensities();
         TRY(outputRadiiForDebugging(part));
         printPose(index);
         SteppedPart shape;

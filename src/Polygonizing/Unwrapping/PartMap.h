@@ -38,6 +38,8 @@ public:
     zResult findCentre();
     zResult locate(); // the points alone, about the axis
     zResult unroll();
+    // Spreads the greys from 1 to 255, but for the darkest and the brightest twentieth, if these lie far off.
+    void spreadIntensities();
 
     // The surface's normal at a pixel, by those around it: outwards, around and along the axis; of any length
     // and to either side. False when there are too few.

@@ -73,6 +73,7 @@ public:
         if (!isFound && steppedPartItem::baseMark.of(item_) != steppedPartItem::Step) return lose();
         pose_ = RvoGeomCommon_CoordinateParams(part.axis);
         TRY(template_.findShift(part, shift_));
+        part.spreadIntensities();
         TRY(outputRadiiForDebugging(part));
         TRY(findOutlines(part, isFound));
         if (!isFound) return lose();
