@@ -285,6 +285,7 @@ TEST_F(StereoSensor, DamagedPointsBendNothing) {
     const Off off = offOf(file.disparity, StereoScene::pointAt);
     EXPECT_LT(off.most, 0.0025); // as without damage
     EXPECT_GT(off.count, 200'000);
+    EXPECT_LT(file.phase[0].count, 250'000); // none beyond the heights of the others
 }
 
 TEST_F(StereoSensor, DamagedFilesLeaveTheOldCalibration) {
