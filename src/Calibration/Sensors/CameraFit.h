@@ -28,6 +28,18 @@ struct CameraLens {
     }
 };
 
+// The cameras of sensors have heights upwards, as the factory's frame: mirrored, they look down their z axis.
+inline RvoTransform3D lookingDown(RvoTransform3D camera) {
+    camera.r20 = -camera.r20, camera.r21 = -camera.r21, camera.r22 = -camera.r22, camera.tz = -camera.tz;
+    return camera;
+}
+// False when a fit has run off.
+inline bool isCamera(const CameraLens& found, z64f startConstant) {
+    constexpr z64f mostChange = 10;
+    const z64f change = std::abs(found.constant / startConstant);
+    return change > 1 / mostChange && change < mostChange;
+}
+
 // A lens among the unknowns of a PoseFit. Its terms count by what they do at the corner of the picture, so
 // that all unknowns are of a size.
 class LensUnknowns {

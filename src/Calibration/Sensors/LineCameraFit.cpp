@@ -72,11 +72,7 @@ zResult fitCamera(RvoQaSensorParams& params, const CameraStart& start, bool isTi
         turn.tx = v[4], turn.ty = v[5], turn.tz = v[0];
         return turn;
     };
-    const auto place = [&](const PointGroup&, const z64f* values) { // the camera looks down its z axis
-        RvoTransform3D turn = turnOf(values);
-        turn.r20 = -turn.r20, turn.r21 = -turn.r21, turn.r22 = -turn.r22, turn.tz = -turn.tz;
-        return turn;
-    };
+    const auto place = [&](const PointGroup&, const z64f* values) { return lookingDown(turnOf(values)); };
     const auto untilted = [&](const BodyPoint& point, z64f degrees) {
         return seenUntilted(point, degrees, fit.values[lens.own.first]);
     };
@@ -97,13 +93,12 @@ zResult fitCamera(RvoQaSensorParams& params, const CameraStart& start, bool isTi
     TRY(fit.run(params.queue, place, missOf));
 
     const z64f* const v = fit.values + pose.first;
-    keepCamera(block, lens.lensAt(fit.values), turnOf(fit.values), {v[1], v[3], v[2]});
+    const CameraLens found = lens.lensAt(fit.values);
+    keepCamera(block, found, turnOf(fit.values), {v[1], v[3], v[2]});
     block.SensorTilt = fit.values[tilt.first] * radiansPerDegree;
     deviation = fit.deviation;
     block.Residue = std::numbers::sqrt2 * deviation; // of both directions together
-    constexpr z64f mostChange = 10;                  // a camera that has run off is no camera
-    const z64f change = std::abs(block.C / start.constant);
-    return change > 1 / mostChange && change < mostChange;
+    return isCamera(found, start.constant);
 }
 
 }

@@ -38,10 +38,9 @@ void printProtocol(const RvoQaCalibParams& block) {
     const CalibrationReport report(DEBUG_FOLDER "protocoll.txt", nullptr);
     report.print("\nCamera calibration\t\t%d\t\t%d\t\t%s\n\n", z32s(block.SensorType), z32s(block.Id),
                  block.Timestamp);
-    const CameraLens lens = {block.C, block.Xo, block.Yo, block.A1, block.A2, block.A3, block.B1, block.B2};
     const z64f tilt = block.SensorTilt * degreesPerRadian;
-    CameraProtocol{1, block.Residue / block.PixelSizeX, lens, block.CameraPose, block.Residue, &tilt}.print(
-        report);
+    CameraProtocol{1, block.Residue / block.PixelSizeX, lensOf(block), block.CameraPose, block.Residue, &tilt}
+        .print(report);
 }
 
 // Without a camera the old calibration stays.

@@ -13,12 +13,14 @@ struct RvoQaSensorParams : FactoryCalibration<RvoQaCalibParams> {
     Held<zObject> attached;       // an object of the host
 };
 
+inline CameraLens lensOf(const RvoQaCalibParams& block) {
+    return {block.C, block.Xo, block.Yo, block.A1, block.A2, block.A3, block.B1, block.B2};
+}
+
 // What a calibrated sensor sees.
 class LineCamera {
 public:
-    explicit LineCamera(const RvoQaCalibParams& block)
-        : block_(block), lens_{block.C,  block.Xo, block.Yo, block.A1,
-                               block.A2, block.A3, block.B1, block.B2} {
+    explicit LineCamera(const RvoQaCalibParams& block) : block_(block), lens_(lensOf(block)) {
         const RvoCoordinate& pose = block.CameraPose;
         RvoGeomCommon_TransToXZY_EulerAngles(&turn_, pose.A, pose.C, pose.B);
     }

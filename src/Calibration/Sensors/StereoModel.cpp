@@ -136,12 +136,6 @@ private:
 
     // ---- the cameras
 
-    // A camera has heights upwards, as the factory's frame: mirrored, it looks down its z axis.
-    static RvoTransform3D lookingDown(RvoTransform3D camera) {
-        camera.r20 = -camera.r20, camera.r21 = -camera.r21, camera.r22 = -camera.r22, camera.tz = -camera.tz;
-        return camera;
-    }
-
     zResult fitCamera(z32s index, const RvoCoordinate& start) {
         constexpr z64s wantedPoints = 20000;
         StereoCamera& camera = block_.cameras[index];
@@ -177,9 +171,7 @@ private:
             }));
 
         const CameraLens found = lens.lensAt(fit.values);
-        constexpr z64f mostChange = 10; // a camera that has run off is no camera
-        const z64f change = std::abs(found.constant / startConstant);
-        if (!(change > 1 / mostChange && change < mostChange)) return 0;
+        if (!isCamera(found, startConstant)) return 0;
         camera.constant = found.constant, camera.x0 = found.x0, camera.y0 = found.y0;
         camera.a1 = found.a1, camera.a2 = found.a2, camera.a3 = found.a3;
         camera.b1 = found.b1, camera.b2 = found.b2;
