@@ -443,7 +443,8 @@ SXL_API RvoOutputItem* RvoGlobalParams_OutputFeatureAt(RvoGlobalParams* params, 
 SXL_API zResult RvoGlobalParams_SetUseRescaling(RvoGlobalParams* params,
                                                 z32s on); // off: the factors become 1
 
-// ---- XML files. Reading leaves a setting that the file doesn't name as it is.
+// ---- XML files. Reading leaves a setting that the file doesn't name as it is, and all of them when a number
+// can't be read.
 
 struct zXml;
 struct zXmlItem;

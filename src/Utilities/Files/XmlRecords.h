@@ -185,6 +185,15 @@ inline zResult toStandard(RvoCoordinate& pose) {
     return RvoGeomCommon_ChangeCoordinateFormat(&pose, RvoCoordinateMode_Standard);
 }
 
+// Reads a file into an object. A copy takes it first: where a number can't be read, nothing changes.
+template <class Object, class Read>
+zResult readWhole(Object* object, zResult (*clone)(Object*, Object**), Read&& read) {
+    Owned<Object> copy;
+    TRY(clone(object, copy.out()));
+    TRY(read(copy.get()));
+    return read(object);
+}
+
 // A new document with the root that all settings files have.
 inline zResult makeConfiguration(Owned<zXml>& xml, zXmlItem** root) {
     TRY(zXml_Construct(xml.out(), nullptr));

@@ -153,6 +153,28 @@ TEST_F(GlobalXmlTest, AMissingFileIsReported) {
     EXPECT_EQ(RvoGlobalParams_HasErrorMessage(other), 0);
 }
 
+TEST_F(GlobalXmlTest, UnreadableNumbersChangeNothing) {
+    RvoGlobalParams_SetBaseCalibType(params, 1 << (RvoCalibrationBodyType_SquareBar - 1));
+    RvoGlobalParams_SetRobotUsed(params, 1);
+    RvoGlobalParams_SetDistortionCorrectionUsed(params, 1);
+    RvoPolynomial_Coefficients(RvoGlobalParams_PolynMCX(params))[0] = 1;
+    const std::string before = stored(params);
+    for (const char* elements :
+         {"<CalibrationBodys><SquareBar><Width>11</Width><Length>abc</Length></SquareBar></CalibrationBodys>",
+          "<Robot><InputFrameName>a</InputFrameName><EndCoordinate><Yaw>7,5</Yaw></EndCoordinate></Robot>",
+          "<Distortion><RangeX>5</RangeX><PolynMCXParams><Params1>nan</Params1></PolynMCXParams>"
+          "</Distortion>"}) {
+        SCOPED_TRACE(elements);
+        RvoGlobalParams_ResetErrorMessage(params);
+        EXPECT_EQ(load(elements), zFailure_BadFormat);
+        EXPECT_NE(std::strstr(RvoGlobalParams_ErrorMessage(params), "Loading the file failed"), nullptr);
+        RvoGlobalParams_LoadDistortionXmlFile(other, file.c_str());
+        EXPECT_EQ(RvoGlobalParams_DistortionCorrectionUsed(other), 0);
+        EXPECT_EQ(RvoGlobalParams_HasErrorMessage(other), 0);
+        EXPECT_EQ(stored(params), before);
+    }
+}
+
 // ---- distortion correction
 
 TEST_F(GlobalXmlTest, DistortionComesBackWithItsPolynomials) {
