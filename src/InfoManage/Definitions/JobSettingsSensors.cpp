@@ -182,15 +182,15 @@ constexpr JobSetting wholeSystem[] = {
     {43, "Output Image Size Y", length, SIZE_PART(OutputRange, Y, y), CONFIG_IF(OutputSizeEditable)},
     {44, "Output Pixel Pitch X", length, SIZE_PART(OutputScale, X, x), CONFIG_IF(OutputScaleEditable)},
     {45, "Output Pixel Pitch Y", length, SIZE_PART(OutputScale, Y, y), CONFIG_IF(OutputScaleEditable)},
-    {47, "Stitch at Scanning", toggle, CONFIG_EDIT(StitchAtScanning, StitchAtScanningEditable)},
+    {47, "Stitch at Scanning {number}", toggle, CONFIG_EDIT(StitchAtScanning, StitchAtScanningEditable)},
     {48, "Scanning Mode", OFFERS(scanDirections), CONFIG_EDIT(ScanMode, ScanModeEditable)},
     {49, "Output Mode", OFFERS({{"BCD File", "STL File"}}), CONFIG_EDIT(OutputMode, OutputModeEditable)},
     {50, "Merge Mode", OFFERS({{"Mean Contour", "Maximum Contour", "Minimum Contour", "Re-Matching"}}),
      CONFIG_EDIT(MergeMode, MergeModeEditable)},
     {51, "Tolerance", length, CONFIG_EDIT(MergeTolerance, MergeToleranceEditable)},
     {52, "Optimize Network", OFFERS(networkOptimizations), CONFIG_EDIT(MeshRepairMode, MeshRepairModeEditable)},
-    {54, "Load Alignment File", toggle, CONFIG_EDIT(LoadSensorCalibFile, LoadFromFileEditable)},
-    {55, "Save Alignment File", toggle, CONFIG_EDIT(StoreSensorCalibFile, StoreSensorCalibFileEditable)},
+    {54, "Load Alignment File {number}", toggle, CONFIG_EDIT(LoadSensorCalibFile, LoadFromFileEditable)},
+    {55, "Save Alignment File {number}", toggle, CONFIG_EDIT(StoreSensorCalibFile, StoreSensorCalibFileEditable)},
 };
 
 // ---- frames

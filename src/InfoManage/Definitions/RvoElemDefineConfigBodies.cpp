@@ -7,9 +7,19 @@ namespace {
 
 constexpr z32s pyramidCount = 26;
 
-constexpr SettingGroup bodyGroup(z32s key) { return {key, {}, "CalibrationBodyConfig", true}; }
-constexpr SettingGroup plateGroup(z32s key) { return {key, {}, "PyramidConfig", true}; }
+// Each body lists some of these settings. A host may ask for any of them with any key.
+constexpr z32s bodies[] = {RvoSettingGroup_ConvexCone};
+constexpr z32s plates[] = {RvoSettingGroup_SidePyramid, RvoSettingGroup_InclinedPyramid};
+constexpr SettingGroup bodyGroup(z32s key) { return {key, {}, "CalibrationBodyConfig", true, bodies}; }
+constexpr SettingGroup plateGroup(z32s key) { return {key, {}, "PyramidConfig", true, plates}; }
+
+constexpr SettingGroup wedgeGroup = {RvoSettingGroup_WedgePyramid, {}, "PyramidConfig", true};
+constexpr SettingGroup cuboidGroup = {RvoSettingGroup_CuboidGauge, {}, "CalibrationBodyConfig", true};
 constexpr SettingGroup stageGroup = {RvoSettingGroup_Stage, {}, "AXES_X1X2YConfig"};
+
+// Plates whose switch is a "Calibration Target" in their own group.
+constexpr Setting plateSwitches[] = {{{RvoSettingGroup_PyramidGrid}, "Configure Pyramid Array Plate"},
+                                     {{RvoSettingGroup_WedgePyramid}, "Configure Wedge Pyramid Plate"}};
 
 }
 
@@ -17,7 +27,8 @@ constexpr SettingGroup stageGroup = {RvoSettingGroup_Stage, {}, "AXES_X1X2YConfi
 
 zResult RvoElemDefine_SetCalibBodyConfigBool(RvoElemDefine* definition, z32s value, z32s key, z32s ident,
                                              z32s visible) {
-    return showSwitch(definition, bodyGroup(key), ident, value, visible);
+    TRY(showSwitch(definition, bodyGroup(key), ident, value, visible));
+    return ident == 0 ? setTexts(*definition, nullptr, settingFor(plateSwitches, key).label) : 1;
 }
 
 // These have an offset although their value is the count itself.
@@ -32,8 +43,7 @@ zResult RvoElemDefine_SetCalibBodyConfigFloat(RvoElemDefine* definition, z64f va
                                               z32s unit, z32s visible) {
     TRY(showConverted(definition, bodyGroup(key), ident, value, unit, visible));
     if (ident != pyramidCount) return 1;
-    const JobSetting* row = findSetting(key, ident);
-    TRY(setTexts(*definition, nullptr, row ? row->label : nullptr));
+    TRY(setTexts(*definition, nullptr, findSetting(RvoSettingGroup_PyramidAroundCylinder, ident)->label));
     return setChoice(*definition, roundInt32(value));
 }
 
@@ -56,22 +66,22 @@ zResult RvoElemDefine_SetPyramidConfigFloat(RvoElemDefine* definition, z64f valu
 
 zResult RvoElemDefine_SetWedgePyramidConfigBool(RvoElemDefine* definition, z32s value, z32s ident,
                                                 z32s visible) {
-    return showSwitch(definition, plateGroup(RvoSettingGroup_WedgePyramid), ident, value, visible);
+    return showSwitch(definition, wedgeGroup, ident, value, visible);
 }
 
 zResult RvoElemDefine_SetWedgePyramidConfigFloat(RvoElemDefine* definition, z64f value, z32s ident, z32s unit,
                                                  z32s visible) {
-    return showConverted(definition, plateGroup(RvoSettingGroup_WedgePyramid), ident, value, unit, visible);
+    return showConverted(definition, wedgeGroup, ident, value, unit, visible);
 }
 
 zResult RvoElemDefine_SetCuboidGaugeConfigBool(RvoElemDefine* definition, z32s value, z32s ident,
                                                z32s visible) {
-    return showSwitch(definition, bodyGroup(RvoSettingGroup_CuboidGauge), ident, value, visible);
+    return showSwitch(definition, cuboidGroup, ident, value, visible);
 }
 
 zResult RvoElemDefine_SetCuboidGaugeConfigFloat(RvoElemDefine* definition, z64f value, z32s ident, z32s unit,
                                                 z32s visible) {
-    return showConverted(definition, bodyGroup(RvoSettingGroup_CuboidGauge), ident, value, unit, visible);
+    return showConverted(definition, cuboidGroup, ident, value, unit, visible);
 }
 
 // ---- stage

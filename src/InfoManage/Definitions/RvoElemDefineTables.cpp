@@ -33,8 +33,14 @@ const Setting& firstRow(std::span<const Setting> table, z32s code, z32s otherCod
 Setting textsOf(const SettingGroup& group, SettingIdent ident, RvoDefineType type) {
     const Setting& own = settingFor(group.settings, ident.code);
     if (own.label) return own;
-    const JobSetting* row = findSetting(group.key, ident.ident);
-    if (!row || row->kind.type != type) return own;
+    const auto rowOf = [=](z32s key) {
+        const JobSetting* const row = findSetting(key, ident.ident);
+        return row && row->kind.type == type ? row : nullptr;
+    };
+    const JobSetting* row = rowOf(group.key);
+    for (const z32s key : group.alike)
+        if (!row) row = rowOf(key);
+    if (!row) return own;
     const SettingKind& kind = row->kind;
     return {{}, row->label, type == RvoDefineType_Float ? given : kind.unit, kind.options, kind.name};
 }

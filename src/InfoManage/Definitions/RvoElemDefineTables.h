@@ -151,6 +151,7 @@ struct SettingGroup {
     // Settings without a name or label of their own have this word and their ident: "SensorConfig219".
     const char* word = nullptr;
     bool isWordShared = false; // with other groups, so that the number is made of the ident and the key
+    std::span<const z32s> alike = {}; // the keys of groups that label what has no row in this one
 };
 
 // The ident of a setting, and its code in the table. They differ when there are several of each setting.
