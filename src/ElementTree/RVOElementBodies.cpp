@@ -183,8 +183,7 @@ zResult RvoElement_UpdateSidePyramid(RvoElement* element, z32s store) {
     CHECK(element);
     return updateBody(element, element->SidePyramid.get(), sidePyramidFile, store,
                       [=](RvoSidePyramid* body) -> zResult {
-                          TRY(RvoSidePyramid_SetPyramidParameter(
-                              body, RvoGlobalParams_SidePyramidParams(element->GlobalParams)));
+                          TRY(renewBodies(element));
                           TRY(RvoSidePyramid_ResetImportParameter(body));
                           return RvoSidePyramid_CreateCalibrationPlanes(body);
                       });

@@ -1,6 +1,5 @@
 // Aligns the sensors of a ring: line sensors with a gauge plate that moves past them, area sensors with a
 // column and a ball.
-#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
 #include "ElementTree/RVOElementIO.h"
 #include "Jobs/AlignmentItem.h"
 #include "Jobs/RingOfSensors.h"
@@ -167,7 +166,6 @@ constexpr Row tree[] = {
 // ---- settings of the tools, and the body
 
 zResult setPlate(RvoElement* element, RvoGlobalParams* params) {
-    TRY(RvoElement_CreateCuboidPlate(element));
     RvoCuboidGaugePlateParams& record = *RvoGlobalParams_CuboidGaugePlate(params);
     record.PlateSizeX = record.PlateSizeY = 100, record.PlateSizeZ = 14;
     record.TopWidth = record.TopLength = 64, record.BottomWidth = record.BottomLength = 100;
@@ -176,7 +174,7 @@ zResult setPlate(RvoElement* element, RvoGlobalParams* params) {
     record.LoadFromFileEditable = record.LoadFromFile = 0;
     record.SaveToFile = record.SaveToFileEditable = 0;
     record.CmmCoordEditable = 1, record.PlateMode = 0;
-    return RvoCuboidGaugePlate_SetPlateParameter(RvoElement_CuboidPlate(element), &record);
+    return RvoElement_CreateCuboidPlate(element);
 }
 
 zResult countPlanes(RvoPlaneParams* planes, RvoGlobalParams* params) {

@@ -1,10 +1,5 @@
 // The definitions of the calibration bodies.
-#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
-#include "Calibration/Bodies/RvoInclinedPyramid.h"
 #include "Calibration/Bodies/RvoPyramidGrid.h"
-#include "Calibration/Bodies/RvoSidePyramid.h"
-#include "Calibration/Bodies/RvoSphereArrayPlate.h"
-#include "Calibration/Bodies/RvoWedgePyramid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
@@ -23,17 +18,15 @@ zResult addBody(RvoElement* element, zArrayList* list, z32s editable, z32s type)
 }
 
 // A plate has an object of its own, which works with the settings that the host was shown last.
-template <class Body, class Params>
+template <class Params>
 zResult addPlate(RvoElement* element, zArrayList* list, z32s editable, z32s type,
-                 Owned<Body> RvoElement::*body, zResult (*create)(RvoElement*),
-                 Params* (*settings)(RvoGlobalParams*), zResult (*handOver)(Body*, const Params*)) {
+                 zResult (*create)(RvoElement*), Params* (*settings)(RvoGlobalParams*)) {
     CHECK(element);
     if (!list || !editable) return 1;
-    if (!(element->*body)) TRY(create(element));
-    Params* params = settings(element->GlobalParams);
-    params->ParameterEditable = editable;
+    TRY(create(element));
+    settings(element->GlobalParams)->ParameterEditable = editable;
     TRY(addSettings(element, list, bodySettings()[size_t(type)]));
-    return element->*body ? handOver(element->*body, params) : 1;
+    return renewBodies(element);
 }
 
 }
@@ -59,21 +52,16 @@ ADD_BODY(PolygonSphere, PolygonSphere)
 ADD_BODY(PlaneSpheres, CubeSpheres)
 ADD_BODY(FoldingCheckerBoard, FoldingCheckerboard)
 
-#define ADD_PLATE(Name, Type, Member, Create, Settings, HandOver)                                            \
+#define ADD_PLATE(Name, Type, Create, Settings)                                                              \
     zResult RvoElement_Add##Name##Parameter(RvoElement* element, zArrayList* list, z32s editable) {          \
-        return addPlate(element, list, editable, RvoCalibrationBodyType_##Type, &RvoElement::Member,         \
-                        RvoElement_Create##Create, RvoGlobalParams_##Settings, HandOver);                    \
+        return addPlate(element, list, editable, RvoCalibrationBodyType_##Type, RvoElement_Create##Create,   \
+                        RvoGlobalParams_##Settings);                                                         \
     }
-ADD_PLATE(CuboidPlate, CubiodGauge, CuboidPlate, CuboidPlate, CuboidGaugePlate,
-          RvoCuboidGaugePlate_SetPlateParameter)
-ADD_PLATE(WedgePyramid, WedgePyramid, WedgePyramid, WedgePyramid, WedgePyramidParams,
-          RvoWedgePyramid_SetPyramidParameter)
-ADD_PLATE(SidePyramid, SidePyramid, SidePyramid, SidePyramid, SidePyramidParams,
-          RvoSidePyramid_SetPyramidParameter)
-ADD_PLATE(SphereArrayPlate, SphereArrayPlate, SphereArrayPlate, SphereArrayPlate, SphereArrayPlate,
-          RvoSphereArrayPlate_SetParameter)
-ADD_PLATE(InclinedPyramidArray, InclinedPyramid, InclinedPyramid, InclinedPyramid, InclinedPyramidArray,
-          RvoInclinedPyramid_SetParameter)
+ADD_PLATE(CuboidPlate, CubiodGauge, CuboidPlate, CuboidGaugePlate)
+ADD_PLATE(WedgePyramid, WedgePyramid, WedgePyramid, WedgePyramidParams)
+ADD_PLATE(SidePyramid, SidePyramid, SidePyramid, SidePyramidParams)
+ADD_PLATE(SphereArrayPlate, SphereArrayPlate, SphereArrayPlate, SphereArrayPlate)
+ADD_PLATE(InclinedPyramidArray, InclinedPyramid, InclinedPyramid, InclinedPyramidArray)
 
 // This body keeps its settings itself.
 zResult RvoElement_AddPyramidGridParameter(RvoElement* element, zArrayList* list, z32s editable) {

@@ -1,11 +1,6 @@
 // What the files of RVOElementToolInfo share.
 #pragma once
 
-#include "Calibration/Bodies/RvoCuboidGaugePlate.h"
-#include "Calibration/Bodies/RvoInclinedPyramid.h"
-#include "Calibration/Bodies/RvoSidePyramid.h"
-#include "Calibration/Bodies/RvoSphereArrayPlate.h"
-#include "Calibration/Bodies/RvoWedgePyramid.h"
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Definitions/RvoElemDefine.x.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
@@ -54,20 +49,6 @@ void takeStoredDefinitions(RvoElement* element);
 
 // Whether the element has made a body.
 template <auto body> bool has(RvoElement* element) { return element->*body != nullptr; }
-// Gives a plate that the element has made the job's dimensions.
-template <auto body, auto handOver, auto record> zResult renewBody(RvoElement* element) {
-    return element->*body ? handOver(element->*body, record(element->GlobalParams)) : 1;
-}
-constexpr auto renewCuboidPlate = renewBody<&RvoElement::CuboidPlate, RvoCuboidGaugePlate_SetPlateParameter,
-                                            RvoGlobalParams_CuboidGaugePlate>;
-constexpr auto renewWedgePyramid = renewBody<&RvoElement::WedgePyramid, RvoWedgePyramid_SetPyramidParameter,
-                                             RvoGlobalParams_WedgePyramidParams>;
-constexpr auto renewSidePyramid = renewBody<&RvoElement::SidePyramid, RvoSidePyramid_SetPyramidParameter,
-                                            RvoGlobalParams_SidePyramidParams>;
-constexpr auto renewSphereArray = renewBody<&RvoElement::SphereArrayPlate, RvoSphereArrayPlate_SetParameter,
-                                            RvoGlobalParams_SphereArrayPlate>;
-constexpr auto renewInclinedPyramid = renewBody<&RvoElement::InclinedPyramid, RvoInclinedPyramid_SetParameter,
-                                                RvoGlobalParams_InclinedPyramidArray>;
 
 // Makes the ball plate nominal again when it is the body of the task.
 zResult forgetMeasuredBalls(RvoElement* element);
