@@ -13,7 +13,7 @@ constexpr zPoint3d64f scale = {0.1, 0.1, 0.001};
 
 // ---- scans of a full turn
 
-constexpr z64s rows = 360, columns = 160;
+constexpr z64s rows = 361, columns = 160; // no multiples of a step
 
 // The heights of a turned part that runs out of true, in raw units. Its surface closes on itself.
 z64f turned(z64s y, z64s x) {
