@@ -1,5 +1,6 @@
 // Changes elements with the mouse: the active one by a window over it, seen along one of its axes, and the
 // control points of drawn contours.
+#include "InfoManage/Items/ContourItem.h"
 #include "MeshData/View/RvoGeomBcdView.x.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
@@ -280,8 +281,7 @@ zResult RvoGeomBcd_AddControlPoint(RvoGeomBcd* mesh, z32s x, z32s y) {
         for (z32s dx = -reach; dx <= reach; ++dx) {
             if (dx * dx + dy * dy >= nearest) continue;
             RvoElementItem* const element = elementAt(mesh, x + dx, y + dy);
-            const z32s command = element ? RvoElementItem_Command(element) : 0;
-            if (command != RvoCommand_ContourClosed && command != RvoCommand_ContourOpen) continue;
+            if (!element || !contourItem::isDrawn(RvoElementItem_Command(element))) continue;
             nearest = dx * dx + dy * dy;
             contour = element;
         }
