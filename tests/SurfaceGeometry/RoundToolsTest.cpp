@@ -182,6 +182,38 @@ TEST(GeomCylinder, GivesMapsOfItsPixels) {
     EXPECT_EQ(RVOGeomCylinder_SetResultMap(run.tool, small, RvoCylinderMap_Heights), zFailure_BadArgument);
 }
 
+// Who takes the fitted surface off the measured one wants to see the dent.
+TEST(GeomCylinder, OutputsItsFittedSurfaceInDentsToo) {
+    const Shaft shaft = {{20, 15, 3}, 3, 20, 30};
+    const auto isDent = [](z64f x, z64f y) { return std::hypot(x - 21, y - 15) < 1; };
+    const auto part = [=](z64f x, z64f y) {
+        const bool isClamp = x > 12 && x < 16 && y > 14; // at one side, and over half of the shaft
+        return isClamp ? 7 : onTable({shaft}, 0)(x, y) - (isDent(x, y) ? 0.8 : 0);
+    };
+    const CylinderRun run(part, {.noise = 0});
+    RVOElementSurfaceData* const surface = run.scene.surface.data;
+    enum : z32s { fitted, difference, slots };
+    RVOElementSurfaceData_SetSurfaceOutCount(surface, slots);
+    for (const z32s slot : {fitted, difference}) {
+        const z32s mode = slot == fitted ? RvoSurfaceOutputType_Function : RvoSurfaceOutputType_Difference;
+        RVOElementSurfaceData_SetSurfaceOutMode(surface, mode, slot);
+        RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 1, slot);
+    }
+    ASSERT_EQ(RVOGeomCylinder_Run(run.tool, nullptr, run.item()), 1);
+    const auto outputOf = [&](z32s slot) {
+        return mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, slot));
+    };
+    for (z64s row = 0; row < 600; ++row)
+        for (z64s column = 0; column < 800; ++column) {
+            const z64f x = 0.05 * z64f(column), y = 0.05 * z64f(row), height = shaft.heightAt(x, y);
+            const bool isSeen = run.scene.surface.mask().at(row, column) > 0,
+                       isShaft = isSeen && height != noHeight && part(x, y) != 7;
+            const z16s shown = outputOf(fitted).at(row, column);
+            ASSERT_NEAR(shown, isShaft ? 1000 * height : -32768, 1) << x << ", " << y;
+            ASSERT_EQ(outputOf(difference).at(row, column) != -32768, isShaft && !isDent(x, y));
+        }
+}
+
 // ---- spheres
 
 struct SphereRun {

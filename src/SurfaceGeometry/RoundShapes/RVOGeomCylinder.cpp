@@ -202,7 +202,7 @@ zResult RVOGeomCylinder_Run(RVOGeomCylinder* tool, RvoElement* element, RvoEleme
         TRY(writeGroup(tool, element, item));
     else
         TRY(tool->cylinders.empty() ? clearShape(item) : writeCylinder(tool, 0, item));
-    return exists ? maps.writeOutputs(tool->cylinders, false, heightOf) : 1;
+    return exists ? maps.writeOutputs(tool->cylinders, false, heightOf, isSingle) : 1;
 }
 
 zResult RVOGeomCylinder_SetResultMap(RVOGeomCylinder* tool, zArray2* map, z32s kind) {
@@ -221,11 +221,13 @@ zResult RVOGeomCylinder_SetResultMap(RVOGeomCylinder* tool, zArray2* map, z32s k
         return 1;
     for (z64s i = 0; i < labels.count(); ++i)
         if (mask.data[i] > 0 && (labels.data[i] > 0) == marksCylinders) mask.data[i] = marked;
-    return maps.forEachPixel(
-        tool->cylinders, result, [&](z32s& pixel, z64s y, z64s x, const FoundCylinder& cylinder) {
-            if (kind == RvoCylinderMap_Residuals) pixel = mapOf<z32s>(maps.residuals).at(y, x);
-            if (kind == RvoCylinderMap_Heights)
-                pixel = toInt32(heightOf(cylinder, z64f(x) * maps.scale.x, z64f(y) * maps.scale.y) /
-                                maps.scale.z);
-        });
+    return maps.forEachPixel(maps.labels, tool->cylinders, result,
+                             [&](z32s& pixel, z64s y, z64s x, const FoundCylinder& cylinder) {
+                                 if (kind == RvoCylinderMap_Residuals)
+                                     pixel = mapOf<z32s>(maps.residuals).at(y, x);
+                                 if (kind == RvoCylinderMap_Heights)
+                                     pixel = toInt32(
+                                         heightOf(cylinder, z64f(x) * maps.scale.x, z64f(y) * maps.scale.y) /
+                                         maps.scale.z);
+                             });
 }

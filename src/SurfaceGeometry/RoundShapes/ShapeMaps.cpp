@@ -1,5 +1,6 @@
 #include "SurfaceGeometry/RoundShapes/ShapeMaps.x.h"
 
+#include "Filtering/NumberedAreas.h"
 #include "SurfaceGeometry/RegionMaps.x.h"
 
 namespace {
@@ -49,8 +50,20 @@ zResult ShapeMaps::take(RvoElementItem* item, bool& exists) {
     return 1;
 }
 
-zResult ShapeMaps::writeSlot(zArray2* map, z64f offsetZ, z32s slot) const {
-    TRY(RVOElementSurfaceData_OutputDifferenceMap(surface, map, labels, 1, std::numeric_limits<z16s>::max(),
+zResult ShapeMaps::coverHoles(Owned<zArray2>& covered) const {
+    Owned<zArray2> numbers;
+    Buffer<NumberedArea> areas;
+    const Map<z16s> own = mapOf<z16s>(labels), seen = mapOf<z16s>(searched);
+    TRY(findAreas(queue, own, numbers, areas));
+    TRY(makeMap<z16s>(covered, own.rows, own.columns));
+    return runInBands(queue, own.count(), [&](z64s i) {
+        const bool isEnclosed = !areas[mapOf<z32s>(numbers).data[i]].touchesBorder(own);
+        mapOf<z16s>(covered).data[i] = own.data[i] > 0 || (isEnclosed && seen.data[i] > 0);
+    });
+}
+
+zResult ShapeMaps::writeSlot(zArray2* map, zArray2* shown, z64f offsetZ, z32s slot) const {
+    TRY(RVOElementSurfaceData_OutputDifferenceMap(surface, map, shown, 1, std::numeric_limits<z16s>::max(),
                                                   slot));
     return RVOElementSurfaceData_SetOutputOffset(surface, {offset.x, offset.y, offsetZ}, slot);
 }
