@@ -18,6 +18,7 @@ SXL_API RvoMeshParams* RvoGeomBcd_MatchParams(RvoGeomBcd* mesh);
 // Each vertex goes into the maps of its state that it faces, six at most.
 SXL_API zResult RvoGeomBcd_FillProjectionPoints(RvoGeomBcd* mesh);
 // Draws the facets that face the z axis of a map. The highest one wins; the indexes are those of facets.
+// Thin ones have no gaps, but only show where no other covers the pixel.
 SXL_API zResult RvoGeomBcd_DrawProjectionMaps(RvoGeomBcd* mesh, z32s map);
 
 // ---- pairs
