@@ -71,8 +71,7 @@ zResult RvoElement_StoreSTLFile(RvoElement* element, const char* path, z32s form
     CHECK(element);
     RvoGeomBcd* const mesh = chosenMesh(element, which);
     if (format < RvoStlKind_Text || format > RvoStlKind_Binary64)
-        return refuseExport(element, path,
-                            "\"%s\" was not saved: choose 1 (text), 2 or 3 (binary) as format.");
+        return refuseExport(element, path, noStlFormat);
     if (!mesh || RvoGeomBcd_FacetCount(mesh) < 1) return refuseExport(element, path);
     TRY(endStoring(element, path, RvoGeomBcd_StoreStl(mesh, path, format)));
     return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);

@@ -52,8 +52,9 @@ TEST_F(RepairTest, HolesAreCoveredAndOutlinesStay) {
         bool (*isHole)(zPoint3d64f);
         bool isFilled;
     };
-    const auto away = [](zPoint3d64f p, z64f x, z64f y) { return std::hypot(p.x - x, p.y - y); };
-    static const auto distance = away;
+    static constexpr auto distance = [](zPoint3d64f p, z64f x, z64f y) {
+        return std::hypot(p.x - x, p.y - y);
+    };
     const Scene scenes[] = {
         {"whole", [](zPoint3d64f) { return false; }, true},
         {"round", [](zPoint3d64f p) { return distance(p, 40, 30) < 20; }, true},
