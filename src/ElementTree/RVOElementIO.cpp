@@ -86,7 +86,7 @@ zResult RvoElement_UpdateCalibrationBodyItems(RvoElement* element) {
     case RvoCalibrationBodyType_ConcaveCone:
         return copyCone(element, RvoCommand_ConcaveCone, RvoGlobalParams_ConcaveBodyDimesion);
     case RvoCalibrationBodyType_CubiodGauge:
-        return element->CuboidPlate ? 1 : RvoElement_CreateCuboidPlate(element);
+        return RvoElement_CreateCuboidPlate(element);
     case RvoCalibrationBodyType_WedgePyramid:
         return RvoElement_CreateWedgePyramid(element);
     case RvoCalibrationBodyType_SidePyramid:
