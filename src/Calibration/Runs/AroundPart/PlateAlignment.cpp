@@ -101,7 +101,6 @@ zResult PlateAlignment::findMarks() {
         if (!isMark(item)) continue;
         TRY(RvoElementItem_SetMeasureStatus(item, 0));
         markItems_ = group;
-        hasMarks_ = true;
     }
     return markItems_ ? marks_.find(surface_, scans_, report_) : 1;
 }

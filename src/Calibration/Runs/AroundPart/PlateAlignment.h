@@ -41,7 +41,7 @@ private:
     zResult findMarks();
     zResult warnOfLeftOut(); // of a sensor whose plane is not in use
     // Of a sensor that sees nothing inclined along Y, marks on the plate tell Y and its angles A and C, where
-    // the ends of the faces don't.
+    // the ends of the faces don't. Of one that sees nothing inclined along X, they tell X.
     zResult useMarks();
     zResult placeMarks(); // that the sensors see whose faces tell their place
     void printStep();
@@ -56,6 +56,5 @@ private:
 
     const PlateAlignmentTool& tool_;
     const PlateAlignmentRules rules_;
-    RvoElementItem* markItems_ = nullptr; // the group of those that the user has listed
     PlateMarks marks_;
 };

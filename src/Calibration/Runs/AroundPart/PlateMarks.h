@@ -1,7 +1,8 @@
 // Round marks that stick on the faces of a gauge plate.
 //
 // Sensors whose place the faces tell find out where the marks are. These then tell the others, which see
-// nothing inclined along the way of the plate, where on it they stand, and how they look across it.
+// nothing inclined along the way of the plate, where on it they stand, and how they look across it. Those
+// that see nothing inclined across the way learn where they stand there.
 //
 // The markers of CubeCameras.cpp are found apart from these: they may stick beside the body, and count only
 // once all sensors have their places.
