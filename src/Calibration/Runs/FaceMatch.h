@@ -28,6 +28,14 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
     z64f distanceBeside(zPoint3d64f place) const; // 0 within its borders
 };
 
+// How far a place lies off a face or ball, and the direction in which that grows.
+inline Miss missOf(const BodyFace& face, zPoint3d64f place) {
+    if (!(face.radius > 0)) return {.distance = face.heightOf(place), .away = face.normal};
+    const zPoint3d64f arm = place - face.middle;
+    const z64f length = lengthOf(arm);
+    return {.distance = length - face.radius, .away = length > 0 ? 1 / length * arm : zPoint3d64f{0, 0, 1}};
+}
+
 // Finds the body, which may lie up to 20 degrees beside its expected place, anywhere in the scan, and gives
 // the scan's records the numbers of their faces (planeId), or -1. Returns how many have one. Some faces may
 // lie in one plane, as those of pyramids do: then their middles tell them apart, and the body has to be near.

@@ -52,6 +52,15 @@ zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementIt
     return 1;
 }
 
+RvoElementItem* frameItem(RvoElementItem* calibration, z32s sensor, z32s frame) {
+    RvoElementItem* item = calibration;
+    for (const z32s index : {sensor, 0, frame}) {
+        const Items<RvoElementItem*> items = item ? referencesOf(*item) : Items<RvoElementItem*>{};
+        item = index < items.count ? items[index] : nullptr;
+    }
+    return item;
+}
+
 zResult findShapes(RvoElementItem* item, z32s sensor, const BodyShapes& wanted) {
     TRY(RvoElementItem_SetSensorIndex(item, sensor));
     TRY(RvoElementItem_SetFrameIndex(item, 0));

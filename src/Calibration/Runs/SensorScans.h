@@ -38,6 +38,10 @@ zResult readUnfilled(RVOElementSurfaceData* surface, const SensorScan& scan, Sen
 zResult readScans(RVOElementSurfaceData* surface, z32s sensorCount, RvoElementItem* group, z32s itemType,
                   Buffer<SensorScan>& scans);
 
+// The item in which a calibration keeps what a sensor saw in a frame, or null: each sensor has a group, and
+// in it one for its frames.
+RvoElementItem* frameItem(RvoElementItem* calibration, z32s sensor, z32s frame);
+
 // Looks for the faces and balls of a body in a sensor's scan, and leaves them as records of its item, which
 // finds nothing by itself: what to look for depends on the body.
 struct BodyShapes {

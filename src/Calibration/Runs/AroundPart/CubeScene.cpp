@@ -161,7 +161,7 @@ void CubeScene::expandRow(z64s index, z64s row, const Buffer<FaceView>& views) c
         for (const FaceView& view : views) {
             const BodyFace& face = faces_[view.face];
             const zPoint3d64f place = pointToOuter(view.toPart, point);
-            const Miss miss = missAt({.surface = view.face}, place);
+            const Miss miss = missOf(face, place);
             if (!(std::abs(miss.distance) < std::min(closest, reach)) || face.distanceBeside(place) > 0)
                 continue;
             if (face.radius > 0 && dot(miss.away, view.up) < leastSlope) continue;

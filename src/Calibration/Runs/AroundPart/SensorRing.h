@@ -120,7 +120,6 @@ protected:
     RvoTransform3D partAt(z32s part, const z64f* values) const;
     RvoTransform3D toPart(z64s scan, z32s part) const; // from the scan, as the fit has it
     RvoCoordinate placeOf(z64s scan) const { return PoseFit::poseAt(fit_.values, sensors_[scan].place); }
-    Miss missAt(const BodyPoint& point, zPoint3d64f place) const; // from the face
     bool isBall(const PointGroup& group) const;
     RvoCoordinate mainOf(z64s scan) const; // leads to the common frame with the sensor's view
 

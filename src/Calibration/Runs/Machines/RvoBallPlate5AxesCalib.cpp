@@ -119,14 +119,7 @@ private:
 
     // ---- a frame
 
-    RvoElementItem* frameItem(z32s frame) const {
-        const auto entry = [](RvoElementItem* parent, z32s index) -> RvoElementItem* {
-            if (!parent) return nullptr;
-            const Items<RvoElementItem*> items = referencesOf(*parent);
-            return index < items.count ? items[index] : nullptr;
-        };
-        return entry(entry(entry(item_, sensor), 0), frame);
-    }
+    RvoElementItem* itemOf(z32s frame) const { return frameItem(item_, sensor, frame); }
 
     zResult measureFrame(z32s index, z32s slot) {
         if (index == 0) {
@@ -136,7 +129,7 @@ private:
             printFaces(tool_.plate, CalibrationReport("", params_)); // on the console only
         }
         tool_.frames[index].isMeasured = false;
-        RvoElementItem* const item = frameItem(index);
+        RvoElementItem* const item = itemOf(index);
         if (!item) return refuse(calibrationError::noElement);
         TRY(RvoElementItem_SetMeasureStatus(item, 0));
         FiveAxesMachine::Frame frame;
@@ -266,7 +259,7 @@ private:
         return RvoElementItem_SetDimension(scan.item, isFirst ? zPoint3d64f{} : 1. / balls * sum);
     }
     Items<CalibPoint> pointsOf(z32s frame) const {
-        const RvoElementItem* const item = frameItem(frame);
+        const RvoElementItem* const item = itemOf(frame);
         const ContainerItems kept = item ? itemsInside(item->ProfileData) : ContainerItems{};
         if (kept.itemSize != sizeof(CalibPoint)) return {};
         return {static_cast<CalibPoint*>(kept.data), kept.count};
@@ -277,7 +270,7 @@ private:
     zResult calibrate() {
         TRY(RvoElementItem_SetMeasureStatus(item_, 0));
         for (z32s f = 0; f < frameCount_; ++f)
-            if (!tool_.frames[f].isMeasured || !frameItem(f)) {
+            if (!tool_.frames[f].isMeasured || !itemOf(f)) {
                 TRY(report_.refuseView(f, calibrationError::noScan));
                 return 0;
             }

@@ -35,14 +35,6 @@ zResult saveStep(const char* path, PlateStep& step, const Buffer<PlateSample>& s
 // Keeps the samples that a plate with these faces can have. The path is that of an untrusted file.
 zResult loadStep(const char* path, z64s faceCount, PlateStep& step, Buffer<PlateSample>& samples);
 
-// How far a place lies off a face or ball, and the direction in which that grows.
-inline Miss missOf(const BodyFace& face, zPoint3d64f place) {
-    if (!(face.radius > 0)) return {.distance = face.heightOf(place), .away = face.normal};
-    const zPoint3d64f arm = place - face.middle;
-    const z64f length = lengthOf(arm);
-    return {.distance = length - face.radius, .away = length > 0 ? 1 / length * arm : zPoint3d64f{0, 0, 1}};
-}
-
 // What all points of a frame miss in common: how far the plate lay beside where its machine had brought it.
 class PlateSlip {
 public:

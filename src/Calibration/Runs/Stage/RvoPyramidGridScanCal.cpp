@@ -139,7 +139,7 @@ private:
         for (z64s row = 0; row < scan.labels.rows; ++row)
             for (z64s column = 0; column < scan.labels.columns; ++column)
                 scan.labels.at(row, column) = z16s(faces.at(row, column));
-        for (RvoPlaneRecord& record : scan.records()) record.planeIndex = record.planeId;
+        nameFaces(scan);
         return 1;
     }
 
