@@ -241,13 +241,7 @@ protected:
 
 TEST_F(FramesOneByOne, ShowThePlateBesideTheScan) {
     EXPECT_EQ(run(0, scan), 1);
-    const RvoOutputItem* output = nullptr;
-    for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(job.params()); ++i)
-        if (const auto* listed = RvoGlobalParams_SurfaceOutputItem(job.params(), i, 0);
-            listed->Type == RvoSurfaceOutputType_Difference)
-            output = listed;
-    ASSERT_TRUE(output);
-    const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, output->Index));
+    const Map<z16s> map = job.output(RvoSurfaceOutputType_Difference).map;
     ASSERT_TRUE(map);
     const z64s half = map.columns / 2;
     z64f sum = 0, count = 0;

@@ -469,18 +469,10 @@ TEST(ColumnAlignment, AmongOtherThings) {
 
 // What was seen, and below it the plate as it should look there, side by side for all sensors.
 void checkPictures(const MadeJob& job) {
-    const auto mapOfSlot = [&](RvoSurfaceOutputType type) {
-        for (z32s i = 0; i < RvoGlobalParams_SurfaceOutputCount(job.params()); ++i)
-            if (const auto* output = RvoGlobalParams_SurfaceOutputItem(job.params(), i, 0);
-                output->Type == type && output->Index >= 0)
-                return std::pair(output->Index, mapOf<z16s>(RvoElement_SurfaceOutputMap(job, output->Index)));
-        return std::pair(-1, Map<z16s>{});
-    };
-    const auto [maskSlot, faces] = mapOfSlot(RvoSurfaceOutputType_Mask);
-    const auto [slot, heights] = mapOfSlot(RvoSurfaceOutputType_Processed);
+    const Map<z16s> faces = job.output(RvoSurfaceOutputType_Mask).map;
+    const auto [heights, offset, step] = job.output(RvoSurfaceOutputType_Processed);
     ASSERT_TRUE(faces && heights);
     ASSERT_EQ(heights.rows, faces.rows);
-    const z64f step = RvoElement_OutputScale(job, slot).z;
     z64s both = 0, same = 0, near = 0;
     for (z64s row = 0; row < faces.rows / 2; ++row)
         for (z64s column = 0; column < faces.columns; ++column) {
@@ -488,7 +480,7 @@ void checkPictures(const MadeJob& job) {
             if (faces.at(row, column) < 0 || faces.at(below, column) < 0) continue;
             ++both;
             same += faces.at(row, column) == faces.at(below, column);
-            near += std::abs(heights.at(row, column) - heights.at(below, column)) * step < 2;
+            near += std::abs(heights.at(row, column) - heights.at(below, column)) * step.z < 2;
         }
     EXPECT_GT(z64f(both), 0.2 * z64f(faces.count() / 2));
     EXPECT_GT(z64f(same), 0.95 * z64f(both));
