@@ -15,7 +15,8 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
     zPoint3d64f outwards[mostEdges] = {}; // from the middle across each edge of its convex hull
     z64f reach[mostEdges] = {};           // how far the face goes there
     z32s edges = 0;
-    z64f radius = 0; // of a ball, which has no normal
+    z64f radius = 0;   // of a ball, which has no normal
+    z32s shownAs = -1; // in the mask for the host; -1: as its number
 
     void setCorners(std::span<const zPoint3d64f> corners); // in order around the face
     void addEdges(zPoint3d64f direction, z64f half) {      // on both sides of the middle

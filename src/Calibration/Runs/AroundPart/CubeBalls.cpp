@@ -102,14 +102,14 @@ zResult CubeScene::findBallBar() {
     TRY(findBarPlate(thickness, 0.5 * bar, height, hiddenFrom));
     if (hiddenFrom >= 0) return refuseSensor(calibrationError::fewPointsOf, scans_[hiddenFrom].sensor);
     TRY(addPart(unitTransform, 0));
-    TRY(addFace({.radius = radius}));
+    TRY(addFace({.radius = radius, .shownAs = firstBall}));
     if (balls > 1) {
         TRY(addPart(transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, bar), movesFreely));
-        TRY(addFace({.radius = radius}));
+        TRY(addFace({.radius = radius, .shownAs = firstBall + 1}));
     }
     TRY(addPart(transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, height}), movesZ | turnsX));
-    TRY(addFace({.normal = {0, 0, 1}, .middle = {0, 0, thickness / 2}}));
-    return addFace({.normal = {0, 0, -1}, .middle = {0, 0, -thickness / 2}});
+    TRY(addFace({.normal = {0, 0, 1}, .middle = {0, 0, thickness / 2}, .shownAs = plateTop}));
+    return addFace({.normal = {0, 0, -1}, .middle = {0, 0, -thickness / 2}, .shownAs = plateBottom});
 }
 
 // Of all planes, those of the plate lie at the same height for all sensors, or for most of them.

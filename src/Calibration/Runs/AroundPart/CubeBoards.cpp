@@ -307,7 +307,8 @@ zResult CubeScene::findBoards() {
             const RvoTransform3D back = placeOnFront(match.targets[target.front], target, thickness);
             TRY(addPart(back, movesX | movesY | turnsZ, target.front));
         }
-        TRY(addFace({.normal = {0, 0, 1}}));
+        TRY(addFace(
+            {.normal = {0, 0, 1}, .shownAs = target.front < 0 ? firstBoard + t : firstBack + target.front}));
     }
     for (z32s s = 0; s < match.sensorCount; ++s) {
         const BoardSensor& sensor = match.sensors[s];
@@ -324,7 +325,7 @@ zResult CubeScene::findBoards() {
     if (!match.areSidesTied()) return refuse(calibrationError::oneSide);
     if (match.hasBall) {
         TRY(addPart(transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, match.ball), movesFreely));
-        TRY(addFace({.radius = radius}));
+        TRY(addFace({.radius = radius, .shownAs = firstBall}));
     }
     reference_ = match.reference;
     return 1;

@@ -35,6 +35,9 @@ struct FoundCamera {
 
 enum BallMode : z32s { noBalls = 0, ballAndPlate = 4, twoBallsAndPlate = 5 }; // of the protocol
 
+// What the faces of a bar and of boards are in the mask for the host. Balls and boards count on from there.
+enum ShownFace : z32s { plateTop = 10, plateBottom = 20, firstBall = 30, firstBoard = 50, firstBack = 60 };
+
 class CubeScene : SensorRing {
 public:
     CubeScene(const RvoCubeCal4S& tool, RvoElementItem* item);

@@ -3,6 +3,10 @@
 // examples/bar.cpp has balls, examples/camera.cpp a camera.
 //
 // The common frame has its origin amid the sensors, and its Y axis is the way of the body.
+//
+// The segmentation surface shows which face is where: 30 and 31 are balls, 10 and 20 the upper and the lower
+// face of a bar's plate, 50 and more the boards, 60 and more their backs. Gauge plates and columns have
+// numbers of their own.
 #pragma once
 
 #include "Platform/Declare.h"

@@ -307,7 +307,8 @@ zResult SensorRing::showFaces() const {
         status = std::min(status, labels.read(scans_[i]));
         return [&](z64s row, z64s column) -> z32s {
             const z32s face = labels.at(row, column);
-            return face < 0 ? emptyPixel : face;
+            if (face < 0) return emptyPixel;
+            return faces_[face].shownAs < 0 ? face : faces_[face].shownAs;
         };
     }));
     return status;
