@@ -40,6 +40,10 @@ public:
             TRY(places.allocate(input.rows * columns()));
             return states.allocate(places.size());
         }
+        template <class Visit> void forEachGood(Visit&& visit) const { // calls visit(place)
+            for (z64s i = 0; i < places.size(); ++i)
+                if (states[i] == Good && places[i].radius > 0) visit(places[i]);
+        }
     };
 
     z64s columnCount = 0;

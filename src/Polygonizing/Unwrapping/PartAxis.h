@@ -41,6 +41,10 @@ struct PartCylinder {
     z64f coaxiality = 0; // how far the centres lie off the axis at most
 
     z64f height(const PartMap& part) const { return rowCount > 0 ? z64f(rowCount - 1) * part.spacing.y : 0; }
+    bool hasRow(const PartMap& part, z64f row) const { // of a place
+        const z64f own = row - part.map.firstRow - z64f(firstRow);
+        return own >= 0 && own <= z64f(rowCount - 1);
+    }
 };
 
 // Moves the part's axis onto the one that was found, and unrolls the part about it. `isFound` is false when
