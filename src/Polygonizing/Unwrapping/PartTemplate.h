@@ -6,9 +6,8 @@
 //     0 to 18, 19 to 37    the real and the imaginary parts of the first waves
 //     38 to 40 of the first one    the lowest height, the highest one, the distance of rows; mm
 //     41 to 44 of the first one    height and angle of the edge with its gap, and of the rod; 0 for none
-//     38 to 43 of the others       how the ellipse of the outline changes with the height: its centre in x
-//     and
-//                                  y, its semi-axes and its angle, each with the terms of the stepped part
+//     38 to 43 of the others       how the ellipse of the outline changes with the height: its centre, its
+//                                  semi-axes and its angle, each with the terms of the stepped part
 #pragma once
 
 #include "Polygonizing/Unwrapping/PartMarks.h"
