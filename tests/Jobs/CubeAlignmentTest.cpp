@@ -328,6 +328,18 @@ TEST(CubeAlignment, FindsBoardsOnATable) {
     }
 }
 
+// Sensors behind them see both look about the same way.
+TEST(CubeAlignment, TellsBoardsApartThatHardlyLean) {
+    Body flat = plates;
+    flat.add = addPlates<12>;
+    for (const z64u seed : {1, 2, 3}) {
+        Calibration calibration;
+        calibration.run(flat, 3, unspoilt, seed, true);
+        EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+        EXPECT_LT(errorOf(calibration.job, flat.size), 0.02);
+    }
+}
+
 // Squares seem to go on beyond a fold, but their corners there have wrong places.
 TEST(CubeAlignment, TakesNoCornersBesideFolds) {
     for (const z64u seed : {2, 3, 4}) {

@@ -125,7 +125,8 @@ private:
         for (z32s t = 0; t < targetCount; ++t)
             if ((targets[t].front >= 0) == sensor.isBack && targets[t].board->hasMark == board.hasMark)
                 consider({t, false, targets[t].place});
-        for (z32s t = 0; t < targetCount && sensor.isBack && best.target < 0; ++t)
+        if (!sensor.isBack || best.target >= 0) return best;
+        for (z32s t = 0; t < targetCount; ++t)
             if (targets[t].front < 0) consider({t, true, behind(targets[t])});
         return best;
     }
