@@ -95,6 +95,14 @@ struct RvoSimulator : zObject {
     z32s firstScanned = -1; // sensor of the last run
 };
 
+// How the part moves below sensors that have no axes of their own. Y counts when both are in use.
+enum class ScanMotion { None, Linear, Rotary };
+inline ScanMotion motionOf(RvoSensorConfig* config) {
+    return RvoSensorConfig_AxisUsed(config, RvoAxisSlot_Y)   ? ScanMotion::Linear
+           : RvoSensorConfig_AxisUsed(config, RvoAxisSlot_R) ? ScanMotion::Rotary
+                                                             : ScanMotion::None;
+}
+
 zResult makeScene(RvoSimulator* simulator); // an empty one, unless it has one of its own
 // Appends the part mesh to the scene and destroys it: the last step of every builder. A scene that isn't the
 // simulator's own stays as it is, and a new one begins.

@@ -312,11 +312,10 @@ zResult outputProfile(ScanRun& run) {
     const RvoSimulatorGrid& grid = slot.grid;
     const Map<z32s> heights = mapOf<z32s>(slot.Range);
     const Map<z16s> seen = mapOf<z16s>(slot.ScanIntensity);
-    const bool isLinear = RvoSensorConfig_AxisUsed(config, RvoAxisSlot_Y) != 0;
+    const ScanMotion motion = motionOf(config);
+    const bool isLinear = motion == ScanMotion::Linear;
     const z32s row = roundInt32((grid.centreY - grid.start.y) / grid.pitch.y);
-    if (!heights || !seen || row < 0 || row >= heights.rows ||
-        !(isLinear || RvoSensorConfig_AxisUsed(config, RvoAxisSlot_R)))
-        return 1;
+    if (!heights || !seen || row < 0 || row >= heights.rows || motion == ScanMotion::None) return 1;
 
     const RvoTransform3D toScene =
         isLinear
