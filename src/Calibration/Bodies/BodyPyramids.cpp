@@ -39,7 +39,7 @@ zPoint3d64f FaceFit::centre() const {
 bool FaceFit::solve(zPoint3d64f* normal) const {
     FittedPlane plane; // level until it is found
     const bool isFound = sums_.count > 0 && sums_.solve(origin_, &plane);
-    *normal = axisLast(axis_, normalized({-plane.slopeX, -plane.slopeY, 1}));
+    *normal = axisLast(axis_, plane.normal());
     return isFound;
 }
 

@@ -366,7 +366,7 @@ bool PlanarSegments::fit(MeshPlane& plane) const {
     FittedPlane fitted;
     if (!sums.solve({}, &fitted)) return false;
     plane.centre += vectorToOuter(tilt, fitted.centre);
-    plane.normal = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
+    plane.normal = vectorToOuter(tilt, fitted.normal());
     return true;
 }
 

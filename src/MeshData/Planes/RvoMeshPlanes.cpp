@@ -156,7 +156,7 @@ bool fitStep(RvoGeomBcd* mesh, const Selection& selection, z64f band, MeasuredPl
     found.deviation = std::sqrt(std::max(variance, 0.0)) * cosine;
     found.count = z32s(sums.count);
     plane.centre += vectorToOuter(tilt, fitted.centre);
-    plane.normal = vectorToOuter(tilt, normalized({-fitted.slopeX, -fitted.slopeY, 1}));
+    plane.normal = vectorToOuter(tilt, fitted.normal());
     return true;
 }
 

@@ -1,7 +1,7 @@
 // The least-squares plane through points, as heights over x and y.
 #pragma once
 
-#include "Platform/zBase.h"
+#include "Utilities/Geometry/Vector.h"
 
 #include <cmath>
 
@@ -10,6 +10,7 @@ struct FittedPlane {
     z64f slopeX = 0, slopeY = 0;
 
     z64f at(z64f x, z64f y) const { return centre.z + slopeX * (x - centre.x) + slopeY * (y - centre.y); }
+    zPoint3d64f normal() const { return normalized({-slopeX, -slopeY, 1}); }
 };
 
 // Sums over the points: of their coordinates and of the products of two.
