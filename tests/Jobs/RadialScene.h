@@ -188,6 +188,26 @@ inline bool isMeasured(const MadeJob& job) {
     return RvoElementItem_IsMeasured(job.item(RvoItemType_Transform));
 }
 
+// A body that turns before sensors, and the job that aligns these.
+struct RadialRun {
+    MadeJob job;
+    Rig rig;
+
+    RadialRun(const Body& body, z32s seed, z32s sensors = 1) : job(makeJob(body)), rig(seed) {
+        rig.place(body, sensors);
+        body.add(rig.scan);
+    }
+    zResult apply() {
+        feed(job, rig.scan);
+        return RvoElement_Apply(job);
+    }
+    void expectRight(z64f precision) {
+        EXPECT_EQ(apply(), 1);
+        EXPECT_TRUE(isMeasured(job)) << job.message();
+        EXPECT_LT(rig.errorOf(job), precision);
+    }
+};
+
 // The table sways as it turns.
 inline auto wobbling(z64f height, z32s seed) {
     return [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
