@@ -16,6 +16,7 @@
 #include "MeshData/Matching/RvoMeshMatching.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
+#include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
 #include "Simulator/RvoSimulator.h"
 #include "Utilities/Drawing/RvoPalette.h"
 
@@ -166,6 +167,7 @@ zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config) 
 zResult RvoElement_ForgetItem(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     if (element->MainTransformItem == item) element->MainTransformItem = nullptr;
+    if (element->CylindicalUnwrap) element->CylindicalUnwrap->breakOff(item);
     // The items behind it move up, and an edit would reach another one. New items aren't in the map yet.
     if (item && z16s(item->block.ID) <= element->DescribedItemIndex &&
         itemAt(itemsIn(element->ElementMapIO->ElementMap), z16s(item->block.ID)) == item)

@@ -11,7 +11,7 @@ struct RvoCylindicalUnwrap : zObject {
     AxisCalibrationState axes;
     z32s runs = 0; // measurements and calibrations so far, for the console
 
-    // An item that does something else won't go on with its calibration.
+    // An item that does something else, or is destroyed, won't go on with its calibration.
     void breakOff(const RvoElementItem* item) {
         if (axes.item == item) axes = {};
     }
