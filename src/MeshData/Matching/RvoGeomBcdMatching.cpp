@@ -105,103 +105,16 @@ zResult RvoGeomBcd_FillProjectionPoints(RvoGeomBcd* mesh) {
     return RvoMeshParams_SetValidPointCount(params);
 }
 
-namespace {
-
-// Facets in a map, by the places that its vertices have there. The highest one wins.
-class FacetDrawing {
-public:
-    FacetDrawing(RvoGeomBcd* mesh, const MapView& map)
-        : queue_(mesh->JobQueue),
-          map_(map),
-          vertices_(verticesOf(mesh)),
-          facets_(facetsOf(mesh)),
-          places_(itemsOf<RvoBcdVertexRecord>(mesh->VertexMap)) {}
-
-    zResult run() {
-        const auto isFree = [&](z64s pixel) { return map_.indexes.data[pixel] == 0; };
-        const auto isHigher = [&](z64s pixel, z32f depth) { return depth > map_.heights.data[pixel]; };
-        TRY(draw(
-            exactFill, [&](const RvoBcdFacet& f) { return isFront(f); },
-            [&](z64s pixel, z32f depth) { return isFree(pixel) || isHigher(pixel, depth); }));
-        // Thin ones may pass between the pixels' centres. They also get what they only touch, but nothing
-        // that another one covers: neighbours on a slope would lie too high.
-        constexpr FillMargin touched = {0.5, 0.5};
-        Buffer<z8u> isTouched;
-        TRY(isTouched.allocate(map_.indexes.count()));
-        return draw(
-            touched, [&](const RvoBcdFacet& f) { return isThin(f) && isFront(f); },
-            [&](z64s pixel, z32f depth) {
-                if (!isFree(pixel) && !(isTouched[pixel] && isHigher(pixel, depth))) return false;
-                isTouched[pixel] = 1;
-                return true;
-            });
-    }
-
-private:
-    bool isFront(const RvoBcdFacet& f) const {
-        constexpr z64f leastFacing = 0.1; // cosine to the side's axis
-        if (!isValid(f, z32s(vertices_.count))) return false;
-        const zPoint3d64f a = toDouble(vertices_[f.a]);
-        const zPoint3d64f area = cross(toDouble(vertices_[f.b]) - a, toDouble(vertices_[f.c]) - a);
-        return dot(area, axisZ(map_.view)) > leastFacing * lengthOf(area);
-    }
-    // Less than a pixel wide, but more than two long.
-    bool isThin(const RvoBcdFacet& f) const {
-        if (!isValid(f, z32s(vertices_.count))) return false;
-        const RvoBcdVertexRecord &a = places_[f.a], &b = places_[f.b], &c = places_[f.c];
-        const z32f bx = b.X - a.X, by = b.Y - a.Y, cx = c.X - a.X, cy = c.Y - a.Y;
-        const z32f longest = std::max(
-                       {bx * bx + by * by, cx * cx + cy * cy, (cx - bx) * (cx - bx) + (cy - by) * (cy - by)}),
-                   area = bx * cy - cx * by;
-        return longest > 4 && area * area < longest;
-    }
-
-    // Facets for which isDrawn(facet), into pixels where takes(pixel, depth).
-    template <class IsDrawn, class Takes>
-    zResult draw(FillMargin margin, const IsDrawn& isDrawn, const Takes& takes) const {
-        const z32s columns = z32s(map_.heights.columns), mapRows = z32s(map_.heights.rows);
-        const auto rowsOf = [&](z64s i) -> PixelRange {
-            const RvoBcdFacet f = facets_[i];
-            return isDrawn(f)
-                       ? TriangleFill::rowsOf(places_[f.a].Y, places_[f.b].Y, places_[f.c].Y, margin, mapRows)
-                       : PixelRange{};
-        };
-        return drawInBands(queue_, facets_.count, mapRows, rowsOf, [&](z64s i, PixelRange rows) {
-            const auto cornerAt = [&](z32s vertex) {
-                return zPoint3d64f{places_[vertex].X, places_[vertex].Y, places_[vertex].Z};
-            };
-            const zPoint3d64f a = cornerAt(facets_[i].a), b = cornerAt(facets_[i].b),
-                              c = cornerAt(facets_[i].c);
-            const TrianglePlanes::Plane plane = TrianglePlanes(a, b, c).plane(a.z, b.z, c.z);
-            const auto [low, high] = std::minmax({a.z, b.z, c.z});
-            TriangleFill(a, b, c, margin).eachSpan(columns, rows, [&](z32s y, z32s x, z32s end) {
-                for (z64s pixel = z64s(y) * columns + x; x < end; ++x, ++pixel) {
-                    const z32f depth = z32f(std::clamp(plane.at(x, y), low, high));
-                    if (!takes(pixel, depth)) continue;
-                    map_.heights.data[pixel] = depth;
-                    map_.indexes.data[pixel] = z32s(i);
-                }
-            });
-        });
-    }
-
-    RvoJobQueue* queue_;
-    const MapView& map_;
-    Items<zPoint3d32f> vertices_;
-    Items<RvoBcdFacet> facets_;
-    Items<RvoBcdVertexRecord> places_;
-};
-
-}
-
 zResult RvoGeomBcd_DrawProjectionMaps(RvoGeomBcd* mesh, z32s index) {
     CHECK(mesh);
+    constexpr z64f leastFacing = 0.1, level = 0.995; // cosines to the side's axis
     RvoMeshParams* const params = mesh->MatchParams;
     if (!params) return 0;
     const MapView map(params, index);
     if (!map.isUsed) return 1;
     TRY(RvoGeomBcd_InitVertexMap(mesh));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const Items<RvoBcdVertexRecord> places = itemsOf<RvoBcdVertexRecord>(mesh->VertexMap);
     for (z64s i = 0; i < vertices.count; ++i) {
         const zPoint3d32f place = toFloat(map.placeOf(toDouble(vertices[i])));
@@ -210,7 +123,46 @@ zResult RvoGeomBcd_DrawProjectionMaps(RvoGeomBcd* mesh, z32s index) {
     mesh->ViewWidth = z32s(map.heights.columns);
     mesh->ViewHeight = z32s(map.heights.rows);
     params->mapAt(index)->hasFacets = true;
-    return FacetDrawing(mesh, map).run();
+
+    const auto isFacing = [&](const RvoBcdFacet& f, z64f least) {
+        if (!isValid(f, z32s(vertices.count))) return false;
+        const zPoint3d64f a = toDouble(vertices[f.a]);
+        const zPoint3d64f area = cross(toDouble(vertices[f.b]) - a, toDouble(vertices[f.c]) - a);
+        return dot(area, axisZ(map.view)) > least * lengthOf(area);
+    };
+    // Wide for webs that may pass between the pixels' centres. A slope of such strips would become higher.
+    const auto marginOf = [&](const RvoBcdFacet& f) {
+        const RvoBcdVertexRecord &a = places[f.a], &b = places[f.b], &c = places[f.c];
+        const z32f bx = b.X - a.X, by = b.Y - a.Y, cx = c.X - a.X, cy = c.Y - a.Y,
+                   width = std::max(std::abs(bx), std::abs(cx)),
+                   height = std::max(std::abs(by), std::abs(cy)), length = std::max(width, height);
+        if (length < 2 || std::abs(bx * cy - cx * by) >= length || !isFacing(f, level)) return exactFill;
+        return width > height ? FillMargin{exactFill.x, 0.5} : FillMargin{0.5, exactFill.y};
+    };
+    const auto rowsOf = [&](z64s i) -> PixelRange {
+        const RvoBcdFacet f = facets[i];
+        if (!isFacing(f, leastFacing)) return {};
+        return TriangleFill::rowsOf(places[f.a].Y, places[f.b].Y, places[f.c].Y, marginOf(f),
+                                    z32s(map.heights.rows));
+    };
+    return drawInBands(
+        mesh->JobQueue, facets.count, z32s(map.heights.rows), rowsOf, [&](z64s i, PixelRange rows) {
+            const auto cornerAt = [&](z32s vertex) {
+                return zPoint3d64f{places[vertex].X, places[vertex].Y, places[vertex].Z};
+            };
+            const zPoint3d64f a = cornerAt(facets[i].a), b = cornerAt(facets[i].b), c = cornerAt(facets[i].c);
+            const TrianglePlanes::Plane plane = TrianglePlanes(a, b, c).plane(a.z, b.z, c.z);
+            const auto [low, high] = std::minmax({a.z, b.z, c.z});
+            TriangleFill(a, b, c, marginOf(facets[i]))
+                .eachSpan(z32s(map.heights.columns), rows, [&](z32s y, z32s x, z32s end) {
+                    for (z64s pixel = y * map.heights.columns + x; x < end; ++x, ++pixel) {
+                        const z32f depth = z32f(std::clamp(plane.at(x, y), low, high));
+                        if (map.indexes.data[pixel] != 0 && !(depth > map.heights.data[pixel])) continue;
+                        map.heights.data[pixel] = depth;
+                        map.indexes.data[pixel] = z32s(i);
+                    }
+                });
+        });
 }
 
 // ---- pairs

@@ -18,7 +18,8 @@ SXL_API RvoMeshParams* RvoGeomBcd_MatchParams(RvoGeomBcd* mesh);
 // Each vertex goes into the maps of its state that it faces, six at most.
 SXL_API zResult RvoGeomBcd_FillProjectionPoints(RvoGeomBcd* mesh);
 // Draws the facets that face the z axis of a map. The highest one wins; the indexes are those of facets.
-// Thin ones have no gaps, but only show where no other covers the pixel.
+// Each gets the pixels whose centres it covers. Long level ones that are narrower than a pixel, like those of
+// webs, also get the ones beside them, or they would have gaps.
 SXL_API zResult RvoGeomBcd_DrawProjectionMaps(RvoGeomBcd* mesh, z32s map);
 
 // ---- pairs

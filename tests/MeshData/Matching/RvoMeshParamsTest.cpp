@@ -218,30 +218,29 @@ TEST_F(MeshParamsTest, DrawsFacetsIntoAMap) {
     EXPECT_EQ(indexes[50 * 60 + 5], 0);
 }
 
-// Strips of 30 x 0.4 mm in pixels of 1 mm. One alone has no gaps, and hides another below it. Side by side,
-// they are a slope like any other.
-TEST_F(MeshParamsTest, DrawsThinFacets) {
+// Strips of 30 x 0.4 mm in pixels of 1 mm. Those on a plate are webs without gaps. Side by side, they are a
+// slope like any other.
+TEST_F(MeshParamsTest, DrawsNarrowFacets) {
     std::vector<zPoint3d32f> vertices;
     std::vector<RvoBcdFacet> facets;
-    const auto add = [&](z32f y, z32f z, z32f turn, z32f rise) {
+    const auto add = [&](z32f y, z32f width, z32f turn, z32f z, z32f rise) {
         const z32s a = z32s(vertices.size());
         vertices.insert(
             vertices.end(),
-            {{0, y, z}, {30, y + turn, z}, {30, y + turn + 0.4f, z + rise}, {0, y + 0.4f, z + rise}});
+            {{0, y, z}, {30, y + turn, z}, {30, y + turn + width, z + rise}, {0, y + width, z + rise}});
         facets.insert(facets.end(), {{a, a + 1, a + 2}, {a, a + 2, a + 3}});
     };
-    add(0, 0, 0, 0); // facet 0 counts as none
+    add(0, 35, 0, 1, 0);
     const struct { z32f y, turn; } webs[] = {{5.3f, 0}, {10.3f, 2}, {15.3f, 12}};
-    for (const auto& web : webs)
-        for (const z32f z : {3, 7, 5}) add(web.y, z, web.turn, 0);
-    for (z32s i = 0; i < 50; ++i) add(40 + 0.4f * z32f(i), 0.4f * z32f(i), 0, 0.4f);
+    for (const auto& web : webs) add(web.y, 0.4f, web.turn, 7, 0);
+    for (z32s i = 0; i < 50; ++i) add(40 + 0.4f * z32f(i), 0.4f, 0, 0.4f * z32f(i), 0.4f);
     draw(meshOf(vertices, facets), {}, {1, 1, 0.001}, 80, 140);
     const Map<z32f> heights = mapOf<z32f>(RvoMeshParams_HeightMapArray(params, 0));
     for (z32s x = 0; x <= 30; ++x) {
         for (const auto& web : webs) {
-            const z64f y = 70 + web.y + 0.2 + web.turn * x / 30;
-            EXPECT_EQ(heights.row(std::lround(y))[40 + x], 7) << x << " " << web.turn;
-            for (const z32s beside : {-2, 2}) EXPECT_EQ(heights.row(std::lround(y) + beside)[40 + x], 0);
+            const z64s y = std::lround(70 + web.y + 0.2 + web.turn * x / 30);
+            EXPECT_EQ(heights.row(y)[40 + x], 7) << x << " " << web.turn;
+            for (const z32s beside : {-2, 2}) EXPECT_EQ(heights.row(y + beside)[40 + x], 1);
         }
         for (z32s y = 0; y <= 20; ++y) EXPECT_NEAR(heights.row(110 + y)[40 + x], y, 1e-4) << x;
     }
