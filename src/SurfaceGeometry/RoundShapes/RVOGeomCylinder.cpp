@@ -221,13 +221,11 @@ zResult RVOGeomCylinder_SetResultMap(RVOGeomCylinder* tool, zArray2* map, z32s k
         return 1;
     for (z64s i = 0; i < labels.count(); ++i)
         if (mask.data[i] > 0 && (labels.data[i] > 0) == marksCylinders) mask.data[i] = marked;
-    return maps.forEachPixel(maps.labels, tool->cylinders, result,
-                             [&](z32s& pixel, z64s y, z64s x, const FoundCylinder& cylinder) {
-                                 if (kind == RvoCylinderMap_Residuals)
-                                     pixel = mapOf<z32s>(maps.residuals).at(y, x);
-                                 if (kind == RvoCylinderMap_Heights)
-                                     pixel = toInt32(
-                                         heightOf(cylinder, z64f(x) * maps.scale.x, z64f(y) * maps.scale.y) /
-                                         maps.scale.z);
-                             });
+    return maps.forEachPixel(
+        tool->cylinders, result, [&](z32s& pixel, z64s y, z64s x, const FoundCylinder& cylinder) {
+            if (kind == RvoCylinderMap_Residuals) pixel = mapOf<z32s>(maps.residuals).at(y, x);
+            if (kind == RvoCylinderMap_Heights)
+                pixel = toInt32(heightOf(cylinder, z64f(x) * maps.scale.x, z64f(y) * maps.scale.y) /
+                                maps.scale.z);
+        });
 }

@@ -195,6 +195,6 @@ zResult RvoGeomSphere_SetDifferenceMap(RvoGeomSphere* tool, zArray2* map) {
     if (!result || !residuals) return 1;
     if (result.rows != residuals.rows || result.columns != residuals.columns) return zFailure_BadArgument;
     return tool->maps.forEachPixel(
-        tool->maps.labels, tool->spheres, result,
+        tool->spheres, result,
         [&](z32s& pixel, z64s y, z64s x, const FoundSphere&) { pixel = residuals.at(y, x); });
 }

@@ -25,19 +25,14 @@ struct ShapeMaps {
         return {z64f(x) * scale.x, z64f(y) * scale.y, heights.at(y, x) * scale.z};
     }
 
-    // Calls work(pixel of `map`, y, x, shape) for the pixels that have the number of a shape.
+    // Calls work(pixel of `map`, y, x, shape) for the pixels of each shape.
     template <class Shape, class Work>
-    zResult forEachPixel(const zArray2* numbers, const Buffer<Shape>& shapes, const Map<z32s>& map,
-                         Work&& work) const {
-        const Map<z16s> marks = mapOf<z16s>(numbers);
-        return runInBands(queue, marks.rows, [&](z64s y) {
-            for (z64s x = 0; x < marks.columns; ++x)
-                if (marks.at(y, x) > 0) work(map.at(y, x), y, x, shapes[marks.at(y, x) - 1]);
-        });
+    zResult forEachPixel(const Buffer<Shape>& shapes, const Map<z32s>& map, Work&& work) const {
+        return forEachPixel(labels, shapes, map, work);
     }
     template <class Shape> zResult measureResiduals(const Buffer<Shape>& shapes) {
         TRY(makeMap<z32s>(residuals, heights.rows, heights.columns));
-        return forEachPixel(labels, shapes, mapOf<z32s>(residuals),
+        return forEachPixel(shapes, mapOf<z32s>(residuals),
                             [&](z32s& residual, z64s y, z64s x, const Shape& shape) {
                                 residual = toInt32(shape.distance(pointAt(y, x)) / scale.z);
                             });
@@ -67,6 +62,15 @@ struct ShapeMaps {
     }
 
 private:
+    template <class Shape, class Work>
+    zResult forEachPixel(const zArray2* numbers, const Buffer<Shape>& shapes, const Map<z32s>& map,
+                         Work&& work) const {
+        const Map<z16s> marks = mapOf<z16s>(numbers);
+        return runInBands(queue, marks.rows, [&](z64s y) {
+            for (z64s x = 0; x < marks.columns; ++x)
+                if (marks.at(y, x) > 0) work(map.at(y, x), y, x, shapes[marks.at(y, x) - 1]);
+        });
+    }
     // The labels of a single shape, and 1 in what its pixels enclose, such as dents. What stands beside it
     // hangs together with the map's border.
     zResult coverHoles(Owned<zArray2>& covered) const;
