@@ -1,5 +1,6 @@
 // Aligns the sensors on the four sides of a stage: on each side one looks from above and one from the side.
 // The stage brings a plate with balls to several places.
+#include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "Jobs/SensorStage.h"
 
@@ -108,7 +109,8 @@ zResult setPyramids(RvoElement* element) {
     record.CmmCoordinateFlag = 1;
     constexpr z32s sides[] = {1, 1, 1, 1, 2, 0};
     std::copy(std::begin(sides), std::end(sides), record.SideUsed);
-    return RvoElement_CreateSidePyramid(element);
+    TRY(RvoElement_CreateSidePyramid(element));
+    return renewBodies(element);
 }
 
 zResult setBalls(RvoElement* element) {
@@ -124,7 +126,8 @@ zResult setBalls(RvoElement* element) {
     record.CmmCoordinateFlag = 1;
     constexpr z32s sides[] = {0, 0, 0, 0, 2, 0};
     std::copy(std::begin(sides), std::end(sides), record.SideMode);
-    return RvoElement_CreateSphereArrayPlate(element);
+    TRY(RvoElement_CreateSphereArrayPlate(element));
+    return renewBodies(element);
 }
 
 // ---- items

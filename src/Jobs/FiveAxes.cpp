@@ -1,6 +1,7 @@
 // A line sensor on a machine that moves it along X, Y and Z and turns the part by R and RY. Every frame is a
 // scan along a straight line.
 #include "Calibration/System/RvoSensorConfig.x.h"
+#include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Features/RVOElementFeature.h"
 #include "Jobs/SensorStage.h"
@@ -197,7 +198,8 @@ zResult setPlate(RvoElement* element) {
     record.CmmCoordinateFlag = 1;
     constexpr z32s onTop[] = {0, 0, 0, 0, 2, 0};
     std::copy(std::begin(onTop), std::end(onTop), record.SideMode);
-    return RvoElement_CreateSphereArrayPlate(element);
+    TRY(RvoElement_CreateSphereArrayPlate(element));
+    return renewBodies(element);
 }
 
 // ---- items

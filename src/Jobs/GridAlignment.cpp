@@ -1,4 +1,5 @@
 // Aligns sensors side by side with a plate of pyramids.
+#include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
@@ -114,7 +115,8 @@ zResult setPlate(RvoElement* element) {
     constexpr z32s onTop[] = {0, 0, 0, 0, 1, 0};
     std::copy(std::begin(onTop), std::end(onTop), record.SideUsed);
     record.CmmCoordinate = {};
-    return RvoElement_CreateSidePyramid(element);
+    TRY(RvoElement_CreateSidePyramid(element));
+    return renewBodies(element);
 }
 
 constexpr Row items[] = {

@@ -1,6 +1,7 @@
 // Aligns the sensors around a stage, and its axes, with a plate that has pyramids at its sides: one sensor
 // after the other, or all in one run. With the drives X1, X2 and Y of the stage the items are the same; hosts
 // run the tool then.
+#include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Items/TransformItem.h"
@@ -98,7 +99,8 @@ zResult setPlate(RvoElement* element) {
     record.CmmCoordinateFlag = 1;
     constexpr z32s threeSides[] = {1, 1, 1, 0, 0, 0};
     std::copy(std::begin(threeSides), std::end(threeSides), record.SideUsed);
-    return RvoElement_CreateSidePyramid(element);
+    TRY(RvoElement_CreateSidePyramid(element));
+    return renewBodies(element);
 }
 
 // ---- items
