@@ -127,5 +127,6 @@ zResult RvoElement_SetVisibleAfterDefine(RvoElement* element, RvoElemDefine* def
         return item ? showItemSetting(element, item, definition) : 1;
     }
     if (key == RvoSettingGroup_InputFiles) return showFileSetting(element, definition);
-    return showJobSetting(element, definition, globalVisible);
+    TRY(showJobSetting(element, definition, globalVisible));
+    return renewBodies(element); // they have the dimensions that the host sees
 }
