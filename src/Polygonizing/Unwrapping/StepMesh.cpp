@@ -23,6 +23,7 @@ zPoint3d64f pointOn(const FittedConic& frame, z64s column, z64f radius) {
     return {frame.centreX + radius * std::cos(angle), frame.centreY + radius * std::sin(angle), 0};
 }
 
+// Items that show on the mesh what was measured.
 class StepItems {
 public:
     StepItems(RVOElementSurfaceData* surface, RvoElementMapIO* store, const StepOutlines& outlines)
