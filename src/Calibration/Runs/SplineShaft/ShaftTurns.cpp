@@ -111,8 +111,7 @@ zResult ShaftFit::findTurns() {
     TRY(listTeeth(places));
     TRY(radiusOf(places, 0.1, &inner));
     TRY(radiusOf(places, 0.8, &outer_));
-    if (shaft_.shape != TemplateTeeth) section_.depth = outer_ - inner;
-    const z64f depth = section_.depth;
+    const z64f depth = shaft_.shape == TemplateTeeth ? section_.depth : outer_ - inner;
 
     ToothProfile round;
     if (shaft_.shape == RoundTeeth) TRY(makeRoundTeeth(round));
