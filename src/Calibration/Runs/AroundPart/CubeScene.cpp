@@ -111,7 +111,7 @@ zResult CubeScene::searchScans(const BodyShapes& wanted) {
 zResult CubeScene::findPlate() {
     constexpr z32s mostFaces = 10; // that a sensor sees, of the plate and of jaws
     if (!tool_.plate) return refuse(calibrationError::noBody);
-    const RvoCuboidGaugePlateParams& plate = *RvoGlobalParams_CuboidGaugePlate(params_);
+    const RvoCuboidGaugePlateParams& plate = *RvoCuboidGaugePlate_PlateParameter(tool_.plate);
     bodySize_ = plate.PlateSizeX + plate.PlateSizeY;
     TRY(addPart(unitTransform, turnsX | turnsZ));
     TRY(addPlate(tool_.plate));
