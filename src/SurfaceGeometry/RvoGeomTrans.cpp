@@ -472,6 +472,7 @@ zResult alignPoints(Frames& frames, const ElementItems& points) {
 zResult RvoGeomTrans_Run(RvoGeomTrans* tool, RvoElementItem* item) {
     CHECK(tool, item);
     tool->transform = unitTransform;
+    TRY(RvoElementItem_SetMeasureStatus(item, 0));
     if (!item->RefTab) return RvoElementItem_SetProcessStatus(item, 1);
     RvoCoordinate motion;
     if (item->block.MatchingOption == RvoMatchingOption_CreateTemplate && !isTemplateWhole(*item))

@@ -70,6 +70,7 @@ public:
     z64f run() {
         Owned<RvoGeomTrans> tool;
         EXPECT_EQ(RvoGeomTrans_Construct(tool.out(), nullptr), 1);
+        RvoElementItem_SetMeasureStatus(transform_, 1); // with the part before
         EXPECT_EQ(RvoGeomTrans_Run(tool, transform_), 1);
         EXPECT_TRUE(RvoElementItem_IsProcessed(transform_));
         if (!RvoElementItem_IsMeasured(transform_)) return -1;
