@@ -121,10 +121,6 @@ struct Piece {
     bool isValid = true;
 
     bool isNear(const zPoint3d64f& p) const { return std::abs(p.z - plane.at(p.x, p.y)) <= limit; }
-    zPoint3d64f normal() const {
-        const z64f length = std::hypot(plane.slopeX, plane.slopeY, 1);
-        return {-plane.slopeX / length, -plane.slopeY / length, 1 / length};
-    }
     // The points count from `origin`. Steep planes are no band.
     void fitPlane(const zPoint3d64f& origin, z64f factor) {
         constexpr z64f steepestX = 1, steepestY = 0.5; // 45 and 27 degrees
@@ -243,7 +239,7 @@ bool FaceSearch::isOneBand(const Piece& larger, const Piece& smaller) const {
     const zPoint3d64f apart = smaller.centre - larger.centre, along = larger.direction;
     const z64f beside = std::max(std::abs(along.x * apart.y - along.y * apart.x), std::abs(apart.x));
     return beside < std::min(larger.width, face_.bandWidth / 2) / 2 &&
-           std::abs(dot(larger.normal(), apart)) < limits * larger.limit;
+           std::abs(dot(larger.plane.normal(), apart)) < limits * larger.limit;
 }
 
 void FaceSearch::joinPieces() {

@@ -42,7 +42,7 @@ zResult writePlane(RvoElementItem* item, const SeenPlane& seen, const SideView& 
     if (!seen.isFound) return 1;
     RvoElementItemParams& block = item->block;
     const zPoint3d64f size = sizeOf(seen, view.pose), centre = pointToOuter(view.pose, seen.plane.centre),
-                      normal = vectorToOuter(view.pose, {-seen.plane.slopeX, -seen.plane.slopeY, 1});
+                      normal = vectorToOuter(view.pose, seen.plane.normal());
     switch (role) {
     case Role::Measured:
         block.Dimension = size;
