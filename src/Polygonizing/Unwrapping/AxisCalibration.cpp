@@ -115,7 +115,7 @@ private:
                  k < SteppedPart::signalCount && (outlines[0].isHidden[i] || outlines[1].isHidden[i]); ++k)
                 shape.signal(k)[i] = 0;
         const z64s size = shape.signals.size();
-        if (index == 0) TRY(state_.signals.allocate(scanCount_ * size));
+        TRY(state_.signals.resize((index + 1) * size));
         std::copy(shape.signals.begin(), shape.signals.end(), state_.signals.begin() + index * size);
         if (index == 0) {
             AngleSeries series[SteppedPart::signalCount];
