@@ -1,5 +1,6 @@
 #include "Polygonizing/RoundScan.h"
 
+#include "DataManage/OutputSlots.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Utilities/Geometry/Vector.h"
@@ -48,13 +49,6 @@ protected:
         });
         return RvoElement_Apply(job);
     }
-    // The job's outputs are listed by their modes.
-    z32s slotOf(z32s mode) {
-        RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
-        for (z32s i = 0; i < RVOElementSurfaceData_SurfaceOutCount(surface); ++i)
-            if (RVOElementSurfaceData_SurfaceOutMode(surface, i) == mode) return i;
-        return -1;
-    }
 
     Job job;
     RoundScan scan;
@@ -67,7 +61,7 @@ TEST_F(TireSurface, EveryPointLiesOnTheTire) {
     scan.noise = 0.005, scan.missing = 0.1, scan.outliers = 0.02;
     ASSERT_EQ(run(cloud), 1);
     EXPECT_TRUE(RvoElementItem_IsMeasured(item));
-    const z32s slot = slotOf(RvoSurfaceOutputType_PointCloud);
+    const z32s slot = findOutput(RvoElement_SurfaceData(job), RvoSurfaceOutputType_PointCloud);
     const Map<zPoint3d16s> map = mapOf<zPoint3d16s>(RvoElement_SurfaceOutputMap(job, slot));
     const zPoint3d64f scale = RvoElement_OutputScale(job, slot), offset = RvoElement_OutputOffset(job, slot);
     ASSERT_EQ(map.columns, 360);
@@ -93,7 +87,7 @@ TEST_F(TireSurface, OutliersDontGatherInOnePlace) {
     constexpr z32s fewest = 5;
     scan.outliers = 0.02, scan.outlierSize = 25;
     ASSERT_EQ(run(cloud), 1);
-    const z32s slot = slotOf(RvoSurfaceOutputType_PointCloud);
+    const z32s slot = findOutput(RvoElement_SurfaceData(job), RvoSurfaceOutputType_PointCloud);
     std::map<std::tuple<z16s, z16s, z16s>, z32s> counts;
     for (const zPoint3d16s p : itemsOf<zPoint3d16s>(RvoElement_SurfaceOutputMap(job, slot)))
         if (p.x != RoundScan::none) ++counts[{p.x, p.y, p.z}];
@@ -104,7 +98,7 @@ TEST_F(TireSurface, OutliersDontGatherInOnePlace) {
 // Of a round profile whose upper and lower sides are seen equally far.
 TEST_F(TireSurface, TheMapShowsDistancesWithoutASeam) {
     ASSERT_EQ(run(heights), 1);
-    const z32s slot = slotOf(RvoSurfaceOutputType_Transformed);
+    const z32s slot = findOutput(RvoElement_SurfaceData(job), RvoSurfaceOutputType_Transformed);
     const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, slot));
     const zPoint3d64f scale = RvoElement_OutputScale(job, slot), offset = RvoElement_OutputOffset(job, slot);
     ASSERT_EQ(map.columns, 360);
@@ -127,7 +121,7 @@ TEST_F(TireSurface, TheMapShowsDistancesWithoutASeam) {
 TEST_F(TireSurface, StraysChangeNoDistances) {
     const auto distance = [&] {
         EXPECT_EQ(run(heights), 1);
-        const z32s slot = slotOf(RvoSurfaceOutputType_Transformed);
+        const z32s slot = findOutput(RvoElement_SurfaceData(job), RvoSurfaceOutputType_Transformed);
         const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, slot));
         return map.at(0, 200) * RvoElement_OutputScale(job, slot).z + RvoElement_OutputOffset(job, slot).z;
     };
