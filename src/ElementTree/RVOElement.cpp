@@ -123,7 +123,7 @@ zResult RvoElement_Assign(RvoElement* element, RvoElement* source) {
 
 // ---- changes that others must hear of
 
-zResult renewLinks(RvoElement* element) {
+void dropLinkedTools(RvoElement* element) {
     element->HeightMapMerge.reset();
     element->StitchOverlap.reset();
     element->QcSensorCalib.reset();
@@ -134,7 +134,10 @@ zResult renewLinks(RvoElement* element) {
     element->MeshDifference.reset();
     element->FiveAxesTool.reset();
     element->FiveAxesToolCommand = 0;
+}
 
+zResult renewLinks(RvoElement* element) {
+    dropLinkedTools(element);
     for (const zArrayList* list :
          {element->ElementMapIO->ElementMap.get(), element->ElementMapIO->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))

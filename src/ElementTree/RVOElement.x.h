@@ -72,7 +72,7 @@ struct RvoElement : zObject {
     Owned<RvoPlaneLineRaw> PlaneLineRaw;
     Owned<RvoProfileRoughness> ProfileRoughness;
     Owned<RvoCylindicalUnwrap> CylindicalUnwrap;
-    // These have links to the job queue, the surface data or the sensor configuration: see renewLinks.
+    // These have links to the job queue, the surface data or the sensor configuration: see dropLinkedTools.
     Owned<RvoHeightMapMerge> HeightMapMerge;
     Owned<RvoStitchOverlapHeitmap> StitchOverlap;
     Owned<RvoQcSensorCalib> QcSensorCalib;
@@ -162,6 +162,8 @@ struct RvoElement : zObject {
 // the first one was made: destroys the tools that knew the old one and gives the new ones, or null, to the
 // items and to everything else that keeps links.
 zResult renewLinks(RvoElement* element);
+// Destroys these tools, with all scans and pictures that they have collected. The next run makes new ones.
+void dropLinkedTools(RvoElement* element);
 // Puts another sensor configuration into the job.
 zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config);
 // Put a mesh, or null, into the place of the measured or the template mesh. The surface data follows. A mesh

@@ -97,3 +97,19 @@ TEST_F(CameraJob, TellsWhichPicturesAreThere) {
     EXPECT_FALSE(std::filesystem::is_empty(scratch.path()));
     EXPECT_NEAR(RvoSensorConfig_CameraScale(config(), 0).z, 4.5, 0.02);
 }
+
+TEST_F(CameraJob, BeginsAnewInANewJob) {
+    const SceneBoard boards[] = {SceneBoard::at({20, 10, 420}, 35, 20, 8),
+                                 SceneBoard::at({-30, 15, 460}, 30, 140, -10)};
+    for (const SceneBoard& board : boards) {
+        useCameras(1, 4.3);
+        RvoGlobalParams_SetFrameCount(job.params(), 2, 100, 1);
+        show(0, &board);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NE(message().find("Picture 1 of 2 was taken"), std::string::npos) << message();
+        for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
+            RvoElementItem_SetItemUsed(item, 0);
+        EXPECT_EQ(RvoElement_CleanItems(job), 1);
+        SetUp();
+    }
+}
