@@ -176,7 +176,7 @@ zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh);
 // From in front of all of the job's coordinate systems into the last one.
 RvoTransform3D systemsOf(const RvoElement* element);
 // The job has got other items, or none, in place of those that had these systems. Its mesh then lies as the
-// next one will, and stays until a scan comes.
+// next one will, and stays until a scan comes. What the tools have collected for the others is gone.
 zResult layAnew(RvoElement* element, const RvoTransform3D& lastSystems);
 // Each item runs where it was made: the mesh leaves the systems behind it, and all items go along. null: it
 // comes back into all of them.

@@ -5,6 +5,7 @@
 
 #include "Calibration/System/RvoSensorConfig.h"
 #include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElementIO.h"
 #include "InfoManage/Items/TransformItem.h"
 #include "Jobs/ReadyJobs.h"
 
@@ -99,14 +100,20 @@ TEST_F(CameraJob, TellsWhichPicturesAreThere) {
 }
 
 TEST_F(CameraJob, BeginsAnewInANewJob) {
-    const SceneBoard boards[] = {SceneBoard::at({20, 10, 420}, 35, 20, 8),
-                                 SceneBoard::at({-30, 15, 460}, 30, 140, -10)};
-    for (const SceneBoard& board : boards) {
+    const SceneBoard board = SceneBoard::at({20, 10, 420}, 35, 20, 8);
+    const std::string path = scratch.path("job.bcd");
+    for (const char* const next : {"made", "loaded", "last"}) {
         useCameras(1, 4.3);
         RvoGlobalParams_SetFrameCount(job.params(), 2, 100, 1);
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
         show(0, &board);
         EXPECT_EQ(RvoElement_Apply(job), 1);
-        EXPECT_NE(message().find("Picture 1 of 2 was taken"), std::string::npos) << message();
+        EXPECT_NE(message().find("Picture 1 of 2 was taken"), std::string::npos) << next << message();
+        if (next == std::string("loaded")) {
+            ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
+            RvoGlobalParams_SetStartProcessing(job.params(), 1, 1);
+            continue;
+        }
         for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job)))
             RvoElementItem_SetItemUsed(item, 0);
         EXPECT_EQ(RvoElement_CleanItems(job), 1);
