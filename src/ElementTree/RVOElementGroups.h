@@ -137,7 +137,7 @@ SXL_API zResult RvoElement_SetTransformMeasurements(RvoElement* element, RvoElem
 
 // ---- features between the items that a transform refers to
 
-// Distances in space (0), or along X, Y or Z (1 to 3). "Distance 2D" (4) is one in space, too.
+// Distances in space (0), along X, Y or Z (1 to 3), or in the XY plane (4).
 SXL_API zResult RvoElement_AddFeaturePointPairs(RvoElement* element, RvoElementItem* item, z32s mode);
 SXL_API zResult RvoElement_AddFeaturePointLinePairs(RvoElement* element, RvoElementItem* item);
 SXL_API zResult RvoElement_AddFeaturePointPlanePairs(RvoElement* element, RvoElementItem* item);
