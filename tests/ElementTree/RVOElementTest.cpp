@@ -261,7 +261,10 @@ TEST(ElementTest, DisablesDefinitions) {
         RvoGlobalParams_SetStartProcessing(job.params(), 1, !enabled);
         EXPECT_EQ(RvoElement_ChangeDefineDisplayMode(job, "Start", enabled), 1);
         EXPECT_EQ(RvoGlobalParams_StartProcessing(job.params()), 0);
-        EXPECT_EQ(RvoGlobalParams_StartProcessingEditable(job.params()), enabled);
+        for (z32s refresh = 0; refresh < 2; ++refresh) {
+            EXPECT_EQ(RvoGlobalParams_StartProcessingEditable(job.params()), enabled);
+            EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+        }
     }
 }
 
