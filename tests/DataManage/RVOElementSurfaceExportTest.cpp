@@ -164,7 +164,7 @@ TEST_F(SurfaceExportTest, WritesTheCurrentPart) {
     EXPECT_EQ(mapOf<z16s>(part).at(1, 1), 0) << "outside the map";
     EXPECT_EQ(mapOf<z16s>(part).at(1, 2), 31);
     EXPECT_EQ(mapOf<z8u>(grey).at(1, 13), 42);
-    EXPECT_DOUBLE_EQ(offset.x, -70);
+    EXPECT_EQ(offset.x, 1);
     EXPECT_EQ(sensor, 1);
 }
 
