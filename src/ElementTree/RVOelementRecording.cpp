@@ -90,6 +90,7 @@ zResult giveSurfaceToJob(RvoElement* element) {
 
 zResult RvoElement_UpdateSurfaceDataConfig(RvoElement* element) {
     CHECK(element);
+    TRY(renewBodies(element));
     RvoSensorConfig* const config = element->SensorConfig;
     if (!config) return 1;
     TRY(RvoSensorConfig_SetGlobalParams(config, element->GlobalParams));
