@@ -186,6 +186,7 @@ zResult RvoElement_AddFeatureMotionAxisXYZR(RvoElement* element, RvoElementItem*
                     {componentB, {"Body Width", RvoFeatureType_Diameter}}};
     for (const auto& [component, feature] : features)
         if (components & component) TRY(addNumbered(element, item, index, feature, Use::WithItem));
+    usesPoseFeatures.in(item->block) = 1;
     return 1;
 }
 
