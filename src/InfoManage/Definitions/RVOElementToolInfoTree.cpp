@@ -115,7 +115,6 @@ zResult RvoElement_UpdateItemVisible(RvoElement* element, RvoElementItem* item) 
     const bool isVisible = block.DescribeMode & RvoItemDescribe_Visible && (isEditable || !editsChildren);
     const Items<RvoElementItem*> children = referencesOf(*item);
 
-    if (editsChildren) TRY(RvoElementItem_SetEditChildCount(item, isVisible));
     if (children.count == 0) TRY(RvoElementItem_SetEditChildCount(item, 0));
     const z32s skipped = editsChildren ? editSlotChildren : editSlotRefItemCount;
     if (RvoElementItem_EditChildCountNotUsed(item))
