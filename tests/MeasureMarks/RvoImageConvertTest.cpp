@@ -65,7 +65,7 @@ TEST_F(RvoImageConvertTest, WideSamplesAreStretched) {
     const struct {
         int format, bits, low, high, stretchedLow, stretchedHigh;
     } cases[] = {{5, 16, 100, 200, 5, 255},
-                 {13, 10, 0, 1000, 0, 11},
+                 {13, 10, 0, 1000, 0, 255},
                  {13, 10, 100, 200, 5, 255},
                  {14, 12, 100, 200, 5, 255},
                  {5, 16, 7000, 7000, 255, 255}};
