@@ -114,12 +114,14 @@ TEST_F(RimsTest, StayWhenMapsAreCorrected) {
     ASSERT_EQ(RvoResampleAffineHeightmap_Construct(tool.out(), nullptr), 1);
     link(tool.get(), RvoResampleAffineHeightmap_SetSurface, RvoResampleAffineHeightmap_SetSensorConfig);
     useSensors(1);
+    RVOElementSurfaceData_SetResampleMode(surface, RvoResolutionMode_Original); // as its jobs have it
     forEachCase([&](const Case& c, z64f shift) {
         usePlate(c, {40.5 + shift, 6.3 + 0.7 * shift});
         RvoSensorConfig_SetSensorCoordinate(config, 0, {.X = 40, .C = c.turn, .Mode = 5});
         RvoResampleAffineHeightmap_SetOutputScale(tool, {c.cell, c.cell, step});
         scan(0, 150, z32s(14 / c.rowPitch), {pitch, c.rowPitch, step}, {-7, 0, 0});
         feedMaps();
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
         ASSERT_EQ(RvoResampleAffineHeightmap_Run(tool), 1);
         expectRims(c);
     });
