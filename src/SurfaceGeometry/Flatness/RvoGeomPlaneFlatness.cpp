@@ -132,8 +132,13 @@ private:
             *point = {z64f(x), z64f(y), z64f(heights_.at(y, x))};
             return kinds_[place] == Kind::LeftOut;
         };
+        // What lies within the tolerance counts, however large it is.
+        const auto farAt = [&](z64s place, zPoint3d64f* p) {
+            return pointAt(place, p) &&
+                   std::abs(p->z - face.at(p->x, p->y)) * run_.scale.z > plane_.tolerance;
+        };
         MainPlane other;
-        TRY(findMainPlane(kinds_.size(), pointAt, &other, isFound));
+        TRY(findMainPlane(kinds_.size(), farAt, &other, isFound));
         if (!isFound) return 1;
         const z64f limit = other.limit(accuracyOf(run_.stair)),
                    apart = limit + begin_; // nearer planes share points
