@@ -159,17 +159,40 @@ zResult refuseLean(Segmentation& run) {
 
 // ---- measuring
 
+// How much of the box's outline the part fills to a pixel.
+z64f filledSides(const SegmentPart& part, const zPoint64f* corners, z64s count) {
+    z64f filled = 0;
+    for (z64s i = 0; i < count; ++i) {
+        const zPoint64f from = corners[i], to = corners[(i + 1) % count];
+        const auto isNear = [&](z64f side, z64f alongX, z64f alongY) {
+            const auto distance = [&](zPoint64f p) {
+                return std::abs(alongX * (p.x - part.centreX) + alongY * (p.y - part.centreY) - side);
+            };
+            return distance(from) <= 1 && distance(to) <= 1;
+        };
+        if (isNear(part.left, part.cosine, part.sine) || isNear(part.right, part.cosine, part.sine) ||
+            isNear(part.low, -part.sine, part.cosine) || isNear(part.high, -part.sine, part.cosine))
+            filled += std::hypot(to.x - from.x, to.y - from.y);
+    }
+    return filled;
+}
+
 // The moments of a square don't tell how it is turned, and those of a bar lean when a corner is broken off: a
-// box along a side counts when it is smaller by more than a pixel at each of them.
+// box along a side counts when it is smaller by more than three pixels wherever the part doesn't lie along
+// it. An oval hardly does, and is measured along its axes.
 void findBox(SegmentPart& part, const zPoint64f* corners, z64s count) {
     part.putBox(part.angle, corners, count);
-    z64f least = part.length() * part.width() - part.length() - part.width();
+    const z64f area = part.length() * part.width();
+    z64f most = 0; // gained
     SegmentPart turned = part;
     for (z64s i = 0; i < count; ++i) {
         const zPoint64f side = corners[(i + 1) % count] - corners[i];
         turned.putBox(std::atan2(side.y, side.x), corners, count);
-        if (turned.length() * turned.width() >= least) continue;
-        least = turned.length() * turned.width();
+        const z64f outline = 2 * (turned.length() + turned.width()),
+                   open = outline - filledSides(turned, corners, count),
+                   gained = area - turned.length() * turned.width() - 1.5 * open;
+        if (gained <= most) continue;
+        most = gained;
         part = turned;
     }
     if (part.width() > part.length()) part.putBox(part.boxAngle + std::numbers::pi / 2, corners, count);
