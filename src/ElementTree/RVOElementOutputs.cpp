@@ -4,9 +4,9 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
-#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "MeshData/Repair/RvoGeomBcdSmooth.h"
-#include "MeshData/RvoGeomBcd.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 
@@ -29,12 +29,10 @@ zResult findMesh(RvoElement* element, RvoGeomBcd** mesh) {
 
 zResult storeNumbered(RvoElement* element, RvoGeomBcd* mesh) {
     RvoGlobalParams* const params = element->GlobalParams;
-    if (RvoGlobalParams_SetCurrentBcdFileName(params, 0) != 1) return 1;
+    if (!std::exchange(mesh->HasFileOfRun, false)) RvoGlobalParams_SetCurrentBcdFileName(params, 0);
     TRY(RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO)); // is stored with it
     const char* path = RvoGlobalParams_CurrentBcdFileName(params);
-    if (RvoGeomBcd_Store(mesh, path, 1) != 1)
-        return tellOfFile(element, RvoMessageKind_Error, fileNotSaved, path);
-    return tellOfFile(element, RvoMessageKind_Info, fileSaved, path);
+    return storeResult(params, mesh, path) ? tellOfFile(params, RvoMessageKind_Info, fileSaved, path) : 1;
 }
 
 // A mesh that can't be shown isn't a failure.

@@ -98,6 +98,7 @@ zResult RvoGlobalParams_SetCurrentBcdFileName(RvoGlobalParams* params, z32s temp
     CHECK(params);
     RvoGlobalParamsState& state = params->state;
     zText256& path = state.CurrentBcdFileName;
+    path[0] = 0; // the one before must not be written to
     if (temporary)
         return RvoGeomCommon_SetOutputBcdFileName(path, sizeof path, params->block.TempPath, nullptr, 0);
     const bool isViewed = params->block.UseBcdViewerEnabled && state.BcdViewerExists;

@@ -1,4 +1,4 @@
-#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "MeshData/HeightMaps/GridMesh.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/zFile.h"
@@ -219,8 +219,8 @@ private:
 
 }
 
-zResult storeCuts(CircularCuts& cuts, RvoGlobalParams* params, RvoSensorConfig* config, RvoElementMapIO* job,
-                  z32s run) {
+zResult storeCuts(CircularCuts& cuts, RvoGlobalParams* params, RvoSensorConfig* config,
+                  RvoElementMapIO* job) {
     RvoGeomBcdSettings settings = gridSettings(cuts.sectionCount, cuts.rowCount, cuts.inputScale);
     settings.DataInitMode = settings.sortMode = 0;
     Owned<RvoGeomBcd> mesh;
@@ -228,9 +228,6 @@ zResult storeCuts(CircularCuts& cuts, RvoGlobalParams* params, RvoSensorConfig* 
     RvoElementMapIO* const store = RvoGeomBcd_ElementMapIO(mesh);
     if (job) TRY(RvoElementMapIO_Assign(store, job));
     TRY(CutItems(cuts, params, config, RvoElementMapIO_ElementMap(store)).add());
-
-    zText64 name;
-    TRY(zStrPrintf(name, sizeof name, "output_%d.bcd", run));
-    TRY(RvoGlobalParams_CopyCurrentBcdFileName(params, name));
-    return RvoGeomBcd_Store(mesh, RvoGlobalParams_CurrentBcdFileName(params), 1);
+    storeResultOfRun(params, mesh);
+    return 1;
 }

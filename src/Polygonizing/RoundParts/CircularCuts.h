@@ -37,5 +37,4 @@ zResult nameCircle(zText64& name, const CutCircle& circle);
 zResult reportCuts(CircularCuts& cuts, RvoGlobalParams* params, z32s run);
 
 // A mesh file without a mesh, which holds the job's items and those of the cuts.
-zResult storeCuts(CircularCuts& cuts, RvoGlobalParams* params, RvoSensorConfig* config, RvoElementMapIO* job,
-                  z32s run);
+zResult storeCuts(CircularCuts& cuts, RvoGlobalParams* params, RvoSensorConfig* config, RvoElementMapIO* job);

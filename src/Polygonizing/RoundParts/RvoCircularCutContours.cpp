@@ -423,7 +423,7 @@ zResult RvoCircularCutContours_Run(RvoCircularCutContours* tool, RvoElementItem*
     if (RvoGlobalParams_UseDebugMode(run.params) == printingDebugMode)
         TRY(reportCuts(cuts, run.params, finishedRuns));
     if (RvoGlobalParams_StoreBcdFile(run.params) || RvoGlobalParams_UseBcdViewerEnabled(run.params))
-        TRY(storeCuts(cuts, run.params, config, tool->job, finishedRuns));
+        TRY(storeCuts(cuts, run.params, config, tool->job));
     const z32s slot = findOutput(surface, RvoSurfaceOutputType_PointCloud);
     if (slot >= 0) TRY(writeSurface(run, slot));
     ++finishedRuns;

@@ -1,7 +1,7 @@
 #include "Polygonizing/Unwrapping/PartTemplate.h"
 
 #include "InfoManage/Job/RvoGlobalParams.h"
-#include "MeshData/Files/RvOGeomBcdIO.h"
+#include "MeshData/Files/RvOGeomBcdIO.x.h"
 #include "Polygonizing/RoundParts/UnrolledOutputs.h"
 #include "Utilities/Files/RvoDateTime.h"
 #include "Utilities/Fits/RvoPolynomial.h"
@@ -192,7 +192,7 @@ zResult PartTemplate::storeMesh(RVOElementSurfaceData* surface, RvoGlobalParams*
     TRY(RvoGeomCommon_DateTimeCodeNow(now, sizeof(now)));
     TRY(zStrPrintf(name, sizeof(name), "%s_%s", "Template", now));
     TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, name));
-    if (mesh) TRY(RvoGeomBcd_Store(mesh, RvoGlobalParams_BcdTemplateStoreName(params), 1));
+    if (mesh) storeResult(params, mesh, RvoGlobalParams_BcdTemplateStoreName(params));
     return RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None,
                                                RvoGlobalParams_StoreBcdTemplateEditable(params));
 }

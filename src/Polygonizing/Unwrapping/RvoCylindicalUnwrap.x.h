@@ -19,8 +19,3 @@ struct RvoCylindicalUnwrap : zObject {
 
 // Fills the features for a list of values. No tool puts any into it: it has 0 values, and none is measured.
 zResult writeValueList(const RvoElementItem* item);
-
-struct RvoGeomBcd;
-struct RvoGlobalParams;
-// Writes the mesh of a part to a file, when the job stores such files.
-zResult storePartMesh(RvoGlobalParams* params, RvoGeomBcd* mesh, bool isTemporary = false);

@@ -38,10 +38,11 @@ zResult findFreeName(char* path, z32s capacity, const char* folder, const char* 
 zResult RvoGeomCommon_SetOutputBcdFileName(char* path, z32s capacity, const char* folder,
                                            const char* coreName, z32s count) {
     if (!path || capacity <= 0) return zFailure_BadArgument;
-    if (!makeFolder(folder)) return 0;
+    const zBool hasFolder = makeFolder(folder);
     zText256 core = "output";
     if (coreName && *coreName) RvoGeomCommon_SetCoreName(core, sizeof core, coreName);
-    return findFreeName(path, capacity, folder, core, "bcd", count);
+    TRY(findFreeName(path, capacity, folder, core, "bcd", count));
+    return hasFolder;
 }
 
 zResult RvoGeomCommon_SetOutputIndexFileName(char* path, z32s capacity, const char* folder, z32s count) {

@@ -10,11 +10,10 @@
 
 // The path of a mesh file that doesn't exist yet: "core.bcd", then "core_000.bcd" and on, `count` of them.
 // When all exist it is the first of these, without a count the plain one. The core is the base name of a
-// file, or "output" without one. 0 when there is no folder.
+// file, or "output" without one. Without the folder it is 0, and there is a path, too.
 SXL_API zResult RvoGeomCommon_SetOutputBcdFileName(char* path, z32s capacity, const char* folder,
                                                    const char* coreName, z32s count);
-// The same for the core and the extension of the file name in `path`. Without the folder there is a path,
-// too.
+// The same for the core and the extension of the file name in `path`.
 SXL_API zResult RvoGeomCommon_SetOutputIndexFileName(char* path, z32s capacity, const char* folder,
                                                      z32s count);
 SXL_API zResult RvoGeomCommon_TemplateFileName(char* path, z32s capacity, const char* name, z32s index);
