@@ -14,6 +14,7 @@
 #include "InputManage/RVOElemRawDataFiles.h"
 #include "MeshData/Matching/RvoMeshDifference.h"
 #include "MeshData/Matching/RvoMeshMatching.h"
+#include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
 #include "Polygonizing/Unwrapping/RvoCylindicalUnwrap.x.h"
@@ -171,6 +172,8 @@ zResult RvoElement_ForgetItem(RvoElement* element, RvoElementItem* item) {
     CHECK(element);
     if (element->MainTransformItem == item) element->MainTransformItem = nullptr;
     if (element->CylindicalUnwrap) element->CylindicalUnwrap->breakOff(item);
+    for (RvoGeomBcd* mesh : {element->MeasuredBcdFile.get(), element->TemplateBcdFile.get()})
+        if (mesh && mesh->ActiveElement == item) mesh->ActiveElement = nullptr;
     // The items behind it move up, and an edit would reach another one. New items aren't in the map yet.
     if (item && z16s(item->block.ID) <= element->DescribedItemIndex &&
         itemAt(itemsIn(element->ElementMapIO->ElementMap), z16s(item->block.ID)) == item)

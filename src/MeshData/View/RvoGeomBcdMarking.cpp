@@ -15,7 +15,7 @@ z64f middle(z32s a, z32s b) { return z64f((z64s(a) + b) / 2); }
 void place(const RvoGeomBcd* mesh, RvoGeomBcdMarking& marking, z64f depth) {
     const zPoint3d64f centre =
         pointAt(mesh, middle(marking.x0, marking.x1), middle(marking.y0, marking.y1), depth);
-    marking.frame = marking.viewFrame = withOrigin(RvoGeomCommon_Matrix_T(mesh->ViewTransform), centre);
+    marking.frame = marking.viewFrame = withOrigin(RvoGeomCommon_Matrix_T(mesh->DrawTransform), centre);
 }
 
 bool setSize(const RvoGeomBcd* mesh, RvoGeomBcdMarking& marking) {
@@ -75,7 +75,7 @@ bool markLine(RvoGeomBcd* mesh, RvoGeomBcdMarking& marking) {
     place(mesh, marking, RvoGeomBcd_LineMaxDepth(mesh, marking.x0, marking.y0, marking.x1, marking.y1));
 
     const zPoint3d64f along = normalized(line), across = {along.y, -along.x, 0}, towards = {0, 0, 1};
-    const RvoTransform3D& view = mesh->ViewTransform;
+    const RvoTransform3D& view = mesh->DrawTransform;
     const zPoint3d64f centre = originOf(marking.frame);
     marking.frame = withOrigin(RvoGeomCommon_Matrix_ATxB(view, transformOf(towards, across, along)), centre);
     marking.viewFrame =

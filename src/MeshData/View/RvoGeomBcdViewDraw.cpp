@@ -139,6 +139,7 @@ zResult clearView(RvoGeomBcd* mesh) {
 zResult beginView(RvoGeomBcd* mesh) {
     if (!(mesh->ViewScale.x > 0))
         TRY(RvoGeomBcd_ModifyViewOrientation(mesh, 0, 0, 0, 0, RvoBcdViewStep_Reset));
+    followEdited(mesh);
     TRY(RvoGeomBcd_InitPalette(mesh));
     TRY(RvoGeomBcd_InitBmpArray(mesh));
     TRY(RvoGeomBcd_InitDisplayMap(mesh));

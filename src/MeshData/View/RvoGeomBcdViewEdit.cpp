@@ -5,13 +5,22 @@
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
 
+#include <cstring>
+
 // ---- the edit window
 
 namespace {
 
-// From the frame that the view shows to the element's: looking along its y axis, then along its x axis.
-constexpr RvoTransform3D alongY = {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0};
-constexpr RvoTransform3D alongX = {0, 0, 1, 0, 0, 1, 0, 0, -1, 0, 0, 0};
+// From the frame that the edit view shows to the element's, looking along its z, y or x axis.
+constexpr RvoTransform3D frameSeen(z32s drawMode) {
+    switch (drawMode) {
+    case RvoBcdDrawMode_EditAlongY:
+        return {1, 0, 0, 0, 0, 0, 1, 0, 0, -1, 0, 0};
+    case RvoBcdDrawMode_EditAlongX:
+        return {0, 0, 1, 0, 0, 1, 0, 0, -1, 0, 0, 0};
+    }
+    return unitTransform;
+}
 
 // Hosts that don't show the view need no picture.
 zResult redraw(RvoGeomBcd* mesh) { return mesh->ViewBmp.get() ? RvoGeomBcd_UpdateViewBmp(mesh) : 1; }
@@ -34,12 +43,18 @@ ViewSizes viewSizes(RvoGeomBcd* mesh) {
     return {};
 }
 
+// Where the view shows the edited element; mm.
+zPoint3d64f placeInView(const RvoGeomBcd* mesh) {
+    return pointToOuter(mesh->ViewTransform, originOf(mesh->EditTransform));
 }
 
-void placeEditWindow(RvoGeomBcd* mesh, z64f x, z64f y) {
+}
+
+void placeEditWindow(RvoGeomBcd* mesh) {
     const ViewSizes size = viewSizes(mesh);
     if (!size) return;
-    const zPoint3d64f scale = mesh->ViewScale;
+    const zPoint3d64f scale = mesh->ViewScale, place = placeInView(mesh);
+    const z64f x = mesh->ViewWidth / 2 + place.x / scale.x, y = mesh->ViewHeight / 2 + place.y / scale.y;
     const z64f a = *size.x / 2 / scale.x, b = *size.y / 2 / scale.y, c = *size.z / 2 / scale.z;
     const z64f box[] = {x - a, y - b, -c, x + a, y + b, c};
     const z64f window[] = {x - a, y - b, x + a, y + b};
@@ -47,41 +62,41 @@ void placeEditWindow(RvoGeomBcd* mesh, z64f x, z64f y) {
     std::transform(window, window + 4, mesh->EditWindow, [](z64f value) { return z32f(value); });
 }
 
+void loadEdit(RvoGeomBcd* mesh) {
+    RvoElementItem* const element = mesh->ActiveElement;
+    mesh->EditTransform = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(element));
+    mesh->EditDimension = RvoElementItem_Dimension(element);
+    mesh->EditElementType = z16s(RvoElementItem_Type(element));
+    mesh->EditHandleSize = 6;
+    mesh->EditWindowAngle = 0;
+    mesh->EditWindowChanged = 1;
+    mesh->HasRotationCenter = 1;
+    mesh->RotationCenter = originOf(mesh->EditTransform);
+    if (isEditing(mesh)) mesh->ViewTransform = rigidInverse(mesh->EditTransform * frameSeen(mesh->DrawMode));
+    mesh->RotationCenterView = placeInView(mesh);
+    placeEditWindow(mesh);
+}
+
+void followEdited(RvoGeomBcd* mesh) {
+    if (!isEditing(mesh)) return;
+    const RvoTransform3D pose = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(mesh->ActiveElement));
+    const zPoint3d64f size = RvoElementItem_Dimension(mesh->ActiveElement);
+    if (std::memcmp(&pose, &mesh->EditTransform, sizeof pose) != 0 ||
+        std::memcmp(&size, &mesh->EditDimension, sizeof size) != 0)
+        loadEdit(mesh);
+}
+
 zResult RvoGeomBcd_UpdateEditWindow(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    if (mesh->ActiveElement && !isEditLoaded(mesh)) return RvoGeomBcd_SetupActiveElementView(mesh, 1);
-    if (viewSizes(mesh)) {
-        const RvoTransform3D& frame = mesh->DrawMode == RvoBcdDrawMode_EditAlongZ   ? mesh->EditStartTransform
-                                      : mesh->DrawMode == RvoBcdDrawMode_EditAlongY ? mesh->EditTransformY
-                                                                                    : mesh->EditTransformX;
-        mesh->ViewTransform = rigidInverse(frame);
-        placeEditWindow(mesh, mesh->ViewWidth / 2, mesh->ViewHeight / 2);
-    }
+    if (mesh->ActiveElement) loadEdit(mesh);
     return redraw(mesh);
 }
 
 zResult RvoGeomBcd_SetupActiveElementView(RvoGeomBcd* mesh, z32s load) {
     CHECK(mesh);
-    if (load) {
-        RvoElementItem* const element = mesh->ActiveElement;
-        if (!element) return zFailure_NoInput;
-        mesh->EditedElement = element;
-        mesh->EditTransform = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(element));
-        mesh->EditDimension = RvoElementItem_Dimension(element);
-        mesh->EditElementType = z16s(RvoElementItem_Type(element));
-        mesh->EditHandleSize = 6;
-        mesh->EditHandle = RvoBcdHandle_None;
-    }
-    mesh->EditStartTransform = mesh->EditTransform;
-    mesh->EditTransformY = mesh->EditTransform * alongY;
-    mesh->EditTransformX = mesh->EditTransform * alongX;
-    mesh->EditWindowAngle = 0;
-    mesh->EditWindowChanged = 1;
-    mesh->HasRotationCenter = 1;
-    mesh->RotationCenter = originOf(mesh->EditTransform);
-    TRY(RvoGeomBcd_UpdateEditWindow(mesh));
-    mesh->RotationCenterView = pointToOuter(mesh->ViewTransform, mesh->RotationCenter);
-    return 1;
+    if (load && !mesh->ActiveElement) return zFailure_NoInput;
+    if (load) mesh->EditHandle = RvoBcdHandle_None;
+    return RvoGeomBcd_UpdateEditWindow(mesh);
 }
 
 namespace {
@@ -102,10 +117,11 @@ void turnWindow(RvoGeomBcd* mesh, z32s column, z32s row, z32s dx, z32s dy) {
 
 zResult RvoGeomBcd_SetLocalCoordinate(RvoGeomBcd* mesh, z32s column, z32s row, z32s dx, z32s dy) {
     CHECK(mesh);
+    followEdited(mesh);
     const z32s handle = mesh->EditHandle;
     if (handle == RvoBcdHandle_Outside) {
         mesh->EditWindowChanged = 0;
-        TRY(RvoGeomBcd_ModifyViewOrientation(mesh, column, row, dx, dy, RvoBcdViewStep_Turn));
+        TRY(RvoGeomBcd_ModifyViewOrientation(mesh, column, row, dx, -z64f(dy), RvoBcdViewStep_Turn));
         return redraw(mesh);
     }
     if (handle < 0 || handle > RvoBcdHandle_Outside) return 1;
@@ -129,12 +145,12 @@ zResult RvoGeomBcd_SetLocalCoordinate(RvoGeomBcd* mesh, z32s column, z32s row, z
 
 namespace {
 
-// Takes the window's size, pose and turn over to the edited element.
-void takeWindow(RvoGeomBcd* mesh) {
+// The edited element takes the window's size, place and turn.
+zResult takeWindow(RvoGeomBcd* mesh) {
     const ViewSizes size = viewSizes(mesh);
-    if (!size) return;
+    if (!size) return 1;
     const auto& [left, top, right, bottom] = mesh->EditWindow;
-    const zPoint3d64f scale = mesh->ViewScale;
+    const zPoint3d64f scale = mesh->ViewScale, before = placeInView(mesh);
     const z64f width = std::abs(z64f(right) - left) * scale.x,
                height = std::abs(z64f(bottom) - top) * scale.y;
     *size.x = width;
@@ -149,12 +165,12 @@ void takeWindow(RvoGeomBcd* mesh) {
                                                             : height;
 
     RvoTransform3D window = aboutZ(mesh->EditWindowAngle);
-    window.tx = ((z64f(left) + right) / 2 - mesh->ViewWidth / 2) * scale.x;
-    window.ty = ((z64f(top) + bottom) / 2 - mesh->ViewHeight / 2) * scale.y;
-    const RvoTransform3D frame = rigidInverse(mesh->ViewTransform) * window;
-    mesh->EditTransform = mode == RvoBcdDrawMode_EditAlongZ   ? frame
-                          : mode == RvoBcdDrawMode_EditAlongY ? frame * rigidInverse(alongY)
-                                                              : frame * rigidInverse(alongX);
+    window.tx = ((z64f(left) + right) / 2 - mesh->ViewWidth / 2) * scale.x - before.x;
+    window.ty = ((z64f(top) + bottom) / 2 - mesh->ViewHeight / 2) * scale.y - before.y;
+    const RvoTransform3D seen = frameSeen(mode),
+                         pose = mesh->EditTransform * seen * window * rigidInverse(seen);
+    TRY(RvoElementItem_SetCoordinate(mesh->ActiveElement, RvoGeomCommon_CoordinateParams(pose)));
+    return RvoElementItem_SetDimension(mesh->ActiveElement, all);
 }
 
 }
@@ -162,14 +178,10 @@ void takeWindow(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_UpdateActiveElement(RvoGeomBcd* mesh) {
     CHECK(mesh);
     if (!mesh->ActiveElement) return zFailure_NoInput;
-    if (isEditLoaded(mesh) && mesh->EditHandle >= RvoBcdHandle_Turn &&
-        mesh->EditHandle < RvoBcdHandle_Outside) {
-        takeWindow(mesh);
-        TRY(RvoElementItem_SetCoordinate(mesh->ActiveElement,
-                                         RvoGeomCommon_CoordinateParams(mesh->EditTransform)));
-        TRY(RvoElementItem_SetDimension(mesh->ActiveElement, mesh->EditDimension));
-    }
-    return RvoGeomBcd_SetupActiveElementView(mesh, 0);
+    followEdited(mesh);
+    if (mesh->EditHandle >= RvoBcdHandle_Turn && mesh->EditHandle < RvoBcdHandle_Outside)
+        TRY(takeWindow(mesh));
+    return RvoGeomBcd_UpdateEditWindow(mesh);
 }
 
 // ---- the view's pose

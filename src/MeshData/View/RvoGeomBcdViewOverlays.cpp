@@ -10,9 +10,12 @@
 
 namespace {
 
-// What axes move is placed by the elements themselves.
-const RvoTransform3D& elementTransform(const RvoGeomBcd* mesh) {
-    return mesh->AxesUsed ? mesh->VertexMapTransform : mesh->JobRecords[0].transform;
+const RvoTransform3D& meshTransform(const RvoGeomBcd* mesh) { return mesh->JobRecords[0].transform; }
+// Elements place themselves where the axes have moved them. Those of the part lie on the mesh.
+RvoTransform3D elementTransform(RvoGeomBcd* mesh) {
+    if (!mesh->AxesUsed) return meshTransform(mesh);
+    return meshTransform(mesh) *
+           rigidInverse(RvoSensorConfig_BodyAxisPosition(RvoGeomBcd_SensorConfig(mesh), 0));
 }
 z64f depthFactor(const RvoGeomBcd* mesh) { return mesh->ViewScale.x / mesh->ViewScale.z; }
 
@@ -33,7 +36,7 @@ zResult placeAuxiliaryLine(RvoGeomBcd* mesh, RvoElemFeature* feature) {
     if (!feature || zArrayList_Count(RvoElemFeature_RefTab(feature)) < 1) return 1;
     RvoAuxiliaryLine line = RvoElemFeature_AuxiliaryLine(feature);
     for (zPoint3d32f* point : {&line.start, &line.end, &line.middle}) {
-        zPoint3d64f place = pointToOuter(elementTransform(mesh), toDouble(*point));
+        zPoint3d64f place = pointToOuter(meshTransform(mesh), toDouble(*point));
         place.z /= depthFactor(mesh);
         *point = toFloat(place);
     }
@@ -43,7 +46,7 @@ zResult placeAuxiliaryLine(RvoGeomBcd* mesh, RvoElemFeature* feature) {
 
 zResult drawElements(RvoGeomBcd* mesh, RvoElementMapIO* store) {
     enum { NewItems = 2, ActiveOnly = 3 };
-    const RvoTransform3D& transform = elementTransform(mesh);
+    const RvoTransform3D transform = elementTransform(mesh);
     zArray2* const picture = mesh->ViewBmp.get();
     if (mesh->ElementDisplayMode == ActiveOnly && mesh->ActiveElement)
         return RvoDisplay_DrawOneElement(mesh->ActiveElement, mesh->DisplayMap, picture, &transform,
@@ -109,9 +112,8 @@ zResult drawMeshNodes(RvoGeomBcd* mesh) {
 zResult drawMarkings(RvoGeomBcd* mesh, RvoElementMapIO* store) {
     if (!mesh->Marking) return 1;
     const zArrayList* items = store ? RvoElementMapIO_ElementMap(store) : nullptr;
-    return RvoDisplay_DrawMarking(mesh->Marking, mesh->DisplayMap, mesh->ViewBmp.get(),
-                                  &mesh->VertexMapTransform, &mesh->ViewScale,
-                                  items ? z32s(zArrayList_Count(items)) : -1);
+    return RvoDisplay_DrawMarking(mesh->Marking, mesh->DisplayMap, mesh->ViewBmp.get(), &meshTransform(mesh),
+                                  &mesh->ViewScale, items ? z32s(zArrayList_Count(items)) : -1);
 }
 
 // ---- sensors
@@ -210,8 +212,9 @@ zResult RvoGeomBcd_DrawAxesX1X2Y(RvoGeomBcd* mesh) {
     RvoAxesX1X2Y* const axes = store ? RvoElementMapIO_AxesX1X2Y(store) : nullptr;
     if (!axes || !canvasOf(mesh)) return 1;
     return RvoDisplay_DrawAxesX1X2Y(mesh->DisplayMap, mesh->ViewBmp.get(), RvoAxesX1X2Y_PlateItem(axes),
-                                    &elementTransform(mesh), &mesh->ViewScale, depthFactor(mesh),
-                                    mesh->MarkerSize, mesh->OverlayWeight);
+    const RvoTransform3D transform = elementTransform(mesh);
+                                    &transform, &mesh->ViewScale, depthFactor(mesh), mesh->MarkerSize,
+                                    mesh->OverlayWeight);
 }
 
 zResult drawOverlays(RvoGeomBcd* mesh) {

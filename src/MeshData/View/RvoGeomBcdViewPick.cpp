@@ -84,7 +84,7 @@ z32s RvoGeomBcd_PickSurfacePoint(RvoGeomBcd* mesh, zPoint3d64f* position, zPoint
     z32s isHit = 0;
     const z32s pick = RvoDisplay_getMaskElemItem(pixel->FacetFlags);
     if (pick >= 1 && pick < firstFieldPick) { // elements and housings
-        const RvoTransform3D& view = mesh->ViewTransform;
+        const RvoTransform3D& view = mesh->DrawTransform;
         *position = pointAt(mesh, x, y, pixel->Depth);
         *normal = {view.r20, view.r21, view.r22};
         *facet = -pick;
