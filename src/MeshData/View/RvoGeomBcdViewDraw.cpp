@@ -488,7 +488,10 @@ zResult RvoGeomBcd_DrawPhotoPointBmp(RvoGeomBcd* mesh) {
 
 namespace {
 
-zResult drawByMode(RvoGeomBcd* mesh) {
+// What lies over it is still missing.
+zResult drawMesh(RvoGeomBcd* mesh) {
+    TRY(beginView(mesh));
+    if (mesh->MeshHidden) return 1;
     switch (mesh->ViewImageMode) {
     case RvoBcdImageMode_Frame:
         return RvoGeomBcd_DrawMeshFrameBmp(mesh);
@@ -507,8 +510,7 @@ zResult drawByMode(RvoGeomBcd* mesh) {
 
 zResult RvoGeomBcd_UpdateViewBmp(RvoGeomBcd* mesh) {
     CHECK(mesh);
-    TRY(beginView(mesh));
-    if (!mesh->MeshHidden) TRY(drawByMode(mesh));
+    TRY(drawMesh(mesh));
     return drawOverlays(mesh);
 }
 
@@ -540,12 +542,14 @@ zResult RvoGeomBcd_UpdateDiffViewBmp(RvoGeomBcd* mesh, RvoGeomBcd* target) {
 
 zResult RvoGeomBcd_ExportViewHeightmap(RvoGeomBcd* mesh, const char* path) {
     CHECK(mesh);
+    if (!path) return zFailure_BadArgument;
+    TRY(drawMesh(mesh));
     const Map<RvoBcdDisplayPixel> records = mapOf<RvoBcdDisplayPixel>(mesh->DisplayMap);
-    if (!path || !records) return zFailure_BadArgument;
     Owned<zArray2> depths;
     TRY(makeMap<z32s>(depths, records.rows, records.columns));
     const Map<z32s> map = mapOf<z32s>(depths);
     for (z64s i = 0; i < map.rows * map.columns; ++i) map.data[i] = records.data[i].Depth;
+    TRY(drawOverlays(mesh));
     constexpr z32s wideHeights = 6;
     return RvoSurfaceOmc_SaveArray2ToOmc(depths, path, mesh->ViewScale, wideHeights);
 }

@@ -4,6 +4,7 @@
 #include "MeshData/Elements/RvoGeomBcdCreate.h"
 #include "MeshData/View/RvoGeomBcdView.h"
 #include "Platform/Pixels.h"
+#include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
 namespace {
 
@@ -120,6 +121,11 @@ TEST_F(MeshDrawTest, SaysWhenItsHeightsCannotBeStored) {
     draw();
     EXPECT_EQ(RvoGeomBcd_ExportViewHeightmap(mesh, scratch.path("view.omc").c_str()), 1);
     EXPECT_NE(RvoGeomBcd_ExportViewHeightmap(mesh, scratch.path("none/view.omc").c_str()), 1);
+    Owned<RvoSurfaceOmc> stored;
+    ASSERT_EQ(RvoSurfaceOmc_Load(stored.out(), scratch.path("view.omc").c_str()), 1);
+    const Map<z32s> heights = mapOf<z32s>(RvoSurfaceOmc_Data(stored));
+    const z32s highest = *std::max_element(heights.data, heights.data + heights.rows * heights.columns);
+    EXPECT_NEAR(highest * RvoSurfaceOmc_Scale(stored).z, 2.9, 0.1);
 }
 
 // A tilted plane seen at an angle: every picked point lies on the plane and comes back to its pixel.
