@@ -56,7 +56,8 @@ zResult drawElements(RvoGeomBcd* mesh, RvoElementMapIO* store) {
     if (mesh->ElementDisplayMode == NewItems) items = RvoElementMapIO_NewItemMap(store);
     if (mesh->ElementDisplayMode > 0 && !items) items = RvoElementMapIO_ElementMap(store);
     return items ? RvoDisplay_DrawElements(items, mesh->DisplayMap, picture, &transform, &mesh->ViewScale,
-                                           mesh->MarkerSize, mesh->OverlayWeight, mesh->AxesUsed, 0)
+                                           mesh->MarkerSize, mesh->OverlayWeight, mesh->AxesUsed,
+                                           items == RvoElementMapIO_NewItemMap(store))
                  : 1;
 }
 
@@ -211,8 +212,8 @@ zResult RvoGeomBcd_DrawAxesX1X2Y(RvoGeomBcd* mesh) {
     RvoElementMapIO* const store = mesh->ElementMapIO.get();
     RvoAxesX1X2Y* const axes = store ? RvoElementMapIO_AxesX1X2Y(store) : nullptr;
     if (!axes || !canvasOf(mesh)) return 1;
-    return RvoDisplay_DrawAxesX1X2Y(mesh->DisplayMap, mesh->ViewBmp.get(), RvoAxesX1X2Y_PlateItem(axes),
     const RvoTransform3D transform = elementTransform(mesh);
+    return RvoDisplay_DrawAxesX1X2Y(mesh->DisplayMap, mesh->ViewBmp.get(), RvoAxesX1X2Y_PlateItem(axes),
                                     &transform, &mesh->ViewScale, depthFactor(mesh), mesh->MarkerSize,
                                     mesh->OverlayWeight);
 }
