@@ -100,8 +100,29 @@ TEST_F(CutTest, ShapesCutAndCrop) {
     }
 }
 
+// Each cuts its part at once. A crop keeps what lies in any of them.
+TEST_F(CutTest, SeveralMarksCutTogether) {
+    for (const z32s command : {RvoCommand_CutMark, RvoCommand_CropMark}) {
+        SetUp();
+        for (const z64f x : {15, 45}) {
+            RvoGeomBcdMarking marking;
+            marking.type = x < 30 ? RvoItemType_Rectangle : RvoItemType_Circle;
+            marking.size = {10, 10, 0};
+            marking.frame.tx = x;
+            marking.frame.ty = 20;
+            ASSERT_EQ(zArrayList_Add(RvoGeomBcd_Marking(mesh), &marking), 1);
+        }
+        const z64f marked = 100 + 3.14159265 * 25, rim = 36;
+        ASSERT_EQ(RvoGeomMesh_ApplyCutSurface(mesh, command), 1);
+        EXPECT_NEAR(area(), (command == RvoCommand_CutMark ? 60 * 40 - marked : marked) + rim, rim + 10);
+    }
+}
+
 // Heights rise from 0 to 6 mm along x.
 TEST_F(CutTest, LimitsTrimTheFacetsThatCrossThem) {
+    ASSERT_EQ(RvoGeomBcd_InitVertexCurvature(mesh), 1);
+    for (z64s i = 0; i < verticesOf(mesh).count; ++i)
+        itemsOf<z32f>(mesh->Core->VertexCurvature)[i] = verticesOf(mesh)[i].x;
     RvoElementItem* const plane = add(RvoItemType_Plane, 0, {.X = 20, .Y = 7, .Z = 2.04}, {100, 100, 0});
     EXPECT_NEAR(areaAfter(RvoCommand_CutBelowPlane, plane), (60 - 20.4) * 40, 3);
     const auto lowest = [&] {
@@ -113,6 +134,8 @@ TEST_F(CutTest, LimitsTrimTheFacetsThatCrossThem) {
     EXPECT_NEAR(lowest(), 2.04, 1e-5);
     ASSERT_EQ(RvoGeomMesh_CutSurfaceZminZmax(mesh, 2.55, 4.44), 1);
     EXPECT_NEAR(area(), (4.44 - 2.55) * 10 * 40, 6);
+    for (z64s i = 0; i < verticesOf(mesh).count; ++i) // their values go with them
+        ASSERT_NEAR(itemsOf<z32f>(mesh->Core->VertexCurvature)[i], verticesOf(mesh)[i].x, 1e-3);
     EXPECT_NEAR(lowest(), 2.55, 1e-5);
     EXPECT_NE(RvoGeomMesh_CutSurfaceZminZmax(mesh, 4, 3), 1);
 }

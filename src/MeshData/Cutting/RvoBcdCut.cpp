@@ -19,12 +19,13 @@ namespace {
 
 // The vertices as the item sees them.
 zResult toLocal(RvoGeomBcd* mesh, const RvoTransform3D& frame, Buffer<zPoint3d32f>& local) {
-    TRY(RvoGeomBcd_SetViewTransform(mesh, frame));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     TRY(local.allocate(vertices.count));
     for (z64s i = 0; i < vertices.count; ++i) local[i] = toFloat(pointToInner(frame, toDouble(vertices[i])));
     return 1;
 }
+
+bool isMarkedShape(z32s type) { return type >= RvoItemType_Circle && type <= RvoItemType_Rectangle; }
 
 bool isInside(z32s shape, zPoint3d32f half, zPoint3d32f p) {
     if (shape == RvoItemType_Circle || shape == RvoItemType_Ellipse) {
@@ -72,27 +73,37 @@ zResult cleanUp(RvoGeomBcd* mesh) {
     return 1;
 }
 
-// Facets on the outline stay in any case.
-zResult cutShape(RvoGeomBcd* mesh, const RvoElementItem* shape, bool inside) {
-    TRY(divideFor(mesh, shape->block.Dimension));
+// What lies in any of the shapes, or in none of them. Facets on an outline stay in any case.
+zResult cutShapes(RvoGeomBcd* mesh, Items<const RvoElementItem*> shapes, bool inside) {
+    for (const RvoElementItem* shape : shapes) TRY(divideFor(mesh, shape->block.Dimension));
+    const Items<RvoBcdFacet> facets = facetsOf(mesh);
+    Buffer<z64s> votes; // shapes that a facet goes by
     Buffer<zPoint3d32f> local;
-    TRY(toLocal(mesh, RvoGeomCommon_Transform3d(shape->block.Coordinate), local));
-    const zPoint3d32f half = toFloat(0.5 * shape->block.Dimension);
-    for (RvoBcdFacet& facet : facetsOf(mesh)) {
-        if (!isValid(facet, z32s(local.size()))) continue;
-        bool goes = true;
-        for (const auto corner : facetCorners)
-            goes = goes && isInside(shape->block.Type, half, local[facet.*corner]) == inside;
-        if (goes) remove(facet);
+    TRY(votes.allocate(facets.count));
+    for (const RvoElementItem* shape : shapes) {
+        TRY(toLocal(mesh, RvoGeomCommon_Transform3d(shape->block.Coordinate), local));
+        const zPoint3d32f half = toFloat(0.5 * shape->block.Dimension);
+        for (z64s i = 0; i < facets.count; ++i) {
+            if (!isValid(facets[i], z32s(local.size()))) continue;
+            bool goes = true;
+            for (const auto corner : facetCorners)
+                goes = goes && isInside(shape->block.Type, half, local[facets[i].*corner]) == inside;
+            votes[i] += goes;
+        }
     }
+    for (z64s i = 0; i < facets.count; ++i)
+        if (votes[i] >= (inside ? 1 : shapes.count)) remove(facets[i]);
     if (!inside) mesh->Params.field = {}; // it ends at the shape
     return 1;
 }
 
 zResult cutReferenced(RvoGeomBcd* mesh, RvoElementItem* item, z32s shape, z32s inside) {
     CHECK(mesh, item);
-    const RvoElementItem* const found = RvoElementItem_FirstReferenceItem(item, shape, 0);
-    return found ? cutShape(mesh, found, inside != 0) : 0;
+    if (!RvoElementItem_FirstReferenceItem(item, shape, 0)) return 0;
+    Buffer<const RvoElementItem*> shapes;
+    for (const RvoElementItem* reference : referencesOf(*item))
+        if (reference && isMarkedShape(reference->block.Type)) TRY(shapes.append(reference));
+    return cutShapes(mesh, {shapes.data(), shapes.size()}, inside != 0);
 }
 
 // Drops the facets whose corners all lie beyond the box around the origin along the same axis.
@@ -181,6 +192,8 @@ private:
         blend(itemsOf<zPoint3d32f>(core.Vertex.get()), [](zPoint3d32f a, zPoint3d32f b, z64f share) {
             return toFloat(toDouble(a) + share * (toDouble(b) - toDouble(a)));
         });
+        blend(itemsOf<z32f>(core.VertexCurvature.get()),
+              [](z32f a, z32f b, z64f share) { return z32f(a + share * (b - a)); });
         blend(itemsOf<zRgb>(core.VertexTexture.get()),
               [](zRgb a, zRgb b, z64f share) { return share < 0.5 ? a : b; });
         if (!mesh_->TextureFacet)
@@ -259,8 +272,7 @@ zResult finish(RvoGeomBcd* mesh) {
 
 // What a marked circle, ellipse or rectangle cuts or crops.
 z32s commandFor(z32s command, const RvoGeomBcdMarking& marking) {
-    if (marking.type < RvoItemType_Circle || marking.type > RvoItemType_Rectangle) return 0;
-    return command + 1 + marking.type - RvoItemType_Circle;
+    return !isMarkedShape(marking.type) ? 0 : command + 1 + marking.type - RvoItemType_Circle;
 }
 
 }
@@ -290,9 +302,10 @@ zResult RvoGeomMesh_CutSurfaceRectangle(RvoGeomBcd* mesh, RvoElementItem* item, 
 }
 zResult RvoGeomMesh_CutSurfaceRegion(RvoGeomBcd* mesh, RvoElementItem* item, z32s inside) {
     CHECK(mesh, item);
-    if (item->block.Type == RvoItemType_Region) return cutShape(mesh, item, inside != 0);
-    const RvoElementItem* const region = RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
-    return region ? cutShape(mesh, region, inside != 0) : 1;
+    const RvoElementItem* region = item->block.Type == RvoItemType_Region
+                                       ? item
+                                       : RvoElementItem_FirstReferenceItem(item, RvoItemType_Region, 0);
+    return region ? cutShapes(mesh, {&region, 1}, inside != 0) : 1;
 }
 
 zResult RvoGeomMesh_CutPaintingSurface(RvoGeomBcd* mesh, RvoElementItem* item, z32s painted) {
@@ -329,9 +342,7 @@ zResult RvoGeomMesh_CutSurfaceBelowPlane(RvoGeomBcd* mesh, RvoElementItem* item)
     if (!hasData(*mesh->Core)) return 1;
     const RvoElementItem* const plane = RvoElementItem_FirstReferenceItem(item, RvoItemType_Plane, 0);
     if (!plane) return 0;
-    const RvoTransform3D frame = RvoGeomCommon_Transform3d(plane->block.Coordinate);
-    TRY(RvoGeomBcd_SetViewTransform(mesh, frame));
-    TRY(Trim(mesh, frame).run());
+    TRY(Trim(mesh, RvoGeomCommon_Transform3d(plane->block.Coordinate)).run());
     return cleanUp(mesh);
 }
 
@@ -351,15 +362,13 @@ zResult RvoGeomMesh_RunCutSurface(RvoGeomBcd* mesh, RvoElementItem* item) {
     TRY(finish(mesh));
     TRY(RvoElementItem_SetMeasureStatus(item,
                                         isDone && hasData(*mesh->Core))); // the part may lie beside a crop
-    TRY(RvoElementItem_SetProcessStatus(item, 1));
-    constexpr z32s withoutMarkings = 10;
-    RvoGeomBcd_SetDrawMode(mesh, withoutMarkings);
-    return 1;
+    return RvoElementItem_SetProcessStatus(item, 1);
 }
 
 zResult RvoGeomMesh_ApplyCutSurface(RvoGeomBcd* mesh, z32s command) {
     if (!mesh || !hasData(*mesh->Core)) return 1;
     RvoElementItem* cut = nullptr;
+    Buffer<RvoElementItem*> made; // not run before all are: runs clear the markings
     bool hasPicked = false;
     if (command == RvoCommand_CutMark || command == RvoCommand_CropMark) {
         const Items<RvoBcdFacet> facets = facetsOf(mesh);
@@ -369,18 +378,27 @@ zResult RvoGeomMesh_ApplyCutSurface(RvoGeomBcd* mesh, z32s command) {
                 remove(facets[marking.facetIndex]);
                 hasPicked = true;
             }
-            if (const z32s own = commandFor(command, marking)) TRY(addCutSurface(mesh, &cut, own, &marking));
+            const z32s own = commandFor(command, marking);
+            if (own && cut && command == RvoCommand_CropMark) { // keeps what lies in any of the shapes
+                RvoElementItem* shape;
+                TRY(addShapeItem(mesh, &shape, cut, marking, RvoGeomBcd_ElementMap(mesh)));
+            } else if (own) {
+                TRY(addCutSurface(mesh, &cut, own, &marking));
+                if (cut) TRY(made.append(cut));
+            }
         }
     } else if (command == RvoCommand_CutIsolated ||
                (command >= RvoCommand_CutInRegion && command <= RvoCommand_CutBelowPlane)) {
         TRY(addCutSurface(mesh, &cut, command, nullptr));
+        if (cut) TRY(made.append(cut));
     }
     if (hasPicked) {
         TRY(RvoGeomBcd_Cleanup(mesh));
         TRY(RvoGeomBcd_SetRange(mesh));
-    } else if (cut) {
-        TRY(RvoGeomMesh_RunCutSurface(mesh, cut));
     }
+    for (RvoElementItem* item : made) TRY(RvoGeomMesh_RunCutSurface(mesh, item));
+    constexpr z32s withoutMarkings = 10;
+    if (cut) TRY(RvoGeomBcd_SetDrawMode(mesh, withoutMarkings));
     return RvoGeomBcd_ClearMarking(mesh);
 }
 

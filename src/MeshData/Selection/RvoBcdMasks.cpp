@@ -57,7 +57,6 @@ zResult RvoGeomBcd_SetRegionMask(RvoGeomBcd* mesh, RvoElementItem* item, z32u ma
     CHECK(mesh, item);
     const zPoint3d32f half = toFloat(0.5 * item->block.Dimension);
     const RvoTransform3D box = RvoGeomCommon_Transform3d(item->block.Coordinate);
-    TRY(RvoGeomBcd_SetViewTransform(mesh, box));
     const Items<zPoint3d32f> vertices = verticesOf(mesh);
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const auto points = inUse<RvoBcdViewPoint>(RvoGeomBcd_ViewPoint(mesh), z64u(vertices.count));
