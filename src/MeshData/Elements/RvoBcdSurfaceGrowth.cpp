@@ -91,9 +91,9 @@ zResult RvoGeomBcd_CreateSurfaceFromPoint(RvoGeomBcd* mesh) {
     TRY(growth.spread());
     constexpr z32u marked = RvoBcdFlag_Marked;
     for (z64s i = 0; i < records.count; ++i) records[i].State = growth.isInside[i] ? marked : 0;
+    TRY(finishMarkings(mesh));
     TRY(RvoGeomBcd_CreateMaskBorder(mesh));
-    TRY(RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked));
-    return finishMarkings(mesh);
+    return RvoGeomBcd_SetBorderMask(mesh, surface, RvoBcdFlag_Marked);
 }
 
 // ---- for hosts

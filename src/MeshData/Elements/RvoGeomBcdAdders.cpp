@@ -293,10 +293,15 @@ zResult RvoGeomBcd_CreateSurfaceElement(RvoGeomBcd* mesh, RvoElementItem** item,
     TRY(addNewItem(mesh, elements, &mesh->SurfaceElement, RvoItemType_Surface, command));
     if (!mesh->SurfaceElement) return 1;
     TRY(RvoElementItem_SetEditItemValue(mesh->SurfaceElement, editSlotExtraParams, RvoEditSlot_Offered));
-    if (command == RvoCommand_SurfaceFromMark) TRY(RvoGeomBcd_CreateMaskBorder(mesh));
-    if (command == RvoCommand_SurfaceFromPoints) TRY(RvoGeomBcd_CreateSurfaceFromPoint(mesh));
-    mesh->NewElement = *item = std::exchange(mesh->SurfaceElement, nullptr);
-    return 1;
+    zResult status = 1;
+    if (command == RvoCommand_SurfaceFromMark) status = RvoGeomBcd_CreateMaskBorder(mesh);
+    if (command == RvoCommand_SurfaceFromPoints) status = RvoGeomBcd_CreateSurfaceFromPoint(mesh);
+    RvoElementItem* const surface = std::exchange(mesh->SurfaceElement, nullptr);
+    if (status == 1)
+        mesh->NewElement = *item = surface;
+    else // nothing was selected
+        TRY(RvoElementItem_SetItemUsed(surface, 0));
+    return status;
 }
 
 // ---- what the host accepts

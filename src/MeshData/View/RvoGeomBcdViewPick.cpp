@@ -298,8 +298,22 @@ zResult RvoGeomBcd_CopyMarkerToMesh(RvoGeomBcd* mesh) {
     const Items<RvoBcdFacet> facets = facetsOf(mesh);
     const Items<RvoBcdFacetDev> records =
         inUse<RvoBcdFacetDev>(RvoGeomBcd_FacetDev(mesh), z64u(facets.count));
+    // Large facets, as models have them, go by most of their pixels: corners on the outline have none.
+    constexpr z32s large = 50;
+    Buffer<zPoint32s> pixels; // seen, painted
+    TRY(pixels.allocate(records.count));
+    for (z64s i = 0; i < canvas.width * canvas.height; ++i) {
+        const RvoBcdDisplayPixel& pixel = canvas.records[i];
+        if (pixel.FacetIndex < 0 || pixel.FacetIndex >= records.count) continue;
+        ++pixels[pixel.FacetIndex].x;
+        pixels[pixel.FacetIndex].y += (pixel.FacetFlags & RvoBcdFlag_Marked) != 0;
+    }
     for (z64s i = 0; i < records.count; ++i) {
         if (!isValid(facets[i], z32s(points.count))) continue;
+        if (pixels[i].x >= large && 2 * pixels[i].y > pixels[i].x) {
+            records[i].State |= RvoBcdFlag_Marked;
+            continue;
+        }
         z32s marked = 0;
         for (const auto corner : facetCorners)
             marked += (points[facets[i].*corner].State & RvoBcdFlag_Marked) != 0;
