@@ -34,6 +34,12 @@ void asCone(Marking& m) {
     m.frame = standingOn(originOf(m.frame), axisX(m.frame));
     m.size = {h, 0, w};
 }
+// Its tip is where its item lies. It stands where it was marked.
+void asPointedCone(Marking& m) {
+    asCone(m);
+    const z64f above = m.type == RvoItemType_Circle ? m.size.z : m.size.z / 2;
+    m.frame = withOrigin(m.frame, pointToOuter(m.frame, {0, 0, above}));
+}
 void asPyramid(Marking& m) {
     const auto [w, h, d] = m.size;
     if (m.type == RvoItemType_Circle) m.size = {w, 0.5 * w, 0.5 * w};
@@ -60,7 +66,7 @@ constexpr Body bodies[] = {
     {RvoItemType_StickMarker, RvoCommand_StickMarker, asMarked},
     {RvoItemType_Sphere, RvoCommand_SphereManual, asMarked},
     {RvoItemType_Cylinder, RvoCommand_CylinderManual, asCylinder},
-    {RvoItemType_Cone, RvoCommand_ConeManual, asCone},
+    {RvoItemType_Cone, RvoCommand_ConeManual, asPointedCone},
     {RvoItemType_Pyramid, RvoCommand_Pyramid, asPyramid},
     {RvoItemType_Checkerboard, RvoCommand_Checkerboard, asBoard},
     {RvoItemType_BallBar, RvoCommand_BallBarBody, asBallBar},

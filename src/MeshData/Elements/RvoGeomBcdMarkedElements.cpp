@@ -26,17 +26,31 @@ zResult createBodies(RvoGeomBcd* mesh, z32s itemType, z32u shapes) {
     });
 }
 
-// The size of the region around an element; false for elements that get none.
-bool findRegionSize(const RvoElementItemParams& element, zPoint3d64f& size) {
+// The region around an element; false for elements that get none.
+bool findRegion(const RvoElementItemParams& element, RvoCoordinate& place, zPoint3d64f& size) {
     constexpr z32s boxed[] = {RvoItemType_Cylinder,   RvoItemType_Cone,       RvoItemType_Surface,
                               RvoItemType_Coordinate, RvoItemType_Pyramid,    RvoItemType_Checkerboard,
                               RvoItemType_BallBar,    RvoItemType_ConvexCone, RvoItemType_ConcaveCone};
     size = element.Dimension;
+    place = element.Coordinate;
     if (element.Type == RvoItemType_Sphere) size = {size.x, size.x, size.x};
+    z64f middle = 0;                        // along the axis
+    if (element.Type == RvoItemType_Cone) { // pointed ones lie where their tip is
+        middle = size.x == 0 ? size.z / 2 : size.y == 0 ? -size.z / 2 : 0;
+        size.x = size.y = std::max(size.x, size.y);
+    } else if (element.Type == RvoItemType_Pyramid) { // on its base
+        middle = size.z / 2;
+        size.y = size.x;
+    }
+    const zPoint3d64f shift = middle * axisZ(RvoGeomCommon_Transform3d(place));
+    place.X += shift.x;
+    place.Y += shift.y;
+    place.Z += shift.z;
     return element.Type == RvoItemType_Sphere || std::ranges::find(boxed, element.Type) != std::end(boxed);
 }
 
-zResult createRegionAround(RvoGeomBcd* mesh, RvoElementItem* element, zPoint3d64f size) {
+zResult createRegionAround(RvoGeomBcd* mesh, RvoElementItem* element, const RvoCoordinate& place,
+                           zPoint3d64f size) {
     TRY(RvoElementMapIO_ClearNewItemMap(mesh->ElementMapIO.get()));
     RvoElementItem* region;
     TRY(addNewItem(mesh, RvoGeomBcd_ElementMap(mesh), &region, RvoItemType_Region, RvoCommand_RegionEach, 1));
@@ -44,7 +58,7 @@ zResult createRegionAround(RvoGeomBcd* mesh, RvoElementItem* element, zPoint3d64
         TRY(RvoElementItem_SetEditItemValue(region, slot, offeredButHidden));
     regionItem::isBox.in(region->block) = 1;
     TRY(RvoElementItem_SetDefaultOptions(region, 0));
-    TRY(RvoElementItem_SetCoordinate(region, element->block.Coordinate));
+    TRY(RvoElementItem_SetCoordinate(region, place));
     TRY(RvoElementItem_SetDimension(region, size));
     TRY(RvoElementItem_SetDisplayStatus(region, 1));
     return RvoElementItem_AddChildItem(region, element);
@@ -128,9 +142,11 @@ zResult RvoGeomBcd_CreateStickMarkerElements(RvoGeomBcd* mesh) {
 zResult RvoGeomBcd_CreateRegionElements(RvoGeomBcd* mesh) {
     CHECK(mesh);
     zPoint3d64f size;
+    RvoCoordinate place;
     RvoElementItem* const active = mesh->ActiveElement;
-    return active && findRegionSize(active->block, size) ? createRegionAround(mesh, active, size)
-                                                         : createBodies(mesh, RvoItemType_Region, rectangle);
+    return active && findRegion(active->block, place, size)
+               ? createRegionAround(mesh, active, place, size)
+               : createBodies(mesh, RvoItemType_Region, rectangle);
 }
 
 zResult RvoGeomBcd_Create2DContourElements(RvoGeomBcd* mesh) {

@@ -101,7 +101,7 @@ TEST_F(MarkedElementsTest, BodiesStandAlongTheRectangleInAnyView) {
     };
     for (const Case& test : std::initializer_list<Case>{
              {RvoItemType_Cylinder, {1, 0, 0}, {0, 0, 0}, {20, 20, 30}},
-             {RvoItemType_Cone, {1, 0, 0}, {0, 0, 0}, {20, 0, 30}},
+             {RvoItemType_Cone, {1, 0, 0}, {15, 0, 0}, {20, 0, 30}}, // its tip,
              {RvoItemType_Pyramid, {0, 1, 0}, {0, -10, 0}, {30, 15, 20}},
          }) {
         SCOPED_TRACE(test.type);
@@ -186,6 +186,24 @@ TEST_F(MarkedElementsTest, RegionsLieAroundTheActiveBody) {
     EXPECT_EQ(region->block.Coordinate.B, 30);
     EXPECT_EQ(referencesOf(*region)[0], sphere);
     EXPECT_EQ(markings(), 1);
+
+    const struct {
+        z32s type;
+        zPoint3d64f size, region;
+        z64f middle;                                              // along the axis
+    } bodies[] = {{RvoItemType_Cone, {8, 0, 10}, {8, 8, 10}, -5}, // its tip is its place
+                  {RvoItemType_Cone, {4, 6, 10}, {6, 6, 10}, 0},
+                  {RvoItemType_Pyramid, {8, 4, 6}, {8, 8, 6}, 3}};
+    for (const auto& [type, size, around, middle] : bodies) {
+        mesh->ActiveElement = add(type);
+        RvoElementItem_SetDimension(mesh->ActiveElement, size);
+        RvoElementItem_SetCoordinate(mesh->ActiveElement, {.X = 1, .A = 90, .B = 90}); // along x
+        ASSERT_EQ(create(RvoItemType_Region, 0), 1);
+        const RvoElementItemParams& box = elements()[elements().count - 1]->block;
+        EXPECT_NEAR(lengthOf(box.Dimension - around), 0, 1e-12) << type;
+        const zPoint3d64f axis = axisZ(RvoGeomCommon_Transform3d(box.Coordinate));
+        EXPECT_NEAR(lengthOf(positionOf(box.Coordinate) - zPoint3d64f{1, 0, 0} - middle * axis), 0, 1e-9);
+    }
 
     mesh->ActiveElement = add(RvoItemType_Plane); // planes get none
     ASSERT_EQ(create(RvoItemType_Region, 0), 1);
