@@ -32,8 +32,8 @@ SXL_API z32s RvoDisplay_getMaskElemItem(z32u facetFlags); // negative where ther
 
 // ---- elements
 
-// The items of a list (RvoElementItem) that are used, and shown unless `drawHidden` is set. Their display
-// modes are 0 afterwards. `pointSize` is a fifth of a point's diameter in pixels.
+// The items of a list (RvoElementItem) that are used, and shown unless `drawHidden` is set. `pointSize` is a
+// fifth of a point's diameter in pixels.
 SXL_API zResult RvoDisplay_DrawElements(const zArrayList* items, zArray2* displayMap, zArray2* picture,
                                         const RvoTransform3D* transform, const zPoint3d64f* scale,
                                         z64f pointSize, z64f opacity, z32s unused, z32s drawHidden);

@@ -91,7 +91,7 @@ struct ItemDrawing {
     zPoint3d64f scale; // millimetres a pixel
     Ink ink;
     z64f pointSize, opacity;
-    bool isActive;
+    bool isActive, isOpaque; // planes without a view through them
 
     z32s lineWidth() const { return isActive ? 4 : 2; }
     void draw() const;
@@ -159,7 +159,7 @@ void ItemDrawing::drawContour3d() const {
 
 void ItemDrawing::drawPlane() const {
     const ViewQuad corners = rectangleOf(toView, size.x, size.y);
-    if (item.block.DisplayMode != RvoDisplayMode_None) return fillQuad(canvas, corners, ink);
+    if (isOpaque) return fillQuad(canvas, corners, ink);
     drawArea(canvas, corners, opacity, ink);
     const zPoint3d32f end = toFloat(toDouble(corners[0]) + std::min(size.x, size.y) / 16 * axisZ(toView));
     fillArrow(canvas, corners[0], end, 3, {ink.colour, ink.depthFactor});
@@ -261,10 +261,9 @@ void ItemDrawing::draw() const {
 
 }
 
-zResult RvoDisplay_DrawOneElement(RvoElementItem* item, zArray2* displayMap, zArray2* picture,
-                                  const RvoTransform3D* transform, const zPoint3d64f* scale, z64f depthFactor,
-                                  z64f pointSize, z64f opacity, z32u isActive) {
-    CHECK(item);
+static zResult drawItem(RvoElementItem* item, zArray2* displayMap, zArray2* picture,
+                        const RvoTransform3D* transform, const zPoint3d64f* scale, z64f depthFactor,
+                        z64f pointSize, z64f opacity, bool isActive, bool isOpaque) {
     const DisplayCanvas canvas = canvasOf(displayMap, picture);
     if (!canvas || !transform || !scale) return zFailure_BadArgument;
     const RvoElementItemParams& block = item->block;
@@ -283,9 +282,18 @@ zResult RvoDisplay_DrawOneElement(RvoElementItem* item, zArray2* displayMap, zAr
     const RvoTransform3D toPixels = *transform * RvoGeomCommon_Transform3d(place);
     const ItemDrawing drawing = {canvas,    *item,   toViewPoints(toPixels, depthFactor),
                                  size,      *scale,  {block.Color, depthFactor, pickValueOf(z16s(block.ID))},
-                                 pointSize, opacity, isActive != 0};
+                                 pointSize, opacity, isActive,
+                                 isOpaque};
     drawing.draw();
     return 1;
+}
+
+zResult RvoDisplay_DrawOneElement(RvoElementItem* item, zArray2* displayMap, zArray2* picture,
+                                  const RvoTransform3D* transform, const zPoint3d64f* scale, z64f depthFactor,
+                                  z64f pointSize, z64f opacity, z32u isActive) {
+    CHECK(item);
+    return drawItem(item, displayMap, picture, transform, scale, depthFactor, pointSize, opacity, isActive,
+                    !isActive && item->block.DisplayMode != RvoDisplayMode_None);
 }
 
 zResult RvoDisplay_DrawElements(const zArrayList* items, zArray2* displayMap, zArray2* picture,
@@ -295,11 +303,9 @@ zResult RvoDisplay_DrawElements(const zArrayList* items, zArray2* displayMap, zA
     if (!scale) return zFailure_BadArgument;
     const auto all = itemsOf<RvoElementItem*>(items);
     for (RvoElementItem* item : all)
-        if (item) TRY(RvoElementItem_SetDisplayMode(item, RvoDisplayMode_None));
-    for (RvoElementItem* item : all)
         if (isUsed(item) && (drawHidden || RvoElementItem_DisplayStatus(item)))
-            TRY(RvoDisplay_DrawOneElement(item, displayMap, picture, transform, scale, scale->x / scale->z,
-                                          pointSize, opacity, 0));
+            TRY(drawItem(item, displayMap, picture, transform, scale, scale->x / scale->z, pointSize, opacity,
+                         false, false));
     return 1;
 }
 

@@ -71,7 +71,7 @@ zResult RvoDisplay_DrawSensorProfiles(zArray2* displayMap, zArray2* picture, zAr
     const Map<zPoint32f> heights = mapOf<zPoint32f>(profiles);
     if (!canvas || !(pixelSize > 0)) return zFailure_BadArgument;
 
-    const z64f count = z64f(heights.columns), step = firstWidth / count / pixelSize;
+    const z64f count = z64f(heights.columns);
     const z64f middle = margin + firstWidth / 2 / pixelSize, zero = margin + range / 2 / pixelSize;
     const auto within = [](z64f place, z64s size) {
         return std::clamp<z64s>(clampToInt32(place), margin, size - margin);
@@ -80,6 +80,7 @@ zResult RvoDisplay_DrawSensorProfiles(zArray2* displayMap, zArray2* picture, zAr
     for (z32s s = 0; s < sensorCount; ++s) {
         if (RvoSensorConfig_SensorType(config, s) / 1000 != 2 || !(sensors >> s & 1)) continue;
         const z32u colour = z32u(RvoSensorConfig_SensorColor(config, s));
+        const z64f step = RvoSensorConfig_SensorXRangeMax(config, s) / count / pixelSize;
         // A pixel and its neighbour.
         const auto paint = [&](z64s x, z64s y, z64s dx, z64s dy) {
             if (x <= margin || y <= margin || x >= canvas.width - margin || y >= canvas.height - margin)
