@@ -232,7 +232,7 @@ TEST_F(SurfaceDrawTest, ShowsReferencesBesideTheSensor) {
     EXPECT_EQ(RvoSurfaceDraw_CheckReferenceExists(view), 0); // it is the shown one
     RvoSurfaceDraw_SetSensorIndex(view, 0);
     EXPECT_EQ(RvoSurfaceDraw_CheckReferenceExists(view), 1);
-    EXPECT_EQ(RVOElementSurfaceData_SensorIndex(surface), 0);
+    EXPECT_EQ(RVOElementSurfaceData_SensorIndex(surface), 1); // the host's, whatever the view shows
     EXPECT_GT(count(), alone * 3 / 2);
     RVOElementSurfaceData_Clean(surface, 1);
     EXPECT_EQ(RvoSurfaceDraw_CheckReferenceExists(view), 0);
@@ -251,6 +251,15 @@ TEST_F(SurfaceDrawTest, FitsTheColoursUntilTheHostSetsThem) {
     RvoSurfaceDraw_Resize(view, 1);
     RvoSurfaceDraw_BmpArray(view);
     EXPECT_EQ(RvoSurfaceDraw_MaxZ(view), automatic);
+    for (const z32s mode : {RvoSurfaceDrawMode_Top, RvoSurfaceDrawMode_Space}) {
+        RvoSurfaceDraw_SetDrawMode(view, mode);
+        RvoSurfaceDraw_BmpArray(view);
+        const z64f before = RvoSurfaceDraw_MaxZ(view);
+        setMap(mapFrom<z32s>(rows, columns, [](z64s y, z64s x) { return heightOf(y, x) + 3000; }));
+        RvoSurfaceDraw_BmpArray(view);
+        EXPECT_NEAR(RvoSurfaceDraw_MaxZ(view), before + 30, 0.01);
+        setMap(mapFrom<z32s>(rows, columns, heightOf));
+    }
 }
 
 TEST_F(SurfaceDrawTest, LeadsFromModeToMode) {

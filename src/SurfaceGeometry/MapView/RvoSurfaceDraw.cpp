@@ -74,6 +74,7 @@ zResult RvoSurfaceDraw_Setup(RvoSurfaceDraw* view, z32s reset) {
     view->status = 0;
     view->isResetDue |= reset != 0;
     if (!view->surface) return 1;
+    const SelectionKept kept(view->surface);
     if (view->frameIndex < 0)
         TRY(RVOElementSurfaceData_CreateOutputBaseParams(view->surface, &view->frame, 0, view->frameIndex));
     else

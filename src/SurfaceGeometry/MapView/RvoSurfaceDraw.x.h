@@ -140,6 +140,7 @@ struct RvoSurfaceDraw : zObject {
     bool isShown(const RvoSensorFrameBaseParams& record) const {
         return record.sensorIndex == sensorIndex && record.frameIndex == frameIndex;
     }
+    void findHeights();                 // of the shown maps: the range to draw
     void takeRange(ShownHeights drawn); // fits the colours to what was drawn
 
     RvoTransform3D mapToScreen() const {

@@ -90,7 +90,9 @@ zResult RvoSurfaceDraw_DrawSensors(RvoSurfaceDraw* view) {
         const zPoint3d64f origin =
             originOf(field) + originOf(RvoSensorConfig_SensorAxisPosition(config, s, 0));
         field = transformOf(axisX(field), axisY(field), axisZ(field), origin);
-        const z64f sideways = RvoSensorConfig_SensorXReversed(config, s) ? -side : side;
+        const bool isReversed = (RvoSensorConfig_SensorXReversed(config, s) != 0) !=
+                                (RvoSensorConfig_SensorYReversed(config, s) != 0);
+        const z64f sideways = isReversed ? side : -side;
         const RvoTransform3D housing =
             toPixels * transformOf(axisX(field), axisY(field), axisZ(field),
                                    origin + sideways * axisY(field) + above * axisZ(field));
@@ -121,6 +123,7 @@ zResult RvoSurfaceDraw_UpdateBmp(RvoSurfaceDraw* view) {
     CHECK(view);
     TRY(view->refresh());
     if (!view->isReady()) return 1;
+    if (view->isRangeAutomatic) view->findHeights(); // the next part may lie higher
     using Step = zResult (*)(RvoSurfaceDraw*);
     constexpr Step views[][6] = {
         {drawTopView, RvoSurfaceDraw_DrawElementItems, RvoSurfaceDraw_DrawMarkings, drawBorder},

@@ -36,9 +36,7 @@ ShownHeights withoutExtremes(const FrameMaps& maps, ShownHeights all) {
 
 }
 
-zResult RvoSurfaceDraw_UpdateDataRange(RvoSurfaceDraw* view) {
-    CHECK(view);
-    view->isResetDue = false;
+void RvoSurfaceDraw::findHeights() {
     ShownHeights range = {32767, -32767};
     z32s count = 0;
     const auto scan = [&](const FrameMaps& maps) {
@@ -48,16 +46,22 @@ zResult RvoSurfaceDraw_UpdateDataRange(RvoSurfaceDraw* view) {
             ++count;
         }
     };
-    const FrameMaps maps(view->frame);
+    const FrameMaps maps(frame);
     scan(maps);
-    if (view->kind != ViewKind::Top && RvoSurfaceDraw_CheckReferenceExists(view) == 1)
-        for (const RvoSensorFrameBaseParams& record : view->references())
-            if (!view->isShown(record)) scan(FrameMaps(record));
+    if (kind != ViewKind::Top && RvoSurfaceDraw_CheckReferenceExists(this) == 1)
+        for (const RvoSensorFrameBaseParams& record : references())
+            if (!isShown(record)) scan(FrameMaps(record));
 
-    view->validPointCount = count;
+    validPointCount = count;
     constexpr z32s lowest = std::numeric_limits<z32s>::min(), highest = std::numeric_limits<z32s>::max();
     range = {std::max(range.low, lowest + 1) - 1, std::min(range.high, highest - 1) + 1};
-    view->display = view->kind == ViewKind::Top ? withoutExtremes(maps, range) : range;
+    display = kind == ViewKind::Top ? withoutExtremes(maps, range) : range;
+}
+
+zResult RvoSurfaceDraw_UpdateDataRange(RvoSurfaceDraw* view) {
+    CHECK(view);
+    view->isResetDue = false;
+    view->findHeights();
     return RvoSurfaceDraw_ResetDataRange(view);
 }
 
