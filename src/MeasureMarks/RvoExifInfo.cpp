@@ -264,6 +264,28 @@ void swapBytes(z8u* samples, z64s count) {
     for (z64s i = 0; i < count; ++i) std::swap(samples[2 * i], samples[2 * i + 1]);
 }
 
+// Strips that lie one behind the other are one. Most programs write some for each picture.
+void joinStrips(const TiffData& data, ExifItems& items) {
+    Entry offsets = {}, sizes = {};
+    data.walk(4, [&](const Entry& entry) {
+        if (entry.tag == tags[stripOffsets].number) offsets = entry;
+        if (entry.tag == tags[stripByteCounts].number) sizes = entry;
+    });
+    if (offsets.count < 2 || sizes.count != offsets.count) return;
+    z64f first = 0, total = 0;
+    for (z64s i = 0; i < offsets.count; ++i) {
+        z64f offset, size;
+        if (!data.whole(offsets, i, offset) || !data.whole(sizes, i, size)) return;
+        if (i == 0) first = offset;
+        if (offset != first + total) return;
+        total += size;
+    }
+    *items.numbersOf(stripOffsets) = first;
+    *items.numbersOf(stripByteCounts) = total;
+    items.counts[stripOffsets] = items.counts[stripByteCounts] = 1;
+    items.counts[rowsPerStrip] = 0;
+}
+
 struct Strip {
     z64s width, height, offset, size;
     z32s bits;    // of a pixel
@@ -329,6 +351,7 @@ zResult loadTiff(RvoExifInfo* exif, const char* path, RVOElementSurfaceData* sur
 
     const TiffData data(bytes, length, 0);
     if (readDirectories(data, 0, exif->items)) exif->info = infoOf(exif->items);
+    joinStrips(data, exif->items);
 
     RvoSensorConfig* config = surface ? RVOElementSurfaceData_RvoSensorConfig(surface) : nullptr;
     const z32s colourFilter = config ? RvoSensorConfig_CameraMode(config, 0) : 3;
@@ -352,21 +375,25 @@ zResult RvoExifInfo_Load(RvoExifInfo* exif, const char* path) {
     TRY(RvoExifInfo_ReadInfo(exif, nullptr, 0));
     Owned<zFile> file;
     TRY(zFile_Construct(file.out(), path, zFileMode_Read, nullptr));
-    z8u start[8] = {}; // FF D8 FF E1, the segment's length, "Exif"
+    z8u start[8] = {};
     do TRY(zStream_Read(file, start, 1));
     while (start[0] != 0xFF);
-    const z64s position = zFile_Position(file) + 3;
-    if (position + 6 > zFile_Length(file)) return 1;
-    TRY(zStream_Read(file, start + 1, 3));
-    if (start[1] != 0xD8 || start[2] != 0xFF || start[3] < 0xE0 || start[3] > 0xE9) return 1;
-    TRY(zStream_Read(file, start, 6));
-    if (std::memcmp(start + 2, "Exif", 4) != 0) return 1;
-
-    Buffer<z8u> segment;
-    TRY(segment.allocate(start[0] << 8 | start[1]));
-    TRY(zStream_Seek(file, position));
-    TRY(zStream_Read(file, segment.data(), z64u(segment.size())));
-    return RvoExifInfo_ReadInfo(exif, segment.data(), z32s(segment.size()));
+    // Behind FF D8 come segments of applications. Each begins with FF, its kind and its length.
+    for (z64s position = zFile_Position(file) + 1; position + 10 <= zFile_Length(file);) {
+        TRY(zStream_Seek(file, position));
+        TRY(zStream_Read(file, start, sizeof start));
+        if (start[0] != 0xFF || start[1] < 0xE0 || start[1] > 0xEF) break;
+        const z64s length = start[2] << 8 | start[3];
+        if (std::memcmp(start + 4, "Exif", 4) == 0) {
+            Buffer<z8u> segment;
+            TRY(segment.allocate(length));
+            TRY(zStream_Seek(file, position + 2));
+            TRY(zStream_Read(file, segment.data(), z64u(length)));
+            return RvoExifInfo_ReadInfo(exif, segment.data(), z32s(length));
+        }
+        position += 2 + length;
+    }
+    return 1;
 }
 
 zResult RvoExifInfo_ReadInfo(RvoExifInfo* exif, const z8u* segment, z32s length) {

@@ -627,31 +627,15 @@ zResult RvoJpegDecode_ReadScan(Decoder& decoder) {
                                : RvoJpegDecode_SequentialScan(decoder);
 }
 
-// The first segment says what kind of file this is, and may know something about the camera.
-zResult RvoJpegDecode_ReadAppMarker(Decoder& decoder) {
-    Bytes& bytes = decoder.bytes;
-    constexpr z32s codes[4] = {1, 2, 3, 4};
-    constexpr z8u lowest[4] = {0xFF, 0xD8, 0xFF, 0xE0}, highest[4] = {0xFF, 0xD8, 0xFF, 0xE9};
-    for (z32s i = 0; i < 4; ++i) {
-        const z32s byte = bytes.byte();
-        if (byte < lowest[i] || byte > highest[i]) return decoder.report(codes[i]);
-    }
-    if (bytes.left() < 17) return decoder.report(5, RvoMessageKind_Info);
-
-    const z8u* segment = bytes.cursor;
-    RvoGlobalParams* params = decoder.codec->params;
-    if (std::memcmp(segment + 2, "Exif", 4) == 0) {
-        const z64s length = std::min<z64s>(segment[0] << 8 | segment[1], bytes.left());
-        Owned<RvoExifInfo> exif;
-        TRY(RvoExifInfo_Construct(exif.out(), nullptr));
-        TRY(RvoExifInfo_ReadInfo(exif, segment, z32s(length)));
-        if (params) TRY(RvoGlobalParams_SetJpgInfo(params, RvoExifInfo_JpgInfo(exif)));
-    } else if (std::memcmp(segment + 2, "JFIF", 4) == 0) {
-        if (params) TRY(RvoGlobalParams_SetJpgInfo(params, RvoJpgInfo{}));
-    } else
-        return decoder.report(6, RvoMessageKind_Error);
-    bytes.segment();
-    return 1;
+// What is known about the camera; other segments of applications may come before.
+zResult readCamera(Decoder& decoder, Bytes segment) {
+    RvoGlobalParams* const params = decoder.codec->params;
+    if (!params || segment.left() < 6 || std::memcmp(segment.cursor, "Exif", 4) != 0) return 1;
+    Owned<RvoExifInfo> exif;
+    TRY(RvoExifInfo_Construct(exif.out(), nullptr));
+    constexpr z32s lengthField = 2;
+    TRY(RvoExifInfo_ReadInfo(exif, segment.cursor - lengthField, z32s(segment.left()) + lengthField));
+    return RvoGlobalParams_SetJpgInfo(params, RvoExifInfo_JpgInfo(exif));
 }
 
 zResult RvoJpegDecode_ReadMarker(Decoder& decoder) {
@@ -691,6 +675,8 @@ zResult RvoJpegDecode_ReadMarker(Decoder& decoder) {
         return 1;
     case 0xDE:
         return decoder.report(7);
+    case 0xE1:
+        return readCamera(decoder, bytes.segment());
     case 0xFE:
         bytes.segment();
         return 1;
@@ -732,8 +718,9 @@ zResult RvoJpegDecode_ReadImage(RvoJpegIO* codec, const z8u* data, z64s size) {
     decoder.codec = codec;
     decoder.start = data;
     decoder.bytes = {data, data + size, false};
-    TRY(RvoJpegDecode_ReadAppMarker(decoder));
     Bytes& bytes = decoder.bytes;
+    if (bytes.byte() != 0xFF || bytes.byte() != 0xD8) return decoder.report(1);
+    if (codec->params) TRY(RvoGlobalParams_SetJpgInfo(codec->params, RvoJpgInfo{}));
     while (codec->ok && !decoder.endOfImage) {
         const z32s byte = bytes.byte(); // between segments anything else is skipped
         if (bytes.ended)

@@ -146,7 +146,7 @@ TEST_F(RvoExifInfoTest, DirectoriesOutsideTheDataAreLeftOut) {
     testing::internal::GetCapturedStdout();
 }
 
-TEST_F(RvoExifInfoTest, OnlyTheFirstSegmentOfAFileCounts) {
+TEST_F(RvoExifInfoTest, IsFoundAmongTheFirstSegmentsOfAFile) {
     const Scratch scratch;
     const std::string segment = "\xFF\xE1" + cameraSegment(true);
     const std::string jfif("\xFF\xE0\0\x10JFIF\0\1\1\0\0\1\0\1\0\0", 18);
@@ -156,7 +156,8 @@ TEST_F(RvoExifInfoTest, OnlyTheFirstSegmentOfAFileCounts) {
         const char* camera;
     } cases[] = {{"\xFF\xD8" + segment, 1, "Acme X1"},
                  {"??\xFF\xD8" + segment, 1, "Acme X1"},
-                 {"\xFF\xD8" + jfif + segment, 1, ""},
+                 {"\xFF\xD8" + jfif + segment, 1, "Acme X1"},
+                 {"\xFF\xD8" + jfif + "\xFF\xDB" + segment, 1, ""},
                  {"\xFF\xD8", 1, ""},
                  {"no marker", zFailure_CannotRead, ""}};
     for (const auto& c : cases) {

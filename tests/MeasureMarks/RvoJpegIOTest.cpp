@@ -494,8 +494,7 @@ TEST_F(RvoJpegIOTest, ProblemsAreReported) {
         z32s kind;
         const char* message;
     } cases[] = {
-        {changed("\xFF\xE0", 1, 0xEE), 0, 2, "Error: Missing JFIF APP0 Marker"},
-        {changed("JFIF", 0, 'X'), 0, 3, "Error: Not a JFIF file"},
+        {changed("\xFF\xD8", 1, 0xD9), 0, 2, "Error: Missing SOI Marker"},
         {changed("\xFF\xC0", 1, 0xC9), 0, 2,
          "Error: Cannot read image - Arithmetic Coding covered by patents"},
         {changed("\xFF\xC0", 4, 12), 0, 2, "Error: Only 8-bit data supported"},

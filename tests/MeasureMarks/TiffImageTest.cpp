@@ -18,6 +18,7 @@ struct Tiff {
     std::vector<uint64_t> bits = {8};
     uint64_t compression = 1, samples = 1, rowsPerStrip = 18, photometric = 1, planes = 1;
     std::string pixels = std::string(20 * 18, 'M');
+    uint64_t gap = 0; // between strips
 
     std::string file() const {
         TiffData data(intel);
@@ -27,10 +28,17 @@ struct Tiff {
         data.add(258, 3, bits);
         data.add(259, 3, {compression});
         data.add(262, 3, {photometric});
-        data.add(273, 4, {strip});
+        std::vector<uint64_t> strips, sizes;
+        const uint64_t rows = rowsPerStrip ? std::min(rowsPerStrip, height) : height;
+        const uint64_t size = rows < height ? pixels.size() * rows / height : pixels.size();
+        for (uint64_t at = 0; at < pixels.size() && size > 0; at += size) {
+            strips.push_back(strip + at + strips.size() * gap);
+            sizes.push_back(std::min(size, pixels.size() - at));
+        }
+        data.add(273, 4, strips);
         data.add(277, 3, {samples});
         if (rowsPerStrip) data.add(278, 4, {rowsPerStrip});
-        data.add(279, 4, {pixels.size()});
+        data.add(279, 4, sizes);
         data.add(284, 3, {planes});
         return data.file(data.endDirectory());
     }
@@ -54,7 +62,8 @@ TEST(TiffFile, OnlyWholeUncompressedPicturesAreAccepted) {
         {"other order of bytes", [](Tiff& t) { t.intel = false; }, 1},
         {"all rows in one strip by default", [](Tiff& t) { t.rowsPerStrip = 0; }, 1},
         {"one strip is larger than the picture", [](Tiff& t) { t.rowsPerStrip = 0xFFFFFFFF; }, 1},
-        {"several strips", [](Tiff& t) { t.rowsPerStrip = 8; }, 0},
+        {"several strips", [](Tiff& t) { t.rowsPerStrip = 8; }, 1},
+        {"strips that lie apart", [](Tiff& t) { t.rowsPerStrip = 8, t.gap = 2; }, 0},
         {"compressed", [](Tiff& t) { t.compression = 5, t.pixels.resize(200); }, 0},
         {"too few bytes for 16 bits", [](Tiff& t) { t.bits = {16}; }, 0},
         {"packed samples", [](Tiff& t) { t.bits = {12}, t.compression = 32773, t.pixels.resize(540); }, 1},
