@@ -72,7 +72,7 @@ void setFrameTransforms(RvoCameraResample& resample) {
     RvoSensorConfig* config = resample.config;
     for (CameraFrame& frame : resample.frames) frame.transform = unitTransform;
     const z32s recorded = resample.surface ? RVOElementSurfaceData_CameraFrameCount(resample.surface) : 0;
-    if (resample.frameCount != recorded) return;
+    if (recorded > 0 && recorded != resample.frameCount) return; // buffers aren't counted
     constexpr z32s linear = 1, rotary = 3;
     const z32s axis = RvoSensorConfig_AxisUsed(config, linear) ? linear : rotary;
     if (!RvoSensorConfig_AxisUsed(config, axis)) return;

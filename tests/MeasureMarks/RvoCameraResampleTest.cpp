@@ -28,6 +28,9 @@ protected:
         RvoSensorConfig_SetCameraSizeY(config, 0, height);
         RvoSensorConfig_SetCameraCenterR(config, 0, distance);
         RvoSensorConfig_SetCameraRigidCoord(config, 0, {.X = side / 2.0, .Y = side / 2.0});
+        RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 1);
+        RvoSensorConfig_SetFrameProfileStartPosition(config, 0, RvoAxisSlot_Y, travel);
+        RvoSensorConfig_SetFrameProfileEndPosition(config, 0, RvoAxisSlot_Y, travel);
         for (z32s i = 0; i < width * height; ++i)
             bytes.append(format == zPixelFormat_Grey8 ? 1 : 4, greyAt(i));
         setFrame(bytes, width, height, format);
@@ -51,6 +54,7 @@ protected:
     Owned<RvoCameraResample> resample;
     Owned<RvoGeomBcd> mesh;
     std::string bytes;
+    z64f travel = 0; // of the stage, where the picture was taken
 };
 
 // A dome as steep as 64 degrees, and a wall that hides what lies behind it.
@@ -112,6 +116,22 @@ TEST_F(CameraResampleTest, GreyPicturesGiveGreyColours) {
         EXPECT_EQ(colour.green, z8u(grey));
         EXPECT_EQ(colour.red, z8u(grey));
     }
+}
+
+// The camera has moved with the stage, and sees each point where it saw an earlier one before.
+TEST_F(CameraResampleTest, CountsTheWayOfTheStage) {
+    z8u greys[2];
+    for (const z32s i : {0, 1}) {
+        travel = 10 * i;
+        bytes.clear();
+        texture(140, 130, zPixelFormat_Grey8, 1, [](z32s, z32s) { return 0.0; });
+        Owned<zImage> image;
+        ASSERT_EQ(RvoCameraResample_OutputImage(resample, image.out(), 1), 1);
+        const zPoint32f seen = items<zPoint32f>(RvoGeomBcd_TextureUV(mesh))[(40 + 10 * i) * (side + 1) + 50];
+        greys[i] = pixelsOf<zArgb>(image).at(z64s(seen.y), z64s(seen.x)).blue;
+    }
+    EXPECT_EQ(greys[0], greys[1]);
+    EXPECT_NE(greys[0], z8u(greyAt(65 * 140 + 70))); // of the middle
 }
 
 }
