@@ -3,6 +3,7 @@
 
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElementTools.h"
+#include "InfoManage/Items/MarkItem.h"
 #include "Job.h"
 #include "Jobs/ReadyJobs.h"
 #include "MeasureFeature/RvoElemFeature.h"
@@ -58,6 +59,36 @@ protected:
     RvoElementItem* item = nullptr;
     RvoElemFeature *count = nullptr, *radius = nullptr;
 };
+
+TEST_F(ImageMarksTest, FindsLargeMarksAndManySmallOnes) {
+    const Owned<zArray2> large =
+        imageOf({{200, 200, 135}, {600, 500, 130}}, {1, 1}, {.rows = 700, .columns = 900});
+    see(large);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(marks().count, 2);
+    const Owned<zArray2> many =
+        ImageScene{.rows = 640, .columns = 640, .noise = 2}.render([](z64f x, z64f y) {
+            return std::hypot(std::remainder(x - 8, 16), std::remainder(y - 8, 16)) < 5 ? 200 : 30;
+        });
+    see(many);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    EXPECT_EQ(marks().count, 1600);
+}
+
+TEST_F(ImageMarksTest, LeavesOutMarksBelowTheScoreThreshold) {
+    const Owned<zArray2> image =
+        ImageScene{.rows = 300, .columns = 401, .noise = 2}.render([](z64f x, z64f y) {
+            for (z32s i = 0; i < 3; ++i)
+                if (std::hypot(x - discs[i].x, y - discs[i].y) < 14) return 70 + 60 * i;
+            return 30;
+        });
+    see(image);
+    for (const auto& [threshold, found] : {std::pair(0.1, 3), {0.49, 2}, {0.55, 2}, {0.95, 1}}) {
+        markItem::leastScore.offer(item, threshold);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_EQ(marks().count, found) << threshold;
+    }
+}
 
 TEST_F(ImageMarksTest, ListsTheMarksInTheWantedOrder) {
     const auto image = imageOf({std::begin(discs), std::end(discs)});

@@ -14,7 +14,7 @@ namespace {
 
 constexpr z64s blockRows = 48;
 constexpr z64s around = 4; // the neighbourhood that a pixel is compared with: 9 x 9
-constexpr z64s mostRegions = 1000;
+constexpr z64s mostRegions = 4400;
 
 // Each value becomes the middle one of itself and two others.
 void takeMiddle(const z8u* a, const z8u* b, z64s count, z8u* values) {
@@ -104,7 +104,7 @@ template <class Visit> void eachRun(const z8u* row, z64s columns, Visit&& visit)
     }
 }
 
-// The area from which on about 1000 regions stay.
+// The area from which on not too many regions stay.
 zResult leastArea(const ConnectedAreas& areas, const BrightLimits& limits, z64s* least) {
     *least = std::max<z64s>(limits.minimumArea, 1);
     Buffer<z64s> fitting;

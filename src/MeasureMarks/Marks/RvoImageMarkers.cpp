@@ -112,7 +112,8 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
     RVOElementSurfaceData* const surface = item ? RvoElementItem_Surface(item) : nullptr;
     if (!surface || !RVOElementSurfaceData_GlobalParams(surface)) return 1;
     RvoJobQueue* const queue = RVOElementSurfaceData_JobQueue(surface);
-    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
+    const z32s sensor = std::max(RvoElementItem_SensorIndex(item), 0);
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
 
     Owned<RvoMarksDetection> detector;
@@ -127,9 +128,9 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
     zArray2* const greys = RVOElementSurfaceData_IntensityMap(surface);
     const bool isSensor = RVOElementSurfaceData_WorkingDataExists(surface) && heights && mask && greys &&
                           !isNewerThanScan(surface, *cameraFrame(surface, 0, 0));
-    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, sensor);
     if (isSensor) {
-        const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, 0);
+        const zPoint3d64f offset = RVOElementSurfaceData_Offset(surface, sensor);
         TRY(RvoMarksDetection_SetScale(detector, &scale));
         TRY(RvoMarksDetection_SetOffset(detector, &offset));
         if (RvoMarksDetection_RunSensorImage(detector, heights, mask, greys, marks.out()) != 1) return 1;

@@ -28,7 +28,7 @@ SXL_API zResult RvoMarksDetection_SetOffset(RvoMarksDetection* detector, const z
 SXL_API zResult RvoMarksDetection_SetMinimumArea(RvoMarksDetection* detector, z32s area);
 // How far marks may differ in area: the smaller the stricter.
 SXL_API zResult RvoMarksDetection_SetAreaFactor(RvoMarksDetection* detector, z64f factor);
-// The lowest score beside the best mark's 1; ignored unless it is between 0 and 0.5.
+// The lowest score beside the best mark's 1; ignored unless it is above 0, and 1 at most.
 SXL_API zResult RvoMarksDetection_SetScoreThreshold(RvoMarksDetection* detector, z64f score);
 SXL_API zResult RvoMarksDetection_SetThreshold(RvoMarksDetection* detector,
                                                z32s threshold); // of the contrast
