@@ -229,7 +229,6 @@ zResult RvoPlanarContour_Run(RvoPlanarContour* tool, RvoElementItem* item, z32s 
 zResult RvoPlanarContour_RunMS(RvoPlanarContour* tool, RvoElementItem* item) {
     CHECK(tool, item);
     begin(tool, item, true);
-    planarContourItem::fitsMotion.in(item->block) = 0;
     bool found = item->block.Type == RvoItemType_Transform && tool->sensorCount > 0;
     for (z32s s = 0; s < tool->sensorCount && found; ++s) {
         tool->sensorIndex = s;

@@ -25,8 +25,10 @@ TEST_P(PlanarContours, TellHowThePartLies) {
     job.scan.missing = c.missing;
     job.scan.outliers = c.outliers;
     job.place(c.turn, c.x, c.y);
+    RvoElementItem_SetDecision(job.item, 1); // "Final Calculation"
     ASSERT_EQ(RvoElement_Apply(job), 1);
     ASSERT_TRUE(RvoElementItem_IsMeasured(job.item));
+    EXPECT_TRUE(RvoElementItem_Decision(job.item));
     const RvoCoordinate found = RvoElementItem_Coordinate(job.item);
     const z64f a = c.turn * radiansPerDegree;
     EXPECT_NEAR(found.X, c.x * std::cos(a) + c.y * std::sin(a), c.placeError);
