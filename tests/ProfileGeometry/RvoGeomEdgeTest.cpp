@@ -4,6 +4,7 @@
 #include "Platform/zFile.h"
 #include "SurfaceGeometry/HeightScene.h"
 
+#include <array>
 #include <numbers>
 
 namespace {
@@ -518,6 +519,18 @@ TEST(RvoGeomEdgeTest, KeepsToTheDirectionThatIsAskedFor) {
     EXPECT_FALSE(measure(scene, mediumStep, 2));
 }
 
+// Where the edge lies in the scan that teaches its template, and in the next one.
+void expectSameSide(HeightScene& first, HeightScene& next, z32s mode, std::array<z64f, 2> places) {
+    for (const bool isNext : {false, true}) {
+        RvoElementItem_ClearMeasurement(first.item);
+        RvoElementItem_SetMatchingOption(first.item, isNext ? RvoMatchingOption_ReferToTemplate
+                                                            : RvoMatchingOption_CreateTemplate);
+        RvoElementItem_SetSurface(first.item, (isNext ? next : first).surface.data);
+        ASSERT_TRUE(measure(first, mode));
+        EXPECT_NEAR(RvoElementItem_Coordinate(first.item).X, places[isNext], 0.06);
+    }
+}
+
 // A rib has two sides, and the ground beside it isn't always as deep.
 TEST(RvoGeomEdgeTest, FindsTheSideThatItsTemplateShows) {
     const auto ribAbove = [](z64f left, z64f right) {
@@ -525,14 +538,17 @@ TEST(RvoGeomEdgeTest, FindsTheSideThatItsTemplateShows) {
     };
     const HeightScan scan = {.noise = 5, .rows = 80, .columns = 100, .scale = {0.1, 0.1, 0.001}};
     HeightScene first(ribAbove(0, 2), scan), next(ribAbove(1, 0), scan);
-    RvoElementItem_SetMatchingOption(first.item, RvoMatchingOption_CreateTemplate);
-    ASSERT_TRUE(measure(first, weakStep));
-    EXPECT_NEAR(RvoElementItem_Coordinate(first.item).X, 3.02, 0.06);
-    RvoElementItem_ClearMeasurement(first.item);
-    RvoElementItem_SetMatchingOption(first.item, RvoMatchingOption_ReferToTemplate);
-    RvoElementItem_SetSurface(first.item, next.surface.data);
-    ASSERT_TRUE(measure(first, weakStep));
-    EXPECT_NEAR(RvoElementItem_Coordinate(first.item).X, 3.02, 0.06);
+    expectSameSide(first, next, weakStep, {3.02, 3.02});
+}
+
+// A narrow part that lies free has two borders, and which one is nearer to the middle changes.
+TEST(RvoGeomEdgeTest, FindsTheBorderThatItsTemplateShows) {
+    const auto stripAt = [](z64f left) {
+        return [=](z64f x, z64f) { return x > left && x < left + 5 ? 1.0 : noHeight; };
+    };
+    const HeightScan scan = {.rows = 80, .columns = 100, .scale = {0.1, 0.1, 0.001}};
+    HeightScene first(stripAt(2.72), scan), next(stripAt(1.92), scan);
+    expectSameSide(first, next, border, {2.72, 1.92});
 }
 
 TEST(RvoGeomEdgeTest, RegionsMayReachFarBeyondTheMap) {
