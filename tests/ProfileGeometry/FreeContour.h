@@ -59,6 +59,7 @@ inline Owned<RvoElementItem> makeContourItem(z32s harmonics) {
     Owned<RvoElementItem> item;
     EXPECT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
     EXPECT_EQ(RvoElementItem_SetSensorIndex(item, 0), 1);
+    EXPECT_EQ(RvoElementItem_SetMatchingOption(item, RvoMatchingOption_ReferToTemplate), 1);
     EXPECT_EQ(RvoElementItem_CreateExtraType(item, RvoItemDataType_zPoint64f, 4 * harmonics), 1);
     for (z32s i = 0; i < 4 * harmonics; ++i) {
         const zPoint64f zero = {};
