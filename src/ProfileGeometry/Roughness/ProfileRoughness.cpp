@@ -252,7 +252,7 @@ EvaluatedPart findSamplingLengths(const ProfileRun& run) {
     if (part.range.count() < 1) return part;
     z64f length = isOneLength ? end - begin : cutOff;
     part.count = length > 0 ? toInt32(std::min((end - begin) / length + rounding, z64f(part.most))) : 0;
-    if (evaluation == asManyAsWanted && wanted > 0) part.count = std::min(part.count, wanted);
+    if (evaluation == asManyAsWanted && wanted > 1) part.count = std::min(part.count, wanted);
     if (part.count == 0 && end - begin >= length / 2) part.count = 1, length = end - begin;
     const z64f total = std::min(part.count * length, end - begin);
     const z64f start = alignment == atStart ? begin

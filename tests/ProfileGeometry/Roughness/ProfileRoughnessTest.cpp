@@ -96,6 +96,7 @@ TEST(ProfileRoughness, FollowsTheStandard) {
             ProfileScene scene;
             RvoElementItem_SetThreshold(scene.group, standard);
             RvoElementItem_SetDetectionOrder(scene.contours[0], slopeMode);
+            RvoElementItem_SetThreshold(scene.contours[0], slopeMode); // the other list with that choice
             scene.measure(surface);
             scene.expectValues({{Ra, 1.14 * um}, {Rz, 3.67 * um}, {RzJis, 3.64 * um}});
             if (standard == iso4287)
