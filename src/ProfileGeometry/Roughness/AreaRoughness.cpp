@@ -87,7 +87,7 @@ zResult cutOut(RvoRoughnessItem* tool, const Map<z32s>& heights, const Map<z16s>
 
 template <class T> MapRegion wholeOf(const Map<T>& map) { return {0, 0, z32s(map.columns), z32s(map.rows)}; }
 
-zResult takeArea(AreaRun& run) {
+zResult takeMaps(AreaRun& run) {
     RvoRoughnessItem* const tool = run.tool;
     const Map<z32s> heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(run.surface));
     const Map<z16s> mask = mapOf<z16s>(RVOElementSurfaceData_MaskMap(run.surface));
@@ -113,6 +113,21 @@ zResult takeArea(AreaRun& run) {
     }
     if (!tool->heights) run.fault = "has no heights.";
     return 1;
+}
+
+// An area may name a sensor of its own. 0 is that of the group.
+zResult takeArea(AreaRun& run) {
+    const z32s own = RvoElementItem_SensorIndex(run.area),
+               selected = RVOElementSurfaceData_SensorIndex(run.surface);
+    if (own <= 0) return takeMaps(run);
+    if (own >= RVOElementSurfaceData_SensorCount(run.surface)) {
+        run.fault = "has no height map.";
+        return 1;
+    }
+    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, own));
+    const zResult status = takeMaps(run);
+    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, selected));
+    return status;
 }
 
 // ---- 2. and 3. the form

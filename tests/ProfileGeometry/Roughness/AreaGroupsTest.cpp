@@ -102,6 +102,30 @@ TEST_F(GeomRoughness, ShowsTheAreaThatWasAskedFor) {
     EXPECT_NEAR(square(0), squareOfSine, 0.01);
 }
 
+// The second one sees waves twice as high.
+TEST_F(GeomRoughness, MeasuresAreasOfOtherSensors) {
+    RvoGlobalParams_SetSensorCount(scene.params(), 2);
+    RvoElementItem_SetSensorIndex(areas[1], 1);
+    prepare = [&] {
+        RVOElementSurfaceData* const surface = scene.surface();
+        const Map<z32s> first = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
+        RVOElementSurfaceData_SetSensorIndex(surface, 1);
+        RVOElementSurfaceData_SetHeightMap(surface,
+                                           mapFrom<z32s>(first.rows, first.columns, [&](z64s y, z64s x) {
+                                               return 2 * first.at(y, x);
+                                           }).release());
+        RVOElementSurfaceData_SetMaskMap(
+            surface, mapFrom<z16s>(first.rows, first.columns, [](z64s, z64s) { return z16s(1); }).release());
+        RVOElementSurfaceData_SetScale(surface, scene.scale);
+        RVOElementSurfaceData_SetOffset(surface, {});
+        RVOElementSurfaceData_SetSensorIndex(surface, 0);
+    };
+    run({1, 1, 1, 1});
+    EXPECT_NEAR(square(0), squareOfSine, 0.01);
+    EXPECT_NEAR(square(1), 2 * squareOfSine, 0.02);
+    EXPECT_EQ(RVOElementSurfaceData_SensorIndex(scene.surface()), 0);
+}
+
 // One that was measured may be wrong although another one has more to say.
 TEST_F(GeomRoughness, TellsOfAllAreas) {
     constexpr z64f tooSmooth = 0.1; // for the background
