@@ -139,6 +139,7 @@ zResult markRow(const ProfileRun& run, z64s row, z32f* heights) {
 
 zResult removeForm(ProfileRun& run) {
     ProfileRows& rows = run.rows;
+    if (roughnessItem::removesForm.of(run.contour)) run.tool->offset.z = 0; // heights count from the form
     for (Buffer<z32f>* const map : {&rows.primary, &rows.working})
         TRY(map->allocate(rows.count * rows.length));
     return runInBands(run.queue, rows.count, [&](z64s begin, z64s end) -> zResult {

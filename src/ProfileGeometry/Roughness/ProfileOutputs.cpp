@@ -122,7 +122,8 @@ zResult fillOutputs(RvoProfileRoughnessItem* profiles, RvoElementItem* group) {
         TRY(give(profiles, &profile));
         TRY(RVOElementSurfaceData_SetProfileOutputMap(surface, profile, slot));
         zPoint3d64f offset = profiles->offset;
-        if (mode != RvoSurfaceOutputType_DifferenceProfile) offset.z += profiles->rows.level * scale.z;
+        offset.z =
+            mode == RvoSurfaceOutputType_DifferenceProfile ? 0 : offset.z + profiles->rows.level * scale.z;
         TRY(RVOElementSurfaceData_SetOutputOffset(surface, offset, slot));
         TRY(RVOElementSurfaceData_SetOutputScale(surface, scale, slot));
         return RVOElementSurfaceData_SetOutputExists(surface, 1, slot);

@@ -86,11 +86,13 @@ TEST_F(GeomRoughness, ShowsTheAreaThatWasAskedFor) {
         RVOElementSurfaceData_SetSurfaceOutCount(surface, 1);
         RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_Difference, 0);
         RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 1, 0);
+        RVOElementSurfaceData_SetOffset(surface, {0, 0, 1}); // the heights count from the form
     };
     RvoElementItem_SetSensitivity1(group, 1);
     run({1, 3, 1, 1});
     ASSERT_TRUE(RVOElementSurfaceData_OutputExists(surface, 0));
     EXPECT_NEAR(RVOElementSurfaceData_OutputOffset(surface, 0).x, 0.42, 0.0021);
+    EXPECT_NEAR(RVOElementSurfaceData_OutputOffset(surface, 0).z, 0, um);
     const Map<z16s> heights = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
     ASSERT_NEAR(z64f(heights.columns), 360, 1);
     EXPECT_NEAR(*std::max_element(heights.data, heights.data + heights.count()) *

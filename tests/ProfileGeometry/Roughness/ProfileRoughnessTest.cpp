@@ -439,13 +439,14 @@ TEST(ProfileRoughness, ShowsProfilesAtTheirHeight) {
         RVOElementSurfaceData_SetSurfaceOutCount(surface, 1);
         RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_TransformedProfile, 0);
         RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 1, 0);
+        RVOElementSurfaceData_SetOffset(surface, {0, 0, 1});
         scene.run();
         const Items<z16s> steps = itemsOf<z16s>(RVOElementSurfaceData_ProfileOutputMap(surface, 0));
         ASSERT_EQ(steps.count, 4000);
         const z64f highest =
             *std::max_element(steps.begin(), steps.end()) * RVOElementSurfaceData_OutputScale(surface, 0).z +
             RVOElementSurfaceData_OutputOffset(surface, 0).z;
-        EXPECT_NEAR(highest, (removesForm ? 0 : 2) + um, 0.02 * um);
+        EXPECT_NEAR(highest, (removesForm ? 0 : 3) + um, 0.02 * um);
     }
 }
 
