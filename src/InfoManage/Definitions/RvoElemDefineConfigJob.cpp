@@ -31,9 +31,9 @@ constexpr Setting choices[] = {
 // By the command of the job.
 constexpr Setting exports[] = {
     {{range(-0x7FFFFFFF, mostCommonExports)}, "Export Surface"},
-    {{RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness, RvoCommand_ProfileRoughness},
-     "Management Settings", none,
-     {{{"Not Used", 0}, {"Store Settings", 9}, {"Export Parameters", 10}, {"Delete Export File", 11}}}},
+    {{RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness}, "Management Settings", none,
+     {{{"Not Used", 0}, {"Export Parameters", 10}, {"Delete Export File", 11}}}},
+    {{RvoCommand_ProfileRoughness}, "Management Settings", none, {{{"Not Used", 0}}}},
     {{RvoCommand_AssemblyAlign, RvoCommand_AssemblyTransform, RvoCommand_PlaneLineTransform},
      "Export Surface", none, {{{"Not Used", 0}, {"Input to pcfs", 1}}}},
     {{RvoCommand_ImportTransform}, "Export Surface", none,

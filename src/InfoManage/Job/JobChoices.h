@@ -10,6 +10,7 @@ enum RvoDebugMode : z32s {
     RvoDebugMode_InputOmc,              // the input as .omc; counts the runs
     RvoDebugMode_IntermediateMaps = 6,  // of the tools, as .omc
     RvoDebugMode_RoughnessValues = 10,  // in a table of all runs
+    RvoDebugMode_NoRoughnessValues,     // deletes that table
     RvoDebugMode_Printing = 13,         // messages and protocols, on the console
     RvoDebugMode_PaneContours = 14,     // of a glass pane in its housing
     RvoDebugMode_PaneContoursAndPoints, // these, and raw points as .pcfs

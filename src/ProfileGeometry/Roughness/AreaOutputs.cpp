@@ -3,6 +3,7 @@
 
 #include "DataManage/OutputSlots.h"
 #include "Filtering/RawHeights.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "Platform/zFile.h"
 #include "ProfileGeometry/Roughness/AreasAndProfiles.h"
 #include "Utilities/Files/RvoDateTime.h"
@@ -66,7 +67,12 @@ zResult fillOutputs(const RvoRoughnessItem* shown, RvoElementItem* group) {
 }
 
 void logValues(RvoElementItem* group, z64s count) {
-    const Owned<zTextFile> file(zTextFile_Open(TOOLS_FOLDER "debug/RoughnessParams.csv", "at"));
+    constexpr char folder[] = TOOLS_FOLDER "debug", table[] = TOOLS_FOLDER "debug/RoughnessParams.csv";
+    const z32s mode = RvoGlobalParams_UseDebugMode(RvoElementItem_GlobalParams(group));
+    if (mode == RvoDebugMode_NoRoughnessValues) zFile_Delete(table);
+    if (mode != RvoDebugMode_RoughnessValues) return;
+    zDirectory_Create(folder);
+    const Owned<zTextFile> file(zTextFile_Open(table, "at"));
     if (!file) return;
     zText64 now;
     RvoGeomCommon_DateTimeNow(now, sizeof now);

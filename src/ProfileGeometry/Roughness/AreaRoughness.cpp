@@ -20,7 +20,6 @@
 #include "Filtering/RvoPolynomMap.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RoughnessItem.h"
-#include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/Roughness/AreasAndProfiles.h"
@@ -555,8 +554,7 @@ zResult measureGroup(RvoGeomRoughness* tool, RvoElementItem* group, z64s count) 
         if (i == wanted) tool->shown = std::move(measured);
     }
     TRY(fillOutputs(tool->shown, group));
-    if (params && RvoGlobalParams_UseDebugMode(params) == RvoDebugMode_RoughnessValues)
-        logValues(group, count);
+    logValues(group, count);
     return 1;
 }
 
