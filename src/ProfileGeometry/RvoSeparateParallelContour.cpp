@@ -50,6 +50,7 @@ public:
         : profile_(profile), margin_(margin), limit_(thickness / profile.scale.z / 3) {}
 
     zResult fillColumns(bool& found);
+    zResult findSlope(z64s distance, z64f* slope) const;
     zResult cutIntoPieces(z32s* count);
     bool select(z32s piece); // and takes out its bend. False for one that is too short
     zResult split(z32s repeat);
@@ -112,12 +113,28 @@ zResult Separation::fillColumns(bool& found) {
     return 1;
 }
 
-// Between two pieces, hardly any point has one of the same height on the other side.
+// How much most points rise from column to column: those of both surfaces do the same.
+zResult Separation::findSlope(z64s distance, z64f* slope) const {
+    Buffer<z64f> slopes;
+    for (z64s i = 0; i + distance < places_.size(); ++i) {
+        const z64s from = places_[i], to = places_[i + distance];
+        TRY(slopes.append(z64f(columns_[to].height - columns_[from].height) / z64f(to - from)));
+    }
+    *slope = medianOf(slopes);
+    return 1;
+}
+
+// Between two pieces, hardly any point has one of the same height on the other side, not even as the pane
+// leans.
 zResult Separation::cutIntoPieces(z32s* count) {
     constexpr z64s window = 20; // points on either side
     constexpr z64s alike = window / 5;
-    const auto heightOf = [&](z64s i) { return z64f(columns_[places_[i]].height); };
-    const auto countAlike = [&](z64s cut) {
+    z64f lean = 0;
+    TRY(findSlope(window, &lean));
+    const auto countAlikeOn = [&](z64s cut, z64f slope) {
+        const auto heightOf = [&](z64s i) {
+            return z64f(columns_[places_[i]].height) - slope * z64f(places_[i]);
+        };
         z64s pairs = 0;
         for (z64s i = cut - window; i < cut; ++i)
             for (z64s j = cut; j < cut + window; ++j)
@@ -126,6 +143,10 @@ zResult Separation::cutIntoPieces(z32s* count) {
                     break;
                 }
         return pairs;
+    };
+    const auto countAlike = [&](z64s cut) {
+        const z64s pairs = countAlikeOn(cut, 0);
+        return pairs < alike ? std::max(pairs, countAlikeOn(cut, lean)) : pairs;
     };
     *count = 1;
     z64s best = -1, fewest = alike, last = 0;

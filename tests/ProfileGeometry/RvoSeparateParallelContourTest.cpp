@@ -89,6 +89,8 @@ INSTANTIATE_TEST_SUITE_P(
     All, GlassPanes,
     testing::Values(
         Pane{.name = "thin"}, Pane{.name = "thick", .thickness = 4}, Pane{.name = "steep", .slope = 0.2},
+        Pane{.name = "steep from point to point", .thickness = 0.7, .slope = 1},
+        Pane{.name = "steep and thick", .thickness = 0.7, .slope = -1.4, .ofLower = 0.3, .nominal = 0.7},
         Pane{.name = "bent", .slope = -0.2, .bend = 1},
         Pane{.name = "weak bottom", .slope = 0.1, .ofLower = 0.05},
         Pane{.name = "weak top", .slope = 0.1, .ofLower = 0.95},
