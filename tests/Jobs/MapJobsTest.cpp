@@ -106,6 +106,21 @@ TEST(VibrationJob, TakesAShockAway) {
     job.expectMap(RvoSurfaceOutputType_Processed, tilted, 0.004, 0.02);
 }
 
+// Few rows, and heights that the sensor rounds to steps beyond its noise: whole lines rise by a step at once.
+TEST(VibrationJob, CorrectsCoarseHeights) {
+    MadeJob job;
+    SimulatedScan scan;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_VibrationCorrection), 1);
+    scan.noise = 0.002;
+    scan.sensors[0].pitch.z = 0.01;
+    scan.add(Relief{[](z64f, z64f y) { return 0.05 * std::sin(2 * std::numbers::pi * y / 2.9); }});
+    job.start();
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+    job.expectMap(
+        RvoSurfaceOutputType_Processed, [](z64f, z64f) { return 0; }, 0.01, 0.045);
+}
+
 // More lines than the job's maps had: each shakes by itself.
 TEST(VibrationJob, CorrectsEachLineOfALongScan) {
     MadeJob job;

@@ -189,7 +189,8 @@ zResult removeSteps(Profile& profile) {
     Buffer<bool> steps;
     for (const ProfilePoint& point : profile)
         if (point.pixels > 0) TRY(sizes.append(std::abs(point.rise)));
-    const z64f limit = stepSize * medianOf(sizes);
+    constexpr z64f single = 1.1; // of the height's steps: coarse ones rise at once, with whole lines
+    const z64f limit = std::max(stepSize * medianOf(sizes), single);
     TRY(steps.allocate(profile.size()));
     for (z64s i = 0; i < profile.size(); ++i)
         if (std::abs(profile[i].rise) > limit) TRY(isStep(profile, i, sizes, steps[i]));
