@@ -283,6 +283,26 @@ TEST(RvoGeomEllipseTest, ChoosesAmongSeveral) {
     EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 5, 0.01);
 }
 
+// The outer outline of another ring is as wide as the inner one of the first.
+TEST(RvoGeomEllipseTest, KnowsRingsByWhatItMeasuresOfThem) {
+    const auto heightAt = [](z64f x, z64f y) {
+        const z64f near = std::hypot(x - 20, y - 15), far = std::hypot(x - 29, y - 15);
+        return (near > 3 && near < 5) || (far > 1.8 && far < 3) ? 1.0 : 0.0;
+    };
+    HeightScene scene(heightAt);
+    for (const z32s kind : {ringInside, ringOutside, ringMean}) {
+        z64f width = 0;
+        for (const z32s option : {RvoMatchingOption_CreateTemplate, RvoMatchingOption_ReferToTemplate}) {
+            RvoElementItem_SetMatchingOption(scene.item, option);
+            ASSERT_TRUE(measure(scene, kind)) << kind;
+            EXPECT_NEAR(RvoElementItem_Coordinate(scene.item).X, 20, 0.02) << kind;
+            const z64f found = RvoElementItem_Dimension(scene.item).x;
+            EXPECT_EQ(found, width > 0 ? width : found);
+            width = found;
+        }
+    }
+}
+
 // The casting's wall leans by five pixels, which are finer than those of the sensor's scans. Items may name
 // sensors that the job lacks.
 TEST(CirclesOfReadyMaps, LieAtTheRimForAllSensors) {

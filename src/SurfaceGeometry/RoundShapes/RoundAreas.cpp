@@ -477,8 +477,9 @@ const RoundArea* chooseRoundArea(const Buffer<RoundArea>& areas, const RoundSear
     const auto error = [&](const RoundArea& area) {
         if (!wanted) return distance(area, z64f(search.labels.columns / 2), z64f(search.labels.rows / 2));
         const z64f away = distance(area, wanted->x, wanted->y) / 5;
-        return std::hypot(away, 2 * area.outline.minor - wanted->minor,
-                          2 * area.outline.major - wanted->major);
+        const z64f minor = std::lerp(area.inner.minor, area.outline.minor, wanted->outer),
+                   major = std::lerp(area.inner.major, area.outline.major, wanted->outer);
+        return std::hypot(away, 2 * minor - wanted->minor, 2 * major - wanted->major);
     };
     const RoundArea* best = nullptr;
     for (const RoundArea& area : areas) {

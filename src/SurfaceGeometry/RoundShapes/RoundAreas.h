@@ -41,6 +41,7 @@ zResult findRoundAreas(RvoJobQueue* queue, const RoundSearch& search, Buffer<Rou
 // A circle that an item has learned: its centre, and its axes in columns.
 struct RoundTemplate {
     z64f x = 0, y = 0, major = 0, minor = 0;
+    z64f outer = 1; // of a ring: 0 when these are its inner outline's, 0.5 in the middle
 };
 // False when the item has none, or isn't to use it. `origin` is that of the map in the item's surface.
 bool findTemplate(RvoElementItem* item, zPoint32s origin, RoundTemplate* learned);

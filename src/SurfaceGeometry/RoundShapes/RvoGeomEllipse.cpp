@@ -385,6 +385,7 @@ zResult RvoGeomEllipse_RunRegionCircle(RvoGeomEllipse* tool, RvoElementItem* ite
     TRY(findRoundAreas(run.maps.queue, search, circles));
     RoundTemplate learned;
     const bool usesTemplate = findTemplate(item, {run.maps.x0, run.maps.y0}, &learned);
+    learned.outer = run.mode == RvoCircleKind_RingInside ? 0 : run.mode == RvoCircleKind_RingMean ? 0.5 : 1;
     const NominalRadius nominal(item);
     z64f refused = 0; // the radius of the first one that isn't as the user expects, mm
     const auto choose = [&] {
