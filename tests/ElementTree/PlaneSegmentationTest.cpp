@@ -55,6 +55,24 @@ TEST(PlaneSegmentation, FindsTheSidesOfARoof) {
     }
 }
 
+// Whatever stands behind them in the job measures the same scan.
+TEST(PlaneSegmentation, LeavesTheScanToOtherItems) {
+    SimulatedScan scan;
+    scan.sensors[0].columns = 400, scan.sensors[0].rows = 300;
+    scan.add(Plane{});
+    scan.add(Sphere{6}, {.X = 3, .Z = 3});
+    for (const z32s command :
+         {RvoCommand_PlaneDetect, RvoCommand_PlaneSegments, RvoCommand_PlaneSegmentsAll}) {
+        Job job;
+        job.add(RvoItemType_Plane, command);
+        RvoElementItem* const ball = job.add(RvoItemType_Sphere, RvoCommand_SphereDetect);
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(ball)) << command;
+        EXPECT_NEAR(RvoElementItem_DimensionX(ball), 12, 0.01) << command;
+    }
+}
+
 // A pyramid without its tip, standing on z = 0.
 struct Frustum {
     z64f bottomWidth, topWidth, height;

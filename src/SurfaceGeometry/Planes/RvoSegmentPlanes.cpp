@@ -41,13 +41,12 @@ zResult placeItem(const SegmentRun& run, RvoElementItem* item) {
     return RvoElementItem_SetMeasureStatus(item, 1);
 }
 
-namespace {
-
-// The planes of an alignment are faces of its body. Their poses are those that it finds for the sensors.
 bool belongsToAlignment(const RvoElementItem* item) {
     while (item && item->block.Type != RvoItemType_Transform) item = item->ParentItem;
     return item;
 }
+
+namespace {
 
 // 0 when the item has no surface to work on.
 zResult setUp(const RvoSegmentPlanes* tool, RvoElementItem* item, SegmentRun& run) {
@@ -60,7 +59,7 @@ zResult setUp(const RvoSegmentPlanes* tool, RvoElementItem* item, SegmentRun& ru
     if (sensor >= RVOElementSurfaceData_SensorCount(surface)) return 0;
     if (wanted >= 0 && frame != wanted && frame != 0) return 0;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
-    TRY(RVOElementSurfaceData_SetFrameIndex(surface, frame));
+    if (frame != 0 || belongsToAlignment(item)) TRY(RVOElementSurfaceData_SetFrameIndex(surface, frame));
     if (!RVOElementSurfaceData_WorkingDataExists(surface)) return 0;
 
     run.surface = surface;

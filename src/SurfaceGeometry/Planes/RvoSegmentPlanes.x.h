@@ -65,6 +65,9 @@ struct SegmentRun {
     z64f noiseOf(const Segment& segment) const { return std::max(segment.deviation, 1.0) * scale.z; } // mm
 };
 
+// The planes of an alignment are faces of its body. Their poses are those that it finds for the sensors.
+bool belongsToAlignment(const RvoElementItem* item);
+
 // Finds connected areas with one direction of their normals. Without any, the mask shows the directions.
 zResult findSegments(SegmentRun& run, z32s smoothWidth, bool& found);
 
