@@ -30,6 +30,10 @@ struct BallBar {
         return !transformItem::usesDistance.in(settings) || nominal <= 0.01 || tolerance <= 0 ||
                std::abs(length - nominal) <= tolerance;
     }
+    void exchange() const {
+        std::swap(first->block.Coordinate, second->block.Coordinate);
+        std::swap(first->block.Dimension, second->block.Dimension);
+    }
 };
 
 // A direction near the x axis points to +x, one near the y axis to +y.
@@ -76,8 +80,14 @@ zResult RvoElement_RunBallBarTransform(RvoElement* element, RvoElementItem* item
     const RvoTransform3D grid = gridOf(item);
     const zPoint3d64f a = centreOf(bar.first, grid), b = centreOf(bar.second, grid);
     if (!(lengthOf(b - a) > 0)) return RvoElementItem_SetProcessStatus(item, 1);
+    const zPoint3d64f x = forward(b - a);
+    // Noise decides which of two equal balls is the larger one: the x axis leads from the first to the
+    // second.
+    constexpr z64f equal = 0.001;
+    const z64f diameter = bar.first->block.Dimension.x, other = bar.second->block.Dimension.x;
+    if (dot(x, b - a) < 0 && std::abs(diameter - other) < equal * diameter) bar.exchange();
     RvoTransform3D frame;
-    TRY(uprightFrame(frame, forward(b - a), 0.5 * (a + b)));
+    TRY(uprightFrame(frame, x, 0.5 * (a + b)));
     return setFrame(element, item, frame, lengthOf(b - a));
 }
 
@@ -95,14 +105,12 @@ zResult RvoElement_RunBallBarPlaneTransform(RvoElement* element, RvoElementItem*
     const zPoint3d64f normal = axisOf(plane, grid), foot = centreOf(plane, grid);
     zPoint3d64f origin = centreOf(bar.first, grid), end = centreOf(bar.second, grid);
     const auto heightOf = [&](zPoint3d64f centre) { return std::abs(dot(centre - foot, normal)); };
-    RvoElementItemParams &first = bar.first->block, &second = bar.second->block;
     const z32s mode = transformItem::originMode.in(item->block);
     const bool isSecond = mode == farthestFromPlane ? heightOf(origin) <= heightOf(end)
-                          : mode == largest         ? first.Dimension.x <= second.Dimension.x
-                                                    : end.y < origin.y;
+                          : mode == largest ? bar.first->block.Dimension.x <= bar.second->block.Dimension.x
+                                            : end.y < origin.y;
     if (isSecond) { // the ball at the origin becomes the first one
-        std::swap(first.Coordinate, second.Coordinate);
-        std::swap(first.Dimension, second.Dimension);
+        bar.exchange();
         std::swap(origin, end);
     }
     zPoint3d64f x;

@@ -62,6 +62,23 @@ TEST(BallJobsTest, ShowTheSameAfterAMissingBall) {
     EXPECT_EQ(sizes[2].z, sizes[0].z);
 }
 
+// Of two equal balls now this one comes out larger, now that one.
+TEST(BallJobsTest, KnowTheBallsOfABarApart) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_BallBar), 1);
+    job.start();
+    for (z32u seed = 0; seed < 6; ++seed) {
+        SimulatedScan scan;
+        ballBar(job, scan);
+        scan.noise = 0.002;
+        scan.seed = seed;
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        job.expect("Center X1", -49.5, 0.002);
+        job.expect("Center X2", 50.5, 0.002);
+    }
+}
+
 // Chrome shows itself to sensors in single pixels only. Profiles may be lost as well.
 TEST(BallJobsTest, MeasureGlossyBalls) {
     for (const bool losesRows : {false, true}) {
