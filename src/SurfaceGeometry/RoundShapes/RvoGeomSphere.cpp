@@ -77,7 +77,7 @@ SphereSearch searchFor(const RvoGeomSphere* tool, RvoElementItem& item, NominalR
     search.maxRadius = 3 * z64f(std::max(maps.heights.rows, maps.heights.columns)) * maps.scale.x;
     if (roundItem::usesNominalRadius.of(&item)) {
         nominal.add(&item);
-        if (isFixed)
+        if (isGroup)
             for (RvoElementItem* member : referencesOf(item)) nominal.add(member);
     }
     return search;
