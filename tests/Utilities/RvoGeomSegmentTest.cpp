@@ -110,6 +110,14 @@ TEST_F(GeomSegmentTest, KeepsTheLargestRegionOfAValue) {
         mapOfRows<z16s>({{7, 0, 7, 7, 0}, {0, 0, 0, 7, 0}, {7, 0, 0, 0, 7}, {7, 7, 0, 7, 3}});
     RvoGeomCommon_FindMaxSegment(map, 7, 9, 0); // of two equal ones that with the lower last pixel
     EXPECT_EQ(rowsOf<z16s>(map), (Rows{{9, 0, 7, 7, 0}, {0, 0, 0, 7, 0}, {9, 0, 0, 0, 7}, {9, 9, 0, 7, 3}}));
+    // One that winds through the whole map hangs together as well.
+    constexpr z64s rows = 61, columns = 40;
+    const Owned<zArray2> winding = mapFrom<z16s>(rows, columns, [&](z64s y, z64s x) {
+        return z16s(y % 4 < 2 || x == (y % 8 < 4 ? 0 : columns - 1) ? 7 : 0);
+    });
+    const Rows before = rowsOf<z16s>(winding);
+    RvoGeomCommon_FindMaxSegment(winding, 7, 1, 0);
+    EXPECT_EQ(rowsOf<z16s>(winding), before);
     const Owned<zArray2> single = mapOfRows<z16s>({{0, 7, 0, 7}});
     RvoGeomCommon_FindMaxSegment(single, 7, 1, 0);
     EXPECT_EQ(rowsOf<z16s>(single), (Rows{{0, 1, 0, 1}}));

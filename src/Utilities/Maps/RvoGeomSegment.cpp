@@ -2,6 +2,7 @@
 
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
+#include "Utilities/Maps/ConnectedAreas.h"
 
 #include <algorithm>
 
@@ -175,19 +176,14 @@ z32s RvoGeomCommon_SegmentMap(zArray2* labels, zArray2* counts, const zArray2* c
 zResult RvoGeomCommon_FindMaxSegment(zArray2* map, z16s value, z16s replacement, z32s) {
     const Map<z16s> values = mapOf<z16s>(map);
     if (!values) return zFailure_BadArgument;
-    Buffer<z32s> labels, counts;
-    TRY(labels.allocate(values.count()));
-    TRY(counts.allocate(values.count()));
-    for (z64s i = 0; i < labels.size(); ++i) labels[i] = values.data[i] == value ? z32s(i) : 0;
-    linkWindow<Spread::Positive>({labels.data(), values.rows, values.columns}, AllLinked{}, 0, 0,
-                                 values.columns, values.rows, 2);
-    countLabels({labels.data(), labels.size()}, 1, counts.data());
-
-    z32s largest = -1, pixels = 1;
-    for (z64s label = 1; label < counts.size(); ++label)
-        if (counts[label] > pixels) largest = z32s(label), pixels = counts[label];
-    for (z64s i = 0; i < labels.size(); ++i)
-        if (labels[i] != largest && values.data[i] == value) values.data[i] = replacement;
+    ConnectedAreas areas;
+    TRY(areas.find(values.rows, values.columns, [&](z64s y, z64s x) { return values.at(y, x) == value; }));
+    z64s largest = -1, pixels = 1; // single ones are none
+    for (z64s area = 0; area < areas.count(); ++area)
+        if (areas.size(area) > pixels) largest = area, pixels = areas.size(area);
+    areas.forEachStretch(0, values.rows, [&](z64s y, z64s begin, z64s end, z64s area) {
+        if (area != largest) std::fill(values.row(y) + begin, values.row(y) + end, replacement);
+    });
     return 1;
 }
 
