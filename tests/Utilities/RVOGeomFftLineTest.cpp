@@ -130,7 +130,7 @@ TEST_F(FftLineTest, ALineOfAnyLengthPassesAnOpenFilter) {
             const Items<zPoint3d64f> points = makePoints(count, profile);
             ASSERT_EQ(RVOGeomFftLine_RunFilter(fft, line, 2, margin), 1);
             for (z64s i = 0; i < count; ++i)
-                ASSERT_NEAR(points[i].y, profile(i), count < 64 ? 1e-12 : 0.1) << count;
+                ASSERT_NEAR(points[i].y, profile(i), count < 64 ? 1e-12 : 0.01) << count;
         }
     line.reset();
     EXPECT_EQ(makeArray<zPoint3d64f>(line, 0), 1);
@@ -147,6 +147,12 @@ TEST_F(FftLineTest, FindsTheDominantWave) {
         ASSERT_EQ(RVOGeomFftLine_DominantFilter(fft, line, &wavelength, 8, 64, resample), 1);
         EXPECT_NEAR(wavelength, 16, 0.6);
         for (z64s i = 16; i < 240; ++i) ASSERT_NEAR(points[i].y, std::sin(turn * z64f(i) / 16), 0.25) << i;
+    }
+    for (const z64f length : {20.3, 31.6, 47.1}) { // which don't fit into the line
+        makePoints(1000, [=](z64s i) { return std::sin(turn * z64f(i) / length); });
+        z64f wavelength = 0;
+        ASSERT_EQ(RVOGeomFftLine_DominantFilter(fft, line, &wavelength, 8, 64, 1), 1);
+        EXPECT_NEAR(wavelength, length, 0.003 * length);
     }
     makePoints(256, wave);
     z64f part = 0;
@@ -166,10 +172,18 @@ TEST_F(FftLineTest, IntegratesAWave) {
     const auto slope = [](z64s i) { return std::cos(turn * 3 * z64f(i) / 64); };
     const Items<zPoint3d64f> points = makePoints(64, slope);
     ASSERT_EQ(RVOGeomFftLine_RunIntegration(fft, line, 2), 1);
-    // The lag is a whole number of samples, so the phase fits to half a sample.
     const z64f amplitude = 2 * 64 / (turn * 3);
     for (z64s i = 0; i < 64; ++i)
-        ASSERT_NEAR(points[i].y, amplitude * std::sin(turn * 3 * z64f(i) / 64), 0.2 * amplitude) << i;
+        ASSERT_NEAR(points[i].y, amplitude * std::sin(turn * 3 * z64f(i) / 64), 0.01 * amplitude) << i;
+
+    // Waves of two lengths at once.
+    const auto phase = [](z64s i, z64f periods) { return turn * periods * z64f(i) / 1024; };
+    const Items<zPoint3d64f> both =
+        makePoints(1024, [&](z64s i) { return std::cos(phase(i, 3)) + std::cos(phase(i, 10)); });
+    ASSERT_EQ(RVOGeomFftLine_RunIntegration(fft, line, 1), 1);
+    for (z64s i = 0; i < 1024; ++i)
+        ASSERT_NEAR(both[i].y, 1024 / turn * (std::sin(phase(i, 3)) / 3 + std::sin(phase(i, 10)) / 10), 0.5)
+            << i;
 
     makePoints(64, [](z64s) { return 7.0; });
     ASSERT_EQ(RVOGeomFftLine_RunIntegration(fft, line, 2), 1);

@@ -67,10 +67,7 @@ struct Spectrum {
             imaginary[f] *= used;
         }
     }
-    z64f power(z64s bin) const {
-        const z64f mirrored = real[width - 1 - bin];
-        return real[bin] * real[bin] + imaginary[bin] * imaginary[bin] + mirrored * mirrored;
-    }
+    z64f size(z64s bin) const { return std::hypot(real[bin], imaginary[bin]); }
 
     z64f *real, *imaginary;
     z64s width;
@@ -140,7 +137,6 @@ void loadResampled(RVOGeomFftLine* fft) {
     }
 }
 
-// Takes the sample or the interpolated value, whichever is smaller.
 void storeResampled(const RVOGeomFftLine* fft) {
     const Coordinates line(fft->line, fft->component);
     const z64f* real = Spectrum(fft).real;
@@ -157,8 +153,7 @@ void storeResampled(const RVOGeomFftLine* fft) {
             line[i] = real[std::clamp<z64s>(j, 0, fft->width - 1)];
             continue;
         }
-        const z64f between = parabola(real[j - 1], real[j], real[j + 1], position - z64f(j));
-        line[i] = std::abs(real[j]) > std::abs(between) ? between : real[j];
+        line[i] = parabola(real[j - 1], real[j], real[j + 1], position - z64f(j));
     }
 }
 
@@ -175,19 +170,20 @@ void takeWeights(RVOGeomFftLine* fft) {
     for (z64s f = 0; f < std::min(fft->width / 2, z.count); ++f) fft->weights[f] = z[f];
 }
 
-// The position of the strongest bin f with low < f < high, refined by its neighbours; 0 without one.
+// The position of the strongest bin f with low < f < high; 0 without one. A wave between two bins shows in
+// both: the nearer it is to one, the more.
 z64f strongestBin(const RVOGeomFftLine* fft, z64f low, z64f high) {
     const Spectrum spectrum(fft);
     z64f best = 0;
     z64s peak = 0;
     for (z64s f = 2; f < fft->width / 2; ++f)
-        if (z64f(f) > low && z64f(f) < high && spectrum.power(f) > best) {
-            best = spectrum.power(f);
+        if (z64f(f) > low && z64f(f) < high && spectrum.size(f) > best) {
+            best = spectrum.size(f);
             peak = f;
         }
     if (peak == 0) return 0;
-    const z64f before = spectrum.power(peak - 1), after = spectrum.power(peak + 1);
-    return before + after > 0 ? z64f(peak) - (after - before) / 2 / (before + after) : z64f(peak);
+    const z64f before = spectrum.size(peak - 1), after = spectrum.size(peak + 1);
+    return z64f(peak) + (after > before ? after / (best + after) : -before / (best + before));
 }
 
 // ---- integration
@@ -195,7 +191,9 @@ z64f strongestBin(const RVOGeomFftLine* fft, z64f low, z64f high) {
 void integrateSpectrum(const RVOGeomFftLine* fft) {
     const Spectrum spectrum(fft);
     for (z64s f = 0; f < fft->width; ++f) {
-        const z64f factor = f < 2 ? 0 : z64f(fft->width) / turn / z64f(f);
+        const bool isLong = f < 2 || f == fft->width - 1; // longer than the line
+        const z64f factor =
+            isLong ? 0 : z64f(fft->width) / turn / z64f(f < fft->width / 2 ? f : f - fft->width);
         const z64f real = spectrum.real[f];
         spectrum.real[f] = factor * spectrum.imaginary[f];
         spectrum.imaginary[f] = -factor * real;
@@ -450,8 +448,8 @@ zResult RVOGeomFftLine_CorrectOutput(RVOGeomFftLine* fft, z64f scale) {
     const z64f gain = found.deviation > 0 ? wanted.deviation / found.deviation : 1;
     for (z64f& value : slope) value = (value - found.mean) * gain;
 
-    // distances[s]: how far the slope is from the input shifted by s - reach - 4 samples.
-    const z64s firstLag = -reach - 4;
+    // distances[s]: how far the slope is from the input shifted by s - reach samples.
+    const z64s firstLag = -reach;
     for (z64s i = 0; i < shifted.size(); ++i) shifted[i] = fft->input[(i + firstLag + n) % n] - wanted.mean;
     for (z64s i = 4; i < n - 4; ++i)
         for (z64s s = 0; s < 2 * reach; ++s) distances[s] += std::abs(slope[i] - shifted[i + s]);
