@@ -8,6 +8,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/RvoFeatureEvaluation.h"
+#include "ElementTree/SameItems.h"
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.x.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -239,6 +240,7 @@ zResult RvoElement_RunProcess(RvoElement* element) {
     for (RvoElementItem* item : itemsIn(map))
         if (status == 1 && item && clearsMap(*item) && RvoElementItem_IsProcessed(item))
             TRY(runTool(element, item));
+    if (status == 1) TRY(dropSameItems(element));
     return status == 1 ? RvoElement_UpdateFeatures(element) : status;
 }
 

@@ -99,6 +99,46 @@ TEST(HostMistakes, WithoutAGoodScanNothingIsMeasured) {
     }
 }
 
+// A distance of 0 between them would look like a good part.
+TEST(HostMistakes, TwoBoxesShowTheSameFaceOrEdge) {
+    std::vector<z16s> scan;
+    for (z32s y = 0; y < 300; ++y)
+        for (z32s x = 0; x < 400; ++x) scan.push_back(x < 180 ? 1000 : x < 220 ? z16s(-32768) : 1500);
+    for (const bool areEdges : {false, true})
+        for (const z64f apart : {0.0, 12.0}) { // mm between the boxes
+            SCOPED_TRACE(testing::Message() << areEdges << " " << apart);
+            PlaneJob job(2);
+            if (areEdges) {
+                ASSERT_EQ(RvoElement_CleanItems(job), 1);
+                Owned<RvoEdgeParams> edges;
+                ASSERT_EQ(RvoEdgeParams_Construct(edges.out(), nullptr), 1);
+                RvoEdgeParams_SetCommand(edges, RvoCommand_LineEdge);
+                RvoEdgeParams_SetCount(edges, 2, 2);
+                RvoEdgeParams_SetDetectionMode(edges, RvoEdgeMode_Border, 0);
+                ASSERT_EQ(RvoElement_AddElementLineGroup(job, nullptr, nullptr, nullptr, edges, 0), 1);
+            }
+            std::vector<RvoElementItem*> found;
+            for (z32s i = 0; i < RvoElement_Count(job); ++i) {
+                RvoElementItem* const item = RvoElement_FindElemetItemIndex(job, i);
+                if (RvoElementItem_Type(item) == (areEdges ? RvoItemType_Line : RvoItemType_Plane))
+                    found.push_back(item);
+            }
+            ASSERT_EQ(found.size(), 2u);
+            for (z32s i = 0; i < 2; ++i) {
+                RvoElementItem* const box =
+                    RvoElementItem_FirstReferenceItem(found[z64u(i)], RvoItemType_Region, 1);
+                RvoElementItem_SetCoordinate(box, {.X = 14 + i * apart, .Y = 15});
+                RvoElementItem_SetDimension(box, {10, areEdges ? 24. - i : 24., 40});
+            }
+            ASSERT_EQ(job.feed(scan.data(), 400, 300, 0.1), 1);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            const std::string message = RvoGlobalParams_ErrorMessage(job.params());
+            EXPECT_TRUE(RvoElementItem_IsMeasured(found[0])) << message;
+            EXPECT_EQ(RvoElementItem_IsMeasured(found[1]) != 0, apart > 0) << message;
+            EXPECT_EQ(message.find(RvoElementItem_Label(found[1])) != message.npos, apart == 0) << message;
+        }
+}
+
 // These are limited or have no effect.
 constexpr Mistake settings[] = {
     {"1000 sensors", [](PlaneJob& job) { return RvoGlobalParams_SetSensorCount(job.params(), 1000); }},

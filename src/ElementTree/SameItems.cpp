@@ -1,0 +1,65 @@
+#include "ElementTree/SameItems.h"
+
+#include "DataManage/RVOElementSurfaceData.h"
+#include "ElementTree/RVOElement.x.h"
+#include "InfoManage/Items/PlaneItem.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
+#include "MeasureFeature/RvoElemFeature.x.h"
+#include "Platform/Class.h"
+#include "Utilities/Geometry/Vector.h"
+
+namespace {
+
+// Whether both were looked for in the same way. Others may well coincide, as the top and the bottom of what
+// is flush.
+bool areSought(const RvoElementItemParams& a, const RvoElementItemParams& b) {
+    return a.Type == b.Type && a.Command == b.Command && a.SensorIndex == b.SensorIndex &&
+           a.FrameIndex == b.FrameIndex && a.DetectionMode == b.DetectionMode;
+}
+
+// Faces with boxes of their own have centres of their own, also where they are flush.
+bool isSameFace(const RvoElementItemParams& a, const RvoElementItemParams& b, z64f pixel) {
+    return planeItem::choice.in(a) != RvoPlaneChoice_AllPoints &&
+           lengthOf(positionOf(a.Coordinate) - positionOf(b.Coordinate)) < pixel;
+}
+
+// They lie in one line, and side by side for half of the shorter one.
+bool isSameEdge(const RvoElementItemParams& a, const RvoElementItemParams& b, z64f pixel) {
+    const z64f angle = a.Coordinate.C * radiansPerDegree, c = std::cos(angle), s = std::sin(angle);
+    const zPoint3d64f apart = positionOf(b.Coordinate) - positionOf(a.Coordinate);
+    const z64f turn = std::sin((b.Coordinate.C - a.Coordinate.C) * radiansPerDegree),
+               across = std::abs(c * apart.y - s * apart.x), along = std::abs(c * apart.x + s * apart.y),
+               shared = (a.Dimension.x + b.Dimension.x) / 2 - along;
+    return across + std::abs(turn) * b.Dimension.x / 2 < pixel &&
+           shared > std::min(a.Dimension.x, b.Dimension.x) / 2;
+}
+
+bool areSame(const RvoElementItem& a, const RvoElementItem& b) {
+    if (!areSought(a.block, b.block) || !a.links.Surface) return false;
+    const zPoint3d64f scale = RVOElementSurfaceData_Scale(a.links.Surface, a.block.SensorIndex);
+    const z64f pixel = std::min(scale.x, scale.y);
+    return a.block.Command == RvoCommand_PlaneDetect ? isSameFace(a.block, b.block, pixel)
+           : a.block.Command == RvoCommand_LineEdge  ? isSameEdge(a.block, b.block, pixel)
+                                                     : false;
+}
+
+}
+
+zResult dropSameItems(RvoElement* element) {
+    for (const RvoElementItem* group : itemsIn(element->ElementMapIO->ElementMap)) {
+        if (!isUsed(group) || group->block.Type != RvoItemType_Group) continue;
+        const Items<RvoElementItem*> members = referencesInUse(*group);
+        for (z64s i = 1; i < members.count; ++i)
+            for (z64s j = 0; j < i; ++j) {
+                RvoElementItem *const item = members[i], *const other = members[j];
+                if (!isMeasured(item) || !isMeasured(other) || !areSame(*other, *item)) continue;
+                TRY(RvoElementItem_SetMeasureStatus(item, 0));
+                TRY(RvoElementItem_SetProcessStatus(item, 1));
+                TRY(warn(item,
+                         "\"%s\" was not measured: its box shows what \"%s\" is. Give each its own box.",
+                         other->block.Label));
+            }
+    }
+    return 1;
+}
