@@ -6,6 +6,9 @@
 // Where the sides have a draft, as those of moulded bosses, the radius is that at the upper face. Of drafts
 // that make less than 3 pixels in all it may be that half-way down, and so it may where a stud leans by as
 // much as its draft, which hides a side. With light from one side, tapped holes are up to half a pixel off.
+//
+// They are found in the heights alone, also with RvoCircleParams_SetUseIntensity: to find what is printed,
+// hand the brightnesses over as heights.
 #pragma once
 
 #include "InfoManage/ToolParams/RvoRegionParams.h"
