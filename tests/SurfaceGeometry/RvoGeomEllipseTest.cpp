@@ -303,6 +303,23 @@ TEST(RvoGeomEllipseTest, KnowsRingsByWhatItMeasuresOfThem) {
     }
 }
 
+// Soft rings don't lie quite round.
+TEST(RvoGeomEllipseTest, MeasuresRingsThatArePressedOval) {
+    constexpr z64f radius = 12, width = 1;
+    for (const z64f off : {0.3, 0.6, 1.}) // mm
+        for (const z64f turn : {0., 0.5, 1.3}) {
+            HeightScene scene(
+                [=](z64f x, z64f y) {
+                    const z64f u = x - 20, v = y - 15,
+                               middle = radius + off * std::cos(2 * (std::atan2(v, u) - turn));
+                    return std::abs(std::hypot(u, v) - middle) < width ? 1.0 : 0.0;
+                },
+                {.noise = 5, .rows = 300, .columns = 400, .scale = {0.1, 0.1, 0.001}});
+            ASSERT_TRUE(measure(scene, ringOutside)) << off << " " << turn;
+            EXPECT_NEAR(RvoElementItem_Dimension(scene.item).x, 2 * (radius + width), 0.1) << off;
+        }
+}
+
 // The casting's wall leans by five pixels, which are finer than those of the sensor's scans. Items may name
 // sensors that the job lacks.
 TEST(CirclesOfReadyMaps, LieAtTheRimForAllSensors) {
