@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/ConstructedPlane.h"
 #include "InfoManage/Items/ConstructedPoint.h"
+#include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/SectionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
@@ -130,6 +131,19 @@ RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame) {
     return RvoGeomCommon_CoordinateParams(
         RvoGeomCommon_Transform3d(RVOElementSurfaceData_SensorCoordinate(surface, sensor)) *
         RvoGeomCommon_Transform3d(own));
+}
+
+const RvoElementItem* groundOf(const RvoElementItem& plane, const Items<RvoElementItem*>& others) {
+    const RvoElementItem* const group = plane.ParentItem;
+    const bool isInGroup = group && group->block.Type == RvoItemType_Group;
+    const RvoElementItem* const ground = isInGroup ? referencesOf(*group)[0] : &plane;
+    const auto isBehind = [&](const RvoElementItem* other) {
+        const bool isMember = isInGroup && other && other->ParentItem == group;
+        return other && !isMember && other->block.ID > plane.block.ID && liesInMap(*other);
+    };
+    const bool isLaid = plane.block.Command == RvoCommand_PlaneDetect && ground && isMeasured(ground) &&
+                        (planeItem::alignsMap.of(ground) || (isInGroup && planeItem::alignsMap.of(group)));
+    return isLaid && std::any_of(others.begin(), others.end(), isBehind) ? ground : nullptr;
 }
 
 zResult constructPoint(RvoElementItem* item) {

@@ -26,6 +26,10 @@ bool needCommonFrame(const Items<RvoElementItem*>& items);
 // The coordinate record of an item, with the z axis along a line; if wanted, in the frame of all sensors.
 RvoCoordinate placeOf(const RvoElementItem& item, bool inCommonFrame);
 
+// The first plane of an item's group, when the height map was laid on it before some of the others were
+// measured: these lie above it. Null when all of them were measured on the same heights.
+const RvoElementItem* groundOf(const RvoElementItem& plane, const Items<RvoElementItem*>& others);
+
 // Constructs a point from its references: mostly two, and one for a centre.
 zResult constructPoint(RvoElementItem* item);
 // Constructs a plane from two or three references. Its sides are as long as the longest of theirs.

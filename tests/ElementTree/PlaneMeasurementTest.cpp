@@ -119,6 +119,30 @@ TEST_F(PlaneMeasurement, GroupWithHeightDifference) {
     EXPECT_NEAR(value("Normal X1"), -slopeX / length, 0.000065);
 }
 
+// A group of its own finds the upper face in the heights that were laid on the lower one.
+TEST_F(PlaneMeasurement, ComparesPlanesFromBeforeAndBehindAnAlignment) {
+    RvoPlaneParams_SetUseAlignment(planes, 1, 0);
+    addPlanes(1);
+    RvoPlaneParams_SetUseAlignment(planes, 0, 0);
+    RvoPlaneParams_SetDetectionMode(planes, RvoPlaneChoice_Top, 0);
+    addPlanes(1);
+    std::vector<RvoElementItem*> found;
+    for (z32s i = 0; i < RvoElement_Count(job); ++i)
+        if (RvoElementItem* const item = RvoElement_FindElemetItemIndex(job, i);
+            RvoElementItem_Type(item) == RvoItemType_Plane)
+            found.push_back(item);
+    ASSERT_EQ(found.size(), 2u);
+    RvoElemFeature *const distance = job.addFeatureOver({found[0], found[1]}, RvoFeatureType_PlaneToPlane),
+                          *const angle =
+                              job.addFeatureOver({found[0], found[1]}, RvoFeatureType_PlanePlaneAngle);
+    scan();
+    EXPECT_NEAR(RvoElemFeature_Value(distance), step, 0.001);
+    EXPECT_NEAR(RvoElemFeature_Value(angle), 0, 0.03);
+    EXPECT_NEAR(RvoElementItem_Coordinate(found[0]).A,
+                std::atan(std::hypot(slopeX, slopeY)) / radiansPerDegree,
+                0.02); // its own tilt
+}
+
 // Tools align the heights, label the mask and add to the outputs.
 TEST_F(PlaneMeasurement, ASecondRunOnAScanFindsTheSame) {
     RvoPlaneParams_SetUseAlignment(planes, 1, 0);
