@@ -9,6 +9,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/CommandDispatch.h"
 #include "ElementTree/RVOElement.x.h"
+#include "ElementTree/SameItems.h"
 #include "InfoManage/Items/MarkItem.h"
 #include "InfoManage/Items/RoundItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
@@ -391,6 +392,7 @@ const char* whyUnfit(const RvoElemFeature& feature) {
             return item && isUsed(item) && isShape(*item) && isMeasured(item);
         }))
         return nullptr;
+    if (comparesSame(feature)) return "its boxes show the same face or edge. Give each item its own box";
     const RvoElementItemParams& first = references[0]->block;
     const bool isOfPlane = first.Type == RvoItemType_Plane && first.Command != RvoCommand_PlaneRoughness;
     if (relations.has(type) || (roughness.has(type) && isOfPlane)) return "its type doesn't suit its items";

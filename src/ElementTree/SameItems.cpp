@@ -4,7 +4,6 @@
 #include "ElementTree/RVOElement.x.h"
 #include "InfoManage/Items/PlaneItem.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
-#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Class.h"
 #include "Utilities/Geometry/Vector.h"
@@ -46,20 +45,15 @@ bool areSame(const RvoElementItem& a, const RvoElementItem& b) {
 
 }
 
-zResult dropSameItems(RvoElement* element) {
-    for (const RvoElementItem* group : itemsIn(element->ElementMapIO->ElementMap)) {
-        if (!isUsed(group) || group->block.Type != RvoItemType_Group) continue;
-        const Items<RvoElementItem*> members = referencesInUse(*group);
-        for (z64s i = 1; i < members.count; ++i)
-            for (z64s j = 0; j < i; ++j) {
-                RvoElementItem *const item = members[i], *const other = members[j];
-                if (!isMeasured(item) || !isMeasured(other) || !areSame(*other, *item)) continue;
-                TRY(RvoElementItem_SetMeasureStatus(item, 0));
-                TRY(RvoElementItem_SetProcessStatus(item, 1));
-                TRY(warn(item,
-                         "\"%s\" was not measured: its box shows what \"%s\" is. Give each its own box.",
-                         other->block.Label));
-            }
-    }
+bool comparesSame(const RvoElemFeature& feature) {
+    const Items<RvoElementItem*> items = referencesOf(feature);
+    return items.count == 2 && items[0] && items[1] && items[0] != items[1] && isMeasured(items[0]) &&
+           isMeasured(items[1]) && areSame(*items[0], *items[1]);
+}
+
+zResult dropSelfComparisons(RvoElement* element) {
+    for (RvoElemFeature* feature : featuresIn(element->ElementMapIO->FeatureMap))
+        if (feature && feature->block.Status & RvoFeatureStatus_Measured && comparesSame(*feature))
+            TRY(RvoElemFeature_SetMeasureStatus(feature, 0));
     return 1;
 }

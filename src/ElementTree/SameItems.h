@@ -2,6 +2,8 @@
 
 #include "ElementTree/RVOElement.h"
 
-// Two planes or edges of a group that turn out to be one and the same would have a distance of 0: the second
-// one isn't measured, and the user reads why.
-zResult dropSameItems(RvoElement* element);
+// Whether a value compares a face or an edge with itself, as two boxes have found it: it would be 0, as of a
+// good part.
+bool comparesSame(const RvoElemFeature& feature);
+// Takes the run's values of this kind back.
+zResult dropSelfComparisons(RvoElement* element);

@@ -130,12 +130,13 @@ TEST(HostMistakes, TwoBoxesShowTheSameFaceOrEdge) {
                 RvoElementItem_SetCoordinate(box, {.X = 14 + i * apart, .Y = 15});
                 RvoElementItem_SetDimension(box, {10, areEdges ? 24. - i : 24., 40});
             }
+            RvoElemFeature* const distance = job.addFeatureOver(
+                {found[0], found[1]}, areEdges ? RvoFeatureType_LineToLine : RvoFeatureType_PlaneToPlane);
             ASSERT_EQ(job.feed(scan.data(), 400, 300, 0.1), 1);
             ASSERT_EQ(RvoElement_Apply(job), 1);
             const std::string message = RvoGlobalParams_ErrorMessage(job.params());
-            EXPECT_TRUE(RvoElementItem_IsMeasured(found[0])) << message;
-            EXPECT_EQ(RvoElementItem_IsMeasured(found[1]) != 0, apart > 0) << message;
-            EXPECT_EQ(message.find(RvoElementItem_Label(found[1])) != message.npos, apart == 0) << message;
+            EXPECT_EQ(RvoElemFeature_IsMeasured(distance) != 0, apart > 0) << message;
+            EXPECT_EQ(message.find("same face or edge") != message.npos, apart == 0) << message;
         }
 }
 
