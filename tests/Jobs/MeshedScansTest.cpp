@@ -131,6 +131,28 @@ TEST(MeshedScansTest, MakeNothingOfSinglePixels) {
     EXPECT_NE(job.message(), "");
 }
 
+// Smoothing takes noise away, and nothing else.
+TEST(MeshedScansTest, KeepNarrowBumpsOfTurningParts) {
+    constexpr z64f bump = 0.1;
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_RadialMeshScan), 1);
+    job.start();
+    SimulatedScan scan;
+    scan.add(Cylinder{10, 5}, {.X = 1});
+    feedTurningBar(job, scan);
+    for (z32s row = 0; row < 9; ++row)
+        for (z32s column = 0; column < 9; ++column) {
+            const z64f away = std::min(std::hypot(row - 4, column - 4) / 4, 1.0);
+            job.heights[z64u((900 + row) * 26 + 9 + column)] +=
+                z16s(std::lround(500 * bump * (1 + std::cos(away * std::numbers::pi))));
+        }
+    RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(RvoElement_SurfaceData(job), 0);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const MeshCheck mesh(RVOElementSurfaceData_BcdFile(RvoElement_SurfaceData(job)),
+                         [](zPoint3d64f p) { return std::hypot(p.x - 1, p.y) - 10; });
+    EXPECT_NEAR(mesh.worst, bump, 0.1 * bump);
+}
+
 // Smoothing takes noise away. A reflection would spread over its neighbours, and nobody could tell it from
 // the part any more.
 TEST(MeshedScansTest, SmoothNoReflectionsIntoTheSurface) {

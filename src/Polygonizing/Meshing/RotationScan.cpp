@@ -2,6 +2,7 @@
 
 #include "Calibration/System/RvoSensorConfig.h"
 #include "Filtering/LabelGrowth.h"
+#include "Filtering/PixelNoise.h"
 #include "MeshData/HeightMaps/GridMesh.h"
 #include "MeshData/HeightMaps/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
@@ -87,6 +88,20 @@ z32s jumpOf(const Profiles& input) {
         }
     const auto mean = [](z64s sum, z64s count) { return count > 0 ? std::max<z64s>(sum / count, 1) : 1; };
     return z32s(meanSteps * std::max(mean(across, acrossCount), mean(along, alongCount)));
+}
+
+// How much single heights are off by chance, mm.
+zResult findNoise(const Profiles& input, z64f& noise) {
+    Owned<zArray2> heightMap, maskMap;
+    TRY(makeMap<z32s>(heightMap, input.rows, input.columns));
+    TRY(makeMap<z16s>(maskMap, input.rows, input.columns));
+    const Map<z32s> heights = mapOf<z32s>(heightMap);
+    const Map<z16s> mask = mapOf<z16s>(maskMap);
+    for (z64s i = 0; i < heights.count(); ++i) heights.data[i] = input.height(i), mask.data[i] = input.has(i);
+    z64f steps = 0;
+    TRY(findPixelNoise(heights, mask, &steps));
+    noise = steps * std::abs(input.scale.z);
+    return 1;
 }
 
 z32s numberVertices(const Profiles& input, Map<z32s> labels) {
@@ -192,7 +207,14 @@ zResult RotationScan::mesh() const {
     settings.vertexCount = vertices;
     Owned<RvoGeomBcd> mesh;
     TRY(RvoGeomBcd_Construct(mesh.out(), settings, nullptr));
+    // Narrow bumps and dents are no noise: they keep their height.
+    constexpr z64f deviations = 1.5;
+    const z64f usual = RvoGeomBcd_MaxSmooth(mesh);
+    z64f noise = 0;
+    TRY(findNoise(input, noise));
+    TRY(RvoGeomBcd_SetMaxSmooth(mesh, std::min(deviations * noise, usual)));
     TRY(RvoGeomBcd_PolygonizeFromPoint3d32f(mesh, pointMap, labelMap, nullptr, nullptr, !fillsBySurface));
+    TRY(RvoGeomBcd_SetMaxSmooth(mesh, usual));
     TRY(turnToSensor(mesh, labelMap, [&](z64s row) { return towards[row % input.rows]; }));
     if (store) {
         TRY(RvoGeomBcd_SetJobQueue(mesh, queue));

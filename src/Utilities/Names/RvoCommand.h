@@ -227,8 +227,8 @@ enum RvoCommand : z32s {
     RvoCommand_ImportTransform = 7015,
     RvoCommand_RadialAlignment = 7016,
     // A part that turned before a line sensor, as a mesh about z, for its radii and run-out: see
-    // examples/calibrate.c. What was seen at an angle lies at minus that angle, from where the sensor stands.
-    // The mesh is smoothed: radii are 0.01 % too small with a profile every degree, 0.0025 % every half.
+    // examples/calibrate.c. What was seen at an angle lies at minus that angle. Say where the sensor stands:
+    // {.X = distance, .B = 90} looks straight at the axis, and its x then runs against z.
     RvoCommand_RadialMeshScan = 7017,
     // Sensors and cameras around a moving part, with a gauge plate, a column, balls on a bar or folded
     // boards.
