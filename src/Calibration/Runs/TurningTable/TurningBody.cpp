@@ -249,6 +249,7 @@ zResult TurningFit::findGrowth(const TurningBody& body) {
     constexpr z64f surely = 1.5; // x what chance may do: 4.5 standard deviations at least
     const z32s size = faults_.first;
     fit_.isHeld[size] = false;
+    fit_.outlierRounds = 0; // it judges the points that the sensor's place rests on
     const zResult result = runFit(body, [] { return zResult(1); });
     if (result != 1) return result == 0 ? 1 : result; // nothing shows it
     findDrift(body);
