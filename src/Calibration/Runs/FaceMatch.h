@@ -74,12 +74,14 @@ public:
             outside += faces_[z64u(point.surface)].distanceBeside(place) > margin_;
             ++count;
         }
-        doesFit = outside <= mostOutside * count && isEachFaceGood();
+        const z64f all = z64f(group.points.size());
+        doesFit = count > leastKept * all && outside <= mostOutside * count && isEachFaceGood();
         return 1;
     }
 
 private:
     static constexpr z64f mostOutside = 0.02; // of the points
+    static constexpr z64f leastKept = 0.7;    // else half of a ball, say, was left out as strays
     static constexpr z64s patchesAcross = 16, patchesOfFace = patchesAcross * patchesAcross;
     struct Sum {
         z64f squares, distances, count;
