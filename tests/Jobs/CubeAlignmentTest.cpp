@@ -432,6 +432,29 @@ TEST(CubeAlignment, RefusesPlatesWithoutThickness) {
     }
 }
 
+TEST(CubeAlignment, AsksForTheThicknessOfABarsPlate) {
+    Body unknown = bar;
+    unknown.settings.back().second.z = 0;
+    Calibration calibration;
+    calibration.run(unknown, 0, unspoilt);
+    EXPECT_FALSE(calibration.isMeasured());
+    EXPECT_NE(calibration.job.message().find("No valid geometrical information of calibration body"),
+              std::string::npos)
+        << calibration.job.message();
+    EXPECT_EQ(RvoGlobalParams_CalibrationBodyBool(calibration.job.params(), RvoBodyNumber_BarHasPlane), 1);
+}
+
+TEST(CubeAlignment, SaysHowManyScansThereAre) {
+    Calibration calibration;
+    calibration.run(plate, 0, unspoilt, 1, true, [&](SimulatedScan& scan) { scan.sensors.pop_back(); });
+    RvoGlobalParams_SetSensorCount(calibration.job.params(), 4);
+    RvoElement_Apply(calibration.job);
+    EXPECT_FALSE(calibration.isMeasured());
+    EXPECT_NE(calibration.job.message().find("( 3 ) does not match the configuration ( 4 )"),
+              std::string::npos)
+        << calibration.job.message();
+}
+
 // The body jumps up while the scan is on, or hardly so.
 void jump(SimulatedScan& scan, z64f share, z64f height) {
     scan.spoil = [=](const SimulatedSensor& sensor, std::vector<z64f>& heights) {

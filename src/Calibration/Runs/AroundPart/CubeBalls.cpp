@@ -64,7 +64,10 @@ zResult CubeScene::findBallBar() {
     const z64f radius = diameter / 2;
     const z64f thickness = RvoGlobalParams_CalibrationBody(params_, plateThickness).z;
     const z32s balls = distance < diameter ? 1 : 2;
-    if (!(radius > 0)) return refuse(calibrationError::noBody);
+    const auto seesTop = [&](z32s sensor) { return axisZ(configured(sensor)).z > 0; };
+    bool areOpposite = false; // only then the thickness matters
+    for (z32s i = 1; i < sensorCount_; ++i) areOpposite |= seesTop(i) != seesTop(0);
+    if (!(radius > 0) || (areOpposite && !(thickness > 0))) return refuse(calibrationError::noBody);
     TRY(searchScans({.planes = mostFaces}));
     TRY(findBalls(radius, balls));
     bodySize_ = diameter + (balls > 1 ? distance : 0);

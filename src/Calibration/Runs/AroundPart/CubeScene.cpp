@@ -57,13 +57,15 @@ void CubeScene::printHeader(const char* title) {
                   "Center Z\tCount\n\n");
 }
 
+zResult CubeScene::refuseCount(z32s detected) {
+    zText256 error;
+    TRY(zStrPrintf(error, sizeof error, jobMessage::wrongSensorCount, detected, sensorCount_));
+    return refuse(error);
+}
+
 zResult CubeScene::findSensors() {
     const z32s detected = RVOElementSurfaceData_SensorCount(surface_);
-    if (detected != sensorCount_) {
-        zText256 error;
-        TRY(zStrPrintf(error, sizeof error, jobMessage::wrongSensorCount, detected, sensorCount_));
-        return refuse(error);
-    }
+    if (detected != sensorCount_) return refuseCount(detected);
     group_ = RvoElementItem_FirstCommandItem(item_, RvoCommand_GroupPlanes, 1, 0);
     return group_ ? 1 : refuse(calibrationError::noElement);
 }
@@ -105,7 +107,7 @@ zResult CubeScene::searchScans(const BodyShapes& wanted) {
         TRY(findShapes(item, index, wanted));
     }
     TRY(readScans(surface_, sensorCount_, group_, RvoItemType_Plane, scans_));
-    return scans_.size() == sensorCount_ && sensorCount_ > 0 ? 1 : refuse(calibrationError::noElement);
+    return scans_.size() == sensorCount_ && sensorCount_ > 0 ? 1 : refuseCount(z32s(scans_.size()));
 }
 
 zResult CubeScene::findPlate() {

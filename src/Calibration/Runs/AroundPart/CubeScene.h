@@ -54,6 +54,7 @@ private:
     };
 
     z32s lastStep() const;
+    zResult refuseCount(z32s detected);
     zResult findSensors();
 
     // Each kind of body adds its parts and faces, and the sensors with their starts. Then the records of the
