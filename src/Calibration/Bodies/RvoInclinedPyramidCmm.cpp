@@ -159,13 +159,13 @@ zResult takeFaces(RvoInclinedPyramid* body, Items<const CmmFace> faces) {
     for (z64s i = 0; i < places.count; ++i) isOpen[i] = !move(i);
     // The others go along, so that no face leans. While the plate stands on its bottom, that can't be
     // reached.
-    if (moved > 0) shift = 1. / moved * shift;
+    const zPoint3d64f together = 1. / std::max(moved, 1) * shift;
     for (const RvoCalibPlane& plane : planes)
         for (const z32s i : plane.vertexIndex)
             if (plane.mode == bottom && isOpen[i] && corners[i].count == 2)
-                corners[i].add(plane.normal, plane.point + shift);
+                corners[i].add(plane.normal, plane.point + together);
     for (z64s i = 0; i < places.count; ++i)
-        if (isOpen[i] && !move(i)) places[i] = toFloat(toDouble(places[i]) + shift);
+        if (isOpen[i] && !move(i)) places[i] = toFloat(toDouble(places[i]) + together);
     return useMeasured(body, points);
 }
 

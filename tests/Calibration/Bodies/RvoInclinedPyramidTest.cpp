@@ -176,8 +176,8 @@ TEST_F(InclinedPyramidTest, AFileWithoutMeasuredPointsBringsNone) {
 
 // The plate stands on its bottom, and half a millimetre beside its place in the machine.
 TEST_F(InclinedPyramidTest, SidesStayUprightWithoutTheBottom) {
-    build();
     const RvoTransform3D machine = {1, 0, 0, 0.5, 0, 1, 0, 0, 0, 0, 1, 0};
+    build();
     CmmFile file;
     for (const Plane& plane : planes()) {
         if (plane.mode == 0) continue;
@@ -193,6 +193,26 @@ TEST_F(InclinedPyramidTest, SidesStayUprightWithoutTheBottom) {
         expectNear(planes()[i].normal, nominal[size_t(i)].normal, 1e-4);
         expectNear(planes()[i].point, nominal[size_t(i)].point + zPoint3d64f{0.5, 0, 0}, 1e-3);
     }
+}
+
+// What wasn't measured goes along with the rest.
+TEST_F(InclinedPyramidTest, PyramidsStayOnThePlateWhenOnlyThatWasMeasured) {
+    constexpr z32s bottom = 0, top = 3;
+    constexpr zPoint3d64f beside = {0.3, 0, 0.3};
+    build();
+    CmmFile file;
+    for (const Plane& plane : planes()) {
+        if (plane.mode == bottom || plane.mode > top) continue;
+        zPoint3d64f around[4];
+        for (z32s i = 0; i < 4; ++i) around[i] = beside + toDouble(points()[plane.vertexIndex[i]]);
+        file.addFace(around);
+    }
+    const std::vector<zPoint3d32f> nominal(points().begin(), points().end());
+    scratch.write("faces.txt", file.text);
+    ASSERT_EQ(RvoInclinedPyramid_ImportPlans(plate, scratch.path("faces.txt").c_str(), 0), 1);
+    const zPoint3d64f first = toDouble(points()[0]) - toDouble(nominal[0]);
+    for (z64s i = 0; i < points().count; ++i)
+        expectNear(toDouble(points()[i]), toDouble(nominal[size_t(i)]) + first, 1e-3);
 }
 
 TEST_F(InclinedPyramidTest, MeasuredCornersAndFacesReplaceNominalOnes) {
