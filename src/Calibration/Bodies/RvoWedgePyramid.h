@@ -1,7 +1,6 @@
 // A calibration body: a plate whose top rises along y, with a truncated pyramid and a half sphere on it.
 //
-// Lengths are millimetres; the origin is a corner of the plate's bottom. The geometry is that of the settings
-// at construction and stays when they change.
+// Lengths are millimetres; the origin is a corner of the plate's bottom.
 #pragma once
 
 #include "Platform/Declare.h"
