@@ -37,6 +37,7 @@ struct RvoRobotTrans : zObject {
     Buffer<RobotPose> poses;
     zPoint3d64f directionSum = {}; // of the frames' z axes
     zPoint3d64f positionSum = {};
+    z32s written = 0; // frames that the sums hold: where two ways meet, one counts twice
     RvoTransform3D heightMapFrame = unitTransform;
 };
 DEFINE_CLASS(RvoRobotTrans)
@@ -214,6 +215,7 @@ void writeFrame(RvoRobotTrans* robot, z32s index, const RvoTransform3D& pose) {
     const zPoint3d64f origin = originOf(pose) + robot->offset.x * x + robot->offset.z * z;
     robot->directionSum += z;
     robot->positionSum += origin;
+    ++robot->written;
     itemsOf<RvoTransform3D>(robot->frames.get())[index] =
         transformOf(robot->scale.x * x, {}, robot->scale.z * z, origin);
 }
@@ -240,8 +242,7 @@ RvoTransform3D circleFrame(zPoint3d64f p0, zPoint3d64f p1, zPoint3d64f p2) {
     return transformOf(axisX(tilt), axisY(tilt), axisZ(tilt), centre);
 }
 
-// The axis about which the poses turn, through the middle of their positions. Its z axis is 0 when none
-// turns.
+// The axis about which the poses turn, through the middle of their positions. When none turns, any will do.
 RvoTransform3D axisFrame(const RvoTransform3D* poses) {
     zPoint3d64f axis{};
     for (z32s i = 0; i < 2; ++i)
@@ -249,7 +250,7 @@ RvoTransform3D axisFrame(const RvoTransform3D* poses) {
             const zPoint3d64f turn = cross(column(poses[i]), column(poses[i + 1]));
             axis += dot(turn, turn) * turn;
         }
-    if (!(dot(axis, axis) > 0)) return {};
+    if (!(dot(axis, axis) > 0)) return unitTransform;
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(axis.x, axis.y, axis.z);
     const zPoint3d64f sum = originOf(poses[0]) + originOf(poses[1]) + originOf(poses[2]);
     return transformOf(axisX(tilt), axisY(tilt), axisZ(tilt), 1.0 / 3 * sum);
@@ -263,7 +264,6 @@ bool buildArc(RvoRobotTrans* robot, const RvoTransform3D* poses) {
     const zPoint3d64f p0 = originOf(poses[0]), p1 = originOf(poses[1]), p2 = originOf(poses[2]);
     const bool isCircle = lengthOf(cross(p1 - p0, p2 - p1)) > leastArea;
     const RvoTransform3D frame = isCircle ? circleFrame(p0, p1, p2) : axisFrame(poses);
-    if (dot(axisZ(frame), axisZ(frame)) == 0) return false;
 
     Path path;
     z64f phases[3];
@@ -350,6 +350,7 @@ zResult RvoRobotTrans_Setup(RvoRobotTrans* robot, z32u frameCount, const zPoint3
     robot->scale = *scale;
     robot->offset = *offset;
     robot->directionSum = robot->positionSum = {};
+    robot->written = 0;
     TRY(makeArray<RvoTransform3D>(robot->frames, frameCount));
     if (!robot->params) return 1;
 
@@ -377,7 +378,7 @@ zResult RvoRobotTrans_UpdateHeightMapSensorTransform(RvoRobotTrans* robot) {
     const zPoint3d64f direction = robot->directionSum;
     if (!robot->isValid || lengthOf(direction) == 0) return 1;
     const RvoTransform3D tilt = RvoGeomCommon_TiltTransform3D(direction.x, direction.y, direction.z);
-    const zPoint3d64f centre = 1.0 / robot->frameCount * robot->positionSum;
+    const zPoint3d64f centre = 1.0 / robot->written * robot->positionSum;
     robot->heightMapFrame = transformOf(axisX(tilt), axisY(tilt), axisZ(tilt), centre);
     for (RvoTransform3D& frame : itemsOf<RvoTransform3D>(robot->frames.get()))
         frame = RvoGeomCommon_Matrix_ATxB(robot->heightMapFrame, frame);

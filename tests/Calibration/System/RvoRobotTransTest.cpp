@@ -143,6 +143,13 @@ TEST_F(RobotTest, ThreePosesNearlyOnALineKeepTheirSpeed) {
     for (z32s f = 0; f < 5; ++f) expectFrame(f, at(f), 0.2);
 }
 
+TEST_F(RobotTest, ThreePosesMayLeadStraightAhead) {
+    const auto at = [](z32s f) { return pose(5 * f, -3 * f, 100, 170, 10, 30); };
+    setPoses(2, at(0), at(1), at(4));
+    ASSERT_TRUE(setup(5));
+    for (z32s f = 0; f < 5; ++f) expectFrame(f, at(f));
+}
+
 TEST_F(RobotTest, ProfilesAlongTheAxisOfAnArcBearNoise) {
     // Two of the three angles are undefined there, but for the noise.
     const auto at = [](z64f degrees, z64f noiseX, z64f noiseY) {
@@ -235,6 +242,23 @@ TEST_F(RobotTest, TheHeightMapLooksAlongTheMeanDirection) {
     EXPECT_NEAR(lengthOf(position), 0, 1e-9);
     EXPECT_NEAR(std::hypot(direction.x, direction.y), 0, 1e-12);
     EXPECT_GT(direction.z, 0);
+}
+
+TEST_F(RobotTest, TheHeightMapLiesAmidTheWayHoweverManyPosesTellIt) {
+    for (const z32s poses : {2, 3, 5, 9, 17}) {
+        std::string lines;
+        for (z32s i = 0; i < poses; ++i) {
+            const z64f u = z64f(i) / (poses - 1);
+            lines += std::to_string(80 * u) + " 0 500 0 0 0 " + std::to_string(16 * u) + "\n";
+        }
+        offset = {};
+        ASSERT_TRUE(setupFromFile(lines, 17));
+        ASSERT_EQ(RvoRobotTrans_UpdateHeightMapSensorTransform(robot), 1);
+        EXPECT_NEAR(
+            lengthOf(originOf(RvoRobotTrans_SensorHeightmapTransMatrix(robot)) - zPoint3d64f{40, 0, 500}), 0,
+            1e-6)
+            << poses;
+    }
 }
 
 }
