@@ -30,7 +30,7 @@ const RvoSensorConfigSensor& sensorInUse(RvoSensorConfig* config, z32s index) {
 const RvoSensorConfigSensor& withUsedRange(RvoSensorConfig* config, z32s index) {
     RvoSensorConfigSensor& sensor = *clamped(config->block.sensors, index);
     if (sensor.RangeX <= 0 || sensor.RangeX > sensor.XRangeMax) {
-        sensor.RangeX = (2 * sensor.XRangeMax + sensor.XRangeMin) / 3;
+        sensor.RangeX = sensor.RangeX > 0 ? sensor.XRangeMax : (2 * sensor.XRangeMax + sensor.XRangeMin) / 3;
         sensor.StartX = -sensor.RangeX / 2;
     }
     return sensor;

@@ -319,7 +319,7 @@ TEST_F(SensorConfigTest, AUsedRangeThatDoesntFitTheFieldIsReplaced) {
     RvoSensorConfig_SetSensorXRangeMin(config, 80, 0);
     RvoSensorConfig_SetSensorXRangeMax(config, 140, 0);
     for (const auto& [range, used, start] :
-         {std::tuple(0.0, 120.0, -60.0), {150, 120, -60}, {140, 140, 11}}) {
+         {std::tuple(0.0, 120.0, -60.0), {150, 140, -70}, {140, 140, 11}}) {
         RvoSensorConfig_SetSensorXRange(config, range, 0);
         RvoSensorConfig_SetSensorStartX(config, 11, 0);
         EXPECT_EQ(RvoSensorConfig_SensorStartX(config, 0), start);
