@@ -2,6 +2,7 @@
 //
 // The file has a header and then the cameras' records as they are in memory, up to its end.
 #include "Calibration/System/RvoSensorConfig.x.h"
+#include "InfoManage/Job/FileMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 #include "Platform/zFile.h"
@@ -52,7 +53,9 @@ zResult RvoSensorConfig_SetCameraCalbStatus(RvoSensorConfig* config, z32s index,
     TRY(RvoGeomCommon_DateTimeNow(now, sizeof now));
     TRY(zStrPrintf(camera->CalibDateTime, sizeof camera->CalibDateTime, "%s  %s",
                    status == 1 ? "Intrinsic" : "Extrinsic", now));
-    return RvoSensorConfig_FileCameraCal(config, index);
+    if (RvoSensorConfig_FileCameraCal(config, index) == 1 || !config->GlobalParams) return 1;
+    return RvoGlobalParams_SetErrorMessage(config->GlobalParams, RvoMessageKind_Warning, fileNotSaved,
+                                           camera->Camera_ID); // it is calibrated all the same
 }
 
 // ---- polynomials. Each pair also stands in the record as a text, for hosts that can't hold arrays.
