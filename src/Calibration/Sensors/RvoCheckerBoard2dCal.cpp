@@ -203,7 +203,6 @@ private:
         const zPoint64f arm = {-v[0] - middleX_ * std::cos(line), -v[1] - middleX_ * std::sin(line)};
         const z64f radius = std::hypot(arm.x, arm.y);
         const z64f turn = std::remainder(v[3] - std::atan2(arm.y, arm.x) * degreesPerRadian, 360);
-        const z64f first = v[3] + v[2] * rows_[0].y, last = v[3] + v[2] * rows_[rows_.size() - 1].y;
 
         zText64 now;
         TRY(RvoGeomCommon_DateTimeNow(now, sizeof now));
@@ -225,11 +224,8 @@ private:
         TRY(RvoSensorConfig_SetCalibrationStatus(config_, 1));
         TRY(RvoSensorConfig_SetCalibrationSuccess(config_, 1));
         TRY(RvoSensorConfig_SetCalibrationUncertainty(config_, deviation_));
-        if (RvoSensorConfig_FitAxisPosition(config_, table)) {
+        if (RvoSensorConfig_FitAxisPosition(config_, table))
             TRY(RvoSensorConfig_SetAxisScaling(config_, table, std::abs(v[2])));
-            TRY(RvoSensorConfig_SetAxisStart(config_, table, std::min(first, last)));
-            TRY(RvoSensorConfig_SetAxisEnd(config_, table, std::max(first, last)));
-        }
         TRY(RvoElementItem_SetDeviation(item_, deviation_));
         TRY(RvoElementItem_SetMeasureStatus(item_, 1));
 

@@ -114,7 +114,9 @@ TEST_F(TableTest, FindsWhereTheSensorIs) {
         SCOPED_TRACE(scene.name);
         const bool tellsTurn = scene.sector > 5; // how far the table turns for what it says
         RvoSensorConfig_SetFitAxisPosition(config, 3, tellsTurn);
+        RvoSensorConfig_SetAxisEnd(config, 3, 360); // the machine's
         run(scene);
+        EXPECT_EQ(RvoSensorConfig_AxisEnd(config, 3), 360);
         EXPECT_TRUE(RvoElementItem_IsMeasured(item));
         const RvoCoordinate place = RvoSensorConfig_SensorCoordinate(config, 0);
         EXPECT_NEAR(place.X, scene.radius, scene.tolerance);
