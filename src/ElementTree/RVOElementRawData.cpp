@@ -165,7 +165,8 @@ zResult RvoElement_LoadQcCalibFile(RvoElement* element, const char* path) {
     CHECK(element);
     return withTool(RvoQaSensorParams_Construct, [=](RvoQaSensorParams* tool) -> zResult {
         LINK(RvoQaSensorParams);
-        return RvoQaSensorParams_Import(tool, path);
+        TRY(RvoQaSensorParams_Import(tool, path));
+        return RvoQaSensorParams_CalculateConfig(tool);
     });
 }
 

@@ -147,8 +147,8 @@ zResult RvoQaSensorParams_DrawLutMaps(RvoQaSensorParams* params) {
         zText64 label;
         zStrPrintf(label, sizeof label, "%s %s", titles[map], isZ ? "Z" : "X");
         const bool isMasked = map == 0 || map == 3;
-        TRY(params->drawFrame(frame, label, map == 2 ? RvoUnit_Points : RvoUnit_Millimetre, scale, offset,
-                              table.rows, table.columns, heightAt, isMasked ? seen : Map<z16s>()));
+        TRY(params->drawFrame(frame, label, RvoUnit_Millimetre, scale, offset, table.rows, table.columns,
+                              heightAt, isMasked ? seen : Map<z16s>()));
     }
     return params->setFrames(8);
 }

@@ -197,6 +197,8 @@ zResult readSensorCal(RvoQaSensorParams& params, const zDataTree* tree, zDataIte
 // One line that covers the calibrated heights.
 zResult makeLine(RvoQaSensorParams& params, const RvoQaCalibParams& block, LaserLine& line) {
     constexpr z32s order = 8;
+    constexpr z64f mostResidual = 0.05; // of the heights: far from the rows seen, polynomials run off
+    const z64f reach = mostResidual * (block.MaxZ - block.MinZ);
     const z64s columns = block.SliceCount, rows = block.Height;
     for (StoredArray<z64f>* array : {&line.begin, &line.end}) TRY(array->make(columns));
     for (StoredMap<z64f>* map : {&line.toX, &line.toY, &line.toZ}) TRY(map->make(columns, order + 2));
@@ -213,6 +215,7 @@ zResult makeLine(RvoQaSensorParams& params, const RvoQaCalibParams& block, Laser
                 z64f x, z;
                 const z64f v = camera.v(row);
                 if (!camera.pointAt(u, v, x, z)) continue;
+                if (z < block.MinZ - reach || z > block.MaxZ + reach) continue;
                 x += block.ResidualPolyX.at(u, v), z += block.ResidualPolyZ.at(u, v);
                 if (z >= block.MinZ && z <= block.MaxZ) points[count++] = {z64f(row), x, -z};
             }

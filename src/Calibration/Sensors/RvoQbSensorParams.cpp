@@ -91,6 +91,15 @@ zResult drawOverCamera(RvoQbSensorParams& params, z32s frame, const DrawnMap& ma
                             });
 }
 
+// Without that of the model, what the first camera sees of the plane z = 0.
+zPoint3d64f fieldOf(const RvoQbCalibrationParams& block) {
+    if (block.fieldOfView.x > 0 && block.fieldOfView.y > 0) return block.fieldOfView;
+    const StereoCamera& camera = block.cameras[0];
+    const z64f x = camera.width * camera.pixelX / 2, y = camera.height * camera.pixelY / 2;
+    return {std::abs(camera.planeX.at(x, 0) - camera.planeX.at(-x, 0)),
+            std::abs(camera.planeY.at(0, y) - camera.planeY.at(0, -y)), 0};
+}
+
 // Rows that cover the field of view when `columns` do so: a multiple of four.
 struct FieldGrid {
     z64f pitch = 0;
@@ -107,7 +116,7 @@ struct FieldGrid {
 zResult drawOverField(RvoQbSensorParams& params, z32s frame, const DrawnMap& map) {
     constexpr z64f step = 0.001; // in the map's own unit
     const z64s columns = params.block().cameras[0].width;
-    const FieldGrid grid(params.block().fieldOfView, columns);
+    const FieldGrid grid(fieldOf(params.block()), columns);
     if (!grid) return 0;
     const zPoint3d64f offset = {-z64f(columns / 2) * grid.pitch, -z64f(grid.rows / 2) * grid.pitch, 0};
     return params.drawFrame(frame, map.label, map.unit, {grid.pitch, grid.pitch, step}, offset, grid.rows,
@@ -122,7 +131,7 @@ zResult drawOverField(RvoQbSensorParams& params, z32s frame, const DrawnMap& map
 zResult drawLayers(RvoQbSensorParams& params, z32s frame, const DrawnMap& map) {
     constexpr z64f step = 0.0001; // mm
     constexpr z64s width = 500, across = 3, down = 4;
-    const FieldGrid grid(params.block().fieldOfView, width);
+    const FieldGrid grid(fieldOf(params.block()), width);
     if (!grid) return 0;
     Owned<zArray2> mask;
     TRY(makeMap<z16s>(mask, down * grid.rows, across * width));

@@ -360,3 +360,13 @@ TEST_F(StereoSensor, ShowsItsPolynomials) {
     EXPECT_EQ(mask.at(layers.rows - 1, 999), 1);
     EXPECT_EQ(mask.at(layers.rows - 1, 1000), 0);
 }
+
+// Nothing names it for recordings without the file of their model.
+TEST_F(StereoSensor, ShowsItsPolynomialsWithoutAFieldOfView) {
+    writeFactoryFile({});
+    RvoSensorConfig_SetSensorFOV_X(config, 0, 0);
+    RvoSensorConfig_SetSensorFOV_Y(config, 0, 0);
+    ASSERT_EQ(RvoQbSensorParams_Import(sensor, path().c_str()), 1);
+    ASSERT_EQ(RvoQbSensorParams_DrawLutMaps(sensor), 1);
+    EXPECT_EQ(RvoGlobalParams_FrameCount(params), 19);
+}
