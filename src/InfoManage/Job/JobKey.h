@@ -40,7 +40,8 @@ template <class Write> zResult writeJobFile(RvoGlobalParams* params, const char*
 template <class Read> zResult readJobFile(const RvoGlobalParams* params, const char* path, Read&& read) {
     char copy[zPath_NativeCapacity];
     zResult status = read(path);
-    if (status != zFailure_NoInput || !recallFile(params, path, copy, sizeof copy)) return status;
+    const bool isGone = status == zFailure_NoInput || !zFile_Exists(path); // another job has dropped its own
+    if (!isGone || !recallFile(params, path, copy, sizeof copy)) return status;
     status = read(static_cast<const char*>(copy));
     zFile_Delete(copy);
     return status;
