@@ -45,12 +45,15 @@ zResult dropMeshOfLastScan(RvoElement* element);
 // Stores the sensor configuration if the settings ask for it. A file that can't be written is no failure: the
 // request stays.
 zResult storeRequestedConfig(RvoElement* element, zBool withDatedCopy);
-inline zResult storePerformed(RvoElement* element) { // after tools that note the calibration themselves
-    return RvoGlobalParams_CalibrationPerformed(element->GlobalParams) ? storeRequestedConfig(element, 1) : 1;
-}
 // The same, but what a tool has said since there were `earlierMessages`, such as of a camera that it couldn't
 // place, outlasts the notice of the stored file if it weighs enough or is a hint.
 zResult storeWithComplaint(RvoElement* element, zBool withDatedCopy, z32u earlierMessages, z32s leastKind);
+inline zResult storePerformed(RvoElement* element,
+                              z32u earlierMessages) { // after tools that note the calibration themselves
+    return RvoGlobalParams_CalibrationPerformed(element->GlobalParams)
+               ? storeWithComplaint(element, 1, earlierMessages, RvoMessageKind_Warning)
+               : 1;
+}
 // Notes that the measuring system is calibrated now, and stores it so.
 zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlierMessages,
                           z32s leastKind = RvoMessageKind_Warning);

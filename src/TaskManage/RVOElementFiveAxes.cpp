@@ -5,6 +5,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "ElementTree/ToolLifetime.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Polygonizing/RobotScans/RvoMultiFrameMatching.h"
 
 namespace {
@@ -30,6 +31,7 @@ zResult keepMachineTool(RvoElement* element, const RvoElementItem* item, Tool** 
 
 zResult RvoElement_RunBallPlate5AxesCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element, item);
+    const z32u messages = element->GlobalParams->message.Count;
     RvoBallPlate5AxesCalib* tool = nullptr;
     TRY(keepMachineTool(element, item, &tool, RvoBallPlate5AxesCalib_Construct,
                         [=](RvoBallPlate5AxesCalib* made) {
@@ -42,7 +44,7 @@ zResult RvoElement_RunBallPlate5AxesCalibration(RvoElement* element, RvoElementI
                                                  item->block.Command == RvoCommand_FiveAxesAlignExternal));
     TRY(RvoGlobalParams_SetCalibrationPerformed(element->GlobalParams, 0));
     TRY(RvoBallPlate5AxesCalib_Run(tool, item));
-    return storePerformed(element);
+    return storePerformed(element, messages);
 }
 
 zResult RvoElement_Run5AxesExternalSensorAlign(RvoElement* element, RvoElementItem* item) {
@@ -51,8 +53,7 @@ zResult RvoElement_Run5AxesExternalSensorAlign(RvoElement* element, RvoElementIt
     TRY(keepMachineTool(element, item, &tool, RvoExternalAlign_Construct,
                         [](RvoExternalAlign*) { return 1; }));
     TRY(RvoExternalAlign_SetSurface(tool, item->links.Surface));
-    TRY(RvoExternalAlign_Run(tool, item));
-    return storePerformed(element);
+    return RvoExternalAlign_Run(tool, item);
 }
 
 zResult RvoElement_RunGluePath5AxesMeasure(RvoElement* element, RvoElementItem* item) {

@@ -48,7 +48,10 @@ const bool added = add({
      }},
     // A plate with bright lines 0.25 mm apart, which rises a little.
     {"Surface sensor", RvoCommand_QcCalibration, [](MadeJob&, SimulatedScan& scan) { scan.add(Plane()); },
-     [](MadeJob& job) { EXPECT_TRUE(RvoElementItem_IsMeasured(job.item(RvoItemType_Checkerboard))); },
+     [](MadeJob& job) {
+         EXPECT_TRUE(RvoElementItem_IsMeasured(job.item(RvoItemType_Checkerboard)));
+         EXPECT_EQ(RvoSensorConfig_CalibrationStatus(RvoElement_SensorConfig(job)), 1);
+     },
      [](MadeJob& job, SimulatedScan& scan) {
          constexpr z32s columns = 260, rows = 220;
          constexpr z64f pitch = 0.0125, lines = 0.25;

@@ -154,6 +154,10 @@ TEST(FiveAxesJobsTest, KeepWhatACalibrationHasFound) {
             ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_EndEffectorAlign), 1);
             EXPECT_EQ(geometryOf(job), isCalibrated ? found : nominal);
             EXPECT_EQ(RvoSensorConfig_CalibrationStatus(config), isCalibrated);
+            job.start();
+            RvoElement_Apply(job);
+            EXPECT_NE(job.message().find("There is no method for this alignment yet"), std::string::npos)
+                << job.message();
         }
 }
 

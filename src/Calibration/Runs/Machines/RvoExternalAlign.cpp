@@ -1,5 +1,8 @@
 #include "Calibration/Runs/Machines/RvoExternalAlign.h"
 
+#include "InfoManage/Items/RvoElementItem.h"
+#include "InfoManage/Job/JobMessages.h"
+#include "InfoManage/Job/RvoGlobalParams.h"
 #include "Platform/Class.h"
 
 struct RvoExternalAlign : zObject {
@@ -17,5 +20,7 @@ DEFINE_SETTER(RvoExternalAlign, SensorConfig, RvoSensorConfig*, config);
 zResult RvoExternalAlign_Run(RvoExternalAlign* tool, RvoElementItem* item) {
     CHECK(tool);
     tool->item = item;
+    RvoGlobalParams* const params = item ? RvoElementItem_GlobalParams(item) : nullptr;
+    if (params) TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::noMethod));
     return item != nullptr;
 }

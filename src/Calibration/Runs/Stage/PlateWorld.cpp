@@ -31,7 +31,8 @@ zResult PlateWorld::run() {
     }
     if (!isGood()) return refuse(calibrationError::uncertain);
     printResult();
-    return store();
+    TRY(store());
+    return warnOfSizes();
 }
 
 // A plate that is never turned could lie anywhere beside the rotary axis, and one that is only turned could
@@ -133,11 +134,15 @@ void PlateWorld::measure() {
     }
 }
 
-// One bad sensor could hide among good ones, and one bad ball among those of its sensor.
-bool PlateWorld::isGood() {
+z64f PlateWorld::largestBall() const {
     z64f radius = 0;
     for (const BodyFace& face : faces_) radius = std::max(radius, face.radius);
-    const z64f limit = radius / 100;
+    return radius;
+}
+
+// One bad sensor could hide among good ones, and one bad ball among those of its sensor.
+bool PlateWorld::isGood() {
+    const z64f limit = largestBall() / 100;
     const auto isCertain = [&](const Sensor& sensor) {
         const z64f* const motion = fit_.uncertainty + sensor.motion.first;
         return sensor.deviations.all() < limit && std::max({motion[0], motion[1], motion[2]}) < limit;
@@ -179,6 +184,21 @@ z64f PlateWorld::slipError() const {
     constexpr z64f known = 5; // the common place of all frames, that of the axis, and the plate's turn
     const z64f slip = std::sqrt(squares / std::max(slips - known, 1.));
     return slip * std::max(1 / std::sqrt(turns), isMoved_ ? reach / std::sqrt(moves) : 0);
+}
+
+// A plate of other sizes fits nearly as well, with sensors some tenths of a mm off. But those that are bent
+// themselves look like that, too.
+zResult PlateWorld::warnOfSizes() const {
+    z64f worst = deviations_.all();
+    for (const Sensor& sensor : sensors_) worst = std::max(worst, sensor.deviations.all());
+    if (worst < largestBall() / 400) return 1;
+    zText256 warning;
+    TRY(zStrPrintf(
+        warning, sizeof warning,
+        "The balls lie %.3f mm beside their places on the plate: check its sizes, or sensors may be "
+        "some tenths of a mm off",
+        worst));
+    return report_.warn(warning);
 }
 
 zResult PlateWorld::refuse(const char* error) const {

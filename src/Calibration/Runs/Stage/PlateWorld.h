@@ -48,10 +48,12 @@ private:
     void printStep() const;
     void printResult() const;
     void printSensor(const Sensor& sensor, const PlateFrame& plate) const;
+    z64f largestBall() const; // its radius
     bool isGood();
     z64f slipError() const;
     zResult refuse(const char* error) const;
     zResult store() const;
+    zResult warnOfSizes() const;
 
     const PlateSteps& steps_;
     const std::span<const BodyFace> faces_;
