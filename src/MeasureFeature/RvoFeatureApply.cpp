@@ -176,8 +176,10 @@ zResult RvoElement_FeatureCoordinate(RvoElemFeature* feature, z32s mode) {
     RvoElementItem* item = measuredItem(*feature, 0);
     if (!item) return 1;
     RvoCoordinate pose = item->block.Coordinate;
-    TRY(RvoGeomCommon_ChangeCoordinateFormat(&pose, z32u(mode)));
-    setMeasured(*feature, poseValueOf(pose, feature->block.Type));
+    const z32s type = feature->block.Type; // a tilt and its direction are what they are in any format
+    const bool isOwn = type >= RvoFeatureType_TiltAngle && type <= RvoFeatureType_RotationAngle;
+    TRY(RvoGeomCommon_ChangeCoordinateFormat(&pose, isOwn ? RvoCoordinateMode_Standard : z32u(mode)));
+    setMeasured(*feature, poseValueOf(pose, type));
     return 1;
 }
 

@@ -22,6 +22,12 @@ TEST(FeatureApplyTest, ReadsAPoseInTheAnglesAskedFor) {
     EXPECT_NEAR(value(RvoFeatureType_AngleZ, RvoCoordinateMode_EulerZYX), 90, 1e-9);
     EXPECT_NEAR(value(RvoFeatureType_AngleX, RvoCoordinateMode_EulerZYX), 0, 1e-9);
     EXPECT_EQ(RvoElementItem_CoordinateC(item), 90);
+
+    const auto axis = measuredItem(RvoItemType_Cylinder, {.A = 5, .B = 45}); // leans towards 45 degrees
+    for (const auto& [type, angle] :
+         {std::pair{RvoFeatureType_TiltAngle, 5.}, {RvoFeatureType_DirectionAngle, 45.}})
+        EXPECT_NEAR(evaluated(RvoElement_FeatureCoordinate, type, {axis}, RvoCoordinateMode_EulerZYX), angle,
+                    1e-9);
 }
 
 TEST(FeatureApplyTest, ReadsDimensions) {
