@@ -91,7 +91,8 @@ private:
     RvoTransform3D toPlate_ = unitTransform; // from the sensor, while the stage's axes are at 0
     Stage stage_;                            // as found last
     StageRecord records_[CalibrationTool::mostSensors];
-    z64f deviation_ = 0; // mm
+    z64f deviation_ = 0;        // mm
+    bool isOfOtherJob_ = false; // the result of the sensor that is missing
 };
 
 zResult SidePyramidCalibration::start() {
@@ -260,7 +261,9 @@ zResult SidePyramidCalibration::loadRecords(z32s except, z32s& missing) {
             return isKeyOfJob(params, record.jobKey) ? 1 : zFailure_NoInput;
         });
         const bool counts = status == 1 && record.cells.items().count > 0 && now - record.time < oldest;
-        if (!counts && missing < 0) missing = s;
+        if (counts || missing >= 0) continue;
+        missing = s;
+        isOfOtherJob_ = status == zFailure_NoInput;
     }
     return 1;
 }
@@ -412,8 +415,10 @@ zResult SidePyramidCalibration::handOn(bool& isAll) {
     if (isAll) return alignAll();
     return RvoGlobalParams_SetErrorMessage(
         params, missing < sensor ? RvoMessageKind_Warning : RvoMessageKind_Info,
-        "Only sensor %d was aligned, as sensor %d has no recent result: align that one, too", sensor + 1,
-        missing + 1);
+        isOfOtherJob_
+            ? "Only sensor %d was aligned, as sensor %d has the result of another job: align all in one job"
+            : "Only sensor %d was aligned, as sensor %d has no recent result: align that one, too",
+        sensor + 1, missing + 1);
 }
 
 zResult SidePyramidCalibration::runOne(bool usesFiles) {
