@@ -141,7 +141,8 @@ INSTANTIATE_TEST_SUITE_P(All, CharacteristicPoints,
                                          Case{"low cross", cross, 0.05, heights},
                                          Case{"angle", angle, 0.5, heights},
                                          Case{"hole by texture", hole, 0.1, texture},
-                                         Case{"angle by its edges", angle, 0.5, contour}));
+                                         Case{"angle by its edges", angle, 0.5, contour},
+                                         Case{"low cross by its edges", cross, 0.1, contour}));
 
 // Bends may be higher than the mark, but not as short.
 TEST_F(CharacteristicPoint, IsFoundOnBentSurfaces) {
@@ -246,8 +247,12 @@ TEST_F(CharacteristicPoint, IsNoOtherShape) {
 }
 
 TEST_F(CharacteristicPoint, NeedsAPatternAndRoomForIt) {
-    run({nothing, 0}, heights, 1);
-    EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << "only noise";
+    for (const Mode mode : {texture, contour, heights}) {
+        run({nothing, 0}, mode, 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << "only noise " << mode;
+        run({.shape = nothing, .height = 0, .bend = 0.1}, contour, 1);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(point)) << "only bends";
+    }
     for (const z64f width : {0.0, 7.5, 1e9}) {
         RvoElementItem_SetFilterWidth(point, width);
         run({boss, 0.5}, heights, 1);

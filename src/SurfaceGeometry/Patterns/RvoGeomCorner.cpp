@@ -202,7 +202,8 @@ zResult prepareContours(Search& search, bool& valid) {
     if (!search.learns) return 1;
     Levels levels;
     TRY(findLevels(search, pattern, search.middle(), &levels, valid));
-    valid = valid && levels.range() > leastRange;
+    constexpr z64s leastEdge = 3; // noise leaves 1 at most
+    valid = valid && levels.range() > leastEdge;
     search.low = levels.low;
     search.range = z32s(levels.range());
     return 1;
