@@ -3,18 +3,8 @@
 #include "Platform/Class.h"
 #include "SurfaceGeometry/Files/RvoSurfaceOmc.h"
 
-#include <cmath>
-
 zResult RVOElementSurfaceData_CopyOmc(RVOElementSurfaceData* surface, RvoSurfaceOmc* map) {
     CHECK(surface, map);
-    constexpr z32s mostPixels = 4'000'000;
-    const z32s times = RvoSurfaceOmc_ValidCount(map) / mostPixels;
-    if (RvoSurfaceOmc_ValidCount(map) > mostPixels) {
-        const zPoint3d64f scale = RvoSurfaceOmc_Scale(map);
-        const z64f square = std::sqrt(std::abs(scale.x * scale.y)) * std::sqrt(times);
-        TRY(RvoSurfaceOmc_Resample(map, {square, square, scale.z}));
-    }
-
     const auto source = mapOf<z32s>(RvoSurfaceOmc_Data(map));
     if (!source || !mapOf<z16s>(RvoSurfaceOmc_MaskMap(map)) ||
         !haveSameSize(RvoSurfaceOmc_Data(map), RvoSurfaceOmc_MaskMap(map)))
@@ -25,6 +15,7 @@ zResult RVOElementSurfaceData_CopyOmc(RVOElementSurfaceData* surface, RvoSurface
     TRY(zArray2_Assign(heights, RvoSurfaceOmc_Data(map)));
     TRY(zArray2_Assign(mask, RvoSurfaceOmc_MaskMap(map)));
 
+    leaveScanOfSensor(surface);
     RvoSurfaceDataFrame& frame = surface->frame();
     frame.takeHeights(heights.release());
     frame.takeMask(mask.release());
@@ -90,6 +81,7 @@ zResult RVOElementSurfaceData_CopyInputData16s(RVOElementSurfaceData* surface, c
         return 1;
     }));
 
+    leaveScanOfSensor(surface);
     RvoSurfaceDataFrame& frame = surface->frame();
     frame.takeHeights(heightMap.release());
     frame.takeMask(maskMap.release());

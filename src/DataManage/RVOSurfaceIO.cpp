@@ -64,17 +64,28 @@ zResult beginRecord(RvoHuffmanCode* codec, z32s identifier, z32s sensor, z32s fr
     return 1;
 }
 
-zResult writeHeights(RvoHuffmanCode* codec, zFile* file, const RvoSurfaceDataFrame& map, z32s sensor,
-                     z32s frame) {
-    const auto heights = mapOf<z32s>(map.HeightMap);
-    const auto mask = mapOf<z16s>(map.MaskMap);
+// A frame as it came, whatever a run has made of it.
+struct Scan {
+    const zArray2 *heights, *mask, *intensity;
+    RvoSurfaceFrameState state;
+};
+Scan scanOf(const RvoSurfaceDataFrame& frame) {
+    const RvoKeptScan& kept = frame.Kept;
+    return frame.wasMeasured() ? Scan{kept.HeightMap, kept.MaskMap, kept.IntensityMap, frame.stateOfScan()}
+                               : Scan{frame.HeightMap, frame.MaskMap, frame.IntensityMap, frame};
+}
+
+zResult writeHeights(RvoHuffmanCode* codec, zFile* file, const Scan& scan, z32s sensor, z32s frame) {
+    const auto heights = mapOf<z32s>(scan.heights);
+    const auto mask = mapOf<z16s>(scan.mask);
     if (heights.count() == 0 || mask.count() == 0) return 1;
-    if (!haveSameSize(map.HeightMap, map.MaskMap)) return zFailure_BadArgument;
+    if (!haveSameSize(scan.heights, scan.mask)) return zFailure_BadArgument;
+    const RvoSurfaceFrameState& map = scan.state;
     const RvoHeightMapHeader header = {
-        map.Scale,     map.Offset,    z32s(heights.columns),       z32s(heights.rows),
-        map.ValidMinZ, map.ValidMaxZ, map.IntensityMap != nullptr, {}};
+        map.Scale,     map.Offset,    z32s(heights.columns),     z32s(heights.rows),
+        map.ValidMinZ, map.ValidMaxZ, scan.intensity != nullptr, {}};
     z32s* values = nullptr;
-    TRY(beginRecord(codec, heightRecord, sensor, frame, map.HeightMap, values));
+    TRY(beginRecord(codec, heightRecord, sensor, frame, scan.heights, values));
     TRY(RvoHuffmanCode_SetHeightMapHeader(codec, &header));
     z32u last = z32u(map.ValidMinZ);
     for (z64s i = 0; i < heights.count(); ++i) {
@@ -85,12 +96,11 @@ zResult writeHeights(RvoHuffmanCode* codec, zFile* file, const RvoSurfaceDataFra
     return RvoHuffmanCode_WriteOmc(codec, file);
 }
 
-zResult writeIntensities(RvoHuffmanCode* codec, zFile* file, const RvoSurfaceDataFrame& map, z32s sensor,
-                         z32s frame) {
-    const auto intensities = itemsOf<z8u>(map.IntensityMap.get());
+zResult writeIntensities(RvoHuffmanCode* codec, zFile* file, const Scan& scan, z32s sensor, z32s frame) {
+    const auto intensities = itemsOf<z8u>(scan.intensity);
     if (intensities.count == 0) return 1;
     z32s* values = nullptr;
-    TRY(beginRecord(codec, intensityRecord, sensor, frame, map.IntensityMap, values));
+    TRY(beginRecord(codec, intensityRecord, sensor, frame, scan.intensity, values));
     std::copy(intensities.begin(), intensities.end(), values);
     return RvoHuffmanCode_Write(codec, file);
 }
@@ -104,7 +114,8 @@ zResult appendMaps(RVOElementSurfaceData* surface, const char* path) {
     const z32s frames = std::min(RVOElementSurfaceData_FrameCount(surface), surfaceFrames);
     for (const auto write : {writeHeights, writeIntensities})
         for (z32s s = 0; s < surface->usedSensors(); ++s)
-            for (z32s f = 0; f < frames; ++f) TRY(write(codec, file, surface->sensors[s].frames[f], s, f));
+            for (z32s f = 0; f < frames; ++f)
+                TRY(write(codec, file, scanOf(surface->sensors[s].frames[f]), s, f));
     return zStream_Flush(file);
 }
 
@@ -209,7 +220,7 @@ zResult readPackage(zFile* file, Package& package) {
     return records == package.maps.size() ? 1 : zFailure_BadFormat;
 }
 
-// Selects the sensors and frames that it fills.
+// The first sensor and frame are selected then.
 zResult giveMaps(RVOElementSurfaceData* surface, Package& package) {
     for (LoadedMap& map : package.maps) {
         TRY(RVOElementSurfaceData_SetSensorIndex(surface, map.sensor));
@@ -217,6 +228,7 @@ zResult giveMaps(RVOElementSurfaceData* surface, Package& package) {
         RvoSurfaceDataFrame& frame = surface->frame();
         if (map.intensity) {
             frame.IntensityMap.reset(std::exchange(map.intensity, nullptr));
+            surface->IntensityUsed = 1;
             continue;
         }
         TRY(RVOElementSurfaceData_ResetSurfaceOutMap(surface));
@@ -227,7 +239,8 @@ zResult giveMaps(RVOElementSurfaceData* surface, Package& package) {
         frame.takeHeights(std::exchange(map.heights, nullptr));
         frame.takeMask(std::exchange(map.mask, nullptr));
     }
-    return 1;
+    TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
+    return RVOElementSurfaceData_SetFrameIndex(surface, 0);
 }
 
 }
@@ -242,7 +255,9 @@ zResult RVOSurfaceIO_Load(RVOSurfaceIO* io, const char* path) {
     if (head.version < oldestRecordFile) return RVOElementSurfaceData_Clean(io->surface, 1); // has no maps
     Package package;
     TRY(readPackage(file, package));
+    leaveScan(io->surface);
     TRY(RVOElementSurfaceData_Clean(io->surface, 1));
+    if (package.maps.empty()) return 1;                                   // of a job that takes clouds
     TRY(RvoGlobalParams_SetSensorCount(io->params, package.sensorCount)); // else maps would share a place
     TRY(RvoGlobalParams_SetFrameCount(io->params, package.frameCount, package.frameCount, 0));
     return giveMaps(io->surface, package);

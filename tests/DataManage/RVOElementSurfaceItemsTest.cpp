@@ -63,21 +63,14 @@ TEST_F(SurfaceItemsTest, TakesHeightMapFiles) {
     EXPECT_EQ(RVOElementSurfaceData_Offset(surface, 0).x, -2);
 }
 
-TEST_F(SurfaceItemsTest, MakesLargeHeightMapsCoarser) {
-    // 9 million pixels, a step in x at 1 and a slope in y. They count as valid after the resampling only.
-    const Owned<zArray2> map =
-        mapFrom<z32s>(2000, 4500, [](z64s y, z64s x) { return z32s((x < 1500 ? 0 : 40000) + 2 * y); });
+TEST_F(SurfaceItemsTest, LeavesLargeHeightMapsAsTheyAre) {
+    // Single pixels, or they would look smoother than they are.
+    const Owned<zArray2> map = mapFrom<z32s>(
+        2000, 4500, [](z64s y, z64s x) { return z32s((x < 1500 ? 0 : 40000) + 2 * y + 900 * (x % 7 == 3)); });
     Owned<RvoSurfaceOmc> omc;
     ASSERT_EQ(RvoSurfaceOmc_Array2ToOmc(omc.out(), map, {0.01, 0.01, 0.001}, RvoArrayValueCode_32s), 1);
-    ASSERT_EQ(RvoSurfaceOmc_Resample(omc, {0.01, 0.01, 0.001}), 1);
     ASSERT_EQ(RVOElementSurfaceData_CopyOmc(surface, omc), 1);
     const zPoint3d64f scale = RVOElementSurfaceData_Scale(surface, 0);
-    EXPECT_NEAR(scale.x, 0.01 * std::sqrt(2), 1e-9);
-    const auto heights = mapOf<z32s>(RVOElementSurfaceData_HeightMap(surface));
-    EXPECT_LT(RVOElementSurfaceData_ValidPixelCount(surface, 0), 5000000);
-    const auto heightAt = [&](z64f x, z64f y) { // millimetres
-        return heights.at(z64s(std::round(y / scale.y)), z64s(std::round(x / scale.x)));
-    };
-    EXPECT_NEAR(heightAt(10, 15), 3000, 3);
-    EXPECT_NEAR(heightAt(20, 5), 41000, 3);
+    EXPECT_EQ(scale.x, 0.01);
+    EXPECT_EQ(valuesOf<z32s>(RVOElementSurfaceData_HeightMap(surface)), valuesOf<z32s>(map));
 }

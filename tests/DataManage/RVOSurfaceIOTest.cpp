@@ -86,6 +86,27 @@ TEST_F(SurfacePackageTest, MapsComeBack) {
     EXPECT_FALSE(surface->sensors[1].slots[0].Exists);        // so that the next run makes it anew
     EXPECT_EQ(RvoGlobalParams_SensorCount(other.params()), 2);
     EXPECT_EQ(RvoGlobalParams_FrameCount(other.params()), 2);
+    EXPECT_EQ(surface->SensorIndex, 0); // jobs measure the first one
+    EXPECT_EQ(surface->FrameIndex, 0);
+    EXPECT_TRUE(surface->IntensityUsed);
+}
+
+// Not what a run has made of it: it would be corrected twice.
+TEST_F(SurfacePackageTest, HoldsTheScanAsItCame) {
+    Job job, other;
+    fillJob(job);
+    RvoSurfaceDataFrame& frame = frameOf(job, 1);
+    frame.Kept.HeightMap.reset(numberedMap<z32s>(1, 3, 5));
+    frame.Kept.MaskMap.reset(numberedMap<z16s>(1, 3));
+    frame.Kept.State.Scale = {0.3, 0.2, 0.1};
+    frame.Kept.Left = frame;
+    frame.Kept.Exists = true;
+    ASSERT_EQ(load(other, store(job)), 1);
+    EXPECT_EQ(valuesOf<z32s>(frameOf(other, 1).HeightMap), (std::vector<z32s>{5, 6, 7}));
+    EXPECT_EQ(frameOf(other, 1).Scale.x, 0.3);
+    frame.TimeStamp = 7; // another scan has come since
+    ASSERT_EQ(load(other, store(job)), 1);
+    EXPECT_EQ(valuesOf<z32s>(frameOf(other, 1).HeightMap), (std::vector<z32s>{1, 2}));
 }
 
 TEST_F(SurfacePackageTest, MapsBehindAMesh) {

@@ -222,6 +222,51 @@ TEST(ReadyJobsTest, DontMeasureTheLastScanWhenAMeshComes) {
     }
 }
 
+// A host that reads a file itself hands over its map, which belongs to no scan.
+TEST(ReadyJobsTest, MeasureTheMapThatComesAfterAScan) {
+    constexpr RvoCommand commands[] = {RvoCommand_VibrationCorrection, RvoCommand_SurfaceTransform,
+                                       RvoCommand_MergeWide, RvoCommand_AffineMaps,
+                                       RvoCommand_AffineMapsExternal};
+    for (const RvoCommand command : commands) {
+        SCOPED_TRACE(command);
+        MadeJob job;
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        job.start();
+        for (const z64f height : {2, 5}) {
+            SimulatedScan scan;
+            scan.add(Plane{}, {.Z = height});
+            height == 2 ? scan.feed(job) : scan.copy(job);
+            RvoElement_Apply(job);
+            const auto [map, offset, step] = job.output(RvoSurfaceOutputType_Transformed);
+            ASSERT_TRUE(map);
+            EXPECT_NEAR(map.at(map.rows / 2, map.columns / 2) * step.z + offset.z, height, 0.002)
+                << job.message();
+        }
+    }
+}
+
+TEST_P(ReadyJobs, TakeEachKindOfInputThatTheyAskFor) {
+    MadeJob asked;
+    make(asked, truth.command);
+    for (z32s n = 0, last = 0;; ++n) {
+        const z32s kind = RvoGlobalParams_SourceTypeMode(asked.params(), n);
+        if (kind == last) break;
+        last = kind;
+        if (kind != RvoSourceType_HeightMaps && kind != RvoSourceType_Clouds &&
+            kind != RvoSourceType_UnmergedClouds)
+            continue;
+        SCOPED_TRACE(kind);
+        MadeJob job;
+        SimulatedScan scan;
+        make(job, truth.command);
+        truth.arrange(job, scan);
+        job.start();
+        if (scan.isEmpty()) return;
+        scan.feed(job, kind != RvoSourceType_HeightMaps);
+        EXPECT_NE(RvoElement_Apply(job), zFailure_NoInput) << job.message();
+    }
+}
+
 TEST(ReadyJobsTest, MoveTheScanThatComesAfterAMesh) {
     MadeJob job;
     ASSERT_EQ(RvoElement_SetInputMeshBcd(job, gridMesh(20, 10, [](z32s, z32s) { return 1.0; }).release(), 0),

@@ -80,7 +80,7 @@ zResult RvoSurfaceDraw_Setup(RvoSurfaceDraw* view, z32s reset) {
     else
         TRY(RVOElementSurfaceData_GetSensorFrameBaseParams(view->surface, &view->frame, view->sensorIndex,
                                                            view->frameIndex));
-    if (!view->takeMaps()) return 1;
+    if (!view->takeMaps()) return view->picture ? zArray2_Zero(view->picture) : 1; // of another sensor
     view->unitX = RVOElementSurfaceData_UnitX(view->surface);
     view->unitY = RVOElementSurfaceData_UnitY(view->surface);
     view->unitZ = RVOElementSurfaceData_UnitZ(view->surface);
@@ -135,11 +135,6 @@ zResult RvoSurfaceDraw::fitToSize() {
     if (isResetDue) TRY(RvoSurfaceDraw_UpdateDataRange(this));
     TRY(RvoSurfaceDraw_AllocateBuffers(this));
     return RvoSurfaceDraw_UpdateScaleArray(this);
-}
-
-template <class T> static zResult fitMap(Owned<zArray2>& map, z64s rows, z64s columns) {
-    if (map && zArray_Length(map, 0) == rows && zArray_Length(map, 1) == columns) return 1;
-    return makeMap<T>(map, rows, columns);
 }
 
 zResult RvoSurfaceDraw_AllocateBuffers(RvoSurfaceDraw* view) {

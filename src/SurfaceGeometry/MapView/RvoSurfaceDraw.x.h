@@ -4,7 +4,7 @@
 // turned, its height 0 lies in the plane of the screen, so that it turns about a point nearby.
 #pragma once
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "Display/RvoDisplay.x.h"
 #include "Platform/Class.h"
 #include "SurfaceGeometry/MapView/RvoSurfaceDraw.h"
@@ -170,24 +170,6 @@ public:
 
 private:
     ShownHeights bands_[RvoSurfaceDraw::mostBands];
-};
-
-// Keeps the surface data's current sensor and frame over calls that select others.
-class SelectionKept {
-public:
-    explicit SelectionKept(RVOElementSurfaceData* surface)
-        : surface_(surface),
-          sensor_(RVOElementSurfaceData_SensorIndex(surface)),
-          frame_(RVOElementSurfaceData_FrameIndex(surface)) {}
-    ~SelectionKept() {
-        RVOElementSurfaceData_SetSensorIndex(surface_, sensor_);
-        RVOElementSurfaceData_SetFrameIndex(surface_, frame_);
-    }
-    SelectionKept(const SelectionKept&) = delete;
-
-private:
-    RVOElementSurfaceData* surface_;
-    z32s sensor_, frame_;
 };
 
 constexpr z16s brushMark = 10; // in the mask

@@ -273,7 +273,9 @@ TEST_F(FileSettingsTest, ATemplateIsChosenAfterTheRequestOrWithIt) {
     RvoGlobalParams_SetTemplateFileEnabled(params, 1);
     RvoGlobalParams_SetStoreBcdTemplate(params, RvoFileRequest_None, 1);
     ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
-    const auto request = [&] { return GetElement_SetDefineInt(job, "StoreBcdTemplate", RvoFileRequest_Load); };
+    const auto request = [&] {
+        return GetElement_SetDefineInt(job, "StoreBcdTemplate", RvoFileRequest_Load);
+    };
     const auto refresh = [&] { return RvoElement_UpdateInputs(job); };
     enum { RequestFirst, AtOnce, FileFirst };
     for (const auto way : {RequestFirst, AtOnce, FileFirst})
