@@ -232,7 +232,7 @@ void fillColumns(Buffer<Column>& columns, z64s step) {
 // noise.
 void splitByJumps(const Buffer<Column>& columns, const GridSteps& sums, Parts& parts) {
     const z64s jump = (sums.maxX - sums.minX) / 6;
-    const z64s spike = toInt32(20 * sums.x.mean());
+    const z64s spike = toInt32(20 * std::abs(sums.x.mean()));
     const auto distance = [&](z64s a, z64s b) { return std::abs(columns[a].x - columns[b].x); };
     for (z64s x = 5; x < columns.size() - 5; ++x) {
         if (distance(x, x - 1) <= jump) continue;

@@ -152,6 +152,12 @@ TEST_F(SurfaceSetupTest, FindsTheSensorsInAStream) {
         EXPECT_EQ(RVOElementSurfaceData_RawSensorInputSizeX(surface, s), 60);
         EXPECT_EQ(RVOElementSurfaceData_RawSensorInput(surface, s), cloud.points.data());
     }
+    const Cloud backwards(3, -1); // rows run from right to left
+    backwards.handTo(surface, 0);
+    sensor = 0;
+    ASSERT_EQ(RVOElementSurfaceData_CheckOffsetXPointCloudSensorCount(surface, 0, &sensor), 1);
+    EXPECT_EQ(sensor, 3);
+    cloud.handTo(surface, 0);
     sensor = 14; // there is room for two more
     ASSERT_EQ(RVOElementSurfaceData_CheckOffsetXPointCloudSensorCount(surface, 0, &sensor), 1);
     EXPECT_EQ(sensor, 16);
@@ -189,6 +195,24 @@ TEST_F(SurfaceSetupTest, RefusesAnotherNumberOfSensorsThanConfigured) {
     cloud.handTo(surface, 0);
     EXPECT_EQ(RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0), -997);
     EXPECT_EQ(RvoGlobalParams_ActualSensorCount(params), 3);
+}
+
+// The part has ended before it.
+TEST_F(SurfaceSetupTest, ASensorThatSeesNothingKeepsItsColumns) {
+    useSensors(3);
+    RvoGlobalParams_SetInputSurfaceMode(params, RvoInputSurfaceMode_SharedClouds, 0);
+    for (const z32s blind : {0, 2}) {
+        Cloud cloud(3);
+        for (size_t i = 0; i < cloud.points.size(); ++i)
+            if (z32s(i) % cloud.columns / 20 == blind) cloud.points[i] = {none, none, none};
+        cloud.handTo(surface, 0);
+        RVOElementSurfaceData_UpdateSensorRawSurfaceInput(surface, 0);
+        EXPECT_EQ(RvoGlobalParams_ActualSensorCount(params), 3);
+        for (const z32s s : {0, 1, 2}) {
+            EXPECT_EQ(RVOElementSurfaceData_RawSensorPartSizeX(surface, s), 20);
+            EXPECT_EQ(surface->frameOf(s).ValidPixelCount > 0, s != blind) << s;
+        }
+    }
 }
 
 // Nor does the scan before count in its place.
