@@ -3,7 +3,9 @@
 
 #include "Platform/Class.h"
 
+#include <algorithm>
 #include <cstdlib>
+#include <functional>
 
 // ---- poses
 
@@ -86,11 +88,11 @@ zBool RVOElementSurfaceData_InvertY(RVOElementSurfaceData* surface) {
 
 void RVOElementSurfaceData::orientFrame(z32s sensorIndex) {
     RvoSurfaceDataFrame& frame = frameOf(sensorIndex);
-    const z32s active = RvoSensorConfig_ActiveSensorIndex(SensorConfig, sensorIndex);
-    frame.ActiveSensorIndex = active;
-    frame.XReversed = RvoSensorConfig_SensorXReversed(SensorConfig, active);
-    frame.YReversed = (RvoSensorConfig_SensorYReversed(SensorConfig, active) != 0) != (ParamsInvertY != 0);
-    frame.ZReversed = RvoSensorConfig_SensorZReversed(SensorConfig, active);
+    frame.ActiveSensorIndex = sensorIndex;
+    frame.XReversed = RvoSensorConfig_SensorXReversed(SensorConfig, sensorIndex);
+    frame.YReversed =
+        (RvoSensorConfig_SensorYReversed(SensorConfig, sensorIndex) != 0) != (ParamsInvertY != 0);
+    frame.ZReversed = RvoSensorConfig_SensorZReversed(SensorConfig, sensorIndex);
 }
 
 namespace {
@@ -100,12 +102,12 @@ struct Reversal {
     z32s command;
     z32s (*isReversed)(RvoSensorConfig* config, z32s sensor);
     zResult (*setReversed)(RvoSensorConfig* config, z32s reversed, z32s sensor);
-    zResult (*mirror)(RVOElementSurfaceData* surface, RvoSurfaceDataFrame& frame);
+    std::array<bool, 3> axes;
 };
 constexpr Reversal reversals[] = {
-    {53, RvoSensorConfig_SensorYReversed, RvoSensorConfig_SetSensorYReversed, mirrorRows},
-    {59, RvoSensorConfig_SensorXReversed, RvoSensorConfig_SetSensorXReversed, mirrorColumns},
-    {60, RvoSensorConfig_SensorZReversed, RvoSensorConfig_SetSensorZReversed, negateHeights},
+    {53, RvoSensorConfig_SensorYReversed, RvoSensorConfig_SetSensorYReversed, {false, true, false}},
+    {59, RvoSensorConfig_SensorXReversed, RvoSensorConfig_SetSensorXReversed, {true, false, false}},
+    {60, RvoSensorConfig_SensorZReversed, RvoSensorConfig_SetSensorZReversed, {false, false, true}},
 };
 
 const Reversal* reversalOf(z32s command) {
@@ -114,21 +116,28 @@ const Reversal* reversalOf(z32s command) {
     return nullptr;
 }
 
+// Turns the maps of a sensor's frames round about these axes. The next run finds them like this.
+zResult turnRound(RVOElementSurfaceData* surface, z32s sensor, const std::array<bool, 3>& axes) {
+    const SelectionKept kept(surface);
+    surface->SensorIndex = sensor;
+    for (surface->FrameIndex = 0; surface->FrameIndex < surfaceFrames; ++surface->FrameIndex) {
+        RvoSurfaceDataFrame& frame = surface->frame();
+        if (!frame.HeightMap || !frame.MaskMap) continue;
+        TRY(returnToScan(surface, frame));
+        frame.XReversed = axes[0], frame.YReversed = axes[1], frame.ZReversed = axes[2];
+        TRY(RVOElementSurfaceData_ReverseWorkingMaps(surface));
+        surface->orientFrame(sensor);
+        frame.TimeStamp = timeStampNow();
+    }
+    return 1;
+}
+
 }
 
 zResult RVOElementSurfaceData_ReverseHeightmaps(RVOElementSurfaceData* surface, z32s command, z32s) {
     CHECK(surface);
     const Reversal* reversal = reversalOf(command);
-    if (!reversal) return 1;
-    const z32s count = std::min(RVOElementSurfaceData_FrameCount(surface), surfaceFrames);
-    for (z32s f = 0; f < count; ++f) {
-        RvoSurfaceDataFrame& frame = surface->sensor().frames[f];
-        if (!frame.HeightMap || !frame.MaskMap) continue;
-        TRY(returnToScan(surface, frame)); // the next run shall find it reversed
-        TRY(reversal->mirror(surface, frame));
-        frame.TimeStamp = timeStampNow();
-    }
-    return 1;
+    return reversal ? turnRound(surface, surface->SensorIndex, reversal->axes) : 1;
 }
 
 zResult RVOElementSurfaceData_ChangeSensorReverse(RVOElementSurfaceData* surface, z32s command, z32s sensor) {
@@ -143,34 +152,21 @@ zResult RVOElementSurfaceData_ChangeSensorReverse(RVOElementSurfaceData* surface
 SensorReversals reversalsOf(RVOElementSurfaceData* surface) {
     SensorReversals now;
     RvoSensorConfig* const config = surface->SensorConfig;
-    for (z32s s = 0; s < surfaceSensors; ++s) {
-        const z32s active = RvoSensorConfig_ActiveSensorIndex(config, s);
-        now.axes[s] = {RvoSensorConfig_SensorXReversed(config, active) != 0,
-                       RvoSensorConfig_SensorYReversed(config, active) != 0,
-                       RvoSensorConfig_SensorZReversed(config, active) != 0};
-    }
+    for (z32s s = 0; s < surfaceSensors; ++s)
+        now.axes[s] = {RvoSensorConfig_SensorXReversed(config, s) != 0,
+                       RvoSensorConfig_SensorYReversed(config, s) != 0,
+                       RvoSensorConfig_SensorZReversed(config, s) != 0};
     return now;
 }
 
 zResult followReversals(RVOElementSurfaceData* surface, const SensorReversals& before) {
     const SensorReversals now = reversalsOf(surface);
-    const z32s sensor = surface->SensorIndex, index = surface->FrameIndex;
-    zResult status = 1;
-    for (z32s s = 0; s < surfaceSensors; ++s)
-        for (z32s f = 0; f < surfaceFrames && now.axes[s] != before.axes[s] && status == 1; ++f) {
-            RvoSurfaceDataFrame& frame = surface->sensors[s].frames[f];
-            if (!frame.HeightMap || !frame.MaskMap) continue;
-            surface->SensorIndex = s, surface->FrameIndex = f;
-            status = returnToScan(surface, frame);
-            frame.XReversed = now.axes[s][0] != before.axes[s][0];
-            frame.YReversed = now.axes[s][1] != before.axes[s][1];
-            frame.ZReversed = now.axes[s][2] != before.axes[s][2];
-            if (status == 1) status = RVOElementSurfaceData_ReverseWorkingMaps(surface);
-            surface->orientFrame(s);
-            frame.TimeStamp = timeStampNow();
-        }
-    surface->SensorIndex = sensor, surface->FrameIndex = index;
-    return status;
+    for (z32s s = 0; s < surfaceSensors; ++s) {
+        std::array<bool, 3> changed;
+        std::ranges::transform(now.axes[s], before.axes[s], changed.begin(), std::not_equal_to<>());
+        if (now.axes[s] != before.axes[s]) TRY(turnRound(surface, s, changed));
+    }
+    return 1;
 }
 
 // ---- frames and outputs for the viewer

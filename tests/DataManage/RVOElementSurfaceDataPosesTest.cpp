@@ -51,12 +51,15 @@ TEST_F(SurfacePosesTest, MirrorsTheMapsOfEveryFrame) {
     RVOElementSurfaceData_SetMaskMap(surface, mask.release());
     RVOElementSurfaceData_SetIntensityMap(surface, numberedMap<z8u>(3, 3));
     RVOElementSurfaceData_SetNormalMap(surface, numberedMap<z16s>(3, 3));
+    RVOElementSurfaceData_SetScale(surface, {0.5, 0.5, 0.1});
+    RVOElementSurfaceData_SetOffset(surface, {4, 0, 0});
 
     ASSERT_EQ(RVOElementSurfaceData_ChangeSensorReverse(surface, 59, 0), 1); // x
     EXPECT_TRUE(RvoSensorConfig_SensorXReversed(config, 0));
     EXPECT_EQ(valuesOf<z32s>(surface->frame().HeightMap), (std::vector<z32s>{3, 2, 1, 6, 5, 4, 9, 8, 7}));
     EXPECT_EQ(valuesOf<z16s>(surface->frame().MaskMap), (std::vector<z16s>{3, 2, 1, 6, 5, 4, 0, 8, 7}));
     EXPECT_EQ(surface->frame().NormalMap.get(), nullptr);
+    EXPECT_EQ(surface->frame().Offset.x, -(4 + 2 * 0.5));                    // where the next scan will lie
     ASSERT_EQ(RVOElementSurfaceData_ChangeSensorReverse(surface, 53, 0), 1); // y
     EXPECT_TRUE(RvoSensorConfig_SensorYReversed(config, 0));
     EXPECT_EQ(valuesOf<z8u>(surface->frame().IntensityMap), (std::vector<z8u>{9, 8, 7, 6, 5, 4, 3, 2, 1}));
