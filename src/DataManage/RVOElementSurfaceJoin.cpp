@@ -1,5 +1,5 @@
 // The maps of several sensors side by side in one output of sensor 0. Nothing is resampled in x and y;
-// heights come to the coarsest unit of all.
+// heights come to the coarsest unit of all, and to one origin.
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -9,15 +9,20 @@
 
 namespace {
 
-z16s scaledHeight(z16s height, z64f ratio) {
-    return height == noHeight ? noHeight
-                              : z16s(std::clamp(toInt32(std::round(height * ratio)), -32767, 32767));
-}
-z16s scaled(z16s height, z64f ratio) { return scaledHeight(height, ratio); }
-zPoint3d16s scaled(zPoint3d16s point, z64f ratio) {
-    const bool hasData = point.x != noHeight && point.y != noHeight;
-    return {point.x, point.y, hasData ? scaledHeight(point.z, ratio) : point.z};
-}
+// Heights in the units of the joint map.
+struct ToJoint {
+    z64f ratio, lift;
+
+    z16s operator()(z16s height) const {
+        return height == noHeight
+                   ? noHeight
+                   : z16s(std::clamp(toInt32(std::round(height * ratio + lift)), -32767, 32767));
+    }
+    zPoint3d16s operator()(zPoint3d16s point) const {
+        const bool hasData = point.x != noHeight && point.y != noHeight;
+        return {point.x, point.y, hasData ? (*this)(point.z) : point.z};
+    }
+};
 
 template <class Operation> zPoint3d64f eachAxis(zPoint3d64f a, zPoint3d64f b, Operation&& choose) {
     return {choose(a.x, b.x), choose(a.y, b.y), choose(a.z, b.z)};
@@ -28,19 +33,42 @@ struct Joint {
     z32s items = 0;
     zPoint3d64f scale = {}, offset = {};
     bool hasIntensity = true; // every item has some
+    bool isLifted = false;    // their heights count from different places
 
     void add(const RvoArrayedDataItem& item) {
         scale = items == 0 ? item.scale
                            : eachAxis(scale, item.scale, [](z64f a, z64f b) { return std::max(a, b); });
         offset = items == 0 ? item.offset
                             : eachAxis(offset, item.offset, [](z64f a, z64f b) { return std::min(a, b); });
+        isLifted = isLifted || offset.z != item.offset.z;
         columns += zArray_Length(item.data, 1);
         rows = std::max(rows, zArray_Length(item.data, 0));
         hasIntensity = hasIntensity && item.hasIntensity && mapOf<z8u>(item.intensity) &&
                        haveSameSize(item.data, item.intensity);
         ++items;
     }
+    ToJoint of(const RvoArrayedDataItem& item) const {
+        return {item.scale.z == scale.z ? 1 : item.scale.z / scale.z, (item.offset.z - offset.z) / scale.z};
+    }
 };
+
+z16s heightOf(z16s height) { return height; }
+z16s heightOf(zPoint3d16s point) { return point.x == noHeight || point.y == noHeight ? noHeight : point.z; }
+
+// Heights that count from different places may reach further than 16 bits do.
+template <class T> void fitHeights(Joint& joint, Items<RvoArrayedDataItem> items) {
+    constexpr z64f widest = 65000; // steps
+    z64f low = std::numeric_limits<z64f>::max(), high = -low;
+    for (const RvoArrayedDataItem& item : items)
+        for (const T& value : itemsOf<T>(item.data))
+            if (const z16s height = heightOf(value); height != noHeight) {
+                const z64f z = height * item.scale.z + item.offset.z;
+                low = std::min(low, z), high = std::max(high, z);
+            }
+    if (low > high) return;
+    joint.scale.z = std::max(joint.scale.z, (high - low) / widest);
+    joint.offset.z = (low + high) / 2;
+}
 
 // Copies the item into the columns from `left` on.
 template <class T>
@@ -48,12 +76,13 @@ zResult place(RVOElementSurfaceData* surface, const RvoArrayedDataItem& item, co
               const RvoSurfaceDataSlot& slot) {
     const auto source = mapOf<T>(item.data), target = mapOf<T>(slot.SurfaceMap);
     const auto sourceGrey = mapOf<z8u>(item.intensity), targetGrey = mapOf<z8u>(slot.IntensityMap);
-    const z64f ratio = item.scale.z == joint.scale.z ? 1 : item.scale.z / joint.scale.z;
+    const ToJoint toJoint = joint.of(item);
+    const bool isCopy = toJoint.ratio == 1 && toJoint.lift == 0;
     return runInBands(surface->JobQueue, source.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y) {
             const T* from = source.row(y);
             T* to = target.row(y) + left;
-            for (z64s x = 0; x < source.columns; ++x) to[x] = ratio == 1 ? from[x] : scaled(from[x], ratio);
+            for (z64s x = 0; x < source.columns; ++x) to[x] = isCopy ? from[x] : toJoint(from[x]);
             if (targetGrey) std::memcpy(targetGrey.row(y) + left, sourceGrey.row(y), z64u(source.columns));
         }
         return 1;
@@ -83,6 +112,7 @@ template <class T> zResult join(RVOElementSurfaceData* surface, z32s mode, T noD
     if (joint.columns > std::numeric_limits<z32s>::max() || (hasStarts && joint.items > surfaceParts))
         return refuseInput(surface);
 
+    if (joint.isLifted) fitHeights<T>(joint, items);
     TRY(makeMap<T>(slot.SurfaceMap, joint.rows, joint.columns));
     if (joint.hasIntensity) TRY(makeMap<z8u>(slot.IntensityMap, joint.rows, joint.columns));
     const auto map = mapOf<T>(slot.SurfaceMap);

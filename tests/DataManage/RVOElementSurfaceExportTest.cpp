@@ -207,10 +207,12 @@ TEST_F(SurfaceJoinTest, HeightsComeToTheCoarsestUnit) {
     const auto map = mapOf<z16s>(slot.SurfaceMap);
     ASSERT_EQ(map.columns, 22);
     ASSERT_EQ(map.rows, 11);
-    EXPECT_EQ(std::vector<z16s>(map.data, map.data + 6), (std::vector<z16s>{-5, none, -4, -3, -3, -2}));
-    EXPECT_EQ(map.at(1, 4), 3); // 5, halved and rounded
+    const auto heightAt = [&](z64s y, z64s x) { return map.at(y, x) * slot.Scale.z + slot.Offset.z; };
+    EXPECT_EQ(map.at(0, 1), none);
+    EXPECT_NEAR(heightAt(0, 0), 7 - 0.009, 0.0011); // to a whole step of 0.002
+    EXPECT_NEAR(heightAt(1, 4), 7 + 0.005, 0.0011);
     EXPECT_EQ(map.at(7, 9), none);
-    EXPECT_EQ(map.at(7, 10), 7 * 12 + 1);
+    EXPECT_NEAR(heightAt(7, 10), 8 + 0.002 * (7 * 12 + 1), 0.0011); // the second sensor stands higher
     EXPECT_EQ(mapOf<z8u>(slot.IntensityMap).at(5, 11), 5 * 12 + 2);
     EXPECT_EQ(slot.Scale.x, 0.2);
     EXPECT_EQ(slot.Scale.y, 0.3);
