@@ -107,6 +107,7 @@ zResult RVOElementSurfaceData_CopyInputUniformProfile(RVOElementSurfaceData* sur
     frame.takeMask(maskMap.release());
     frame.IntensityMap = std::move(intensityMap);
     frame.Offset.z = 0; // the heights have it now
+    if (frame.XReversed) frame.Offset.x = -(frame.Offset.x + z64f(width - 1) * frame.Scale.x);
     sensor.OutputSizeX = sensor.InputSizeX;
     sensor.OutputSizeY = sensor.InputSizeY;
     return 1;
@@ -121,6 +122,7 @@ constexpr z32s fewestPoints = 6;
 // The current sensor's profile in mm, in `points`.
 zResult readProfile(RVOElementSurfaceData* surface, Buffer<RvoProfilePoint>& points) {
     const RvoSurfaceDataSensor& sensor = surface->sensor();
+    const RvoSurfaceDataFrame& frame = surface->frame();
     const z16s* heights =
         surface->InputSurfaceMode == RvoInputSurfaceMode_Profiles ? sensor.InputHeight : nullptr;
     const zPoint16s* pairs =
@@ -128,7 +130,8 @@ zResult readProfile(RVOElementSurfaceData* surface, Buffer<RvoProfilePoint>& poi
     if (!heights && !pairs) return 1;
     z32s segment = 0;
     bool inSegment = false;
-    for (z32s i = 0; i < sensor.InputSizeX; ++i) {
+    for (z32s n = 0; n < sensor.InputSizeX; ++n) { // along x, as their normals want it
+        const z32s i = frame.XReversed ? sensor.InputSizeX - 1 - n : n;
         const zPoint64f raw =
             heights ? zPoint64f{z64f(i), z64f(heights[i])} : zPoint64f{z64f(pairs[i].x), z64f(pairs[i].y)};
         const bool valid = raw.x != noHeight && raw.y != noHeight;
@@ -136,8 +139,8 @@ zResult readProfile(RVOElementSurfaceData* surface, Buffer<RvoProfilePoint>& poi
         inSegment = valid;
         if (!valid) continue;
         RvoProfilePoint point;
-        point.x = z32f(sensor.InputOffset.x + raw.x * sensor.InputScale.x);
-        point.y = z32f(sensor.InputOffset.z + raw.y * sensor.InputScale.z);
+        point.x = z32f(sensor.InputOffset.x + raw.x * sensor.InputScale.x) * (frame.XReversed ? -1 : 1);
+        point.y = z32f(sensor.InputOffset.z + raw.y * sensor.InputScale.z) * (frame.ZReversed ? -1 : 1);
         point.segment = segment;
         TRY(points.append(point));
     }

@@ -34,9 +34,10 @@ TEST_F(ProfileDataTest, AUniformProfileLiesAsItsSensorDoes) {
         std::vector<z32s> heights;
         std::vector<z16s> mask;
         z8u first;
-    } cases[] = {{0, 0, {99, 110, 100, 99, 130}, {0, 1, 1, 0, 1}, 1},
-                 {1, 0, {130, 99, 100, 110, 99}, {1, 0, 1, 1, 0}, 5},
-                 {0, 1, {-131, -110, -100, -131, -130}, {0, 1, 1, 0, 1}, 1}};
+        z64f begin; // mm
+    } cases[] = {{0, 0, {99, 110, 100, 99, 130}, {0, 1, 1, 0, 1}, 1, 2},
+                 {1, 0, {130, 99, 100, 110, 99}, {1, 0, 1, 1, 0}, 5, -4},
+                 {0, 1, {-131, -110, -100, -131, -130}, {0, 1, 1, 0, 1}, 1, 2}};
     for (const auto& expected : cases) {
         RvoSensorConfig_SetSensorXReversed(config, expected.reversedX, 0);
         RvoSensorConfig_SetSensorZReversed(config, expected.reversedZ, 0);
@@ -46,6 +47,7 @@ TEST_F(ProfileDataTest, AUniformProfileLiesAsItsSensorDoes) {
         EXPECT_EQ(valuesOf<z16s>(surface->frame().MaskMap), expected.mask);
         EXPECT_EQ(itemsOf<z8u>(surface->frame().IntensityMap)[0], expected.first);
         EXPECT_EQ(RVOElementSurfaceData_Offset(surface, 0).z, 0);
+        EXPECT_EQ(RVOElementSurfaceData_Offset(surface, 0).x, expected.begin);
     }
 }
 
@@ -68,6 +70,22 @@ TEST_F(ProfileDataTest, KeepsARawProfileAsAnItemWithNormals) {
     EXPECT_EQ(points[5].segment, 1);
     EXPECT_DOUBLE_EQ(RvoElementItem_Dimension(item).x, 32);
     EXPECT_DOUBLE_EQ(RvoElementItem_Dimension(item).z, 24);
+}
+
+// It lies as the sensor's maps do.
+TEST_F(ProfileDataTest, TurnsItemsOfReversedSensorsRound) {
+    const z16s heights[] = {10, 10, 10, 10, 20, 20, 20};
+    for (const bool isReversed : {false, true}) {
+        RvoSensorConfig_SetSensorXReversed(config, isReversed, 0);
+        RvoSensorConfig_SetSensorZReversed(config, isReversed, 0);
+        RVOElementSurfaceData_SetProfileUniformDataRange(surface, heights, nullptr, 7, 0);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformProfileInput(surface, 1), 1);
+        const auto points = itemsOf<RvoProfilePoint>(RvoElementItem_ProfileData(profileItem()));
+        ASSERT_EQ(points.count, 7);
+        EXPECT_FLOAT_EQ(points[0].x, isReversed ? -5 : 2);
+        EXPECT_FLOAT_EQ(points[0].y, isReversed ? -3 : 2);
+        EXPECT_FLOAT_EQ(points[6].x, isReversed ? -2 : 5);
+    }
 }
 
 TEST_F(ProfileDataTest, TooFewPointsMakeAProfileButNoItemData) {
