@@ -94,7 +94,6 @@ zResult RVOElementSurfaceData_SetupSensorSimulationUniform(RVOElementSurfaceData
     beginScan(surface);
     constexpr z32s top = 0, bottom = 1, both = 4;
     const z32s source = RvoSimulator_RvoDataSource(surface->Simulator);
-    const z32u addItem = z32u(RvoGlobalParams_UseDataItem(surface->GlobalParams));
     const z32s count = std::clamp(RvoGlobalParams_SensorCount(surface->GlobalParams), 0, surfaceSensors);
     surface->InputSurfaceMode = RvoGlobalParams_InputSurfaceMode(surface->GlobalParams);
     surface->StreamCount = 0;
@@ -102,10 +101,6 @@ zResult RVOElementSurfaceData_SetupSensorSimulationUniform(RVOElementSurfaceData
     if (source == bottom || source == both) TRY(addSimulatedStream(surface, 1));
     if (surface->StreamCount == 0) return refuseInput(surface);
 
-    if (count == surface->StreamCount && RvoGlobalParams_FrameCount(surface->GlobalParams) == 1) {
-        TRY(feedUniformStreams(surface));
-        return buildSensors(surface, count, [&](z32s) { return buildUniform(surface, addItem); });
-    }
     TRY(feedUniformParts(surface));
     return buildSensors(surface, count, [&](z32s) {
         return RVOElementSurfaceData_ResamplePartHeightMap(surface, surface->WorkingResampleRate, 0);
