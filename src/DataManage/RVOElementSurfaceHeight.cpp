@@ -3,7 +3,9 @@
 
 #include "Platform/Class.h"
 
+#include <algorithm>
 #include <cmath>
+#include <span>
 
 zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window, HeightRange& range) {
     constexpr HeightRange none = {std::numeric_limits<z32s>::max(), std::numeric_limits<z32s>::min()};
@@ -30,14 +32,31 @@ zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window,
     return 1;
 }
 
-// An output of a fit or of differences stays empty when no tool has filled it: the input heights are neither.
+// Copies the current sensor's heights to its first output for them that no tool has filled. One of a fit or
+// of differences stays empty: the input heights are neither.
+static zResult showScan(RVOElementSurfaceData* surface) {
+    for (z32s i = 0; i < std::min(surface->SurfaceOutCount, surfaceSlots); ++i) {
+        const z32s mode = surface->SurfaceOuts[i].Mode;
+        const bool isForScan =
+            mode == RvoSurfaceOutputType_Transformed || mode == RvoSurfaceOutputType_Processed;
+        if (isForScan && !surface->sensor().slots[i].Exists)
+            return RVOElementSurfaceData_CopyOutputSurface(surface, i);
+    }
+    return 1;
+}
+
 zResult RVOElementSurfaceData_CheckOutputSurface(RVOElementSurfaceData* surface) {
     CHECK(surface);
-    const z32s count = std::min(surface->SurfaceOutCount, surfaceSlots);
-    for (z32s i = 0; i < count && !surface->OutputTransformed; ++i) {
-        const z32s mode = surface->SurfaceOuts[i].Mode;
-        if (mode != RvoSurfaceOutputType_Transformed && mode != RvoSurfaceOutputType_Processed) continue;
-        if (!surface->sensor().slots[i].Exists) TRY(RVOElementSurfaceData_CopyOutputSurface(surface, i));
+    if (surface->OutputTransformed) return 1;
+    const auto sensors = std::span(surface->sensors).first(z64u(surface->usedSensors()));
+    const bool hasOutput = std::ranges::any_of(sensors, [](const RvoSurfaceDataSensor& sensor) {
+        return std::ranges::any_of(sensor.slots, [](const RvoSurfaceDataSlot& slot) { return slot.Exists; });
+    });
+    if (hasOutput || sensors.size() < 2) return showScan(surface); // what tools show is that of all sensors
+    const SelectionKept kept(surface);
+    for (z64u s = 0; s < sensors.size(); ++s) {
+        surface->SensorIndex = z32s(s);
+        TRY(showScan(surface));
     }
     return 1;
 }

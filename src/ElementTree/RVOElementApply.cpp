@@ -319,9 +319,9 @@ zResult RvoElement_Apply(RvoElement* element) {
         return RvoGlobalParams_SetDebugApplyIndex(params, 0);
     }
     if (!isOn) return 1;
-    TRY(RvoElement_StartProcess(element));
+    const zResult status = RvoElement_StartProcess(element);
     const z32s debugMode = RvoGlobalParams_UseDebugMode(params);
-    return debugMode == RvoDebugMode_Input || debugMode == RvoDebugMode_InputOmc
-               ? RvoGlobalParams_IncreaseDebugApplyIndex(params)
-               : 1;
+    if (debugMode == RvoDebugMode_Input || debugMode == RvoDebugMode_InputOmc) // also of scans that fail
+        TRY(RvoGlobalParams_IncreaseDebugApplyIndex(params));
+    return status;
 }

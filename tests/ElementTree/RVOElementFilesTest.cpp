@@ -289,7 +289,11 @@ TEST_F(JobFilesTest, HeightMapsAreStoredWithTheirHoles) {
             RVOElementSurfaceData_SetHeightMap(surface, heights.release());
             RVOElementSurfaceData_SetMaskMap(surface, mask.release());
         }
+    RVOElementSurfaceData_SetSensorIndex(surface, 0);
+    RVOElementSurfaceData_SetFrameIndex(surface, 1);
     ASSERT_EQ(RvoElement_StoreOmcFiles(job, path("scan.omc")), 1);
+    EXPECT_EQ(RVOElementSurfaceData_SensorIndex(surface), 0); // hosts go on with its outputs
+    EXPECT_EQ(RVOElementSurfaceData_FrameIndex(surface), 1);
     for (z32s sensor = 0; sensor < 2; ++sensor)
         for (z32s frame = 0; frame < 3; ++frame) {
             SCOPED_TRACE(testing::Message() << "sensor " << sensor << " frame " << frame);

@@ -28,6 +28,25 @@ TEST_F(SeveralSensorsTest, AGroupMeasuresItsSensor) {
     EXPECT_NEAR(job.value("Height Difference 2"), 0.2, 0.001);
 }
 
+// Whichever one was measured last.
+TEST_F(SeveralSensorsTest, EachOneShowsItsMap) {
+    for (const z32s sensor : {1, 0}) addPlanes(1, sensor);
+    RvoGlobalParams_SetSurfaceOutputTransUsed(job.params(), 1);
+    RvoGlobalParams_UpdateSurfaceOutMode(job.params(), 1);
+    ASSERT_EQ(job.scan(job.scale, 0, {1}), 1);
+    ASSERT_EQ(job.scan(job.scale, 1, {3}), 1);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    for (const z32s sensor : {0, 1}) {
+        RVOElementSurfaceData_SetSensorIndex(surface, sensor);
+        const Map<z16s> map = mapOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
+        ASSERT_TRUE(map);
+        EXPECT_NEAR(map.at(9, 9) * RVOElementSurfaceData_OutputScale(surface, 0).z +
+                        RVOElementSurfaceData_OutputOffset(surface, 0).z,
+                    sensor ? 3 : 1, 0.02);
+    }
+}
+
 TEST_F(SeveralSensorsTest, HeightDifferencesHaveNamesOfTheirOwn) {
     for (const z32s sensor : {0, 1}) addPlanes(3, sensor);
     for (const char* label :
