@@ -170,6 +170,8 @@ zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config);
 // that the job owned already stays its own, whatever `owned` says, and lives until it has left both places.
 zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned);
+// Makes the measured mesh of what an output of the first sensor shows, if that is anything.
+zResult meshOfOutput(RvoElement* element, z32s slot);
 
 // Lays a mesh that is new in the job, or was filled since it came in, in the job's coordinate systems.
 zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh);

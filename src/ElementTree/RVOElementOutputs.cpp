@@ -1,7 +1,7 @@
 // What the host fetches after a run beside features: the mesh as a file, a point cloud, the state of the
 // maps.
 #include "Calibration/System/RvoSensorConfig.h"
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "MeshData/Files/RvOGeomBcdIO.x.h"
@@ -14,14 +14,14 @@ namespace {
 
 RvoGeomBcd* withData(RvoGeomBcd* mesh) { return mesh && RvoGeomBcd_FacetCount(mesh) > 0 ? mesh : nullptr; }
 
-// The measured mesh, the input's, or one that is made from the height maps; null when there is none.
+// The measured mesh, the input's, or one of the map that all sensors were joined in; null when there is none.
 zResult findMesh(RvoElement* element, RvoGeomBcd** mesh) {
     RVOElementSurfaceData* const surface = element->SurfaceData;
     *mesh = withData(element->MeasuredBcdFile.get());
     if (*mesh || !surface) return 1;
     *mesh = withData(RVOElementSurfaceData_BcdFile(surface));
     if (*mesh || RvoGlobalParams_ProfileRecordingMode(element->GlobalParams) != RvoCommand_MergeWide ||
-        !RVOElementSurfaceData_HeightMap(surface) || RvoElement_CreateBcdFromHeightMap(element, 0, 0, 0) != 1)
+        !mapOf<z16s>(surface->sensors[0].slots[0].SurfaceMap) || meshOfOutput(element, 0) != 1)
         return 1;
     *mesh = withData(RVOElementSurfaceData_BcdFile(surface));
     return *mesh ? RvoGeomBcd_SmoothFast(*mesh, 5, 0.75, 0) : 1;

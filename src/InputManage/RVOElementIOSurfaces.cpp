@@ -223,20 +223,57 @@ zResult RvoElement_CreateBcdFromHeightMap(RvoElement* element, z32s sensor, z32s
     });
 }
 
-// The map of a file becomes that of the only sensor.
+// A mesh of what copy(surface) puts there: the job's scan stays. Null when the map shows nothing.
+template <class Copy> static zResult meshApart(RvoElement* element, Owned<RvoGeomBcd>& mesh, Copy&& copy) {
+    Owned<RVOElementSurfaceData> surface;
+    TRY(RVOElementSurfaceData_Construct(surface.out(), nullptr));
+    TRY(RVOElementSurfaceData_SetGlobalParams(surface, element->GlobalParams));
+    TRY(RVOElementSurfaceData_SetJobQueue(surface, element->JobQueue));
+    TRY(copy(surface.get()));
+    return withTool(RvoQbPolygonizing_Construct, [&](RvoQbPolygonizing* tool) -> zResult {
+        TRY(RvoQbPolygonizing_RunSingleMap(tool, surface, 70));
+        RvoGeomBcd* const made = surface->mesh.get();
+        if (!RvoQbPolygonizing_Success(tool) || !made) return 1;
+        surface->mesh.set(made, false);
+        mesh.reset(made);
+        return 1;
+    });
+}
+
+zResult meshOfOutput(RvoElement* element, z32s slot) {
+    RVOElementSurfaceData* const surface = element->SurfaceData;
+    Owned<RvoGeomBcd> mesh;
+    TRY(meshApart(element, mesh, [=](RVOElementSurfaceData* apart) {
+        const RvoSurfaceDataSlot& output = surface->sensors[0].slots[slot];
+        return RVOElementSurfaceData_CopyInputData16s(apart, output.SurfaceMap, nullptr, output.Scale,
+                                                      output.Offset, {});
+    }));
+    if (!mesh) return 1;
+    TRY(RVOElementSurfaceData_SetBcdFile(surface, mesh.release(), 1));
+    return RvoElement_AttachElementMapToBcdFile(element);
+}
+
+// The map of a file becomes that of the only sensor, unless the part is to be compared with it.
 template <class Copy> static zResult meshOfFile(RvoElement* element, z32s asTemplate, Copy&& copy) {
+    if (asTemplate) {
+        Owned<RvoGeomBcd> mesh;
+        TRY(meshApart(element, mesh, copy));
+        if (!mesh) return 1;
+        TRY(RvoGeomBcd_SetElementMapIO(mesh, element->ElementMapIO));
+        return replaceTemplate(element, mesh.release(), true);
+    }
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);
+    TRY(RvoGlobalParams_SetSensorCount(element->GlobalParams, 1));
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, 0));
     TRY(copy(surface));
-    return RvoElement_CreateBcdFromHeightMap(element, 0, 0, asTemplate);
+    return RvoElement_CreateBcdFromHeightMap(element, 0, 0, 0);
 }
 
 zResult RvoElement_CreateBcdFromOmc(RvoElement* element, const char* path, z32s asTemplate) {
     CHECK(element);
     Owned<RvoSurfaceOmc> map;
     if (RvoSurfaceOmc_Load(map.out(), path) != 1) return 0;
-    TRY(RvoGlobalParams_SetSensorCount(element->GlobalParams, 1));
     return meshOfFile(element, asTemplate, [&](RVOElementSurfaceData* surface) {
         return RVOElementSurfaceData_CopyOmc(surface, map);
     });
@@ -250,7 +287,6 @@ zResult RvoElement_CreateBcdFromZDAT(RvoElement* element, const char* path, z32s
     z32s format = 0, sensor = 0, frame = 0, sensorCount = 0;
     TRY(RvoDebugSurfaceIO_ImportHeightMapFromzDat(heights.out(), intensity.out(), &format, &scale, &offset,
                                                   &coordinate, &sensor, &frame, &sensorCount, path));
-    TRY(RvoGlobalParams_SetSensorCount(element->GlobalParams, 1));
     if (format != 0) return 1; // no height map
     return meshOfFile(element, asTemplate, [&](RVOElementSurfaceData* surface) {
         return RVOElementSurfaceData_CopyInputData16s(surface, heights, intensity, scale, offset, coordinate);

@@ -3,6 +3,7 @@
 #include "Maps.h"
 #include "Scratch.h"
 
+#include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
@@ -53,11 +54,16 @@ TEST_F(MapMeshTest, FilesBecomeTheMeasuredMeshOrTheTemplate) {
         MeshMaker* make;
         std::string path;
     } files[] = {{RvoElement_CreateBcdFromOmc, omcFile()}, {RvoElement_CreateBcdFromZDAT, treeFile()}};
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+    z32s sensors = 3;
     for (const auto& file : files)
         for (const bool asTemplate : {true, false, true, false}) {
+            const zArray2* const scan = RVOElementSurfaceData_HeightMap(surface);
             RvoGeomBcd* const other = (asTemplate ? job->MeasuredBcdFile : job->TemplateBcdFile).get();
             ASSERT_EQ(file.make(job, file.path.c_str(), asTemplate), 1);
-            EXPECT_EQ(RvoGlobalParams_SensorCount(job.params()), 1);
+            if (!asTemplate) sensors = 1;
+            EXPECT_EQ(RvoGlobalParams_SensorCount(job.params()), sensors);
+            EXPECT_EQ(RVOElementSurfaceData_HeightMap(surface) == scan, asTemplate); // is still measured
             const auto& place = asTemplate ? job->TemplateBcdFile : job->MeasuredBcdFile;
             ASSERT_TRUE(place.get());
             EXPECT_TRUE(place.isOwned());

@@ -3,6 +3,7 @@
 #include "InfoManage/Items/TransformItem.h"
 #include "Jobs/JobTruth.h"
 #include "Polygonizing/MeshCheck.h"
+#include "Scratch.h"
 
 namespace {
 
@@ -113,6 +114,28 @@ TEST(MeshedScansTest, MakeNoCoarserMeshesOfCloudsThatLieAside) {
                 << aside << ", " << radius;
             EXPECT_LT(mesh.worst, 0.02);
         }
+}
+
+// Joined maps become a mesh only when it is stored.
+TEST(MeshedScansTest, StoreWhatAllSensorsSeeOfEachPart) {
+    const Scratch scratch;
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MergeWide), 1);
+    RvoGlobalParams_SetStoreBcdFile(job.params(), 1);
+    RvoGlobalParams_SetOutputPath(job.params(), scratch.path("").c_str());
+    job.start();
+    for (const z64f step : {1, 2}) {
+        SimulatedScan scan;
+        scan.add(Relief{[=](z64f x, z64f) { return x > 0 ? step : 0; }});
+        scan.sensors = {{.pose = {.X = -12}, .columns = 300}, {.pose = {.X = 12}, .columns = 300}};
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1) << job.message();
+        ASSERT_EQ(RvoElement_StoreMeasurementBcdFile(job), 1);
+        zPoint3d64f origin = {}, size = {};
+        RvoGeomBcd_GetRange(RvoElement_MeasuredBcdFile(job), &origin, &size);
+        EXPECT_NEAR(size.x, 54, 0.5);
+        EXPECT_NEAR(size.z, step, 0.05);
+    }
 }
 
 TEST(MeshedScansTest, MakeNothingOfSinglePixels) {

@@ -155,7 +155,8 @@ MeshedMap mapOfSensor(const Meshing& run, z32s sensor) {
 
 // Filters the maps that aren't yet, counts their pixels and puts the fullest first.
 zResult readSensors(Meshing& run, z32s count) {
-    for (z32s s = 0; s < count; ++s) {
+    const z32s first = run.isSingle ? run.surface->SensorIndex : 0;
+    for (z32s s = first; s < first + count; ++s) {
         TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, s));
         const bool isFiltered = run.surface->frame().IsFiltered;
         if (!isFiltered && (run.isSingle || run.joinMode != 0)) TRY(filterInput(run.surface));
