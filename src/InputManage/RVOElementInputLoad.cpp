@@ -72,6 +72,7 @@ zResult RVOElementInputFiles_LoadJpegFile(RVOElementInputFiles* files) {
 
 zResult RVOElementInputFiles_LoadImageFile(RVOElementInputFiles* files) {
     TRY(RVOElementInputFiles_LoadJpegFile(files));
+    leaveScan(files->Surface);
     return RVOElementSurfaceData_SetBcdFile(files->Surface, nullptr, 1);
 }
 

@@ -90,6 +90,7 @@ zResult publishMap(RVOElementInputFiles* files, const zDataTree* tree, const Tre
         if (!isThere || starts[part] < 0 || starts[part] >= columns)
             starts[part] = part * (columns / head.sensors);
     }
+    TRY(useHeldPoints(files));
     return RVOElementInputFiles_PublishPointCloudOutput(files, starts, parts);
 }
 
