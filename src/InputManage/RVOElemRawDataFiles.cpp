@@ -165,7 +165,15 @@ zResult select(RVOElemRawDataFiles* files, const RvoRawDataSet& dataSet) {
 }
 
 zResult configureSensors(RVOElemRawDataFiles* files, const RvoRawDataSet& dataSet) {
-    for (z32s sensor = 0; sensor < sensorsOf(dataSet); ++sensor) TRY(takeIdentity(files, dataSet, sensor));
+    RvoSensorConfig* const config = files->config;
+    for (z32s sensor = 0; sensor < sensorsOf(dataSet); ++sensor) {
+        const z32s model = RvoSensorConfig_SensorType(config, sensor),
+                   number = RvoSensorConfig_SensorSeriesNumber(config, sensor);
+        TRY(takeIdentity(files, dataSet, sensor));
+        if (RvoSensorConfig_SensorType(config, sensor) != model ||
+            RvoSensorConfig_SensorSeriesNumber(config, sensor) != number) // it has another calibration
+            TRY(RvoSensorConfig_SetCalibrationParams(config, nullptr, sensor));
+    }
     for (z32s sensor = 0; sensor < sensorsOf(dataSet); ++sensor) TRY(takeModel(files, dataSet, sensor));
     return takePoses(files, dataSet);
 }
@@ -358,6 +366,7 @@ zResult RVOElemRawDataFiles_RegisterSensor(RVOElemRawDataFiles* files, z32s inde
             const zResult own = useCalibration(files, dataSet, sensor, Purpose::Register);
             if (status == 1) status = own;
         }
+        TRY(takePooledCalibrations(files, dataSet));
         return status;
     });
 }

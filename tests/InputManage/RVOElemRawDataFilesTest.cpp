@@ -114,6 +114,9 @@ TEST_F(RawDataFilesTest, LineSensorsGetTheirModelPoseAndCalibration) {
     EXPECT_EQ(pose.Mode, RvoCoordinateMode_EulerXYZ);
     EXPECT_FALSE(RvoSensorConfig_CalibrationParams(config, 0));
     EXPECT_EQ(zArray_Count(RvoSensorConfig_CalibrationParams(config, 1)), 1192);
+    write("a/buddy/ExtendedId.xml", identity(2703, 99)); // another one, of which the pool knows nothing
+    ASSERT_EQ(RVOElemRawDataFiles_LoadRawDataSet(files, 0), 1);
+    EXPECT_FALSE(RvoSensorConfig_CalibrationParams(config, 1));
 
     const auto replay = itemsOf<z8u>(RVOElemRawDataFiles_ReplayData(files));
     EXPECT_EQ(std::string(replay.begin(), replay.end()), "recorded");
