@@ -202,7 +202,7 @@ RvoTransform3D fromSensor(RVOElementSurfaceData* surface, z32s sensor) {
 
 // Clouds are resampled around their sensor's origin. Maps lie where the host says.
 bool isMap(RVOElementSurfaceData* surface, z32s sensor) {
-    return surface->sensors[sensor].InputHeight != nullptr;
+    return !surface->sensors[sensor].PointCloud; // it may come from a file, without an input
 }
 
 // A sensor's heights as the view counts them: it may stand higher than the first one, and have other steps.

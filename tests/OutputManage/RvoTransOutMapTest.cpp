@@ -342,8 +342,11 @@ TEST_F(TransOutMapTest, SameBytesForAnyNumberOfWorkers) {
     }
 }
 
+// Clouds are resampled around their sensor. Maps lie where the host says, also those of files.
 TEST_F(TransOutMapTest, TopViewOfSensorsWithOtherHeightSteps) {
+    const zPoint3d16s cloud = {};
     useSensors(2);
+    for (const z32s s : {0, 1}) surface->sensors[s].PointCloud = &cloud;
     fillFrame(7, 5, [](z32s x, z32s y) { return 100 * x + 10 * y; });
     surface->frame().Scale.z = 2 * scale.z;
     surface->SensorIndex = 1;
@@ -352,10 +355,16 @@ TEST_F(TransOutMapTest, TopViewOfSensorsWithOtherHeightSteps) {
     ASSERT_EQ(RvoTransOutMap_TopViewRun(tool, item), 1);
     EXPECT_NEAR(output().at(4, 6) * slot().Scale.z + slot().Offset.z, 640 * 2 * scale.z, scale.z);
     EXPECT_NEAR(output().at(2, 2) * slot().Scale.z + slot().Offset.z, 900 * scale.z, scale.z);
+    for (const z32s s : {0, 1}) surface->sensors[s].PointCloud = nullptr;
+    ASSERT_EQ(RvoTransOutMap_TopViewRun(tool, item), 1);
+    EXPECT_NEAR(output().at(2, 2) * slot().Scale.z + slot().Offset.z,
+                surface->frame().Offset.z + 900 * scale.z, scale.z);
 }
 
 TEST_F(TransOutMapTest, TopViewOfAllSensors) {
+    const zPoint3d16s cloud = {};
     useSensors(2);
+    for (const z32s s : {0, 1}) surface->sensors[s].PointCloud = &cloud;
     surface->IntensityOutputMode = 1;
     fillFrame(7, 5, [](z32s x, z32s y) { return 40000 + 10 * x + y; });
     surface->SensorIndex = 1;
