@@ -222,13 +222,15 @@ void writeFrame(RvoRobotTrans* robot, z32s index, const RvoTransform3D& pose) {
 
 z32s lastFrame(const RvoRobotTrans* robot) { return std::max(robot->frameCount - 1, 1); }
 
-// Two poses: a straight path.
+// Two poses: a straight path over all frames, or up to the one that is named.
 bool buildLinear(RvoRobotTrans* robot, const RvoTransform3D* poses) {
+    const z64f way = robot->poses[1].parameter - robot->poses[0].parameter;
+    const z64f last = way > 1 ? std::min<z64f>(way, lastFrame(robot)) : lastFrame(robot);
     const RvoCoordinate start = RvoGeomCommon_GetZYX_Coord(poses[0]);
     RvoCoordinate end = RvoGeomCommon_GetZYX_Coord(poses[1]);
     turnTowards(start, end);
-    for (z32s f = 0; f < robot->frameCount; ++f) {
-        const z64f u = z64f(f) / lastFrame(robot);
+    for (z32s f = 0; f < robot->frameCount && f <= last; ++f) {
+        const z64f u = f / last;
         writeFrame(robot, f, RvoGeomCommon_GetZYX_Trans(weighted({{1 - u, &start}, {u, &end}})));
     }
     return true;

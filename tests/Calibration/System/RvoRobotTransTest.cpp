@@ -183,6 +183,14 @@ TEST_F(RobotTest, MorePosesLieAtTheirFrames) {
     expectFrame(11, at(11));
 }
 
+TEST_F(RobotTest, TwoPosesMayEndBeforeTheScan) {
+    ASSERT_TRUE(setupFromFile("0 0 0 0 0 0 5\n10 0 0 0 0 0 15\n", 31));
+    expectFrame(4, pose(4, 0, 0, 0, 0, 0));
+    EXPECT_EQ(lengthOf(axisZ(*RvoRobotTrans_FrameAt(robot, 11))), 0);
+    ASSERT_TRUE(setupFromFile("0 0 0 0 0 0\n10 0 0 0 0 0\n", 31)); // without numbers they are those of all
+    expectFrame(30, pose(10, 0, 0, 0, 0, 0));
+}
+
 TEST_F(RobotTest, SkipsPosesInTheWrongOrder) {
     ASSERT_TRUE(setupFromFile("0 0 0 0 0 0 0\n10 0 0 0 0 0 10\n5 0 0 0 0 0 5\n30 0 0 0 0 0 30\n", 31));
     expectFrame(10, pose(10, 0, 0, 0, 0, 0));
