@@ -111,6 +111,7 @@ zResult RvoElement_CylinderUnwrap(RvoElement* element, RvoElementItem* item) {
 
 zResult RvoElement_CylinderStepDifference(RvoElement* element, RvoElementItem* item) {
     CHECK(element, item);
+    TRY(dropMeshOfScan(element));
     TRY(prepareUnwrap(element));
     return RvoCylindicalUnwrap_RadialStepDifference(element->CylindicalUnwrap, item);
 }
@@ -119,6 +120,7 @@ static zResult calibrateAxis(RvoElement* element, RvoElementItem* item,
                              zResult (*run)(RvoCylindicalUnwrap*, RvoElementItem*)) {
     RvoCylindicalUnwrap* const tool = element->CylindicalUnwrap;
     const z32u messages = element->GlobalParams->message.Count;
+    TRY(dropMeshOfScan(element));
     TRY(setReport(element, tool, RvoCylindicalUnwrap_SetReportFileName));
     TRY(run(tool, item));
     if (!RvoElementItem_IsMeasured(item)) return 1;
