@@ -124,6 +124,7 @@ TEST(MeshedScansTest, StoreWhatAllSensorsSeeOfEachPart) {
     RvoGlobalParams_SetStoreBcdFile(job.params(), 1);
     RvoGlobalParams_SetOutputPath(job.params(), scratch.path("").c_str());
     job.start();
+    for (const z32s s : {0, 1}) RvoSensorConfig_SetSensorCoordinate(RvoElement_SensorConfig(job), s, {});
     for (const z64f step : {1, 2}) {
         SimulatedScan scan;
         scan.add(Relief{[=](z64f x, z64f) { return x > 0 ? step : 0; }});

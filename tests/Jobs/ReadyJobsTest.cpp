@@ -4,6 +4,7 @@
 
 #include "ElementTree/RvoFeatureEvaluation.h"
 #include "InfoManage/Features/RVOElementFeature.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "MeshData/RvoGeomBcd.x.h"
 
 namespace {
@@ -237,15 +238,17 @@ TEST(ReadyJobsTest, MeasureTheMapThatComesAfterAScan) {
             scan.add(Plane{}, {.Z = height});
             height == 2 ? scan.feed(job) : scan.copy(job);
             RvoElement_Apply(job);
-            const auto [map, offset, step] = job.output(RvoSurfaceOutputType_Transformed);
-            ASSERT_TRUE(map);
-            EXPECT_NEAR(map.at(map.rows / 2, map.columns / 2) * step.z + offset.z, height, 0.002)
-                << job.message();
+            const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, 0));
+            ASSERT_TRUE(map) << job.message();
+            EXPECT_NEAR(map.at(map.rows / 2, map.columns / 2) * RvoElement_OutputScale(job, 0).z +
+                            RvoElement_OutputOffset(job, 0).z,
+                        height, 0.002);
         }
     }
 }
 
 TEST_P(ReadyJobs, TakeEachKindOfInputThatTheyAskFor) {
+    if (truth.command == RvoCommand_TireSurface) return; // its scene makes the scan itself
     MadeJob asked;
     make(asked, truth.command);
     for (z32s n = 0, last = 0;; ++n) {
