@@ -343,11 +343,11 @@ private:
     // the other, or one part touches the side of another.
     bool isNeck(const Border& seam) const {
         // Of the piece's width beside the seam. A thread's groove has less than its crests.
-        const z64f whole = seam.ledges > 0 ? 0.7 : 0.8;
+        const z64f whole = seam.ledges > 0 ? 0.78 : 0.8;
         constexpr z64f lost = 4;     // columns: lost pixels at its ends shorten that of a narrow piece
         constexpr z64f inMiddle = 4; // columns, twice as far as the middles lie apart
         const auto& [middle, along, width, bulge] = SeamLine(seam);
-        const z64f away = 4 + bulge / 2 + (seam.isStepOrLedge() ? 0 : width / 4);
+        const z64f away = 4 + bulge / 2 + (seam.isStep() ? 0 : width / (seam.isStepOrLedge() ? 2 : 4));
         z64f narrowest = 1e30, least = 1e30, most = -1e30;
         for (const z32s piece : {seam.part, seam.other}) {
             zPoint64f reach = {};
@@ -362,7 +362,8 @@ private:
             narrowest = std::min(narrowest, wide);
             least = std::min(least, reach.x - reach.y), most = std::max(most, reach.x - reach.y);
         }
-        if (seam.isStepOrLedge() && most - least >= inMiddle) return false;
+        if (seam.isStepOrLedge() && (most - least >= inMiddle || std::max(most, -least) >= 2 * inMiddle))
+            return false;
         return width > std::min(whole * narrowest, narrowest - lost);
     }
 
