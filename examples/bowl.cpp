@@ -1,4 +1,8 @@
 // Measures how much a bowl holds.
+//
+// Dents in a curved panel are such bowls, too, from about 13 times the sensor's noise on: shallower ones
+// aren't found, as if there were none. examples/weld.cpp flattens the panel: with the signs of its map
+// changed, half as deep ones stand out there.
 #include "Example.h"
 
 // A part of a ball of 40 mm radius, 30 mm deep below its rim.
@@ -10,7 +14,8 @@ static double bowl(double x, double y) {
 int main() {
     const Library library;
     const Object job(RvoElement_Construct);
-    // The face around the bowl has to be larger than the top of a clamp beside it: else the bowl seems open.
+    // The face around the bowl has to be larger than the top of a clamp beside it, or of what fills it nearly
+    // up: else the bowl seems open.
     makeTask(job, RvoCommand_VolumeBowl);
     // How high 41888 mm3 stand that are poured in, from the rim: one of 27 such volumes.
     check(GetElement_SetDefineFloat(job, "Additional0", 41888), "Setting a volume");

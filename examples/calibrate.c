@@ -54,6 +54,9 @@ static void calibrate(RvoElement* job, const z16s* heights) {
     /* This is the bar's size. Another body has to be chosen, too: RvoGlobalParams_SetCalibrationBodyType. */
     RvoGlobalParams_SetCalibrationBody(settings, &bar, RvoCalibrationBodyType_SquareBar);
     RvoGlobalParams_SetOutputTransMode(settings, RvoCoordinateMode_AffineYZX, 1);
+    /* From row to row, the sensor sees what lies further from x towards y. On a table that turns the other
+       way parts come out mirrored, unless the job knows before it calibrates:
+       RvoSensorConfig_SetSensorYReversed(RvoElement_SensorConfig(job), 1, 0); */
     run(job, heights);
     for (int i = 0; i < GetElement_FeatureCount(job); ++i) {
         RvoElemFeature* feature = GetElement_FeatureItem(job, i);

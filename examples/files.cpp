@@ -8,7 +8,8 @@
 
 // ---- reading
 
-// What comes from a file has its middle at x = y = 0: boxes around what is measured go by that.
+// What comes from a file has its middle at x = y = 0, and its own heights: boxes around what is measured, and
+// the places that are found, go by that.
 static void load(RvoElement* job, const std::string& path) {
     const std::string kind = path.substr(path.rfind('.') + 1);
     if (kind == "sur") {

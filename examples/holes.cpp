@@ -1,4 +1,5 @@
-// Measures two holes in a plate, a stud on it, and how far the holes are apart.
+// Measures two holes in a plate, a stud on it, and how far the holes are apart. For a ring that is printed
+// and not raised, hand over the brightness as heights: scan.heights[i] = 10 * greys[i].
 #include "Example.h"
 
 static double plate(double x, double y) {

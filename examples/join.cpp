@@ -1,5 +1,5 @@
 // Two sensors see a bar that is too long for one of them. Joins their scans, and measures how much higher one
-// end is than the other.
+// end is than the other. Frames of a stage are joined likewise: examples/frames.cpp.
 #include "Example.h"
 
 // The right end is half a millimetre higher. The mill has left marks.

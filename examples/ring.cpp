@@ -2,7 +2,9 @@
 #include "Sensors.h"
 
 // The plate that the job expects, 14 mm thick, with a frustum on either side.
-// RvoGlobalParams_CuboidGaugePlate has the measures of yours.
+// RvoGlobalParams_CuboidGaugePlate has the measures of yours. With sensors above and below alone, nothing
+// shows that its thickness is mistyped, and each part will be as much too thick: measure a gauge block
+// afterwards.
 static double plate(zPoint3d64f p) {
     const double x = std::abs(p.x), y = std::abs(p.y), z = std::abs(p.z);
     return std::max(

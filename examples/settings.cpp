@@ -1,5 +1,6 @@
 // What a user interface does: offers the ready-made tasks, shows the settings of one and changes them,
-// measures, stores the job and loads it again.
+// measures, stores the job and loads it again. A job of your own lists its settings after
+// RvoElement_CreatDescribeMap and RvoElement_UpdateInputs, also once it was loaded.
 //
 //   settings                  the whole way, with the flatness of a face
 //   settings WORD             shows the settings of the first task that has this word in its label

@@ -19,7 +19,10 @@ int main() {
     check(GetElement_SetDefineInt(flat, "Polynomial_0Sensitivity", 2), "Setting \"Polynomial Order\"");
     // More than the seam's share of the scan, in %: else the seam comes out too low.
     check(GetElement_SetDefineFloat(flat, "Polynomial_0HighThreshold", 20), "Setting \"Positive area\"");
-    // Large pits are followed, too: the cup within a spray can's rim has to be cut out of the scan.
+    // For engraved lines, "Polynomial_0LowThreshold" ("Negative area") has to be more than theirs. As parts
+    // of the map with its signs changed, their depth is the volume divided by the area: see
+    // examples/parts.cpp. Large pits are followed, too: the cup within a spray can's rim has to be cut out of
+    // the scan.
     const Scan scan = scanOf(pipe, {.offset = {-20, -15, 0}});
     measure(flat, scan);
 

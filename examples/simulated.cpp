@@ -1,0 +1,27 @@
+// Scans a CAD model that no sensor has seen yet, and measures the step on it: to set up a job, and to see
+// what it finds, before the first part is made.
+#include "Example.h"
+
+int main() {
+    const Library library;
+    writeModel("block.stl", {{0, 0}, {30, 0}, {30, 8}, {18, 8}, {18, 10}, {0, 10}}, 20);
+
+    const Object simulator(RvoElement_Construct);
+    makeTask(simulator, RvoCommand_MeshSimulator);
+    // "Processing Mode": "Heightmap Active".
+    check(GetElement_SetDefineInt(simulator, "Transform_0Sensitivity2", 5), "Asking for a height map");
+    check(RvoElement_UpdateInputs(simulator), "Taking the setting over", simulator);
+    check(RvoElement_LoadSTLFile(simulator, "block.stl", 0), "Reading the model", simulator);
+    check(RvoElement_Apply(simulator), "Scanning", simulator);
+
+    const Object planes(RvoPlaneParams_Construct);
+    RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
+    RvoPlaneParams_SetCount(planes, 2, 2);
+    RvoPlaneParams_SetOutputDistance(planes, 1);
+    const Object job(RvoElement_Construct);
+    check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
+    feedOutput(job, simulator, 0);
+    check(RvoElement_Apply(job), "Measuring", job);
+    measured(job, "Height Difference 1", 2, 0.002);
+    return 0;
+}
