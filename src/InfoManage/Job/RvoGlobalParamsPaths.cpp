@@ -55,7 +55,7 @@ zResult RvoGlobalParams_SetBcdCoreFileName(RvoGlobalParams* params, const char* 
     CHECK(params);
     zText256& core = params->state.BcdCoreFileName;
     if (!zStrLength(name)) return zStrCopy(core, sizeof core, "output");
-    return RvoGeomCommon_SetCoreName(core, sizeof core, name);
+    return setGivenName(core, sizeof core, name);
 }
 
 // ---- ready-made jobs. Their folder is always the same, whatever JobPath says.

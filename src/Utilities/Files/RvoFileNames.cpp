@@ -40,7 +40,7 @@ zResult RvoGeomCommon_SetOutputBcdFileName(char* path, z32s capacity, const char
     if (!path || capacity <= 0) return zFailure_BadArgument;
     const zBool hasFolder = makeFolder(folder);
     zText256 core = "output";
-    if (coreName && *coreName) RvoGeomCommon_SetCoreName(core, sizeof core, coreName);
+    if (coreName && *coreName) setGivenName(core, sizeof core, coreName);
     TRY(findFreeName(path, capacity, folder, core, "bcd", count));
     return hasFolder;
 }
