@@ -98,7 +98,6 @@ zResult RvoElement_Assign(RvoElement* element, RvoElement* source) {
     TRY(RvoElement_FillItemRefIndexTable(source)); // copied references are found by their numbers
     TRY(RvoElementMapIO_Clear(element->ElementMapIO));
     element->ToolFeatureCount = source->ToolFeatureCount;
-    element->StartStressTest = source->StartStressTest;
     element->StressTestCount = source->StressTestCount;
 
     if (source->SensorConfig) {

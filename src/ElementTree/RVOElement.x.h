@@ -152,7 +152,6 @@ struct RvoElement : zObject {
     z32s DescribedItemIndex = -1; // whose definitions were built last
     z32s ToolFeatureCount = 0;    // names the next feature of a tool
     z32s AnchorEnabled = 1;
-    z32s StartStressTest = 0;
     z32s StressTestCount = 1000;
 };
 

@@ -17,7 +17,6 @@
         return value;                                                                                        \
     }
 READ(z32s, VersionNumber, element->VersionNumber)
-READ(z32s, StartStressTest, element->StartStressTest)
 READ(z32s, StressTestCount, element->StressTestCount)
 READ(z32s, AnchorEnabled, element->AnchorEnabled)
 READ(z32s, ExternalFileCount, element->ExternalFileCount)
@@ -35,6 +34,7 @@ READ(zArrayList*, SelectedItems, RvoElementMapIO_SelectedItems(element->ElementM
 READ(RvoElementItem*, ActiveItem, RvoElementMapIO_ActiveElement(element->ElementMapIO))
 
 READ(z32s, CheckStartEnabled, RvoGlobalParams_StartEenabled(element->GlobalParams))
+READ(z32s, StartStressTest, RvoGlobalParams_StartStressTest(element->GlobalParams))
 READ(z32s, RecordingState, RvoGlobalParams_ProfileRecordingState(element->GlobalParams))
 READ(z32s, ProfileRecorderState, RvoGlobalParams_ProfileRecordingState(element->GlobalParams))
 READ(z32s, UseMultiInstances, RvoGlobalParams_UseMultiInstances(element->GlobalParams))
@@ -53,6 +53,7 @@ READ(z32s, SensorIndex, RvoGlobalParams_ActiveSensor(element->GlobalParams))
     }
 WRITE(SetRecordingState, RvoGlobalParams_SetProfileRecordingState)
 WRITE(SetProfileRecorderState, RvoGlobalParams_SetProfileRecordingState)
+WRITE(SetStartStressTest, RvoGlobalParams_SetStartStressTest)
 WRITE(SetLanguageCode, RvoGlobalParams_SetLanguageIndex)
 WRITE(SetLanguageIndex, RvoGlobalParams_SetLanguageIndex)
 
@@ -71,7 +72,6 @@ zResult RvoElement_AddSelectedItemIndex(RvoElement* element, z32s index) {
     return RvoElementMapIO_AddSelectedItemIndex(element->ElementMapIO, index);
 }
 
-DEFINE_SETTER(RvoElement, StartStressTest, z32s, StartStressTest);
 DEFINE_SETTER(RvoElement, MainTransformItem, RvoElementItem*, MainTransformItem);
 
 const char* RvoElement_CalibrationCoreName(RvoElement* element) {

@@ -253,9 +253,8 @@ bool isPassing(const RvoElemDefineParams& block) {
     const auto isOneOf = [&](z32s key, std::initializer_list<z32s> idents) {
         return block.Key == key && std::ranges::find(idents, block.Ident) != idents.end();
     };
-    return isOneOf(RvoSettingGroup_Job,
-                   {RvoJobSetting_StressTestCount, RvoJobSetting_StartStressTest, RvoJobSetting_RobotStart,
-                    RvoJobSetting_RobotCenter, RvoJobSetting_RobotEnd}) ||
+    return isOneOf(RvoSettingGroup_Job, {RvoJobSetting_StressTestCount, RvoJobSetting_RobotStart,
+                                         RvoJobSetting_RobotCenter, RvoJobSetting_RobotEnd}) ||
            isOneOf(RvoSettingGroup_Simulator, {21}) || isOneOf(RvoSettingGroup_Stage, {0});
 }
 
