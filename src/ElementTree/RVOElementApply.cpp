@@ -315,6 +315,7 @@ zResult RvoElement_Apply(RvoElement* element) {
     if (!element->SurfaceData) TRY(RvoElement_SetupSurfaceData(element));
     if (!RvoGlobalParams_StartEenabled(params)) {
         if (element->CameraCheckerCal) TRY(RvoCameraCheckerCal_ResetFrameIndex(element->CameraCheckerCal));
+        element->StitchOverlap.reset(); // the next frame of a belt begins another scan
         TRY(tellNotStarted(element));
         return RvoGlobalParams_SetDebugApplyIndex(params, 0);
     }

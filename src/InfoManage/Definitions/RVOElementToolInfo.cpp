@@ -12,7 +12,6 @@
 #include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InputManage/RVOElementInputFiles.x.h"
 #include "Platform/Class.h"
-#include "Polygonizing/Joining/RvoStitchOverlapHeitmap.h"
 #include "Simulator/RvoSimulator.h"
 #include "Utilities/Names/CodeRange.h"
 #include "Utilities/Names/RvoGeomUnits.h"
@@ -245,15 +244,15 @@ zResult RvoElement_GetGlobalConfigValue(RvoElement* element, RvoElemDefine* defi
 
 zResult RvoElement_SetGlobalConfigValue(RvoElement* element, RvoElemDefine* definition) {
     CHECK(element, definition);
-    const z32s on = definition->block.BoolValue;
     switch (definition->block.Ident) {
     case RvoJobSetting_SensorCount:
         return writeCount(element, definition, RvoGlobalParams_SensorCount);
     case RvoJobSetting_CameraCount:
         return writeCount(element, definition, RvoGlobalParams_CameraCount);
     case RvoJobSetting_StartProcessing:
-        TRY(RvoGlobalParams_SetStartProcessing(element->GlobalParams, on, 1));
-        return on || !element->StitchOverlap ? 1 : RvoStitchOverlapHeitmap_Release(element->StitchOverlap);
+        TRY(writeSetting(element, definition));
+        if (!definition->block.BoolValue) element->StitchOverlap.reset();
+        return 1;
     case RvoJobSetting_UseBcdViewer:
         TRY(writeSetting(element, definition));
         return RvoElement_CheckUseBcdViewerModel(element);
