@@ -440,8 +440,8 @@ TEST_F(ContoursTest, FollowsEdgesAndSortsTheContours) {
     const auto last = trace(image);
     ASSERT_EQ(last.size(), 1u);
     EXPECT_GT(last[0][0].x, 280);
-    RvoMarksDetection_SetContourShape(detector, 8);
-    EXPECT_TRUE(trace(image).empty());
+    RvoMarksDetection_SetContourShape(detector, 8); // all shapes are looked for
+    EXPECT_EQ(trace(image).size(), 1u);
 }
 
 // Wherever noise lets the tracing begin.

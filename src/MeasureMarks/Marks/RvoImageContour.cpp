@@ -26,10 +26,11 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
 
     Owned<zArray2> image;
     TRY(takePicture(surface, image));
+    zArray2* const greys = image ? image.get() : RVOElementSurfaceData_IntensityMap(surface); // of a scan
 
     Owned<zArray1> points;
     z32s count = 0;
-    if (!image) { // pictures from files are only shown
+    if (!mapOf<z8u>(greys)) { // pictures from files are only shown
         refuseInput(surface);
     } else {
         Owned<RvoMarksDetection> detector;
@@ -38,9 +39,8 @@ zResult RvoImageContour_Run(RvoImageContour* tool, RvoElementItem* item) {
         TRY(RvoMarksDetection_SetSurfaceData(detector, surface));
         TRY(RvoMarksDetection_SetContourThreshold(detector, imageContourItem::threshold.of(item)));
         TRY(RvoMarksDetection_SetContourMaxCount(detector, imageContourItem::most.of(item)));
-        TRY(RvoMarksDetection_SetContourShape(detector, imageContourItem::shape.of(item)));
         TRY(RvoMarksDetection_SetOrderingMode(detector, imageContourItem::order.of(item)));
-        TRY(RvoMarksDetection_RunImageContour(detector, image, points.out(), &count));
+        TRY(RvoMarksDetection_RunImageContour(detector, greys, points.out(), &count));
         if (const z32s others = detector->contours.beyondMost; others > 0)
             TRY(tellHint(params, "%d outlines were left out: there are more than the set maximum.", others));
     }

@@ -231,17 +231,15 @@ zResult RvoMarksDetection_RunImageContour(RvoMarksDetection* detector, zArray2* 
     CHECK(detector);
     const Map<z8u> pixels = mapOf<z8u>(image);
     if (!pixels || !points || !count) return zFailure_BadArgument;
-    const z32s shape = detector->contourShape;
     Buffer<zPoint3d32f> found;
     ContourCounts& contours = detector->contours;
     contours = {};
-    if (shape == 0 || (shape > 0 && shape < 256 && shape % 8 != 0)) // other shapes aren't looked for
-        TRY(findContours({.queue = detector->jobQueue,
-                          .deadZone = detector->threshold,
-                          .threshold = detector->contourThreshold,
-                          .mostContours = detector->contourMaxCount,
-                          .order = detector->orderingMode},
-                         pixels, found, contours));
+    TRY(findContours({.queue = detector->jobQueue,
+                      .deadZone = detector->threshold,
+                      .threshold = detector->contourThreshold,
+                      .mostContours = detector->contourMaxCount,
+                      .order = detector->orderingMode},
+                     pixels, found, contours));
     Owned<zArray1> array;
     if (contours.found > 0) {
         TRY(makeArray<zPoint3d32f>(array, found.size()));

@@ -69,7 +69,7 @@ enum RvoContourOrder : z32s {
 };
 
 SXL_API zResult RvoMarksDetection_SetContourMaxCount(RvoMarksDetection* detector, z32s count);
-SXL_API zResult RvoMarksDetection_SetContourShape(RvoMarksDetection* detector, z32s shape);
+SXL_API zResult RvoMarksDetection_SetContourShape(RvoMarksDetection* detector, z32s shape); // not read
 SXL_API zResult RvoMarksDetection_SetOrderingMode(RvoMarksDetection* detector, z32s order);
 // The higher, the stronger must edges be. The threshold of the contrast is 8 from then on.
 SXL_API zResult RvoMarksDetection_SetContourThreshold(RvoMarksDetection* detector, z64f threshold);
