@@ -5,10 +5,10 @@
 
 namespace {
 
-constexpr z32s bodies =
-    bodyBit(RvoCalibrationBodyType_SquareBar) | bodyBit(RvoCalibrationBodyType_Cylinder) |
-    bodyBit(RvoCalibrationBodyType_BallBar) | bodyBit(RvoCalibrationBodyType_PolygonSphere) |
-    bodyBit(RvoCalibrationBodyType_CubeSpheres) | bodyBit(RvoCalibrationBodyType_FoldingCheckerboard);
+constexpr z32s bodies = bodyBit(RvoCalibrationBodyType_SquareBar) | bodyBit(RvoCalibrationBodyType_Cylinder) |
+                        bodyBit(RvoCalibrationBodyType_BallBar) |
+                        bodyBit(RvoCalibrationBodyType_CubeSpheres) |
+                        bodyBit(RvoCalibrationBodyType_FoldingCheckerboard);
 
 zResult setBodies(RvoGlobalParams* params) {
     constexpr zPoint3d64f size = {40, 40, 17};

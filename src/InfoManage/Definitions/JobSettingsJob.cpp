@@ -70,12 +70,21 @@ zResult setRecording(RvoGlobalParams* params, z32s on) {
 z32s exportOptions(RvoGlobalParams* params) {
     constexpr z32s common = 19;
     const z32s mode = RvoGlobalParams_ProfileRecordingMode(params);
-    for (const z32s own : {RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness, RvoCommand_ProfileRoughness,
-                           RvoCommand_PlaneLineTransform, RvoCommand_AssemblyTransform,
-                           RvoCommand_AssemblyAlign, RvoCommand_ImportTransform, RvoCommand_FreeFormAlign,
-                           RvoCommand_FreeFormAlignExternal, RvoCommand_FreeFormAssembly})
+    for (const z32s own :
+         {RvoCommand_SurfaceRoughness, RvoCommand_WireRoughness, RvoCommand_ProfileRoughness,
+          RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransformMulti, RvoCommand_AssemblyTransform,
+          RvoCommand_AssemblyAlign, RvoCommand_AssemblyAlignExternal, RvoCommand_ImportTransform,
+          RvoCommand_FreeFormAlign, RvoCommand_FreeFormAlignExternal, RvoCommand_FreeFormAssembly})
         if (mode == own) return mode;
     return common;
+}
+
+// Assemblies are aligned with the ball plate alone. Hosts' orders count the settings of the other plates.
+z32s offeredBodies(RvoGlobalParams* params) {
+    const z32s bodies = RvoGlobalParams_CalibrationBodyTypeEditable(params);
+    const bool isAssembly = isOneOf(RvoGlobalParams_ProfileRecordingMode(params),
+                                    {RvoCommand_AssemblyAlign, RvoCommand_AssemblyAlignExternal});
+    return isAssembly ? bodies & 1 << (RvoCalibrationBodyType_SphereArrayPlate - 1) : bodies;
 }
 
 z32s isMeshOutputOffered(RvoGlobalParams* params) {
@@ -319,7 +328,8 @@ constexpr JobSetting job[] = {
     {RvoJobSetting_SurfaceOutputCorr, "Output Processed Surface", toggle, VALUE(SurfaceOutputCorrUsed),
      IF(SurfaceOutputCorrEditable)},
     {RvoJobSetting_SurfaceOutputDiff, "Output Difference Surface", toggle, VALUE(SurfaceOutputDiffUsed),
-     IF(SurfaceOutputDiffEditable)},
+     IF(SurfaceOutputDiffEditable), // the alignment of all frames at once has no such map
+     ASK(PARAM(ProfileRecordingMode) != RvoCommand_AssemblyAlignExternal)},
     {RvoJobSetting_SurfaceOutputFunc, "Output Functional Surface", toggle, VALUE(SurfaceOutputFuncUsed),
      IF(SurfaceOutputFuncEditable)},
     {RvoJobSetting_SurfaceOutputMask, "Output Segmentation Surface", toggle, VALUE(SurfaceOutputMaskUsed),
@@ -370,7 +380,7 @@ constexpr JobSetting body[] = {
     {RvoJobSetting_CalibrationBodyType, "Alignment Target", OFFERS({{{"Not Used", 0}}}),
      READ(RvoGlobalParams_CalibrationBodyType(at.params)),
      WRITE(RvoGlobalParams_SetCalibrationBodyType(at.params, value, PARAM(CalibrationBodyTypeEditable))),
-     ASK(RvoGlobalParams_CalibrationBodyTypeEditable(at.params) >= 1), ALWAYS, IF(CalibrationBodyTypeEditable)},
+     ASK(RvoGlobalParams_CalibrationBodyTypeEditable(at.params) >= 1), ALWAYS, ASK(offeredBodies(at.params))},
 };
 constexpr JobSetting usedTemplate[] = {
     {RvoJobSetting_BcdTemplateCoreName, "Template Name", named(text, "TemplateInputFileName"),
@@ -429,7 +439,7 @@ constexpr JobSetting simulator[] = {
      EDIT(InputSourceType, InputSourceTypeEditable), IN_SIMULATOR},
     {6, "Scale up/down", named(unitless, "BodyScaling"), EDIT(BodyScale, BodyScaleEditable), IN_SIMULATOR},
     {16, "Sensor Misalignment", named(angle, "SensorMisalignment"), EDIT(Misalignment, MisalignmentEditable),
-     IN_SIMULATOR},
+     NEVER}, // nothing goes by it
     {17, "Displacement Error", named(length, "SensorDisplacementError"),
      EDIT(DisplacementError, DisplacementErrorEditable), IN_SIMULATOR},
     {5, "Simulator Noise", named(length, "SimulatorNoise"), EDIT(NoiseLevel, NoiseLevelEditable), IN_SIMULATOR},

@@ -70,6 +70,8 @@ z32s hasFramePositions(RvoSensorConfig* config, z32s axis) {
 #define ROTATIONS "Rotation X", "Rotation Y", "Rotation Z"
 #define POSE_ANGLES "Tilt Angle", "Direction Angle", "Rotation Angle"
 #define POSE(...) POSE_OF(__VA_ARGS__)
+// Stored, and counted by the hosts' orders of settings, but nothing goes by it.
+#define IDLE_IF(Flag) CONFIG_IF(Flag), NEVER
 #define RAW_IF(Flag) CONFIG_IF(Flag), {}, {}, SEEN(isRawInput(at) && CONFIG_VALUE(Flag))
 #define OWN_AXIS_IF(Flag)                                                                                    \
     CONFIG_IF(Flag), isOwnAxisShown, {},                                                                     \
@@ -114,7 +116,7 @@ constexpr JobSetting sensors[] = {
     {71, "Step Width {number}", length, AT(SensorAxisStep), OWN_AXIS_IF(SensorAxisStepEditable)},
     {57, "Source Stream Type", OFFERS(streamSources), AT(SensorStreamIndex), RAW_IF(SourceStreamEditable)},
     {SystemSetting_StreamOffset, "Source Stream Offset", choice, AT(SensorStreamOffset),
-     RAW_IF(SourceStreamEditable)},
+     IDLE_IF(SourceStreamEditable)},
 };
 
 // ---- axes. The positions of the rotary ones are angles.
@@ -220,7 +222,7 @@ constexpr JobSetting shownFrame[] = {
      CONFIG_EDIT(DisplayFrameIndex, DisplayFrameIndexEditable), ALWAYS, IF(FrameMaxCount)},
 };
 constexpr JobSetting frames[] = {
-    {67, "Sensor Group (in Bit) {number}", choice, AT(FrameSensorGroup), FRAME_IF(FrameSensorGroupEditable)},
+    {67, "Sensor Group (in Bit) {number}", choice, AT(FrameSensorGroup), IDLE_IF(FrameSensorGroupEditable)},
     {12, "Profile Offset {number}", choice, AT(FrameProfileOffset), FRAME_IF(ProfileOffsetEditable)},
     {13, "Profile Count {number}", choice, AT(FrameProfileCount), FRAME_IF(ProfileCountEditable)},
     FRAME_POSE(0, "Local X", "Local Y", "Local Z", "Local A", "Local B", "Local C",
@@ -228,7 +230,7 @@ constexpr JobSetting frames[] = {
     {14, "Invert Y Direction {number}", toggle, OF(FrameInvers), FRAME_IF(FrameInversEditable)},
     {15, "Scan Mode {number}",
      OFFERS_PLAIN({{"Linear Y Axis", "Linear Interpolation", "Circle Interpolation", "Curve Interpolation"}}),
-     OF(FrameScanMode), FRAME_IF(EditFrameScanMode)},
+     OF(FrameScanMode), IDLE_IF(EditFrameScanMode)},
     FRAME_POSE(6, "X Offset", "Y Offset", "Z Offset", "X Angle", "Y Angle", "Z Angle",
                FramePoseCoordinate, FramePoseCoordEditable),
     FRAME_AXIS(0, "X", length), FRAME_AXIS(1, "Y", length), FRAME_AXIS(2, "Z", length),

@@ -122,8 +122,11 @@ zResult RvoElement_UpdateItemVisible(RvoElement* element, RvoElementItem* item) 
 
     if (isVisible) {
         showSlots(element, item, skipped);
-        if (block.Type == RvoItemType_Region && block.EditItemValue[editSlotDetectionMode] & offered)
+        if (block.Type == RvoItemType_Region && block.EditItemValue[editSlotDetectionMode] & offered) {
+            TRY(RvoElementItem_ChangeEditItemVisibleStatus(item, editSlotDetectionMode,
+                                                           0)); // no tool makes grids
             TRY(RvoElementItem_CheckRegionGridVisibleStatus(item));
+        }
         showPlaneChoices(item);
     } else {
         for (z32s slot = 0; slot < editSlotCount; ++slot)

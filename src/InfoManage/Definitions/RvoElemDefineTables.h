@@ -85,8 +85,8 @@ inline constexpr SettingOptions searchDirections = {{"Direction X", "Direction Y
                                                      "Direction Y Revers", "Circle", "Arc", "Matching"}};
 inline constexpr SettingOptions circleKinds = {{"Hole", "Stud", "Ring Inside", "Outer Ring", "Average Ring"},
                                                RvoCircleKind_Hole};
-inline constexpr SettingOptions edgeKinds = {{"Border", "Strong Raising", "Medium Raising", "Weak Raising",
-                                              "Ridge Contour", "Valley Contour", "Flat Step"}};
+inline constexpr SettingOptions edgeKinds = {
+    {"Border", "Strong Raising", "Medium Raising", "Weak Raising", "Ridge Contour", "Valley Contour"}};
 inline constexpr SettingOptions detectionSources = {{"Texture", "Contour", "Height"}};
 inline constexpr SettingOptions orientations = {{"Original coordinate", "Flip horizontally",
                                                  "Flip vertically", "Rotate 180", "Flipped 90 left",
