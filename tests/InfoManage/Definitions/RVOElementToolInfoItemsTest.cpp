@@ -261,13 +261,16 @@ TEST_F(ItemValuesTest, ARoughnessResetLasts) {
         EXPECT_EQ(RvoElement_UpdateInputs(roughness), 1);
         EXPECT_EQ(RvoElementItem_LowThreshold(group), 0.25);
 
-        for (z32s choice : {2, 0}) { // reset, then measure
+        for (z32s choice : {2, 0, 2}) { // reset, then measure
             RvoElemDefine_SetIntValue(mode, choice);
             EXPECT_EQ(RvoElement_UpdateInputs(roughness), 1);
             EXPECT_EQ(RvoElementItem_LowThreshold(group), 0);
             EXPECT_EQ(RvoElementItem_FilterWidth(group), 1);
             EXPECT_EQ(RvoElemDefine_FloatValue(scaling), 1);
         }
+        RvoElemDefine_SetFloatValue(scaling, 2); // after that, the host may change them
+        EXPECT_EQ(RvoElement_UpdateInputs(roughness), 1);
+        EXPECT_EQ(RvoElementItem_FilterWidth(group), 2);
     }
 }
 
