@@ -192,7 +192,9 @@ void renameOutput(RvoOutputItem* output, const char* name, const char* label, co
 zResult RvoElement_RenameDefineItem(RvoElement* element, const char* label, const char* name,
                                     const char* currentName) {
     CHECK(element);
-    return renameFirst(firstDefinition(element, currentName), name, label);
+    RvoElemDefine* const definition = firstDefinition(element, currentName);
+    if (definition) definition->block.IsRenamed = 1;
+    return renameFirst(definition, name, label);
 }
 
 zResult RvoElement_RenameFeatureItem(RvoElement* element, const char* label, const char* name,
@@ -236,7 +238,13 @@ zResult RvoElement_ChangeDefineDisplayMode(RvoElement* element, const char* name
     RvoElemDefine* definition = firstDefinition(element, name);
     if (!definition) return 1;
     RvoElemDefineParams& block = definition->block;
-    block.Mode = enabled ? block.Mode & ~RvoEditSlot_Suppressed : block.Mode | RvoEditSlot_Suppressed;
+    const auto change = [=](z8u& flags) {
+        flags = z8u(enabled ? flags & ~RvoEditSlot_Suppressed : flags | RvoEditSlot_Suppressed);
+    };
+    change(block.Mode);
+    if (RvoElementItem* const item = itemAt(itemsIn(element->ElementMapIO->ElementMap), block.Key);
+        item && block.Ident < editSlotCount)
+        change(item->block.EditItemValue[block.Ident]); // for the next list
     // The switch that starts processing is off until the user of a job that shows it switches it on.
     const bool startsProcessing =
         block.Key == RvoSettingGroup_Job && block.Ident == RvoJobSetting_StartProcessing;

@@ -21,6 +21,7 @@ FIELD(SET,   0x0E4, z32s,        Unit)
 FIELD(SET,   0x0E8, z16u,        StringStart)     // where a stored map has the labels of its options
 FIELD(SET,   0x0EA, z16u,        StringCount)
 FIELD(GET,   0x0EC, zText256,    StringValue)
-FIELD(GAP,   0x1EC, 4)
+FIELD(NONE,  0x1EC, z8u,         IsRenamed)       // the name and the label are the host's
+FIELD(GAP,   0x1ED, 3)
 
 #undef FIELD
