@@ -4,7 +4,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
-#include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "InfoManage/Job/JobMessages.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
@@ -30,9 +30,10 @@ zResult loadFile(RvoElement* element, const char* path) {
     return RvoSensorConfig_ResetUpdate(element->SensorConfig) == 1;
 }
 
-// Whether the file was written is known from the message to the user alone.
-bool storeFile(RvoElement* element, const char* path) {
-    return RvoElementMapIO_StoreXmlFile(element->ElementMapIO, path) == 1 &&
+// Whether the file was written is known from the message to the user alone. Calibrations have no boxes:
+// whoever goes back to one wants to measure where he does now.
+bool storeFile(RvoElement* element, const char* path, bool withBoxes = false) {
+    return storeXmlFile(element->ElementMapIO, path, withBoxes) == 1 &&
            element->GlobalParams->message.LastKind == RvoMessageKind_Info;
 }
 
@@ -125,7 +126,7 @@ zResult RvoElement_SetCalibrationFileName(RvoElement* element, z32s dated) {
 
 zResult RvoElement_StoreSensorConfigrationWithName(RvoElement* element, const char* path) {
     CHECK(element);
-    return storeFile(element, path);
+    return storeFile(element, path, true);
 }
 
 zResult RvoElement_StoreSensorConfigration(RvoElement* element, z32s withDatedCopy) {
