@@ -180,7 +180,8 @@ zResult addFrames(RvoElement* element, RvoElementItem* alignment, RvoPlaneParams
 zResult addPlanes(JobBuild* build, RvoElementItem* alignment, RvoGlobalParams* params) {
     RvoPlaneParams* const planes = RvoElementParams_PlaneParams(build->tools, 0);
     if (!planes) return 1;
-    if (build->command != all) return addFrames(build->element, alignment, planes, 0);
+    if (build->command != all && build->command != allOnDrives)
+        return addFrames(build->element, alignment, planes, 0);
     for (z32s sensor = 1; sensor <= RvoGlobalParams_SensorMaxCount(params); ++sensor)
         TRY(addFrames(build->element, alignment, planes, sensor));
     return 1;

@@ -484,8 +484,10 @@ TEST(SidePyramids, KnowTheDrivesOfTheStage) {
 }
 
 // Hosts run the tool there: one group holds the planes of whichever sensor is active.
-TEST(SidePyramids, HaveOneGroupOfPlanesOnDrives) {
-    for (const z32s command : {RvoCommand_AxesAlign, RvoCommand_AxesAlignExternal}) {
+// Or one for each sensor, when all are aligned at once.
+TEST(SidePyramids, HaveAGroupOfPlanesOnDrives) {
+    for (const auto& [command, sensors] :
+         {std::pair(RvoCommand_AxesAlign, 1), {RvoCommand_AxesAlignExternal, 4}}) {
         MadeJob job;
         ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
         z32s groups = 0, planes = 0;
@@ -493,8 +495,8 @@ TEST(SidePyramids, HaveOneGroupOfPlanesOnDrives) {
             groups += item->block.Type == RvoItemType_Group;
             planes += item->block.Type == RvoItemType_Plane;
         }
-        EXPECT_EQ(groups, 1);
-        EXPECT_EQ(planes, 18);
+        EXPECT_EQ(groups, sensors);
+        EXPECT_EQ(planes, 18 * sensors);
     }
 }
 
