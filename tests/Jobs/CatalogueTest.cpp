@@ -342,6 +342,17 @@ TEST(CatalogueTest, NewJobsListOnlyTheirOwn) {
 }
 
 // A job without drives hands on what is known of them.
+TEST(CatalogueTest, SensorFilesKeepTheRobot) {
+    const Scratch folder;
+    const std::string path = folder.path("ring.xml");
+    MadeJob ring, robot;
+    RvoElement_CreateBuildInTree(ring, RvoCommand_AlignRing);
+    ASSERT_EQ(RvoElement_StoreSensorConfigrationWithName(ring, path.c_str()), 1);
+    RvoElement_CreateBuildInTree(robot, RvoCommand_RobotInspection);
+    ASSERT_EQ(RvoElement_OpenSensorConfigration(robot, path.c_str()), 1);
+    EXPECT_TRUE(RvoSensorConfig_AxisUsed(RvoElement_SensorConfig(robot), RvoAxisSlot_Robot));
+}
+
 TEST(CatalogueTest, SensorFilesKeepTheStage) {
     const Scratch folder;
     const std::string path = folder.path("sensors.xml");
