@@ -140,8 +140,7 @@ zArray1* RvoElement_CalibrationParams(RvoElement* element, z32s* status, z32s in
         TRY(Tool##_SetSensorIndex(tool, 0));                                                                 \
     } while (false)
 
-zResult RvoElement_ExportCalibrationFile(RvoElement* element, const char* path, z32s model, z32s serial) {
-    CHECK(element);
+static zResult exportCalibration(RvoElement* element, const char* path, z32s model, z32s serial) {
     TRY(openPool(element));
     switch (model / 1000) { // the series
     case 2:
@@ -159,6 +158,14 @@ zResult RvoElement_ExportCalibrationFile(RvoElement* element, const char* path, 
     default:
         return 1;
     }
+}
+
+// A sensor without a calibration has no file, and is no failure.
+zResult RvoElement_ExportCalibrationFile(RvoElement* element, const char* path, z32s model, z32s serial) {
+    CHECK(element);
+    const zResult status = exportCalibration(element, path, model, serial);
+    if (status != 1 || !zFile_Exists(path)) tellOfFile(element, RvoMessageKind_Error, fileNotSaved, path);
+    return status;
 }
 
 zResult RvoElement_LoadQcCalibFile(RvoElement* element, const char* path) {

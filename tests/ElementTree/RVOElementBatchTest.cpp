@@ -356,6 +356,8 @@ TEST_F(BatchTest, ThePoolOfAJobStartsEmpty) {
     for (const z32s model : {999, 5001}) // these have none
         EXPECT_EQ(RvoElement_ExportCalibrationFile(job, path.c_str(), model, 1), 1);
     EXPECT_FALSE(std::filesystem::exists(path));
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(job.params())).find("Saving the file failed"),
+              std::string::npos);
 }
 
 }
