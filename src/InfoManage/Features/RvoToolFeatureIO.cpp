@@ -79,9 +79,11 @@ struct HostElements {
         }
         const RvoInputFeatureRecord* record = first(planeKind);
         namesPlane = record != nullptr;
-        if (record && isKnown(record->direction) && isKnown(record->planeOffset) && record->direction.z > 0) {
+        if (record && isKnown(record->direction) && isKnown(record->planeOffset) &&
+            record->direction.z != 0) {
             hasPlane = true;
-            plane = {record->direction, record->planeOffset};
+            const z64f sign = record->direction.z > 0 ? 1 : -1; // the other way round it is the same plane
+            plane = {sign * record->direction, sign * record->planeOffset};
         }
     }
 };

@@ -146,9 +146,9 @@ bool findSensorPlace(const RvoElementItem& item, RvoSensorConfig* config, RvoCoo
     for (const RvoElementItem* reference : referencesOf(item)) {
         if (!reference || reference->block.Type == RvoItemType_Contour3D) continue;
         place = reference->block.Coordinate;
-        if (place.A > 90) {
+        if (place.A > 90) { // the opposite direction
             place.A = 180 - place.A;
-            place.B = -place.B;
+            place.B += 180;
         }
         return true;
     }

@@ -42,7 +42,10 @@ TEST(ToolFeatureTest, AlignsToTheElementsOfTheHost) {
         {{line({0, 5, 0}, {1, 0, 0}), point({2, 0, 0})}, {.origin = {2, 5, 0}}, {.origin = {2, 0, 0}}},
         {{line({0, 0, 0}, {0.6, 0, 0.8})}, {{0.6, 0, 0.8}, {0, 1, 0}, {-0.8, 0, 0.6}}, {}},
         {{line({1, 1, 1}, {0, 0, 1})}, {}, {}},
-        {{line({1, 1, 1}, {0, 1, 0}), plane({0, 0, -1}, 3)}, {}, {{0, 1, 0}, {-1, 0, 0}}},
+        // the plane z = -3, the other way round
+        {{line({1, 1, 1}, {0, 1, 0}), plane({0, 0, -1}, 3)},
+         {{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}, {1, 0, -3}},
+         {{0, 1, 0}, {-1, 0, 0}, {0, 0, 1}, {0, 0, -3}}},
         {{plane({0, 0, 1}, 4), point({1, 1, 9})}, {.origin = {1, 1, 4}}, {.origin = {1, 1, 9}}},
         {{plane({0, h, h}, 0)}, {{1, 0, 0}, {0, h, -h}, {0, h, h}}, {{1, 0, 0}, {0, h, -h}, {0, h, h}}},
         // the line is projected into the plane z = 4, and the point onto it
