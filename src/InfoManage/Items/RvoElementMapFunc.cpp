@@ -82,6 +82,25 @@ zResult RvoElementMapIO_AddChildItem(zArrayList* items, RvoElementItem* parent, 
 
 // ---- from the list of new items into the map
 
+// Items that are made one after the other all begin with the same number, but hosts find them by their names.
+static zResult nameApart(const RvoElementMapIO* store, RvoElementItemParams& block) {
+    const auto isTaken = [&] {
+        return std::ranges::any_of(itemsIn(store->ElementMap), [&](const RvoElementItem* item) {
+            return item && zStrEquals(item->block.Name, block.Name);
+        });
+    };
+    const std::string_view name = block.Name;
+    const size_t end = name.rfind('_');
+    if (end == name.npos || !isTaken()) return 1;
+    zText64 kind, usual;
+    TRY(zStrPrintf(kind, sizeof kind, "%.*s", int(end), block.Name));
+    TRY(zStrPrintf(usual, sizeof usual, "%s %s", kind, block.Name + end + 1));
+    const bool isUsual = zStrEquals(block.Label, usual);
+    z32s number = block.ID;
+    for (; isTaken(); ++number) TRY(zStrPrintf(block.Name, sizeof block.Name, "%s_%d", kind, number));
+    return isUsual ? zStrPrintf(block.Label, sizeof block.Label, "%s %d", kind, number - 1) : 1;
+}
+
 zResult RvoElementMapIO_AddElementArray(RvoElementMapIO* store, zArrayList* items) {
     CHECK(store);
     const Items<RvoElementItem*> added = itemsIn(items);
@@ -93,6 +112,7 @@ zResult RvoElementMapIO_AddElementArray(RvoElementMapIO* store, zArrayList* item
         if (isNew(item) && referencesOf(*item).count > 0) TRY(RvoElementItem_UpdateRefIndexTab(item));
     for (RvoElementItem*& item : added) {
         if (!isNew(item)) continue;
+        TRY(nameApart(store, item->block));
         TRY(zArrayList_Add(store->ElementMap, &item));
         TRY(RvoElementItem_SetItemRegistered(std::exchange(item, nullptr), 1));
     }
