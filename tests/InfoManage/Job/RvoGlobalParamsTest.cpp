@@ -152,6 +152,8 @@ protected:
 TEST_F(StoredSettingsTest, ComeFromAFileAsFarAsItHasThem) {
     RvoGlobalParams_SetJobID(params, 5);          // 0x0AF0
     RvoGlobalParams_SetRenderingUsed(params, 17); // 0x1A50
+    const z32s threads = RvoGlobalParams_JobQueueCount(params);
+    RvoGlobalParams_SetJobQueueCount(params, 1, 0); // of the machine that stores them
     const std::vector<z8u> whole(block(params), block(params) + 7168);
     std::vector<z8u> longer = whole;
     longer.resize(8000, 0xff);
@@ -168,6 +170,7 @@ TEST_F(StoredSettingsTest, ComeFromAFileAsFarAsItHasThem) {
         Owned<RvoGlobalParams> loaded;
         RvoGlobalParams_Construct(loaded.out(), nullptr);
         EXPECT_EQ(RvoGlobalParams_LoadParameter(loaded, path.c_str()), 1);
+        EXPECT_EQ(RvoGlobalParams_JobQueueCount(loaded), threads);
         EXPECT_EQ(RvoGlobalParams_JobID(loaded), c.jobId) << c.version << " " << c.settings.size();
         EXPECT_EQ(RvoGlobalParams_RenderingUsed(loaded), c.rendering)
             << c.version << " " << c.settings.size();
