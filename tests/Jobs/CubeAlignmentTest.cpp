@@ -432,6 +432,15 @@ TEST(CubeAlignment, RefusesPlatesWithoutThickness) {
     }
 }
 
+TEST(CubeAlignment, FindsTheThicknessOfABarsPlate) {
+    Body thicker = bar;
+    thicker.settings.back().second.z += 0.5;
+    Calibration calibration;
+    calibration.run(thicker, 3, unspoilt, 1, true);
+    EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+    EXPECT_LT(errorOf(calibration.job, bar.size), 0.015);
+}
+
 TEST(CubeAlignment, AsksForTheThicknessOfABarsPlate) {
     Body unknown = bar;
     unknown.settings.back().second.z = 0;
@@ -524,7 +533,6 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
              scan.clear(), scan.add(HexColumn{25, 30}, lying);
          }},
         {"larger balls", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10.15); }},
-        {"thicker plate", bar, [](SimulatedScan& scan) { scan.clear(), addBar(scan, 10, 10.5); }},
         {"larger squares", boards,
          [](SimulatedScan& scan) { scan.grey = [](zPoint3d64f p) { return greyOnBoards(0.98 * p); }; }},
         {"one board in view", boards, [](SimulatedScan& scan) { scan.sensors[0].pose.X -= 45; }},

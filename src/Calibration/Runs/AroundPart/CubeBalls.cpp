@@ -112,6 +112,8 @@ zResult CubeScene::findBallBar() {
     }
     TRY(addPart(transformOf({1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, height}), movesZ | turnsX));
     TRY(addFace({.normal = {0, 0, 1}, .middle = {0, 0, thickness / 2}, .shownAs = plateTop}));
+    // Sensors on both sides see the balls, which tell its thickness better than a drawing.
+    TRY(addPart(unitTransform, areOpposite ? z32u(movesZ) : 0, lastPart()));
     return addFace({.normal = {0, 0, -1}, .middle = {0, 0, -thickness / 2}, .shownAs = plateBottom});
 }
 
