@@ -127,12 +127,15 @@ public:
           planes_(itemsOf<RvoCalibPlane>(geometry.CalibrationPlanes.get())),
           tolerance_(plate_.SphereRadius / 10) {}
 
+    z32s taken = 0; // faces that belong to the plate
+
     zResult run(Items<MeasuredFace> faces) {
         TRY(correctPlace(faces));
         TRY(corners_.allocate(points_.count));
         for (const MeasuredFace& measured : faces) {
             RvoCalibPlane* const plane = nearest(measured.face);
             if (!plane) continue;
+            ++taken;
             if (measured.face.kind == CmmFace::Sphere)
                 take(*plane, measured.face);
             else
@@ -241,7 +244,9 @@ private:
 
     RvoCalibPlane* nearest(const CmmFace& face) const {
         RvoCalibPlane* found = nullptr;
-        z64f distance = plate_.PlateSizeX + plate_.PlateSizeY + plate_.PlateSizeZ;
+        z64f distance = face.kind == CmmFace::Sphere
+                            ? plate_.SphereRadius
+                            : plate_.PlateSizeX + plate_.PlateSizeY + plate_.PlateSizeZ;
         for (RvoCalibPlane& plane : planes_) {
             const bool matches = face.kind == CmmFace::Sphere
                                      ? isSphere(plane)
@@ -301,15 +306,15 @@ zResult RvoSphereArrayPlate_ImportCmmPoints(RvoSphereArrayPlate* body, const cha
 
     Buffer<MeasuredFace> faces;
     TRY(FaceFinder(plate.SphereRadius).run({points.data(), size_t(points.size())}, faces));
-    if (faces.size() < leastFaces) {
-        RvoGlobalParams* const params = geometry.settings.GlobalParams;
-        if (params)
-            TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, jobMessage::fewPlanes,
-                                                leastFaces));
+    const auto refuse = [params = geometry.settings.GlobalParams](const char* error) -> zResult {
+        if (params) TRY(RvoGlobalParams_SetErrorMessage(params, RvoMessageKind_Error, error, leastFaces));
         return 0;
-    }
+    };
+    if (faces.size() < leastFaces) return refuse(jobMessage::fewPlanes);
     TRY(buildWorking(geometry));
-    TRY(TakeOver(geometry).run({faces.data(), faces.size()}));
+    TakeOver plateFaces(geometry);
+    TRY(plateFaces.run({faces.data(), faces.size()}));
+    if (plateFaces.taken < leastFaces) return refuse(jobMessage::noFit);
     geometry.settings.UsingInputPoints = 1;
     TRY(keepMeasured(geometry));
     body->geometry = std::move(geometry);

@@ -189,6 +189,16 @@ TEST_F(MeasuredSphereArrayTest, WorkingPlanesAreTheMeasuredOnes) {
     expectNear(point(4), {-82, -41, 5}, 1e-6);
 }
 
+TEST_F(MeasuredSphereArrayTest, AFileOfAnotherPoseIsRefused) {
+    build();
+    RvoCoordinate turned = place;
+    turned.C += 90;
+    EXPECT_EQ(import(measure(real, RvoGeomCommon_Transform3d(turned))), 0);
+    EXPECT_EQ(RvoGlobalParams_HasErrorMessage(params), 3);
+    expectNear(point(4), {-82, -41, 5}, 1e-6);
+    EXPECT_EQ(import(measure(real, RvoGeomCommon_Transform3d(place))), 1);
+}
+
 TEST_F(MeasuredSphereArrayTest, SinglePointsBesideAFaceDontCount) {
     ASSERT_EQ(import(measure(real, RvoGeomCommon_Transform3d(place), {0.5, 0.6, 0.7})), 1);
     expectRealBody();
