@@ -7,6 +7,7 @@
 #include "Calibration/Runs/Stage/RvoSidePyramidSensorCal.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobChoices.h"
 #include "Platform/Load.h"
 #include "Utilities/GeomChecks.h"
 
@@ -58,6 +59,20 @@ const bool added = add({
      checkAll, feedAll},
     {"Plate on a stage", RvoCommand_SidePyramidAlign, arrangeRuns, checkStage, feedRuns, true},
 });
+
+// Users correct its place in the machine then, and choose it again.
+TEST(SidePyramids, TakeNoMeasurementOfAPlateThatLiesElsewhere) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_SidePyramidAlignExternal), 1);
+    job.start();
+    const Scratch scratch;
+    const std::string path = scratch.path("corners.csv");
+    ASSERT_EQ(RvoSidePyramid_ExportVertex(RvoElement_SidePyramid(job), path.c_str()), 1);
+    for (const z64f x : {300, 0}) {
+        RvoGlobalParams_SidePyramidParams(job.params())->CmmCoordinate = {.X = x};
+        EXPECT_EQ(RvoElement_ImportCalibrationParams(job, path.c_str(), RvoInputFileType_Csv), x == 0);
+    }
+}
 
 // ---- other scenes
 

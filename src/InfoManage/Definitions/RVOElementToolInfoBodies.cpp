@@ -123,6 +123,7 @@ zResult importSidePyramid(RvoElement* element, const char* path, z32s fileType) 
     const z32s order = RvoGlobalParams_CmmCoordinate(element->GlobalParams);
     TRY(loadFile(element, path, [=] { return RvoSidePyramid_ImportVertex(body, path, fileType, order); }));
     TRY(RvoSidePyramid_SetReportFileName(body, report));
+    if (!body->usesMeasured()) return 0; // it may fit once the plate's place in the machine is corrected
     return RvoElement_StoreSidePyramidConfig(element);
 }
 
