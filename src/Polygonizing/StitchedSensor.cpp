@@ -3,18 +3,21 @@
 #include "DataManage/Smears.h"
 #include "DataManage/Strays.h"
 
-z64f motionScaling(RvoSensorConfig* config) {
-    constexpr z32s motionAxis = RvoAxisSlot_Y;
-    const bool isScaled =
-        RvoSensorConfig_AxisUsed(config, motionAxis) && RvoSensorConfig_FitAxisPosition(config, motionAxis);
-    return isScaled ? RvoSensorConfig_AxisScaling(config, motionAxis) : 1;
+namespace {
+constexpr z32s motionAxis = RvoAxisSlot_Y;
 }
 
-RvoTransform3D placeOfSensor(RvoSensorConfig* config, z32s sensor) {
-    const RvoCoordinate pose = RvoSensorConfig_PoseCoordinate(config, sensor);
-    return RvoGeomCommon_Transform3dWithMode(pose, pose.Mode) *
-           RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor)) *
-           RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
+z64f motionScaling(RvoSensorConfig* config) {
+    return RvoSensorConfig_AxisUsed(config, motionAxis) ? scalingOfAxis(config, motionAxis) : 1;
+}
+
+void StitchedSensor::followMotion(RvoSensorConfig* config) {
+    constexpr z32s correctsZ = 4;
+    const z64f scaling = motionScaling(config);
+    input.scale.y *= scaling;
+    input.offset.y *= scaling;
+    if (RvoSensorConfig_AxisCorrectionMode(config, motionAxis) & correctsZ)
+        heightCorrection = RvoSensorConfig_AxisCorrectionCoeffsZ(config, motionAxis);
 }
 
 bool hasStraightSeams(RvoSensorConfig* config, z32s sensor) {
@@ -23,17 +26,34 @@ bool hasStraightSeams(RvoSensorConfig* config, z32s sensor) {
            std::abs(RvoSensorConfig_PoseCoordinate(config, sensor).C + rigid.C) < 0.5;
 }
 
-zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset) {
+zPoint3d64f wantedScale(RvoGlobalParams* params) {
+    constexpr z64f unset = 1e-9; // mm
+    const zPoint3d64f scale = RvoGlobalParams_WorkingScale(params);
+    return {scale.x > unset ? scale.x : 0, scale.y > unset ? scale.y : 0, 0};
+}
+
+zPoint3d64f possibleScale(zPoint3d64f wanted, zPoint3d64f input) {
     constexpr z64f finest = 0.0001; // mm
-    const zPoint3d64f wanted = RvoGlobalParams_WorkingScale(params);
     zPoint3d64f scale = input;
-    if (wanted.x > unset) scale.x = std::max(wanted.x, finest);
-    if (wanted.y > unset) scale.y = std::max(wanted.y, finest);
+    if (wanted.x > 0) scale.x = std::max(wanted.x, finest);
+    if (wanted.y > 0) scale.y = std::max(wanted.y, finest);
     while (std::max(input.x / scale.x, input.y / scale.y) >= 2) {
         scale.x *= 2;
         scale.y *= 2;
     }
     return scale;
+}
+
+zResult showScale(RvoGlobalParams* params, zPoint3d64f scale) {
+    constexpr z64f same = 0.0001; // mm
+    const zPoint3d64f wanted = wantedScale(params);
+    const auto isOther = [](z64f wanted, z64f scale) {
+        return wanted > 0 && std::abs(wanted - scale) > same;
+    };
+    if (!isOther(wanted.x, scale.x) && !isOther(wanted.y, scale.y)) return 1;
+    if (wanted.x > 0) TRY(RvoGlobalParams_SetWorkingScaleX(params, scale.x));
+    if (wanted.y > 0) TRY(RvoGlobalParams_SetWorkingScaleY(params, scale.y));
+    return RvoGlobalParams_SetUpdated(params, 1);
 }
 
 namespace {
@@ -113,12 +133,12 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, Layers layers) {
     for (StitchedSensor& sensor : sensors) TRY(findSmears(queue, sensor.input, sensor.pose, sensor.isHidden));
-    if (layers != Layers::Mixed) {
-        for (StitchedSensor& sensor : sensors) {
-            if (layers == Layers::TopView) TRY(hideCovered(queue, sensor, grid));
+    if (layers == Layers::Uncovered || layers == Layers::TopView)
+        for (StitchedSensor& sensor : sensors) TRY(hideCovered(queue, sensor, grid));
+    if (layers == Layers::Sharp || layers == Layers::TopView) {
+        for (StitchedSensor& sensor : sensors)
             TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns,
                                      sensor.samples(grid, true)));
-        }
         TRY(spreader.keepToSurface(queue, clampToInt32(grid.steepest()) + 1));
     }
     for (StitchedSensor& sensor : sensors)

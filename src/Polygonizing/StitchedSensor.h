@@ -2,6 +2,7 @@
 // them lie under others, and how much each sensor counts where several overlap.
 #pragma once
 
+#include "Calibration/System/SensorPlace.h"
 #include "DataManage/OutputSlots.h"
 #include "DataManage/SensorPoints.h"
 #include "Utilities/Maps/SampleSpreader.h"
@@ -65,6 +66,8 @@ struct StitchedSensor {
         fill(partsX, spacing.x, usual.x, input.scale.x);
         fill(partsY, spacing.y, usual.y, input.scale.y);
     }
+    // Corrects the points as the calibration of the motion along y asks for it.
+    void followMotion(RvoSensorConfig* config);
     RvoTransform3D toCells(const StitchGrid& grid) const {
         return grid.fromMillimetres() * pose * input.toMillimetres();
     }
@@ -127,12 +130,14 @@ private:
 
 // What y of the raw points is multiplied by, when the motion's scale was corrected.
 z64f motionScaling(RvoSensorConfig* config);
-// From the sensor's own frame to the common one: its coordinate, then the rigid one, then the pose.
-RvoTransform3D placeOfSensor(RvoSensorConfig* config, z32s sensor);
 // Seams between tilted or turned sensors don't run along columns.
 bool hasStraightSeams(RvoSensorConfig* config, z32s sensor);
-// The output's scale that the user wants. It may be up to half of the input's; values up to `unset` are none.
-zPoint3d64f wantedScale(RvoGlobalParams* params, zPoint3d64f input, z64f unset);
+// The output's scale that the user wants; 0 where he leaves it to the tool.
+zPoint3d64f wantedScale(RvoGlobalParams* params);
+// What it can be: more than half of the input's.
+zPoint3d64f possibleScale(zPoint3d64f wanted, zPoint3d64f input);
+// In the settings, where he wants one.
+zResult showScale(RvoGlobalParams* params, zPoint3d64f scale);
 
 // Marks the points that smeared edges show in the air. The buffer stays as it is when there can't be any.
 zResult findSmears(RvoJobQueue* queue, const SensorPoints& input, const RvoTransform3D& toView,
@@ -145,9 +150,10 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
 
 // How surfaces that lie over one another are told apart.
 enum class Layers {
-    Mixed,  // they aren't
-    Sharp,  // a cell shows the highest one that it holds, never a height between them
-    TopView // and what lies under others was hidden before
+    Mixed,     // they aren't
+    Uncovered, // what lies under others in a sensor's profile was hidden before
+    Sharp,     // a cell shows the highest one that it holds, never a height between them
+    TopView    // both
 };
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, Layers layers);

@@ -1,5 +1,6 @@
 // A robot moves the sensor over a part that stands still. Seen from there, a scan with a moving part is one
 // with a moving flange: its poses in the scan's rows are what a robot would report.
+#include "Calibration/System/SensorPlace.h"
 #include "Platform/zFile.h"
 #include "Simulator/RvoSimulator.x.h"
 
@@ -13,8 +14,7 @@ public:
         RvoSensorConfig* const config = simulator->sensorConfig;
         const z32s sensor = std::max(simulator->firstScanned, 0);
         grid_ = simulator->slots[sensor].grid;
-        flange_ = RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
-                  RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor));
+        flange_ = mountOfSensor(config, sensor);
         axis_ = RvoGeomCommon_Transform3d(RvoSensorConfig_AxisCoordinate(config, RvoAxisSlot_R));
     }
     z32s rows() const { return grid_.rows; }

@@ -1,3 +1,4 @@
+#include "Calibration/System/SensorPlace.h"
 #include "MeshData/HeightMaps/LaserCrossings.x.h"
 #include "MeshData/HeightMaps/MeshHeights.x.h"
 #include "Simulator/ScanRun.x.h"
@@ -226,9 +227,7 @@ zResult scanSensor(RvoSimulator* simulator, z32s sensor) {
     const RvoTransform3D toAxis =
         rigidInverse(RvoGeomCommon_Transform3d(RvoSensorConfig_AxisCoordinate(config, axis)));
     slot.bodyToAxis = toAxis * bodyTransform(simulator);
-    slot.sensorToAxis = toAxis *
-                        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
-                        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor)) *
+    slot.sensorToAxis = toAxis * mountOfSensor(config, sensor) *
                         RvoGeomCommon_SetSensorAffineMatrix(RvoSensorConfig_SensorCoordinate(config, sensor));
 
     TRY(makeSlotMaps(slot));

@@ -38,7 +38,7 @@ protected:
     zResult run(Output output) {
         item->block.Sensitivity2 = output;
         scan.feed(job, [&](zPoint3d64f from, zPoint3d64f up, z32s row) {
-            const z64f turned = scan.offset.y + row * scan.scale.y;
+            const z64f turned = rate * (scan.offset.y + row * scan.scale.y);
             z64f t = 30;
             for (z32s i = 0; i < 200 && t > 0; ++i) {
                 const z64f distance = fromSurface(from + t * up, turned);
@@ -52,6 +52,7 @@ protected:
 
     Job job;
     RoundScan scan;
+    z64f rate = 1; // of the turn, by what its encoder tells
     RvoElementItem* item = job.add(14, RvoCommand_TireSurface);
 };
 
@@ -115,6 +116,21 @@ TEST_F(TireSurface, TheMapShowsDistancesWithoutASeam) {
         }
         EXPECT_NEAR(at(50) - at(200), bump, 0.05); // seen from the profile's own centre, it would be exact
     }
+}
+
+TEST_F(TireSurface, TurnsAsFarAsTheCalibrationSays) {
+    rate = 1.05;
+    RvoSensorConfig* const config = RvoElement_SensorConfig(job);
+    RvoSensorConfig_SetFitAxisPosition(config, RvoAxisSlot_R, 1);
+    RvoSensorConfig_SetAxisScaling(config, RvoAxisSlot_R, rate);
+    ASSERT_EQ(run(heights), 1);
+    const z32s slot = findOutput(RvoElement_SurfaceData(job), RvoSurfaceOutputType_Transformed);
+    const Map<z16s> map = mapOf<z16s>(RvoElement_SurfaceOutputMap(job, slot));
+    const zPoint3d64f scale = RvoElement_OutputScale(job, slot);
+    for (z64s column = 0; column < map.columns; ++column)
+        if (const z64f turn = z64f(column) * scale.x; !isBesideBump(turn)) {
+            EXPECT_EQ((map.at(0, column) - map.at(0, 0)) * scale.z > bump / 2, isThick(turn)) << turn;
+        }
 }
 
 // They would move the centre that the distances count from.

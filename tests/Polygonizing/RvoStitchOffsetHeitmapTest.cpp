@@ -211,23 +211,28 @@ TEST_F(StitchOffsetTest, SensorsStandWhereTheirRigidCoordinatesPutThem) {
     }
 }
 
-TEST_F(StitchOffsetTest, HeightsAreCorrectedAlongTheMotionWhateverIsReversed) {
-    for (const bool isReversed : {false, true}) {
-        useSensors(1);
-        scans.clear();
-        place(0, {});
-        part = [](z64f x, z64f y) { return 1 + 0.1 * x + 0.05 * y; };
-        scan(0, 120, 150, {0.1, 0.1, step}, {-6, 100, 0});
-        feedClouds();
-        const z64f sign = isReversed ? -1 : 1;
-        for (zPoint3d16s& point : scans[0].points) point.z = z16s(sign * point.z);
-        RvoSensorConfig_SetSensorZReversed(config, isReversed, 0);
-        RvoSensorConfig_SetAxisCorrectionMode(config, 1, 4);
-        RvoSensorConfig_AxisCorrectionCoeffsZ(config, 1)[1] = 0.001;
-        ASSERT_EQ(run(clouds), 1);
-        part = [](z64f x, z64f y) { return 1 + 0.1 * x + 0.05 * y + 0.001 * y; };
-        EXPECT_LT(compare().worst, 2) << isReversed << compare();
-    }
+TEST_F(StitchOffsetTest, TheMotionIsCorrectedWhateverIsReversed) {
+    constexpr z64f scaling = 1.02;
+    for (const z32s mode : {clouds, maps})
+        for (const bool isReversed : {false, true}) {
+            SCOPED_TRACE(mode == maps ? "maps" : "clouds");
+            useSensors(1);
+            scans.clear();
+            place(0, {});
+            part = [](z64f x, z64f y) { return 1 + 0.1 * x + 0.05 * y; };
+            scan(0, 120, 150, {0.1, 0.1, step}, {-6, 100, 0});
+            for (z16s& height : scans[0].heights) height = z16s(isReversed ? -height : height);
+            mode == maps ? feedMaps() : feedClouds();
+            RvoSensorConfig_SetSensorZReversed(config, isReversed, 0);
+            RvoSensorConfig_SetAxisUsed(config, 1, 1);
+            RvoSensorConfig_SetFitAxisPosition(config, 1, 1);
+            RvoSensorConfig_SetAxisScaling(config, 1, scaling);
+            RvoSensorConfig_SetAxisCorrectionMode(config, 1, 4);
+            RvoSensorConfig_AxisCorrectionCoeffsZ(config, 1)[1] = 0.001;
+            ASSERT_EQ(run(mode), 1);
+            part = [](z64f x, z64f y) { return 1 + 0.1 * x + 0.05 * y / scaling + 0.001 * y; };
+            EXPECT_LT(compare().worst, 2) << isReversed << compare();
+        }
 }
 
 TEST_F(StitchOffsetTest, UnusableInputIsRefused) {

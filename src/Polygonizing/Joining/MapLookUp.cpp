@@ -570,7 +570,7 @@ bool canLookUp(Items<StitchedSensor> sensors, const StitchGrid& grid) {
     constexpr z64f farthest = 1 << 20;                // pixels: positions are exact in 32 bits up to there
     for (const StitchedSensor& sensor : sensors) {
         const SensorPoints& input = sensor.input;
-        if (!input.heights || input.columns < 2 || input.rows < 2) return false;
+        if (!input.heights || sensor.heightCorrection || input.columns < 2 || input.rows < 2) return false;
         if (z64f(input.stride) > farthest || z64f(input.firstRow + input.rows) > farthest) return false;
         if (input.stride * (input.firstRow + input.rows) > std::numeric_limits<z32s>::max()) return false;
         const RvoTransform3D& m = sensor.pose;

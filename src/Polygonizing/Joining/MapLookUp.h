@@ -5,7 +5,7 @@
 #include "Polygonizing/StitchedSensor.h"
 
 // Whether the sensors have maps that are hardly tilted and not much finer than the output, which would leave
-// pixels out.
+// pixels out. None of them has its heights corrected along the motion.
 bool canLookUp(Items<StitchedSensor> sensors, const StitchGrid& grid);
 
 // Fills maps of the grid's size: heights in parts of a step, SampleSpreader::noMean where there is none.

@@ -52,6 +52,7 @@ struct Stitching {
 // Where the sensor looks.
 void placeSensor(Stitching& run, StitchedSensor& place, z32s sensor, zPoint3d64f spacing) {
     place.number = sensor;
+    place.followMotion(run.config);
     place.pose = placeOfSensor(run.config, sensor);
     run.isBlended = run.isBlended && hasStraightSeams(run.config, sensor);
     run.hasIntensity = run.hasIntensity && place.input.intensities;
@@ -160,16 +161,10 @@ zResult readClouds(Stitching& run) {
     const zPoint3d64f scale = RVOElementSurfaceData_RawSensorInputScale(run.surface, 0);
     if (!(scale.x >= 1e-9 && scale.y >= 1e-9 && scale.z >= 1e-9) || run.count < 1 || run.count > mostSensors)
         return zFailure_NoInput;
-    constexpr z32s motionAxis = RvoAxisSlot_Y, correctsZ = 4;
-    const z64f scaling = motionScaling(config);
     run.inputScale = scale;
-    const bool isCorrected = RvoSensorConfig_AxisCorrectionMode(config, motionAxis) & correctsZ;
     for (z32s s = 0; s < run.count; ++s) {
         StitchedSensor& sensor = run.places[s];
         TRY(sensor.input.readRaw(run.surface, s));
-        sensor.input.scale.y *= scaling;
-        sensor.input.offset.y *= scaling;
-        if (isCorrected) sensor.heightCorrection = RvoSensorConfig_AxisCorrectionCoeffsZ(config, motionAxis);
         placeSensor(run, sensor, s, RVOElementSurfaceData_RawSensorInputScale(run.surface, s));
     }
     // A sensor that looks along the motion has its profiles closer together.
@@ -267,19 +262,17 @@ zResult measureClouds(Stitching& run) {
 
 // Tells the user when the scale isn't the one that he wants.
 zResult useWorkingScale(const Stitching& run, zPoint3d64f& scale) {
-    constexpr z64f unset = 1e-9, same = 0.0001; // mm
-    const zPoint3d64f input = run.inputScale, wanted = RvoGlobalParams_WorkingScale(run.params);
-    scale = wantedScale(run.params, input, unset);
-    if (!(std::abs(wanted.x - scale.x) > same || std::abs(wanted.y - scale.y) > same)) return 1;
-    if (wanted.x > unset || wanted.y > unset) // else he has none in mind
+    constexpr z64f same = 0.0001; // mm
+    const zPoint3d64f input = run.inputScale, wanted = wantedScale(run.params);
+    scale = possibleScale(wanted, input);
+    if ((wanted.x > 0 && scale.x - wanted.x > same) || (wanted.y > 0 && scale.y - wanted.y > same))
         TRY(RvoGlobalParams_SetErrorMessage(
             run.params, RvoMessageKind_Error,
             "The minimum Scale X and Scale Y allowed are %.4f and %.4f, respectively. Scale X increases from "
             "%.3f to %.3f, Scale Y increases from %.3f to %.3f.",
-            input.x / 2, input.y / 2, wanted.x, scale.x, wanted.y, scale.y));
-    TRY(RvoGlobalParams_SetWorkingScaleX(run.params, scale.x));
-    TRY(RvoGlobalParams_SetWorkingScaleY(run.params, scale.y));
-    return RvoGlobalParams_SetUpdated(run.params, 1);
+            input.x / 2, input.y / 2, wanted.x > 0 ? wanted.x : input.x, scale.x,
+            wanted.y > 0 ? wanted.y : input.y, scale.y));
+    return showScale(run.params, scale);
 }
 
 // The width and the length that the user wants. While he wants none, the settings show those of the last
@@ -411,8 +404,9 @@ zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool ar
     const z32s removal = areClouds ? tool->removal : 0;
     const bool removesLow = removal == 1 || removal == 3 || removal == 4;
     const Layers layers = !areClouds                          ? Layers::Sharp
-                          : tool->hidesCovered && !removesLow ? Layers::TopView
-                                                              : Layers::Mixed;
+                          : !tool->hidesCovered || removesLow ? Layers::Mixed
+                          : removal == 0                      ? Layers::TopView
+                                                              : Layers::Uncovered;
     TRY(spreadSensors(run.queue, spreader, run.sensors(), grid, layers));
 
     const Map<z32s> heights = mapOf<z32s>(maps.heights);

@@ -39,22 +39,55 @@ bool isRectangular(const RvoTransform3D& m) {
     return std::abs(m.r01) < tolerance && std::abs(m.r11 - 1) < tolerance && std::abs(m.r21) < tolerance;
 }
 
-// One grid around the corrected maps of these sensors.
-zResult layOut(RVOElementSurfaceData* surface, z32s first, z32s end, StitchGrid& grid) {
+// Which maps a call is about.
+struct Scans {
+    z32s firstSensor, endSensor, firstFrame, endFrame;
+
+    template <class Visit> zResult forEach(RVOElementSurfaceData* surface, Visit&& visit) const {
+        for (z32s frame = firstFrame; frame < endFrame; ++frame)
+            for (z32s sensor = firstSensor; sensor < endSensor; ++sensor) {
+                TRY(select(surface, sensor, frame));
+                if (surface->frame().HeightMap) TRY(visit(surface->frame(), sensor));
+            }
+        return 1;
+    }
+};
+
+// Places the sensors, and corrects their working maps as the calibration of the motion asks for it.
+zResult prepare(RVOElementSurfaceData* surface, const Scans& scans) {
+    TRY(RVOElementSurfaceData_InitSensorCoordinate(surface));
+    return scans.forEach(surface, [&](RvoSurfaceDataFrame& frame, z32s) -> zResult {
+        if (frame.AffineCorrected) return 1;
+        StitchedSensor points;
+        points.input.scale = frame.Scale;
+        points.input.offset = frame.Offset;
+        points.followMotion(surface->SensorConfig);
+        frame.Scale = points.input.scale;
+        frame.Offset = points.input.offset;
+        if (!points.heightCorrection) return 1;
+        const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
+        return runInBands(surface->JobQueue, heights.rows, [&](z64s y) {
+            const z32s rise = roundInt32(points.correct({0, z32s(y), 0}).z);
+            for (z64s x = 0; x < heights.columns; ++x) heights.at(y, x) += rise;
+        });
+    });
+}
+
+// One grid around all corrected maps.
+zResult layOut(RVOElementSurfaceData* surface, const Scans& scans, StitchGrid& grid) {
     constexpr z64s margin = 8, unit = 4, mostCells = 60000;
     zPoint3d64f scale = {0, 0, 1};
     PointBox all;
-    for (z32s sensor = first; sensor < end; ++sensor) {
-        const RvoSurfaceDataFrame& frame = surface->frameOf(sensor);
+    TRY(scans.forEach(surface, [&](const RvoSurfaceDataFrame& frame, z32s sensor) -> zResult {
         const Map<z32s> heights = mapOf<z32s>(frame.HeightMap);
-        if (!heights) continue;
         scale = {std::max(scale.x, frame.Scale.x), std::max(scale.y, frame.Scale.y),
                  std::min(scale.z, frame.Scale.z)};
         const zPoint3d64f first = {frame.Offset.x, frame.Offset.y, 0},
                           size = {z64f(heights.columns) * frame.Scale.x, z64f(heights.rows) * frame.Scale.y,
                                   0};
         all.include({first, first + size}, directionsOf(surface, sensor));
-    }
+        return 1;
+    }));
     const z64f pitch = std::sqrt(scale.x * scale.y);
     if (!(pitch > 0 && scale.z > 0)) return 1; // no maps
     const auto cells = [=](z64f extent) {
@@ -120,19 +153,14 @@ zResult correct(RVOElementSurfaceData* surface, z32s sensor, const StitchGrid& g
 }
 
 // Maps that are rectangular already stay as they are.
-zResult correctFrames(RVOElementSurfaceData* surface, z32s firstSensor, z32s endSensor, z32s firstFrame,
-                      z32s endFrame) {
+zResult correctFrames(RVOElementSurfaceData* surface, const Scans& scans) {
     StitchGrid grid;
-    TRY(RVOElementSurfaceData_SetFrameIndex(surface, firstFrame));
-    TRY(layOut(surface, firstSensor, endSensor, grid));
-    for (z32s frame = firstFrame; frame < endFrame; ++frame)
-        for (z32s sensor = firstSensor; sensor < endSensor; ++sensor) {
-            TRY(select(surface, sensor, frame));
-            if (!surface->frame().HeightMap || surface->frame().AffineCorrected) continue;
-            if (!isRectangular(directionsOf(surface, sensor))) TRY(correct(surface, sensor, grid));
-            TRY(RVOElementSurfaceData_SetAffineCorrectionStatus(surface, 1));
-        }
-    return 1;
+    TRY(layOut(surface, scans, grid));
+    return scans.forEach(surface, [&](const RvoSurfaceDataFrame& frame, z32s sensor) -> zResult {
+        if (frame.AffineCorrected) return 1;
+        if (!isRectangular(directionsOf(surface, sensor))) TRY(correct(surface, sensor, grid));
+        return RVOElementSurfaceData_SetAffineCorrectionStatus(surface, 1);
+    });
 }
 
 zResult polygonize(RvoOffsetHeightToBcd* tool, RvoElementItem* item, z32s& success) {
@@ -184,11 +212,12 @@ zResult RvoOffsetHeightToBcd_Run(RvoOffsetHeightToBcd* tool, RvoElementItem* ite
     }
     const z32s sensors = std::min(RvoSensorConfig_SensorCount(tool->config), surfaceSensors);
     if (sensors <= 0) return tell(surface, jobMessage::wrongSensors);
+    const Scans scans = {0, sensors, tool->frame, tool->frame + 1};
     TRY(RVOElementSurfaceData_SetFrameIndex(surface, tool->frame));
-    TRY(RVOElementSurfaceData_InitSensorCoordinate(surface));
+    TRY(prepare(surface, scans));
     z32s success = 0;
     TRY(polygonize(tool, item, success));
-    TRY(correctFrames(surface, 0, sensors, tool->frame, tool->frame + 1));
+    TRY(correctFrames(surface, scans));
     if (!success && surface->GlobalParams)
         TRY(RvoGlobalParams_SetProtocolLine(surface->GlobalParams, 1,
                                             "Error: RvoOffsetHeightToBcd_RunQbPolygonizing()"));
@@ -200,8 +229,9 @@ zResult RvoOffsetHeightToBcd_AffineCorrection(RvoOffsetHeightToBcd* tool, RvoEle
     const z32s sensor = RvoElementItem_SensorIndex(item);
     if (!tool->surface || !tool->config || sensor < 0 || sensor >= surfaceSensors) return zFailure_NoInput;
     tool->frame = std::max(RvoGlobalParams_FrameIndex(RvoElementItem_GlobalParams(item)), 0);
-    TRY(RVOElementSurfaceData_InitSensorCoordinate(tool->surface));
-    TRY(correctFrames(tool->surface, sensor, sensor + 1, tool->frame, tool->frame + 1));
+    const Scans scans = {sensor, sensor + 1, tool->frame, tool->frame + 1};
+    TRY(prepare(tool->surface, scans));
+    TRY(correctFrames(tool->surface, scans));
     return setStatus(item, 1);
 }
 
@@ -214,7 +244,8 @@ zResult RvoOffsetHeightToBcd_AffineCorrectionAll(RvoOffsetHeightToBcd* tool) {
         RvoElementItem* item = nullptr;
         TRY(RvoElementMapIO_AddAffinityCorrection(tool->store, &item, sensor));
     }
-    TRY(RVOElementSurfaceData_InitSensorCoordinate(tool->surface));
     tool->frame = std::clamp(RvoSensorConfig_FrameCount(tool->config), 0, surfaceFrames);
-    return correctFrames(tool->surface, 0, sensors, 0, tool->frame);
+    const Scans scans = {0, sensors, 0, tool->frame};
+    TRY(prepare(tool->surface, scans));
+    return correctFrames(tool->surface, scans);
 }
