@@ -66,6 +66,16 @@ z32s layersAt(RvoGeomBcd* mesh, z64f x, z64f y) {
     return layers;
 }
 
+TEST_F(MapMeshing, EachSensorHasAMeshOfItsOwn) {
+    scan.add(Relief{[](z64f x, z64f) { return x < 10 ? 1 : 2; }});
+    scan.sensors = {{.columns = 100, .rows = 100}, {.pose = {.X = 20}, .columns = 100, .rows = 100}};
+    scan.feed(job);
+    for (const z32s sensor : {0, 1}) {
+        ASSERT_EQ(RvoElement_CreateBcdFromHeightMap(job, sensor, 0, 0), 1);
+        EXPECT_NEAR(verticesOf(RvoElement_MeasuredBcdFile(job))[1].z, 1 + sensor, 0.002);
+    }
+}
+
 TEST_F(MapMeshing, OverlappingMapsBecomeOneLayer) {
     scan.add(Plane{});
     scan.noise = 0.003;

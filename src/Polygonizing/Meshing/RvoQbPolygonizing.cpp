@@ -154,9 +154,8 @@ MeshedMap mapOfSensor(const Meshing& run, z32s sensor) {
 }
 
 // Filters the maps that aren't yet, counts their pixels and puts the fullest first.
-zResult readSensors(Meshing& run, z32s count) {
-    const z32s first = run.isSingle ? run.surface->SensorIndex : 0;
-    for (z32s s = first; s < first + count; ++s) {
+zResult readSensors(Meshing& run, z32s first, z32s end) {
+    for (z32s s = first; s < end; ++s) {
         TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, s));
         const bool isFiltered = run.surface->frame().IsFiltered;
         if (!isFiltered && (run.isSingle || run.joinMode != 0)) TRY(filterInput(run.surface));
@@ -283,9 +282,9 @@ zResult finish(Meshing& run) {
     return RVOElementSurfaceData_SetBcdFile(run.surface, run.mesh.release(), 1);
 }
 
-zResult makeSurface(Meshing& run, z32s sensorCount) {
+zResult makeSurface(Meshing& run, z32s firstSensor, z32s endSensor) {
     run.tool->success = 1;
-    TRY(readSensors(run, sensorCount));
+    TRY(readSensors(run, firstSensor, endSensor));
     TRY(makeMesh(run));
     if (!run.tool->success) return 1;
     TRY(meshSensors(run));
@@ -383,7 +382,7 @@ zResult RvoQbPolygonizing_Run(RvoQbPolygonizing* tool, RvoElementItem* item) {
         run.tolerance = transformItem::alignmentTolerance.of(item);
     }
     if (!(run.tolerance > 0)) run.tolerance = usualTolerance;
-    return makeSurface(run, std::min(count, surfaceSensors));
+    return makeSurface(run, 0, std::min(count, surfaceSensors));
 }
 
 zResult RvoQbPolygonizing_RunSingleMap(RvoQbPolygonizing* tool, RVOElementSurfaceData* surface, z64f) {
@@ -392,7 +391,8 @@ zResult RvoQbPolygonizing_RunSingleMap(RvoQbPolygonizing* tool, RVOElementSurfac
     tool->surface = surface;
     if (!surface->GlobalParams) return refuseSensors(nullptr);
     Meshing run = {tool, surface, true};
-    return makeSurface(run, 1);
+    const z32s sensor = RVOElementSurfaceData_SensorIndex(surface);
+    return makeSurface(run, sensor, sensor + 1);
 }
 
 DEFINE_GETTER(RvoQbPolygonizing, Success, z32s, success);

@@ -23,7 +23,7 @@ SXL_API zResult RvoQbPolygonizing_SetTolerance(RvoQbPolygonizing* tool, z64f mil
 SXL_API zResult RvoQbPolygonizing_SetMaskMax(RvoQbPolygonizing* tool, z16s best);
 // The mesh goes into the surface data. A run without one succeeds, too.
 SXL_API zResult RvoQbPolygonizing_Run(RvoQbPolygonizing* tool, RvoElementItem* item);
-// The first sensor's map, in the sensor's own frame.
+// The selected sensor's map, in the sensor's own frame.
 SXL_API zResult RvoQbPolygonizing_RunSingleMap(RvoQbPolygonizing* tool, RVOElementSurfaceData* surface,
                                                z64f unused);
 SXL_API z32s RvoQbPolygonizing_Success(RvoQbPolygonizing* tool);
