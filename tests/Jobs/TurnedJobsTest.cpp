@@ -168,7 +168,7 @@ TEST(UnwrapJob, TunedSensorsMeasureTheNextPart) {
         job.run(expected);
         job.expect("Radius", radius, 0.001);
         job.expect("Cylindricity", 0, 0.004);
-        EXPECT_EQ(job.message(), "");
+        EXPECT_EQ(job.message().find("Fine Tuning") != std::string::npos, radius == 20) << job.message();
     }
 }
 

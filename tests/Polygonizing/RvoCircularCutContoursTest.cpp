@@ -20,11 +20,11 @@ void expectCircles(const std::vector<FoundCircle>& found, size_t count, z64f rad
 TEST(CircularCuts, FindTheBarAndItsFlutes) {
     const struct {
         z32s sensors, flutes;
-        z64f depth, offset, tilt, noise, missing, outliers, tolerance;
+        z64f depth, offset, tilt, noise, missing, outliers, tolerance, angleStep = 0.2;
     } cases[] = {
         {4, 3, 1, 2, 0, 0, 0, 0, 0.003},         {3, 8, 1, 0, 2, 0.005, 0, 0, 0.012},
         {4, 3, 0.3, 1, 5, 0.005, 0, 0, 0.04},    {4, 3, 1, 1, 1, 0.005, 0.3, 0, 0.015},
-        {4, 3, 1, 1, 1, 0.005, 0.1, 0.05, 0.03},
+        {4, 3, 1, 1, 1, 0.005, 0.1, 0.05, 0.03}, {4, 3, 1, 1, 0, 0, 0, 0, 0.05, 0.7},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message()
@@ -33,6 +33,7 @@ TEST(CircularCuts, FindTheBarAndItsFlutes) {
         cuts.scan.surround(c.sensors, 10);
         cuts.scan.noise = c.noise, cuts.scan.missing = c.missing, cuts.scan.outliers = c.outliers;
         cuts.set(circularCutItem::fluteCount, c.flutes);
+        cuts.set(circularCutItem::sectionWidth, c.angleStep);
         FlutedBar bar;
         bar.addFlutes(c.flutes, 11, c.depth);
         bar.frame = aboutZ(c.tilt * radiansPerDegree) * aboutX(-c.tilt * radiansPerDegree);
@@ -297,6 +298,14 @@ TEST(CircularCuts, MeshFilesHoldTheContours) {
         const Items<RvoProfilePoint> outline = itemsOf<RvoProfilePoint>(RvoElementItem_ProfileData(item));
         ASSERT_EQ(outline.count, 1801);
         EXPECT_NEAR(std::hypot(outline[0].x, outline[0].y), 10, 0.01);
+        const RvoTransform3D frame = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(item));
+        const auto ground = std::ranges::min_element(
+            outline, {}, [](const RvoProfilePoint& p) { return std::hypot(p.x, p.y); });
+        const zPoint3d64f place = pointToOuter(frame, {ground->x, ground->y, 0});
+        z64f nearest = 100; // flute's centre
+        for (const auto& groove : bar.grooves)
+            nearest = std::min(nearest, std::hypot(place.x - groove.x, place.z - groove.z));
+        EXPECT_NEAR(nearest, 2, 0.02);
     }
     ASSERT_FALSE(labels.empty());
     labels.erase(labels.begin()); // the job's item

@@ -167,7 +167,7 @@ private:
         return 1;
     }
 
-    // The closed outline, without the sections that weren't seen.
+    // The closed outline, without the sections that weren't seen. Its y runs against z.
     zResult addOutline(RvoElementItem* contour, z32s cut) {
         const Items<SectionPoint> points = cuts_.pointsOf(cut);
         Buffer<zPoint64f> directions;
@@ -177,9 +177,9 @@ private:
         for (z64s i = 0; i < points.count; ++i)
             if (points[i].isSeen())
                 TRY(outline.append({.x = points[i].x,
-                                    .y = points[i].z,
+                                    .y = -points[i].z,
                                     .nx = z32f(directions[i].x),
-                                    .ny = z32f(-directions[i].y),
+                                    .ny = z32f(directions[i].y),
                                     .kind = 1}));
         if (outline.empty()) return RvoElementItem_SetItemUsed(contour, 1);
         constexpr z32s end = 3;

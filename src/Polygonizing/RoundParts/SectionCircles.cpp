@@ -234,9 +234,8 @@ bool isRoundFlute(Items<SectionPoint> points, Run run, const SectionCircle& oute
 
 zResult findFlutes(Items<SectionPoint> points, const SectionCircle& outer, z64f noise,
                    Buffer<Flute>& flutes) {
-    constexpr z64s shortest = 31; // sections
     const z64f depth = std::max(outer.band() / 2, noise);
-    const z64s count = points.count;
+    const z64s count = points.count, shortest = std::clamp<z64s>(31 * count / 1800, 5, 31); // sections
     flutes.clear();
     Buffer<z8u> marks, old;
     TRY(marks.allocate(count));
