@@ -91,7 +91,7 @@ zResult RvoProfileGenerator_InputProfileMap(RvoProfileGenerator* generator, z32s
         const z64f length = std::abs(RvoSensorConfig_AxisEndPosition(config, RvoAxisSlot_Y) -
                                      RvoSensorConfig_AxisStartPosition(config, RvoAxisSlot_Y));
         record.pitch = std::max(RvoSensorConfig_SensorXResolution(config, i), finest);
-        const z64f points = RvoSensorConfig_SensorXRange(config, i) / record.pitch;
+        const z64f points = RvoSensorConfig_SensorProfileRangeX(config, i) / record.pitch;
         const z64f profiles = std::max(length, finest) / RvoSensorConfig_AxisStep(config, RvoAxisSlot_Y);
         if (!(points < mostPoints) || !(profiles < mostPoints)) return zFailure_BadArgument;
         record.pointCount = std::max(toInt32(points), 0);

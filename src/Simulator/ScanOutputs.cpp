@@ -278,15 +278,15 @@ zResult outputArrayed(const ScanRun& run, RVOElementSurfaceData* surface) {
 
 }
 
-zResult outputScan(ScanRun& run, bool arrayed, ScanFile* file) {
+zResult outputScan(ScanRun& run, ScanFile* file) {
     RVOElementSurfaceData* const surface = run.surface();
     if (!surface || run.sensors.empty() || !(run.wantsPoints() || run.wantsHeights())) return 1;
     const z32s plain = run.wantsPoints() ? RvoSurfaceOutputType_PointCloud : RvoSurfaceOutputType_Transformed;
     const z32s each =
         run.wantsPoints() ? RvoSurfaceOutputType_ArrayedRawSurface : RvoSurfaceOutputType_ArrayedHeightmap;
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0)); // what all sensors made belongs to the first
-    const z32s slot = findOutput(surface, arrayed ? each : plain);
-    if (arrayed) return slot < 0 ? 1 : outputArrayed(run, surface);
+    const z32s slot = findOutput(surface, plain);
+    if (findOutput(surface, each) >= 0) TRY(outputArrayed(run, surface));
     if (slot < 0 && run.exportFrames == RvoExportFrames_None) return 1;
 
     OutputMap output;
@@ -307,7 +307,7 @@ zResult outputScan(ScanRun& run, bool arrayed, ScanFile* file) {
 zResult outputProfile(ScanRun& run) {
     RvoSensorConfig* const config = run.simulator->sensorConfig;
     const z32s sensor = RvoSensorConfig_DisplaySensorIndex(config);
-    if (sensor < 0 || sensor >= run.sensorCount) return 1;
+    if (std::ranges::find(run.sensors, sensor) == run.sensors.end()) return 1; // it hasn't scanned this scene
     const RvoSimulatorSlot& slot = run.slotOf(sensor);
     const RvoSimulatorGrid& grid = slot.grid;
     const Map<z32s> heights = mapOf<z32s>(slot.Range);

@@ -6,6 +6,9 @@
 
 namespace {
 
+// Without one on display, the first one is.
+z32s displayed(z32s index, z32s count) { return index >= 0 && index < count ? index : 0; }
+
 zResult selectSensors(ScanRun& run) {
     const z32s count = run.sensorCount, half = (count + 1) / 2;
     const auto select = [&](z32s begin, z32s end) -> zResult {
@@ -16,8 +19,7 @@ zResult selectSensors(ScanRun& run) {
     switch (run.mode) {
     case RvoSimulatorMode_PointsOfActive:
     case RvoSimulatorMode_HeightsOfActive: {
-        const z32s shown = RvoSensorConfig_DisplaySensorIndex(run.simulator->sensorConfig);
-        const z32s sensor = shown >= 0 && shown < count ? shown : 0;
+        const z32s sensor = displayed(RvoSensorConfig_DisplaySensorIndex(run.simulator->sensorConfig), count);
         return select(sensor, sensor + 1);
     }
     case RvoSimulatorMode_PointsOfFirstHalf:
@@ -51,7 +53,7 @@ zResult scanStatic(ScanRun& run) {
     const bool isRotary = motionOf(run.simulator->sensorConfig) == ScanMotion::Rotary;
     TRY(isRotary ? scanRotary(run) : scanSensors(run, bodyTransform(run.simulator)));
     if (!run.sensors.empty()) run.simulator->firstScanned = run.sensors[0];
-    TRY(outputScan(run, RvoGlobalParams_EnableUseArrayedData(run.simulator->globalParams) != 0, nullptr));
+    TRY(outputScan(run, nullptr));
     return outputProfile(run);
 }
 
@@ -66,7 +68,7 @@ template <class IsWanted> zResult scanFrames(ScanRun& run, const IsWanted& isWan
             RvoSensorConfig_FrameTransform(run.simulator->sensorConfig, run.currentFrame, 0.5, 0);
         TRY(scanSensors(run, moved * body));
         if (run.wantsPoints()) run.currentSensor = run.sensors[0]; // names the file of clouds
-        TRY(outputScan(run, false, &file));
+        TRY(outputScan(run, &file));
     }
     return file.close(run);
 }
@@ -82,8 +84,8 @@ zResult scanOnAxes(ScanRun& run) {
         groups += isFirst;
     }
     const bool isGrouped = groups < run.sensorCount;
-    const z32s shownSensor = RvoSensorConfig_DisplaySensorIndex(config);
-    const z32s shownFrame = run.frameCount > 1 ? RvoSensorConfig_DisplayFrameIndex(config) : 0;
+    const z32s shownSensor = displayed(RvoSensorConfig_DisplaySensorIndex(config), run.sensorCount),
+               shownFrame = displayed(RvoSensorConfig_DisplayFrameIndex(config), run.frameCount);
 
     for (z32s axis = 1; axis <= simulatorSlots; ++axis) {
         run.sensors.clear();
@@ -121,16 +123,14 @@ zResult RvoSimulator_Run(RvoSimulator* simulator, RvoElementItem* item) {
     RvoGlobalParams* const params = simulator->globalParams;
     if (!config || !params) return RvoElementItem_SetProcessStatus(item, 1);
 
-    const z32s body = RvoGlobalParams_CalibrationBodyType(params);
-    const bool isDrawn =
-        body == RvoCalibrationBodyType_RoughnessStandard || body == RvoCalibrationBodyType_BallGrid;
     ScanRun run{.simulator = simulator,
                 .item = item,
                 .mode = transformItem::simulation.of(item),
                 .exportFrames = RvoGlobalParams_ExportFramesMode(params),
                 .sensorCount = std::clamp(RvoSensorConfig_SensorCount(config), 0, simulatorSlots),
                 .frameCount = RvoGlobalParams_FrameCount(params),
-                .hasIntensity = !isDrawn && RvoGlobalParams_IntensityOutputMode(params) > 0,
+                .hasIntensity =
+                    !isDrawnByFormula(simulator) && RvoGlobalParams_IntensityOutputMode(params) > 0,
                 .areAllOnAxes = true};
     for (z32s sensor = 0; sensor < run.sensorCount; ++sensor)
         run.areAllOnAxes &= RvoSensorConfig_SensorAxisUsed(config, sensor) > 0;

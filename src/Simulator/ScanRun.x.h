@@ -68,9 +68,8 @@ zResult storeSections(ScanRun& run, const OutputMap& output, z64s bandColumns, z
 
 // ---- outputs
 
-// The maps of the sensors go into the item's surface data, joined side by side or, with `arrayed`, as an item
-// for each sensor.
-// With the frames of an open file, it gets one more.
-zResult outputScan(ScanRun& run, bool arrayed, ScanFile* file);
+// The maps of the sensors go into the item's surface data, side by side or as an item for each sensor, as it
+// has outputs for them. With the frames of an open file, it gets one more.
+zResult outputScan(ScanRun& run, ScanFile* file);
 // The profile of the sensor on display, where the motion stands, goes into the item.
 zResult outputProfile(ScanRun& run);

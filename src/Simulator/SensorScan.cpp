@@ -1,5 +1,6 @@
 #include "Simulator/SensorScan.x.h"
 
+#include "Calibration/System/SensorPlace.h"
 #include "MeshData/HeightMaps/MeshHeights.x.h"
 
 #include <cmath>
@@ -74,8 +75,7 @@ zResult setUpGrid(const RvoSimulator* simulator, z32s sensor, bool areAllOnAxes,
         grid.centreY = RvoSensorConfig_AxisCurrentPosition(config, axis);
         pitch = std::max(RvoSensorConfig_AxisStep(config, axis), leastStep);
         // The readers multiply by the scaling then.
-        const z64f scaling = RvoSensorConfig_AxisScaling(config, axis);
-        if (RvoSensorConfig_FitAxisPosition(config, axis) && scaling > 0.001) grid.scalingY = scaling;
+        grid.scalingY = scalingOfAxis(config, axis);
     }
     if (!(start < end)) {
         start = grid.outputStart.x;
@@ -90,10 +90,7 @@ void setUpTransforms(const RvoSimulator* simulator, z32s sensor, const RvoTransf
     RvoSensorConfig* const config = simulator->sensorConfig;
     const RvoCoordinate main = RvoSensorConfig_SensorCoordinate(config, sensor);
     const RvoTransform3D affine = RvoGeomCommon_SetAffineMatrix(main);
-    const RvoTransform3D placed =
-        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorPoseCoordinate(config, sensor)) *
-        RvoGeomCommon_Transform3d(RvoSensorConfig_SensorRigidCoordinate(config, sensor));
-    const RvoTransform3D bodyToPlaced = rigidInverse(placed) * body;
+    const RvoTransform3D bodyToPlaced = rigidInverse(mountOfSensor(config, sensor)) * body;
 
     slot.sceneToGrid =
         gridTransform(RvoGeomCommon_Affine_T(affine) * bodyToPlaced, slot.grid.start, slot.grid.pitch);
@@ -113,14 +110,11 @@ zResult makeSlotMaps(RvoSimulatorSlot& slot) {
 zResult renderSensor(RvoSimulator* simulator, RvoSimulatorSlot& slot) {
     RvoSimulatorGrid& grid = slot.grid;
     TRY(makeSlotMaps(slot));
-    switch (RvoGlobalParams_CalibrationBodyType(simulator->globalParams)) {
-    case RvoCalibrationBodyType_RoughnessStandard:
-        drawRoughnessStandard(simulator, slot);
-        break;
-    case RvoCalibrationBodyType_BallGrid:
-        drawBallGrid(simulator, slot);
-        break;
-    default:
+    if (isDrawnByFormula(simulator)) {
+        const bool isGrid =
+            RvoGlobalParams_CalibrationBodyType(simulator->globalParams) == RvoCalibrationBodyType_BallGrid;
+        isGrid ? drawBallGrid(simulator, slot) : drawRoughnessStandard(simulator, slot);
+    } else {
         constexpr z32f steepest = 0.18f; // cosine of 79.6 degrees
         const RvoTransform3D& view = slot.sceneToSensor;
         if (!simulator->bcdFile.get()) return 1;

@@ -23,6 +23,12 @@ zResult renderSensor(RvoSimulator* simulator, RvoSimulatorSlot& slot); // by its
 // Bodies that are formulas, not meshes (DrawnSurfaces.cpp). They lie in the plane of the sensor's grid.
 void drawBallGrid(const RvoSimulator* simulator, RvoSimulatorSlot& slot);
 void drawRoughnessStandard(RvoSimulator* simulator, RvoSimulatorSlot& slot);
+inline bool isDrawnByFormula(const RvoSimulator* simulator) {
+    const RvoGeomBcd* const scene = simulator->bcdFile.get(); // may also be a part from a file
+    const z32s body = RvoGlobalParams_CalibrationBodyType(simulator->globalParams);
+    return scene && scene->IsPlaced &&
+           (body == RvoCalibrationBodyType_RoughnessStandard || body == RvoCalibrationBodyType_BallGrid);
+}
 
 // The body's pose, as long as the scene doesn't carry it.
 inline RvoTransform3D bodyTransform(const RvoSimulator* simulator) {

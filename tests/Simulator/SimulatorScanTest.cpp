@@ -5,6 +5,7 @@
 #include "MeshData/Meshes.h"
 #include "Scratch.h"
 
+#include "MeshData/RvoGeomBcd.x.h"
 #include "Platform/Load.h"
 #include "Platform/zDataTree.h"
 #include "Platform/zFile.h"
@@ -610,8 +611,40 @@ TEST_F(SimulatorScanTest, NamesTheFileThatCantBeSaved) {
 
 // ---- surfaces that are formulas
 
+// With or without a page on display, the first sensor scans its first frame.
+TEST_F(SimulatorScanTest, SensorsWithAxesNeedNoPageOnDisplay) {
+    Owned<RvoGeomBcd> box = boxMesh({7, 7, 7});
+    usePoses({{}, {}});
+    RvoGlobalParams_SetFrameCount(params, 3, 16, 1);
+    for (const z32s sensor : {0, 1}) {
+        RvoSensorConfig_SetSensorAxisUsed(config, 1 + sensor, sensor);
+        RvoSensorConfig_SetSensorAxisStartPosition(config, -20, sensor);
+        RvoSensorConfig_SetSensorAxisEndPosition(config, 20, sensor);
+        RvoSensorConfig_SetSensorAxisStep(config, 0.1, sensor);
+    }
+    for (const z32s page : {-1, 0}) {
+        RvoSensorConfig_SetDisplaySensorIndex(config, page, 1);
+        RvoSensorConfig_SetDisplayFrameIndex(config, page, 1);
+        run(box);
+        EXPECT_TRUE(RvoElementItem_IsMeasured(item)) << page;
+    }
+}
+
+// Whichever the job has, in each mode.
+TEST_F(SimulatorScanTest, FillsTheOutputsThatThereAre) {
+    Owned<RvoGeomBcd> box = boxMesh({7, 7, 7});
+    usePoses({{}, {}});
+    RvoGlobalParams_SetEnableUseArrayedData(params, 1);
+    run(box);
+    EXPECT_TRUE(RVOElementSurfaceData_SurfaceOutputMap(surface, 0));
+    RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_ArrayedHeightmap, 0);
+    run(box);
+    EXPECT_EQ(zArrayList_Count(RVOElementSurfaceData_ArrayedData(surface)), 2);
+}
+
 TEST_F(SimulatorScanTest, DrawsCurvedStandardsAndBalls) {
     Owned<RvoGeomBcd> unused = boxMesh({1, 1, 1});
+    unused->IsPlaced = true;
     usePoses({{}});
     const auto heightAt = [&](z64f x, z64f y) {
         const RvoSimulatorSlot& slot = simulator->slots[0];
@@ -639,6 +672,11 @@ TEST_F(SimulatorScanTest, DrawsCurvedStandardsAndBalls) {
     run(unused);
     EXPECT_NEAR(heightAt(10, 0), 5, 0.001);
     EXPECT_NEAR(heightAt(-10 + 3, 0), 4, 0.05);
+
+    unused->IsPlaced = false; // a part from a file
+    run(unused);
+    EXPECT_NEAR(heightAt(0, 0), 1, 0.001);
+    EXPECT_EQ(heightAt(10, 0), missed);
 }
 
 }
