@@ -350,6 +350,7 @@ zResult run(RvoVolumeCheckAlg* alg) {
 zResult RvoVolumeCheckAlg_Run(RvoVolumeCheckAlg* alg) {
     CHECK(alg);
     alg->results = {};
+    alg->settings.OutputScale.z = alg->align->RangeScale; // the host may have set it since
     alg->OutputMap.reset(); // else a refused chamber would have that of the one before
     return run(alg);
 }

@@ -59,7 +59,9 @@ zResult RvoVolumeCheckAlg::fillOutput(bool isWhole) {
 
 zResult RvoVolumeCheckAlg_ResampleInputMap(RvoVolumeCheckAlg* alg) {
     CHECK(alg);
-    return alg->align->points() ? alg->fillOutput(true) : zFailure_NoInput;
+    if (!alg->align->points()) return zFailure_NoInput;
+    alg->settings.OutputScale.z = alg->align->RangeScale;
+    return alg->fillOutput(true);
 }
 
 // ---- back into the scan
@@ -79,12 +81,14 @@ template <class Number> Number toNumber(const RvoVolumeCheckAlg* alg, z32s heigh
 template <class Cell> void writeBack(const RvoVolumeCheckAlg* alg, z64f offset) {
     const Map<z32s> heights = alg->heights();
     const Map<Cell> scan = mapOf<Cell>(alg->input);
-    const bool isMirrored = alg->settings.RotationMode == 2;
+    const auto [isSwapped, signX, signY] = turnOfScan(alg->settings.RotationMode);
     for (z64s y = 0; y < scan.rows; ++y)
         for (z64s x = 0; x < scan.columns; ++x) {
-            const z64s row = isMirrored ? y : scan.rows - 1 - y,
-                       column = isMirrored ? scan.columns - 1 - x : x;
-            const z32s height = heights.at(row, column);
+            const z64s right = x - scan.columns / 2, down = y - scan.rows / 2;
+            const z64s column = signX * (isSwapped ? down : right) + heights.columns / 2,
+                       row = signY * (isSwapped ? right : down) + heights.rows / 2;
+            const bool isInside = row >= 0 && row < heights.rows && column >= 0 && column < heights.columns;
+            const z32s height = isInside ? heights.at(row, column) : noHeightYet;
             Cell& cell = scan.at(y, x);
             if constexpr (requires { cell.z; }) {
                 using Number = decltype(cell.z);
@@ -93,8 +97,7 @@ template <class Cell> void writeBack(const RvoVolumeCheckAlg* alg, z64f offset) 
                     const z64f at = (z64f(i) - z64f(count) / 2) * alg->cell() / perStep;
                     return Number(std::is_floating_point_v<Number> ? at : std::round(at));
                 };
-                cell = {place(column, scan.columns), place(row, scan.rows),
-                        toNumber<Number>(alg, height, offset)};
+                cell = {place(x, scan.columns), place(y, scan.rows), toNumber<Number>(alg, height, offset)};
             } else {
                 cell = toNumber<Cell>(alg, height, offset);
                 if constexpr (std::is_same_v<Cell, z16s>) cell = std::min<z16s>(cell, 0);

@@ -14,13 +14,6 @@ namespace {
 constexpr z64f deckAccuracy = 0.002; // mm
 constexpr zPoint3d32s noPoint = {noHeightYet, noHeightYet, noHeightYet};
 
-// How the x and y of the scan lie in the chamber.
-constexpr struct {
-    bool isSwapped;
-    z32s signX, signY;
-} turns[] = {{false, 1, 1}, {false, 1, -1}, {false, -1, 1}, {false, -1, -1},
-             {true, 1, 1},  {true, 1, -1},  {true, -1, 1},  {true, -1, -1}};
-
 template <class Cell> constexpr bool isPoint = requires(Cell cell) { cell.z; };
 template <class Cell> auto heightOf(const Cell& cell) {
     if constexpr (isPoint<Cell>)
@@ -39,7 +32,7 @@ zResult convert(RvoVolumeCheckAlign* align, const zArray2* scan, z64f pitch, z64
     const z64f factor = std::is_integral_v<Number> ? perStep : 1 / floatScale;
     const Map<Cell> cells = mapOf<Cell>(scan);
     const Map<zPoint3d32s> points = mapOf<zPoint3d32s>(align->Scan.get());
-    const auto [isSwapped, signX, signY] = turns[turn >= 0 && turn < z32s(std::size(turns)) ? turn : 0];
+    const auto [isSwapped, signX, signY] = turnOfScan(turn);
     align->lowest = std::numeric_limits<z32s>::max(), align->highest = noHeightYet;
     for (z64s row = 0; row < cells.rows; ++row)
         for (z64s column = 0; column < cells.columns; ++column) {

@@ -5,6 +5,16 @@
 
 constexpr z64f deckReach = 0.4; // mm; what lies farther above or below isn't the deck
 
+// How the x and y of the scan lie in the chamber: by a host's RotationMode.
+struct ScanTurn {
+    bool isSwapped;
+    z32s signX, signY;
+};
+constexpr ScanTurn turnOfScan(z32s mode) {
+    return mode >= 0 && mode < 8 ? ScanTurn{mode >= 4, mode & 2 ? -1 : 1, mode & 1 ? -1 : 1}
+                                 : ScanTurn{false, 1, 1};
+}
+
 struct RvoVolumeCheckAlign : zObject {
     Owned<zArray2> Scan; // as it came
     Owned<zArray2> Data, Valid;
