@@ -527,6 +527,48 @@ TEST(PaneJobsTest, LeaveOutWhatNoSensorShows) {
     EXPECT_NE(job.message().find("top, bottom"), std::string::npos) << job.message();
 }
 
+// The short sides have narrower gaps, whichever sides are seen.
+TEST(PaneJobsTest, KnowTheLongSidesWhenSomeAreUnseen) {
+    const std::initializer_list<z64u> seen[] = {{0, 1, 2}, {0, 2}, {0}, {1}};
+    for (const auto& which : seen) {
+        SCOPED_TRACE(which.size());
+        PaneJob job({});
+        const std::vector<SimulatedSensor> all = job.scan.sensors;
+        job.scan.sensors.clear();
+        for (const z64u more : {0, 4})
+            for (const z64u side : which) job.scan.sensors.push_back(all[side + more]);
+        for (z32s s = 0; s < 8; ++s)
+            RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), s, all[z64u(s)].pose);
+        scanEdges(job, job.scan);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        job.expect(*which.begin() == 1 ? "Y Movement" : "X Movement", 0, 0.005);
+        if (which.size() == 3) job.expect("Y Movement", 0, 0.005);
+    }
+}
+
+TEST(PaneJobsTest, LargerPanesThanTheLastOneHaveTheirEnds) {
+    const PaneScene scene = {.pane = {.X = 0.06, .Z = 4}};
+    PaneJob job(scene);
+    scanEdges(job, job.scan);
+    planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 0;
+    job.scan.feed(job, true);
+    for (z32s s = 0; s < 8; ++s) { // as around a small one
+        RvoCoordinate pose = job.scan.sensors[z64u(s)].pose;
+        pose.X /= 3, pose.Y /= 3;
+        RvoSensorConfig_SetSensorPoseCoordinate(RvoElement_SensorConfig(job), s, pose);
+        standUpright(RvoElement_SensorConfig(job), s);
+    }
+    planeLineItem::startsAnew.in(paneItemOf(job)->block) = 1;
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 1;
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+
+    scanEdges(job, job.scan, false);
+    EXPECT_EQ(RvoElement_Apply(job), 1);
+    expectPane(job, scene);
+    EXPECT_NE(job.message().find("The gaps on all sides"), std::string::npos) << job.message();
+}
+
 // ---- single runs, each with the two sensors of one side
 
 void scanSide(PaneJob& job, z32s side, bool startsAnew = false) {

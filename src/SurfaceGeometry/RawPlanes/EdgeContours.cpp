@@ -8,9 +8,9 @@
 void EdgeContours::setReach(z64f reach) {
     constexpr z64f farthest = 1000; // mm; bounds the memory
     const z32s columns = std::max(roundInt32(2 * std::min(reach, farthest) / pitch_), 1);
-    if (!isEmpty() || columns == columns_) return;
+    if (columns == columns_ || !(isEmpty() || isFinished())) return;
+    clear();
     columns_ = columns;
-    for (StoredMap<ContourCell>& cells : cells_) cells = StoredMap<ContourCell>(); // of the old size
 }
 
 void EdgeContours::clear() { *this = EdgeContours(); }

@@ -35,7 +35,8 @@ struct EdgeRun {
 
 class EdgeContours {
 public:
-    // `reach` is how far the sensors stand from the origin. What is there already keeps its cells.
+    // `reach` is how far the sensors stand from the origin. While a part is scanned, its edges keep their
+    // cells.
     void setReach(z64f reach);
     void clear();
     void finish(); // a part was evaluated: what the next scans show replaces it

@@ -66,7 +66,11 @@ void fitPlane(const Buffer<zPoint3d64f>& points, SeenPlane* seen) {
     };
     const z64f narrowest = std::min(spread(sums.x, sums.xx), spread(sums.y, sums.yy));
     const bool isSure = fit.deviation * fit.deviation < loosest * loosest * sums.count * narrowest;
-    const FittedPlane plane = {{origin.x, origin.y, fit.values[0]}, fit.values[1], fit.values[2]};
+    const z64f x = sums.x / sums.count, y = sums.y / sums.count;
+    const FittedPlane plane = {
+        {origin.x + x, origin.y + y, fit.values[0] + fit.values[1] * x + fit.values[2] * y},
+        fit.values[1],
+        fit.values[2]};
     *seen = {isSure, plane, fit.deviation, low, high};
 }
 
