@@ -207,6 +207,18 @@ template <class Xml> zResult describePolynomial(Xml& xml, RvoPolynomial* polynom
     return xml.status;
 }
 
+// The order that the next alignment is to have may be too low for what the last one has found.
+z32s orderToStore(const RvoGlobalParams& params) {
+    z32s order = std::clamp(params.state.PolynOrder, 0, highestOrder);
+    for (RvoPolynomial* const polynomial : params.polynomials)
+        if (const z64f* const coefficients = RvoPolynomial_Coefficients(polynomial))
+            while (order < highestOrder &&
+                   std::any_of(coefficients + polynomialTermsOf(order), coefficients + polynomialTerms,
+                               [](z64f coefficient) { return coefficient != 0; }))
+                ++order;
+    return order;
+}
+
 template <class Xml> void describeDistortion(Xml& xml, RvoGlobalParams& params) {
     RvoGlobalParamsState& state = params.state;
     xml.value("Perfomed", state.CalibrationPerformed);
@@ -214,7 +226,7 @@ template <class Xml> void describeDistortion(Xml& xml, RvoGlobalParams& params) 
         xml.value("DateTime", state.CalibrationDateTime);
     else if (Xml::reads)
         zStrCopy(state.CalibrationDateTime, sizeof state.CalibrationDateTime, "Not Aligned");
-    z32s order = std::clamp(state.PolynOrder, 0, highestOrder);
+    z32s order = orderToStore(params);
     describeValues(xml, "RangeX", state.PolynRangeX, "RangeY", state.PolynRangeY, "Order", order);
     if (order > highestOrder) xml.status = zFailure_BadFormat;
     if (Xml::reads) state.PolynOrder = order;

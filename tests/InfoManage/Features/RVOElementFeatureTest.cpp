@@ -229,6 +229,8 @@ TEST(ElementFeatureTest, GivesTheLongerSidesMoreGaps) {
 TEST(ElementFeatureTest, AddsTheGapsOfSteps) {
     FeatureJob element;
     RvoElementItem* item = element.addItem(RvoItemType_Transform);
+    RvoElementItem_SetCommand(item, RvoCommand_FreeFormAssembly);
+    RvoElementItem_SetMaxCount(item, 16);
     ASSERT_EQ(RvoElement_AddFeatureFreeFormStepGaps(element, item), 1);
     ASSERT_EQ(element.features().count, 64);
     EXPECT_EQ(

@@ -181,8 +181,8 @@ TEST_F(GlobalXmlTest, DistortionComesBackWithItsPolynomials) {
     RvoGlobalParams_SetDistortionCorrectionUsed(params, 1);
     RvoGlobalParams_SetCalibrationPerformed(params, 1);
     RvoGlobalParams_SetCalibrationDateTime(params, "2024.05.06 07:08:09");
-    RvoGlobalParams_SetPolynOrder(params, 3);
-    for (z32s i = 0; i < polynomialTerms; ++i)
+    RvoGlobalParams_SetPolynOrder(params, 2); // of the next alignment
+    for (z32s i = 0; i < 10; ++i)
         RvoPolynomial_Coefficients(RvoGlobalParams_PolynCMY(params))[i] = 1.0 / (i + 3);
     RvoGlobalParams_SetCalibStoreFileName(params, file.c_str());
     ASSERT_EQ(RvoGlobalParams_StoreDistortionXmlFile(params, "abc"), 1); // too short for a name
