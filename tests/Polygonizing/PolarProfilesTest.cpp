@@ -109,12 +109,15 @@ void checkWhole(Construct construct, Add add, Complete complete, Output output) 
     ASSERT_EQ(construct(tool.out(), nullptr), 1);
     EXPECT_EQ(add(tool, profileOf(0, 0).data(), nullptr, 0, 0), 0);
     setUp(tool, 4, 0, true);
-    for (z32s s = 0; s < 4; ++s) ASSERT_EQ(add(tool, profileOf(90. * s, 0).data(), nullptr, s, rows / 2), 1);
     EXPECT_EQ(add(tool, profileOf(0, 0).data(), nullptr, 4, 0), 1);
-    ASSERT_EQ(complete(tool), 1);
-    const auto [filled, worst] = check(output(tool));
-    EXPECT_EQ(filled, columns);
-    EXPECT_LT(worst, 0.71 * unit);
+    for (const z32s profile : {rows / 2, rows + 3}) { // the last one is read
+        for (z32s s = 0; s < 4; ++s)
+            ASSERT_EQ(add(tool, profileOf(90. * s, 0).data(), nullptr, s, profile), 1);
+        ASSERT_EQ(complete(tool), 1);
+        const auto [filled, worst] = check(output(tool));
+        EXPECT_EQ(filled, columns);
+        EXPECT_LT(worst, 0.71 * unit);
+    }
 }
 TEST(PolarProfiles, WholeMapsComeFromBothOthers) {
     checkWhole<RvoPassiveRobotStitching>(RvoPassiveRobotStitching_Construct, RvoPassiveRobotStitching_Add,

@@ -201,6 +201,7 @@ void PolarProfiles::convert(z64s firstRow, z64s rowCount) {
 
 zResult PolarProfiles::completeMap() {
     if (!isReady) return 0;
+    outputProfile = profile + rows / 2; // where the last one lies
     if (!waits()) convert(0, rows);
     if (hasFixedCentre) trackCentre();
     return 1;

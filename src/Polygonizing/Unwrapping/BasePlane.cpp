@@ -2,6 +2,7 @@
 
 #include "InfoManage/Items/TransformItem.h"
 #include "InfoManage/Job/CalibrationReport.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "SurfaceGeometry/MainPlane.h"
 
 #include <bitset>
@@ -213,9 +214,8 @@ zResult standOnMark(PartMap& part, const RvoElementItem* item, z32s run, MarkPla
     TRY(part.unroll());
     if (mark == NoMark) return 1;
     if (hasLine && part.map.intensities.empty()) {
-        TRY(RvoGlobalParams_SetErrorMessage(
-            RVOElementSurfaceData_GlobalParams(part.surface), RvoMessageKind_Error,
-            "The required intensity image is missing, the processing is not carried out"));
+        TRY(tellHint(RVOElementSurfaceData_GlobalParams(part.surface),
+                     "The scans have no grey values: the part stands by its step, not by its dark line."));
         mark = Step;
     }
     console.print("\n%d\tBase Plane Alignment\tMode: %d\n\n\tNo.  \tDeviation\tCenter X\tCenter Y\tCenter Z\t"

@@ -341,9 +341,8 @@ private:
 
     // Of a cylinder the ends whose radius is off go first; of others, as much from both.
     void cutToHeight() {
-        constexpr z64f least = 0.1; // of the part
         const auto height = [&] { return rows_[last_].z - rows_[first_].z; };
-        const bool isCut = search_.height > least * height() && height() > search_.height;
+        const bool isCut = search_.height > 0 && height() > search_.height;
         if (search_.outline != AxisSearch::Cylinder) {
             const z64f middle = (rows_[first_].z + rows_[last_].z) / 2;
             if (isCut)
