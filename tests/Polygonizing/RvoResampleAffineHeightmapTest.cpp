@@ -136,6 +136,8 @@ TEST_F(ResampleAffineTest, WhatASensorDidNotSeeStaysEmpty) {
         const auto marks = valuesOf<z16s>(RVOElementSurfaceData_MaskMap(surface));
         EXPECT_EQ(std::any_of(marks.begin(), marks.end(), [](z16s m) { return m > 0; }), s == 0);
     }
+    surface->sensors[1].frames[0].HeightMap.reset(); // a file has the map of one sensor
+    EXPECT_EQ(RvoResampleAffineHeightmap_RunMultiSensor(tool), 1);
 }
 
 TEST_F(ResampleAffineTest, UnusableInputIsRefused) {

@@ -301,6 +301,11 @@ zResult RvoResampleAffineHeightmap_Run(RvoResampleAffineHeightmap* tool) {
 zResult RvoResampleAffineHeightmap_RunMultiSensor(RvoResampleAffineHeightmap* tool) {
     CHECK(tool);
     TRY(checkLinks(tool));
-    for (z32s sensor = 0; sensor < tool->sensorCount; ++sensor) TRY(resampleWorkingMaps(tool, sensor));
-    return 1;
+    bool any = false; // others may have no map, when it comes from a file
+    for (z32s sensor = 0; sensor < tool->sensorCount; ++sensor) {
+        const zResult status = resampleWorkingMaps(tool, sensor);
+        if (status != 0) TRY(status);
+        any |= status == 1;
+    }
+    return any;
 }
