@@ -39,4 +39,4 @@ private:
 zResult findSurface(RvoGeomBcd* mesh, RvoElementItem* item, Buffer<bool>& isInside);
 // The same by its place alone, with all single facets at its border. Keeps the paint that the item was made
 // of, as long as the mesh has it.
-zResult findPainted(RvoGeomBcd* mesh, const RvoElementItem* item, Buffer<bool>& isPainted);
+zResult findPainted(RvoGeomBcd* mesh, RvoElementItem* item, Buffer<bool>& isPainted);
