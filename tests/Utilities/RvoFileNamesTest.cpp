@@ -47,11 +47,11 @@ TEST_F(FileNamesTest, TakesTheFirstFreeName) {
 TEST_F(FileNamesTest, TellsWhenThereIsNoFolder) {
     scratch.write("file", "");
     const std::string impossible = scratch.path("file/folder");
-    zText256 path = "part.omc";
+    zText256 path;
     EXPECT_EQ(RvoGeomCommon_SetOutputBcdFileName(path, sizeof path, impossible.c_str(), "part", 5), 0);
-    EXPECT_STREQ(path, "part.omc");
+    EXPECT_EQ(std::filesystem::path(path), std::filesystem::path(impossible) / "part.bcd"); // to tell of it
     EXPECT_EQ(RvoGeomCommon_SetOutputIndexFileName(path, sizeof path, impossible.c_str(), 0), 0);
-    EXPECT_EQ(std::filesystem::path(path), std::filesystem::path(impossible) / "part.omc");
+    EXPECT_EQ(std::filesystem::path(path), std::filesystem::path(impossible) / "part.bcd");
     zText32 small = "part.omc";
     EXPECT_NE(RvoGeomCommon_SetOutputIndexFileName(small, 12, folder.c_str(), 5), 1); // never a cut path
 }
