@@ -206,8 +206,14 @@ TEST_F(SurfaceDrawTest, ShowsOutputs) {
     ASSERT_EQ(RvoSurfaceDraw_SetFrameIndex(view, -2), 1);
     EXPECT_EQ(RvoSurfaceDraw_ImageSizeX(view), 40);
     EXPECT_EQ(RvoSurfaceDraw_ValidPointCount(view), 800 / 2);
+    const auto isBlack = [&] {
+        const auto picture = valuesOf<z8u>(RvoSurfaceDraw_BmpArray(view));
+        return std::count(picture.begin(), picture.end(), 0) == z64s(picture.size());
+    };
+    EXPECT_FALSE(isBlack());
     EXPECT_EQ(RvoSurfaceDraw_SetFrameIndex(view, -3), 1); // an empty slot doesn't show the one before
     EXPECT_EQ(RvoSurfaceDraw_Status(view), 0);
+    EXPECT_TRUE(isBlack());
 }
 
 TEST_F(SurfaceDrawTest, ShowsReferencesBesideTheSensor) {
