@@ -373,14 +373,23 @@ TEST_F(ImageMarksTest, FollowsContours) {
         EXPECT_EQ(RvoElementItem_RefItemCount(item), 0);
         EXPECT_EQ(outline().count, 0);
     }
-    const std::vector<z16s> heights(size_t(pixels.count()), 7); // a scan with the disc's brightnesses
-    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(job);
+}
+
+TEST_F(ImageMarksTest, ReadyJobsFollowContoursOfScans) {
+    Job contours;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(contours, RvoCommand_PlanarContour), 1);
+    RvoGlobalParams_SetStartProcessing(contours.params(), 1, 1);
+    const auto image = imageOf({discs[0], discs[1]});
+    const Map<z8u> pixels = mapOf<z8u>(image.get());
+    const std::vector<z16s> heights(size_t(pixels.count()), 7);
+    RVOElementSurfaceData* const surface = RvoElement_SurfaceData(contours);
     RVOElementSurfaceData_SetUniformSurfaceInput(surface, heights.data(), pixels.data, 1, 0, 0);
     RVOElementSurfaceData_SetUniformSurfaceInputInfos(surface, {0.1, 0.1, 0.001}, {}, z32u(pixels.columns),
                                                       z32u(pixels.rows), 0);
     ASSERT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), 1);
-    ASSERT_EQ(RvoElement_RunImageContour(job, item), 1);
-    EXPECT_EQ(RvoElementItem_RefItemCount(item), 1);
+    ASSERT_EQ(RvoElement_Apply(contours), 1);
+    EXPECT_EQ(RvoElementItem_RefItemCount(itemsOf<RvoElementItem*>(RvoElement_ElementMap(contours))[0]), 2)
+        << RvoGlobalParams_ErrorMessage(contours.params());
 }
 
 }
