@@ -237,6 +237,29 @@ TEST(ResampledScansTest, ARobotsMeshHasNoFrameOfTheMapBefore) {
     }
 }
 
+TEST(ResampledScansTest, ARobotsScanSaysWhatItLacks) {
+    const struct {
+        bool isCloud;
+        z32s mode;
+        const char* text;
+    } cases[] = {{false, 1, "takes a point cloud"}, {true, 2, "centre pose"}, {true, 1, ""}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.text);
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_RobotInspection), 1);
+        moveRobot(job, scan);
+        RvoGlobalParams_SetRobotScanMode(job.params(), c.mode, 0);
+        const RvoCoordinate unset = {};
+        RvoGlobalParams_SetRobotCenterCoordinate(job.params(), &unset);
+        job.start();
+        scan.feed(job, c.isCloud);
+        RvoElement_Apply(job);
+        EXPECT_EQ(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)) != 0, *c.text == 0);
+        EXPECT_NE(job.message().find(c.text), std::string::npos) << job.message();
+    }
+}
+
 // A disc with a bore, and nothing around it, keeps its size. A robot that stands still shows a line of it.
 TEST(ResampledScansTest, ARobotsMapEndsWhereThePartDoes) {
     MadeJob job;

@@ -5,6 +5,7 @@
 #include "DataManage/RVOElementSurfaceData.x.h"
 #include "DataManage/Strays.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/JobMessages.h"
 #include "MeshData/HeightMaps/GridMesh.h"
 #include "MeshData/HeightMaps/RvoBcdPointCloud.h"
 #include "MeshData/RvoGeomBcd.h"
@@ -321,7 +322,19 @@ using enum transformItem::OutputForm;
 constexpr char noWay[] = "Error: The robot's poses don't lead the sensor across the part.";
 constexpr char noPoses[] =
     "Error: The robot's poses are missing: check the file of its live frames, and their numbers.";
+constexpr char noCentre[] =
+    "Error: An arc needs the robot's centre pose, too. Without it, choose a straight way.";
 constexpr char noOutput[] = "Error: The output that this job is to make is switched off.";
+
+// Jobs begin with an arc. Its centre isn't set where it lies at the origin, and the rest far away from there.
+bool lacksCentre(RvoGlobalParams* params) {
+    constexpr z32s arc = 2;
+    const zPoint3d64f start = positionOf(RvoGlobalParams_RobotStartCoordinate(params)),
+                      end = positionOf(RvoGlobalParams_RobotEndCoordinate(params));
+    return RvoGlobalParams_RobotScanMode(params) == arc &&
+           isZero(RvoGlobalParams_RobotCenterCoordinate(params)) &&
+           lengthOf(start) > 2 * lengthOf(end - start);
+}
 
 // `refusal` is the reason why there is no result; none stands for a lack of input.
 zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool& isMeasured,
@@ -329,7 +342,15 @@ zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool
     RVOElementSurfaceData* const surface = scan.surface;
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
     if (!RVOElementSurfaceData_GlobalParams(surface) || !config) return 1;
-    if (RVOElementSurfaceData_SensorCount(surface) < 1 || !readInput(scan)) return 1;
+    if (RVOElementSurfaceData_SensorCount(surface) < 1) return 1;
+    if (!readInput(scan)) {
+        if (holdsMaps(surface)) refusal = jobMessage::needsClouds;
+        return 1;
+    }
+    if (lacksCentre(RVOElementSurfaceData_GlobalParams(surface))) {
+        refusal = noCentre;
+        return 1;
+    }
     TRY(RVOElementSurfaceData_SetSensorIndex(surface, 0));
     TRY(findFrames(scan, config, robot));
     if (!scan.frames) {
