@@ -6,8 +6,8 @@
 // What a job leaves for whoever looks into it, one thing at a time: UseDebugMode. Other numbers are free.
 enum RvoDebugMode : z32s {
     RvoDebugMode_None,
-    RvoDebugMode_Input,                 // the input as .zdat, raw points as .pcfs; counts the runs
-    RvoDebugMode_InputOmc,              // the input as .omc; counts the runs
+    RvoDebugMode_Input,    // the input as .zdat, points as .pcfs; counts the runs: examples/recorded.cpp
+    RvoDebugMode_InputOmc, // the input as .omc, without its place; counts the runs
     RvoDebugMode_IntermediateMaps = 6,  // of the tools, as .omc
     RvoDebugMode_RoughnessValues = 10,  // in a table of all runs
     RvoDebugMode_NoRoughnessValues,     // deletes that table

@@ -242,7 +242,7 @@ SXL_API zResult RvoGlobalParams_AddInputFeatureMode(RvoGlobalParams* params, z32
 SXL_API const char* RvoGlobalParams_InputFeatureName(RvoGlobalParams* params, z32s index);
 SXL_API zResult RvoGlobalParams_SetInputFeatureName(RvoGlobalParams* params, const char* name, z32s index);
 
-// ---- units. Other slots than those of RvoUnitSlot read as "no unit".
+// ---- units, of values with RvoUnit_OfHost alone. Other slots than those of RvoUnitSlot read as "no unit".
 
 SXL_API z32s RvoGlobalParams_UnitMode(RvoGlobalParams* params, z32s slot);
 SXL_API z32s RvoGlobalParams_UnitModeEditable(RvoGlobalParams* params, z32s slot);

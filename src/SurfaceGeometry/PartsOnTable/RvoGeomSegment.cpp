@@ -369,7 +369,7 @@ zResult tellTornFaces(const Segmentation& run, z32s lowest, z64f fewestPixels) {
     if (8 * z64f(torn) <= std::max(fewestPixels, 100.0)) return 1;
     return warn(
         run.item,
-        "\"%s\": a face lies just at the height of %.2f mm from which parts count. Only pieces of it count.",
+        "\"%s\": a face lies just at the height of %.4g mm from which parts count. Only pieces of it count.",
         segmentationItem::offsetHeight.in(run.item->block));
 }
 
@@ -411,7 +411,7 @@ zResult tellLesserParts(const Segmentation& run, const PartSearch& search) {
     TRY(findWhatStands(run, search.lowest, high));
     TRY(findWhatStands(run, least + run.tableHeight / run.scale.z, any));
     if (high <= search.fewestPixels && any > search.fewestPixels) // else small parts touch
-        return warn(run.item, "\"%s\": what lies there is lower than its \"Offset Height\" of %.2f mm.",
+        return warn(run.item, "\"%s\": what lies there is lower than its \"Offset Height\" of %.4g mm.",
                     segmentationItem::offsetHeight.in(block));
     if (high <= largestStray) return 1;
     return warn(run.item, "\"%s\": what lies there is smaller than its \"Minimum Area Size\" of %.4g mm2.",

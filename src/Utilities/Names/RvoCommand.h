@@ -151,7 +151,7 @@ enum RvoCommand : z32s {
     RvoCommand_PlaneYZ = 4514,
     RvoCommand_PlaneFromTouchPoints = 4515,
     RvoCommand_PlaneFromPaint = 4516,
-    RvoCommand_PlaneFromPoints = 4517,
+    RvoCommand_PlaneFromPoints = 4517, // a name alone: no tool makes it
     RvoCommand_PlaneOffset = 4519,
     RvoCommand_PlaneRoughness = 4521, // an area whose roughness is measured
     RvoCommand_PlaneBodyFace = 4523,  // of a calibration body, as a sensor sees it
@@ -301,7 +301,7 @@ enum RvoCommand : z32s {
     RvoCommand_MeshAlign321 = 7050,
     // The size of a mesh.
     RvoCommand_MeshBoundingBox = 7051,
-    RvoCommand_MeshSimulator = 7052,
+    RvoCommand_MeshSimulator = 7052, // scans a CAD model: examples/simulated.cpp
     // A face of a mesh, in its box: lay that around the face.
     RvoCommand_MeshPlane = 7053,
     // The volume of a closed mesh, which a single scan isn't: of all of it or, with "Operation Mode" 1, of
@@ -309,7 +309,7 @@ enum RvoCommand : z32s {
     RvoCommand_MeshVolume = 7054,
     RvoCommand_TopViewAlignRotation = 7055,
     RvoCommand_TopViewAlignRobot = 7056,
-    RvoCommand_RobotInspection = 7057,
+    RvoCommand_RobotInspection = 7057, // takes a point cloud: examples/way.cpp
     RvoCommand_DistortionResample = 7058,
     RvoCommand_TopViewResample = 7059,
     RvoCommand_MergeAdvanced = 7060,
