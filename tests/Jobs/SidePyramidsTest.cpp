@@ -471,6 +471,7 @@ TEST(SidePyramids, KeepAMeasuredPlateWithTheirJob) {
     feedAll(next, scan);
     RvoElement_Apply(next);
     EXPECT_GT(next.value("Standard Deviation"), 0.01); // with the nominal corners
+    EXPECT_NE(next.message().find("check its sizes"), std::string::npos) << next.message();
 }
 
 // Drives turn the stage wherever it is, not only after a way down.

@@ -193,11 +193,7 @@ zResult PlateWorld::warnOfSizes() const {
     for (const Sensor& sensor : sensors_) worst = std::max(worst, sensor.deviations.all());
     if (worst < largestBall() / 400) return 1;
     zText256 warning;
-    TRY(zStrPrintf(
-        warning, sizeof warning,
-        "The balls lie %.3f mm beside their places on the plate: check its sizes, or sensors may be "
-        "some tenths of a mm off",
-        worst));
+    TRY(zStrPrintf(warning, sizeof warning, calibrationError::nearlyFits, worst));
     return report_.warn(warning);
 }
 

@@ -212,7 +212,12 @@ zResult SidePyramidCalibration::solve(StageFit& fit) {
     deviation_ = fit.fit.deviation;
     bool isGood = false;
     TRY(fit.check(mostDeviation(), queue, isGood));
-    return isGood ? 1 : refuse(calibrationError::uncertain);
+    if (!isGood) return refuse(calibrationError::uncertain);
+    constexpr z64f usual = 0.008; // mm, of sensors that are a little bent
+    if (fit.misfit < usual) return 1;
+    zText256 warning;
+    TRY(zStrPrintf(warning, sizeof warning, calibrationError::nearlyFits, fit.misfit));
+    return report_.warn(warning);
 }
 
 zResult SidePyramidCalibration::fitStep(StageStep step, z32s sensor, Stage& stage,

@@ -228,7 +228,7 @@ zResult StageFit::checkPlate(RvoJobQueue* queue, bool& isOne) {
 // Machines come back to a place within a few micrometres. A plate that was moved by hand, or an axis that
 // went elsewhere, bends the stage until it nearly fits. Then the faces move from frame to frame, beyond what
 // the axes explain: what counts is the root mean square of what their mean distances differ by.
-zResult StageFit::checkSteadiness(bool& isSteady) const {
+zResult StageFit::checkSteadiness(bool& isSteady) {
     constexpr z64f mostUnsteady = 0.01; // mm
     struct Mean {
         z64f sum, count;
@@ -255,5 +255,9 @@ zResult StageFit::checkSteadiness(bool& isSteady) const {
             if (frame->count > 0)
                 squares.add(std::pow(frame->value() - ofAll[group.sensor * faces + i].value(), 2));
     isSteady = squares.count == 0 || std::sqrt(squares.value()) < mostUnsteady;
+    Mean ofFaces = {};
+    for (const Mean& face : ofAll)
+        if (face.count > 0) ofFaces.add(face.value() * face.value());
+    misfit = ofFaces.count > 0 ? std::sqrt(ofFaces.value()) : 0;
     return 1;
 }

@@ -51,6 +51,7 @@ public:
     zResult run(RvoJobQueue* queue);
     // Whether all sensors see the plate where it is: the limit in mm holds for each.
     zResult check(z64f limit, RvoJobQueue* queue, bool& isGood);
+    z64f misfit = 0; // mm, of whole faces, after that: large when the plate has other sizes
 
 private:
     bool isSeen(z64s frame) const;
@@ -61,7 +62,7 @@ private:
     Stage stageAt(const z64f* values) const;
     RvoTransform3D placeOf(const PointGroup& group, const z64f* values) const;
     void takeOutliersBack();
-    zResult checkSteadiness(bool& isSteady) const;
+    zResult checkSteadiness(bool& isSteady);
     Miss missOf(const BodyPoint& point, zPoint3d64f place) const;
     template <class Report> zResult solve(RvoJobQueue* queue, const Report& report);
     zResult checkPlate(RvoJobQueue* queue, bool& isOne);
