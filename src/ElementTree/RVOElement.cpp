@@ -9,6 +9,7 @@
 #include "ElementTree/RVOElementIO.h"
 #include "ElementTree/RVOelementRecording.h"
 #include "InfoManage/Items/RvoElementMapIO.x.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "InputManage/RVOElementInputDirs.h"
 #include "InputManage/RVOElementInputFiles.h"
 #include "InputManage/RVOElemRawDataFiles.h"
@@ -96,6 +97,7 @@ zResult RvoElement_Assign(RvoElement* element, RvoElement* source) {
     if (element == source) return 1;
     TRY(RvoElement_Clean(source));
     TRY(RvoElement_FillItemRefIndexTable(source)); // copied references are found by their numbers
+    dropCollected(element, Ended::Items);
     TRY(RvoElementMapIO_Clear(element->ElementMapIO));
     element->ToolFeatureCount = source->ToolFeatureCount;
     element->StressTestCount = source->StressTestCount;
@@ -123,21 +125,39 @@ zResult RvoElement_Assign(RvoElement* element, RvoElement* source) {
 
 // ---- changes that others must hear of
 
-void dropLinkedTools(RvoElement* element) {
-    element->HeightMapMerge.reset();
-    element->StitchOverlap.reset();
-    element->QcSensorCalib.reset();
-    element->CameraCheckerCal.reset();
-    element->CameraCheckerAlign.reset();
-    element->BBoxNew.reset();
-    element->MeshMatching.reset();
-    element->MeshDifference.reset();
-    element->FiveAxesTool.reset();
-    element->FiveAxesToolCommand = 0;
+template <auto tool> static void dropTool(RvoElement& element) { (element.*tool).reset(); }
+
+// Hosts load a job to go on with what it has begun: the next frame of a machine, or the last step, which
+// takes the edges of all panes.
+void dropCollected(RvoElement* element, Ended what) {
+    constexpr z32s links = z32s(Ended::Links), job = z32s(Ended::Job), items = z32s(Ended::Items),
+                   any = links | job | items;
+    constexpr struct {
+        void (*drop)(RvoElement& element);
+        z32s ends;
+    } keptTools[] = {
+        {dropTool<&RvoElement::HeightMapMerge>, any},
+        {dropTool<&RvoElement::StitchOverlap>, any},
+        {dropTool<&RvoElement::QcSensorCalib>, any},
+        {dropTool<&RvoElement::CameraCheckerCal>, any},
+        {dropTool<&RvoElement::CameraCheckerAlign>, any},
+        {dropTool<&RvoElement::BBoxNew>, any},
+        {dropTool<&RvoElement::MeshMatching>, any},
+        {dropTool<&RvoElement::MeshDifference>, any},
+        {dropTool<&RvoElement::FiveAxesTool>, links | items},
+        {dropTool<&RvoElement::HandEyeSolver>, job | items},
+        {dropTool<&RvoElement::CylindicalUnwrap>, job | items},
+        {dropTool<&RvoElement::PlaneLineRaw>, items},
+    };
+    for (const auto& tool : keptTools)
+        if (tool.ends & z32s(what)) tool.drop(*element);
+    if (what != Ended::Items) return;
+    element->GlobalParams->keys = {}; // nor do their files count
+    element->GlobalParams->files.reset();
 }
 
 zResult renewLinks(RvoElement* element) {
-    dropLinkedTools(element);
+    dropCollected(element, Ended::Links);
     for (const zArrayList* list :
          {element->ElementMapIO->ElementMap.get(), element->ElementMapIO->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))

@@ -72,7 +72,7 @@ struct RvoElement : zObject {
     Owned<RvoPlaneLineRaw> PlaneLineRaw;
     Owned<RvoProfileRoughness> ProfileRoughness;
     Owned<RvoCylindicalUnwrap> CylindicalUnwrap;
-    // These have links to the job queue, the surface data or the sensor configuration: see dropLinkedTools.
+    // These have links to the job queue, the surface data or the sensor configuration.
     Owned<RvoHeightMapMerge> HeightMapMerge;
     Owned<RvoStitchOverlapHeitmap> StitchOverlap;
     Owned<RvoQcSensorCalib> QcSensorCalib;
@@ -161,8 +161,10 @@ struct RvoElement : zObject {
 // the first one was made: destroys the tools that knew the old one and gives the new ones, or null, to the
 // items and to everything else that keeps links.
 zResult renewLinks(RvoElement* element);
-// Destroys these tools, with all scans and pictures that they have collected. The next run makes new ones.
-void dropLinkedTools(RvoElement* element);
+// Drops the tools whose scans, pictures and edges end with these links, when another job is loaded, or when
+// all items go. The next run makes new ones.
+enum class Ended { Links = 1, Job = 2, Items = 4 };
+void dropCollected(RvoElement* element, Ended what);
 // Puts another sensor configuration into the job.
 zResult replaceSensorConfig(RvoElement* element, Owned<RvoSensorConfig> config);
 // Put a mesh, or null, into the place of the measured or the template mesh. The surface data follows. A mesh
@@ -177,7 +179,7 @@ zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh);
 // From in front of all of the job's coordinate systems into the last one.
 RvoTransform3D systemsOf(const RvoElement* element);
 // The job has got other items, or none, in place of those that had these systems. Its mesh then lies as the
-// next one will, and stays until a scan comes. What the tools have collected for the others is gone.
+// next one will, and stays until a scan comes.
 zResult layAnew(RvoElement* element, const RvoTransform3D& lastSystems);
 // Each item runs where it was made: the mesh leaves the systems behind it, and all items go along. null: it
 // comes back into all of them.

@@ -130,6 +130,7 @@ zResult RvoElement_LoadConfigration(RvoElement* element, const char* path) {
     RvoGlobalParams* const params = element->GlobalParams;
     const RvoTransform3D systems = systemsOf(element);
     TRY(loadSettings(element, path, [=] { return RvoElementMapIO_Load(element->ElementMapIO, path); }));
+    dropCollected(element, Ended::Job);
     TRY(layAnew(element, systems));
     TRY(giveSurfaceToJob(element));
     // Further jobs leave the settings and the sensors alone that this one has made.

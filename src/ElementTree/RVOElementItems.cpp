@@ -103,6 +103,7 @@ zResult RvoElement_ResetAll(RvoElement* element) {
     CHECK(element);
     const RvoTransform3D systems = systemsOf(element);
     TRY(RvoElementMapIO_Clear(element->ElementMapIO));
+    dropCollected(element, Ended::Items);
     return layAnew(element, systems);
 }
 

@@ -71,6 +71,17 @@ zResult recordCalibration(RvoElement* element, zBool withDatedCopy, z32u earlier
     return storeWithComplaint(element, withDatedCopy, earlierMessages, leastKind);
 }
 
+bool isChosenAgain(const RvoElement* element, const RvoElementItem* item) {
+    const Items<RvoElementItem*> items = itemsIn(element->ElementMapIO->ElementMap);
+    const auto isLike = [=](const RvoElementItem* other) {
+        return isUsed(other) && other->block.Type == item->block.Type &&
+               other->block.Command == item->block.Command &&
+               (referencesOf(*other).count > 0) == (referencesOf(*item).count > 0);
+    };
+    const auto first = std::find_if(items.begin(), items.end(), isLike);
+    return first != items.end() && *first != item;
+}
+
 namespace {
 
 template <class Tool, class Run>

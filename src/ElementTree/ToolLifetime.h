@@ -29,6 +29,9 @@ template <class Tool> zResult keepTool(Owned<Tool>& kept, zResult (*construct)(T
     return kept ? 1 : construct(kept.out(), nullptr);
 }
 
+// A calibration that was chosen again has its items twice. The first ones take the scan.
+bool isChosenAgain(const RvoElement* element, const RvoElementItem* item);
+
 // Makes a frame in the job's coordinates that of the job, which the item has measured, and draws it. `onGrid`
 // is the same frame as the maps lie.
 zResult showFrame(RvoElement* element, RvoElementItem* item, const RvoTransform3D& frame,

@@ -59,7 +59,7 @@ bool isShownMirrored(const RvoElementItem* item) {
 
 zResult RvoElement_RunBallBarPlaneEyeHandCalib(RvoElement* element, RvoElementItem* item) {
     CHECK(element, item);
-    if (referencesOf(*item).count == 0) return 1; // an item for the result
+    if (referencesOf(*item).count == 0 || isChosenAgain(element, item)) return 1; // an item for the result
     const z32u messages = element->GlobalParams->message.Count;
     Owned<RvoMatrixAX_XB>& solver = element->HandEyeSolver;
     TRY(keepTool(solver, RvoMatrixAX_XB_Construct));

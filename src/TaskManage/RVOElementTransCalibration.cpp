@@ -247,6 +247,7 @@ zResult RvoElement_RunSurfaceQcCalibration(RvoElement* element, RvoElementItem* 
 
 zResult RvoElement_RunCameraCalibration(RvoElement* element, RvoElementItem* item) {
     CHECK(element, item);
+    if (isChosenAgain(element, item)) return 1;
     RvoGlobalParams* const params = element->GlobalParams;
     Owned<RvoCameraCheckerCal>& kept = element->CameraCheckerCal;
     RVOElementSurfaceData* const surface = RvoElement_SurfaceData(element);

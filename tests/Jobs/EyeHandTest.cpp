@@ -123,6 +123,28 @@ TEST_F(EyeHandTest, BearsAMissingBarAndAWrongPoseButNotMixedUpFrames) {
     expectStored(job); // the old pose
 }
 
+// The sensor was mounted anew.
+TEST_F(EyeHandTest, BeginsAnewWhenTheJobIsLoadedOrChosenAgain) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+    const auto align = [&] {
+        for (z32s frame = 0; frame < frameCount; ++frame) {
+            takeFrame(frame);
+            if (frame + 1 < frameCount) expectMessage("Scan " + std::to_string(frame + 1) + " of 6");
+        }
+        expectStored(job);
+    };
+    align();
+    sensor.tx += 10;
+    makeJob();
+    align();
+    for (const z32s frame : {0, 1}) takeFrame(frame); // broken off
+    sensor.tx += 10;
+    ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
+    align();
+}
+
 TEST_F(EyeHandTest, TakesNoBarFromAnEarlierRun) {
     for (RvoElementItem* item : itemsOf<RvoElementItem*>(RvoElement_ElementMap(job))) {
         if (item->block.Command != RvoCommand_EyeHandAlign || referencesOf(*item).count == 0) continue;

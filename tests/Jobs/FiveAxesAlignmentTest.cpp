@@ -255,6 +255,20 @@ TEST_F(FramesOneByOne, ShowThePlateBesideTheScan) {
     EXPECT_LT(sum / count, 0.3);
 }
 
+// Its host loads the job before each scan.
+TEST_F(FramesOneByOne, GoOnWithALoadedJob) {
+    const Scratch scratch;
+    const std::string path = scratch.path("job.bcd");
+    for (z32s frame = 0; frame < 12; ++frame) {
+        EXPECT_EQ(run(frame, scan), 1) << job.message();
+        if (frame % 4 != 3 || frame == 11) continue;
+        ASSERT_EQ(RvoElement_StoreJobFileOnly(job, path.c_str()), 1);
+        ASSERT_EQ(RvoElement_LoadConfigration(job, path.c_str()), 1);
+        job.start();
+    }
+    EXPECT_LT(errorOf(job), 0.02) << job.message();
+}
+
 TEST_F(FramesOneByOne, LastOneCalibrates) {
     constexpr z32s bad = 1;
     SimulatedScan table;

@@ -623,6 +623,31 @@ TEST(PaneJobsTest, KeepTheEdgesOfTwoPanesApart) {
 }
 
 // The job may be loaded for the final step. Only its own file counts, and a sound one.
+// Its measurement was broken off.
+TEST(PaneJobsTest, ForgetThePaneOfAJobThatIsGone) {
+    const PaneScene scenes[] = {{.pane = {.X = 0.15, .Z = 4}}, {.pane = {.X = -0.05, .Z = 4}}};
+    for (const z32s command : {RvoCommand_PlaneLineTransform, RvoCommand_PlaneLineTransformMulti}) {
+        SCOPED_TRACE(command);
+        PaneJob job(scenes[0], command);
+        const bool isOneByOne = command == RvoCommand_PlaneLineTransform;
+        const auto scanAll = [&](bool startsAnew) {
+            if (!isOneByOne) return scanEdges(job, job.scan, startsAnew);
+            for (z32s side = 0; side < 4; ++side) scanSide(job, side, startsAnew && side == 0);
+        };
+        scanAll(true);
+        ASSERT_EQ(RvoElement_ResetAll(job), 1);
+        ASSERT_EQ(RvoElement_AddItemWithCommand(job, command), 1);
+        setUp(job);
+        job.start();
+        job.scan.clear();
+        arrange(job.scan, scenes[1]);
+        scanAll(false);
+        planeLineItem::isFinalStep.in(paneItemOf(job)->block) = 1;
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+        expectPane(job, scenes[1]);
+    }
+}
+
 TEST(PaneJobsTest, HandEdgesToTheLoadedJob) {
     const Scratch scratch;
     const PaneScene scene = {.pane = {.X = 0.06, .Z = 4}};

@@ -163,8 +163,6 @@ zResult resetJobSettings(RvoGlobalParams* params) {
     for (const auto& [begin, end] : keptByNewJobs) zMemCopy(target + begin, source + begin, end - begin);
     if (correctsDistortion(params)) params->state.DistortionCorrectionUsed = 0;
     params->block = fresh;
-    params->keys = {};
-    params->files.reset();
     TRY(zArrayList_Clear(params->SurfaceOutputs));
     return RvoGlobalParams_SetUpdated(params, 1);
 }
