@@ -168,7 +168,7 @@ zResult renewLinks(RvoElement* element) {
         TRY(RVOElemRawDataFiles_SetSurfaceData(element->RawDataFiles, element->SurfaceData));
         TRY(RVOElemRawDataFiles_SetJobQueue(element->RawDataFiles, element->JobQueue));
     }
-    if (element->AxesX1X2Y) TRY(RvoAxesX1X2Y_SetSensorConfig(element->AxesX1X2Y, element->SensorConfig));
+    TRY(RvoElement_UpdateAxesX1X2Y(element));
     if (element->InputDirs) TRY(RVOElementInputDirs_SetSurface(element->InputDirs, element->SurfaceData));
     if (!element->Simulator) return 1;
     TRY(RvoSimulator_SetSensorConfig(element->Simulator, element->SensorConfig));

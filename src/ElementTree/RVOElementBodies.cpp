@@ -45,7 +45,10 @@ zResult RvoElement_CreateAxesX1X2Y(RvoElement* element) {
 
 zResult RvoElement_UpdateAxesX1X2Y(RvoElement* element) {
     CHECK(element);
-    if (!element->SensorConfig || !RvoSensorConfig_UseX1X2Y_Axse(element->SensorConfig)) return 1;
+    if (!element->SensorConfig || !RvoSensorConfig_UseX1X2Y_Axse(element->SensorConfig)) {
+        element->AxesX1X2Y.reset();
+        return RvoElementMapIO_SetAxesX1X2Y(element->ElementMapIO, nullptr);
+    }
     return element->AxesX1X2Y ? setupAxes(element, element->AxesX1X2Y) : RvoElement_CreateAxesX1X2Y(element);
 }
 

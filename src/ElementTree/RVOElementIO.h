@@ -54,7 +54,7 @@ SXL_API zResult RvoElement_ResetCalibration(RvoElement* element); // of a job th
 // ---- the stage with the axes X1, X2 and Y
 
 SXL_API zResult RvoElement_CreateAxesX1X2Y(RvoElement* element); // a new one
-SXL_API zResult RvoElement_UpdateAxesX1X2Y(RvoElement* element); // if the sensor configuration has the stage
+SXL_API zResult RvoElement_UpdateAxesX1X2Y(RvoElement* element); // none without it in the configuration
 SXL_API RvoAxesX1X2Y* RvoElement_AxesX1X2Y(RvoElement* element); // may be null
 
 // ---- calibration bodies, made when there is none

@@ -82,6 +82,7 @@ zResult RvoElement_SetupSurfaceData(RvoElement* element) {
 }
 
 zResult giveSurfaceToJob(RvoElement* element) {
+    TRY(RvoElement_UpdateAxesX1X2Y(element));
     if (!element->SurfaceData) return 1;
     TRY(RVOElementSurfaceData_SetFrameIndex(element->SurfaceData, 0));
     TRY(RVOElementSurfaceData_SetSensorIndex(element->SurfaceData, 0));

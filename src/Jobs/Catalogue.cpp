@@ -110,8 +110,7 @@ zResult makeListed(RvoElement* element, z32s command, RvoReadyJob* make) {
     TRY(RvoGlobalParams_SetDefineChangeStatus(params, 1));
     TRY(make(element, command));
     if (hadSettings) return 1;
-    TRY(giveSurfaceToJob(element));
-    return RvoElement_UpdateAxesX1X2Y(element);
+    return giveSurfaceToJob(element);
 }
 
 }
