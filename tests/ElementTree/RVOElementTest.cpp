@@ -66,9 +66,11 @@ TEST(ElementTest, CopiesOutliveTheirSource) {
         RvoElementItem* dynamic = source.add(RvoItemType_Point, RvoCommand_PointManual);
         RvoElementItem_SetDynamic(dynamic, 1);
         source.addFeature(point);
+        RvoElementItem_SetMeasureStatus(plane, 1);
         RvoSensorConfig_SetSensorType(RvoElement_SensorConfig(source), 2717, 0);
         ASSERT_EQ(RvoElement_Assign(copy, source), 1);
-        EXPECT_EQ(RvoElement_Count(source), 2);
+        EXPECT_EQ(RvoElement_Count(source), 3); // it stays as it is
+        EXPECT_TRUE(RvoElementItem_IsMeasured(plane));
     }
     ASSERT_EQ(RvoElement_Count(copy), 2);
     RvoElementItem* point = RvoElement_FindElemetItemIndex(copy, 1);
@@ -82,8 +84,6 @@ TEST(ElementTest, CopiesOutliveTheirSource) {
     EXPECT_EQ(RvoElementMapIO_SensorConfig(RvoElement_ElementMapIO(copy)), config);
     EXPECT_EQ(RVOElementSurfaceData_RvoSensorConfig(RvoElement_SurfaceData(copy)), config);
 }
-
-// ---- items
 
 TEST(ElementTest, HasTheStageOfItsOwnJob) {
     const Scratch scratch;
@@ -101,6 +101,8 @@ TEST(ElementTest, HasTheStageOfItsOwnJob) {
     EXPECT_EQ(RvoElement_CreatDescribeMap(job), 1);
     EXPECT_EQ(RvoElement_AxesX1X2Y(job), nullptr);
 }
+
+// ---- items
 
 TEST(ElementTest, ReadsAndWritesItemsByIndex) {
     Job job;
