@@ -38,12 +38,9 @@ zResult convertPoints(const RvoExternContour* contour, const zPoint16s* points,
         if (!isValid(points[i])) continue;
         RvoProfilePoint point;
         point.x = z32f(points[i].x * scale.x + offset.x);
-        if (line.empty()) {
-            point.y = z32f(points[i].y * scale.y + offset.y);
-            point.kind = startsSegment;
-        } else {
-            point.y = z32f(points[i].y * scale.z + offset.z);
-            point.kind = continuesSegment;
+        point.y = z32f(points[i].y * scale.z + offset.z); // a height
+        point.kind = line.empty() ? startsSegment : continuesSegment;
+        if (!line.empty()) {
             RvoProfilePoint& last = line[line.size() - 1];
             const z32f dx = point.x - last.x, dy = point.y - last.y, length = std::sqrt(dx * dx + dy * dy);
             distance += length;

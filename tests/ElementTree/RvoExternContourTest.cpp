@@ -51,15 +51,12 @@ TEST_F(ExternContourTest, SamplesFollowTheContourEvenly) {
     ASSERT_TRUE(item);
     const auto samples = samplesOf(item);
     ASSERT_EQ(samples.count, 206);
-    // The first point goes by the scale and offset y, all others by those of z.
-    EXPECT_NEAR(samples[0].x, 0, 1e-6);
-    EXPECT_NEAR(samples[0].y, 1, 1e-6);
-    const z64f first = std::hypot(0.1, 1.0), length = first + 5.9 + 0.41;
+    const z64f first = std::hypot(0.1, 0.9), length = first + 5.9 + 0.41;
     for (z64s s = 0; s < samples.count; ++s) {
         SCOPED_TRACE(s);
         const z64f way = length * z64f(s) / z64f(samples.count);
         const z64f x = way < first ? 0.1 * way / first : std::min(0.1 + way - first, 6.0);
-        const z64f y = way < first ? 1 + way / first : 2 + std::max(way - first - 5.9, 0.0);
+        const z64f y = way < first ? 1.1 + 0.9 * way / first : 2 + std::max(way - first - 5.9, 0.0);
         EXPECT_NEAR(samples[s].x, x, 1e-4);
         EXPECT_NEAR(samples[s].y, y, 1e-4);
         EXPECT_EQ(samples[s].kind, 3);
