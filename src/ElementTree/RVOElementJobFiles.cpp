@@ -100,7 +100,8 @@ zResult RvoElement_MergeJobFileItems(RvoElement* element, const char* path) {
     Owned<RvoElementMapIO> stored;
     TRY(RvoElementMapIO_Construct(stored.out(), nullptr));
     TRY(loadSettings(element, path, [&] { return RvoElementMapIO_Load(stored, path); }));
-    return RvoElementMapIO_MergeJobFileItems(element->ElementMapIO, stored);
+    TRY(RvoElementMapIO_MergeJobFileItems(element->ElementMapIO, stored));
+    return RvoElement_UpdateFeatures(element);
 }
 
 // ---- points of items as text

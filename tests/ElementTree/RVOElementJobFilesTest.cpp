@@ -207,10 +207,12 @@ TEST_F(JobFileTest, MergesWhatWasMeasured) {
     ASSERT_EQ(RvoElement_StoreJobFileOnly(job, file.c_str()), 1);
     Job other;
     RvoElementItem* const open = other.add(RvoItemType_Point, RvoCommand_PointManual);
+    RvoElemFeature* const size = other.addFeatureOver({open}, RvoFeatureType_DimensionY);
     EXPECT_NE(RvoElement_MergeJobFileItems(other, scratch.path("none.bcd").c_str()), 1);
     EXPECT_EQ(RvoElementItem_Dimension(open).y, RvoElementItemParams().Dimension.y);
     EXPECT_EQ(RvoElement_MergeJobFileItems(other, file.c_str()), 1);
     EXPECT_EQ(RvoElementItem_Dimension(open).y, 2);
+    EXPECT_EQ(RvoElemFeature_Value(size), 2);
 }
 
 }
