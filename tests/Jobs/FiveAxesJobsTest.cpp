@@ -161,6 +161,20 @@ TEST(FiveAxesJobsTest, KeepWhatACalibrationHasFound) {
         }
 }
 
+// It computes nothing yet. The sensors are those of a loaded file.
+TEST(FiveAxesJobsTest, SayThatAnEndEffectorWasNotAligned) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_EndEffectorAlign), 1);
+    RvoGlobalParams_SetCalibrationPerformed(job.params(), 1);
+    RvoSensorConfig_SetStoreSensorCalibFile(RvoElement_SensorConfig(job), 1, 1);
+    job.start();
+    SimulatedScan scan;
+    scan.add(Plane{});
+    scan.feed(job);
+    RvoElement_Apply(job);
+    EXPECT_EQ(job.message().find("saved"), std::string::npos) << job.message();
+}
+
 // Its rows don't lie along a line.
 TEST(FiveAxesJobsTest, LeaveOutWhereTheMachineTurns) {
     GluePathJob job;
