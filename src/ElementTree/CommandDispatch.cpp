@@ -171,21 +171,18 @@ zResult placePlane(RvoGeomBcd* mesh, RvoElementItem* item, SearchDirection direc
     return RvoElementItem_SetMeasureStatus(item, 1);
 }
 
-// Becomes one of the plane commands behind it, by the way in which the user wants the plane.
+// Runs as one of the plane commands behind it, by the way in which the user wants the plane.
 zResult planeByMode(RvoElement* element, RvoElementItem* item) {
     RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
     if (!hasData(mesh)) return 1;
     const z32s mode = item->block.DetectionMode;
-    z32s command = mode == 3 ? RvoCommand_PlaneBounding : RvoCommand_PlaneOnMark;
-    if (mode == 1 || mode == 2 || mode == 4) {
-        const SearchDirection direction = searchDirectionOf(item->block);
-        planeItem::tilt.in(item->block) = direction.A;
-        planeItem::direction.in(item->block) = direction.B;
-        if (mode == 4) return placePlane(mesh, item, direction);
-        command = RvoCommand_PlaneOnMarkDirected;
-    }
-    TRY(RvoElementItem_SetCommand(item, command));
-    return onePlane(mesh, item);
+    if (mode == 4) return placePlane(mesh, item, searchDirectionOf(item->block));
+    item->block.Command = mode == 3                ? RvoCommand_PlaneBounding
+                          : mode == 1 || mode == 2 ? RvoCommand_PlaneOnMarkDirected
+                                                   : RvoCommand_PlaneOnMark;
+    const zResult status = onePlane(mesh, item);
+    item->block.Command = RvoCommand_PlaneManual;
+    return status;
 }
 
 // ---- measured and template mesh

@@ -41,7 +41,7 @@ bool isSearched(const RvoElementItem& item) {
     };
     return isOfHole(item) || (item.ParentItem && isOfHole(*item.ParentItem)) || // its circles
            isIn(item, {RvoCommand_ContourRoughness, range(RvoCommand_PlaneDetectAuto, RvoCommand_PlaneLine),
-                       range(RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding), RvoCommand_PlaneFromPaint,
+                       range(RvoCommand_PlaneManual, RvoCommand_PlaneBounding), RvoCommand_PlaneFromPaint,
                        RvoCommand_PlaneRoughness, RvoCommand_PlaneBodyFace, RvoCommand_SphereDetectBar,
                        range(RvoCommand_CylinderDetectNext, RvoCommand_CylinderDetectLast)});
 }
