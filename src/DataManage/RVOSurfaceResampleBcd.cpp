@@ -28,10 +28,13 @@ zResult RVOElementSurfaceData_UpdateBcdTransform(RVOElementSurfaceData* surface,
     CHECK(mesh);
     TRY(RvoGeomBcd_SetJobQueue(mesh, surface->JobQueue));
     surface->MeshTransform = transform;
+    const zPoint3d64f own = RvoGeomBcd_Scale(mesh); // counts again when the user chooses none
     if (RvoGlobalParams_WorkingScaleEditable(surface->GlobalParams))
-        TRY(RvoGeomBcd_SetScale(mesh, projectionScale(RvoGeomBcd_Scale(mesh),
-                                                      RvoGlobalParams_WorkingScale(surface->GlobalParams))));
-    TRY(RvoGeomBcd_MeshProjectionHeightMap(mesh, transform, 1, maps, option));
+        TRY(RvoGeomBcd_SetScale(mesh,
+                                projectionScale(own, RvoGlobalParams_WorkingScale(surface->GlobalParams))));
+    const zResult projection = RvoGeomBcd_MeshProjectionHeightMap(mesh, transform, 1, maps, option);
+    TRY(RvoGeomBcd_SetScale(mesh, own));
+    TRY(projection);
 
     RvoSurfaceDataSensor& sensor = surface->sensor();
     const struct {

@@ -22,6 +22,23 @@ TEST_F(SurfaceMeshTest, MovesItsMesh) {
     EXPECT_EQ(RVOElementSurfaceData_UpdateBcdTransform(surface, quarterTurn, 1, 0), 0);
 }
 
+// 0 stands for its own one.
+TEST_F(SurfaceMeshTest, ShowsItsMeshInTheScaleThatIsChosenNow) {
+    Owned<RvoGeomBcd> mesh = gridMesh(40, 30, [](z32s x, z32s y) { return 0.01 * x * y; });
+    ASSERT_EQ(RvoGeomBcd_SetRange(mesh), 1);
+    ASSERT_EQ(RvoGeomBcd_SetScale(mesh, {0.25, 0.25, 0.001}), 1);
+    RVOElementSurfaceData_SetBcdFile(surface, mesh, 0);
+    RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface);
+    RvoGlobalParams_SetWorkingScaleEditable(params, 1);
+    for (const z64f scale : {0.0, 0.5, 0.0}) {
+        RvoGlobalParams_SetWorkingScaleX(params, scale);
+        RvoGlobalParams_SetWorkingScaleY(params, scale);
+        ASSERT_EQ(RVOElementSurfaceData_UpdateBcdTransform(surface, unitTransform, 1, 0), 1);
+        EXPECT_EQ(surface->frame().Scale.x, scale ? scale : 0.25);
+    }
+    RVOElementSurfaceData_SetBcdFile(surface, nullptr, 0);
+}
+
 TEST_F(SurfaceMeshTest, FillsSmallGapsOfTheWorkingMaps) {
     RVOElementSurfaceData_SetHeightMap(surface, numberedMap<z32s>(30, 40, 1000));
     RVOElementSurfaceData_SetMaskMap(surface, numberedMap<z16s>(30, 40));
