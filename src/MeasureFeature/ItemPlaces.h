@@ -5,6 +5,11 @@
 
 #include "InfoManage/Items/RvoElementItem.x.h"
 
+// The item that this one is a part of, or null. Items that were only built from it have no say over it.
+inline RvoElementItem* ownerOf(const RvoElementItem& item) {
+    return item.ParentItem && !isSource(*item.ParentItem, item) ? item.ParentItem : nullptr;
+}
+
 // Whether a point or plane follows from the items below it, which it doesn't measure.
 bool isConstructed(const RvoElementItem& item);
 

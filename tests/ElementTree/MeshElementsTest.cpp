@@ -123,11 +123,16 @@ const Made allMade[] = {
          create(m, RvoItemType_Contour3D, RvoCommand_Contour3DBorder);
          activateLast(m);
          create(m, RvoItemType_Contour3D, RvoCommand_Contour3DOffset, 0.7);
-         RvoElementItem *const contour = activateLast(m), *pose; // of the sensor
-         ASSERT_EQ(RvoElementMapIO_AddNewElementItem(RvoGeomBcd_ElementMap(m), &pose, "",
-                                                     RvoItemType_Coordinate, 0, RvoGeomBcd_GlobalParams(m),
-                                                     nullptr, nullptr, 1),
-                   1);
+         RvoElementItem *const contour = activateLast(m), *pose, *touched; // of the sensor
+         for (const auto& [item, type, command] :
+              {std::tuple{&pose, RvoItemType_Coordinate, RvoCommand_SystemSensorPose},
+               {&touched, RvoItemType_Point, RvoCommand_PointTouchZ}}) {
+             ASSERT_EQ(RvoElementMapIO_AddNewElementItem(RvoGeomBcd_ElementMap(m), item, "", type, 0,
+                                                         RvoGeomBcd_GlobalParams(m), nullptr, nullptr, 1),
+                       1);
+             RvoElementItem_SetCommand(*item, command);
+         }
+         ASSERT_EQ(RvoElementItem_AddChildItem(pose, touched), 1);
          RvoGeomBcd_SetActiveElement(m, contour);
          RvoGeomBcd_AddSelectedItem(m, pose);
          create(m, RvoItemType_Contour3D, RvoCommand_Contour3DAxesMove, 0.5);

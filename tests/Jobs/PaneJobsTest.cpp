@@ -510,6 +510,7 @@ TEST(PaneJobsTest, LeaveOutWhatNoSensorShows) {
         EXPECT_EQ(RvoElement_Apply(job), 1);
         job.expectNothing();
         EXPECT_NE(job.message().find(message), std::string::npos) << job.message();
+        EXPECT_EQ(job.message().find("was not measured"), std::string::npos) << job.message();
     }
 
     PaneJob lost({});
@@ -622,7 +623,6 @@ TEST(PaneJobsTest, KeepTheEdgesOfTwoPanesApart) {
     }
 }
 
-// The job may be loaded for the final step. Only its own file counts, and a sound one.
 // Its measurement was broken off.
 TEST(PaneJobsTest, ForgetThePaneOfAJobThatIsGone) {
     const PaneScene scenes[] = {{.pane = {.X = 0.15, .Z = 4}}, {.pane = {.X = -0.05, .Z = 4}}};
@@ -648,6 +648,7 @@ TEST(PaneJobsTest, ForgetThePaneOfAJobThatIsGone) {
     }
 }
 
+// The job may be loaded for the final step. Only its own file counts, and a sound one.
 TEST(PaneJobsTest, HandEdgesToTheLoadedJob) {
     const Scratch scratch;
     const PaneScene scene = {.pane = {.X = 0.06, .Z = 4}};
