@@ -339,11 +339,15 @@ zResult parentContour(RvoElement*, RvoElementItem* item) {
 zResult madeContour(RvoElement*, RvoElementItem* item) {
     return RvoElementItem_SetMeasureStatus(item, itemsInside(item->ProfileData).count > 0);
 }
-// A mesh may have hundreds of borders in a group: searching for the surface beside each would take long.
+// A mesh may have hundreds of borders in a group: searching for the surface beside each would take long. The
+// first one, which is the longest, tells for all.
 zResult contourOfSurface(RvoElement* element, RvoElementItem* item) {
     TRY(madeContour(element, item));
-    const bool isInGroup = item->ParentItem && item->ParentItem->block.Type == RvoItemType_Group;
-    return isMeasured(item) && !isInGroup ? tellOfContourBesideMesh(element->MeasuredBcdFile.get(), item) : 1;
+    const RvoElementItem* const group = item->ParentItem;
+    const bool isOneOfMany =
+        group && group->block.Type == RvoItemType_Group && referencesOf(*group)[0] != item;
+    return isMeasured(item) && !isOneOfMany ? tellOfContourBesideMesh(element->MeasuredBcdFile.get(), item)
+                                            : 1;
 }
 // The message that a contour lies beside the mesh comes with the whole contour, if the run has that, and not
 // again with its pieces.

@@ -419,8 +419,12 @@ TEST(MeshElementsTest, TellOfBordersBesideThePart) {
     }
     create(mesh, RvoItemType_Contour3D, RvoCommand_Contour3DSplit);
     z64u seed = 1;
-    for (const bool hasPad : {true, false, true, false, true}) {
+    for (const bool hasPad : {true, false, true, false, true, false}) {
         if (seed == 4) RvoElementItem_SetItemUsed(border, 0);
+        if (seed == 5) { // the longest border of a repaired mesh, say
+            RvoElementItem_SetItemUsed(border, 1);
+            ASSERT_EQ(RvoElementItem_AddChildItem(job.add(RvoItemType_Group, RvoCommand_None), border), 1);
+        }
         ASSERT_EQ(RvoElement_SetInputMeshBcd(job, scanOfPart(++seed, hasPad).release(), 0), 1);
         ASSERT_EQ(RvoElement_Apply(job), 1);
         const std::string message = RvoGlobalParams_ErrorMessage(job.params());
