@@ -4,6 +4,7 @@
 #include "ElementTree/Job.h"
 
 #include "ElementTree/RVOElementGroups.h"
+#include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/ToolParams/RvoCylinderParams.h"
 #include "InfoManage/ToolParams/RvoSphereParams.h"
 
@@ -105,7 +106,7 @@ TEST_F(RoundItemsTest, SingleItemsMeasureTheLargestOfTheirKind) {
     expectBall(ball(1), 3, otherPose);
 }
 
-// Two shafts lie in line, 1 mm apart.
+// Two shafts lie in line, 1 mm apart. The host then takes over the settings of each.
 TEST_F(RoundItemsTest, GroupsGiveEachMemberOneShape) {
     const Cylinder shafts[] = {{4, 22}, {3, 14}, {3, 11}};
     const RvoCoordinate poses[] = {{.X = 10, .Z = 1, .A = 90, .B = 88},
@@ -117,11 +118,16 @@ TEST_F(RoundItemsTest, GroupsGiveEachMemberOneShape) {
     addShafts(4, 5502);
     addBalls(3);
     run();
-    for (size_t i = 0; i < 3; ++i) expectShaft(shaft(i), shafts[i], poses[i]);
-    EXPECT_FALSE(RvoElementItem_IsMeasured(shaft(3)));
-    expectBall(ball(0), 3, {.X = -15, .Y = -5, .Z = 1});
-    expectBall(ball(1), 2.5, {.X = -15, .Y = 5, .Z = 1});
-    EXPECT_FALSE(RvoElementItem_IsMeasured(ball(2)));
+    for (z32s edited = -1; edited < RvoElement_Count(job); ++edited) {
+        SCOPED_TRACE(edited);
+        EXPECT_EQ(RvoElement_CreatItemDescribeMap(job, edited), 1);
+        EXPECT_EQ(RvoElement_UpdateItemDefineMap(job, edited), 1);
+        for (size_t i = 0; i < 3; ++i) expectShaft(shaft(i), shafts[i], poses[i]);
+        EXPECT_FALSE(RvoElementItem_IsMeasured(shaft(3)));
+        expectBall(ball(0), 3, {.X = -15, .Y = -5, .Z = 1});
+        expectBall(ball(1), 2.5, {.X = -15, .Y = 5, .Z = 1});
+        EXPECT_FALSE(RvoElementItem_IsMeasured(ball(2)));
+    }
     for (RvoElementItem* group : all(RvoItemType_Group)) EXPECT_TRUE(RvoElementItem_IsMeasured(group));
 }
 

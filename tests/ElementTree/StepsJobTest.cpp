@@ -56,6 +56,25 @@ TEST(TiltedFace, HasTheFlatnessOfItsNoise) {
 }
 
 // A job that ends with a bare number helps nobody.
+// They are found one after the other.
+TEST(PlanesOfAGroup, StayWhenTheHostTakesOverTheSettingsOfOne) {
+    StepsJob job;
+    job.addPlanes(3);
+    job.scan(StepsJob::scale, 0, {1, 1, 1, 2.3, 2.3, 0.4});
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const auto height = [&](z32s item) {
+        return RvoElementItem_Coordinate(RvoElement_FindElemetItemIndex(job, item)).Z;
+    };
+    std::vector<z64f> before;
+    for (z32s i = 0; i < RvoElement_Count(job); ++i) before.push_back(height(i));
+    for (z32s edited = 0; edited < RvoElement_Count(job); ++edited) {
+        EXPECT_EQ(RvoElement_CreatItemDescribeMap(job, edited), 1);
+        EXPECT_EQ(RvoElement_UpdateItemDefineMap(job, edited), 1);
+        for (size_t i = 0; i < before.size(); ++i)
+            EXPECT_NEAR(height(z32s(i)), before[i], 0.001) << edited << ", " << i;
+    }
+}
+
 TEST_F(StepsJobTest, TellsWhichItemStoppedIt) {
     RvoElementItem* const cylinder = job.add(RvoItemType_Cylinder, 0);
     cylinder->block.Coordinate = {.X = 1, .Y = 2, .Z = 3}; // it stands, and gives no frame
