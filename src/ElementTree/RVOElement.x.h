@@ -173,6 +173,9 @@ zResult replaceMeasured(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 zResult replaceTemplate(RvoElement* element, RvoGeomBcd* mesh, bool owned);
 // Makes the measured mesh of what an output of the first sensor shows, if that is anything.
 zResult meshOfOutput(RvoElement* element, z32s slot);
+// Stores the measured mesh as the host asks for, and says so. Jobs that compare parts with their template
+// have that one from then on. 0 when the file can't be written.
+zResult storeMeasuredTemplate(RvoElement* element);
 
 // Lays a mesh that is new in the job, or was filled since it came in, in the job's coordinate systems.
 zResult layInSystems(RvoElement* element, RvoGeomBcd* mesh);

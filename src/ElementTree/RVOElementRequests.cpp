@@ -35,14 +35,12 @@ zResult deleteChosen(RvoElement* element, const char* path, zResult (*setPath)(R
 // Whether it was stored; a failure to say so is returned.
 zResult storeTemplateFile(RvoElement* element, bool& stored) {
     RvoGlobalParams* const params = element->GlobalParams;
-    RvoGeomBcd* const mesh = element->MeasuredBcdFile.get();
-    if (!mesh || !zStrLength(RvoGlobalParams_BcdTemplateStoreCoreName(params)) || isTooSoon(params)) return 1;
-    const char* path = RvoGlobalParams_BcdTemplateStoreName(params);
-    if (RvoGeomBcd_Store(mesh, path, 1) != 1) return 1;
-    stored = true;
-    TRY(tellOfFile(element, RvoMessageKind_Info, fileSaved, path));
-    TRY(RvoGlobalParams_SetBcdTemplateStoreCoreName(params, ""));
-    return RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, zTimer_Now());
+    if (!element->MeasuredBcdFile.get() || !zStrLength(RvoGlobalParams_BcdTemplateStoreCoreName(params)) ||
+        isTooSoon(params))
+        return 1;
+    const zResult status = storeMeasuredTemplate(element);
+    stored = status == 1;
+    return status ? status : 1;
 }
 
 }

@@ -201,6 +201,14 @@ TEST_F(JobInputTest, ATaskThatStoresItsTemplateUsesIt) {
     EXPECT_EQ(RvoElement_HasTemplateBcdFile(job), 1);
     EXPECT_EQ(RvoGlobalParams_BcdTemplateName(params), scratch.path("templates/part.bcd"));
     EXPECT_EQ(RvoGlobalParams_Updated(params), 1); // or the host's definitions would store the next mesh too
+
+    RvoElement_SetInputMeshBcd(job, gridMesh(7, 5, dunes).release(),
+                               0); // by a refresh, and in place of the first one
+    RvoGlobalParams_SetBcdTemplateStoreCoreName(params, "other");
+    RvoGlobalParams_SetBcdTemplateStoreTimeStamp(params, 0);
+    EXPECT_EQ(RvoElement_CheckSaveDeleteTemplateFile(job, RvoFileRequest_Store), 1);
+    EXPECT_EQ(RvoGeomBcd_VertexCount(RvoElement_TemplateBcdFile(job)), 35);
+    EXPECT_EQ(RvoGlobalParams_BcdTemplateName(params), scratch.path("templates/other.bcd"));
 }
 
 // ---- viewer and reports
