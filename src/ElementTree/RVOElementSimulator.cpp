@@ -6,7 +6,7 @@
 #include "ElementTree/RVOElement.x.h"
 #include "ElementTree/RVOElementGroups.h"
 #include "ElementTree/RVOElementIO.h"
-#include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "MeshData/RvoGeomBcd.h"
 #include "Platform/Class.h"
 
@@ -96,14 +96,26 @@ template <class T> zResult copyItems(Owned<zArray1>& array, const zArrayList* li
     return zMemCopy(zArray_Data(array), items.data, z64u(items.count) * sizeof(T));
 }
 
+// They are switched off now, and gone from the next run on.
+zResult dropPointGroups(RvoElement* element) {
+    TRY(RvoElement_DeleteAllGroupElements(element, RvoCommand_GroupPoints));
+    for (RvoElementItem* group : itemsIn(element->ElementMapIO->ElementMap)) {
+        if (!group || group->block.Command != RvoCommand_GroupPoints) continue;
+        TRY(RvoElementItem_SetDynamic(group, 1));
+        for (RvoElementItem* point : referencesOf(*group))
+            if (point) TRY(RvoElementItem_SetDynamic(point, 1));
+    }
+    return 1;
+}
+
 zResult addPyramidPoints(RvoElement* element, RvoSidePyramid* body) {
     Owned<zArray1> onPlanes, vertices, nominal, valid;
     TRY(copyItems<zPoint3d32f>(onPlanes, RvoSidePyramid_PlaneElemPoints(body)));
     TRY(copyItems<zPoint3d32f>(vertices, RvoSidePyramid_VertexElemPoints(body)));
     TRY(copyItems<zPoint3d32f>(nominal, RvoSidePyramid_VertexRefPoints(body)));
     TRY(copyItems<z8u>(valid, RvoSidePyramid_VertexValidList(body)));
-    if (zArray_Count(nominal) < zArray_Count(vertices)) nominal.reset();     // they belong to other points
-    TRY(RvoElement_DeleteAllGroupElements(element, RvoCommand_GroupPoints)); // those of an earlier body
+    if (zArray_Count(nominal) < zArray_Count(vertices)) nominal.reset(); // they belong to other points
+    TRY(dropPointGroups(element));                                       // those of an earlier body
     TRY(RvoElement_AddVertexPointGroup(element, onPlanes, nullptr, nullptr, 1));
     return RvoElement_AddVertexPointGroup(element, vertices, nominal, valid, 2);
 }

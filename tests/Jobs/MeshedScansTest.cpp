@@ -93,6 +93,24 @@ const bool added = add({
      true},
 });
 
+// The corners of a simulated pyramid are items of the job.
+TEST(MeshedScansTest, DontGrowWithEachSimulatedScan) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshSimulator), 1);
+    job.start();
+    RvoGlobalParams_SetCalibrationBodyType(job.params(), RvoCalibrationBodyType_SidePyramid, 1);
+    job.start();
+    std::vector<z32s> counts;
+    for (z32s scan = 0; scan < 3; ++scan) {
+        ASSERT_EQ(RvoElement_CheckSimulatorBody(job), 1);
+        RvoElement_Apply(job);
+        counts.push_back(RvoElement_Count(job));
+    }
+    EXPECT_GT(counts[0], 20);
+    EXPECT_EQ(counts[1], counts[0]);
+    EXPECT_EQ(counts[2], counts[0]);
+}
+
 // Some sensors count X from a place beside their field, and some parts fill little of it.
 TEST(MeshedScansTest, MakeNoCoarserMeshesOfCloudsThatLieAside) {
     for (const z64f aside : {0, 100})
