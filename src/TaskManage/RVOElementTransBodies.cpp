@@ -2,6 +2,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "ElementTree/ToolLifetime.h"
 #include "InfoManage/Items/TransformItem.h"
+#include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "Platform/Class.h"
 
 #include <utility>
@@ -21,14 +22,19 @@ struct BallBar {
         : first(measuredReference(group, 0)), second(measuredReference(group, 1)) {}
 
     // Whether the balls are as far apart as the transform item says, if it says so.
-    bool fits(const RvoElementItemParams& settings) const {
+    bool fits(const RvoElementItem* item) const {
         if (!first || !second) return false;
+        const RvoElementItemParams& settings = item->block;
         const z64f nominal = transformItem::nominalDistance.in(settings),
                    tolerance = transformItem::distanceTolerance.in(settings);
         const z64f length =
             lengthOf(positionOf(second->block.Coordinate) - positionOf(first->block.Coordinate));
-        return !transformItem::usesDistance.in(settings) || nominal <= 0.01 || tolerance <= 0 ||
-               std::abs(length - nominal) <= tolerance;
+        if (!transformItem::usesDistance.in(settings) || nominal <= 0.01 || tolerance <= 0 ||
+            std::abs(length - nominal) <= tolerance)
+            return true;
+        warn(item, "\"%s\" was not measured: the balls are %.2f mm apart, not %.2f +- %.2f mm.", length,
+             nominal, tolerance);
+        return false;
     }
     void exchange() const {
         std::swap(first->block.Coordinate, second->block.Coordinate);
@@ -76,7 +82,7 @@ zResult RvoElement_RunBallBarTransform(RvoElement* element, RvoElementItem* item
     CHECK(element, item);
     const Items<RvoElementItem*> references = referencesOf(*item);
     const BallBar bar(references.count ? references[0] : nullptr);
-    if (!bar.fits(item->block)) return 1;
+    if (!bar.fits(item)) return 1;
     const RvoTransform3D grid = gridOf(item);
     const zPoint3d64f a = centreOf(bar.first, grid), b = centreOf(bar.second, grid);
     if (!(lengthOf(b - a) > 0)) return RvoElementItem_SetProcessStatus(item, 1);
@@ -99,7 +105,7 @@ zResult RvoElement_RunBallBarPlaneTransform(RvoElement* element, RvoElementItem*
     if (references.count < 2) return 1;
     const RvoElementItem* const plane = measuredReference(item, 0);
     const BallBar bar(references[1]);
-    if (!plane || !bar.fits(item->block)) return 1;
+    if (!plane || !bar.fits(item)) return 1;
 
     const RvoTransform3D grid = gridOf(item);
     const zPoint3d64f normal = axisOf(plane, grid), foot = centreOf(plane, grid);

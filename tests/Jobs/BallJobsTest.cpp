@@ -1,5 +1,7 @@
 #include "Jobs/JobTruth.h"
 
+#include "InfoManage/Items/TransformItem.h"
+
 namespace {
 
 void ballBar(MadeJob&, SimulatedScan& scan) {
@@ -42,6 +44,24 @@ const bool added = add({
          expectFrame(job, {50.5, -7, 12.7}, {0.04, 0.9992, 0});
      }},
 });
+
+TEST(BallJobsTest, TellThatABarHasAnotherLength) {
+    for (const z32s command : {RvoCommand_BallBar, RvoCommand_BallBarPlane}) {
+        MadeJob job;
+        SimulatedScan scan;
+        ASSERT_EQ(RvoElement_CreateBuildInTree(job, command), 1);
+        ballBar(job, scan);
+        RvoElementItemParams& bar = job.item(RvoItemType_Transform)->block;
+        transformItem::usesDistance.in(bar) = 1;
+        transformItem::nominalDistance.in(bar) = 90;
+        transformItem::distanceTolerance.in(bar) = 1;
+        job.start();
+        scan.feed(job);
+        ASSERT_EQ(RvoElement_Apply(job), 1);
+        EXPECT_NE(job.message().find("100.08 mm apart, not 90.00 +- 1.00 mm"), std::string::npos)
+            << job.message();
+    }
+}
 
 // Also in what no tool measures, as the item's third size.
 TEST(BallJobsTest, ShowTheSameAfterAMissingBall) {
