@@ -33,8 +33,8 @@ int main() {
     feedOutput(job, flat, 1);
     check(RvoElement_Apply(job), "Measuring", job);
     measured(job, "Count", 1, 0);
-    measured(job, "Mean Width", 24, 0.2); // the longer side
-    measured(job, "MeanLength", 4, 0.1);
+    measured(job, "MeanLength", 24, 0.2);
+    measured(job, "Mean Width", 4, 0.1);
     measured(job, "Mean Height", 1, 0.01); // of its top; with several seams, the mean of their tops
     measured(job, "Mean Volume", 96, 2);
     return 0;

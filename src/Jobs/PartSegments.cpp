@@ -94,8 +94,8 @@ constexpr Row items[] = {
     call<addFeature>("Mean Volume", RvoFeatureType_AverageVolume, RvoUnit_OfType),
     call<addFeature>("Maximum Volume", RvoFeatureType_MaxVolume, RvoUnit_OfType),
     call<addFeature>("Minimum Volume", RvoFeatureType_MinVolume, RvoUnit_OfType),
-    call<addFeature>("Mean Width", RvoFeatureType_AverageWidth, RvoUnit_OfType),
-    call<addFeature>("MeanLength", RvoFeatureType_AverageLength, RvoUnit_OfType),
+    call<addFeature>("MeanLength", RvoFeatureType_AverageWidth, RvoUnit_OfType), // along x, the longer side
+    call<addFeature>("Mean Width", RvoFeatureType_AverageLength, RvoUnit_OfType),
     call<addFeature>("Mean Height", RvoFeatureType_AverageHeight, RvoUnit_OfType),
     call<addFeature>("CircularAmplitude", RvoFeatureType_AverageAngleA, RvoUnit_OfType),
     call<addFeature>("RadialGradient", RvoFeatureType_AverageAngleB, RvoUnit_OfType),

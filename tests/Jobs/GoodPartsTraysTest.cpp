@@ -475,8 +475,8 @@ TEST(GoodParts, WeldSeams) {
         const z64f volume = 0.8 * height * width * length;
         part.expect("count", job.value("Count"), 1, 0);
         part.expect("volume", job.value("Mean Volume"), volume, 0.03 * volume);
-        part.expect("length", job.value("Mean Width"), length, 0.3);
-        part.expect("width", job.value("MeanLength"), width, 0.2);
+        part.expect("length", job.value("MeanLength"), length, 0.3);
+        part.expect("width", job.value("Mean Width"), width, 0.2);
         part.expectNoMessage(face.message() + job.message());
     });
 }

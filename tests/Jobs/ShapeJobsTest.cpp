@@ -79,8 +79,8 @@ const bool added = add({
          job.expect("Minimum Volume", 3072, 50);
          job.expect("Mean Volume", 9741.9, 100);
          job.expect("Mean Height", 15.67, 0.02);
-         job.expect("Mean Width", 28.67, 0.3);
-         job.expect("MeanLength", 22, 0.3);
+         job.expect("MeanLength", 28.67, 0.3);
+         job.expect("Mean Width", 22, 0.3);
      }},
 });
 
