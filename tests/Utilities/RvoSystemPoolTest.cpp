@@ -127,11 +127,15 @@ TEST_F(SystemPoolTest, RenewsOldFilesAndLeavesPoolsAlone) {
     EXPECT_EQ(RvoSystemPool_SetFileName(pool, scratch.path("pool").c_str()), 1);
     EXPECT_EQ(scratch.read("pool"), kept);
 
+    EXPECT_EQ(RvoSystemPool_FillIndexArray(pool), 1);
+    EXPECT_EQ(zArrayList_Count(RvoSystemPool_IndexArray(pool)), 1);
+
     std::string old = kept;
     old[12] = 19;
     scratch.write("pool", old);
     EXPECT_EQ(find(qaModel, 1, 1), 0);
     EXPECT_EQ(RvoSystemPool_FillIndexArray(pool), 0);
+    EXPECT_EQ(zArrayList_Count(RvoSystemPool_IndexArray(pool)), 0);
     EXPECT_EQ(add(qaModel, 2, 2), 0);
     EXPECT_EQ(scratch.read("pool"), old);
     EXPECT_EQ(RvoSystemPool_SetFileName(pool, scratch.path("pool").c_str()), 1);

@@ -168,11 +168,11 @@ zResult RvoSystemPool_AddSensorCalibration(RvoSystemPool* pool, zArray1* block, 
 
 zResult RvoSystemPool_FillIndexArray(RvoSystemPool* pool) {
     CHECK(pool);
+    TRY(zArrayList_Clear(pool->index));
     Owned<zFile> file;
     TRY(openPool(pool, zFileMode_Read, file));
     Owned<RvoHuffmanCode> codec;
     TRY(RvoHuffmanCode_Construct(codec.out(), nullptr));
-    TRY(zArrayList_Clear(pool->index));
     return RvoHuffmanCode_FillCalIndexTable(codec, file, calibrationRecord, pool->index);
 }
 
