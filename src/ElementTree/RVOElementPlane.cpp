@@ -94,9 +94,9 @@ zResult addCircles(RvoElement* element, RvoElementItem* plane) {
 
 // From the first plane to each of the others. They are features of the group. Groups of the same size for
 // different sensors have numbers of their own.
-zResult addHeightDifferences(RvoElement* element, RvoElementItem* group) {
+zResult addHeightDifferences(RvoElement* element, RvoElementItem* group, z32s groupNumber) {
     const Items<RvoElementItem*> planes = referencesOf(*group);
-    const z64s first = std::max<z64s>(group->block.SensorIndex, 0) * (planes.count - 1);
+    const z64s first = std::max({0, z32s(group->block.SensorIndex), groupNumber - 1}) * (planes.count - 1);
     for (z64s i = 1; i < planes.count; ++i) {
         zText64 label;
         TRY(zStrPrintf(label, sizeof label, "Height Difference %d", z32s(first + i)));
@@ -124,6 +124,6 @@ zResult RvoElement_AddElementPlaneGroup(RvoElement* element, RvoElementItem* par
                        return RvoElement_AddPlaneItemFeatures(element, item, params, index);
                    }));
     if (RvoPlaneParams_MaxCount(params) > 1)
-        return RvoPlaneParams_OutputDistance(params) ? addHeightDifferences(element, top) : 1;
+        return RvoPlaneParams_OutputDistance(params) ? addHeightDifferences(element, top, groupNumber) : 1;
     return RvoPlaneParams_ProfileMode(params) == RvoPlaneProfile_BothCircles ? addCircles(element, top) : 1;
 }
