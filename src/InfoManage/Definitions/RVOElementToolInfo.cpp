@@ -280,6 +280,12 @@ zResult RvoElement_SetGlobalConfigValue(RvoElement* element, RvoElemDefine* defi
         TRY(writeSetting(element, definition));
         if (!definition->block.BoolValue) element->StitchOverlap.reset();
         return 1;
+    case RvoJobSetting_DynamicMeasureUsed: { // without a choice all are measured again
+        const z32s before = RvoGlobalParams_DynamicMeasureUsed(element->GlobalParams);
+        TRY(writeSetting(element, definition));
+        const bool isOver = before && !definition->block.BoolValue;
+        return isOver ? RvoElement_CheckUsedFeatures(element) : 1;
+    }
     case RvoJobSetting_UseBcdViewer:
         TRY(writeSetting(element, definition));
         return RvoElement_CheckUseBcdViewerModel(element);

@@ -269,7 +269,8 @@ zResult RvoElement_CheckUsedFeatures(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
     const Items<RvoElemFeature*> features = featuresIn(element->ElementMapIO->FeatureMap);
-    const bool isHostsChoice = RvoGlobalParams_DynamicMeasureEditable(params);
+    const bool isHostsChoice =
+        RvoGlobalParams_DynamicMeasureEditable(params) && RvoGlobalParams_DynamicMeasureUsed(params);
     const z32s start = RvoGlobalParams_DynamicMeasureStart(params);
     const z32s end = RvoGlobalParams_DynamicMeasureEnd(params);
     z32s count = 0;
