@@ -3,7 +3,7 @@
 #include "InfoManage/Job/JobChoices.h"
 #include "InfoManage/Job/RvoGlobalParams.h"
 #include "InputManage/RvoDebugSurfaceIO.h"
-#include "Platform/zFile.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 zResult findScanSlots(RVOElementSurfaceData* surface, bool takesAll, Buffer<ScanSlot>& slots) {
     RvoGlobalParams* const params = RVOElementSurfaceData_GlobalParams(surface);
@@ -49,7 +49,7 @@ zResult exportPoints(RVOElementSurfaceData* surface, const ScanSlot& from, const
         std::copy_n(input.points + (input.firstRow + row) * input.stride + input.firstColumn, input.columns,
                     points.row(row));
     zText256 name = "", path = "";
-    TRY(zPath_StripExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(params)));
+    TRY(stripOwnExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(params)));
     TRY(zStrPrintf(path, sizeof path, "%s%s_%d_%d.pcfs", RvoGlobalParams_OutputPath(params), name,
                    from.sensor, frame));
     return RvoDebugSurfaceIO_ExportPointCloudToPcfs(

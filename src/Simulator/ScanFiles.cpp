@@ -1,5 +1,6 @@
 #include "InfoManage/Job/FileMessages.h"
 #include "Simulator/ScanRun.x.h"
+#include "Utilities/Files/RvoFileNames.h"
 
 namespace {
 
@@ -41,7 +42,7 @@ zResult ScanFile::open(const ScanRun& run, z64s bandColumns) {
     const bool isPoints = run.wantsPoints(), isJoint = run.sensorCount > 1 && !run.areAllOnAxes;
     RvoGlobalParams* const params = run.simulator->globalParams;
     zText256 name, number = "";
-    TRY(zPath_StripExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(params)));
+    TRY(stripOwnExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(params)));
     if (run.areAllOnAxes) zStrPrintf(number, sizeof number, "_%d", run.currentSensor);
     TRY(zStrPrintf(path_, sizeof path_, "%s%s%s.%s", RvoGlobalParams_OutputPath(params), name, number,
                    isPoints ? "pcfs" : "hmfs"));

@@ -7,6 +7,7 @@
 #include "MeasureFeature/RvoElemFeature.x.h"
 #include "Platform/Numbers.h"
 #include "Platform/zFile.h"
+#include "Utilities/Files/RvoFileNames.h"
 #include "Utilities/Names/RvoGeomUnits.h"
 
 namespace {
@@ -68,7 +69,7 @@ zResult writeStatistics(const ProfileRun& run) {
         roughnessGroupItem::combination.of(run.group) != writesFile)
         return 1;
     zText256 name, path;
-    TRY(zPath_StripExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(params)));
+    TRY(stripOwnExtension(name, sizeof name, RvoGlobalParams_OutputFileDataName(params)));
     TRY(zStrPrintf(path, sizeof path, "%s%s.%s", RvoGlobalParams_OutputPath(params), name, "csv"));
     const zResult isWritten = renewFile(path, [&](const char* newPath) -> zResult {
         const Owned<zTextFile> file(zTextFile_Open(newPath, "wt"));
