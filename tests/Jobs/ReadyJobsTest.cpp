@@ -3,9 +3,15 @@
 #include "Scratch.h"
 
 #include "ElementTree/RvoFeatureEvaluation.h"
+#include "InfoManage/Definitions/RvoElemDefine.h"
+#include "InfoManage/Definitions/RvoSettingGroup.h"
 #include "InfoManage/Features/RVOElementFeature.h"
 #include "InfoManage/Job/JobChoices.h"
 #include "MeshData/RvoGeomBcd.x.h"
+
+#include <map>
+#include <regex>
+#include <sstream>
 
 namespace {
 
@@ -107,6 +113,51 @@ TEST_P(ReadyJobs, ObeyPrograms) {
     for (z32s i = 0; i < 2; ++i) EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
     run(job, scan);
     truth.check(job);
+}
+
+// A run writes what it finds, and not what the user has set. All that is offered is switched on, but for
+// orders that a run carries out. Calibrations find settings of the sensors, and their date.
+TEST_P(ReadyJobs, LeaveTheSettingsOfTheUser) {
+    const Scratch scratch;
+    MadeJob job;
+    SimulatedScan scan;
+    make(job, truth.command);
+    truth.arrange(job, scan);
+    RvoGlobalParams_SetSettingPath(job.params(), scratch.path("settings/").c_str());
+    const auto shown = [&] {
+        std::map<std::string, RvoElemDefine*> settings;
+        for (RvoElemDefine* setting :
+             itemsOf<RvoElemDefine*>(RvoElementMapIO_OrderMap(RvoElement_ElementMapIO(job))))
+            if (RvoElemDefine_Visible(setting)) settings[RvoElemDefine_Name(setting)] = setting;
+        return settings;
+    };
+    job.start();
+    const std::regex orders("Start|Stor|Save|Delete|Reset|Test|Viewer|Final|Export|Debug|Processing|Simulat");
+    for (const auto& [name, setting] : shown())
+        if (RvoElemDefine_Type(setting) == RvoDefineType_Bool &&
+            !std::regex_search(RvoElemDefine_Label(setting), orders))
+            RvoElemDefine_SetBoolValue(setting, 1);
+    job.start();
+    truth.feed(job, scan);
+    const auto listed = [&] {
+        std::map<std::string, std::string> texts;
+        EXPECT_EQ(RvoElement_CreatDescribeMap(job), 1);
+        EXPECT_EQ(RvoElement_UpdateInputs(job), 1);
+        for (const auto& [name, setting] : shown()) {
+            const RvoElemDefineParams value = RvoElemDefine_Params(setting);
+            if (value.Key == RvoSettingGroup_Sensors || value.Type == RvoDefineType_Text) continue;
+            texts[name + ", " + value.Label] =
+                (std::ostringstream() << value.IntValue << " " << value.FloatValue << " " << value.BoolValue)
+                    .str();
+        }
+        return texts;
+    };
+    const auto before = listed();
+    RvoElement_Apply(job);
+    for (const auto& [name, value] : listed())
+        if (before.contains(name)) {
+            EXPECT_EQ(value, before.at(name)) << name;
+        }
 }
 
 TEST(ReadyJobsTest, StandStillAfterTurningParts) {
