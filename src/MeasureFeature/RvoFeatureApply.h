@@ -58,7 +58,7 @@ SXL_API zResult RvoElement_FeatureElementCount(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureAverageValue(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureMaximumValue(RvoElemFeature* feature);
 SXL_API zResult RvoElement_FeatureMinimumValue(RvoElemFeature* feature);
-// Every part votes for the template that it resembles most. Gives the winner, or its votes.
+// Every part votes for the template that it resembles most. Gives the winner, counted from 0, or its votes.
 SXL_API zResult RvoElement_FeatureBreadMatching(RvoElemFeature* feature);
 // Finds that template among the group's children, gives the item its colour and counts the vote.
 SXL_API zResult RvoElement_MatchNearestTemplate(RvoElementItem* item, RvoElementItem* group);
