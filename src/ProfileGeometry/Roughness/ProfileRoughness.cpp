@@ -26,6 +26,8 @@
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/Roughness/RobustFilter.h"
 
+#include <utility>
+
 DEFINE_CLASS(RvoProfileRoughnessItem)
 
 namespace {
@@ -470,8 +472,10 @@ zResult teachBaseline(RvoProfileRoughness* tool, RvoElementItem* group, RvoEleme
 
 zResult teachScaling(RvoProfileRoughness* tool, RvoElementItem* group, RvoElementItem* contour) {
     constexpr z32s averageAndSquare = 5; // Ra and Rq
-    contour->block.ReservedInt[0] = averageAndSquare;
-    TRY(measure(tool, contour, 1));
+    const z32s chosen = std::exchange(contour->block.ReservedInt[0], averageAndSquare);
+    const zResult status = measure(tool, contour, 1);
+    contour->block.ReservedInt[0] = chosen;
+    TRY(status);
     const z64f found = taughtFactor(group, tool->profiles->average, tool->profiles->square);
     if (!(found > 0)) return 1;
     roughnessGroupItem::scaling.in(group->block) = found;

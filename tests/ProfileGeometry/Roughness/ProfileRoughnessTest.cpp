@@ -489,10 +489,18 @@ TEST(ProfileRoughness, TeachesTheBaselineAndTheScaling) {
     scene.measure([&](z64f x, z64f) { return bend(x) + um * sine(x, 0.05); });
     scene.expectValues({{Ra, 2 / std::numbers::pi * um}}, 0.02);
 
+    const auto chosen = [&] { // the parameters of each profile
+        std::vector<z32s> parameters;
+        for (RvoElementItem* contour : scene.contours)
+            parameters.push_back(RvoElementItem_ReservedInt(contour, 0));
+        return parameters;
+    };
+    const std::vector<z32s> before = chosen();
     RvoElementItem_SetSensitivity2(scene.group, teachesScaling);
     RvoElementItem_SetAngleMin(scene.group, 4 / std::numbers::pi * um);
     RvoElementItem_SetDecision1(scene.group, 1);
     scene.run();
+    EXPECT_EQ(chosen(), before);
     EXPECT_NEAR(RvoElementItem_FilterWidth(scene.group), 2, 0.04);
     scene.expectValues({{Ra, 4 / std::numbers::pi * um}}, 0.001); // the same run takes it up
     EXPECT_NEAR(RvoGlobalParams_RescalingFactor(scene.params()).z, 2, 0.04);
