@@ -78,6 +78,22 @@ TEST(PartsJob, BoxesOfOvalsLieAlongTheirAxes) {
     }
 }
 
+TEST(PartsJob, BoxesOfNutsLieAlongTheirSides) {
+    for (const z64f turn : {0., 10., 23., 47.}) {
+        SCOPED_TRACE(turn);
+        SegmentsJob job;
+        SimulatedScan scan;
+        scan.add(Relief{[=](z64f x, z64f y) {
+            const z64f direction = std::atan2(y, x) - turn * radiansPerDegree;
+            return std::hypot(x, y) * std::cos(std::remainder(direction, std::numbers::pi / 3)) < 10 ? 14 : 0;
+        }});
+        job.run(scan);
+        const RvoElementItemParams& box = job.item(RvoItemType_Region)->block;
+        EXPECT_NEAR(box.Dimension.x, 20 / std::cos(std::numbers::pi / 6), 0.2); // over the corners
+        EXPECT_NEAR(box.Dimension.y, 20, 0.2);
+    }
+}
+
 TEST(PartsJob, SpikesMakeNoPartHigher) {
     for (const z64u seed : {1, 2, 3, 4}) {
         SegmentsJob job;

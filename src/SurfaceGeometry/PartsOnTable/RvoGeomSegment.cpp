@@ -159,41 +159,32 @@ zResult refuseLean(Segmentation& run) {
 
 // ---- measuring
 
-// How much of the box's outline the part fills to a pixel.
-z64f filledSides(const SegmentPart& part, const zPoint64f* corners, z64s count) {
-    z64f filled = 0;
+// How far the part lies within a pixel of the straight line along a side of its convex outline.
+z64f straightLength(const zPoint64f* corners, z64s count, zPoint64f from, zPoint64f side) {
+    const zPoint64f along = 1 / lengthOf(side) * side;
+    z64f begin = 0, end = 0;
     for (z64s i = 0; i < count; ++i) {
-        const zPoint64f from = corners[i], to = corners[(i + 1) % count];
-        const auto isNear = [&](z64f side, z64f alongX, z64f alongY) {
-            const auto distance = [&](zPoint64f p) {
-                return std::abs(alongX * (p.x - part.centreX) + alongY * (p.y - part.centreY) - side);
-            };
-            return distance(from) <= 1 && distance(to) <= 1;
-        };
-        if (isNear(part.left, part.cosine, part.sine) || isNear(part.right, part.cosine, part.sine) ||
-            isNear(part.low, -part.sine, part.cosine) || isNear(part.high, -part.sine, part.cosine))
-            filled += std::hypot(to.x - from.x, to.y - from.y);
+        const zPoint64f to = corners[i] - from;
+        if (std::abs(cross(along, to)) > 1) continue;
+        begin = std::min(begin, dot(along, to)), end = std::max(end, dot(along, to));
     }
-    return filled;
+    return end - begin;
 }
 
-// The moments of a square don't tell how it is turned, and those of a bar lean when a corner is broken off: a
-// box along a side counts when it is smaller by more than three pixels wherever the part doesn't lie along
-// it. An oval hardly does, and is measured along its axes.
+// The moments of a square don't tell how it is turned, and those of a bar lean when a corner is broken off:
+// the smallest box counts, of the one along the axes and those along straight sides. An oval has none, but
+// its pixels lie on short straight lines.
 void findBox(SegmentPart& part, const zPoint64f* corners, z64s count) {
+    constexpr z64f straight = 0.45; // of the box's length
     part.putBox(part.angle, corners, count);
-    const z64f area = part.length() * part.width();
-    z64f most = 0; // gained
     SegmentPart turned = part;
     for (z64s i = 0; i < count; ++i) {
         const zPoint64f side = corners[(i + 1) % count] - corners[i];
         turned.putBox(std::atan2(side.y, side.x), corners, count);
-        const z64f outline = 2 * (turned.length() + turned.width()),
-                   open = outline - filledSides(turned, corners, count),
-                   gained = area - turned.length() * turned.width() - 1.5 * open;
-        if (gained <= most) continue;
-        most = gained;
-        part = turned;
+        if (turned.length() * turned.width() < part.length() * part.width() &&
+            straightLength(corners, count, corners[i], side) >
+                straight * std::max(turned.length(), turned.width()))
+            part = turned;
     }
     if (part.width() > part.length()) part.putBox(part.boxAngle + std::numbers::pi / 2, corners, count);
 }
