@@ -105,7 +105,9 @@ zResult runTool(RvoElement* element, RvoElementItem* item) {
         if (sensor > 0 &&
             sensor >= RVOElementSurfaceData_SensorCount(surface)) // it would measure another one
             return RvoElementItem_SetProcessStatus(item, 1);
-        TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
+        // Views add an item for the sensor that they show: it leaves the outputs of the others on hand.
+        if (item->block.Command != RvoCommand_SingleView)
+            TRY(RVOElementSurfaceData_SetSensorIndex(surface, sensor));
     }
     const z32u messages = element->GlobalParams->message.Count;
     const z32u lack = lackOfMemory();
