@@ -15,7 +15,7 @@ constexpr z64s columns = 400;
 constexpr zPoint3d64f offset = {2, -7, 3};
 constexpr z64f centreX = 9.975, centreY = 7.475; // of the region, mm from the first pixel
 
-enum Shape { hole, boss, cross, angle, tee, bar, halfAngle, nothing };
+enum Shape { hole, boss, cross, angle, tee, bar, halfAngle, nothing, plateCorner };
 enum Mode : z32s { texture = 0, contour = 1, heights = 2 };
 
 struct Mark {
@@ -49,6 +49,8 @@ struct Mark {
             return lift + (isIn(-1.5, 1.5, 0.7, 1.5) || isIn(-0.4, 0.4, -1.5, 0.7) ? height : 0);
         case bar:
             return lift + (isIn(-1.5, 1.5, -0.4, 0.4) ? height : 0);
+        case plateCorner:
+            return lift + (u > 0 && v > 0 ? height : 0);
         case halfAngle:
             return lift + (isIn(-1.5, -0.7, -1.5, 1.8) ? height : 0);
         default:
@@ -143,6 +145,16 @@ INSTANTIATE_TEST_SUITE_P(All, CharacteristicPoints,
                                          Case{"hole by texture", hole, 0.1, texture},
                                          Case{"angle by its edges", angle, 0.5, contour},
                                          Case{"low cross by its edges", cross, 0.1, contour}));
+
+// Unlike a mark, a corner has no middle of its own.
+TEST_F(CharacteristicPoint, LiesAtTheCornerThatTheRegionShows) {
+    for (const Mode mode : {texture, contour, heights}) {
+        run({plateCorner, 0.5}, mode, 1);
+        ASSERT_TRUE(RvoElementItem_IsMeasured(point));
+        EXPECT_NEAR(RvoElementItem_Coordinate(point).X, centreX + offset.x, 0.1) << mode;
+        EXPECT_NEAR(RvoElementItem_Coordinate(point).Y, centreY + offset.y, 0.1) << mode;
+    }
+}
 
 // Bends may be higher than the mark, but not as short.
 TEST_F(CharacteristicPoint, IsFoundOnBentSurfaces) {
