@@ -72,6 +72,7 @@ zResult RvoSurfaceDraw_Setup(RvoSurfaceDraw* view, z32s reset) {
     dropMaps(view->frame);
     RvoGeomCommon_SetEmptySensorFrameBaseParams(&view->frame);
     view->status = 0;
+    view->scan = 0;
     view->isResetDue |= reset != 0;
     if (!view->surface) return 1;
     const SelectionKept kept(view->surface);

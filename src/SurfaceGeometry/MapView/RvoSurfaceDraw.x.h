@@ -117,6 +117,7 @@ struct RvoSurfaceDraw : zObject {
     ShownHeights colours = {-1, 1}; // of the first and the last colour
     bool isRangeAutomatic = true;
     z32s validPointCount = 0;
+    z32u scan = 0; // the stamp of that whose heights were looked at, 1 for an output, 0 before
 
     ViewKind kind = ViewKind::Space;
     z32s drawMode = RvoSurfaceDrawMode_Space;

@@ -123,7 +123,12 @@ zResult RvoSurfaceDraw_UpdateBmp(RvoSurfaceDraw* view) {
     CHECK(view);
     TRY(view->refresh());
     if (!view->isReady()) return 1;
-    if (view->isRangeAutomatic) view->findHeights(); // the next part may lie higher
+    const z32u scan =
+        view->frameIndex < 0
+            ? 1
+            : RVOElementSurfaceData_WorkingTimeStemp(view->surface, view->sensorIndex, view->frameIndex);
+    if (view->isRangeAutomatic && std::exchange(view->scan, scan) != scan)
+        view->findHeights(); // the next part may lie higher
     using Step = zResult (*)(RvoSurfaceDraw*);
     constexpr Step views[][6] = {
         {drawTopView, RvoSurfaceDraw_DrawElementItems, RvoSurfaceDraw_DrawMarkings, drawBorder},
