@@ -13,7 +13,7 @@
 //    item, where its feature reads it.
 #include "ProfileGeometry/Roughness/AreaRoughness.x.h"
 
-#include "DataManage/RVOElementSurfaceData.h"
+#include "DataManage/RVOElementSurfaceData.x.h"
 #include "Filtering/MapRegion.h"
 #include "Filtering/RawHeights.h"
 #include "Filtering/RvoInhomogenPolyn.h"
@@ -116,17 +116,15 @@ zResult takeMaps(AreaRun& run) {
 
 // An area may name a sensor of its own. 0 is that of the group.
 zResult takeArea(AreaRun& run) {
-    const z32s own = RvoElementItem_SensorIndex(run.area),
-               selected = RVOElementSurfaceData_SensorIndex(run.surface);
+    const z32s own = RvoElementItem_SensorIndex(run.area);
     if (own <= 0) return takeMaps(run);
     if (own >= RVOElementSurfaceData_SensorCount(run.surface)) {
         run.fault = "has no height map.";
         return 1;
     }
+    const SelectionKept kept(run.surface);
     TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, own));
-    const zResult status = takeMaps(run);
-    TRY(RVOElementSurfaceData_SetSensorIndex(run.surface, selected));
-    return status;
+    return takeMaps(run);
 }
 
 // ---- 2. and 3. the form
