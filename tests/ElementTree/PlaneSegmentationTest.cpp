@@ -181,6 +181,24 @@ TEST(PlaneSegmentation, KeepsTheSidesOfPyramidsApart) {
     }
 }
 
+// The small one's top is nearer to the side between them.
+TEST(PlaneSegmentation, KeepsTheSidesOfLargePyramids) {
+    SimulatedScan scan;
+    scan.noise = 0.002;
+    scan.sensors[0].columns = 800, scan.sensors[0].rows = 400;
+    scan.sensors[0].pitch = {0.05, 0.05, 0.001};
+    scan.add(Box{60, 60, 2}, {.Z = -1});
+    scan.add(Frustum{16, 5.6, 3}, {.X = -8});
+    scan.add(Frustum{5, 2, 1.5}, {.X = 3});
+    Job job;
+    RvoElementItem* const item = job.add(RvoItemType_Plane, RvoCommand_PlanePyramid);
+    scan.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    const Items<RvoPyramidParam> found = itemsOf<RvoPyramidParam>(RvoElementItem_ExtraParams(item));
+    ASSERT_EQ(found.count, 2);
+    for (const RvoPyramidParam& pyramid : found) EXPECT_EQ(pyramid.sideFlags, 15u) << pyramid.centre.x;
+}
+
 // Faces of a body that touch at flat angles, and of which parts join before others do.
 TEST(PlaneSegmentation, KeepsTheFacesOfABodyApart) {
     for (const z64u seed : {1, 2}) {
