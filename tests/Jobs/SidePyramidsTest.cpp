@@ -471,7 +471,9 @@ TEST(SidePyramids, KeepAMeasuredPlateWithTheirJob) {
     feedAll(next, scan);
     RvoElement_Apply(next);
     EXPECT_GT(next.value("Standard Deviation"), 0.01); // with the nominal corners
-    EXPECT_NE(next.message().find("check its sizes"), std::string::npos) << next.message();
+    const std::string said = next.message();
+    EXPECT_NE(said.find("check its sizes"), std::string::npos) << said;
+    EXPECT_EQ(said.find("check its sizes"), said.rfind("check its sizes")) << said; // for all sensors at once
 }
 
 // Drives turn the stage wherever it is, not only after a way down.
