@@ -100,6 +100,7 @@ static void removeMachine(RvoSensorConfig* config) {
 zResult giveBackSensors(RvoSensorConfig* config) {
     if (!RvoSensorConfig_InitDone(config)) return 1;
     removeMachine(config);
+    TRY(RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Robot, 0));
     withdrawSettings(config);
     if (isCalibratedMachine(config)) return 1; // its geometry holds only for how its sensors count
     for (z32s sensor = 0; sensor < mostSensors; ++sensor)

@@ -351,6 +351,9 @@ TEST(CatalogueTest, SensorFilesKeepTheRobot) {
     RvoElement_CreateBuildInTree(robot, RvoCommand_RobotInspection);
     ASSERT_EQ(RvoElement_OpenSensorConfigration(robot, path.c_str()), 1);
     EXPECT_TRUE(RvoSensorConfig_AxisUsed(RvoElement_SensorConfig(robot), RvoAxisSlot_Robot));
+    robot.startOver();
+    RvoElement_CreateBuildInTree(robot, RvoCommand_AlignRing);
+    EXPECT_FALSE(RvoSensorConfig_AxisUsed(RvoElement_SensorConfig(robot), RvoAxisSlot_Robot));
 }
 
 TEST(CatalogueTest, SensorFilesKeepTheStage) {
