@@ -55,7 +55,8 @@ zResult findGrid(RvoQcSensorCalib* tool, RvoElementItem* grid, RVOElementSurface
         for (z32s i = 0; i < z32s(std::size(polynomials)); ++i)
             TRY(RvoPolynomial_Clone(polynomials[i](params), frame.polynomials[i].out()));
         frame.scale = RVOElementSurfaceData_Scale(surface, 0);
-        TRY(RvoSensorConfig_SetCalibrationStatus(RVOElementSurfaceData_RvoSensorConfig(surface), 1));
+        if (RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface))
+            TRY(RvoSensorConfig_SetCalibrationStatus(config, 1));
     } else {
         TRY(CalibrationReport(nullptr, params).refuse(calibrationError::noElement));
     }
