@@ -7,7 +7,9 @@
 
 // The item that this one is a part of, or null. Items that were only built from it have no say over it.
 inline RvoElementItem* ownerOf(const RvoElementItem& item) {
-    return item.ParentItem && !isSource(*item.ParentItem, item) ? item.ParentItem : nullptr;
+    const RvoElementItem* part = &item;
+    while (part->ParentItem && isSource(*part->ParentItem, *part)) part = part->ParentItem;
+    return part->ParentItem;
 }
 
 // Whether a point or plane follows from the items below it, which it doesn't measure.
