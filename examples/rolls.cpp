@@ -38,7 +38,7 @@ int main() {
         check(RvoElement_Apply(job), "Measuring", job);
         if (valueOf(job, "Count") == notMeasured) continue; // no part has ended in this frame
         count += int(valueOf(job, "Count"));
-        measured(job, "Mean Width", 90, 1); // the longer side
+        measured(job, "MeanLength", 90, 1);
     }
     measured("Rolls", count, 6, 0, "");
     return 0;

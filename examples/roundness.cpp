@@ -17,9 +17,9 @@ int main() {
             return std::abs(across) < 1.5 ? 1.5 + std::sqrt(2.25 - across * across) : 0;
         };
         measure(job, scanOf(ring));
-        // To a pixel. The first one is the longer side. A part with three lobes is as wide in all directions:
-        // there the outline tells, as in examples/belt.cpp, or a turning table, as in examples/calibrate.c.
-        measured("Out of round", valueOf(job, "Mean Width") - valueOf(job, "MeanLength"), oval, 0.15);
+        // To a pixel. A part with three lobes is as wide in all directions: there the outline tells, as in
+        // examples/belt.cpp, or a turning table, as in examples/calibrate.c.
+        measured("Out of round", valueOf(job, "MeanLength") - valueOf(job, "Mean Width"), oval, 0.15);
     }
     return 0;
 }
