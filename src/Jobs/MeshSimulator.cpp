@@ -100,7 +100,6 @@ constexpr Row sensors[] = {
     call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_Z, 0, 0),
     call<RvoSensorConfig_SetAxisDirection>(RvoAxisSlot_R, 0, 0),
     call<setAxisRange>(RvoAxisSlot_R, -40, 40, 0.02),
-    call<RvoSensorConfig_SetAxisScaling>(RvoAxisSlot_R, 4),
     repeat(4, restingAxis),
     call<RvoSensorConfig_SetFrameProfileStartPosition>(0, RvoAxisSlot_Y, -50),
     call<RvoSensorConfig_SetFrameProfileEndPosition>(0, RvoAxisSlot_Y, 50),
