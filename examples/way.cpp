@@ -42,7 +42,6 @@ int main() {
     RvoGlobalParams_SetRobotStartCoordinate(settings, &start);
     RvoGlobalParams_SetRobotEndCoordinate(settings, &end);
 
-    // The task takes a point cloud, no height map.
     const auto isAway = [&](zPoint3d64f p) { return block(placeOf(inverse(part), p)); };
     const Scan scan =
         scanMoving(isAway,
@@ -50,9 +49,7 @@ int main() {
                        return sensorAt(y) * poseOf({0, -y, 0});
                    },
                    {.columns = 300, .rows = profiles, .scale = {0.3, step, 0.003}, .offset = {-45, -30, 0}});
-    Clouds clouds;
-    clouds.feed(job, {scan});
-    check(RvoElement_Apply(job), "Meshing", job);
+    measure(job, scan); // or a point cloud: see Clouds in Sensors.h
 
     RvoGeomBcd* mesh = RvoElement_MeasuredBcdFile(job);
     const zPoint3d32f* points = static_cast<zPoint3d32f*>(zArray_Data(RvoGeomBcd_Vertex(mesh)));

@@ -238,11 +238,13 @@ TEST(ResampledScansTest, ARobotsMeshHasNoFrameOfTheMapBefore) {
 }
 
 TEST(ResampledScansTest, ARobotsScanSaysWhatItLacks) {
+    enum Input { Cloud, Map, CopiedMap };
     const struct {
-        bool isCloud;
+        Input input;
         z32s mode;
         const char* text;
-    } cases[] = {{false, 1, "takes a point cloud"}, {true, 2, "centre pose"}, {true, 1, ""}};
+    } cases[] = {
+        {Cloud, 1, ""}, {Cloud, 2, "centre pose"}, {Map, 1, ""}, {CopiedMap, 1, "takes a point cloud"}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
         MadeJob job;
@@ -253,10 +255,11 @@ TEST(ResampledScansTest, ARobotsScanSaysWhatItLacks) {
         const RvoCoordinate unset = {};
         RvoGlobalParams_SetRobotCenterCoordinate(job.params(), &unset);
         job.start();
-        scan.feed(job, c.isCloud);
+        c.input == CopiedMap ? scan.copy(job) : scan.feed(job, c.input == Cloud);
         RvoElement_Apply(job);
         EXPECT_EQ(RvoElementItem_IsMeasured(job.item(RvoItemType_Transform)) != 0, *c.text == 0);
         EXPECT_NE(job.message().find(c.text), std::string::npos) << job.message();
+        if (!*c.text) slopeUnderRobot.check(job);
     }
 }
 

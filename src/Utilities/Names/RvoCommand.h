@@ -309,7 +309,7 @@ enum RvoCommand : z32s {
     RvoCommand_MeshVolume = 7054,
     RvoCommand_TopViewAlignRotation = 7055,
     RvoCommand_TopViewAlignRobot = 7056,
-    RvoCommand_RobotInspection = 7057, // takes a point cloud: examples/way.cpp
+    RvoCommand_RobotInspection = 7057, // a robot carries the sensor: examples/way.cpp
     RvoCommand_DistortionResample = 7058,
     RvoCommand_TopViewResample = 7059,
     RvoCommand_MergeAdvanced = 7060,
