@@ -579,9 +579,7 @@ zResult RvoGeomBcd_UpdateViewPointDeviationMap(RvoGeomBcd* mesh) {
         return facet < records.count && records[facet].State & RvoBcdFlag_HasDeviation;
     };
     TRY(eachCorner(drawingQueue(mesh), mesh, facets, points.count, [&](z32s vertex, z32s, z32s, z64s facet) {
-        if (!hasValue(facet)) return;
-        sums[vertex].value += records[facet].Value;
-        ++sums[vertex].count;
+        if (hasValue(facet)) sums[vertex].value += records[facet].Value, ++sums[vertex].count;
     }));
     for (z64s i = 0; i < points.count; ++i)
         points[i].Value = sums[i].count > 0 ? z32s(sums[i].value / sums[i].count) : 0;
@@ -591,9 +589,7 @@ zResult RvoGeomBcd_UpdateViewPointDeviationMap(RvoGeomBcd* mesh) {
     for (z64s i = 0; i < records.count; ++i) {
         if (!hasValue(i)) continue;
         const z64f value = records[i].Value;
-        ++count;
-        sum += value;
-        squares += value * value;
+        ++count, sum += value, squares += value * value;
     }
     if (count == 0) return 1;
     const z64f mean = sum / count, spread = 3.5 * std::sqrt(std::max(squares / count - mean * mean, 0.0));
