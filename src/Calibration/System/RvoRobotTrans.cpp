@@ -220,12 +220,16 @@ void writeFrame(RvoRobotTrans* robot, z32s index, const RvoTransform3D& pose) {
         transformOf(robot->scale.x * x, {}, robot->scale.z * z, origin);
 }
 
-z32s lastFrame(const RvoRobotTrans* robot) { return std::max(robot->frameCount - 1, 1); }
+// Where the last of two or three poses belongs: at the end of the scan, unless they name their frames.
+z64f lastFrame(const RvoRobotTrans* robot) {
+    const z64s last = robot->poses.size() - 1;
+    const z64f way = robot->poses[last].parameter - robot->poses[0].parameter;
+    return way > z64f(last) ? way : std::max(robot->frameCount - 1, 1);
+}
 
-// Two poses: a straight path over all frames, or up to the one that is named.
+// Two poses: a straight path.
 bool buildLinear(RvoRobotTrans* robot, const RvoTransform3D* poses) {
-    const z64f way = robot->poses[1].parameter - robot->poses[0].parameter;
-    const z64f last = way > 1 ? std::min<z64f>(way, lastFrame(robot)) : lastFrame(robot);
+    const z64f last = lastFrame(robot);
     const RvoCoordinate start = RvoGeomCommon_GetZYX_Coord(poses[0]);
     RvoCoordinate end = RvoGeomCommon_GetZYX_Coord(poses[1]);
     turnTowards(start, end);
@@ -283,9 +287,9 @@ bool buildArc(RvoRobotTrans* robot, const RvoTransform3D* poses) {
     path.middle = first + second > leastWay ? first / (first + second) : 0.5;
     if (!(path.middle > 0 && path.middle < 1)) return false;
 
-    const z64f radius = lengthOf(p0 - originOf(frame));
-    for (z32s f = 0; f < robot->frameCount; ++f) {
-        const z64f u = z64f(f) / lastFrame(robot);
+    const z64f radius = lengthOf(p0 - originOf(frame)), last = lastFrame(robot);
+    for (z32s f = 0; f < robot->frameCount && f <= last; ++f) {
+        const z64f u = f / last;
         RvoCoordinate local = path.at(u);
         if (isCircle) {
             const z64f phase = phases[0] + u * (phases[2] - phases[0]);

@@ -183,10 +183,15 @@ TEST_F(RobotTest, MorePosesLieAtTheirFrames) {
     expectFrame(11, at(11));
 }
 
-TEST_F(RobotTest, TwoPosesMayEndBeforeTheScan) {
-    ASSERT_TRUE(setupFromFile("0 0 0 0 0 0 5\n10 0 0 0 0 0 15\n", 31));
-    expectFrame(4, pose(4, 0, 0, 0, 0, 0));
-    EXPECT_EQ(lengthOf(axisZ(*RvoRobotTrans_FrameAt(robot, 11))), 0);
+TEST_F(RobotTest, TwoOrThreePosesMayNameTheirFrames) {
+    for (const char* const file :
+         {"0 0 0 0 0 0 5\n10 0 0 0 0 0 15\n", "0 0 0 0 0 0 5\n5 0 0 0 0 0 10\n10 0 0 0 0 0 15\n"}) {
+        ASSERT_TRUE(setupFromFile(file, 31));
+        expectFrame(4, pose(4, 0, 0, 0, 0, 0));
+        EXPECT_EQ(lengthOf(axisZ(*RvoRobotTrans_FrameAt(robot, 11))), 0);
+        ASSERT_TRUE(setupFromFile(file, 6)); // the rest of the scan is missing
+        expectFrame(5, pose(5, 0, 0, 0, 0, 0));
+    }
     ASSERT_TRUE(setupFromFile("0 0 0 0 0 0\n10 0 0 0 0 0\n", 31)); // without numbers they are those of all
     expectFrame(30, pose(10, 0, 0, 0, 0, 0));
 }
@@ -207,7 +212,7 @@ TEST_F(RobotTest, ReadsPoseFiles) {
     } cases[] = {
         {"1;0;0;0;0;0;5\r\n9,0,0,0,0,0\r\n", true},
         {"# X Y Z A B C\n 1 0 0  0 0 0\n1,2,3,4,5\nnonsense\n9\t0\t0\t0\t0\t0", true},
-        {"1;0;0;\\\n0;0;0\n9 0 0 0 0 0 \\\n7\n", true},
+        {"1;0;0;\\\n0;0;0\n9 0 0 0 0 0 \\\n2\n", true},
         {"1 0 0 0 0 0\t; start\n9 0 0 0 0 0\n\n5 0 0 0 0 0\n", true},
         {"1 0 0 0 0 0\n5 0 nan 0 0 0\n5 0 0 0 0 0 inf\n9 0 0 0 0 0\n", true},
         {"X;Y;Z;A;B;C\n1;0;0;0;0;0\n9;0;0;0;0;0\n", true},
