@@ -256,7 +256,7 @@ zPoint3d64f placeOfView(RVOElementSurfaceData* surface, z32s sensors, const TopV
                          z64f(view.middle) * view.scale.z};
     for (z32s s = 0; s < sensors; ++s) {
         const RvoSurfaceDataFrame& frame = surface->frameOf(s);
-        if (!isMap(surface, s) || !hasMaps(frame) || frame.ValidPixelCount == 0) continue;
+        if (!isMap(surface, s) || !hasMaps(frame) || !seesSurface(frame)) continue;
         const auto heights = mapOf<z32s>(frame.HeightMap);
         const RvoTransform3D pose = fromSensor(surface, s);
         place.x = pose.tx + frame.Offset.x - z64f((view.columns - heights.columns) / 2) * view.scale.x;

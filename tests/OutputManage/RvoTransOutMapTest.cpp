@@ -357,6 +357,7 @@ TEST_F(TransOutMapTest, TopViewOfSensorsWithOtherHeightSteps) {
     EXPECT_NEAR(output().at(2, 2) * slot().Scale.z + slot().Offset.z, 900 * scale.z, scale.z);
     for (const z32s s : {0, 1}) surface->sensors[s].PointCloud = nullptr;
     ASSERT_EQ(RvoTransOutMap_TopViewRun(tool, item), 1);
+    EXPECT_DOUBLE_EQ(slot().Offset.x, offset.x);
     EXPECT_NEAR(output().at(2, 2) * slot().Scale.z + slot().Offset.z,
                 surface->frame().Offset.z + 900 * scale.z, scale.z);
 }
