@@ -32,6 +32,25 @@ zResult findHeightRange(RVOElementSurfaceData* surface, const MapWindow& window,
     return 1;
 }
 
+zResult RVOElementSurfaceData_ResetSurfaceOutMap(RVOElementSurfaceData* surface) {
+    CHECK(surface);
+    const z32s count = std::min(surface->SurfaceOutCount, surfaceSlots);
+    for (z32s i = 0; i < count; ++i) {
+        RvoSurfaceDataSlot& slot = surface->sensor().slots[i];
+        const z32s mode = surface->SurfaceOuts[i].Mode;
+        const auto map = mapOf<z16s>(slot.SurfaceMap);
+        slot.Exists = 0;
+        if (map && mode >= RvoSurfaceOutputType_Processed && mode <= RvoSurfaceOutputType_Mask) {
+            std::fill_n(map.data, map.count(), noHeight);
+        } else if (slot.SurfaceMap) {
+            slot.SurfaceMap.reset();
+            slot.IntensityMap.reset();
+        }
+    }
+    surface->OutputTransformed = 0;
+    return 1;
+}
+
 // Copies the current sensor's heights to its first output for them that no tool has filled. One of a fit or
 // of differences stays empty: the input heights are neither.
 static zResult showScan(RVOElementSurfaceData* surface) {

@@ -173,6 +173,22 @@ TEST(MeshedScansTest, MakeNothingOfSinglePixels) {
     EXPECT_NE(job.message(), "");
 }
 
+TEST(MeshedScansTest, LeaveNoMeshOfThePartBeforeAnEmptyMap) {
+    MadeJob job;
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_MeshStitching), 1);
+    job.start();
+    SimulatedScan part, nothing;
+    part.add(Plane{});
+    part.feed(job);
+    ASSERT_EQ(RvoElement_Apply(job), 1);
+    Owned<RvoGeomBcd> mesh; // comes from elsewhere
+    ASSERT_EQ(RvoGeomBcd_Clone(RvoElement_MeasuredBcdFile(job), mesh.out()), 1);
+    ASSERT_EQ(RvoElement_SetInputMeshBcd(job, mesh.release(), 0), 1);
+    nothing.copy(job);
+    RvoElement_Apply(job);
+    EXPECT_EQ(RvoGeomBcd_FacetCount(RvoElement_MeasuredBcdFile(job)), 0);
+}
+
 // Smoothing takes noise away, and nothing else.
 TEST(MeshedScansTest, KeepNarrowBumpsOfTurningParts) {
     constexpr z64f bump = 0.1;
