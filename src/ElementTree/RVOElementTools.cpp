@@ -211,7 +211,6 @@ zResult RvoElement_RunPlanarContourDetection(RvoElement* element, RvoElementItem
         RvoGlobalParams* const job = element->GlobalParams;
         TRY(prepare(tool, element));
         TRY(RvoPlanarContour_SetSensorIndex(tool, RvoGlobalParams_ActiveSensor(job)));
-        TRY(RvoPlanarContour_SetFrameIndex(tool, RvoGlobalParams_FrameIndex(job)));
         TRY(RvoPlanarContour_SetUseDebugMode(tool, RvoGlobalParams_TempPath(job),
                                              RvoGlobalParams_UseDebugMode(job)));
         return RvoPlanarContour_Run(tool, item, 1);

@@ -77,7 +77,9 @@ zResult RvoElement_RunAffineHeightmapResample(RvoElement* element) {
         RvoGlobalParams* const params = element->GlobalParams;
         TRY(prepare(element, tool));
         TRY(RvoResampleAffineHeightmap_SetActiveSensor(tool, RvoGlobalParams_ActiveSensor(params)));
-        TRY(RvoResampleAffineHeightmap_SetFrameIndex(tool, frameOf(params)));
+        // The frame that was scanned last.
+        TRY(RvoResampleAffineHeightmap_SetFrameIndex(tool,
+                                                     RVOElementSurfaceData_FrameIndex(element->SurfaceData)));
         return RvoResampleAffineHeightmap_Run(tool);
     });
 }
