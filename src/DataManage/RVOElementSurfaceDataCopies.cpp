@@ -24,16 +24,14 @@ zResult RVOElementSurfaceData_CopyOmc(RVOElementSurfaceData* surface, RvoSurface
     // The middle pixel is the origin.
     frame.Offset = {z64f(-frame.ImageSizeX / 2) * frame.Scale.x, z64f(-frame.ImageSizeY / 2) * frame.Scale.y,
                     0};
-    frame.ValidMinZ = RvoSurfaceOmc_MinZ(map);
-    frame.ValidPixelCount = RvoSurfaceOmc_ValidCount(map);
-    return 1;
+    return frame.measureHeights(surface->JobQueue);
 }
 
 namespace {
 
 // What a row of heights with gaps holds.
 struct RowHeights {
-    z32s lowest = 32767;
+    z32s lowest = 32767, highest = -32768;
     z32s count = 0;
 };
 
@@ -44,6 +42,7 @@ RowHeights copyRow(const z16s* source, z64s width, z32s* heights, z16s* mask) {
         heights[x] = valid ? source[x] : 0;
         mask[x] = valid;
         row.lowest = std::min(row.lowest, valid ? z32s(source[x]) : 32767);
+        row.highest = std::max(row.highest, z32s(source[x])); // gaps are the lowest number
         row.count += valid;
     }
     return row;
@@ -72,6 +71,7 @@ zResult RVOElementSurfaceData_CopyInputData16s(RVOElementSurfaceData* surface, c
     RowHeights all;
     for (const RowHeights& row : rows) {
         all.lowest = std::min(all.lowest, row.lowest);
+        all.highest = std::max(all.highest, row.highest);
         all.count += row.count;
     }
     const z32s below = all.lowest - 1; // marks invalid pixels
@@ -89,6 +89,7 @@ zResult RVOElementSurfaceData_CopyInputData16s(RVOElementSurfaceData* surface, c
     frame.Scale = scale;
     frame.Offset = offset;
     frame.ValidMinZ = below;
+    frame.ValidMaxZ = all.highest;
     frame.ValidPixelCount = all.count;
     return 1;
 }

@@ -22,6 +22,7 @@ TEST_F(SurfaceSetupTest, InvalidPixelsLieBelowTheLowestHeight) {
     EXPECT_EQ(valuesOf<z16s>(surface->frame().MaskMap), (std::vector<z16s>{0, 1, 1, 1, 1, 0}));
     EXPECT_EQ(RVOElementSurfaceData_ValidPixelCount(surface, 0), 4);
     EXPECT_EQ(RVOElementSurfaceData_ValidMinZ(surface), 11);
+    EXPECT_EQ(RVOElementSurfaceData_ValidMaxZ(surface), 20);
     EXPECT_TRUE(RVOElementSurfaceData_WorkingDataExists(surface));
 
     std::fill(value.begin(), value.end(), none);
