@@ -17,10 +17,12 @@ bool areSought(const RvoElementItemParams& a, const RvoElementItemParams& b) {
            a.FrameIndex == b.FrameIndex && a.DetectionMode == b.DetectionMode;
 }
 
-// Faces with boxes of their own have centres of their own, also where they are flush.
+// Faces with boxes of their own have centres of their own, also where they are flush; or sizes, as a disk and
+// the ring around it.
 bool isSameFace(const RvoElementItemParams& a, const RvoElementItemParams& b, z64f pixel) {
     return planeItem::choice.in(a) != RvoPlaneChoice_AllPoints &&
-           lengthOf(positionOf(a.Coordinate) - positionOf(b.Coordinate)) < pixel;
+           lengthOf(positionOf(a.Coordinate) - positionOf(b.Coordinate)) < pixel &&
+           lengthOf(a.Dimension - b.Dimension) < 4 * pixel;
 }
 
 // They lie in one line, and side by side for half of the shorter one.
@@ -49,11 +51,4 @@ bool comparesSame(const RvoElemFeature& feature) {
     const Items<RvoElementItem*> items = referencesOf(feature);
     return items.count == 2 && items[0] && items[1] && items[0] != items[1] && isMeasured(items[0]) &&
            isMeasured(items[1]) && areSame(*items[0], *items[1]);
-}
-
-zResult dropSelfComparisons(RvoElement* element) {
-    for (RvoElemFeature* feature : featuresIn(element->ElementMapIO->FeatureMap))
-        if (feature && feature->block.Status & RvoFeatureStatus_Measured && comparesSame(*feature))
-            TRY(RvoElemFeature_SetMeasureStatus(feature, 0));
-    return 1;
 }

@@ -5,5 +5,3 @@
 // Whether a value compares a face or an edge with itself, as two boxes have found it: it would be 0, as of a
 // good part.
 bool comparesSame(const RvoElemFeature& feature);
-// Takes the run's values of this kind back.
-zResult dropSelfComparisons(RvoElement* element);
