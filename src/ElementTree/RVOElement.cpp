@@ -148,6 +148,7 @@ void dropCollected(RvoElement* element, Ended what) {
         {dropTool<&RvoElement::HandEyeSolver>, job | items},
         {dropTool<&RvoElement::CylindicalUnwrap>, job | items},
         {dropTool<&RvoElement::PlaneLineRaw>, items},
+        {dropTool<&RvoElement::ProfileRoughness>, items},
     };
     for (const auto& tool : keptTools)
         if (tool.ends & z32s(what)) tool.drop(*element);

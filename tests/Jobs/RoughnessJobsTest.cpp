@@ -68,6 +68,31 @@ const bool added = add({
      }},
 });
 
+// A flat that isn't: what it had is taken off all later profiles of its job.
+TEST(RoughnessJobs, ForgetTheFlatOfAJobThatIsGone) {
+    MadeJob job;
+    SimulatedScan scan;
+    scan.noise = 0;
+    scan.sensors[0].columns = 4000, scan.sensors[0].rows = 5;
+    scan.sensors[0].pitch = {0.001, 0.001, 0.00001};
+    scan.add(Relief{[](z64f x, z64f) { return 0.001 * std::sin(turn * x / 0.05); }});
+    const auto measure = [&](z32s mode) {
+        RvoElementItem* const group = RvoElementItem_ParentItem(job.item(RvoItemType_Contour));
+        roughnessGroupItem::workingMode.in(group->block) = mode;
+        job.start();
+        scan.feed(job);
+        EXPECT_EQ(RvoElement_Apply(job), 1);
+    };
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
+    measure(roughnessGroupItem::teachesMirror);
+    measure(roughnessGroupItem::measures);
+    job.expect("Ra(um)", 0, 0.000006);
+    job.startOver();
+    ASSERT_EQ(RvoElement_AddItemWithCommand(job, RvoCommand_ProfileRoughness), 1);
+    measure(roughnessGroupItem::measures);
+    job.expect("Ra(um)", 0.000637, 0.000006);
+}
+
 // "Sa + Sz" gives Ra and Rz, and nothing else. What a host has chosen counts until the setting changes.
 TEST(RoughnessJobs, UsersChooseTheValuesOfProfiles) {
     enum : z32s { Sa = 1, SaAndSz = 3, all = 1023 };
