@@ -191,10 +191,11 @@ zResult prepareDefinitions(RvoElement* element) {
     return hasPolynomials && !isListed ? RvoElement_CreatDescribeMap(element) : readFromJob(element);
 }
 
-void takeStoredDefinitions(RvoElement* element) {
+void takeStoredDefinitions(RvoElement* element, bool withBodies) {
     if (element->InputFiles) element->InputFiles->isChosenAnew = false; // that was before
     for (RvoElemDefine* definition : definitionsIn(element->ElementMapIO->OrderMap)) {
         if (isChosenAnew(element, definition->block)) definition->block.IsEdited = 1;
+        if (withBodies) chooseMeasurement(element, definition);
         if (asksToDelete(definition)) definition->block.IsEdited = 0;
         if (isStoredInDefinition(definition->block)) writeIntoJob(element, definition);
     }

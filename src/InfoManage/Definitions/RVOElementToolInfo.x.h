@@ -25,6 +25,8 @@ void takeChoiceBack(RvoElement* element, z32s request);
 // Whether a job that was loaded has to take the file as if it had just been chosen. Its calibration it
 // brings.
 bool isChosenAnew(RvoElement* element, const RvoElemDefineParams& choice);
+// Of a job that brings what was measured of its plate: the file is chosen, but not imported again.
+void chooseMeasurement(RvoElement* element, RvoElemDefine* definition);
 // Adds what a list names to the options, behind one that stands for no choice. The list may be null.
 zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputFiles* files);
 zResult addNames(RvoElemDefine* definition, const char* none, RVOElementInputDirs* folders);
@@ -53,7 +55,7 @@ zResult readFromJob(RvoElement* element);
 // The same before the job is stored, with a new list when the job needs one: see takeStoredDefinitions.
 zResult prepareDefinitions(RvoElement* element);
 // After a job was loaded: gives it what only its definitions hold, names for one.
-void takeStoredDefinitions(RvoElement* element);
+void takeStoredDefinitions(RvoElement* element, bool withBodies);
 
 // Whether the element has made a body.
 template <auto body> bool has(RvoElement* element) { return element->*body != nullptr; }

@@ -593,7 +593,7 @@ zResult takeDefinitions(RvoElementMapIO* store, LoadedMap& map) {
     if (map.definitions) {
         TRY(exchange(store->OrderMap, map.definitions));
         offerListedCounts(store);
-        if (store->links.Element) takeStoredDefinitions(store->links.Element);
+        if (store->links.Element) takeStoredDefinitions(store->links.Element, map.bodies != nullptr);
         return 1;
     }
     if (!map.settings.empty()) TRY(RvoElementMapIO_ClearOrderMapList(store->OrderMap)); // of another job
