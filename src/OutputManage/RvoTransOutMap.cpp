@@ -191,7 +191,8 @@ namespace {
 struct TopView {
     z64s columns = 0, rows = 0;
     zPoint3d64f scale = {};
-    z64s middle = 0; // of the heights
+    zPoint64f corner = {}; // mm, in the first sensor's frame
+    z64s middle = 0;       // of the heights
 };
 
 // The view lies as the first sensor does. From another one's frame to that one's:
@@ -225,15 +226,55 @@ bool hasMaps(const RvoSurfaceDataFrame& frame) {
            haveSameSize(frame.HeightMap, frame.MaskMap);
 }
 
-zResult measureTopView(RVOElementSurfaceData* surface, z32s sensors, TopView& view) {
-    for (z32s s = 0; s < sensors; ++s) {
-        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
-        if (!hasMaps(frame)) continue;
-        const auto heights = mapOf<z32s>(frame.HeightMap);
-        view.columns = std::max(view.columns, heights.columns);
-        view.rows = std::max(view.rows, heights.rows);
-        view.scale = frame.Scale;
+zPoint64f cornerOf(RVOElementSurfaceData* surface, z32s sensor) {
+    const RvoSurfaceDataFrame& frame = surface->frameOf(sensor);
+    const auto heights = mapOf<z32s>(frame.HeightMap);
+    const RvoTransform3D pose = fromSensor(surface, sensor);
+    if (isMap(surface, sensor)) return {pose.tx + frame.Offset.x, pose.ty + frame.Offset.y};
+    return {pose.tx + z64f(-heights.columns / 2) * frame.Scale.x,
+            pose.ty + z64f(-heights.rows / 2) * frame.Scale.y};
+}
+
+struct FirstPixel { // of a sensor's maps, in the view
+    z64s column, row;
+
+    FirstPixel(RVOElementSurfaceData* surface, z32s sensor, const TopView& view) {
+        const zPoint64f corner = cornerOf(surface, sensor);
+        column = toInt64(std::round((corner.x - view.corner.x) / view.scale.x));
+        row = toInt64(std::round((corner.y - view.corner.y) / view.scale.y));
     }
+};
+
+// Sensors that see nothing take no room, unless there are no others.
+zResult layOut(RVOElementSurfaceData* surface, z32s sensors, TopView& view) {
+    constexpr z64s mostPixels = 1 << 28;
+    constexpr z64f farthest = std::numeric_limits<z64f>::max();
+    const bool isAnySeen = seesSurface(surface);
+    const auto isShown = [&](z32s sensor) {
+        const RvoSurfaceDataFrame& frame = surface->frameOf(sensor);
+        return hasMaps(frame) && (!isAnySeen || seesSurface(frame));
+    };
+    view.corner = {farthest, farthest};
+    for (z32s s = 0; s < sensors; ++s) {
+        if (!isShown(s)) continue;
+        const zPoint64f corner = cornerOf(surface, s);
+        view.corner = {std::min(view.corner.x, corner.x), std::min(view.corner.y, corner.y)};
+        view.scale = surface->frameOf(s).Scale;
+    }
+    for (z32s s = 0; s < sensors; ++s) {
+        if (!isShown(s)) continue;
+        const FirstPixel first(surface, s, view);
+        if (std::min(first.column, first.row) < 0 || std::max(first.column, first.row) > mostPixels)
+            return zFailure_BadArgument;
+        const auto heights = mapOf<z32s>(surface->frameOf(s).HeightMap);
+        view.columns = std::max(view.columns, first.column + heights.columns);
+        view.rows = std::max(view.rows, first.row + heights.rows);
+    }
+    return view.columns * view.rows <= mostPixels ? 1 : zFailure_BadArgument;
+}
+
+zResult measureTopView(RVOElementSurfaceData* surface, z32s sensors, TopView& view) {
+    TRY(layOut(surface, sensors, view));
     z64s lowest = std::numeric_limits<z64s>::max(), highest = std::numeric_limits<z64s>::min();
     for (z32s s = 0; s < sensors; ++s) {
         surface->SensorIndex = s;
@@ -251,22 +292,7 @@ zResult measureTopView(RVOElementSurfaceData* surface, z32s sensors, TopView& vi
     return 1;
 }
 
-zPoint3d64f placeOfView(RVOElementSurfaceData* surface, z32s sensors, const TopView& view) {
-    zPoint3d64f place = {z64f(-view.columns / 2) * view.scale.x, z64f(-view.rows / 2) * view.scale.y,
-                         z64f(view.middle) * view.scale.z};
-    for (z32s s = 0; s < sensors; ++s) {
-        const RvoSurfaceDataFrame& frame = surface->frameOf(s);
-        if (!isMap(surface, s) || !hasMaps(frame) || !seesSurface(frame)) continue;
-        const auto heights = mapOf<z32s>(frame.HeightMap);
-        const RvoTransform3D pose = fromSensor(surface, s);
-        place.x = pose.tx + frame.Offset.x - z64f((view.columns - heights.columns) / 2) * view.scale.x;
-        place.y = pose.ty + frame.Offset.y - z64f((view.rows - heights.rows) / 2) * view.scale.y;
-        break;
-    }
-    return place;
-}
-
-// Draws the current sensor's frame into the middle of the output, where it is the highest.
+// Draws the current sensor's frame into the output, where it is the highest.
 zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const Map<z16s>& output,
                      const Map<z8u>& texture) {
     const RvoSurfaceDataFrame& frame = surface->frame();
@@ -274,7 +300,7 @@ zResult addToTopView(RVOElementSurfaceData* surface, const TopView& view, const 
     const auto heights = mapOf<z32s>(frame.HeightMap);
     const auto mask = mapOf<z16s>(frame.MaskMap);
     const auto grey = mapOf<z8u>(frame.IntensityMap);
-    const z64s left = (output.columns - heights.columns) / 2, top = (output.rows - heights.rows) / 2;
+    const auto [left, top] = FirstPixel(surface, surface->SensorIndex, view);
     const HeightsInView inView(surface, surface->SensorIndex, view);
     return runInBands(surface->JobQueue, heights.rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s y = begin; y < end; ++y)
@@ -301,7 +327,7 @@ zResult RvoTransOutMap_TopViewRun(RvoTransOutMap* tool, RvoElementItem* item) {
     TopView view;
     TRY(measureTopView(surface, sensors, view));
     if (view.columns < 1) return 1;
-    const zPoint3d64f offset = placeOfView(surface, sensors, view);
+    const zPoint3d64f offset = {view.corner.x, view.corner.y, z64f(view.middle) * view.scale.z};
     for (z32s i = 0; i < count; ++i) {
         if (surface->SurfaceOuts[i].Mode != RvoSurfaceOutputType_Transformed) continue;
         Owned<zArray2> map, intensity;

@@ -426,6 +426,25 @@ TEST(TopView, ShowsHeightsAsTheFirstSensorDoes) {
     }
 }
 
+// Side by side, with a gap or an overlap, a little further along.
+TEST(TopView, ShowsSensorsWhereTheyStand) {
+    for (const bool areClouds : {false, true})
+        for (const z64f distance : {9., 10., 13.}) {
+            SCOPED_TRACE(testing::Message() << areClouds << " " << distance);
+            MadeJob job;
+            ASSERT_EQ(RvoElement_CreateBuildInTree(job, RvoCommand_TopViewResample), 1);
+            SimulatedScan scan;
+            const auto slope = [](z64f x, z64f y) { return 0.1 * x - 0.2 * y; };
+            scan.add(Relief{slope});
+            scan.sensors = {{.columns = 100, .rows = 80},
+                            {.pose = {.X = distance, .Y = 2}, .columns = 100, .rows = 80}};
+            job.start();
+            scan.feed(job, areClouds);
+            ASSERT_EQ(RvoElement_Apply(job), 1);
+            job.expectMap(RvoSurfaceOutputType_Transformed, slope, 0.01, 0.02, 0.5);
+        }
+}
+
 // Clouds are resampled around the sensor, maps keep the host's offset.
 TEST(TopView, ShowsMapsWhereTheHostSaysThatTheyLie) {
     for (const bool isReversed : {false, true}) {
