@@ -142,7 +142,7 @@ z64f evenStep(const Buffer<zPoint3d32f>& points, z32f zPoint3d32f::*axis, const 
 }
 
 // Whether the points lie in the rows and columns of a grid, many beside the one before. The map then has its
-// spacing, and the steps of the heights, if these are even, too.
+// spacing, and the steps of the heights, if these are even, too. Faces without noise tell no such steps.
 bool findGrid(RvoElementPcd* pcd, const Box& box) {
     constexpr z64f mostCells = 20; // for each point
     const Buffer<zPoint3d32f>& points = pcd->points;
@@ -151,14 +151,16 @@ bool findGrid(RvoElementPcd* pcd, const Box& box) {
     if (!(stepX > 0 && stepY > 0)) return false;
     const z64f cells = (box.x.size() / stepX + 1) * (box.y.size() / stepY + 1);
     if (cells > mostCells * z64f(points.size())) return false;
-    z64s neighbours = 0;
+    z64s neighbours = 0, rises = 0;
     for (z64s i = 1; i < points.size(); ++i) {
         const z64f x = std::abs(points[i].x - points[i - 1].x) / stepX,
                    y = std::abs(points[i].y - points[i - 1].y) / stepY;
         neighbours += std::round(x) + std::round(y) == 1;
+        rises += points[i].z != points[i - 1].z;
     }
     if (4 * neighbours < points.size()) return false;
     pcd->scale.x = stepX, pcd->scale.y = stepY;
+    if (4 * rises < points.size()) return true;
     if (const z64f stepZ = evenStep(points, &zPoint3d32f::z, box.z, pcd->scale.z); stepZ > 0) {
         pcd->scale.z = stepZ;
         pcd->offset.z = box.z.low + std::round(box.z.size() / stepZ / 2) * stepZ;

@@ -335,6 +335,9 @@ TEST_F(PcdTest, PointsInRowsAndColumnsAreThePixels) {
             }
         EXPECT_EQ(differences, 0);
     }
+    Cloud faces = evenCloud(columns, rows, 0.1, 0.1);
+    for (zPoint3d64f& point : faces) point.z = point.x < 3 ? 1 : 1.25;
+    EXPECT_NEAR(grid(pcdFile(faces, plain, binary)).scale.z, 0.25 / 64000, 1e-9);
 }
 
 TEST_F(PcdTest, EstimatesTheSpacingFromTheDensity) {
