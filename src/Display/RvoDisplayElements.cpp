@@ -4,6 +4,7 @@
 #include "InfoManage/Items/BoundingBoxItem.h"
 #include "InfoManage/Items/ConeItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "Platform/Class.h"
 
 #include <numbers>
@@ -267,7 +268,7 @@ static zResult drawItem(RvoElementItem* item, zArray2* displayMap, zArray2* pict
     const DisplayCanvas canvas = canvasOf(displayMap, picture);
     if (!canvas || !transform || !scale) return zFailure_BadArgument;
     const RvoElementItemParams& block = item->block;
-    RvoCoordinate place = block.Coordinate;
+    RvoCoordinate place = shownPlaceOf(*item);
     zPoint3d64f size = block.Dimension;
     if (block.Type == RvoItemType_Line) {
         const ItemLine line = lineOf(*item);

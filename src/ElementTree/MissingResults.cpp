@@ -293,9 +293,16 @@ zResult adviseOnEmpty(const RvoElementItem& region, zText256& advice) {
                rows = RVOElementSurfaceData_ImageSizeY(surface);
     const bool isTurned = region.block.Coordinate.C != 0,
                isBeside = pixels.A <= 0 || pixels.B <= 0 || pixels.X >= columns || pixels.Y >= rows;
-    if (isTurned || !isBeside)
-        return zStrPrintf(advice, sizeof advice, " The scan shows nothing in \"%s\"%s.", region.block.Label,
-                          isTurned ? ", which is turned about the origin" : "");
+    if (isTurned) {
+        const Items<zPoint3d64f> corners = itemsOf<zPoint3d64f>(region.ProfileData.get()); // showsNothing has
+        const zPoint3d64f middle = 0.5 * (corners[0] + corners[6]);                        // drawn them
+        return zStrPrintf(advice, sizeof advice,
+                          " The scan shows nothing in \"%s\", which is turned about the origin, to x = %.4g, "
+                          "y = %.4g mm.",
+                          region.block.Label, middle.x, middle.y);
+    }
+    if (!isBeside)
+        return zStrPrintf(advice, sizeof advice, " The scan shows nothing in \"%s\".", region.block.Label);
     const RvoSurfaceDataFrame& frame = surface->frame();
     const zPoint3d64f first = frame.Offset - surface->Anchor;
     const z64f x = first.x + columns / 2 * frame.Scale.x, y = first.y + rows / 2 * frame.Scale.y;

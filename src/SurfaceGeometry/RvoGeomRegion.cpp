@@ -3,6 +3,7 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/RegionItem.h"
 #include "InfoManage/Items/RvoElementItem.x.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
 #include "Platform/Numbers.h"
@@ -49,29 +50,19 @@ zResult setItem(RvoGeomRegion* region, RvoElementItem* item) {
     return RvoElementItem_CreateRegion3dProfile(item);
 }
 
-// Where the coordinates of an item begin. They are absolute when the item stands for the whole map.
-zPoint3d64f anchorOf(const RvoElementItem* item) {
-    return regionItem::isUsed.in(item->block) ? RVOElementSurfaceData_Anchor(item->links.Surface)
-                                              : zPoint3d64f{};
-}
-
 // Gives the item the corners of its box, those of the bottom first, and a line along all edges.
 zResult drawBox(RvoGeomRegion* region, const Items<zPoint3d64f>& corners) {
     constexpr z8u edges[] = {0, 1, 2, 3, 0, 4, 5, 6, 7, 4, 7, 3, 2, 6, 5, 1};
-    const RvoElementItemParams& block = region->item->block;
-    const bool mirrored =
-        regionItem::isUsed.in(block) && RVOElementSurfaceData_InvertY(region->item->links.Surface);
-    const zPoint3d64f centre{block.Coordinate.X, mirrored ? -block.Coordinate.Y : block.Coordinate.Y,
-                             block.Coordinate.Z};
-    const zPoint3d64f half = 0.5 * block.Dimension, anchor = anchorOf(region->item);
-    RvoCoordinate turn = {};
-    turn.C = regionItem::isUsed.in(block) ? block.Coordinate.C : 0;
-    region->transform = RvoGeomCommon_Transform3d(turn);
+    const RvoElementItem& item = *region->item;
+    const auto [anchor, centre, turn] =
+        mapBoxOf(item, RVOElementSurfaceData_InvertY(item.links.Surface) != 0);
+    const zPoint3d64f half = 0.5 * item.block.Dimension;
+    region->transform = turn;
     for (z32s i = 0; i < 8; ++i) {
         const bool right = i % 4 == 1 || i % 4 == 2, back = i % 4 > 1, upper = i > 3;
         const zPoint3d64f toCorner{right ? half.x : -half.x, back ? half.y : -half.y,
                                    upper ? half.z : -half.z};
-        corners[i] = anchor + pointToOuter(region->transform, centre + toCorner);
+        corners[i] = anchor + pointToOuter(turn, centre + toCorner);
     }
     const Items<zPoint3d64f> outline = itemsOf<zPoint3d64f>(region->item->OutputData.get());
     for (z32s i = 0; i < z32s(std::size(edges)); ++i) outline[i] = corners[edges[i]];
@@ -202,7 +193,8 @@ zResult RvoGeomRegion_InputRange2D(RvoGeomRegion* region, RvoElementItem* item, 
                                    z32s* y1) {
     CHECK(region);
     TRY(setItem(region, item));
-    const zPoint3d64f centre = positionOf(item->block.Coordinate) + anchorOf(item) - region->offset;
+    const zPoint3d64f centre =
+        positionOf(item->block.Coordinate) + mapBoxOf(*item, false).anchor - region->offset;
     const zPoint3d64f half = 0.5 * item->block.Dimension, &scale = region->scale;
     *x0 = nearestPixel((centre.x - half.x) / scale.x);
     *y0 = nearestPixel((centre.y - half.y) / scale.y);

@@ -1,6 +1,7 @@
 // Changes elements with the mouse: the active one by a window over it, seen along one of its axes, and the
 // control points of drawn contours.
 #include "InfoManage/Items/ContourItem.h"
+#include "MeasureFeature/ItemPlaces.h"
 #include "MeshData/View/RvoGeomBcdView.x.h"
 #include "Platform/Numbers.h"
 #include "ProfileGeometry/RvoDrawingContour.h"
@@ -64,7 +65,7 @@ void placeEditWindow(RvoGeomBcd* mesh) {
 
 void loadEdit(RvoGeomBcd* mesh) {
     RvoElementItem* const element = mesh->ActiveElement;
-    mesh->EditTransform = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(element));
+    mesh->EditTransform = RvoGeomCommon_Transform3d(shownPlaceOf(*element));
     mesh->EditDimension = RvoElementItem_Dimension(element);
     mesh->EditElementType = z16s(RvoElementItem_Type(element));
     mesh->EditHandleSize = 6;
@@ -79,7 +80,7 @@ void loadEdit(RvoGeomBcd* mesh) {
 
 void followEdited(RvoGeomBcd* mesh) {
     if (!isEditing(mesh)) return;
-    const RvoTransform3D pose = RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(mesh->ActiveElement));
+    const RvoTransform3D pose = RvoGeomCommon_Transform3d(shownPlaceOf(*mesh->ActiveElement));
     const zPoint3d64f size = RvoElementItem_Dimension(mesh->ActiveElement);
     if (std::memcmp(&pose, &mesh->EditTransform, sizeof pose) != 0 ||
         std::memcmp(&size, &mesh->EditDimension, sizeof size) != 0)
@@ -169,7 +170,7 @@ zResult takeWindow(RvoGeomBcd* mesh) {
     window.ty = ((z64f(top) + bottom) / 2 - mesh->ViewHeight / 2) * scale.y - before.y;
     const RvoTransform3D seen = frameSeen(mode),
                          pose = mesh->EditTransform * seen * window * rigidInverse(seen);
-    TRY(RvoElementItem_SetCoordinate(mesh->ActiveElement, RvoGeomCommon_CoordinateParams(pose)));
+    TRY(RvoElementItem_SetCoordinate(mesh->ActiveElement, coordinateShownAt(*mesh->ActiveElement, pose)));
     return RvoElementItem_SetDimension(mesh->ActiveElement, all);
 }
 
@@ -200,7 +201,7 @@ zResult RvoGeomBcd_SetElementCoordinate(RvoGeomBcd* mesh) {
     if (!mesh->ViewCoordinate || !element) return 1;
     const zPoint3d64f size = RvoElementItem_Dimension(element);
     if (!(size.x > 0 && size.y > 0)) return 1;
-    mesh->ViewTransform = rigidInverse(RvoGeomCommon_Transform3d(RvoElementItem_Coordinate(element)));
+    mesh->ViewTransform = rigidInverse(RvoGeomCommon_Transform3d(shownPlaceOf(*element)));
     const z64f margin = 1.2, pixel = mesh->Params.LateralScale;
     const z64f scale =
         margin * std::max((size.x + pixel) / mesh->ViewWidth, (size.y + pixel) / mesh->ViewHeight);
