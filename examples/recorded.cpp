@@ -50,7 +50,8 @@ int main() {
         check(zArrayList_Add(files, &path), "Adding the file");
         check(RvoElement_LoadInputZDatFiles(again, files, 0), "Measuring", again); // no RvoElement_Apply
         measured(again, "Height Difference 1", depths[run], 0.001);
-        xzObject_DestroyImpl(files);
+        xzObject_DestroyImpl(files); // not what it lists
+        xzObject_DestroyImpl(path);
     }
     return 0;
 }
