@@ -117,7 +117,7 @@ struct RvoSurfaceDraw : zObject {
     ShownHeights colours = {-1, 1}; // of the first and the last colour
     bool isRangeAutomatic = true;
     z32s validPointCount = 0;
-    z32u scan = 0; // the stamp of that whose heights were looked at, 1 for an output, 0 before
+    z32u scan = 0; // the stamp of that whose heights were looked at, 0 before
 
     ViewKind kind = ViewKind::Space;
     z32s drawMode = RvoSurfaceDrawMode_Space;
@@ -140,6 +140,9 @@ struct RvoSurfaceDraw : zObject {
     Items<RvoSensorFrameBaseParams> references() const;
     bool isShown(const RvoSensorFrameBaseParams& record) const {
         return record.sensorIndex == sensorIndex && record.frameIndex == frameIndex;
+    }
+    z32u stampOfScan() const { // 1 for an output
+        return frameIndex < 0 ? 1 : RVOElementSurfaceData_WorkingTimeStemp(surface, sensorIndex, frameIndex);
     }
     void findHeights();                 // of the shown maps: the range to draw
     void takeRange(ShownHeights drawn); // fits the colours to what was drawn

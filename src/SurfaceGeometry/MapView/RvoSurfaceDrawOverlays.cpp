@@ -123,11 +123,7 @@ zResult RvoSurfaceDraw_UpdateBmp(RvoSurfaceDraw* view) {
     CHECK(view);
     TRY(view->refresh());
     if (!view->isReady()) return 1;
-    const z32u scan =
-        view->frameIndex < 0
-            ? 1
-            : RVOElementSurfaceData_WorkingTimeStemp(view->surface, view->sensorIndex, view->frameIndex);
-    if (view->isRangeAutomatic && std::exchange(view->scan, scan) != scan)
+    if (view->isRangeAutomatic && view->scan != view->stampOfScan())
         view->findHeights(); // the next part may lie higher
     using Step = zResult (*)(RvoSurfaceDraw*);
     constexpr Step views[][6] = {

@@ -37,9 +37,10 @@ ShownHeights withoutExtremes(const FrameMaps& maps, ShownHeights all) {
 }
 
 void RvoSurfaceDraw::findHeights() {
+    scan = stampOfScan();
     ShownHeights range = {32767, -32767};
     z32s count = 0;
-    const auto scan = [&](const FrameMaps& maps) {
+    const auto include = [&](const FrameMaps& maps) {
         for (z64s i = 0; i < maps.heights.count(); ++i) {
             if (maps.mask.data[i] <= 0) continue;
             range.include(maps.heights.data[i]);
@@ -47,10 +48,10 @@ void RvoSurfaceDraw::findHeights() {
         }
     };
     const FrameMaps maps(frame);
-    scan(maps);
+    include(maps);
     if (kind != ViewKind::Top && RvoSurfaceDraw_CheckReferenceExists(this) == 1)
         for (const RvoSensorFrameBaseParams& record : references())
-            if (!isShown(record)) scan(FrameMaps(record));
+            if (!isShown(record)) include(FrameMaps(record));
 
     validPointCount = count;
     constexpr z32s lowest = std::numeric_limits<z32s>::min(), highest = std::numeric_limits<z32s>::max();
