@@ -234,6 +234,10 @@ public:
                 addAlone(sample, height, -1);
         });
     }
+    // For a spreader with shares: a cell's height from elsewhere, and the weight of all samples around it.
+    void setMean(z64s i, z64s mean, z64s coverage) {
+        heights_[i] = mean, weights_[i] = 1, coverage_[i] = coverage;
+    }
     // Calls visit(index, mean) for the cells that samples lie close to.
     template <class Visit> void forEachMean(Visit&& visit) const {
         for (z64s i = 0; i < weights_.size(); ++i)
