@@ -251,6 +251,15 @@ TEST(CubeAlignment, TakesTheColumnWithItsBallAtEitherEnd) {
     }
 }
 
+// As on a drawing: the ball tells how far out its sides lie.
+TEST(CubeAlignment, TakesAThickerColumn) {
+    Calibration calibration;
+    calibration.run(
+        column, 3, [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25.3); }, 1, true);
+    EXPECT_TRUE(calibration.isMeasured()) << calibration.job.message();
+    EXPECT_LT(errorOf(calibration.job, column.size), 0.01);
+}
+
 // Edge-on to the plate, for one.
 TEST(CubeAlignment, SaysWhichSensorDoesNotSeeTheBar) {
     Calibration calibration;
@@ -527,7 +536,6 @@ TEST(CubeAlignment, RefusesWhatIsNotTheBody) {
          true},
         {"other ball on the column", column,
          [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25, 15.2); }},
-        {"thicker column", column, [](SimulatedScan& scan) { scan.clear(), addColumn(scan, 25.3); }},
         {"column without a ball", column,
          [](SimulatedScan& scan) {
              scan.clear(), scan.add(HexColumn{25, 30}, lying);

@@ -100,6 +100,18 @@ TEST_P(AnyRing, ShowsWhatItRefused) {
     EXPECT_GT(std::count_if(misses.data, misses.data + misses.count(), isMisfit), 1000);
 }
 
+// Then sensors on both sides stand off.
+TEST_P(AnyRing, WarnsOfAPlateThatHardlyFitsItsSizes) {
+    for (const z64f larger : {0., 0.06}) {
+        RingAround ring(GetParam(), {});
+        ring.scan.clear();
+        ring.scan.add(GaugePlate{.size = 100 + larger});
+        EXPECT_TRUE(ring.run()) << ring.job.message();
+        EXPECT_EQ(ring.job.message().find("check its sizes") != std::string::npos, larger > 0)
+            << ring.job.message();
+    }
+}
+
 // Two sensors see hardly more than a side of the plate, and the whole rig is turned.
 TEST(CubeRig, MayBeTurned) {
     for (const z64f degrees : {-8, 8}) {

@@ -200,7 +200,7 @@ FaceCheck::FaceCheck(std::span<const BodyFace> faces, z64f limit, z64f pitch, z6
     if (patch_ > 0) patch_ = std::max(patch_, fewestPixels * pitch);
 }
 
-bool FaceCheck::isEachFaceGood() const {
+bool FaceCheck::isEachFaceGood() {
     for (z64s i = 0; i < sums_.size(); ++i) {
         const Sum& sum = sums_[i];
         if (sum.count == 0) continue;
@@ -209,7 +209,7 @@ bool FaceCheck::isEachFaceGood() const {
     return true;
 }
 
-bool FaceCheck::isFlat(z64s face) const {
+bool FaceCheck::isFlat(z64s face) {
     constexpr z64f chance = 3; // how many standard deviations may be noise
     z64f within = 0, freedom = 0, between = 0, patches = 0;
     for (z64s i = face * patchesOfFace; i < (face + 1) * patchesOfFace; ++i) {
@@ -223,5 +223,7 @@ bool FaceCheck::isFlat(z64s face) const {
     const z64f expected = noise * (patches + chance * std::sqrt(2 * patches));
     // Noise that neighbours share moves whole patches, and the fewer there are, the more that scatters.
     const z64f scatter = 1 + std::sqrt(2 / std::max(patches, 1.));
-    return between - expected < scatter * count * mostUneven_ * mostUneven_;
+    const z64f square = (between - expected) / (scatter * std::max(count, 1.));
+    unevenness_ = std::max(unevenness_, std::sqrt(std::max(square, 0.)));
+    return square < mostUneven_ * mostUneven_;
 }

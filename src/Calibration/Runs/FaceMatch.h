@@ -15,8 +15,9 @@ struct BodyFace { // or a ball; without edges and radius there is none of that n
     zPoint3d64f outwards[mostEdges] = {}; // from the middle across each edge of its convex hull
     z64f reach[mostEdges] = {};           // how far the face goes there
     z32s edges = 0;
-    z64f radius = 0;   // of a ball, which has no normal
-    z32s shownAs = -1; // in the mask for the host; -1: as its number
+    z64f radius = 0;     // of a ball, which has no normal
+    z32s shownAs = -1;   // in the mask for the host; -1: as its number
+    bool isOpen = false; // how far out it lies is found, for all such faces at once
 
     void setCorners(std::span<const zPoint3d64f> corners); // in order around the face
     void addEdges(zPoint3d64f direction, z64f half) {      // on both sides of the middle
@@ -46,6 +47,8 @@ z32s matchFaces(const SensorScan& scan, std::span<const BodyFace> faces, RvoTran
 
 // Whether the faces that were found tell where the body lies: three of them meet in a point.
 bool showsPlace(const SensorScan& scan, std::span<const BodyFace> faces);
+
+constexpr z64f usualUnevenness = 0.008; // mm, of sensors that are a little bent
 
 // Whether the points of the scan lie on their faces and within their borders: all but a few, which may be
 // smeared. A small face that doesn't fit would hide among large ones, so each has to be better than the
@@ -79,6 +82,8 @@ public:
         return 1;
     }
 
+    z64f unevenness() const { return unevenness_; } // of the worst patches so far, but for noise, mm
+
 private:
     static constexpr z64f mostOutside = 0.02; // of the points
     static constexpr z64f leastKept = 0.7;    // else half of a ball, say, was left out as strays
@@ -93,11 +98,12 @@ private:
         return patches_[point.surface * patchesOfFace + number(point.place.y) * patchesAcross +
                         number(point.place.x)];
     }
-    bool isEachFaceGood() const;
-    bool isFlat(z64s face) const; // but for noise
+    bool isEachFaceGood();
+    bool isFlat(z64s face); // but for noise
 
     std::span<const BodyFace> faces_;
     z64f limit_, mostUneven_, margin_; // mm
     z64f patch_ = 0;                   // mm; 0 for boards, whose few corners are one patch
+    z64f unevenness_ = 0;
     Buffer<Sum> sums_, patches_;
 };

@@ -40,7 +40,9 @@ constexpr char misfit[] = // the sensor's number
     "Error: Alignment could not complete due to high uncertainty: check the size of the body, and what else "
     "sensor %d sees";
 constexpr char nearlyFits[] = // mm
-    "The plate lies %.3f mm beside its places: check its sizes, or sensors may be some tenths of a mm off";
+    "The calibration body lies %.3f mm beside its places: check its sizes, or sensors may be some tenths of "
+    "a "
+    "mm off";
 constexpr char wrongSize[] =
     "Error: The sensors see a body of another size than the job says: check its sizes";
 constexpr char leftOut[] = // the sensor's number

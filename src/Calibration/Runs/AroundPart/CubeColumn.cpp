@@ -22,6 +22,7 @@ zResult readFaces(RvoPolygonSphere* column, const RvoTransform3D& lie, Buffer<Bo
             corners[i] = pointToOuter(lie, vertices[plane.vertexIndex[i]]);
         }
         if (face.radius == 0) face.setCorners({corners, count});
+        face.isOpen = plane.mode == side; // the ball tells it better than a drawing
         TRY(faces.append(face));
     }
     return 1;

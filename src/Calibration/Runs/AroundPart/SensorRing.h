@@ -99,6 +99,7 @@ protected:
             if (result == 0) return refuseLoose();
             TRY(result);
         } while (++round < mostRounds && dropStrays());
+        moveOpenFaces();
         return 1;
     }
     // Steps 2 to 4. What differs are the protocol, and what the fit goes on with.
@@ -159,8 +160,12 @@ private:
                   Miss* misses) const; // from the place on a board, too
     bool dropStrays();
     zResult refuseLoose();
-    zResult findMisfit(const PointGroup*& misfit) const; // stays null when all are good
+    zResult findMisfit(const PointGroup*& misfit); // stays null when all are good
+    void moveOpenFaces();
+    zResult warnOfSizes() const;
 
     bool isPlate_ = false;
+    Unknowns growth_ = {};                 // how far open faces lie outside of where they are taken to be
+    z64f unevenness_ = 0, mostUneven_ = 0; // mm; the latter is refused
     Buffer<BodyPoint> points_;
 };

@@ -378,8 +378,7 @@ zResult SidePyramidCalibration::showResults(z32s group, z32s sensor, bool isShar
 zResult SidePyramidCalibration::finish() {
     TRY(RvoElementItem_SetDeviation(item_, deviation_));
     TRY(RvoElementItem_SetMeasureStatus(item_, 1));
-    constexpr z64f usual = 0.008; // mm, of sensors that are a little bent
-    if (misfit_ < usual) return 1;
+    if (misfit_ < usualUnevenness) return 1;
     zText256 warning;
     TRY(zStrPrintf(warning, sizeof warning, calibrationError::nearlyFits, misfit_));
     return report_.warn(warning);
