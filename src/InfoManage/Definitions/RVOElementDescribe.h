@@ -19,7 +19,7 @@ SXL_API zResult RvoElement_AddCalibrationFileParameter(RvoElement* element);
 SXL_API zResult RvoElement_AddTemplateFileParameter(RvoElement* element);
 SXL_API zResult RvoElement_AddInputFileParameter(RvoElement* element);
 SXL_API zResult RvoElement_AddInputDirParameter(RvoElement* element);
-// Also selects all measurements anew.
+// Also selects all measurements anew, unless the host chooses them.
 SXL_API zResult RvoElement_AddGlobalConfigParameter(RvoElement* element);
 SXL_API zResult RvoElement_AddInputFeatureParameter(RvoElement* element);
 SXL_API zResult RvoElement_AddPolynomialParameter(RvoElement* element);

@@ -176,6 +176,9 @@ zResult RvoElementMapIO_AddElementFeature(RvoElementMapIO* store, RvoElemFeature
 
     RvoElemFeature* const added = made;
     TRY(addOwned(store->FeatureMap, made));
+    const z32s count = z32s(zArrayList_Count(store->FeatureMap));
+    if (RvoGlobalParams_DynamicMeasureEnd(store->GlobalParams) == count - 1) // all are selected
+        TRY(RvoGlobalParams_SetDynamicMeasureEnd(store->GlobalParams, count));
     *feature = added;
     return 1;
 }

@@ -371,6 +371,9 @@ TEST_F(DescribeTest, WhatTheHostHasAdaptedOutlivesItsList) {
     const std::string deviation = RvoElemDefine_Name(find(0, editSlotDeviation));
     for (const std::string& hidden : {rate, deviation})
         ASSERT_EQ(RvoElement_ChangeDefineDisplayMode(job, hidden.c_str(), 0), 1);
+    const z16s fromBehind[] = {2, 1, 0};
+    ASSERT_EQ(RvoElement_ReplaceDefineTableOrder(job, fromBehind, 3), 1);
+    RvoElementItem_SetEditItemValue(job.add(RvoItemType_Plane, 0), editSlotDeviation, 3);
     for (z32s list = 0; list < 2; ++list) {
         RvoGlobalParams_SetDefineChangeStatus(params, 1);
         ASSERT_EQ(RvoElement_CreatDescribeMap(job), 1);
@@ -379,7 +382,29 @@ TEST_F(DescribeTest, WhatTheHostHasAdaptedOutlivesItsList) {
         EXPECT_STREQ(RvoElemDefine_Name(find(-8, RvoJobSetting_InvertY)), "OtherWay");
         EXPECT_FALSE(RvoElemDefine_Visible(find(-8, RvoJobSetting_WorkingResampleRate)));
         EXPECT_FALSE(RvoElemDefine_Visible(find(0, editSlotDeviation)));
+        EXPECT_EQ(keys(), "0 1 -8");
     }
+}
+
+TEST_F(DescribeTest, SelectedMeasurementsOutliveTheirList) {
+    const auto selected = [&] {
+        return std::pair(RvoGlobalParams_DynamicMeasureStart(params),
+                         RvoGlobalParams_DynamicMeasureEnd(params));
+    };
+    const auto add = [&](z32s count) {
+        for (RvoElemFeature* added; count-- > 0;)
+            ASSERT_EQ(RvoElement_AddElementFeature(job, &added, nullptr, 1, 0, 0, 0), 1);
+        build();
+    };
+    RvoGlobalParams_SetDynamicMeasureUsed(params, 1);
+    RvoGlobalParams_SetDynamicMeasureEditable(params, 1);
+    add(4);
+    add(1);
+    EXPECT_EQ(selected(), std::pair(0, 5)) << "all";
+    RvoGlobalParams_SetDynamicMeasureStart(params, 1);
+    RvoGlobalParams_SetDynamicMeasureEnd(params, 3);
+    add(1);
+    EXPECT_EQ(selected(), std::pair(1, 3));
 }
 
 TEST_F(DescribeTest, OnlyTheDisplayedSensorIsShown) {
