@@ -224,6 +224,26 @@ TEST_F(ItemValuesTest, OutputsFollowTheFormOfTheResult) {
     EXPECT_EQ(outputs().substr(0, 3), "101");
 }
 
+// The diameters of a stepped shaft for one.
+TEST_F(ItemValuesTest, OutputsServeAllItemsOfTheJob) {
+    become(RvoCommand_CylinderUnwrap);
+    RvoElementItem* const others[] = {job.add(RvoItemType_Transform, RvoCommand_CylinderUnwrap),
+                                      job.add(RvoItemType_Transform, RvoCommand_CylinderUnwrap)};
+    RvoElementItem_SetItemUsed(others[1], 0);
+    const auto set = [&](z32s key, z32s ident, z32s value) {
+        RvoElemDefine_SetKey(definition, key);
+        RvoElemDefine_SetIdent(definition, ident);
+        RvoElemDefine_SetIntValue(definition, value);
+        EXPECT_EQ(RvoElement_UpdateDefineValue(job, definition), 1);
+    };
+    const z32s forms[] = {0, 2, 1}, modes[] = {2, 1, 1};
+    for (const z32s key : {0, 1, 2}) {
+        set(key, 9, forms[key]);
+        set(key, 4, modes[key]);
+    }
+    EXPECT_EQ(outputs(), "1100010");
+}
+
 TEST_F(ItemValuesTest, AVolumesDirectionGoesWithItsChoice) {
     become(RvoCommand_MeshVolume);
     const auto angles = [&] { return std::pair{item->block.Coordinate.A, item->block.Coordinate.B}; };
