@@ -4,7 +4,7 @@
 FIELD(SET,      z32s,  Command)
 FIELD(COUNTS,   Count, MaxCount)
 FIELD(EDITABLE, z32s,  DetectionMode, RvoCircleKind_Hole)
-FIELD(EDITABLE, zBool, PlanarCircle)
+FIELD(EDITABLE, zBool, PlanarCircle)  // nothing reads it
 FIELD(EDITABLE, zBool, UseNominalRadius)
 FIELD(EDITABLE, z64f,  NominalRadius)
 FIELD(EDITABLE, z64f,  NominalTol)

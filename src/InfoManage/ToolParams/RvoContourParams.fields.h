@@ -4,11 +4,11 @@
 FIELD(SET,      z32s,  Command)
 FIELD(COUNTS,   Count, MaxCount)
 FIELD(EDITABLE, z32s,  DetectionMode)
-FIELD(EDITABLE, z64f,  BandWidth)
+FIELD(EDITABLE, z64f,  BandWidth)         // nothing reads it
 FIELD(EDITABLE, z64f,  BandHeight)
-FIELD(EDITABLE, z32s,  BandCount)
-FIELD(EDITABLE, z32s,  BandShape)         // 0 rectangle, 1 line, 2 circle, 3 ellipse, 4 triangle ... 8 free
-FIELD(EDITABLE_PAIR, WaveLength, z64f, MinWaveLength, 0, z64f, MaxWaveLength, 0)
+FIELD(EDITABLE, z32s,  BandCount)         // nothing reads it
+FIELD(EDITABLE, z32s,  BandShape)         // nothing reads it: 0 rectangle, 1 line, 2 circle, 3 ellipse, 4 triangle ... 8 free
+FIELD(EDITABLE_PAIR, WaveLength, z64f, MinWaveLength, 0, z64f, MaxWaveLength, 0) // nothing reads them
 FIELD(EDITABLE, zBool, UseIntensity)
 FIELD(SET,      z32s,  ExtraCount)        // groups of 4 extra points
 FIELD(SET,      zBool, DisplayExtra)      // show them to the host

@@ -20,7 +20,7 @@
 //     Command         of the items that are made: 500 * type + n
 //     MaxCount        the items that are made, in a group when there are several
 //     Count           those of them that are in use
-//     UseIntensity    read by nothing, but its flag offers the host a choice of the items' data source
+//     UseIntensity    read by nothing: items are found in heights
 //     ExportFeature   what the items hand to other tools, as bits: 1 point, 2 line, 4 circle, 8 plane
 //     UseEditBox      the host gets an edit box when there is anything to edit
 //     Output...       switches for features, whose names stand behind them
