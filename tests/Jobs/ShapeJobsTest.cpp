@@ -580,6 +580,7 @@ TEST(BowlJob, FindsNarrowRims) {
         EXPECT_EQ(job.message(), "");
         measureBowl(without, Relief{block}, scan);
         without.expectNothing();
+        EXPECT_NE(without.message().find("was not found. The flat face around it"), std::string::npos);
     }
 }
 
