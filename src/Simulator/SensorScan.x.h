@@ -44,8 +44,15 @@ struct SightLine {
     z64f tolerance;     // steps around the line in which points are lost at random; 0 for none
 };
 
-// Drops what lies outside of the Z range or in a shadow, measures the rest, and gives pixels without data the
-// lowest height. descentOf(x, height) is what the line descends from row to row.
+// Of the sensor, from the lowest to the highest: parts from files have smooth faces. Those of simulated
+// bodies are rough themselves.
+inline z64f sensorNoise(const RvoSimulator* simulator) {
+    const RvoGeomBcd* const scene = simulator->bcdFile.get();
+    return scene && !scene->IsPlaced ? std::max(simulator->parameter.NoiseLevel, 0.0) : 0;
+}
+
+// Drops what lies outside of the Z range or in a shadow, measures the rest, adds the noise, and gives pixels
+// without data the lowest height. descentOf(x, height) is what the line descends from row to row.
 template <class DescentOf>
 zResult finishSlot(RvoSimulator* simulator, RvoSimulatorSlot& slot, const SightLine& line,
                    const DescentOf& descentOf) {
@@ -102,11 +109,15 @@ zResult finishSlot(RvoSimulator* simulator, RvoSimulatorSlot& slot, const SightL
     for (const Range& range : measured) all = {std::min(all.low, range.low), std::max(all.high, range.high)};
     slot.isEmpty = all.low > all.high;
     if (slot.isEmpty) all = {32767, -32767};
-    slot.lowest = all.low * grid.pitch.z;
-    slot.highest = all.high * grid.pitch.z;
+    const z64f noise = sensorNoise(simulator);
+    slot.lowest = all.low * grid.pitch.z - noise / 2;
+    slot.highest = all.high * grid.pitch.z + noise / 2;
     return runInBands(simulator->jobQueue, workers, 0, rows, [&](z64s begin, z64s end) -> zResult {
         for (z64s i = begin * heights.columns; i < end * heights.columns; ++i)
-            heights.data[i] = mask.data[i] > 0 ? heights.data[i] : all.low;
+            heights.data[i] = mask.data[i] > 0
+                                  ? heights.data[i] + roundInt32((randomAt(simulator->seed, z64u(i)) - 0.5) *
+                                                                 noise / grid.pitch.z)
+                                  : all.low;
         return 1;
     });
 }

@@ -48,6 +48,7 @@ protected:
         RVOElementSurfaceData_SetSurfaceOutCount(surface, 1);
         RVOElementSurfaceData_SetSurfaceOutMode(surface, RvoSurfaceOutputType_Transformed, 0);
         RVOElementSurfaceData_SetSurfaceOutEnabled(surface, 1, 0);
+        RvoGlobalParams_SetNoiseLevel(params, 0, 0);
         useAxis(-20, 20, 0.1);
     }
     void useAxis(z64f start, z64f end, z64f step) {
@@ -409,6 +410,25 @@ TEST_F(SimulatorScanTest, NoiseComesFromItsSeed) {
     EXPECT_NEAR(rms(noisy(3, 0.01)), 0.0024, 0.0006);
     EXPECT_NEAR(rms(noisy(3, 0.001)), 0.00024, 0.00006);
     EXPECT_EQ(rms(noisy(3, 0)), 0);
+}
+
+// Parts from files are smooth: it is the sensor that sees them with noise.
+TEST_F(SimulatorScanTest, ScansOfFilesAreNoisy) {
+    Owned<RvoGeomBcd> box = boxMesh({12, 9, 4});
+    for (const z64f level : {0.0, 0.01, 0.1}) {
+        RvoGlobalParams_SetNoiseLevel(params, level, 0);
+        usePoses({{}});
+        run(box);
+        const z64f scale = RVOElementSurfaceData_OutputScale(surface, 0).z;
+        z64f squares = 0, mean = 0, count = 0;
+        for (const z16s height : valuesOf<z16s>(RVOElementSurfaceData_SurfaceOutputMap(surface, 0)))
+            if (height != -32768) {
+                const z64f off = height * scale + RVOElementSurfaceData_OutputOffset(surface, 0).z - 4;
+                squares += off * off, mean += off, ++count;
+            }
+        EXPECT_NEAR(std::sqrt(squares / count), level / std::sqrt(12), 0.001);
+        EXPECT_NEAR(mean / count, 0, 0.001);
+    }
 }
 
 // A body is placed once, whoever has its mesh then.
