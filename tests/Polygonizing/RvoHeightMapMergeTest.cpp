@@ -69,6 +69,21 @@ TEST_F(HeightMapMergeTest, FramesOfACycleGiveOneMap) {
     }
 }
 
+// The calibration of the motion has found that it goes further than it says.
+TEST_F(HeightMapMergeTest, FollowsTheMotion) {
+    constexpr z64f scaling = 1.02;
+    for (z32s i = 0; i < 3; ++i) *RvoSensorConfig_FramePoseCoordinate(config, i) = {.X = 20.0 * i};
+    RvoSensorConfig_SetAxisUsed(config, RvoAxisSlot_Y, 1);
+    RvoSensorConfig_SetFitAxisPosition(config, RvoAxisSlot_Y, 1);
+    RvoSensorConfig_SetAxisScaling(config, RvoAxisSlot_Y, scaling);
+    useSensors(1);
+    part = [](z64f, z64f y) { return 1 + 0.1 * y; };
+    for (z32s frame = 0; frame < 3; ++frame) ASSERT_EQ(runFrame(frame), 1);
+    part = [](z64f, z64f y) { return 1 + 0.1 * y / scaling; };
+    EXPECT_LT(compare().worst, 2) << compare();
+    EXPECT_NEAR(compare().maxY, 14.9 * scaling, 0.11);
+}
+
 // The first one may see only a corner of the part. Maps have room for all, as long as the user wants them.
 TEST_F(HeightMapMergeTest, ShowsWhatOnlyLaterFramesSee) {
     for (z32s i = 0; i < 3; ++i) *RvoSensorConfig_FramePoseCoordinate(config, i) = {.X = 20.0 * i};

@@ -36,6 +36,7 @@ zResult readSensors(RvoHeightMapMerge* tool, z32s frame, Items<StitchedSensor> s
     for (z32s s = 0; s < sensors.count; ++s) {
         StitchedSensor& sensor = sensors[s];
         TRY(sensor.input.readRaw(tool->surface, s));
+        sensor.followMotion(tool->config);
         if (RvoSensorConfig_FrameInvers(tool->config, frame)) sensor.input.scale.y = -sensor.input.scale.y;
         const zPoint3d64f own = RVOElementSurfaceData_RawSensorInputScale(tool->surface, s);
         sensor.input.setSteepest(own);
