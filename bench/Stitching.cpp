@@ -84,8 +84,12 @@ void CorrectMap(benchmark::State& state) {
     RvoResampleAffineHeightmap_Construct(tool.out(), nullptr);
     RvoResampleAffineHeightmap_SetSurface(tool, input.surface);
     RvoResampleAffineHeightmap_SetSensorConfig(tool, input.config);
-    for (auto _ : state)
+    for (auto _ : state) {
+        state.PauseTiming(); // the last turn has corrected the maps
+        RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(input.surface, 0);
+        state.ResumeTiming();
         if (RvoResampleAffineHeightmap_Run(tool) != 1) state.SkipWithError("not corrected");
+    }
 }
 BENCHMARK(CorrectMap)->Unit(benchmark::kMillisecond)->UseRealTime();
 
