@@ -27,8 +27,8 @@ zResult tellOfBlindSensors(RVOElementSurfaceData* surface, const Buffer<z32s>& s
     }
     return RvoGlobalParams_SetErrorMessage(
         surface->GlobalParams, RvoMessageKind_Warning,
-        "Sensor%s %s %s no usable input data. The other sensors were taken, and the job can run.",
-        sensors.size() > 1 ? "s" : "", numbers, sensors.size() > 1 ? "have" : "has");
+        "Sensor%s %s %s no usable input data: the others alone were taken.", sensors.size() > 1 ? "s" : "",
+        numbers, sensors.size() > 1 ? "have" : "has");
 }
 
 zResult endWithoutInput(RVOElementSurfaceData* surface, RvoElementItem* item, const char* reason) {

@@ -335,7 +335,7 @@ TEST_F(SurfaceSetupTest, OneSensorThatSeesNothingDoesNotStopTheOthers) {
     EXPECT_EQ(RVOElementSurfaceData_UpdateSensorUniformSurfaceInput(surface, 0), -997);
     EXPECT_TRUE(surface->sensors[1].frames[0].WorkingDataExists);
     EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(params)).find("Sensor 1"), std::string::npos);
-    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(params)).find("the job can run"), std::string::npos);
+    EXPECT_NE(std::string(RvoGlobalParams_ErrorMessage(params)).find("the others alone"), std::string::npos);
 }
 
 TEST_F(SurfaceSetupTest, SensorsWithoutAStreamAreLeftOut) {

@@ -236,7 +236,7 @@ TEST(AssemblyAlignment, WarnsOfAPlateThatIsNearlyAsSet) {
     Stage stage;
     scan.noise = 0.002;
     stage.arrange(job);
-    addPlate(scan, ballRadius, 15.4);
+    addPlate(scan, ballRadius, 15.45);
     job.start();
     stage.feed(job, scan);
     RvoElement_Apply(job);

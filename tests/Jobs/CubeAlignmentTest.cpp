@@ -267,7 +267,7 @@ TEST(CubeAlignment, SaysWhichSensorDoesNotSeeTheBar) {
         arrangeRing(scan, {20, -20, 90, 180});
     });
     EXPECT_FALSE(calibration.isMeasured());
-    EXPECT_NE(calibration.job.message().find("let sensor 3 see more"), std::string::npos)
+    EXPECT_NE(calibration.job.message().find("Sensor 3 sees too little"), std::string::npos)
         << calibration.job.message();
 }
 

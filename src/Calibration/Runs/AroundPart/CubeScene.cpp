@@ -107,7 +107,10 @@ zResult CubeScene::searchScans(const BodyShapes& wanted) {
         TRY(findShapes(item, index, wanted));
     }
     TRY(readScans(surface_, sensorCount_, group_, RvoItemType_Plane, scans_));
-    return scans_.size() == sensorCount_ && sensorCount_ > 0 ? 1 : refuseCount(z32s(scans_.size()));
+    if (scans_.size() != sensorCount_ || sensorCount_ == 0) return refuseCount(z32s(scans_.size()));
+    for (z64s i = 0; i < scans_.size(); ++i)
+        if (scans_[i].records().count == 0) return refuseSensor(calibrationError::hidden, i);
+    return 1;
 }
 
 zResult CubeScene::findPlate() {

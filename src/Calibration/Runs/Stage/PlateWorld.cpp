@@ -189,8 +189,9 @@ z64f PlateWorld::slipError() const {
 // A plate of other sizes fits nearly as well, with sensors some tenths of a mm off. But those that are bent
 // themselves look like that, too.
 zResult PlateWorld::warnOfSizes() const {
-    z64f worst = deviations_.all();
-    for (const Sensor& sensor : sensors_) worst = std::max(worst, sensor.deviations.all());
+    z64f worst = 0; // planes would hide what balls miss
+    for (const Sensor& sensor : sensors_)
+        worst = std::max({worst, sensor.deviations.planes(), sensor.deviations.balls()});
     if (worst < largestBall() / 400) return 1;
     zText256 warning;
     TRY(zStrPrintf(warning, sizeof warning, calibrationError::nearlyFits, worst));
