@@ -9,7 +9,7 @@
 // ---- reading
 
 // What comes from a file has its middle at x = y = 0, and its own heights: boxes around what is measured, and
-// the places that are found, go by that.
+// the places that are found, go by that. RvoElementPcd_Middle has to be added to be where the points were.
 static void load(RvoElement* job, const std::string& path) {
     const std::string kind = path.substr(path.rfind('.') + 1);
     if (kind == "sur") {

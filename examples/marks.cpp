@@ -18,7 +18,8 @@ static double plate(double x, double y) {
 // Where the camera would see a mark without its lens' distortion, in mm on its sensor, from the picture's
 // middle to the right and up.
 static zPoint64f placeOf(RvoElement* job, RvoSensorConfig* config, int mark) {
-    // "Center X" is number 2, and has a value for each mark, in pixels. GetElement_FeatureValue gives none.
+    // "Center X" is number 2, and has a value for each mark, in pixels. GetElement_FeatureValue gives the
+    // first one's.
     const auto valueOf = [&](int feature) {
         const zArrayList* values = RvoElemFeature_ValueList(GetElement_FeatureItem(job, feature));
         return *static_cast<const double*>(zArrayList_Item(values, mark));

@@ -18,7 +18,8 @@ int main() {
     // To measure one end of a shaft, call RvoRegionParams_SetUseRegion(RvoCylinderParams_Region(cylinder), 1)
     // before adding it, and then setBox item 1. The next one that is added has item 3 as its box. Small or
     // slight bends in a sheet want one, too, that is about as wide as the bend: wide flat faces hide them.
-    // That of a wire is about five diameters long: wires are seldom straight. Threads aren't measured.
+    // That of a wire is about five diameters long: wires are seldom straight. Its top lies a radius above its
+    // axis. Threads aren't measured.
     RvoCylinderParams_SetOutputRadius(cylinder, 1);
     RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);

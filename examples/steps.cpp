@@ -28,8 +28,7 @@ int main() {
     setBox(job, 2, {20, 15}, {12, 26, 40});
     setBox(job, 4, {6, 15}, {8, 26, 40});
     setBox(job, 6, {34, 15}, {8, 26, 40});
-    // The angle between them, as of a chamfer: RvoElement_AddFeaturePlanePairs, with item 0 and 0. The box of
-    // a narrow one has to lie on it alone: a fifth of it beside it makes the angle some degrees too small.
+    // The angle between them: RvoElement_AddFeaturePlanePairs, as in examples/chamfer.cpp.
     // How large a face is: RvoElementItem_PixelCount of its item, times the area of a pixel.
 
     const Scan scan = scanOf(part);

@@ -114,6 +114,7 @@ zResult prepareGrid(RvoElementPcd* pcd, Box& box) {
     constexpr z32f steps = 64000; // of the heights, from -32000 to 32000
     pcd->scale.z = depth / steps;
     pcd->offset = {-(width / 2), -(height / 2), box.z.middle()};
+    pcd->middle = {box.x.middle(), box.y.middle(), 0};
     pcd->region = {{pcd->offset.x, pcd->offset.y, box.z.low}, {width, height, depth}};
     return pcd->scale.x > 0 && pcd->scale.y > 0 && pcd->scale.z > 0;
 }
@@ -331,6 +332,7 @@ zResult RvoElementPcd_CreateHeightMap16s(RvoElementPcd* pcd) {
 DEFINE_GETTER(RvoElementPcd, Scale, zPoint3d64f, scale);
 DEFINE_GETTER(RvoElementPcd, Offset, zPoint3d64f, offset);
 DEFINE_GETTER(RvoElementPcd, Region, RvoRegion3d, region);
+DEFINE_GETTER(RvoElementPcd, Middle, zPoint3d64f, middle);
 
 zArray2* RvoElementPcd_Heightmap16s(RvoElementPcd* pcd, zBool keep) {
     CHECK(pcd);

@@ -104,6 +104,8 @@ TEST_F(ImageMarksTest, ListsTheMarksInTheWantedOrder) {
     }
     EXPECT_EQ(RvoElemFeature_Value(count), 3);
     EXPECT_EQ(zArrayList_Count(RvoElemFeature_ValueList(radius)), 3);
+    EXPECT_NEAR(RvoElemFeature_Value(radius), discs[1].radius, 0.05); // the first one's, in pixels
+    EXPECT_EQ(RvoElemFeature_Unit(radius), RvoUnit_Points);
 }
 
 TEST_F(ImageMarksTest, ForgetsMarksThatHaveVanished) {

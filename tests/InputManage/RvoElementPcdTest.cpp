@@ -218,6 +218,8 @@ TEST_F(PcdTest, PixelsShowTheMeanOfThePointsAround) {
 
     zPoint3d64f low = cloud[0];
     for (const zPoint3d64f& p : cloud) low = {std::min(low.x, p.x), std::min(low.y, p.y), 0};
+    EXPECT_NEAR(RvoElementPcd_Middle(pcd).x + found.offset.x, low.x, 1e-4); // where the map begins
+    EXPECT_NEAR(RvoElementPcd_Middle(pcd).y + found.offset.y, low.y, 1e-4);
     z32s gaps = 0, differences = 0;
     for (z64s row = 0; row < rows; ++row)
         for (z64s column = 0; column < columns; ++column) {

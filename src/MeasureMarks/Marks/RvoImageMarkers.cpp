@@ -60,7 +60,15 @@ void scaleOutline(RvoMark& mark, const zPoint3d64f& scale) {
     mark.angleDegrees = std::atan2(a.y, a.x) * 180 / std::numbers::pi;
 }
 
-zResult fillFeature(RvoElemFeature* feature, const Items<RvoMark>& marks) {
+// Lengths in pictures are pixels, whatever unit a scan's had.
+zResult setUnit(RvoElemFeature* feature, bool isScan) {
+    const z32s unit = RvoElemFeature_Unit(feature);
+    if (unit == RvoUnit_None || (unit != RvoUnit_Points) == isScan) return 1;
+    return RvoElemFeature_SetUnit(feature, isScan ? RvoUnit_Millimetre : RvoUnit_Points);
+}
+
+// Several marks have a list of values. The first one's is that of the feature.
+zResult fillFeature(RvoElemFeature* feature, const Items<RvoMark>& marks, bool isScan) {
     const z32s type = RvoElemFeature_Type(feature);
     const zBool isMeasured = marks.count > 0;
     if (type == RvoFeatureType_Count) {
@@ -74,6 +82,10 @@ zResult fillFeature(RvoElemFeature* feature, const Items<RvoMark>& marks) {
         zArrayList* const values = RvoElemFeature_ValueList(feature);
         TRY(zArrayList_Clear(values));
         for (const RvoMark& mark : marks) TRY(zArrayList_Add(values, &(mark.*listed.value)));
+        if (isMeasured) {
+            TRY(setUnit(feature, isScan));
+            TRY(RvoElemFeature_SetValue(feature, marks[0].*listed.value));
+        }
         return RvoElemFeature_SetMeasureStatus(feature, isMeasured);
     }
     return 1;
@@ -86,7 +98,8 @@ zResult writeResult(RvoElementItem* item, Owned<zArrayList>& list, const zPoint3
     if (sensorScale)
         for (RvoMark& mark : marks) scaleOutline(mark, *sensorScale);
     for (RvoElemFeature* feature : itemsOf<RvoElemFeature*>(RvoElementItem_FeatureTab(item)))
-        if (feature && RvoElemFeature_IsUsed(feature)) TRY(fillFeature(feature, marks));
+        if (feature && RvoElemFeature_IsUsed(feature))
+            TRY(fillFeature(feature, marks, sensorScale != nullptr));
 
     TRY(RvoElementItem_SetExtraParams(item, list.release()));
     TRY(RvoElementItem_SetOutputData(item, nullptr));
