@@ -1,5 +1,5 @@
 // What users and hosts do between two scans of a part changes nothing: all ready-made jobs measure the same
-// after it.
+// after it. Each run of each job costs time, so a step does several things.
 #include "Jobs/JobTruth.h"
 #include "Scratch.h"
 
@@ -74,11 +74,17 @@ public:
             RvoGeomBcd_UpdateViewBmp(mesh);
         }
     }
-    std::string path(const char* name) const { return scratch_.path(name); }
+    void store() const {
+        RvoElement_StoreBcdPackage(*job, path("package.bcd").c_str());
+        RvoStoreSurfacePackage(*job, path("surfaces.bcd").c_str());
+        RvoElement_StoreOmcFiles(*job, path("maps.omc").c_str());
+        RvoElement_StoreBcdFile(*job, path("mesh.bcd").c_str(), 0);
+    }
 
     std::unique_ptr<MadeJob> job;
 
 private:
+    std::string path(const char* name) const { return scratch_.path(name); }
     std::unique_ptr<MadeJob> makeJob(SimulatedScan& scan) const {
         auto made = std::make_unique<MadeJob>();
         RvoGlobalParams_SetSettingPath(made->params(), scratch_.path().c_str());
@@ -116,24 +122,14 @@ const struct {
     const char* name;
     void (*measure)(Day& day);
 } steps[] = {
-    {"scanned again", [](Day& day) { day.measure(); }},
-    {"refreshed before the run", [](Day& day) { day.feed(), day.refresh(), day.apply(); }},
-    {"refreshed after the run", [](Day& day) { day.measure(), day.refresh(); }},
-    {"run again", [](Day& day) { day.measure(), day.apply(); }},
-    {"another part before", [](Day& day) { day.measureAnother(), day.measure(); }},
-    {"an empty scan before", [](Day& day) { day.measureNothing(), day.measure(); }},
-    {"other settings tried", [](Day& day) { day.tryOthers(), day.measure(); }},
-    {"drawn", [](Day& day) { day.draw(), day.measure(), day.draw(); }},
-    {"stored",
+    {"run again", [](Day& day) { day.apply(); }},
+    {"refreshed after another part",
+     [](Day& day) { day.measureAnother(), day.feed(), day.refresh(), day.apply(), day.refresh(); }},
+    {"drawn, stored, an empty scan, other settings tried",
      [](Day& day) {
-         RvoElement_StoreBcdPackage(*day.job, day.path("package.bcd").c_str());
-         RvoStoreSurfacePackage(*day.job, day.path("surfaces.bcd").c_str());
-         RvoElement_StoreOmcFiles(*day.job, day.path("maps.omc").c_str());
-         RvoElement_StoreBcdFile(*day.job, day.path("mesh.bcd").c_str(), 0);
-         day.measure();
+         day.draw(), day.store(), day.measureNothing(), day.tryOthers(), day.measure(), day.draw();
      }},
-    {"copied", [](Day& day) { day.copy(), day.measure(); }},
-    {"loaded", [](Day& day) { day.load(), day.measure(); }},
+    {"loaded and copied", [](Day& day) { day.load(), day.copy(), day.measure(); }},
 };
 
 // What a step may change.
