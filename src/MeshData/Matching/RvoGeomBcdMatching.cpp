@@ -107,7 +107,7 @@ zResult RvoGeomBcd_FillProjectionPoints(RvoGeomBcd* mesh) {
 
 zResult RvoGeomBcd_DrawProjectionMaps(RvoGeomBcd* mesh, z32s index) {
     CHECK(mesh);
-    constexpr z64f leastFacing = 0.1, level = 0.995; // cosines to the side's axis
+    constexpr z64f leastFacing = 0.1, level = 0.9999; // cosines to the side's axis
     RvoMeshParams* const params = mesh->MatchParams;
     if (!params) return 0;
     const MapView map(params, index);
