@@ -19,7 +19,7 @@ int main() {
     // before adding it, and then setBox item 1. The next one that is added has item 3 as its box. Small or
     // slight bends in a sheet want one, too, that is about as wide as the bend: wide flat faces hide them.
     // That of a wire is about five diameters long: wires are seldom straight. Its top lies a radius above its
-    // axis. Threads aren't measured.
+    // axis. Threads aren't measured, nor radii of more than four times the longer side of the scan.
     RvoCylinderParams_SetOutputRadius(cylinder, 1);
     RvoCylinderParams_SetOutputTiltAngle(cylinder, 1);
     RvoCylinderParams_SetOutputDirectionAngle(cylinder, 1);

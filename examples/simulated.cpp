@@ -10,7 +10,9 @@ int main() {
     makeTask(simulator, RvoCommand_MeshSimulator);
     // "Processing Mode": "Heightmap Active".
     check(GetElement_SetDefineInt(simulator, "Transform_0Sensitivity2", 5), "Asking for a height map");
-    check(RvoElement_UpdateInputs(simulator), "Taking the setting over", simulator);
+    // How much the heights scatter in all, mm, as those of the sensor will.
+    check(GetElement_SetDefineFloat(simulator, "SimulatorNoise", 0.02), "Setting \"Simulator Noise\"");
+    check(RvoElement_UpdateInputs(simulator), "Taking the settings over", simulator);
     check(RvoElement_LoadSTLFile(simulator, "block.stl", 0), "Reading the model", simulator);
     check(RvoElement_Apply(simulator), "Scanning", simulator);
 
@@ -18,10 +20,12 @@ int main() {
     RvoPlaneParams_SetCommand(planes, RvoCommand_PlaneDetect);
     RvoPlaneParams_SetCount(planes, 2, 2);
     RvoPlaneParams_SetOutputDistance(planes, 1);
+    RvoPlaneParams_SetOutputFlatness(planes, 1);
     const Object job(RvoElement_Construct);
     check(RvoElement_AddElementPlaneGroup(job, nullptr, nullptr, nullptr, planes, 0), "Adding planes", job);
     feedOutput(job, simulator, 0);
     check(RvoElement_Apply(job), "Measuring", job);
     measured(job, "Height Difference 1", 2, 0.002);
+    measured(job, "Flatness1", 0.02, 0.002); // the noise alone
     return 0;
 }

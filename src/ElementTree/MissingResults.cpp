@@ -354,7 +354,7 @@ zResult advise(RvoElement* element, const RvoElementItem& item, zText256& advice
         return say(" At least %.3g %% of its surface has to be seen, all from one side.",
                    std::max(roundItem::leastCoverage.of(&item), 5.0));
     case RvoCommand_CylinderDetect:
-        if (!region) return 1;
+        if (!region) return say(" Radii may be up to four times as long as the scan.");
         return say(" A smooth, straight and round face has to fill most of \"%s\". If it is bent, take a "
                    "shorter one.",
                    region->block.Label);
