@@ -259,6 +259,13 @@ TEST(RadialAlignment, StoresNothingWrong) {
              rig.scan.clear();
              rig.scan.add(Cylinder{20, 200});
          }},
+        {"a ball",
+         [](Rig& rig) {
+             rig.scan.clear();
+             rig.scan.add(Sphere{20});
+             rig.scan.part.tx = 7, rig.scan.part.ty = 0;
+             for (SimulatedSensor& sensor : rig.scan.sensors) sensor.pitch.x = 0.15;
+         }},
         {"a bar that slipped",
          [](Rig& rig) {
              rig.scan.spoil = [](const SimulatedSensor& sensor, std::vector<z64f>& heights) {
