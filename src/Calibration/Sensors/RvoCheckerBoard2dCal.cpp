@@ -233,8 +233,8 @@ private:
         if (!RvoSensorConfig_StoreSensorCalibFile(config_) &&
             RvoGlobalParams_StoreConfigFile(params_) != save)
             return 1;
-        TRY(RvoSensorConfig_StoreXmlFile(config_, RvoGlobalParams_CalibStoreFileName(params_)));
-        if (params_->message.LastKind != RvoMessageKind_Info) return 1; // not written: the request stays
+        if (RvoSensorConfig_StoreXmlFile(config_, RvoGlobalParams_CalibStoreFileName(params_)) != 1)
+            return 1; // the user has been told, and the request stays
         return RvoGlobalParams_SetStoreConfigFile(params_, RvoFileRequest_None,
                                                   RvoGlobalParams_StoreConfigFileEditable(params_));
     }

@@ -383,7 +383,7 @@ SXL_API zResult RvoSensorConfig_SetCameraIDNumber(RvoSensorConfig* config, z32s 
                                                   z32s entry);              // selects one
 SXL_API zResult RvoSensorConfig_CheckCameraUpdate(RvoSensorConfig* config); // takes the selected ones over
 
-// ---- files. Storing returns 1 even when the file can't be written: the job's message says so.
+// ---- files
 
 SXL_API zResult RvoSensorConfig_LoadXmlFile(RvoSensorConfig* config, const char* path, z32s checkIdentical);
 SXL_API zResult RvoSensorConfig_StoreXmlFile(RvoSensorConfig* config, const char* path);

@@ -503,8 +503,7 @@ zResult RvoSensorConfig_StoreXmlFile(RvoSensorConfig* config, const char* path) 
         TRY(tellSaved(params, false, path));
         return written;
     }
-    const zResult saved = saveSystem(params, xml, path);
-    return params ? 1 : saved; // the user has been told
+    return saveSystem(params, xml, path);
 }
 
 zResult RvoSensorConfig_LoadLiveFrameXmlFile(RvoSensorConfig* config, const char* path) {

@@ -385,9 +385,9 @@ TEST_F(ConfigFileTest, GlobalCountsStayWhenAFileHasTheSameOnes) {
     EXPECT_EQ(RvoSensorConfig_SensorCount(a.config), 1);
     EXPECT_EQ(RvoSensorConfig_IsUpdate(a.config) + RvoSensorConfig_HasConfigFile(a.config), 2);
     EXPECT_EQ(RvoSensorConfig_StoreXmlFile(a.config, scratch.path("d.xml").c_str()), 1);
-    EXPECT_NE(RvoSensorConfig_StoreXmlFile(a.config, scratch.path("no/d.xml").c_str()), 1);
     EXPECT_EQ(RvoSensorConfig_LoadXmlFile(a.config, scratch.path("e.xml").c_str(), 1), 0);
     a.config->GlobalParams = a.params;
+    EXPECT_NE(RvoSensorConfig_StoreXmlFile(a.config, scratch.path("no/d.xml").c_str()), 1);
 
     const std::string sameCounts = "<Input><SensorCount>2</SensorCount></Input>";
     EXPECT_EQ(readElements(a, sameCounts), 1);
