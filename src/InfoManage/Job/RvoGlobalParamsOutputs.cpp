@@ -1,4 +1,5 @@
 // The surfaces, profiles and features that a job hands to the host.
+#include "InfoManage/Job/JobOutputs.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 
 #include "Platform/Class.h"
@@ -92,6 +93,15 @@ z32s usedOf(RvoGlobalParams* params, z32s type) {
     return output == std::end(outputs) ? 0 : output->used(params);
 }
 
+}
+
+zResult listStoredOutputs(RvoGlobalParams* params, std::span<const z32s> types) {
+    TRY(zArrayList_Clear(params->SurfaceOutputs));
+    for (const z32s type : types) {
+        const Output* const output = std::ranges::find(outputs, type, &Output::type);
+        if (output != std::end(outputs) && !isListed(params, type)) TRY(appendOutput(params, *output));
+    }
+    return types.empty() ? 1 : RvoGlobalParams_UpdateSurfaceOutMode(params, 0);
 }
 
 zResult RvoGlobalParams_UpdateSurfaceOutMode(RvoGlobalParams* params, z32s force) {
