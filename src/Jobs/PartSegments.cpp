@@ -99,7 +99,7 @@ constexpr Row items[] = {
     call<addFeature>("Mean Height", RvoFeatureType_AverageHeight, RvoUnit_OfType),
     call<addFeature>("CircularAmplitude", RvoFeatureType_AverageAngleA, RvoUnit_OfType),
     call<addFeature>("RadialGradient", RvoFeatureType_AverageAngleB, RvoUnit_OfType),
-    call<addFeature>("TBD", RvoFeatureType_AverageAngleC, RvoUnit_OfType),
+    call<addFeature>("Mean Direction", RvoFeatureType_AverageAngleC, RvoUnit_OfType),
 };
 
 constexpr Row segmentation[] = {

@@ -64,7 +64,9 @@ zResult evaluateGroup(RvoElemFeature* feature, Statistic statistic) {
         if (!isMeasured(item)) continue;
         if (quantity->ofReference) item = measuredReference(*item);
         if (!item) continue;
-        const z64f value = quantity->value(item->block);
+        z64f value = quantity->value(item->block);
+        if (feature->block.Type == RvoFeatureType_AverageAngleC && count > 0) // 1 and 179 degrees are 2 apart
+            value = sum / count + std::remainder(value - sum / count, 180);
         sum += value;
         highest = std::max(highest, value);
         lowest = std::min(lowest, value);
