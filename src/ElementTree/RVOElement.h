@@ -147,9 +147,10 @@ SXL_API RvoElemDefine* RvoElement_Define(RvoElement* element, z32s option);
 SXL_API zResult RvoElement_SetInputDataType(RvoElement* element, z32s type);
 SXL_API z32s RvoElement_InputDataType(RvoElement* element);
 SXL_API z32s RvoElement_ExternalFileCount(RvoElement* element);
-SXL_API z32s RvoElement_UseBcdFile(RvoElement* element);                 // a mesh is the input
-SXL_API z32s RvoElement_HasExternal(RvoElement* element);                // a mesh or a file is
-SXL_API zResult RvoElement_SetDebugMode(RvoElement* element, z32s mode); // nothing reads it
+SXL_API z32s RvoElement_UseBcdFile(RvoElement* element);  // a mesh is the input
+SXL_API z32s RvoElement_HasExternal(RvoElement* element); // a mesh or a file is
+// Nothing reads it: RvoGlobalParams_SetUseDebugMode records scans, and all else that RvoDebugMode names.
+SXL_API zResult RvoElement_SetDebugMode(RvoElement* element, z32s mode);
 SXL_API zResult RvoElement_SetUseFixParameter(RvoElement* element, z32s used);
 // Takes over what the host has changed, and refreshes the definitions.
 SXL_API zResult RvoElement_UpdateInputs(RvoElement* element);

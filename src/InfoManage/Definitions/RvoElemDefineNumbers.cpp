@@ -19,7 +19,7 @@ enum JobUnit : z32s {
 // clang-format off
 constexpr Setting startAngles[] = {
     {{detectedPlanes, range(RvoCommand_PlaneLine, RvoCommand_PlaneOnMarkDirected), planeGroups},
-     "Plane Tolerance", length},
+     "%s Tolerance", length},
     {{RvoCommand_PlaneOffset}, "Offset", length},
     {{ballSearches, sphereGroups}, "Minimum Coverage Rate", percent},
     {{RvoCommand_CylinderUnwrap}, "Minimum Defect Height", length},

@@ -218,7 +218,7 @@ TEST_F(ItemDefinitionTest, NumbersAreShownInTheUnitOfTheirMeaning) {
         z64f shown;
     } values[] = {
         {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, RvoCommand_PlaneDetectAuto, 0.5,
-         "P1StartAngle", "Plane Tolerance", 14, 500},
+         "P1StartAngle", "Part Tolerance", 14, 500},
         {RvoElemDefine_SetStartAngle, RvoElementItem_SetStartAngle, RvoCommand_PlaneBounding, 180,
          "P1StartAngle", "Start Angle", 41, std::numbers::pi},
         {RvoElemDefine_SetAngleMax, RvoElementItem_SetAngleMax, RvoCommand_RegionEach, 2, "P1MaxAngle",
