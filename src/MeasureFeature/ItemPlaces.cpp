@@ -4,29 +4,14 @@
 #include "DataManage/RVOElementSurfaceData.h"
 #include "InfoManage/Items/ConstructedPlane.h"
 #include "InfoManage/Items/ConstructedPoint.h"
+#include "InfoManage/Items/MapItem.h"
 #include "InfoManage/Items/PlaneItem.h"
-#include "InfoManage/Items/RegionItem.h"
-#include "InfoManage/Items/SectionItem.h"
 #include "InfoManage/Job/RvoGlobalParams.x.h"
 #include "MeasureFeature/RvoElemFeature.x.h"
-#include "Utilities/Names/CodeRange.h"
 
 #include <algorithm>
 
 namespace {
-
-bool isIn(const RvoElementItem& item, std::initializer_list<CodeRange> commands) {
-    return std::any_of(commands.begin(), commands.end(),
-                       [&](const CodeRange& codes) { return codes.has(item.block.Command); });
-}
-bool liesInMap(const RvoElementItem& item) {
-    return !isDrawnOnSection(item) &&
-           isIn(item, {RvoCommand_PointCorner, RvoCommand_LineEdge, RvoCommand_CircleHole,
-                       range(RvoCommand_CircleFromRing, RvoCommand_CircleFromContour),
-                       range(RvoCommand_ContourRidge, RvoCommand_ContourRoof), RvoCommand_PlaneDetect,
-                       range(RvoCommand_PlaneSegments, RvoCommand_PlanePyramid), RvoCommand_SphereDetect,
-                       RvoCommand_CylinderDetect, RvoCommand_Checkerboard, RvoCommand_LineGrid});
-}
 
 // Its plane goes through the mark. No run looks for it.
 bool isMarkedOnMesh(const RvoElementItem& item) {
@@ -144,15 +129,6 @@ MapBox mapBoxOf(const RvoElementItem& region, bool isMirrored) {
 }
 
 namespace {
-
-// Not every tool for height maps gives a result that lies in one.
-bool isBoxInMap(const RvoElementItem& item) {
-    const RvoElementItem* const tool = item.ParentItem;
-    return item.block.Type == RvoItemType_Region && regionItem::isUsed.of(&item) && tool &&
-           (liesInMap(*tool) || isIn(*tool, {RvoCommand_PlaneDetectAuto, RvoCommand_PlaneLine,
-                                             RvoCommand_VibrationCorrection, RvoCommand_SurfaceCurvature,
-                                             range(RvoCommand_PolynomialFit, RvoCommand_PolynomialOnMark)}));
-}
 
 // Whether the y axis of the map in which the box lies points the other way.
 bool isMapMirrored(const RvoElementItem& box) {

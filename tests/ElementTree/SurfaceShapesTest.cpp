@@ -118,6 +118,10 @@ TEST_F(SurfaceShapes, ToolsLookWhereTheViewHasTheirBoxes) {
         const RvoCoordinate found = RvoElementItem_Coordinate(plane);
         EXPECT_NEAR(lengthOf(positionOf(found) - zPoint3d64f{-28, side * 15.0, 5}), 0, 0.3);
         EXPECT_NEAR(found.Z, 5, 0.01);
+        // Whoever moves the mesh doesn't move the scan.
+        ASSERT_EQ(RvoGeomBcd_Transformation(mesh, RvoGeomCommon_Transform3d({.X = 9, .C = 90}), 1), 1);
+        EXPECT_EQ(RvoElement_Apply(turned), 1);
+        EXPECT_NEAR(lengthOf(positionOf(RvoElementItem_Coordinate(plane)) - positionOf(found)), 0, 1e-9);
 
         // Hosts and stored jobs say it in numbers before the turn about the origin, and with their own y.
         const RvoCoordinate own = RvoElementItem_Coordinate(box);

@@ -3,8 +3,8 @@
 #include "ElementTree/RVOElement.h"
 #include "InfoManage/Items/BoundingBoxItem.h"
 #include "InfoManage/Items/ContourItem.h"
+#include "InfoManage/Items/MapItem.h"
 #include "InfoManage/Items/MovePathItem.h"
-#include "InfoManage/Items/SectionItem.h"
 #include "InfoManage/Items/SystemItem.h"
 #include "Platform/Accessors.h"
 #include "Platform/Class.h"
@@ -587,7 +587,7 @@ zResult RvoElementMapIO_UpdateElementCoordinate(RvoElementMapIO* store, const Rv
     CHECK(store);
     for (const zArrayList* list : {store->ElementMap.get(), store->NewItemMap.get()})
         for (RvoElementItem* item : itemsIn(list))
-            if (item && (!store->ItemRunning || movesWithResults(*item)))
+            if (item && !isBoxInMap(*item) && (!store->ItemRunning || movesWithResults(*item)))
                 TRY(RvoElementItem_UpdateCoordinate(item, frame));
     if (!store->ItemRunning) systemItem::keepMove(itemsIn(store->ElementMap), frame);
     return 1;
