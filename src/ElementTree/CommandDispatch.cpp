@@ -411,6 +411,7 @@ constexpr Command planes[] = {
     {range(RvoCommand_PlaneOnMark, RvoCommand_PlaneBounding), measuredMesh<onePlane>},
     {RvoCommand_PlaneFromTouchPoints, throughPoints},
     {RvoCommand_PlaneFromPaint, measuredMesh<onePlane>},
+    {RvoCommand_PlaneFromPoints, throughPoints},
     {constructedPlanes, planeFromReferences},
 };
 

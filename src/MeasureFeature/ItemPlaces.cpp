@@ -89,9 +89,10 @@ bool isDrawnCommand(z32s command) {
 
 // Whether runs measure some of its points, or none.
 static bool isFittedTo(const RvoElementItem& item, bool measured) {
-    const bool isFitted = isIn(item, {range(RvoCommand_LineFromPoints, RvoCommand_LineTwoPoints),
-                                      RvoCommand_CircleFromPoints, RvoCommand_EllipseFromPoints,
-                                      RvoCommand_PlaneFromTouchPoints, RvoCommand_SphereFromPoints});
+    const bool isFitted =
+        isIn(item, {range(RvoCommand_LineFromPoints, RvoCommand_LineTwoPoints), RvoCommand_CircleFromPoints,
+                    RvoCommand_EllipseFromPoints, RvoCommand_PlaneFromTouchPoints, RvoCommand_PlaneFromPoints,
+                    RvoCommand_SphereFromPoints});
     const Items<RvoElementItem*> points = referencesOf(item);
     return isFitted && points.count > 0 && !isDrawnOnSection(item) &&
            measured == std::any_of(points.begin(), points.end(), [](const RvoElementItem* point) {

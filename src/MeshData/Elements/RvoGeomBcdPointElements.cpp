@@ -97,6 +97,7 @@ constexpr Fit fits[] = {
     {RvoCommand_CircleFromPoints, RvoItemType_Circle, fitInPlane<RvoCmmImport_FitCircleToPoints>},
     {RvoCommand_EllipseFromPoints, RvoItemType_Ellipse, fitInPlane<RvoCmmImport_FitEllipseToPoints>},
     {RvoCommand_PlaneFromTouchPoints, RvoItemType_Plane, RvoCmmImport_FitPlaneToPoints},
+    {RvoCommand_PlaneFromPoints, RvoItemType_Plane, RvoCmmImport_FitPlaneToPoints},
     {RvoCommand_SphereFromPoints, RvoItemType_Sphere, RvoCmmImport_FitSphereToPoints},
     {RvoCommand_CylinderFromPoints, RvoItemType_Cylinder, RvoCmmImport_FitCylinderToPoints},
     {RvoCommand_ConeFromPoints, RvoItemType_Cone, RvoCmmImport_FitConeToPoints},

@@ -151,7 +151,7 @@ enum RvoCommand : z32s {
     RvoCommand_PlaneYZ = 4514,
     RvoCommand_PlaneFromTouchPoints = 4515,
     RvoCommand_PlaneFromPaint = 4516,
-    RvoCommand_PlaneFromPoints = 4517, // a name alone: no tool makes it
+    RvoCommand_PlaneFromPoints = 4517, // through measured ones: examples/supports.cpp
     RvoCommand_PlaneOffset = 4519,
     RvoCommand_PlaneRoughness = 4521, // an area whose roughness is measured
     RvoCommand_PlaneBodyFace = 4523,  // of a calibration body, as a sensor sees it
