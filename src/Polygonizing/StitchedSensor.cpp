@@ -130,20 +130,28 @@ zResult hideCovered(RvoJobQueue* queue, StitchedSensor& sensor, const StitchGrid
     });
 }
 
+static zResult addSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
+                          const StitchGrid& grid) {
+    for (StitchedSensor& sensor : sensors)
+        TRY(spreader.add(queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));
+    return 1;
+}
+
+zResult spreadSharply(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
+                      const StitchGrid& grid) {
+    for (StitchedSensor& sensor : sensors)
+        TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid, true)));
+    TRY(spreader.keepToSurface(queue, clampToInt32(grid.steepest()) + 1));
+    return addSensors(queue, spreader, sensors, grid);
+}
+
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, Layers layers) {
     for (StitchedSensor& sensor : sensors) TRY(findSmears(queue, sensor.input, sensor.pose, sensor.isHidden));
     if (layers == Layers::Uncovered || layers == Layers::TopView)
         for (StitchedSensor& sensor : sensors) TRY(hideCovered(queue, sensor, grid));
-    if (layers == Layers::Sharp || layers == Layers::TopView) {
-        for (StitchedSensor& sensor : sensors)
-            TRY(spreader.findSurface(queue, sensor.input.rows, sensor.input.columns,
-                                     sensor.samples(grid, true)));
-        TRY(spreader.keepToSurface(queue, clampToInt32(grid.steepest()) + 1));
-    }
-    for (StitchedSensor& sensor : sensors)
-        TRY(spreader.add(queue, sensor.input.rows, sensor.input.columns, sensor.samples(grid)));
-    return 1;
+    const bool isSharp = layers == Layers::Sharp || layers == Layers::TopView;
+    return (isSharp ? spreadSharply : addSensors)(queue, spreader, sensors, grid);
 }
 
 zResult findRange(RvoJobQueue* queue, Map<z32s> heights, MeanRange& range) {

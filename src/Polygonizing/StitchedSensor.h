@@ -49,6 +49,7 @@ struct StitchedSensor {
     Buffer<z8u> isHidden;                   // for each point of the used part; empty when all count
     Buffer<z32s> shares;                    // for each column of the map; empty when sensors count alike
     const z64f* heightCorrection = nullptr; // 5 coefficients of a polynomial in y, in millimetres, or null
+    const z32s* highest = nullptr;          // for each cell of the map; points above don't count. Or null
     struct {
         z32s count = 1;
         z64f length = 0; // in raw units, of a pixel
@@ -82,7 +83,7 @@ struct StitchedSensor {
 
     // Gives the points of a part of a row to SampleSpreader; for its findSurface, heights will do.
     auto samples(const StitchGrid& grid, bool heightsOnly = false) const {
-        return [this, heightsOnly, m = toCells(grid), last = grid.columns - 1,
+        return [this, heightsOnly, m = toCells(grid), last = grid.columns - 1, lastRow = grid.rows - 1,
                 steepest = clampToInt32(grid.steepest())](z64s row, z64s begin, z64s end, auto&& add) {
             const z8u* const hidden = isHidden.empty() ? nullptr : isHidden.data() + row * input.columns;
             const z64s first = (input.firstRow + row) * input.stride + input.firstColumn;
@@ -90,6 +91,11 @@ struct StitchedSensor {
                 if (hidden && hidden[index - first]) return;
                 const zPoint3d64f place = pointToOuter(m, correct(point));
                 SampleSpreader::Sample sample = {place.x, place.y, nearest(place.z)};
+                if (highest) {
+                    const z64s x = std::clamp<z64s>(nearest(place.x), 0, last),
+                               y = std::clamp<z64s>(nearest(place.y), 0, lastRow);
+                    if (sample.height > highest[y * (last + 1) + x]) return;
+                }
                 const bool isWhole = partsX.count * partsY.count == 1;
                 if (heightsOnly && isWhole) return add(sample);
                 if (input.intensities) sample.intensity = input.intensities[index];
@@ -157,6 +163,9 @@ enum class Layers {
 };
 zResult spreadSensors(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
                       const StitchGrid& grid, Layers layers);
+// The same for Layers::Sharp, but leaves all points hidden that are.
+zResult spreadSharply(RvoJobQueue* queue, SampleSpreader& spreader, Items<StitchedSensor> sensors,
+                      const StitchGrid& grid);
 
 // Of all heights but SampleSpreader::noMean.
 zResult findRange(RvoJobQueue* queue, Map<z32s> heights, MeanRange& range);

@@ -172,6 +172,31 @@ TEST_F(StitchOffsetTest, OutliersOfCloudsAreTakenBack) {
     }
 }
 
+// Patches that one sensor sees above the part hide nothing of what the others see, and rims stay sharp.
+TEST_F(StitchOffsetTest, HighOutliersAreLeftOutOfTheViewFromAbove) {
+    constexpr z64f low = 1, high = 1.8;
+    constexpr size_t columns = 120;
+    Owned<RvoElementItem> item;
+    ASSERT_EQ(RvoElementItem_Construct(item.out(), nullptr), 1);
+    RvoElementItem_SetDecision1(item, 1);
+    RvoElementItem_SetSensitivity2(item, 2);
+    part = [=](z64f x, z64f) { return x > 9.03 ? high : low; };
+    placeInRows(2);
+    for (size_t row = 20; row < 130; row += 20) // where both look
+        for (size_t i = 0; i < 25; ++i) scans[0].heights[(row + i / 5) * columns + 105 + i % 5] += 3000;
+    feedClouds();
+    ASSERT_EQ(run(clouds, item), 1);
+    EXPECT_EQ(compare().holes, 0);
+    const z64f scale = RVOElementSurfaceData_OutputScale(surface, 0).z,
+               offset = RVOElementSurfaceData_OutputOffset(surface, 0).z;
+    z64s others = 0;
+    for (const z16s steps : itemsOf<z16s>(surface->sensors[0].slots[0].SurfaceMap.get())) {
+        const z64f height = steps * scale + offset;
+        others += steps != noHeight && std::min(std::abs(height - low), std::abs(height - high)) > 0.01;
+    }
+    EXPECT_EQ(others, 0);
+}
+
 // Sensors that look through a hole or past an edge see deep points beside high ones.
 TEST_F(StitchOffsetTest, PointsUnderOthersAreHidden) {
     placeInRows(1);

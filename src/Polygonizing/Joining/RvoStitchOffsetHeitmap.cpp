@@ -338,9 +338,16 @@ zResult layOutMap(Stitching& run) {
     return 1;
 }
 
+zResult setUp(const Stitching& run, SampleSpreader& spreader, RvoSubPixLut* weights) {
+    return spreader.setUp(
+        weights, run.grid.columns, run.grid.rows,
+        {.hasIntensity = run.hasIntensity, .hasShares = run.isBlended && run.count > 1, .endsAtRims = true});
+}
+
 // The mean around each cell, without what single points do to it: the median of nine cells that share none.
-// Then the means become the higher or the lower one of the two.
-zResult compareWithSurroundings(Stitching& run, Map<z32s> means, z64s distance, bool isHigh) {
+// Then the means become the higher or the lower one of the two. The third highest is the upper side of a rim.
+enum class Around { Lower, Higher, ThirdHighest };
+zResult compareWithSurroundings(Stitching& run, Map<z32s> means, z64s distance, Around which) {
     Buffer<z32s> source;
     TRY(source.allocate(means.count()));
     std::copy_n(means.data, means.count(), source.data());
@@ -357,25 +364,32 @@ zResult compareWithSurroundings(Stitching& run, Map<z32s> means, z64s distance, 
                         const z32s height = source[row * means.columns + column];
                         if (height != SampleSpreader::noMean) around[count++] = height;
                     }
-                const z32s median = medianOf(around, around + count);
-                mean = isHigh ? std::max(mean, median) : std::min(mean, median);
+                z32s* const third = around + std::min(2, count - 1);
+                if (which == Around::ThirdHighest)
+                    std::nth_element(around, third, around + count, std::greater<>());
+                const z32s usual = which == Around::ThirdHighest ? *third : medianOf(around, around + count);
+                mean = which == Around::Lower ? std::min(mean, usual) : std::max(mean, usual);
             }
         return 1;
     });
 }
 
+// How far off outliers lie at least, in parts of a step.
+z64f toleranceOf(const RvoStitchOffsetHeitmap* tool, const StitchGrid& grid, bool isHigh) {
+    constexpr z64f leastColumns = 5; // by their width
+    const zPoint3d64f scale = grid.scale;
+    const z64f threshold = std::abs(isHigh ? tool->highThreshold : tool->lowThreshold);
+    return std::max(std::trunc(leastColumns * scale.x / scale.z), std::trunc(threshold / scale.z)) *
+           StitchGrid::heightParts;
+}
+
 // Takes points back that lie far below or above both the mean where they are and the surface around it.
 zResult removeOutliers(const RvoStitchOffsetHeitmap* tool, Stitching& run, SampleSpreader& spreader,
                        Map<z32s> means, z32s reach, bool isHigh) {
-    constexpr z64f leastColumns = 5; // their width is how far off outliers lie at least
-    const zPoint3d64f scale = run.grid.scale;
-    const z64f threshold = std::abs(isHigh ? tool->highThreshold : tool->lowThreshold);
-    const z64f steps =
-        std::max(std::trunc(leastColumns * scale.x / scale.z), std::trunc(threshold / scale.z));
-    const z64f tolerance = steps * StitchGrid::heightParts;
+    const z64f tolerance = toleranceOf(tool, run.grid, isHigh);
     MeanRange range;
     TRY(spreader.writeMeans(run.queue, means, {}, range));
-    TRY(compareWithSurroundings(run, means, 2 * reach, isHigh));
+    TRY(compareWithSurroundings(run, means, 2 * reach, isHigh ? Around::Higher : Around::Lower));
     for (const StitchedSensor& sensor : run.sensors())
         TRY(spreader.remove(
             run.queue, sensor.input.rows, sensor.input.columns, sensor.samples(run.grid),
@@ -384,6 +398,23 @@ zResult removeOutliers(const RvoStitchOffsetHeitmap* tool, Stitching& run, Sampl
                 return isHigh ? above > tolerance : above < -tolerance;
             },
             means.data));
+    return 1;
+}
+
+// Spreads the points again without those far above, which would hide the surface below them.
+zResult spreadWithoutHigh(const RvoStitchOffsetHeitmap* tool, Stitching& run, SampleSpreader& spreader,
+                          RvoSubPixLut* weights, Map<z32s> means) {
+    const z64f tolerance = toleranceOf(tool, run.grid, true);
+    MeanRange range;
+    TRY(spreader.writeMeans(run.queue, means, {}, range));
+    TRY(compareWithSurroundings(run, means, 2 * RvoSubPixLut_Thick(weights), Around::ThirdHighest));
+    for (z32s& mean : Items<z32s>{means.data, means.count()})
+        mean = mean == SampleSpreader::noMean ? std::numeric_limits<z32s>::max()
+                                              : clampToInt32(mean + tolerance);
+    for (StitchedSensor& sensor : run.sensors()) sensor.highest = means.data;
+    TRY(setUp(run, spreader, weights));
+    TRY(spreadSharply(run.queue, spreader, run.sensors(), run.grid));
+    for (StitchedSensor& sensor : run.sensors()) sensor.highest = nullptr;
     return 1;
 }
 
@@ -397,9 +428,7 @@ zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool ar
     Owned<RvoSubPixLut> weights;
     SampleSpreader spreader;
     TRY(fitWeights(weights, run.inputScale.x / grid.scale.x, run.inputScale.y / grid.scale.y));
-    TRY(spreader.setUp(
-        weights, grid.columns, grid.rows,
-        {.hasIntensity = run.hasIntensity, .hasShares = run.isBlended && run.count > 1, .endsAtRims = true}));
+    TRY(setUp(run, spreader, weights));
     const z32s reach = RvoSubPixLut_Thick(weights);
     const z32s removal = areClouds ? tool->removal : 0;
     const bool removesLow = removal == 1 || removal == 3 || removal == 4;
@@ -412,6 +441,10 @@ zResult spreadPoints(const RvoStitchOffsetHeitmap* tool, Stitching& run, bool ar
     const Map<z32s> heights = mapOf<z32s>(maps.heights);
     if (maps.intensities) // of all points, outliers too
         TRY(spreader.writeMeans(run.queue, {}, mapOf<z8u>(maps.intensities), maps.range));
+    if (layers == Layers::Uncovered) {
+        TRY(spreadWithoutHigh(tool, run, spreader, weights, heights));
+        return spreader.writeMeans(run.queue, heights, {}, maps.range);
+    }
     if (removal == 4) TRY(removeOutliers(tool, run, spreader, heights, reach, true));
     if (removesLow) TRY(removeOutliers(tool, run, spreader, heights, reach, false));
     if (removal == 2 || removal == 3) TRY(removeOutliers(tool, run, spreader, heights, reach, true));
