@@ -20,9 +20,9 @@ int main() {
     // More than the seam's share of the scan, in %: else the seam comes out too low.
     check(GetElement_SetDefineFloat(flat, "Polynomial_0HighThreshold", 20), "Setting \"Positive area\"");
     // For engraved lines, "Polynomial_0LowThreshold" ("Negative area") has to be more than theirs. As parts
-    // of the map with its signs changed, their depth is the volume divided by the area: see
-    // examples/parts.cpp. Large pits are followed, too: the cup within a spray can's rim has to be cut out of
-    // the scan.
+    // of the map with its signs changed, their depth is the volume divided by the area, as in
+    // examples/drilled.cpp. Large pits are followed, too: the cup within a spray can's rim has to be cut out
+    // of the scan.
     const Scan scan = scanOf(pipe, {.offset = {-20, -15, 0}});
     measure(flat, scan);
 
