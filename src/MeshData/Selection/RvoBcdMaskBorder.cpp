@@ -266,6 +266,7 @@ zResult follow(RvoGeomBcd* mesh, Items<RvoElementItem* const> items) {
     TRY(findPlaces(fill, facets, vertexCount, surfaces, places));
     return eachOther([&](z32s item, SurfaceCells& cells) {
         items[item]->IsPlaceDue = false; // another part may show less of it
+        cells.follow();
         return describe(mesh, items[item], places, surfaces, item, cells);
     });
 }

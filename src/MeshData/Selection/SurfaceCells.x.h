@@ -46,6 +46,8 @@ public:
     // Whether the item lists the facets of this mesh, wherever it was moved, or of a scan without gaps, whose
     // facets lie in the same places.
     bool isOf(RvoGeomBcd* mesh, Items<z32s> facets) const;
+    // The facets will be those that were found on another part, which may show less of the selection.
+    void follow() { isFollowed_ = true; }
 
     // As numbers in the list of an item. `isRead` is false when there are none, or other ones.
     zResult appendTo(zArrayList* list) const;
@@ -73,5 +75,6 @@ private:
     zPoint3d32f samples_[sampleCount] = {};
     zPoint3d32f origin_ = {};
     z32f size_ = 0; // of a cell
+    bool isFollowed_ = false;
     Buffer<z32s> codes_;
 };
