@@ -39,7 +39,7 @@ int main() {
     measured(job, "Uncertainty", 0, 0.02);
     measured(job, truth, 0.03);
     // Other jobs read it with RvoElement_LoadSensorConfigFile. After a calibration that failed, it has the
-    // old places. The check doesn't see whether the file could be written: the job's message says that.
+    // old places.
     check(RvoSensorConfig_StoreXmlFile(RvoElement_SensorConfig(job), "sensors.xml"), "Storing");
     return 0;
 }
