@@ -8,6 +8,7 @@ namespace surfaceItem {
 inline constexpr ItemField borderCount =
     ITEM_FIELD(Sensitivity1); // of the listed facets, which begin with the border
 inline constexpr ItemField facetCount = ITEM_FIELD(Sensitivity2);   // of all that are listed
+inline constexpr ItemField isPlaceDue = ITEM_FIELD(Decision2);      // no run has used it since it was marked
 inline constexpr ItemField segmentLevel = ITEM_FIELD(Sensitivity1); // of a segmentation and of its group
 inline constexpr ItemField angleTolerance =
     ITEM_FIELD(LowThreshold); // of a surface that grows from a point, degrees
