@@ -28,6 +28,7 @@ public:
     RvoTransform3D sensor = unitTransform; // on the flange
     z64s posesOut = 0;
     z64f deviation = 0;          // mm, of the poses' misses
+    z64f uncertainty = 0;        // mm, a standard deviation of the sensor's place
     const char* error = nullptr; // why the result is of no use; null when it is sound
 
     zResult run(); // with `leastPoses` at least
@@ -37,7 +38,7 @@ private:
     zResult fit();
     zResult leaveOutWorst();
     void compare();
-    const char* findError() const;
+    const char* findError();
 
     Buffer<zPoint3d64f> turns_, seenTurns_;
     z64s count_ = 0;      // of the poses that take part
