@@ -142,14 +142,20 @@ TEST_F(ImageMarksTest, SaysWhatWasLeftOut) {
     const struct {
         const char* message;
         std::function<bool(z64f, z64f)> shape;
+        z32s rows = 300, columns = 420;
     } cases[] = {
         {"", [&](z64f x, z64f y) { return isMark(x, y); }},
+        {"marks were left out: there are too many",
+         [](z64f x, z64f y) { // and smaller from left to right
+             return std::hypot(std::fmod(x, 15) - 7, std::fmod(y, 15) - 7) < 6 - x / 900;
+         },
+         1050, 1200},
         {"", [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : y > 240 && std::fmod(x, 60) < 25; }},
         {"1 marks were left out",
          [&](z64f x, z64f y) { return y < 200 ? isMark(x, y) : std::hypot(x - 200, y - 245) < 40; }},
     };
-    for (const auto& [message, shape] : cases) {
-        const auto image = ImageScene{.rows = 300, .columns = 420, .noise = 2}.render(
+    for (const auto& [message, shape, rows, columns] : cases) {
+        const auto image = ImageScene{.rows = rows, .columns = columns, .noise = 2}.render(
             [&](z64f x, z64f y) { return shape(x, y) ? 200.0 : 40.0; });
         see(image);
         ASSERT_EQ(RvoElement_Apply(job), 1);

@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <limits>
 #include <numeric>
 
 namespace {
@@ -104,28 +105,35 @@ template <class Visit> void eachRun(const z8u* row, z64s columns, Visit&& visit)
     }
 }
 
-// The area from which on not too many regions stay.
-zResult leastArea(const ConnectedAreas& areas, const BrightLimits& limits, z64s* least) {
-    *least = std::max<z64s>(limits.minimumArea, 1);
+// The area from which on not too many regions stay, and how many may have just that.
+struct LeastArea {
+    z64s pixels, equals = std::numeric_limits<z64s>::max();
+};
+zResult findLeastArea(const ConnectedAreas& areas, const BrightLimits& limits, LeastArea& least,
+                      z64s& leftOut) {
     Buffer<z64s> fitting;
     for (z64s i = 0; i < areas.count(); ++i)
-        if (areas.size(i) >= *least && areas.size(i) <= limits.maximumArea)
+        if (areas.size(i) >= least.pixels && areas.size(i) <= limits.maximumArea)
             TRY(fitting.append(areas.size(i)));
-    if (fitting.size() < mostRegions) return 1;
+    if (fitting.size() <= mostRegions) return 1;
     z64s* last = fitting.begin() + mostRegions - 1;
     std::nth_element(fitting.begin(), last, fitting.end(), std::greater());
-    *least = *last;
+    least.pixels = *last;
+    least.equals = std::count(fitting.begin(), last + 1, *last);
+    leftOut = fitting.size() - mostRegions;
     return 1;
 }
 
 zResult takeRegions(const ConnectedAreas& areas, z64s rows, const BrightLimits& limits,
                     BrightRegions& found) {
-    z64s least = 0;
-    TRY(leastArea(areas, limits, &least));
+    LeastArea least = {std::max<z64s>(limits.minimumArea, 1)};
+    TRY(findLeastArea(areas, limits, least, found.leftOut));
     Buffer<z64s> numbers; // of the areas' regions; -1 for none
     TRY(numbers.allocate(areas.count()));
     for (z64s i = 0; i < areas.count(); ++i) {
-        const bool fits = areas.size(i) >= least && areas.size(i) <= limits.maximumArea;
+        const z64s size = areas.size(i);
+        const bool fits = size <= limits.maximumArea &&
+                          (size > least.pixels || (size == least.pixels && least.equals-- > 0));
         numbers[i] = fits ? found.regions.size() : -1;
         if (fits) TRY(found.regions.append({.pixels = areas.size(i)}));
     }

@@ -16,6 +16,7 @@ struct BrightRegion {
 struct BrightRegions {
     Buffer<BrightRun> runs; // those of a region lie together, from top to bottom
     Buffer<BrightRegion> regions;
+    z64s leftOut = 0; // smaller ones, since there are too many
 };
 
 struct BrightLimits {
@@ -27,6 +28,6 @@ struct BrightLimits {
 // Clips pixels that stick out of their line, down the columns and along the rows.
 zResult removeSpikes(RvoJobQueue* queue, const Map<z8u>& image, z32s passes);
 
-// The regions within the limits, in the order of their last pixels. About 1000 stay: the largest ones.
+// The regions within the limits, in the order of their last pixels. At most 4400 stay: the largest ones.
 zResult findBrightRegions(RvoJobQueue* queue, const Map<z8u>& image, const BrightLimits& limits,
                           BrightRegions& found);

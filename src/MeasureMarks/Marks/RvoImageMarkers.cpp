@@ -161,5 +161,10 @@ zResult RvoImageMarkers_Run(RvoImageMarkers* tool, RvoElementItem* item) {
         TRY(tellHint(RVOElementSurfaceData_GlobalParams(surface),
                      "%d marks were left out: they are much smaller or larger than the others.",
                      detector->oddSizes));
+    constexpr z32s many = 1000; // else they are specks of the ground
+    if (detector->tooMany > 0 && zArrayList_Count(marks) > many)
+        TRY(tellHint(RVOElementSurfaceData_GlobalParams(surface),
+                     "%d marks were left out: there are too many. Take a picture of each part of them.",
+                     detector->tooMany));
     return writeResult(item, marks, isSensor ? &scale : nullptr);
 }

@@ -16,8 +16,6 @@ DEFINE_CLASS(RvoMarksDetection)
 
 namespace {
 
-constexpr z64s mostCandidates = 5000;
-
 struct MarkMaps {
     Map<z8u> image;
     bool isScan = false; // with heights, and their mask
@@ -113,7 +111,7 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
     const auto isComplete = [&](const auto& map) {
         return map && map.rows == maps.image.rows && map.columns == maps.image.columns;
     };
-    detector.oddSizes = 0;
+    detector.oddSizes = detector.tooMany = 0;
     if (!marks || !maps.image) return zFailure_BadArgument;
     if (maps.isScan && !(isComplete(maps.heights) && isComplete(maps.mask))) return zFailure_BadArgument;
     MarkImages images{maps.image, maps.image};
@@ -135,7 +133,7 @@ zResult findMarks(RvoMarksDetection& detector, const MarkMaps& maps, Ranking ran
                               .maximumArea = settings.maximumArea};
     BrightRegions found;
     TRY(findBrightRegions(detector.jobQueue, images.clean, limits, found));
-    if (found.regions.size() >= mostCandidates) return 0;
+    detector.tooMany = z32s(found.leftOut);
     if (found.regions.empty()) {
         *marks = nullptr;
         return 1;

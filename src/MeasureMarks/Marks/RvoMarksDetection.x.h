@@ -29,4 +29,5 @@ struct RvoMarksDetection : zObject {
     // Of the last search.
     ContourCounts contours;
     z32s oddSizes = 0; // marks much smaller or larger than the others: left out
+    z32s tooMany = 0;  // the smallest ones: left out, too
 };
