@@ -86,6 +86,22 @@ void fillJob(MapStore& job) {
     for (z32s code : {100, 205}) zArrayList_Add(choice->OptionsNumber, &code);
 }
 
+// They were measured in space, and have limits for that.
+TEST_F(MapFileTest, Distances2DOfEarlierVersionsStay) {
+    MapStore job, now, before;
+    RvoElementItem* const point = job.add(RvoItemType_Point, RvoCommand_PointTouch);
+    RvoElemFeature_SetType(job.addFeature(point), RvoFeatureType_Distance2D);
+    std::string file = store(job);
+    const auto typeIn = [&](MapStore& loaded) {
+        EXPECT_EQ(load(loaded, file), 1);
+        return RvoElemFeature_Type(itemsOf<RvoElemFeature*>(RvoElementMapIO_FeatureMap(loaded))[0]);
+    };
+    EXPECT_EQ(typeIn(now), RvoFeatureType_Distance2D);
+    const Record outputs = sectionsOf(file)[80];
+    file.erase(outputs.start - 20, 20 + size_t(outputs.size));
+    EXPECT_EQ(typeIn(before), RvoFeatureType_Distance3D);
+}
+
 TEST_F(MapFileTest, HasTheLayoutOfEveryVersion) {
     MapStore job;
     RvoElementItem *first = job.add(), *second = job.add(), *third = job.add();
