@@ -43,7 +43,7 @@ struct RvoElement : zObject {
 
     // ---- made when the job needs them
     Owned<RvoAxesX1X2Y> AxesX1X2Y; // the map store has a link to it
-    Owned<RvoJobQueue> JobQueue;   // null when everything runs on the host's thread
+    Owned<RvoJobQueue> JobQueue;   // null or without workers: all runs on the host's thread
     Owned<RVOElementSurfaceData> SurfaceData;
     Owned<RvoElemDefine> Define;                        // what RvoElement_Define gave last
     Owned<zArray1> DefineOrderTable, MeasureOrderTable; // z16s
@@ -157,9 +157,9 @@ struct RvoElement : zObject {
 
 // ---- changes that others must hear of
 
-// After the job queue, the surface data or the sensor configuration was destroyed or replaced, but not when
-// the first one was made: destroys the tools that knew the old one and gives the new ones, or null, to the
-// items and to everything else that keeps links.
+// After the surface data or the sensor configuration was destroyed or replaced, but not when the first one
+// was made: destroys the tools that knew the old one and gives the new ones, or null, to the items and to
+// everything else that keeps links.
 zResult renewLinks(RvoElement* element);
 // Drops the tools whose scans, pictures and edges end with these links, when another job is loaded, or when
 // all items go. The next run makes new ones.

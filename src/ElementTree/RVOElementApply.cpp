@@ -322,6 +322,7 @@ zResult RvoElement_Apply(RvoElement* element) {
     CHECK(element);
     RvoGlobalParams* const params = element->GlobalParams;
     takeEdits(element);
+    TRY(RvoElement_SetupjobQueue(element));
     const bool isOn = RvoGlobalParams_StartEenabled(params) &&
                       RvoGlobalParams_ProfileRecordingState(params) != RvoRecordingState_Only;
     if (const zResult status = RvoElement_CheckStoreBcdTemplate(element); status != 1) {

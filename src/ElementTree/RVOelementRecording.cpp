@@ -19,26 +19,25 @@ namespace {
 constexpr z32s mostWorkers = 32;
 
 // A mesh of the host may have a queue of its own, or none: it may outlive the job.
-zResult giveQueue(const Held<RvoGeomBcd>& slot, const RvoJobQueue* old, RvoJobQueue* queue) {
+zResult giveQueue(const Held<RvoGeomBcd>& slot, RvoJobQueue* queue) {
     RvoGeomBcd* const mesh = slot.get();
-    if (!mesh || (!slot.isOwned() && (!old || RvoGeomBcd_JobQueue(mesh) != old))) return 1;
+    if (!mesh || (!slot.isOwned() && RvoGeomBcd_JobQueue(mesh) != queue)) return 1;
     return RvoGeomBcd_SetJobQueue(mesh, queue);
 }
 
 }
 
+// Tools that collect scans go on with the queue that they know.
 zResult RvoElement_SetupjobQueue(RvoElement* element) {
     CHECK(element);
     const z32s wanted = std::min(RvoGlobalParams_JobQueueCount(element->GlobalParams), mostWorkers);
     const z64s workers = wanted < 2 ? 0 : wanted & ~1;
-    if (workers == (element->JobQueue ? RvoJobQueue_ThreadCount(element->JobQueue) : 0)) return 1;
-    Owned<RvoJobQueue> queue;
-    if (workers) TRY(RvoJobQueue_Construct(queue.out(), z64u(workers), nullptr));
-    std::swap(element->JobQueue, queue); // the old one lives until nobody knows it any more
+    if (workers == RvoJobQueue_ThreadCount(element->JobQueue)) return 1;
+    TRY(element->JobQueue ? RvoJobQueue_SetThreadCount(element->JobQueue, z64u(workers))
+                          : RvoJobQueue_Construct(element->JobQueue.out(), z64u(workers), nullptr));
     if (element->SurfaceData) TRY(RVOElementSurfaceData_SetJobQueue(element->SurfaceData, element->JobQueue));
-    TRY(giveQueue(element->MeasuredBcdFile, queue, element->JobQueue));
-    TRY(giveQueue(element->TemplateBcdFile, queue, element->JobQueue));
-    return queue ? renewLinks(element) : 1;
+    TRY(giveQueue(element->MeasuredBcdFile, element->JobQueue));
+    return giveQueue(element->TemplateBcdFile, element->JobQueue);
 }
 
 // ---- surface data

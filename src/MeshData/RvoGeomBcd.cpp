@@ -127,7 +127,7 @@ zBool RvoGeomBcd_Compare(RvoGeomBcd* mesh, RvoGeomBcd* other) {
 zResult RvoGeomBcd_SetJobQueue(RvoGeomBcd* mesh, RvoJobQueue* queue) {
     CHECK(mesh);
     mesh->JobQueue = queue;
-    mesh->JobQueueCount = queue ? z32s(std::min<z64s>(RvoJobQueue_ThreadCount(queue), bcdJobs)) : 1;
+    mesh->JobQueueCount = z32s(std::clamp<z64s>(RvoJobQueue_ThreadCount(queue), 1, bcdJobs));
     const bool parallel = mesh->JobQueueCount > 1, sorted = mesh->Params.sortMode == 1;
     const z64u facets = mesh->Core->FacetCount, vertices = mesh->Core->VertexCount;
     mesh->ParallelSorted = parallel && sorted && facets > 500000 && vertices > 250000;

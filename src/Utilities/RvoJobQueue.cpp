@@ -108,13 +108,25 @@ zResult startThread(RvoJobQueue& queue, zThread*& thread, z64s index) {
     return zThread_Start(thread, work, &queue);
 }
 
-zResult start(RvoJobQueue& queue, z64u threadCount) {
-    TRY(zLock_Construct(queue.lock.out(), nullptr));
-    TRY(zMsgQueue_Construct(queue.jobs.out(), typeOf<Job>(), nullptr));
+zResult startWorkers(RvoJobQueue& queue, z64u threadCount) {
     TRY(makeArray<zThread*>(queue.threads, z64s(threadCount)));
     const Items<zThread*> threads = itemsOf<zThread*>(queue.threads);
     for (z64s i = 0; i < threads.count; ++i) TRY(startThread(queue, threads[i], i));
     return 1;
+}
+
+void endWorkers(RvoJobQueue& queue) {
+    if (!queue.threads) return;
+    queue.quits = true;
+    callWorkers(queue);
+    queue.threads.reset();
+    queue.quits = false;
+}
+
+zResult start(RvoJobQueue& queue, z64u threadCount) {
+    TRY(zLock_Construct(queue.lock.out(), nullptr));
+    TRY(zMsgQueue_Construct(queue.jobs.out(), typeOf<Job>(), nullptr));
+    return startWorkers(queue, threadCount);
 }
 
 // ---- batches, with the lock held
@@ -128,7 +140,7 @@ void runBatch(RvoJobQueue& queue, const Job& first, z32s count, Caller caller, z
     queue.added -= added;
     queue.endOfTickets += z64u(count);
     callWorkers(queue);
-    if (caller == Caller::Helps) runJobs(queue);
+    if (caller == Caller::Helps || !queue.threads) runJobs(queue);
     for (z32s left; (left = queue.pending) != 0;) waitForChange(queue.pending, left);
 }
 
@@ -156,12 +168,7 @@ zResult runIndexedBatch(RvoJobQueue& queue, const Job& first, z64u count, Caller
 }
 
 // The workers end first: they use everything else.
-RvoJobQueue::~RvoJobQueue() {
-    if (!threads) return;
-    quits = true;
-    callWorkers(*this);
-    threads.reset();
-}
+RvoJobQueue::~RvoJobQueue() { endWorkers(*this); }
 
 zResult RvoJobQueue_Construct(RvoJobQueue** queue, z64u threadCount, zAlloc* allocator) {
     if (threadCount == 0) return zFailure_BadArgument;
@@ -206,6 +213,15 @@ zResult RvoJobQueue_Run(RvoJobQueue* queue) {
     CHECK(queue);
     TRY(RvoJobQueue_Begin(queue));
     return RvoJobQueue_End(queue);
+}
+
+zResult RvoJobQueue_SetThreadCount(RvoJobQueue* queue, z64u threadCount) {
+    CHECK(queue);
+    const Locked locked(*queue);
+    endWorkers(*queue);
+    const zResult status = threadCount ? startWorkers(*queue, threadCount) : 1;
+    if (status != 1) endWorkers(*queue);
+    return status;
 }
 
 z64s RvoJobQueue_ThreadCount(RvoJobQueue* queue) {

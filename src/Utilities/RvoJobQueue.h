@@ -31,6 +31,8 @@ SXL_API zResult RvoJobQueue_End(RvoJobQueue* queue);
 SXL_API zResult RvoJobQueue_Run(RvoJobQueue* queue); // Begin and End
 
 SXL_API z64s RvoJobQueue_ThreadCount(RvoJobQueue* queue);
+// Ends the workers and starts so many others, for all that know the queue. Without any, callers do the jobs.
+SXL_API zResult RvoJobQueue_SetThreadCount(RvoJobQueue* queue, z64u threadCount);
 SXL_API z32s RvoJobQueue_Count(RvoJobQueue* queue); // jobs that haven't returned yet
 SXL_API zResult RvoJobQueue_Status(RvoJobQueue* queue);
 

@@ -143,6 +143,17 @@ TEST(JobQueue, RunsEachJobOnceHoweverBatchesFollow) {
     EXPECT_EQ(wrong[0] + wrong[1], 0);
 }
 
+TEST(JobQueue, ChangesItsWorkers) {
+    const Owned<RvoJobQueue> queue = makeQueue(2);
+    for (const z64u workers : {5, 0, 1}) {
+        ASSERT_EQ(RvoJobQueue_SetThreadCount(queue, workers), 1);
+        EXPECT_EQ(RvoJobQueue_ThreadCount(queue), z64s(workers));
+        std::atomic<z64u> sum = 0;
+        EXPECT_EQ(runBatch(queue, 100, [&](z64u i) { return sum += i, 1; }), 1);
+        EXPECT_EQ(sum, 4950u);
+    }
+}
+
 #if !defined(_WIN32) // where this clock goes on while a process sleeps
 TEST(JobQueue, SleepsWithoutJobs) {
     const Owned<RvoJobQueue> queue = makeQueue(4);
