@@ -337,6 +337,11 @@ TEST_F(StitchOverlapTest, ChangesStartANewScan) {
         EXPECT_EQ(RvoGlobalParams_FrameIndex(params), 0);
     }
     EXPECT_NEAR(z64f(written.back().size()) * 0.2, 6, 0.7);
+    for (z32s frame = 0; frame < 3; ++frame) { // a host may repeat its wish, even if it is impossible
+        RvoGlobalParams_SetWorkingScaleX(params, 0.001);
+        runFrame(frame);
+        EXPECT_EQ(RvoGlobalParams_FrameIndex(params), frame);
+    }
 }
 
 // Parts of 10 to 300 rows with gaps from 10 rows on: alone each comes whole and once, and between parts the

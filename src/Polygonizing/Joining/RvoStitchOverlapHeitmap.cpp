@@ -26,10 +26,11 @@ struct ScanLayout {
     z64s frameRows = 0, bufferRows = 0, marginRows = 0;
     z32s highHeight = 0; // in parts of a step
     z32s mode = 0, sensorCount = 0, inputRows = 0;
-    z64f keptLength = 0;     // of the rows before a frame, mm
-    z64f longestGap = 0;     // between frames, s
-    bool isKnown = false;    // else it is a guess: as good as nothing is seen
-    zPoint3d64f wanted = {}; // what the user asks of the map
+    z64f keptLength = 0;  // of the rows before a frame, mm
+    z64f longestGap = 0;  // between frames, s
+    bool isKnown = false; // else it is a guess: as good as nothing is seen
+    zPoint3d64f wanted = {},
+                shown = {}; // what the user asks of the map, and what became of it in his settings
 
     bool findsParts() const { return ::findsParts(mode); }
 };
@@ -90,8 +91,9 @@ z32s rowsOfFrame(const RvoStitchOverlapHeitmap* tool) {
 
 // Whether a sensor was moved, or the user asks for something else.
 bool isSetOtherwise(const RvoStitchOverlapHeitmap* tool) {
-    const zPoint3d64f &a = tool->layout.wanted, b = wantedMap(tool->params());
-    if (a.x != b.x || a.y != b.y || a.z != b.z) return true;
+    const zPoint3d64f now = wantedMap(tool->params());
+    const auto isNow = [&](zPoint3d64f map) { return map.x == now.x && map.y == now.y && map.z == now.z; };
+    if (!isNow(tool->layout.shown) && !isNow(tool->layout.wanted)) return true;
     return std::ranges::any_of(Items<const StitchedSensor>{tool->sensors, tool->layout.sensorCount},
                                [&](const StitchedSensor& sensor) {
                                    const RvoTransform3D pose = placeOfSensor(tool->config, sensor.number);
@@ -301,9 +303,10 @@ zResult layOut(RvoStitchOverlapHeitmap* tool) {
     if (!layout.isKnown) dropTinySteps(spacing, width / z64f(std::max<z64s>(columns, 1)));
     layout.spacing = spacing;
     const z64f frameLength = z64f(seeing.input.rows) * spacing.y;
+    layout.wanted = wantedMap(params);
     TRY(useWantedWidth(tool, spacing.x, width));
     TRY(useWorkingScale(tool, spacing, width, frameLength));
-    layout.wanted = wantedMap(params);
+    layout.shown = wantedMap(params);
     const zPoint3d64f scale = layout.grid.scale;
 
     const auto rowsIn = [&](z64f length) { return std::max<z64s>(roundInt32(length / scale.y), 0); };
