@@ -243,8 +243,7 @@ TEST(ResampledScansTest, ARobotsScanSaysWhatItLacks) {
         Input input;
         z32s mode;
         const char* text;
-    } cases[] = {
-        {Cloud, 1, ""}, {Cloud, 2, "centre pose"}, {Map, 1, ""}, {CopiedMap, 1, "takes a point cloud"}};
+    } cases[] = {{Cloud, 1, ""}, {Cloud, 2, "centre pose"}, {Map, 1, ""}, {CopiedMap, 1, ""}};
     for (const auto& c : cases) {
         SCOPED_TRACE(c.text);
         MadeJob job;

@@ -47,10 +47,10 @@ bool readInput(RobotScan& scan) {
         input.intensities = RVOElementSurfaceData_RawSensorPointIntensity(surface, 0);
         scan.pitch = RVOElementSurfaceData_RawSensorInputScale(surface, 0).x;
     } else if ((mode == RvoInputSurfaceMode_Clouds || mode == RvoInputSurfaceMode_Maps) &&
-               input.readUniform(surface, 0) == 1) {
+               (input.readUniform(surface, 0) == 1 || input.readWorking(surface) == 1)) {
         scan.pitch = input.scale.x;
     }
-    return (input.points || input.heights) && input.columns > 1 && input.rows > 1;
+    return (input.points || input.heights || input.workingHeights) && input.columns > 1 && input.rows > 1;
 }
 
 bool hasPose(const RvoTransform3D& frame) { return frame.r00 != 0 || frame.r10 != 0 || frame.r20 != 0; }
@@ -101,12 +101,16 @@ RvoCoordinate mountedAt(RvoSensorConfig* config) {
     return robot.EffectorCalibrated && isZero(given) ? robot.EffectorPose : given;
 }
 
-// How a sensor counts along y doesn't matter: the robot's poses belong to the rows.
+// How a sensor counts along y doesn't matter: the robot's poses belong to the rows. Working maps are turned
+// the right way already.
 zResult findFrames(RobotScan& scan, RvoSensorConfig* config, RvoRobotTrans* robot) {
     zPoint3d64f offset = scan.input.offset;
     scan.steps = scan.input.scale;
-    if (RvoSensorConfig_SensorXReversed(config, 0)) scan.steps.x = -scan.steps.x, offset.x = -offset.x;
-    if (RvoSensorConfig_SensorZReversed(config, 0)) scan.steps.z = -scan.steps.z, offset.z = -offset.z;
+    const bool isRaw = !scan.input.workingHeights;
+    if (isRaw && RvoSensorConfig_SensorXReversed(config, 0))
+        scan.steps.x = -scan.steps.x, offset.x = -offset.x;
+    if (isRaw && RvoSensorConfig_SensorZReversed(config, 0))
+        scan.steps.z = -scan.steps.z, offset.z = -offset.z;
     const RvoCoordinate mounted = mountedAt(config);
     TRY(RvoRobotTrans_SetGlobalParams(robot, RVOElementSurfaceData_GlobalParams(scan.surface)));
     TRY(RvoRobotTrans_SetSensorCoordinate(robot, &mounted, 1));
@@ -343,10 +347,7 @@ zResult stitch(RvoRobotTrans* robot, RvoElementItem* item, RobotScan& scan, bool
     RvoSensorConfig* const config = RVOElementSurfaceData_RvoSensorConfig(surface);
     if (!RVOElementSurfaceData_GlobalParams(surface) || !config) return 1;
     if (RVOElementSurfaceData_SensorCount(surface) < 1) return 1;
-    if (!readInput(scan)) {
-        if (holdsMaps(surface)) refusal = jobMessage::needsClouds;
-        return 1;
-    }
+    if (!readInput(scan)) return 1;
     if (lacksCentre(RVOElementSurfaceData_GlobalParams(surface))) {
         refusal = noCentre;
         return 1;
