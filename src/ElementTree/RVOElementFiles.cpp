@@ -10,7 +10,7 @@
 #include "ElementTree/RVOelementRecording.h"
 #include "InfoManage/Definitions/RVOElementDescribe.h"
 #include "InfoManage/Definitions/RVOElementToolInfo.h"
-#include "InfoManage/Items/RvoElementMapIO.h"
+#include "InfoManage/Items/RvoElementMapIO.x.h"
 #include "MeshData/Files/RvOGeomBcdIO.h"
 #include "MeshData/Files/RvoGeomObjIO.h"
 #include "MeshData/Files/RvoGeomStl.h"
@@ -262,8 +262,10 @@ zResult RvoElement_Export3dContour(RvoElement* element, const char* path, z32s i
     CHECK(element);
     RvoElementItem* const item = RvoElementMapIO_ItemAfterID(element->ElementMapIO, itemId);
     const zResult status = item ? RvoElementMapIO_Export3dContour(item, path, 0) : 0;
-    return status ? endStoring(element, path, status)
-                  : refuseExport(element, path, "\"%s\" was not saved: the item has no contour.");
+    if (!status && !(item && profilePointsOf(*item).count)) // those of up to three points are written, too
+        return refuseExport(element, path, "\"%s\" was not saved: the item has no contour.");
+    TRY(endStoring(element, path, 1));
+    return status;
 }
 
 zResult RvoElement_LoadCMM_TextFile(RvoElement* element, const char* path) {
