@@ -10,7 +10,8 @@ struct RvoGeomBcd;
 // borders and sharp corners keep to their normals. `keepDeviations` makes the view show how far vertices have
 // moved.
 SXL_API zResult RvoGeomBcd_Smooth(RvoGeomBcd* mesh, z32s passes, z32s lateralCorrection, z32s keepDeviations);
-// From 4 passes on spikes stay as they are. The smoothing becomes a new element of the mesh.
+// From 4 passes on spikes stay as they are. The smoothing becomes a new element of the mesh, which only notes
+// it: runs don't smooth the next part.
 SXL_API zResult RvoGeomBcd_SmoothFast(RvoGeomBcd* mesh, z32s passes, z64f weight, z32s keepDeviations);
 SXL_API zResult RvoGeomBcd_SmoothNormal(RvoGeomBcd* mesh, z32s passes); // moves no vertex
 SXL_API zResult RvoGeomBcd_Median(RvoGeomBcd* mesh, z32s size);         // kept for hosts: does nothing
