@@ -6,6 +6,7 @@
 
 #include <cmath>
 #include <numbers>
+#include <random>
 
 namespace {
 
@@ -368,6 +369,22 @@ TEST_F(PcdTest, PartsAndHolesKeepTheirSize) {
         EXPECT_NEAR(part, width * height - truth, 2 * (width + height) * 0.02);
         EXPECT_EQ(between, 0);
     }
+}
+
+TEST_F(PcdTest, RandomPointsLeaveNoHolesInside) {
+    std::mt19937 random;
+    const auto next = [&] { return z64f(random()) / z64f(std::mt19937::max()); };
+    Cloud cloud;
+    for (z32s i = 0; i < 40000; ++i) {
+        const z64f x = 24 * next(), y = 18 * next();
+        cloud.push_back({x, y, 0.1 * x});
+    }
+    const Grid found = grid(pcdFile(cloud, plain, binary));
+    constexpr size_t rim = 8; // up to four pixels lie beyond the points
+    z64s holes = 0;
+    for (size_t row = rim; row + rim < found.heights.size(); ++row)
+        holes += std::count(found.heights[row].begin() + rim, found.heights[row].end() - rim, none);
+    EXPECT_LE(holes, 2);
 }
 
 TEST_F(PcdTest, LeavesOutMissingPointsAndWhatFollowsTheRecords) {
