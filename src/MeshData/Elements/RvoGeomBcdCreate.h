@@ -31,6 +31,8 @@ SXL_API zResult RvoGeomBcd_Create2DDrawContourElements(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_CreateQaSensorProfiles(RvoGeomBcd* mesh);
 SXL_API zResult RvoGeomBcd_DrawQaSensorProfiles(RvoGeomBcd* mesh); // the same as a plot over the view
 SXL_API zResult RvoGeomBcd_CreateSensorProfileElements(RvoGeomBcd* mesh);
+// Takes such a profile anew on this mesh. Those that a sensor has measured itself stay.
+SXL_API zResult RvoGeomBcd_UpdateSensorProfile(RvoGeomBcd* mesh, RvoElementItem* item);
 SXL_API zResult RvoGeomBcd_CreateDefinePlaneElements(RvoGeomBcd* mesh, z32s command);
 SXL_API zResult RvoGeomBcd_CreateSphereElements(RvoGeomBcd* mesh, z32s command);
 SXL_API zResult RvoGeomBcd_CreateCylinderElements(RvoGeomBcd* mesh, z32s command);

@@ -88,13 +88,10 @@ zResult addPath(RvoGeomBcd* mesh, RvoElementItem** item, z32s command, RvoElemen
 }
 
 struct ProfileField : SensorField {
-    z32s sensor;
     RvoTransform3D toSensor;
 
-    ProfileField(RvoSensorConfig* config, z32s sensor_)
-        : SensorField(config, sensor_),
-          sensor(sensor_),
-          toSensor(RvoSensorConfig_SensorAxisPositionLocal(config, sensor, 0)) {}
+    ProfileField(RvoSensorConfig* config, z32s sensor, const RvoTransform3D& toSensor_)
+        : SensorField(config, sensor), toSensor(toSensor_) {}
 };
 
 constexpr z32s profileColumns = 1000;
@@ -134,6 +131,21 @@ void addFacet(const ProfileField& field, const zPoint3d64f (&corners)[3], zPoint
     }
 }
 
+void addMesh(RvoGeomBcd* mesh, const ProfileField& field, zPoint32f* columns) {
+    if (!(field.range > 0 && field.farWidth > 0)) return;
+    const Items<zPoint3d32f> vertices = verticesOf(mesh);
+    for (const RvoBcdFacet& facet : facetsOf(mesh))
+        if (isValid(facet, z32s(vertices.count)))
+            addFacet(field,
+                     {toDouble(vertices[facet.a]), toDouble(vertices[facet.b]), toDouble(vertices[facet.c])},
+                     columns);
+}
+
+zPoint3d64f sizeOfProfile(RvoSensorConfig* config, z32s sensor) {
+    const SensorField field(config, sensor);
+    return {(field.nearWidth + field.farWidth) / 2, 0, field.range};
+}
+
 }
 
 zResult RvoGeomBcd_CreateQaSensorProfiles(RvoGeomBcd* mesh) {
@@ -147,17 +159,9 @@ zResult RvoGeomBcd_CreateQaSensorProfiles(RvoGeomBcd* mesh) {
     std::fill_n(profiles.data, profiles.count(), zPoint32f{});
     mesh->ProfileAxisCoordinate = RvoSensorConfig_CurrentAxisPosition(config, 0);
 
-    const Items<zPoint3d32f> vertices = verticesOf(mesh);
-    for (z32s sensor = 0; (sensor = findProfileSensor(mesh, sensor)) != none; ++sensor) {
-        const ProfileField field(config, sensor);
-        if (!(field.range > 0 && field.farWidth > 0)) continue;
-        for (const RvoBcdFacet& facet : facetsOf(mesh))
-            if (isValid(facet, z32s(vertices.count)))
-                addFacet(
-                    field,
-                    {toDouble(vertices[facet.a]), toDouble(vertices[facet.b]), toDouble(vertices[facet.c])},
-                    profiles.row(sensor));
-    }
+    for (z32s sensor = 0; (sensor = findProfileSensor(mesh, sensor)) != none; ++sensor)
+        addMesh(mesh, {config, sensor, RvoSensorConfig_SensorAxisPositionLocal(config, sensor, 0)},
+                profiles.row(sensor));
     return 1;
 }
 
@@ -170,7 +174,7 @@ zResult RvoGeomBcd_DrawQaSensorProfiles(RvoGeomBcd* mesh) {
     if (!config || !mesh->DisplayMap || !picture || !(mesh->SensorDisplayMode & profilePlot)) return 1;
     z64f nearWidth = 0, farWidth = 0, range = 0;
     for (z32s sensor = 0; (sensor = findProfileSensor(mesh, sensor)) != none; ++sensor) {
-        const ProfileField field(config, sensor);
+        const SensorField field(config, sensor);
         nearWidth = std::max(nearWidth, field.nearWidth);
         farWidth = std::max(farWidth, field.farWidth);
         range = std::max(range, field.range);
@@ -198,16 +202,30 @@ zResult RvoGeomBcd_CreateSensorProfileElements(RvoGeomBcd* mesh) {
             RvoSensorConfig_SensorAxisCoordinate(config, mesh->ProfileAxisCoordinate, sensor)));
         TRY(RvoElementItem_SetCoordinate(item, RvoGeomCommon_CoordinateParams(toSensor)));
         TRY(RvoElementItem_SetNominalCoord(item, mesh->ProfileAxisCoordinate));
-        const z64f low = RvoSensorConfig_SensorXRangeMin(config, sensor),
-                   high = RvoSensorConfig_SensorXRangeMax(config, sensor);
-        TRY(RvoElementItem_SetDimension(item,
-                                        {(low + high) / 2, 0, RvoSensorConfig_SensorZRange(config, sensor)}));
+        TRY(RvoElementItem_SetDimension(item, sizeOfProfile(config, sensor)));
         TRY(RvoElementItem_SetSensorIndex(item, sensor));
         Buffer<RvoProfilePoint> points;
-        TRY(readProfile(profiles, sensor, high / z64f(profiles.columns), points));
+        TRY(readProfile(profiles, sensor,
+                        RvoSensorConfig_SensorXRangeMax(config, sensor) / z64f(profiles.columns), points));
         TRY(setContour(item, points, false));
     }
     return 1;
+}
+
+zResult RvoGeomBcd_UpdateSensorProfile(RvoGeomBcd* mesh, RvoElementItem* item) {
+    CHECK(mesh, item);
+    RvoSensorConfig* const config = RvoGeomBcd_SensorConfig(mesh);
+    const z32s sensor = item->block.SensorIndex;
+    const zPoint3d64f size = config ? sizeOfProfile(config, sensor) : zPoint3d64f{};
+    const zPoint3d64f& own = item->block.Dimension;
+    if (!(size.z > 0) || own.x != size.x || own.y != size.y || own.z != size.z) return 1;
+    Buffer<zPoint32f> columns;
+    TRY(columns.allocate(profileColumns));
+    const ProfileField field(config, sensor, rigidInverse(RvoGeomCommon_Transform3d(item->block.Coordinate)));
+    addMesh(mesh, field, columns.data());
+    Buffer<RvoProfilePoint> points;
+    TRY(readProfile({columns.data(), 1, profileColumns}, 0, field.farWidth / profileColumns, points));
+    return setContour(item, points, false);
 }
 
 zResult RvoGeomBcd_CreateSensorPoseElement(RvoGeomBcd* mesh, z32s command) {

@@ -161,6 +161,21 @@ TEST_F(SensorElementsTest, ProfilesLieOnTheMesh) {
         ASSERT_NEAR(p.z, 0.2 * p.x, 1e-5);
     }
     EXPECT_GT(seen, 100);
+
+    ASSERT_EQ(RvoGeomBcd_CreateNewElement(mesh, RvoItemType_Contour, RvoCommand_ContourSensorProfile, 0, 0, 0,
+                                          0, 0),
+              1);
+    const auto heights = [&] {
+        std::vector<z32f> found;
+        for (const RvoProfilePoint& p : itemsOf<RvoProfilePoint>(last()->ProfileData.get()))
+            found.push_back(p.y);
+        return found;
+    };
+    const std::vector<z32f> first = heights();
+    last()->ProfileData.reset();
+    ASSERT_EQ(RvoGeomBcd_UpdateSensorProfile(mesh, last()), 1); // from where the sensor stood
+    ASSERT_EQ(heights().size(), first.size());
+    for (size_t i = 0; i < first.size(); ++i) ASSERT_NEAR(heights()[i], first[i], 1e-4);
 }
 
 struct PixelBox {
