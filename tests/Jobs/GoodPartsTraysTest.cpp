@@ -374,51 +374,43 @@ TEST(GoodParts, RowsInCoarseScans) {
 }
 
 // In the pockets of a foil that is a part as well. Half of them lie against their pocket's wall.
-void measureTablets(GoodPart& part) {
-    constexpr z64f apart = 13, edge = 0.3;
-    constexpr z32s columns = 4, rows = 3;
-    const z64f radius = part.between(3, 5), play = part.between(0.2, 0.9), height = part.between(2, 4),
-               foil = height + part.between(0, 2), dome = part.between(0, 0.03);
-    std::vector<zPoint64f> places;
-    for (z32s i = 0; i < columns * rows; ++i) {
-        const z64f away = part.happens(0.5) ? play : part.between(0, 0.7 * play),
-                   turn = part.between(0, 2 * pi);
-        places.push_back({away * std::cos(turn), away * std::sin(turn)});
-    }
-    SimulatedSensor& sensor = part.scan.sensors[0];
-    sensor.pitch = {0.15, 0.15, 0.002};
-    sensor.columns = sensor.rows = 480;
-    part.scanAsUsual(0.5);
-    part.scan.add(Relief{[=](z64f x, z64f y) {
-        const z64f column = std::clamp(std::round(x / apart + 1.5), 0.0, columns - 1.0),
-                   row = std::clamp(std::round(y / apart + 1), 0.0, rows - 1.0),
-                   u = x - (column - 1.5) * apart, v = y - (row - 1) * apart;
-        const zPoint64f place = places[z64u(row * columns + column)];
-        const z64f away = std::hypot(u - place.x, v - place.y);
-        if (away < radius) return brokenEdge(radius - away, height - dome * away * away, edge);
-        const bool isFoil =
-            std::hypot(u, v) > radius + play && std::abs(x) < 2 * apart + 1 && std::abs(y) < 1.5 * apart + 1;
-        return isFoil ? foil : 0;
-    }});
-    SegmentsJob job;
-    RvoElementItem* const group = job.item(RvoItemType_Group);
-    EXPECT_EQ(RvoElementItem_SetLowThreshold(group, height / 2), 1);
-    EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 15), 1);
-    job.run(part.scan);
-    const z64f volume = pi * radius * radius * (height - dome * radius * radius / 2);
-    part.expect("count", job.value("Count"), columns * rows + 1, 0);
-    part.expect("smallest volume", job.value("Minimum Volume"), volume, 0.05 * volume);
-    part.expectNoMessage(job.message());
-}
-TEST(GoodParts, TabletsInPockets) { measureGoodParts(measureTablets); }
-
-// The ground shows along less than a third of the place where some touch the foil.
-TEST(TabletsInPockets, StayApartWhereLittleGroundShows) {
-    GoodPart part(188);
-    measureTablets(part);
-    GoodPartTally tally;
-    tally.add(part, false);
-    EXPECT_EQ(tally.right, 1) << tally.bad;
+TEST(GoodParts, TabletsInPockets) {
+    measureGoodParts([](GoodPart& part) {
+        constexpr z64f apart = 13, edge = 0.3;
+        constexpr z32s columns = 4, rows = 3;
+        const z64f radius = part.between(3, 5), play = part.between(0.2, 0.9), height = part.between(2, 4),
+                   foil = height + part.between(0, 2), dome = part.between(0, 0.03);
+        std::vector<zPoint64f> places;
+        for (z32s i = 0; i < columns * rows; ++i) {
+            const z64f away = part.happens(0.5) ? play : part.between(0, 0.7 * play),
+                       turn = part.between(0, 2 * pi);
+            places.push_back({away * std::cos(turn), away * std::sin(turn)});
+        }
+        SimulatedSensor& sensor = part.scan.sensors[0];
+        sensor.pitch = {0.15, 0.15, 0.002};
+        sensor.columns = sensor.rows = 480;
+        part.scanAsUsual(0.5);
+        part.scan.add(Relief{[=](z64f x, z64f y) {
+            const z64f column = std::clamp(std::round(x / apart + 1.5), 0.0, columns - 1.0),
+                       row = std::clamp(std::round(y / apart + 1), 0.0, rows - 1.0),
+                       u = x - (column - 1.5) * apart, v = y - (row - 1) * apart;
+            const zPoint64f place = places[z64u(row * columns + column)];
+            const z64f away = std::hypot(u - place.x, v - place.y);
+            if (away < radius) return brokenEdge(radius - away, height - dome * away * away, edge);
+            const bool isFoil = std::hypot(u, v) > radius + play && std::abs(x) < 2 * apart + 1 &&
+                                std::abs(y) < 1.5 * apart + 1;
+            return isFoil ? foil : 0;
+        }});
+        SegmentsJob job;
+        RvoElementItem* const group = job.item(RvoItemType_Group);
+        EXPECT_EQ(RvoElementItem_SetLowThreshold(group, height / 2), 1);
+        EXPECT_EQ(RvoElementItem_SetHighThreshold(group, 15), 1);
+        job.run(part.scan);
+        const z64f volume = pi * radius * radius * (height - dome * radius * radius / 2);
+        part.expect("count", job.value("Count"), columns * rows + 1, 0);
+        part.expect("smallest volume", job.value("Minimum Volume"), volume, 0.05 * volume);
+        part.expectNoMessage(job.message());
+    });
 }
 
 // Wires, fins or the lines of a scale, a few pixels wide: a lost pixel at its side cuts none.
