@@ -290,6 +290,13 @@ TEST(PartsJob, BossesBelongToTheirPart) {
              return inside > 0 ? (x > 0 ? 17 : 14) - std::max(0.4 - inside, 0.0) : 0;
          },
          2, 9 * 12 * 17},
+        {"biscuits that stand in a row",
+         [](z64f x, z64f y) {
+             const z64f edge = std::max(std::abs(std::remainder(x, 5.0)) - 1.5, 0.0),
+                        radius = std::abs(x) < 7.5 ? 11 + std::sqrt(1 - edge * edge) : 0;
+             return std::abs(y) < radius ? 12 + std::sqrt(radius * radius - y * y) : 0;
+         },
+         3, 2545},
         {"two discs", [](z64f x, z64f y) { return std::hypot(std::abs(x) - 7, y) < 7 ? 12 : 0; }, 2,
          49 * std::numbers::pi * 12},
         {"a frame", [=](z64f x, z64f y) { return isIn(x, y, 15, 10) && !isIn(x, y, 13, 8) ? 12 : 0; }, 1,

@@ -331,10 +331,12 @@ private:
         return count > 0 ? sum / count : 0;
     }
     // The turns of a thread are thin slices of something round, and go on from one to the next, or to a shank
-    // or head. Rods that lie side by side are as high near their ends.
+    // or head, which are longer: biscuits that stand in a row are alike. Rods that lie side by side are as
+    // high near their ends.
     bool isThread(const Border& seam) const {
         constexpr z64f enough = 3;               // turns
         constexpr z64f thin = 0.33, round = 0.1; // of the seam's width
+        constexpr z64f longer = 2;               // times
         const SeamLine line(seam);
         const z64f near = 2 + line.bulge / 2, pixel = z64f(step_) / 8;
         const auto isAcross = [&](z32s piece, z64f side) {
@@ -360,8 +362,9 @@ private:
                 isRising = !isRising;
                 low = high = height;
             }
-            return (turns == enough || distance < thin * std::max(turns, 1.0) * line.width) &&
-                   fall > round * line.width * pixel * (distance - near);
+            const bool isTurn = distance < thin * std::max(turns, 1.0) * line.width &&
+                                heightBeside(line, seam.other, -side * longer * distance, -0.1, 0.1) > 0;
+            return (turns == enough || isTurn) && fall > round * line.width * pixel * (distance - near);
         });
     }
 
