@@ -52,6 +52,23 @@ const bool added = add({
              job, [](zPoint3d64f p) { return std::hypot(p.x - 1, p.y) - 10; }, 0.001);
      },
      feedTurningBar},
+    {"Turning bar of a host's file", RvoCommand_RadialMeshScan,
+     [](MadeJob&, SimulatedScan& scan) {
+         scan.add(Cylinder{10, 5}, {.X = 1});
+     },
+     [](MadeJob& job) {
+         expectMesh(
+             job, [](zPoint3d64f p) { return std::hypot(p.x - 1, p.y) - 10; }, 0.001);
+     },
+     [](MadeJob& job, SimulatedScan& scan) {
+         feedTurningBar(job, scan);
+         constexpr z32s columns = 26;
+         Owned<zArray2> map;
+         ASSERT_EQ(makeMap<z16s>(map, z64s(job.heights.size()) / columns, columns), 1);
+         std::ranges::copy(job.heights, itemsOf<z16s>(map.get()).data);
+         RVOElementSurfaceData_CopyInputData16s(RvoElement_SurfaceData(job), map, nullptr, {0.2, 1, 0.001},
+                                                {}, {});
+     }},
     {"Dome", RvoCommand_MeshStitching,
      [](MadeJob& job, SimulatedScan& scan) {
          scan.add(Relief{dome});

@@ -1,6 +1,7 @@
 #include "Polygonizing/Meshing/RotationScan.h"
 
 #include "Calibration/System/RvoSensorConfig.h"
+#include "DataManage/SensorPoints.h"
 #include "Filtering/LabelGrowth.h"
 #include "Filtering/PixelNoise.h"
 #include "MeshData/HeightMaps/GridMesh.h"
@@ -15,12 +16,7 @@ namespace {
 
 constexpr z32s noData = -5, noVertex = -1; // labels
 
-struct Profiles {
-    const z16s* heights = nullptr; // or
-    const zPoint3d16s* points = nullptr;
-    z64s columns = 0, rows = 0;
-    zPoint3d64f scale = {}, offset = {};
-
+struct Profiles : SensorPoints {
     zResult read(RVOElementSurfaceData* surface, bool readsPoints) {
         heights = RVOElementSurfaceData_UniformStreamInput(surface, 0);
         if (heights) {
@@ -30,6 +26,7 @@ struct Profiles {
             offset = RVOElementSurfaceData_UniformStreamInputOffset(surface, 0);
         } else if (readsPoints) {
             points = RVOElementSurfaceData_RawStreamInput(surface, 0);
+            if (!points) return readWorking(surface); // of a file, or from the host
             columns = RVOElementSurfaceData_RawStreamInputSizeX(surface, 0);
             rows = RVOElementSurfaceData_RawStreamInputSizeY(surface, 0);
             scale = RVOElementSurfaceData_RawStreamInputScale(surface, 0);
@@ -39,9 +36,12 @@ struct Profiles {
     }
     bool has(z64s i) const {
         if (heights) return heights[i] != noHeight;
+        if (workingHeights) return mask[i] > 0;
         return points[i].x != noHeight && points[i].y != noHeight && points[i].z != noHeight;
     }
-    z32s height(z64s i) const { return heights ? heights[i] : points[i].z; }
+    z32s height(z64s i) const {
+        return heights ? heights[i] : workingHeights ? workingHeights[i] : points[i].z;
+    }
 };
 
 struct Turn {
@@ -132,13 +132,15 @@ struct Stand {
     z64f signY;
 };
 
-zResult findStand(const RotationScan& scan, Stand& stand) {
+// Working maps are turned the right way already.
+zResult findStand(const RotationScan& scan, const Profiles& input, Stand& stand) {
     RvoSensorConfig* const config = scan.config;
     const RvoTransform3D pose =
         RvoGeomCommon_SetAffineMatrix(RvoSensorConfig_SensorCoordinate(config, scan.sensor));
     zPoint3d64f moved;
     TRY(RvoSensorConfig_SetTranslatePosition(config, &moved, scan.frame));
-    const auto signOf = [&](z32s isReversed) { return scan.usesReversals && isReversed != 0 ? -1. : 1.; };
+    const bool usesReversals = scan.usesReversals && !input.workingHeights;
+    const auto signOf = [=](z32s isReversed) { return usesReversals && isReversed != 0 ? -1. : 1.; };
     const z64f signX = signOf(RvoSensorConfig_SensorXReversed(config, scan.sensor));
     const z64f signZ = signOf(RvoSensorConfig_SensorZReversed(config, scan.sensor));
     stand.signY = signOf(RvoSensorConfig_SensorYReversed(config, scan.sensor)) *
@@ -190,7 +192,7 @@ zResult RotationScan::mesh() const {
     if (vertices == 0 || (input.points && vertices < fewestFromPoints)) return 0;
 
     Stand stand;
-    TRY(findStand(*this, stand));
+    TRY(findStand(*this, input, stand));
     Buffer<zPoint3d32f> placed;
     TRY(placed.allocate(vertices));
     Buffer<zPoint3d64f> towards; // the sensor, from each row
